@@ -51,6 +51,8 @@ export interface ShellBridge {
   zvWinPanel(panel: string): Promise<void>;
   /** Makes the drag that has just begun one of a file that the server has staged, for other apps to take. */
   zvDragFile(path: string): Promise<void>;
+  /** Where a dropped or chosen file lies on this computer; empty for one that is no file there. Asks nothing of the shell. */
+  zvPathForFile?(file: Blob): string;
   zvZoomGet(): Promise<Zoom & { platform: string }>;
   zvZoomSet(factor: number | 'fit'): Promise<Zoom>;
   /** Opens the site in a window of its own, and gives its look once the user takes it. */
@@ -73,7 +75,7 @@ export const touchIdMessages: Record<string, ShellMessage> = {
   'zvTouchId.unlock': 'zv:touch-id-unlock',
 };
 /** The message that each function of the bridge sends to the shell. */
-export const shellMessages: Record<keyof ShellBridge, ShellMessage> = {
+export const shellMessages: Record<Exclude<keyof ShellBridge, 'zvPathForFile'>, ShellMessage> = {
   zvQuitApp: 'zv:quit-app',
   zvFocusSelf: 'zv:focus-self',
   zvWinPanel: 'zv:win-panel',

@@ -1,5 +1,5 @@
 // A sandboxed preload can load nothing of the app's own, so what it is to offer comes with its arguments.
-const { contextBridge, ipcRenderer } = require('electron') as typeof import('electron');
+const { contextBridge, ipcRenderer, webUtils } = require('electron') as typeof import('electron');
 const flag = '--zv-bridge=';
 const pairs =
   process.argv
@@ -16,3 +16,4 @@ for (const pair of pairs) {
   else contextBridge.exposeInMainWorld(name, ask);
 }
 for (const [name, methods] of Object.entries(objects)) contextBridge.exposeInMainWorld(name, methods);
+contextBridge.exposeInMainWorld('zvPathForFile', (file: Parameters<typeof webUtils.getPathForFile>[0]) => webUtils.getPathForFile(file));

@@ -5,12 +5,13 @@ import { Reply } from '#core/server/reply.ts';
 import { recordMail } from '#mail/mailbox/shared/record-mail.ts';
 import { mailFile, mailSheet, recordFiles, type FileEntry } from '../shared/files.ts';
 import { asDownload, asShown } from './documents/inline.ts';
+import { borrowedBy } from './documents/list-documents.ts';
 import { copyOf, findMailFile } from './documents/mail-file.ts';
 import { readSheet } from './documents/read-sheet.ts';
 import { collect, documentEntry } from './files/entries.ts';
 import { mailTables } from './files/groups.ts';
 
-/** A record's documents and what came with its mail; an attachment that was filed is there once. */
+/** A record's documents, those of its company or its people, and what came with its mail; an attachment that was filed is there once. */
 async function filesOf(app: App, type: string, id: string): Promise<FileEntry[]> {
   const answered = await app.api(recordMail, { type, id });
   const mailIds = 'emails' in answered ? answered.emails.map((mail) => mail.id) : [];
@@ -19,7 +20,8 @@ async function filesOf(app: App, type: string, id: string): Promise<FileEntry[]>
     app.store.findLeanIds(table, mailIds).flatMap((mail) => collect(app, mail, table, filed.get(mail.id) ?? [])),
   );
   const listed = new Set(mailed.map(({ docId }) => docId));
-  const own = (await app.store.find('document', { entityId: id })).filter((document) => !listed.has(document.id));
+  const borrowed = type === 'company' || type === 'contact' ? await borrowedBy(app, { entityType: type, entityId: id }) : [];
+  const own = [...(await app.store.find('document', { entityId: id })), ...borrowed].filter((document) => !listed.has(document.id));
   return [...own.map((document) => documentEntry(app, document)), ...mailed].sort((a, b) => b.at.localeCompare(a.at));
 }
 

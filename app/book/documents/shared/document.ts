@@ -104,7 +104,7 @@ export const uploadDocument: Route<NewDocument & { dataB64: string; sourcePath?:
   'POST',
   '/api/documents/upload',
 );
-/** Moves a file of this computer into the Documents folder; 404 when the path can't be used. */
+/** Moves a file of this computer into the Documents folder; refused with `sendBytes` when the path can't be used. */
 export const fileByPath: Route<NewDocument & { sourcePath: string }, Filed> = route('POST', '/api/documents/file-path');
 
 interface Listed {
@@ -134,8 +134,8 @@ export const documentText: Route<{ docId: string }, { ok: true; text: string; na
   'GET',
   '/api/documents/text',
 );
-/** The file converted now, for reading in the app. */
-export const convertedText: Route<{ docId: string }, { ok: true; text?: string; html?: string }> = route('GET', '/api/inbox/doc-text');
+/** A document, or a mail's attachment, converted now for reading in the app. */
+export const convertedText: Route<{ docId?: string; emailId?: string; idx?: number }, { ok: true; text?: string; html?: string }> = route('GET', '/api/inbox/doc-text');
 export const documentBytes: Route<{ docId: string }, unknown> = route('GET', '/api/documents/bytes');
 export const summarizeDocument: Route<{ docId: string }, { ok: true; summary: string }> = route('POST', '/api/ai/summarize-doc');
 

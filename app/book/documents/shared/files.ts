@@ -25,6 +25,8 @@ export interface FileEntry {
   gone?: boolean;
   hasFile?: boolean;
   inline?: boolean;
+  /** The name of the related record that it is filed on. */
+  borrowedFrom?: string;
   /** An attachment that has become a document. */
   filed?: boolean;
   /** Its account, with its name and its website. */

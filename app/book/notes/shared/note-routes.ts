@@ -66,3 +66,20 @@ interface Place {
 /** Takes a thread of mails off a record's timeline, or puts it back; the mails themselves stay where they are. */
 export const hideOnTimeline: Route<Place & { key: string; undo: boolean }, Done> = route('POST', '/api/timeline/hide');
 export const hiddenOnTimeline: Route<Place, Done & { keys: string[] }> = route('GET', '/api/timeline/hidden');
+
+export interface QuickNote {
+  /** A company's id, or a partner's. */
+  companyId: string;
+  text: string;
+  /** `intel` when absent. */
+  kind?: string;
+  /** The day it belongs to; now when absent. */
+  date?: string;
+  /** `internal` or `external`. */
+  scope?: string;
+  isTranscript?: boolean;
+  source?: string;
+  /** The document that it is about. */
+  docId?: string;
+}
+export const quickNote: Route<QuickNote, Done & { id: string; name: string; entityType: string }> = route('POST', '/api/company/quick-note');

@@ -14,7 +14,7 @@ panel({
   key: 'inbox',
   label: 'Inbox',
   icon: 'inbox',
-  tables: ['email', 'email_send', 'email_rule', 'company', 'partner', 'contact', 'lead'],
+  tables: ['email', 'email_send', 'email_rule', 'company', 'partner', 'contact', 'lead', 'document', 'folder'],
   open: () => on._inboxOpenPanel(),
   refresh: () => on.loadInboxPage(),
 });

@@ -16,3 +16,4 @@ export {
   _zvMailThreadKey,
   _zvMailThreads,
 } from './threads/threads.ts';
+export * from './import/eml.ts';

@@ -37,3 +37,23 @@ export const outlookImportRoute: Route<
   { emails: OutlookMail[]; domain?: Maybe },
   { ok: true; created: number; skipped: number; unknown: number }
 > = route('POST', '/api/outlook-import');
+
+/** What became of a message that came as a file. */
+export interface EmlImported {
+  ok: true;
+  /** Of the new mail, or of the one on file that it repeats. */
+  id: string;
+  subject: string;
+  from: string;
+  /** The other party: the sender, or the recipient of a mail that the user wrote. */
+  party: { email: string; name: string };
+  /** Empty when it matches no account. */
+  companyName: string;
+  duplicate: boolean;
+  dupId?: string;
+  dupVia?: Duplicate;
+  /** The one on file was archived, and is back in the inbox. */
+  unarchived?: boolean;
+}
+/** The body is the message, byte for byte. */
+export const importEml: Route<object, EmlImported> = route('POST', '/api/email/import-eml');

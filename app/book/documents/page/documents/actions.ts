@@ -1,38 +1,144 @@
-import { ask, askWith } from '#core/page/ask.ts';
-import { on } from '#core/page/handlers.ts';
-import { fileDocument, removeDocument, type Document } from '../../shared/document.ts';
-import { _zvDocPaneClose, _zvDocPaneDocId } from '../viewer/pane.ts';
+import { ask } from '#core/page/ask.ts';
+import { base64Of } from '#core/page/data-address.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button, empty, icon, openDialog, row } from '#core/page/kit.ts';
+import { offerToShare } from '#core/page/offer-to-share.ts';
+import { counted } from '#core/shared/counted.ts';
+import { request } from '#core/shared/route.ts';
+import { allLists } from '#book/lists/shared/list-routes.ts';
+import { linkRecords } from '#book/records/shared/record-routes.ts';
+import * as routes from '../../shared/document.ts';
+import { _SHARE_DOC_BYTES_MAX, nameOf, type ListedDocument } from '../../shared/document.ts';
+import type { FileEntry } from '../../shared/files.ts';
+import { chooseFiles, fileAll } from '../drop/file.ts';
+import { _docSuggestQueuePush, _docSuggestRun } from '../drop/suggestions.ts';
+import { neighbours } from '../neighbours.ts';
+import { tell, whilePressed, whileSaying } from '../tell.ts';
+import { _entityDocsCache, _zvDocPaneClose, _zvDocPaneDocId } from '../viewer/pane.ts';
+import { _docShowTextModal, _docSummarize } from './text.ts';
 
-/** Files a file on a record; fails with the server's sentence. */
-export async function _zvDocFile(file: File, entityType: string, entityId: string): Promise<{ ok: true; document: Document }> {
-  const answer = await askWith(fileDocument, { entityType, entityId, filename: file.name, mimeType: file.type }, file);
-  if (!answer.ok) throw new Error(answer.error);
-  return answer;
+/** Shows what changed wherever documents are listed on screen. */
+export async function showChange(): Promise<void> {
+  await Promise.all([on._zvCardRefresh(['documents']), on._zvFilesReload()]);
 }
 
-/** Files what was chosen or dropped, one after another; what fails is told. */
-export async function addFiles(files: readonly File[], type: string, id: string): Promise<void> {
-  for (const file of files) {
-    try {
-      await on._zvDocFile(file, type, id);
-    } catch (error) {
-      on.showToast({ kind: 'error', title: `Could not add ${file.name}`, msg: (error as Error).message });
-    }
+/** Files what was chosen or dropped on a record's page. That page may be the wrong one, so a better company is looked for. */
+export async function addFiles(files: readonly File[], entityType: string, entityId: string): Promise<void> {
+  const filed = await fileAll(files, { entityType, entityId });
+  if (!filed.length) return;
+  tell.done(`Uploaded ${counted(filed.length, 'document')}`);
+  for (const document of filed) {
+    if (entityType === 'company' || entityType === 'contact') _docSuggestQueuePush(document, entityType, entityId);
+    else offerToShare({ accountId: entityId, kind: 'documents', entityType: 'document', record: document, label: nameOf(document) });
   }
-  await on._zvCardRefresh(['documents']);
+  void _docSuggestRun();
+  await showChange();
 }
 
-/** Lets the user choose files and files them on a record. */
+/** The same for the record whose page is open. */
+export async function _entityUploadDocs(files: Iterable<File>): Promise<void> {
+  const page = on._entityDetailState;
+  if (page) await addFiles([...files], page.type, page.id);
+}
+
 export function _docsAdd(type: string, id: string): void {
-  const chooser = Object.assign(document.createElement('input'), { type: 'file', multiple: true });
-  chooser.addEventListener('change', () => void addFiles([...(chooser.files ?? [])], type, id));
-  chooser.click();
+  chooseFiles((files) => addFiles(files, type, id));
 }
 
-export async function _docAction(_action: 'delete', docId: string): Promise<void> {
+async function remove(docId: string): Promise<void> {
   if (!(await on.showConfirm('Delete this document?', ['Its file is deleted from this computer, too.'], 'Delete'))) return;
-  const answer = await ask(removeDocument, { id: docId });
+  const answer = await ask(routes.removeDocument, { id: docId });
   if (answer.ok && _zvDocPaneDocId === docId) _zvDocPaneClose();
-  on.showToast(answer.ok ? { kind: 'success', title: 'Document deleted' } : { kind: 'error', title: 'Delete failed', msg: answer.error });
-  await on._zvCardRefresh(['documents']);
+  if (answer.ok) tell.done('Document deleted');
+  else tell.failed('Delete failed', answer.error);
+  await showChange();
+}
+
+export async function _zvDocReextract(docId: string, fromFiles = false): Promise<void> {
+  const answer = await whileSaying('Re-extracting…', ask(routes.extractDocument, { id: docId }));
+  if (answer.ok && !answer.error) tell.done('Extracted', `${answer.textLength.toLocaleString()} characters`);
+  else tell.failed(answer.ok ? 'Extract issue' : 'Extract failed', answer.error);
+  await (fromFiles ? on._zvFilesReload({ reopen: true }) : on._zvCardRefresh(['documents']));
+}
+
+export async function _zvDocRename(docId: string, current: string, fromFiles = false): Promise<void> {
+  const title = 'Rename this file\n\nThis renames the real file in the account folder on your Mac, not just the label here.';
+  const filename = (await on._zvAskP(title, current, { ok: 'Rename' }))?.trim();
+  if (!filename || filename === current) return;
+  const answer = await ask(routes.renameDocument, { id: docId, filename });
+  if (!answer.ok) return tell.failed('Not renamed', answer.error);
+  if (answer.warnings.length) tell.warning(`Renamed to ${answer.filename}`, answer.warnings.join(' '));
+  else tell.done('Renamed on disk', `${current} → ${answer.filename}`);
+  delete _entityDocsCache[docId];
+  await (fromFiles ? on._zvFilesReload({ reopen: true }) : on._zvCardRefresh(['documents']));
+}
+
+export async function _docReveal(docId: string): Promise<void> {
+  const answer = await ask(routes.revealDocument, { docId });
+  if (!answer.ok) tell.failed('Could not reveal', answer.error);
+  else if (!answer.found) tell.warning('File not at its recorded path', 'Opened the documents folder instead.');
+}
+
+export async function _zvFileCatSet(docId: string, category: string): Promise<void> {
+  const answer = await ask(routes.setCategory, { docId, category });
+  if (!answer.ok) return tell.failed('Could not set the category', answer.error);
+  tell.done(category ? `Categorized as ${category}` : 'Category cleared');
+  await showChange();
+}
+
+export async function _zvFileCatNew(docId: string): Promise<void> {
+  const category = (await on._zvAskP('New category', '', { ok: 'Set', required: true }))?.trim();
+  if (category) await _zvFileCatSet(docId, category);
+}
+
+export async function _zvDocAddToList(docId: string, name: string): Promise<void> {
+  const answer = await ask(allLists, {});
+  if (!answer.ok) return tell.failed('The lists could not be read', answer.error);
+  const rows = answer.lists.map((list) =>
+    row({ title: list.name, mark: icon('list'), actions: button({ label: 'Add', small: true, kind: 'line', press: call('_zvFilesListLink', docId, list.id, element) }) }),
+  );
+  openDialog({ title: `Add “${name}” to a list`, width: 440, body: html`<div class="file-choices">${rows.length ? rows : empty({ text: 'There is no list yet.' })}</div>` });
+}
+
+export async function _zvFilesListLink(docId: string, listId: string, control: HTMLButtonElement): Promise<void> {
+  const answer = await whilePressed(control, 'Adding…', ask(linkRecords, { type: 'document', action: 'link', fromId: docId, toId: listId }));
+  if (!answer.ok) return tell.failed('Not added', answer.error);
+  Object.assign(control, { disabled: true, textContent: '✓ Added' });
+  tell.done('Added to the list', 'It appears in that list’s Related Records.');
+}
+
+type ShareRecord = Required<Pick<ListedDocument, 'id' | 'filename' | 'mimeType' | 'size' | 'uploadedAt' | 'docCategory'>> & { data?: string };
+
+/** What a share carries of a document; the bytes ride along while the relay can take them. */
+export async function _zvDocShareRecord(given: Partial<ListedDocument> & Partial<FileEntry>): Promise<ShareRecord> {
+  const { docId = '', id = docId, mime = '', mimeType = mime, size = 0, at = '', uploadedAt = at, docCategory = '' } = given;
+  const record = { id, filename: given.filename || given.name || 'Document', mimeType, size, uploadedAt, docCategory };
+  if (!id || size > _SHARE_DOC_BYTES_MAX) return record;
+  try {
+    const answer = await fetch(request(routes.documentFile, { id }).path);
+    if (!answer.ok) return record;
+    const bytes = await answer.blob();
+    return { ...record, size: bytes.size, ...(bytes.size <= _SHARE_DOC_BYTES_MAX && { mimeType: mimeType || bytes.type, data: await base64Of(bytes) }) };
+  } catch {
+    return record;
+  }
+}
+
+export async function shareInto(accountId: string, file: FileEntry, rootType?: string): Promise<void> {
+  const record = await _zvDocShareRecord(file);
+  if (record.size > _SHARE_DOC_BYTES_MAX) tell.info('Sharing the name only', `${record.filename} is over 4 MB, so the file itself stays here. Email it, or share a link.`);
+  neighbours._maybeShare?.({ accountId, ...(rootType && { rootType }), kind: 'documents', entityType: 'document', record, label: record.filename });
+}
+
+/** Shares a document of the open page into that record's shared view. */
+export async function _shareEntityDoc(docId: string): Promise<void> {
+  const [page, known] = [on._entityDetailState, _entityDocsCache[docId]];
+  if (page && known) await shareInto(page.id, known.file ?? { docId, name: known.filename, mime: known.mimeType, at: '' });
+}
+
+const actions = { view: _docShowTextModal, summarize: _docSummarize, reextract: _zvDocReextract, delete: remove, share: _shareEntityDoc };
+
+export function _docAction(action: 'view' | 'summarize' | 'reextract' | 'delete' | 'share', docId: string): Promise<void> {
+  return actions[action](docId);
 }

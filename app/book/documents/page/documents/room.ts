@@ -1,16 +1,9 @@
 import { call, element } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, icon, row } from '#core/page/kit.ts';
-import type { ToCome } from '#core/page/to-come.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { RoomView } from '#team/sharing/shared/room-view.ts';
-
-/** What the documents of a shared view call of the feature that shares. Absent: nothing can be added. */
-interface Neighbours {
-  /** Takes the first file into the shared view. */
-  _roomUploadDoc(roomId: string, files: FileList): unknown;
-}
-const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;
+import { neighbours } from '../neighbours.ts';
 
 /** The documents that were shared into a view, and a way to add one. */
 export function roomDocuments({ room, shared }: RoomView): Html {

@@ -4,8 +4,7 @@ import { iconButton, row } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { capital } from '#core/shared/capital.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
-import type { FileEntry } from '../../shared/files.ts';
-import { _zvFileKey } from './file-ways.ts';
+import { _zvFileKey, type FileEntry } from '../../shared/files.ts';
 
 const kinds: { readonly [extension: string]: string } = { docx: 'DOC', xlsx: 'XLS', pptx: 'PPT', jpeg: 'JPG' };
 
@@ -15,8 +14,24 @@ export function badge(name: string): string {
   return kinds[extension] ?? extension.slice(0, 4).toUpperCase();
 }
 
-function whoOf({ src, dir, from }: FileEntry): string {
-  if (src === 'filed') return '';
+const tiles: readonly [label: string, color: string, mime: RegExp, extension?: RegExp][] = [
+  ['PDF', '#dc2626', /pdf/, /^pdf$/],
+  ['DOC', '#2563eb', /word/, /^docx?$/],
+  ['PPT', '#ea580c', /presentation/, /^pptx?$/],
+  ['XLS', '#16a34a', /sheet|excel/, /^(xlsx?|csv)$/],
+  ['IMG', '#9333ea', /^image\//],
+  ['TXT', '#64748b', /^text\//, /^(txt|md)$/],
+];
+
+/** A square in the colour that people know a file's type by. */
+export function _docIconSvg(mimeType: string, filename: string): Html {
+  const extension = filename.toLowerCase().split('.').at(-1) ?? '';
+  const [label, color] = tiles.find(([, , mime, ending]) => mime.test(mimeType.toLowerCase()) || ending?.test(extension)) ?? [extension || '?', 'var(--muted)'];
+  return html`<span class="doc-tile" style="background:${color}" aria-hidden="true">${label}</span>`;
+}
+
+export function whoOf({ src, dir, from, borrowedFrom }: FileEntry): string {
+  if (src === 'filed') return borrowedFrom ? `on ${borrowedFrom}` : '';
   return dir === 'in' ? `from ${on._zvMailHeaderName(from) || from}` : 'sent by you';
 }
 
@@ -44,7 +59,7 @@ export function docRow(file: FileEntry, inCard = false): Html {
     detail: html`<span class="cut">${capital(about)}</span>`,
     detailFigure: nearDay(at),
     more: { title: [name, who, subject].filter(Boolean).join(' · '), 'data-fkey': key, oncontextmenu: call('_zvTlDocCtx', event, key) },
-    actions: html`<span class="tools">${remove}</span>`,
+    actions: html`<span class="tools">${iconButton({ label: 'More', icon: 'more', small: true, press: call('_zvTlDocCtx', event, key) })}${remove}</span>`,
     ...(press && { press }),
   });
 }

@@ -7,9 +7,10 @@ import { button, iconButton } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { roomOf } from '#team/sharing/shared/room-view.ts';
-import { recordFiles, type FileEntry } from '../../shared/files.ts';
+import { _zvFileKey, recordFiles, type FileEntry } from '../../shared/files.ts';
 import { _entityDocsCache, keepPane } from '../viewer/pane.ts';
 import { addFiles } from './actions.ts';
+import { cardFiles } from './menu.ts';
 import { roomDocuments } from './room.ts';
 import { docRow, folded } from './rows.ts';
 
@@ -36,7 +37,11 @@ registerSection({
     if (mode === 'room') return {};
     const answer = await ask(recordFiles, { type, id });
     if (!answer.ok) return {};
-    for (const { docId, name, mime } of answer.files) if (docId) _entityDocsCache[docId] = { id: docId, filename: name, mimeType: mime };
+    cardFiles.clear();
+    for (const file of answer.files) {
+      cardFiles.set(_zvFileKey(file), file);
+      if (file.docId) _entityDocsCache[file.docId] = { id: file.docId, filename: file.name, mimeType: file.mime, file };
+    }
     return { files: answer.files };
   },
   count: ({ files }) => files?.length || undefined,

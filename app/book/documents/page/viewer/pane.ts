@@ -1,10 +1,12 @@
+import type { FileEntry } from '../../shared/files.ts';
+
 /** The pane that a document was last shown in. */
 export let _zvDocPaneLast: HTMLElement | undefined;
 /** The document that it shows; empty once it is closed. */
 export let _zvDocPaneDocId = '';
 
 /** What the open page knows of its documents, by their ids. */
-export const _entityDocsCache: { [id: string]: { id: string; filename: string; mimeType: string } } = {};
+export const _entityDocsCache: { [id: string]: { id: string; filename: string; mimeType: string; file?: FileEntry } } = {};
 
 const panes = '[data-zvdocpane]';
 const anyPane = `[data-zvviewercard], ${panes}`;
@@ -18,6 +20,8 @@ function visible(selector: string): HTMLElement | undefined {
 export const viewerCard = (): HTMLElement | undefined => visible('[data-zvviewercard]');
 
 function find(host?: Element | null): HTMLElement | null | undefined {
+  if (host?.matches('[data-files]')) return host as HTMLElement;
+  if (!host && _zvDocPaneLast?.matches('[data-files]') && _zvDocPaneLast.checkVisibility()) return _zvDocPaneLast;
   const viewer = viewerCard();
   if (viewer) return viewer;
   if (host) return host.closest('[data-edkey], .card, dialog')?.querySelector<HTMLElement>(panes);

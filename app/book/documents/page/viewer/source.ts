@@ -3,7 +3,8 @@ import { call } from '#core/page/handlers.ts';
 import type { Call } from '#core/page/html.ts';
 import { request, type Refused } from '#core/shared/route.ts';
 import { documentFile, documentSheet, type SheetView } from '../../shared/document.ts';
-import { mailFile, mailSheet } from '../../shared/files.ts';
+import { mailFile, mailSheet, type FileEntry } from '../../shared/files.ts';
+import { textOf } from '../documents/text.ts';
 
 /** A file that a pane can show, wherever it is kept. */
 export interface Source {
@@ -19,6 +20,8 @@ export interface Source {
   turnTo(at: number): Call;
   /** Of one that is filed: it can be written on and deleted. */
   docId?: string;
+  /** What can be read of it; empty when nothing can. */
+  text(): Promise<string>;
 }
 
 export function documentSource(id: string, name: string, mime: string): Source {
@@ -27,6 +30,7 @@ export function documentSource(id: string, name: string, mime: string): Source {
     name,
     mime,
     docId: id,
+    text: () => textOf({ docId: id }),
     shown: request(documentFile, { id, inline: 1 }).path,
     saved: request(documentFile, { id }).path,
     sheet: (sheet) => ask(documentSheet, { id, sheet }),
@@ -40,11 +44,16 @@ export function mailSource(emailId: string, idx: number, name: string, mime: str
     key: `${emailId}/${idx}`,
     name,
     mime,
+    text: () => textOf({ emailId, idx }),
     shown: request(mailFile, { ...file, inline: 1 }).path,
     saved: request(mailFile, file).path,
     sheet: (sheet) => ask(mailSheet, { ...file, sheet }),
     turnTo: (at) => call('_mailFileShow', emailId, idx, name, mime, null, at),
   };
+}
+
+export function sourceOf({ docId, emailId = '', idx = 0, name, mime }: FileEntry): Source {
+  return docId ? documentSource(docId, name, mime) : mailSource(emailId, idx, name, mime);
 }
 
 /** The file in the form in which it can be shown; fails with the server's sentence. */

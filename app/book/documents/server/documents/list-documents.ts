@@ -61,13 +61,17 @@ async function relatives(app: App, owner: Owner): Promise<Map<string, { type: st
   return found;
 }
 
-async function withRelated(app: App, owner: Owner): Promise<ListedDocument[]> {
+export async function borrowedBy(app: App, owner: Owner): Promise<ListedDocument[]> {
   const lenders = await relatives(app, owner);
   const borrowed = (await app.store.findAny('document', { entityId: [...lenders.keys()] })).map((one): ListedDocument => {
     const { type, name } = lenders.get(one.entityId!)!;
     return { ...listed(app, one), _relation: type, _relationName: name };
   });
-  return [...(await documentsOf(app, owner)).map((one) => ({ ...one, _relation: 'self' })), ...newestFirst(borrowed)];
+  return newestFirst(borrowed);
+}
+
+async function withRelated(app: App, owner: Owner): Promise<ListedDocument[]> {
+  return [...(await documentsOf(app, owner)).map((one) => ({ ...one, _relation: 'self' })), ...(await borrowedBy(app, owner))];
 }
 
 export const answerLists: Answered[] = [

@@ -5,6 +5,7 @@ import { _sanitizeHtmlAllow } from '#core/server/html-sanitize.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { convertedText, documentText, extractDocument, nameOf, summarizeDocument, type Document } from '../../shared/document.ts';
+import { copyOf, findMailFile } from '../documents/mail-file.ts';
 import { findFile } from '../documents/stored-file.ts';
 import { textExtraction } from '../door.ts';
 import { extractText, formatOf, readInThread } from './extract-text.ts';
@@ -17,14 +18,19 @@ function whyNoText({ textExtractedAt, extractMethod, extractError }: Document): 
   return extractError || (textExtractedAt ? 'No text was found in this file.' : 'Its text has not been read yet.');
 }
 
-async function converted(app: App, docId: string): Promise<{ ok: true; text?: string; html?: string } | Reply> {
-  const file = await findFile(app, docId);
+async function attachmentAt(app: App, emailId: string, idx: number): Promise<{ path: string; name: string; mime: string } | Reply> {
+  const file = findMailFile(app, emailId, idx);
+  return file instanceof Reply ? file : { ...file, path: await copyOf(file) };
+}
+
+async function converted(app: App, { docId, emailId = '', idx = 0 }: { docId?: string; emailId?: string; idx?: number }): Promise<{ ok: true; text?: string; html?: string } | Reply> {
+  const file = await (docId ? findFile(app, docId) : attachmentAt(app, emailId, idx));
   if (file instanceof Reply) return file;
-  const { path, name, document } = file;
-  const laidOut =
-    formatOf(name, document.mimeType ?? '') === 'docx' && (await readInThread({ path, want: 'docx-html' }).catch(() => undefined));
+  const { path, name } = file;
+  const mime = 'mime' in file ? file.mime : (file.document.mimeType ?? '');
+  const laidOut = formatOf(name, mime) === 'docx' && (await readInThread({ path, want: 'docx-html' }).catch(() => undefined));
   if (laidOut) return { ok: true, html: _sanitizeHtmlAllow(laidOut.text.slice(0, 200_000)) };
-  const { text, error } = await extractText(path, document.mimeType ?? '', name);
+  const { text, error } = await extractText(path, mime, name);
   return error ? refuse(415, error) : { ok: true, text };
 }
 
@@ -45,7 +51,7 @@ export const answerText: Answered[] = [
     const text = document.extractedText ?? '';
     return { ok: true, text, name: nameOf(document), ...(!text && { why: whyNoText(document) }) };
   }),
-  answer(convertedText, { docId }, (sent, app) => converted(app, sent.docId)),
+  answer(convertedText, { docId: docId.optional(), emailId: z.string().optional(), idx: z.coerce.number().int().min(0).optional() }, (sent, app) => converted(app, sent)),
   answer(summarizeDocument, { docId }, async (sent, app) => {
     await app.use(extractionQueue).done(sent.docId);
     const document = app.store.get('document', sent.docId);

@@ -49,7 +49,7 @@ export const answerFilesPage: Answered[] = [
   }),
   answer(fileGroup, { key: z.string() }, async ({ key }, app) => {
     const group = (await app.use(allFiles)()).get(key);
-    return group ? { ok: true, group } : refuse(404, 'There are no files here any more.');
+    return group ? { ok: true, group } : refuse(404, 'There are no files here any more.', { isEmpty: true });
   }),
   answer(archiveFiles, { companyId, archived: z.boolean() }, async (sent, app) => {
     const saved = await app.saveConfig(({ filesArchived = [] }) => ({

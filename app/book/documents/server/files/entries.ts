@@ -18,7 +18,7 @@ export function documentEntry(app: App, document: ListedDocument): FileEntry {
     src: 'filed',
     at: uploadedAt || createdAt || '',
     ...(docCategory && { docCategory }),
-    ...(emailId && { emailId }),
+    ...(emailId && { emailId }), ...(document._relationName && { borrowedFrom: document._relationName }),
   };
 }
 

@@ -48,8 +48,8 @@ async function findDuplicate({ store }: App, mail: Email): Promise<{ id: string;
 }
 
 /** Logs a message on its thread, its company and its contact, unless it is stored already. */
-export async function importMail(app: App, sent: ImportedMail): Promise<{ id: string; duplicate: Duplicate }> {
-  const mail = mailOf(app, sent);
+export async function importMail(app: App, sent: ImportedMail, more: Partial<Email> = {}): Promise<{ id: string; duplicate: Duplicate }> {
+  const mail = { ...more, ...mailOf(app, sent) };
   const found = await findDuplicate(app, mail);
   if (found.duplicate) return found;
   const filing = app.use(mailFiling);

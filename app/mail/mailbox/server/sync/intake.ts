@@ -104,7 +104,7 @@ async function refresh({ store }: App, stored: Email, mail: Email, { message, ha
 }
 
 /** Fetches what lies beside the record, one file at a time; what a broken connection left out comes with the next sync. */
-async function keepLarge({ store, use }: App, id: string, { large }: ParsedMessage): Promise<void> {
+export async function keepLarge({ store, use }: App, id: string, { large }: ParsedMessage): Promise<void> {
   const filesNow = (): StoredFile[] => store.get('email', id)?.attachments ?? [];
   for (const { index, read } of large) {
     const file = filesNow()[index];

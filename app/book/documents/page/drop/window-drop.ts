@@ -1,0 +1,89 @@
+/** What is dropped on the window, where no card or field takes it. */
+import { on } from '#core/page/handlers.ts';
+import { counted } from '#core/shared/counted.ts';
+import { orgShelf } from '../../shared/document.ts';
+import { _emlIsEml } from '../../shared/file-kind.ts';
+import { addFiles } from '../documents/actions.ts';
+import { tell } from '../tell.ts';
+import { fileAll } from './file.ts';
+import { _zvFilesPickDest, type Destination } from './picker.ts';
+
+async function _dropUploadTo(files: readonly File[], to: Destination): Promise<void> {
+  const { length } = await fileAll(files, to);
+  if (!length) return;
+  const isFolder = to.entityType === 'folder';
+  const where = isFolder ? ` to ${to.name}` : to.entityType === orgShelf.entityType ? ' to the org shelf' : '';
+  tell.done(`${counted(length, 'document')} added${where}`, isFolder ? `Filed on your Mac too — zovira/Folders/${to.name}.` : '');
+  await on._zvFilesReload();
+}
+
+/** Asks where dropped files belong; the pick is final, and no suggestion follows it. */
+export async function _dropOpenPicker(files: readonly File[]): Promise<void> {
+  if (!files.length) return;
+  const to = await _zvFilesPickDest(`Add ${files.length > 1 ? `${files.length} documents` : 'document'} to…`, files.map(({ name }) => name));
+  if (to) await _dropUploadTo(files, to);
+}
+
+/** The company or contact whose page shows. */
+function openRecord(): { type: string; id: string } | undefined {
+  const [company, contact] = [on.currentCompany, on.currentContactDetail];
+  return company ? { type: 'company', id: company.id } : contact && { type: 'contact', id: contact.id };
+}
+
+async function takeFiles(dropped: readonly File[]): Promise<void> {
+  const { mails = [], files = [] } = Object.groupBy(dropped, ({ name, type }) => (_emlIsEml(name, type) ? 'mails' : 'files'));
+  const record = openRecord();
+  if (mails.length) await on._emlImportFiles(mails);
+  if (files.length) await (record ? addFiles(files, record.type, record.id) : _dropOpenPicker(files));
+}
+
+const fields = 'input, textarea, [contenteditable]:not([contenteditable=false])';
+let _internalDrag = false;
+
+const _dragHasFiles = ({ dataTransfer }: DragEvent): boolean => Boolean(dataTransfer?.types.includes('Files'));
+/** A Mac's mail program promises a file and names no type at all. */
+const _dragIsPromise = (drag: DragEvent): boolean => !_internalDrag && drag.dataTransfer?.types.length === 0;
+
+/** A selection is never pulled out from under a field that is being typed in. */
+function _dragClearSel(): void {
+  if (!document.activeElement?.matches(fields)) getSelection()?.removeAllRanges();
+}
+
+function isForWindow(drag: DragEvent): boolean {
+  const isElsewhere = drag.target instanceof Element && drag.target.closest(fields);
+  return !_internalDrag && !drag.defaultPrevented && !isElsewhere;
+}
+
+export function _zvDropOverlayReset(): void {
+  document.getElementById('zvDropOverlay')?.remove();
+}
+
+function hold(drag: DragEvent): void {
+  if (!isForWindow(drag)) return _zvDropOverlayReset();
+  drag.preventDefault();
+  if (!_dragHasFiles(drag) || document.getElementById('zvDropOverlay')) return;
+  _dragClearSel();
+  const overlay = Object.assign(document.createElement('div'), { id: 'zvDropOverlay' });
+  overlay.dataset['says'] = openRecord() ? 'Drop to add to this record' : 'Drop to choose where it goes';
+  document.body.append(overlay);
+}
+
+async function drop(drag: DragEvent): Promise<void> {
+  if (!isForWindow(drag) || !drag.dataTransfer) return;
+  drag.preventDefault();
+  if (_dragHasFiles(drag)) return takeFiles([...drag.dataTransfer.files]);
+  if (_dragIsPromise(drag)) return tell.info('Could not import that drag', 'Drag the message to your desktop first, then drop the .eml file in.');
+  const [markup, text] = [drag.dataTransfer.getData('text/html'), drag.dataTransfer.getData('text/plain')];
+  if (on._dragLooksLikeEmail(markup, text)) await on._emlImportDirect(markup, text);
+}
+
+export function _dropInit(): void {
+  const begin = (isOwn: boolean) => () => (_internalDrag = isOwn);
+  addEventListener('dragstart', begin(true), true);
+  // A row that is drawn anew during its drag never hears of the end; the pointer's next move tells it.
+  for (const ended of ['dragend', 'pointermove']) addEventListener(ended, begin(false), true);
+  addEventListener('dragover', hold);
+  addEventListener('dragleave', (drag) => drag.relatedTarget || _zvDropOverlayReset());
+  addEventListener('drop', _zvDropOverlayReset, true);
+  addEventListener('drop', (drag) => void drop(drag));
+}

@@ -1,0 +1,52 @@
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { readBody } from '#core/server/http/body.ts';
+import { refuse, Reply } from '#core/server/reply.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { tableName } from '#core/shared/records.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { importEml, type EmlImported } from '../../shared/import.ts';
+import { _ownMailIdentity } from '../../shared/own-mail.ts';
+import { writeBack } from '../door.ts';
+import { _imapParseMessage } from '../mime/parse-message.ts';
+import { keepLarge } from '../sync/intake.ts';
+import { contentOf } from '../sync/stored-mail.ts';
+import { importMail } from './import-mail.ts';
+
+const largest = 50 * 1024 ** 2;
+
+async function importRaw(app: App, raw: Buffer): Promise<EmlImported | Reply> {
+  const { store } = app;
+  const message = _imapParseMessage(raw);
+  const header = (name: string): string => message.headers.get(name) ?? '';
+  const [from, to, subject] = [header('from'), header('to'), header('subject')];
+  if (!from && !subject) return refuse(400, 'This file does not read as an email.');
+  const own = _ownMailIdentity(app.loadConfig()).emails;
+  const [sender] = _emailHeaderAddrs(from);
+  const isOwn = own.includes(sender?.email ?? '');
+  const party = (isOwn ? _emailHeaderAddrs(to).find(({ email }) => !own.includes(email)) : sender) ?? { email: '', name: '' };
+  const sent = { from, to, subject, cc: header('cc'), sentAt: header('date'), messageId: header('message-id'), body: message.body, html: message.html };
+  const more = { ...contentOf(message), inReplyTo: header('in-reply-to'), references: header('references') };
+  const { id, duplicate } = await importMail(app, { ...sent, direction: isOwn ? 'outbound' : 'inbound', contactEmail: party.email, source: 'eml' }, more);
+  if (!duplicate) await keepLarge(app, id, message);
+
+  const mail = store.get('email', id);
+  const unarchived = Boolean(duplicate && mail?.inboxArchived);
+  if (mail && unarchived) {
+    await store.patch('email', id, { inboxArchived: false });
+    app.use(writeBack).queue(mail, 'unarchive');
+  }
+  const account = store.get('company', mail?.companyId ?? '') ?? store.get(tableName('partner'), mail?.companyId ?? '');
+  const repeated = duplicate && { dupId: id, dupVia: duplicate, unarchived };
+  return { ok: true, id, subject, from, party, companyName: account ? displayName('company', account) : '', duplicate: Boolean(duplicate), ...repeated };
+}
+
+export const answerImportEml: Answered = answer(
+  importEml,
+  {},
+  async (_, app, { req }) => {
+    const raw = await readBody(req, largest);
+    return raw instanceof Reply ? raw : importRaw(app, raw);
+  },
+  { rawBody: true },
+);
