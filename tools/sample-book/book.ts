@@ -5,6 +5,7 @@ import { makeAutomations } from './automations.ts';
 import { makeCalendar, type Calendar } from './calendar.ts';
 import { makeCompany } from './companies.ts';
 import { makeDeal } from './deals.ts';
+import { makeDocuments } from './documents.ts';
 import { makeLead } from './leads.ts';
 import { makeLists, makePartners } from './lists.ts';
 import { makeSequences } from './sequences.ts';
@@ -117,6 +118,7 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   for (let at = 0; at < clients.length / 5 && at < mostLeads; at += 1) yield row('lead', makeLead(at, clients.length, calendar));
   yield* makeLists(clients, calendar);
   yield* makePartners(clients, calendar);
+  if (clients.length > 1) yield* makeDocuments(now);
   yield* makeTemplates();
   yield* makeZones(clients, calendar);
   yield* makeSequences(size.contacts, now);

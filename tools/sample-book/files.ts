@@ -25,7 +25,7 @@ const papers: { readonly [name: string]: readonly string[] } = {
 };
 
 /** A page that any reader opens: a title, and lines of plain letters. */
-function pdf(title: string, lines: readonly string[]): Buffer {
+export function pdf(title: string, lines: readonly string[]): Buffer {
   const write = (text: string): string => `(${text.replace(/[\\()]/g, '\\$&')}) Tj T*`;
   const text = `BT /F2 20 Tf 64 760 Td ${write(title)} /F1 12 Tf 20 TL 0 -24 Td ${['', ...lines, '', own.name].map(write).join(' ')} ET`;
   const font = (name: string): string => `<< /Type /Font /Subtype /Type1 /BaseFont /${name} >>`;

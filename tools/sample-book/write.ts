@@ -5,6 +5,7 @@ import type { Store } from '#core/server/store.ts';
 import { openStore } from '#core/server/store/open.ts';
 import { makeBook, type Entry, type Row, type Size } from './book.ts';
 import { emailOf } from './companies.ts';
+import { writeDocumentFiles } from './documents.ts';
 import { faceOf } from './pictures.ts';
 import { colleagues, own } from './words.ts';
 
@@ -78,4 +79,5 @@ export async function writeBook(dataDir: string, size: Size, now: Date = new Dat
   }
   await mkdir(join(dataDir, 'Emails'), { recursive: true });
   await writeFile(join(dataDir, 'Emails', 'Introduction.eml'), introduction);
+  await writeDocumentFiles(dataDir);
 }

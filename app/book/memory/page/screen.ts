@@ -6,7 +6,7 @@ import { button, card, empty, facts, field, figure, pageHead, sectionHead, toggl
 import { panelOf } from '#core/page/panels.ts';
 import { capital } from '#core/shared/capital.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
-import { saveSettings } from '#frame/settings/shared/routes.ts';
+import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { buildMemory, kindLabel, memoryAsk, memorySearch, memoryStatus, ownOrg, type Hit, type MemoryJob, type MemoryStatus } from '../shared/memory.ts';
 import './memory.css';
 
@@ -57,7 +57,7 @@ export async function _memLoadStatus(): Promise<void> {
 }
 
 export async function _memAutoSet(memAutoIndex: boolean): Promise<void> {
-  const answer = await ask(saveSettings, { memAutoIndex });
+  const answer = await ask(writeConfig, { memAutoIndex });
   if (answer.ok) return;
   on.showToast({ kind: 'error', title: 'That was not saved', msg: answer.error });
   await _memLoadStatus();

@@ -7,6 +7,7 @@ import { makeFinders } from './find-record.ts';
 import { followNote } from './follow-note.ts';
 import { healOrphans } from './heal-orphans.ts';
 import { answerInternal } from './internal.ts';
+import { answerQuickNote } from './quick-note.ts';
 import { answerRelateNote } from './relate-note.ts';
 import { _syncEntityNotes } from './sync-notes.ts';
 import { answerTimeline } from './timeline.ts';
@@ -21,7 +22,7 @@ export const notes: ServerFeature = {
       _syncEntityNotes: (...given) => _syncEntityNotes(app, ...given),
     })),
   ],
-  routes: [...answerContactData, ...answerNoteEdits, answerRelateNote, answerEvaluate, ...answerTimeline, ...answerInternal],
+  routes: [...answerContactData, ...answerNoteEdits, answerQuickNote, answerRelateNote, answerEvaluate, ...answerTimeline, ...answerInternal],
   tables: {
     indexed: {
       note: ['entityId', 'companyId', 'contactId'],

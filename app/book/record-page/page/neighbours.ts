@@ -7,8 +7,6 @@ import type { LayoutEntry } from '../shared/layout.ts';
 interface Neighbours {
   /** Notes the cards that the user wrote, so that other pages can have them too. */
   _ccRegistrySyncFromLayout(type: string, layout: LayoutEntry[]): unknown;
-  /** Takes down what the window shows while files are dragged over it. */
-  _zvDropOverlayReset(): unknown;
   /** Open the page of a person or an account, where a feature has a page of its own for them. */
   openContact(id: string): unknown;
   openCompany(id: string): unknown;

@@ -5,7 +5,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, iconButton, row, sectionHead, select, toggle } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
-import { saveSettings } from '#frame/settings/shared/routes.ts';
+import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { deleteRule, saveRule, tidyRules, type ArmReport, type NewRule, type TidyRule } from '../shared/tidy.ts';
 
 export const shortDir = (dir: string): string => dir.replace(/^\/(Users|home)\/[^/]+/, '~');
@@ -69,7 +69,7 @@ async function changed(saving: Promise<{ ok: true } | { ok: false; error: string
 }
 export const _zvTidyRuleSwitch = (id: string, enabled: boolean): Promise<void> => changed(ask(saveRule, { ...rules.find((rule) => rule.id === id)!, enabled }));
 export const _zvTidyRuleDelete = (id: string): Promise<void> => changed(ask(deleteRule, { id }));
-export const _zvTidyWatchSet = (key: 'fileRules' | 'sheetWatch', isOn: boolean): Promise<void> => changed(ask(saveSettings, { [key]: isOn }));
+export const _zvTidyWatchSet = (key: 'fileRules' | 'sheetWatch', isOn: boolean): Promise<void> => changed(ask(writeConfig, { [key]: isOn }));
 
 export function _zvTidyRuleActionChange(): void {
   show('zvTidyRuleAcctWrap', typed('zvTidyRuleAction') === 'account');

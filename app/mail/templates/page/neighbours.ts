@@ -4,8 +4,6 @@ import type { Followup } from '../shared/template.ts';
 /** What the templates call of features that may be absent: what leads there is left out then. */
 interface Neighbours {
   openShareModal(type: string, id: string, label: string, payload: object): unknown;
-  /** Notes which of the organization's resources a draft drew on. */
-  _zvDraftShelfNote(answer: object, status: HTMLElement | null): void;
   _ddState: { companyId?: string } | null;
 
   /** The record page from whose card of emails the editor was opened. */

@@ -7,6 +7,5 @@ interface Neighbours {
   _zvWzQuiet(event: ZoneEvent): boolean;
   _zvWzSub(event: ZoneEvent): string;
   _zaVerb(event: ZoneEvent): string;
-  _zvTidyAutoPoll(): unknown;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

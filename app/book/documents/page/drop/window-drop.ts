@@ -27,7 +27,7 @@ export async function _dropOpenPicker(files: readonly File[]): Promise<void> {
 /** The company or contact whose page shows. */
 function openRecord(): { type: string; id: string } | undefined {
   const [company, contact] = [on.currentCompany, on.currentContactDetail];
-  return company ? { type: 'company', id: company.id } : contact && { type: 'contact', id: contact.id };
+  return company ? { type: 'company', id: company.id } : contact ? { type: 'contact', id: contact.id } : undefined;
 }
 
 async function takeFiles(dropped: readonly File[]): Promise<void> {

@@ -119,7 +119,7 @@ export function _zvFilesSelWire(): void {
     if (files._zvFilesSelKey && !(press.target as Element).closest('textarea, input')) _zvFilesCtx(press);
   };
   // The selection is settled only after the release.
-  pane.onmouseup = pane.onkeyup = (release) => void setTimeout(() => offerSelection(pane, release), 10);
+  pane.onmouseup = pane.onkeyup = (release: Event) => void setTimeout(() => offerSelection(pane, release), 10);
 }
 
 export async function _zvFilesAddToList(key: string): Promise<void> {
@@ -146,6 +146,6 @@ export async function _filesOpenMsg(emailId: string): Promise<void> {
   const answer = await ask(readMessage, { id: emailId });
   const companyId = answer.ok && answer.message.companyId;
   if (companyId) await on._inboxShowBucket(companyId);
-  const thread = companyId && Object.entries(on._inboxThreadData).find(([, { ids }]) => ids.includes(emailId));
+  const thread = companyId && Object.entries(on._inboxThreadData).find(([, { ids }]) => ids?.includes(emailId));
   await (thread ? on._inboxOpenThread(thread[0]) : on._inboxShowMessage(emailId));
 }

@@ -1,12 +1,8 @@
 import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
-import { neighbours } from '../neighbours.ts';
 
 async function open(type: string, id: string, email: string): Promise<void> {
-  if (type === 'email') {
-    if (neighbours._emlRevealImported) return void (await neighbours._emlRevealImported(id));
-    return on._inboxShowMessage(id);
-  }
+  if (type === 'email') return on._emlRevealImported(id);
   if ((type === 'contact' || type === 'company') && on._ceOpenLinkedRecord) return void (await on._ceOpenLinkedRecord(type, id, email));
   await on._openEntityPage(type || 'company', id);
 }

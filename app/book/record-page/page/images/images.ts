@@ -5,7 +5,6 @@ import { openMenu } from '#core/page/kit/menu.ts';
 import { choosePicture, squareOf } from '#core/page/square-image.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { saveFieldValue } from '#book/records/shared/record-routes.ts';
-import { neighbours } from '../neighbours.ts';
 
 const mostBytes = 2_000_000;
 
@@ -74,7 +73,7 @@ export async function _zvFaceClear(entityType: string, entityId: string): Promis
 function dropped(drop: DragEvent): File | undefined {
   drop.preventDefault();
   drop.stopPropagation();
-  neighbours._zvDropOverlayReset?.();
+  on._zvDropOverlayReset();
   return drop.dataTransfer?.files[0];
 }
 

@@ -6,14 +6,10 @@ export interface Neighbours {
   _zvInviteNew(given?: { subject: string; guests: string[] }): unknown;
   _evtListToggle(event: Event): unknown;
   _inboxQaTable(hash: string): unknown;
-  /** Draws the Files view into `inboxFiles`. */
-  _inboxLoadFiles(): unknown;
   _zvInbAToFileReload(): unknown;
   _heroLogoSignal(): unknown;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;
-
-export const hasFilesView = (): boolean => neighbours._inboxLoadFiles !== undefined;
 
 /** The call of a neighbour from a button; nothing while it is absent. */
 export function callNeighbour(name: keyof Neighbours, argument: '' | 'event' = ''): Call | undefined {

@@ -13,7 +13,6 @@ import { closeBucket } from './bucket-mail.ts';
 import { drawFlatHead, flatList } from './flat.ts';
 import { _inboxFitHeight, byId, fill, layoutOfView, showLayout } from './frame.ts';
 import { takeIdentities } from './loaded.ts';
-import { neighbours } from './neighbours.ts';
 import { drawTopBar } from './top-bar.ts';
 
 let loads = 0;
@@ -65,7 +64,7 @@ async function redraw(): Promise<void> {
 function loadList(): unknown {
   const layout = layoutOfView();
   if (layout === 'flat') return on._inboxLoadInbox();
-  if (layout === 'files') return neighbours._inboxLoadFiles?.();
+  if (layout === 'files') return on._inboxLoadFiles();
   return chosenBucket() ? on._inboxLoadThread(inbox._inboxSel) : closeBucket();
 }
 

@@ -8,7 +8,7 @@ import type { InboxBucket } from '../../shared/bucket.ts';
 import { _inboxAcctPicker } from '../mailboxes/sides.ts';
 import { inbox } from '../state.ts';
 import { _inboxFitHeight, byId, fill } from './frame.ts';
-import { callNeighbour, hasFilesView } from './neighbours.ts';
+import { callNeighbour } from './neighbours.ts';
 
 const iconsOnlyKey = 'zovira_inbox_iconsonly';
 const viewIcons: Record<string, IconKey> = { inbox: 'inbox', business: 'building', people: 'users', folders: 'folder', files: 'paperclip' };
@@ -51,7 +51,7 @@ function tabsHtml(): Html {
   return html`<div class="tabs" role="tablist" aria-label="Views of the inbox">
       ${_inboxTabBtn('inbox', 'Inbox', unread(buckets.filter((bucket) => !inFolders(bucket))))}${_inboxTabBtn('business', 'Companies')}
       ${_inboxTabBtn('people', 'People')}${_inboxTabBtn('folders', 'Folders', unread(buckets.filter(inFolders)))}
-      ${hasFilesView() && _inboxTabBtn('files', 'Files')}${groups.length > 0 && html`<span class="vr"></span>`}
+      ${_inboxTabBtn('files', 'Files')}${groups.length > 0 && html`<span class="vr"></span>`}
       ${groups.map(({ id, name }) => _inboxTabBtn(`grp:${id}`, name, unread(buckets.filter(({ group }) => group === id))))}
     </div>
     ${iconButton({ label: 'New group', icon: 'plus', small: true, press: call('_inboxGroupNew', event) })}`;

@@ -14,7 +14,6 @@ import { _mailCounterparty, _zvOrgOfDomain, ownAddresses } from '../conversation
 import { neighbours } from '../conversation/neighbours.ts';
 import { _inboxPeopleFromMsgs, _zvEnrichPeople, onPeopleKnown } from '../conversation/people.ts';
 import { fill } from '../conversation/places.ts';
-import { hasFilesView } from '../lists/neighbours.ts';
 import { inbox } from '../state.ts';
 import { _zvRailActionsHtml, _zvRailBtn } from './actions.ts';
 import { _inboxDocsColHtml, _zvRailAcctDocsHtml } from './documents.ts';
@@ -31,7 +30,7 @@ function accountHead(companyId: string, name: string): Html {
       <span><button type="button" class="cut" id="inbAcctHdrName" title="Open the company record" onclick="${call('openCompanyById', companyId)}">${name}</button></span>
       <span id="inbAcctHdrSub"></span>
     </span>
-    ${hasFilesView() && iconButton({ label: 'The account’s files', icon: 'folder', press: call('_zvDocsOpenFor', companyId) })}
+    ${iconButton({ label: 'The account’s files', icon: 'folder', press: call('_zvDocsOpenFor', companyId) })}
   </div><div id="inbAcctHdrChips"></div>`;
 }
 

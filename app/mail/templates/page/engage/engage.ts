@@ -16,7 +16,6 @@ import { sequenceList } from '#outreach/sequences/shared/sequence.ts';
 import { _sub } from '../../shared/merge-variables.ts';
 import { _engPlainToHtml, followupTemplates, renderPreview } from '../../shared/template.ts';
 import { byId, closeForm, markTabs, openForm, setChoices, setValue, sheet, showOnSheet, statusLine, tabRow, valueOf } from '../forms.ts';
-import { neighbours } from '../neighbours.ts';
 import { plannedFollowUps, schedule } from './follow-ups.ts';
 import { _engRecipients, setRecipients } from './recipients.ts';
 
@@ -217,7 +216,7 @@ export async function _entityEngageAiWrite(): Promise<void> {
   if (answer.subject) setValue('engSubject', answer.subject);
   _engApplyToEditor(_engPlainToHtml(answer.body));
   say(status, '✓ Draft written from the account context — review and edit before generating.', 'ok');
-  neighbours._zvDraftShelfNote?.(answer, byId(status));
+  on._zvDraftShelfNote(answer, byId(status));
 }
 
 /** Hands the mail to the composer: filled in for one person, as it is written for several. Its follow-ups wait until it has gone. */

@@ -39,7 +39,7 @@ export async function _zvLeadEventPoll(): Promise<void> {
 function pollAll(): void {
   void _roomBadgePoll();
   void _zvLeadEventPoll();
-  void neighbours._zvTidyAutoPoll?.();
+  void on._zvTidyAutoPoll();
 }
 
 /** Asks for news now and every three minutes from then on. */
