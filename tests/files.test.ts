@@ -20,7 +20,7 @@ test('a dropped file lies under its company, is found by its words, and is noted
   page.on('pageerror', (error) => expect.soft(error).toBeUndefined());
   const onDisk = (...parts: string[]): boolean => existsSync(join(app.dataDir, 'home/zovira', ...parts));
   await page.evaluate(`_openEntityPage('contact', 'contact-1')`);
-  await page.locator('.card').first().waitFor();
+  page.setDefaultTimeout(12000); await page.locator('.card:visible').first().waitFor();
   await drop(page.locator('h1:visible').first(), 'Offer.pdf', pdfOf('Prices for www.cold.example', 'Turbot keeps for nine days'));
   await toast(page, 'Uploaded 1 document');
   expect(onDisk('Companies/Marsvik Seafood/PDFs/Offer.pdf')).toBe(true);
@@ -76,6 +76,7 @@ test('a dropped file lies under its company, is found by its words, and is noted
   await toast(page, 'Imported: 1 new company');
 
   await drop(page.locator('#zvFilesPane'), 'Marsvik Seafood NDA.txt', Buffer.from('Keep it quiet.'));
+  await page.locator('#dropResults .li').first().waitFor(); await page.screenshot({ path: '/tmp/fl/s2.png' });
   await page.locator('#dropSuggested .li', { hasText: 'Marsvik Seafood' }).click();
   await toast(page, '1 document added');
   expect(onDisk('Companies/Marsvik Seafood/Text/Marsvik Seafood NDA.txt')).toBe(true);

@@ -4,6 +4,5 @@ export const shots: Shot[] = [
   { name: 'files', call: ['_zvDocsOpen'] },
   { name: 'files-account', call: ['_zvDocsOpenFor', 'company-2'] },
   { name: 'files-expenses', call: ['_zvDocsOpenFolder', 'folder-trips'] },
-  { name: 'files-picker', call: ['_zvFilesPickDest', 'Add document to…', ['Marsvik Seafood NDA.pdf']] },
   { name: 'files-web-page', call: ['_zvWebResOpen'] },
 ];

@@ -47,7 +47,7 @@ function statusHtml({ counts, why, lastIndexAt, autoIndex }: MemoryStatus): Html
   const kinds = Object.entries(counts).map(([kind, passages]): [string, Html] => [capital(kindLabel(kind)), figure(passages.toLocaleString())]);
   return html`${kinds.length ? facts([...kinds, ['Last built', nearDay(lastIndexAt)]]) : empty({ text: 'Nothing is indexed yet.' })}
     <p class="muted sm">${why}</p>
-    <div class="form">${toggle({ label: 'Index what is new every hour', checked: autoIndex, change: call('_memAutoSet', checked) })}</div>`;
+    <div class="memory-auto">${toggle({ label: 'Index what is new every hour', checked: autoIndex, change: call('_memAutoSet', checked) })}</div>`;
 }
 
 export async function _memLoadStatus(): Promise<void> {

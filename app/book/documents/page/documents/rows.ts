@@ -59,7 +59,7 @@ export function docRow(file: FileEntry, inCard = false): Html {
     detail: html`<span class="cut">${capital(about)}</span>`,
     detailFigure: nearDay(at),
     more: { title: [name, who, subject].filter(Boolean).join(' · '), 'data-fkey': key, oncontextmenu: call('_zvTlDocCtx', event, key) },
-    actions: html`<span class="tools">${iconButton({ label: 'More', icon: 'more', small: true, press: call('_zvTlDocCtx', event, key) })}${remove}</span>`,
+    actions: html`<span class="tools">${remove}</span>`,
     ...(press && { press }),
   });
 }

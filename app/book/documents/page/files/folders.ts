@@ -94,6 +94,8 @@ export function _zvOrgDrop(drag: DragEvent, target: Element): Promise<void> {
 
 const expenseColumns: [field: ExpenseField, label: string][] = [['payee', 'Payee'], ['date', 'Date'], ['notes', 'Notes'], ['amount', 'Amount']];
 
+const shownIn = (held?: string | number): string | undefined => (typeof held === 'number' ? held.toFixed(2) : held);
+
 /** Every file of an expense folder can be priced, whether or not anything was read off it. */
 function expensesHtml(id: string, rows: { [docId: string]: Expense }): Html {
   const documents = files._zvFilesGroups[`f:${id}`]?.files.filter(_zvFileHasDoc) ?? [];
@@ -101,7 +103,7 @@ function expensesHtml(id: string, rows: { [docId: string]: Expense }): Html {
   const lines = documents.map((file) => {
     const cells = expenseColumns.map(([field, label]) => {
       const own = { type: field === 'date' ? 'date' : 'text', class: (field === 'amount' || field === 'date') && 'num', 'aria-label': `${label} of ${file.name}` };
-      return html`<td><input${attributes({ ...own, value: rows[file.docId]?.[field], onchange: call('_zvExpSet', id, file.docId, field, value) })} /></td>`;
+      return html`<td><input${attributes({ ...own, value: shownIn(rows[file.docId]?.[field]), onchange: call('_zvExpSet', id, file.docId, field, value) })} /></td>`;
     });
     return html`<tr><td>${button({ label: file.name, small: true, press: call('_zvFilesPreview', _zvFileKey(file)) })}</td>${cells}</tr>`;
   });

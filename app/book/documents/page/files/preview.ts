@@ -103,7 +103,7 @@ function offerSelection(pane: HTMLElement, { target }: Event): void {
   selected = String(getSelection() ?? '').trim();
   if (selected.length < leastSelected || !files._zvFilesSelKey) return;
   const save = button({ label: 'Save to account…', small: true, kind: 'primary', press: call('_zvFilesSelNote') });
-  pane.insertAdjacentHTML('beforeend', html`<div id="zvFilesSelChip" class="pop"><span class="muted sm">${selected.length.toLocaleString()} characters selected</span>${save}</div>`.text);
+  pane.insertAdjacentHTML('beforeend', html`<div id="zvFilesSelChip"><span class="muted sm">${selected.length.toLocaleString()} characters selected</span>${save}</div>`.text);
 }
 
 export async function _zvFilesSelNote(): Promise<void> {

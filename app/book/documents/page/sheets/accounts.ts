@@ -123,7 +123,7 @@ export async function _zvRosterLoad(docId: string, sheet = 0, sheetName = ''): P
   const [accounts, roster] = await Promise.all([ask(accountsPreview, { id: docId, sheet: String(sheet) }), ask(documentRoster, { id: docId, sheet: sheetName })]);
   if (!place.isConnected) return;
   [rosterRows, _zvRoster] = [accounts.ok ? accounts.rows : [], roster.ok ? roster.people : undefined];
-  const exports = _zvRoster && [
+  const exports = _zvRoster?.[0] && [
     html`<span class="muted grow">${counted(_zvRoster.length, 'person', 'people')}, ${_zvRoster.filter(({ match }) => !match).length.toLocaleString()} of them new</span>`,
     button({ label: 'Export everybody', press: call('_zvRosterExport', true) }),
     button({ label: 'Export the new people', kind: 'primary', press: call('_zvRosterExport', false) }),

@@ -52,7 +52,8 @@ async function contentOf(source: Source, at: number, inFiles: boolean): Promise<
 function drawn({ name, saved, docId }: Source, { body, actions }: Shown, inFiles: boolean): Html {
   const ways = inFiles
     ? iconButton({ label: 'More', icon: 'more', small: true, press: call('_zvFilesCtx', event) })
-    : html`${docId !== undefined && iconButton({ label: 'Delete this document', icon: 'trash', small: true, press: call('_docAction', 'delete', docId) })}
+    : html`${docId !== undefined && iconButton({ label: 'More', icon: 'more', small: true, press: call('_zvDocRowCtx', event, docId) })}
+      ${docId !== undefined && iconButton({ label: 'Delete this document', icon: 'trash', small: true, press: call('_docAction', 'delete', docId) })}
       ${iconButton({ label: 'Close', icon: 'close', small: true, press: call('_zvDocPaneClose', element) })}`;
   return html`<header>
       <h3 class="cut">${name}</h3><span class="grow"></span>${actions}

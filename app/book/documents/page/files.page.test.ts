@@ -1,0 +1,74 @@
+import { expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import { _docSuggestQueuePush } from './drop/suggestions.ts';
+
+const entry = (docId: string, name: string) => ({ docId, name, mime: '', at: `2026-01-0${docId}`, src: 'filed' });
+const group = { key: 'c:1', name: 'Marsvik', companyId: '1', count: 4, latest: '', files: [entry('3', 'c.zip'), entry('2', 'b.zip'), entry('1', 'a.zip'), { emailId: 'm', idx: 0, name: 'd.zip', mime: '', at: '' }] };
+const refused = (status: number, more: object) => Response.json({ ok: false, ...more }, { status });
+let [byPath, scores] = [{}, [0, 0]];
+const moves = [{ ok: true, moved: true }, { ok: true, moved: false }];
+const uploads = vi.fn(() => Response.json({ ok: true, document: { id: 'sent' } }));
+
+openFrame();
+serve({
+  '/api/config': {},
+  '/api/entity-types': { ok: true, types: {} },
+  '/api/inbox/files': { ok: true, groups: [group], total: 4, archived: [] },
+  '/api/inbox/files/group': { ok: true, group },
+  '/api/folders': { ok: true, folders: [{ id: 'f1', name: 'Trips', kind: 'plain' }] },
+  '/api/entity-search': { ok: true, results: [] },
+  '/api/documents/refile': () => Response.json(moves.shift()),
+  '/api/documents/file-path': () => refused(404, byPath),
+  '/api/documents/upload': uploads,
+  '/api/documents/suggest-company': () => Response.json({ ok: true, suggestions: scores.map((score, at) => ({ companyId: `co-${at}`, name: `No ${at}`, score })) }),
+});
+vi.spyOn(console, 'debug').mockReturnValue();
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+const lastToast = (): string => [...document.querySelectorAll('.toast')].at(-1)?.textContent.replace(/\s+/g, ' ') ?? '';
+
+test('a selection grows by key and by range, and its move tells what stayed behind', async () => {
+  document.body.append(Object.assign(document.createElement('section'), { id: 'inboxFiles' }));
+  await on._inboxFilesOpenCo('c:1');
+  const press = (key: string, held: MouseEventInit): void => on._zvFilesRowClick(new MouseEvent('click', held), key);
+  const selected = () => [...document.querySelectorAll<HTMLElement>('.selected[data-fkey]')].map(({ dataset }) => dataset['fkey']!);
+  press('d:3', { shiftKey: true });
+  press('d:2', { metaKey: true });
+  press('m:m:0', { shiftKey: true });
+  press('d:3', { ctrlKey: true });
+  expect(selected()).toEqual(['d:2', 'd:1', 'm:m:0']);
+
+  const moving = on._zvFilesMoveKeys(selected());
+  (await vi.waitUntil(() => document.querySelector<HTMLElement>('#dropResults [data-id=f1] button'), 10_000)).click();
+  await moving;
+  expect([lastToast(), selected()]).toEqual([expect.stringMatching(/Moved 1 to Trips ?1 already there · 1 unfiled attachment left alone/), []]);
+});
+
+test('bytes are sent only where the server can’t use the path', async () => {
+  const file = Object.assign(new File(['x'], 'a.txt'), { path: '/a.txt' });
+  byPath = { error: 'It stays.' };
+  await expect(on._zvDocFile(file, 'company', '1')).rejects.toThrow('It stays.');
+  byPath = { sendBytes: true };
+  expect([(await on._zvDocFile(file, 'company', '1')).document.id, uploads.mock.calls.length]).toEqual(['sent', 1]);
+});
+
+test('another company is suggested only on a strong case against a weak one', async () => {
+  const run = (own: number, other: number): Promise<void> => {
+    scores = [own, other];
+    _docSuggestQueuePush({ id: 'd' }, 'company', 'co-0');
+    return on._docSuggestRun();
+  };
+  await run(5, 12);
+  await run(3, 7);
+  const asking = run(3, 8);
+  const dialog = await vi.waitUntil(() => document.querySelector<HTMLDialogElement>('#docSuggest'), 10_000);
+  expect(dialog.querySelectorAll('.li').length).toBe(1);
+  dialog.close();
+  await asking;
+});
+
+test('a document’s HTML keeps nothing that runs', async () => {
+  expect(await on._zvDocHtmlClean('<a href="java\tscript:x()">a</a><svg><a xlink:href="javascript:x()">b</a></svg><p onclick="x()">c</p>')).not.toMatch(/script|onclick/);
+});
