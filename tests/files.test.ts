@@ -20,7 +20,7 @@ test('a dropped file lies under its company, is found by its words, and is noted
   page.on('pageerror', (error) => expect.soft(error).toBeUndefined());
   const onDisk = (...parts: string[]): boolean => existsSync(join(app.dataDir, 'home/zovira', ...parts));
   await page.evaluate(`_openEntityPage('contact', 'contact-1')`);
-  page.setDefaultTimeout(12000); await page.locator('.card:visible').first().waitFor();
+  await page.locator('.card:visible').first().waitFor();
   await drop(page.locator('h1:visible').first(), 'Offer.pdf', pdfOf('Prices for www.cold.example', 'Turbot keeps for nine days'));
   await toast(page, 'Uploaded 1 document');
   expect(onDisk('Companies/Marsvik Seafood/PDFs/Offer.pdf')).toBe(true);
@@ -30,20 +30,19 @@ test('a dropped file lies under its company, is found by its words, and is noted
   await page.locator('#cmdkList', { hasText: 'Offer.pdf' }).waitFor();
   await page.keyboard.press('Escape');
 
-  await page.evaluate('_zvDocsOpen()');
+  await page.locator('.nav-item[data-panel=documents]').click();
   await page.locator('[data-gkey="c:company-1"] > .two').click();
   const row = (name: string): Locator => page.locator('#zvFilesTree [data-fkey]', { hasText: name }).first();
   await row('Offer.pdf').locator('.two').click();
   await page.locator('#zvFilesTxt', { hasText: 'Turbot' }).selectText();
   await page.locator('#zvFilesTxt').dispatchEvent('mouseup');
-  await page.locator('#zvFilesSelChip').waitFor(); await page.screenshot({ path: '/tmp/fl/s1.png' });
+  await page.locator('#zvFilesSelChip').waitFor();
   await page.getByRole('button', { name: 'Save to account…' }).click();
-  await page.screenshot({ path: '/tmp/fl/s2.png' });
   await page.locator('#zvFilesSelGo').click();
   await toast(page, 'Filed as intel.');
 
   await row('Offer.pdf').click({ button: 'right' });
-  await page.screenshot({ path: '/tmp/fl/s3.png' });
+
   await choose(page, 'Rename…');
   await page.keyboard.type('Terms.pdf\n');
   await page.locator('#zvFilesPane h3', { hasText: 'Terms.pdf' }).waitFor();
@@ -55,7 +54,7 @@ test('a dropped file lies under its company, is found by its words, and is noted
   await page.getByLabel('Amount of Terms.pdf').fill('17.80');
   await page.keyboard.press('Tab');
   await page.locator('#zvFilesHead', { hasText: '$400' }).waitFor();
-  await page.screenshot({ path: '/tmp/fl/s4.png' });
+
   rmSync(join(app.dataDir, 'home/zovira/Folders/Trips/PDFs/Terms.pdf'));
   await row('Terms.pdf').locator('.two').click();
   await page.locator('#zvFilesFrame', { hasText: 'This file is not on disk' }).waitFor();
@@ -64,19 +63,18 @@ test('a dropped file lies under its company, is found by its words, and is noted
   await row('Their suppliers.csv').locator('.two').click();
   await page.locator('#zvFilesAccLegend', { hasText: '1 already in zovira (highlighted) · 1 new' }).waitFor();
   await page.getByRole('button', { name: '1 older' }).click();
-  await page.screenshot({ path: '/tmp/fl/s5.png' });
+
   await page.getByRole('button', { name: 'Compare' }).click();
   await page.getByRole('button', { name: 'New only (1)' }).click();
   expect(await page.locator('[data-ros]').allInnerTexts()).toEqual([expect.stringContaining('Tarn Ice Works')]);
-  await page.screenshot({ path: '/tmp/fl/s6.png' });
+
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Import accounts' }).click();
-  await page.locator('.zvAccMap').first().waitFor(); await page.screenshot({ path: '/tmp/fl/s7.png' });
+  await page.locator('.zvAccMap').first().waitFor();
   await page.getByRole('button', { name: 'Import', exact: true }).click();
   await toast(page, 'Imported: 1 new company');
 
   await drop(page.locator('#zvFilesPane'), 'Marsvik Seafood NDA.txt', Buffer.from('Keep it quiet.'));
-  await page.locator('#dropResults .li').first().waitFor(); await page.screenshot({ path: '/tmp/fl/s2.png' });
   await page.locator('#dropSuggested .li', { hasText: 'Marsvik Seafood' }).click();
   await toast(page, '1 document added');
   expect(onDisk('Companies/Marsvik Seafood/Text/Marsvik Seafood NDA.txt')).toBe(true);
@@ -86,28 +84,40 @@ test('a dropped mail is remembered and cited, and loose files are tidied and put
   await using app = await startApp({ companies: 2 });
   const model = await startAi('Nine days [1].');
   await using _ = { [Symbol.asyncDispose]: () => model.close() };
-  await app.request('/api/config', { method: 'POST', body: JSON.stringify(model.config('custom')), headers: { 'content-type': 'application/json' } });
+  await app.request('/api/config', {
+    method: 'POST',
+    body: JSON.stringify(model.config('custom')),
+    headers: { 'content-type': 'application/json' },
+  });
   const page = await app.open();
   page.on('pageerror', (error) => expect.soft(error).toBeUndefined());
   await page.evaluate(`goPanel('memory')`);
   const question = 'turbot keeps turbot fresh turbot';
-  await drop(page.locator('#memHits'), 'a.eml', Buffer.from(`From: j@fish.example\nSubject: K\xfchlraum\nContent-Type: text/plain; charset=latin1\n\n${`${question} `.repeat(9)}`, 'latin1'));
+  await drop(
+    page.locator('#memHits'),
+    'a.eml',
+    Buffer.from(
+      `From: j@fish.example\nSubject: K\xfchlraum\nContent-Type: text/plain; charset=latin1\n\n${`${question} `.repeat(9)}`,
+      'latin1',
+    ),
+  );
   await toast(page, 'Email imported');
   await page.locator('#memIndexBtn').click();
   await toast(page, 'Memory indexed');
   await page.locator('#memQ').fill(question);
   await page.keyboard.press('Enter');
-  await page.locator('#memAnswer button').waitFor(); await page.screenshot({ path: '/tmp/fl/s8.png' });
+  await page.locator('#memAnswer button').waitFor();
   await page.locator('#memAnswer button').click();
   await page.locator('#inboxMsgPane', { hasText: 'Kühlraum' }).waitFor();
 
   const loose = join(app.dataDir, 'home/Desktop/Marsvik Seafood plan.txt');
   mkdirSync(join(loose, '..'), { recursive: true });
-  writeFileSync(loose, 'Dock 2'); writeFileSync(join(loose, '../Screenshot 1.png'), 'x');
+  writeFileSync(loose, 'Dock 2');
+  writeFileSync(join(loose, '../Screenshot 1.png'), 'x');
   await page.evaluate('_zvDocsOpen()');
   await page.getByRole('button', { name: 'Tidy' }).click();
   await page.getByRole('button', { name: 'Desktop' }).click();
-  await page.locator('.zvTidyRow').first().waitFor(); await page.screenshot({ path: '/tmp/fl/s9.png' });
+  await page.locator('.zvTidyRow').first().waitFor();
   await page.getByRole('button', { name: 'File the ticked ones' }).click();
   await toast(page, '1 file filed into zovira · 1 tucked away on the Mac');
   expect(existsSync(loose)).toBe(false);

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { openStore } from '#core/server/store/open.ts';
+import { orgShelf } from '#book/documents/shared/document.ts';
 import { makeBook, sizeFor, type Row } from './book.ts';
 import { writeBook } from './write.ts';
 
@@ -20,7 +21,8 @@ test('a book is the same for the same size and moment, and hangs together', () =
   expect(ids.size).toBe(rows.length);
   const messages = new Set(rows.map(({ record }) => (record as AnyRecord)['messageId']));
   for (const { table, record } of rows as { table: string; record: AnyRecord }[]) {
-    for (const key of ['companyId', 'contactId', 'entityId']) if (record[key]) expect(ids, `${record.id} ${key}`).toContain(record[key]);
+    for (const key of ['companyId', 'contactId', 'entityId'])
+      if (record[key] && record[key] !== orgShelf.entityId) expect(ids, `${record.id} ${key}`).toContain(record[key]);
     if (record['inReplyTo']) expect(messages).toContain(record['inReplyTo']);
     if (table === 'email') expect(record['date'], record.id).toSatisfy((date: string) => date <= now.toISOString());
     for (const [key, value] of Object.entries(record)) {

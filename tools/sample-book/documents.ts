@@ -13,25 +13,49 @@ const trips = { entityType: 'folder', entityId: 'folder-trips' };
 const papers: readonly [owner: Owner, filename: string, lines: string[]][] = [
   [account, 'Service agreement v1.pdf', ['Loggers are serviced once a year.', 'Either side may end this with 90 days of notice.']],
   [account, 'Service agreement v2.pdf', ['Loggers are serviced twice a year.', 'Either side may end this with 60 days of notice.']],
-  [account, 'Their suppliers.csv', ['Company,Website,City', 'Marsvik Seafood,marsvik.example,Astoria', 'Tarn Ice Works,tarn.example,Duluth']],
+  [
+    account,
+    'Their suppliers.csv',
+    ['Company,Website,City', 'Marsvik Seafood,marsvik.example,Astoria', 'Tarn Ice Works,tarn.example,Duluth'],
+  ],
   [orgShelf, 'Cold rooms one-pager.pdf', ['A logger in every room, an alarm on every phone.', 'From $420 a room.']],
   [trips, 'Harbor Inn receipt.pdf', ['Harbor Inn', 'Two nights', 'Total $318.00']],
   [trips, 'Fuel receipt.pdf', ['Coast Fuel', 'Total $64.20']],
 ];
 
-const bytesOf = (filename: string, lines: string[]): Buffer => (filename.endsWith('.pdf') ? pdf(filename.slice(0, -4), lines) : Buffer.from(lines.join('\n')));
+const bytesOf = (filename: string, lines: string[]): Buffer =>
+  filename.endsWith('.pdf') ? pdf(filename.slice(0, -4), lines) : Buffer.from(lines.join('\n'));
 const relPathOf = (filename: string): string => `documents/${filename}`;
 
 /** A few filed documents, an expense folder with its receipts, and a filing rule. */
 export function* makeDocuments(now: Date): Generator<Row> {
   yield { table: 'folder', record: { id: trips.entityId, name: 'Trips', kind: 'expense' } };
-  yield { table: 'tidy_rule', record: { id: 'rule-1', dir: '~/Downloads', match: 'receipt|folio', exts: 'pdf', action: 'folder', targetName: 'Trips', enabled: true } };
+  yield {
+    table: 'tidy_rule',
+    record: { id: 'rule-1', dir: '~/Downloads', match: 'receipt|folio', exts: 'pdf', action: 'folder', targetName: 'Trips', enabled: true },
+  };
   for (const [at, [owner, filename, lines]] of papers.entries()) {
     const [id, extractedText] = [`document-${at + 1}`, lines.join('\n')];
     const uploadedAt = new Date(now.getTime() - (papers.length - at) * 3 * 86_400_000).toISOString();
-    const file = { filename, mimeType: mimeOf(filename), size: bytesOf(filename, lines).length, relPath: relPathOf(filename), docCategory: _docCategoryOf(filename) };
-    yield { table: 'document', record: { id, ...owner, ...file, uploadedAt, extractedText, textExtractedAt: uploadedAt } satisfies Document };
-    const receipt = { id: `Rcpt-${id}`, docId: id, ...owner, payee: lines[0], amount: Number(extractedText.split('$')[1]), date: uploadedAt.slice(0, 10) };
+    const file = {
+      filename,
+      mimeType: mimeOf(filename),
+      size: bytesOf(filename, lines).length,
+      relPath: relPathOf(filename),
+      docCategory: _docCategoryOf(filename),
+    };
+    yield {
+      table: 'document',
+      record: { id, ...owner, ...file, uploadedAt, extractedText, textExtractedAt: uploadedAt } satisfies Document,
+    };
+    const receipt = {
+      id: `Rcpt-${id}`,
+      docId: id,
+      ...owner,
+      payee: lines[0],
+      amount: Number(extractedText.split('$')[1]),
+      date: uploadedAt.slice(0, 10),
+    };
     if (owner === trips) yield { table: tableName('mail_receipt'), record: receipt };
   }
 }

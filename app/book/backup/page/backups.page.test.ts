@@ -9,6 +9,7 @@ const settings = {
   backupSchedule: 'off',
   backupEveryDays: 3,
   backupKeep: 10,
+  synced: { paired: false },
   backupLastAt: '',
   backupLastPath: '',
   backupDir: '/b',

@@ -4,10 +4,20 @@ import { openFrame, serve } from '#core/page/testing.ts';
 import { _docSuggestQueuePush } from './drop/suggestions.ts';
 
 const entry = (docId: string, name: string) => ({ docId, name, mime: '', at: `2026-01-0${docId}`, src: 'filed' });
-const group = { key: 'c:1', name: 'Marsvik', companyId: '1', count: 4, latest: '', files: [entry('3', 'c.zip'), entry('2', 'b.zip'), entry('1', 'a.zip'), { emailId: 'm', idx: 0, name: 'd.zip', mime: '', at: '' }] };
+const group = {
+  key: 'c:1',
+  name: 'Marsvik',
+  companyId: '1',
+  count: 4,
+  latest: '',
+  files: [entry('3', 'c.zip'), entry('2', 'b.zip'), entry('1', 'a.zip'), { emailId: 'm', idx: 0, name: 'd.zip', mime: '', at: '' }],
+};
 const refused = (status: number, more: object) => Response.json({ ok: false, ...more }, { status });
 let [byPath, scores] = [{}, [0, 0]];
-const moves = [{ ok: true, moved: true }, { ok: true, moved: false }];
+const moves = [
+  { ok: true, moved: true },
+  { ok: true, moved: false },
+];
 const uploads = vi.fn(() => Response.json({ ok: true, document: { id: 'sent' } }));
 
 openFrame();
@@ -21,7 +31,8 @@ serve({
   '/api/documents/refile': () => Response.json(moves.shift()),
   '/api/documents/file-path': () => refused(404, byPath),
   '/api/documents/upload': uploads,
-  '/api/documents/suggest-company': () => Response.json({ ok: true, suggestions: scores.map((score, at) => ({ companyId: `co-${at}`, name: `No ${at}`, score })) }),
+  '/api/documents/suggest-company': () =>
+    Response.json({ ok: true, suggestions: scores.map((score, at) => ({ companyId: `co-${at}`, name: `No ${at}`, score })) }),
 });
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('#features.page.ts');
@@ -43,7 +54,10 @@ test('a selection grows by key and by range, and its move tells what stayed behi
   const moving = on._zvFilesMoveKeys(selected());
   (await vi.waitUntil(() => document.querySelector<HTMLElement>('#dropResults [data-id=f1] button'), 10_000)).click();
   await moving;
-  expect([lastToast(), selected()]).toEqual([expect.stringMatching(/Moved 1 to Trips ?1 already there · 1 unfiled attachment left alone/), []]);
+  expect([lastToast(), selected()]).toEqual([
+    expect.stringMatching(/Moved 1 to Trips ?1 already there · 1 unfiled attachment left alone/),
+    [],
+  ]);
 });
 
 test('bytes are sent only where the server can’t use the path', async () => {
@@ -70,5 +84,7 @@ test('another company is suggested only on a strong case against a weak one', as
 });
 
 test('a document’s HTML keeps nothing that runs', async () => {
-  expect(await on._zvDocHtmlClean('<a href="java\tscript:x()">a</a><svg><a xlink:href="javascript:x()">b</a></svg><p onclick="x()">c</p>')).not.toMatch(/script|onclick/);
+  expect(
+    await on._zvDocHtmlClean('<a href="java\tscript:x()">a</a><svg><a xlink:href="javascript:x()">b</a></svg><p onclick="x()">c</p>'),
+  ).not.toMatch(/script|onclick/);
 });

@@ -1,4 +1,38 @@
-import { on } from '#core/page/handlers.ts';
+import { expose, later, loader, on, type LaterOf, type Loader } from '#core/page/handlers.ts';
+import { panel } from '#core/page/panels.ts';
 import { settingsCard } from '#core/page/settings-cards.ts';
+
+const webPages: Loader<typeof import('./files/web-pages.ts')> = loader(() => import('./files/web-pages.ts'));
+const ofWebPages = ['_zvWebResOpen', '_zvWebResLook', '_zvWebResAdd', '_zvWebResRefresh'] as const;
+const sheets: Loader<typeof import('./sheets/accounts.ts')> = loader(() => import('./sheets/accounts.ts'));
+const ofSheets = [
+  '_zvFilesAccHighlight',
+  '_zvAccOpen',
+  '_zvAccountsImportOpen',
+  '_zvAccImport',
+  '_zvAccImpBack',
+  '_zvRosterLoad',
+  '_zvRosterFilter',
+  '_zvRosterExport',
+] as const;
+
+type Later = LaterOf<typeof webPages, (typeof ofWebPages)[number]> & LaterOf<typeof sheets, (typeof ofSheets)[number]>;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Later {}
+}
+expose({ ...later(webPages, ofWebPages), ...later(sheets, ofSheets) });
+
+// The inbox's Files view, for those who reach it from the menus.
+panel({
+  key: 'documents',
+  label: 'Documents',
+  icon: 'text',
+  tables: ['document', 'folder', 'email', 'email_send'],
+  open(place) {
+    place.innerHTML = '<section id="inboxFiles" aria-label="Files"></section>';
+    return on._inboxFilesOpenCo('');
+  },
+  refresh: () => on._inboxLoadFiles(),
+});
 
 settingsCard({ tab: 'data', sub: 'storage', label: 'Documents folder', icon: 'folder', open: (place) => on._vaultCardOpen(place) });

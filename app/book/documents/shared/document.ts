@@ -135,7 +135,10 @@ export const documentText: Route<{ docId: string }, { ok: true; text: string; na
   '/api/documents/text',
 );
 /** A document, or a mail's attachment, converted now for reading in the app. */
-export const convertedText: Route<{ docId?: string; emailId?: string; idx?: number }, { ok: true; text?: string; html?: string }> = route('GET', '/api/inbox/doc-text');
+export const convertedText: Route<{ docId?: string; emailId?: string; idx?: number }, { ok: true; text?: string; html?: string }> = route(
+  'GET',
+  '/api/inbox/doc-text',
+);
 export const documentBytes: Route<{ docId: string }, unknown> = route('GET', '/api/documents/bytes');
 export const summarizeDocument: Route<{ docId: string }, { ok: true; summary: string }> = route('POST', '/api/ai/summarize-doc');
 

@@ -8,13 +8,34 @@ test('versions share a base', () => {
 });
 
 test('a tree stacks versions under their kind, in the order asked for', () => {
-  const files = ['Room 10.pdf', 'Plan v1.pdf', 'Plan v2.pdf', 'Room 2.pdf', 'a.zip'].map((name, at) => ({ name, mime: '', at: `2026-01-0${at + 1}` }));
-  const drawn = (sort: string) => _inboxFilesTree(files, sort).map(({ label, stacks }) => [label, ...stacks.map(({ newest, older }) => `${newest.name}+${older.length}`)]);
-  expect(drawn('')).toEqual([['PDFs', 'Room 2.pdf+0', 'Plan v2.pdf+1', 'Room 10.pdf+0'], ['Archives', 'a.zip+0']]);
-  expect(drawn('type')).toEqual([['Archives', 'a.zip+0'], ['PDFs', 'Plan v2.pdf+1', 'Room 2.pdf+0', 'Room 10.pdf+0']]);
+  const files = ['Room 10.pdf', 'Plan v1.pdf', 'Plan v2.pdf', 'Room 2.pdf', 'a.zip'].map((name, at) => ({
+    name,
+    mime: '',
+    at: `2026-01-0${at + 1}`,
+  }));
+  const drawn = (sort: string) =>
+    _inboxFilesTree(files, sort).map(({ label, stacks }) => [
+      label,
+      ...stacks.map(({ newest, older }) => `${newest.name}+${older.length}`),
+    ]);
+  expect(drawn('')).toEqual([
+    ['PDFs', 'Room 2.pdf+0', 'Plan v2.pdf+1', 'Room 10.pdf+0'],
+    ['Archives', 'a.zip+0'],
+  ]);
+  expect(drawn('type')).toEqual([
+    ['Archives', 'a.zip+0'],
+    ['PDFs', 'Plan v2.pdf+1', 'Room 2.pdf+0', 'Room 10.pdf+0'],
+  ]);
 });
 
 test('the unmatched files come last in every order', () => {
-  const byCo = Object.fromEntries((['__un__', 'b', 'a', 'c'] as const).map((key, at) => [key, { key, name: key, count: key === 'c' ? 1 : 2, latest: `202${at}` }]));
-  expect(['az', 'za', 'count', ''].map((mode) => _inboxFilesSortOrder(byCo, Object.keys(byCo), mode).join(' '))).toEqual(['a b c __un__', 'c b a __un__', 'a b c __un__', 'c a b __un__']);
+  const byCo = Object.fromEntries(
+    (['__un__', 'b', 'a', 'c'] as const).map((key, at) => [key, { key, name: key, count: key === 'c' ? 1 : 2, latest: `202${at}` }]),
+  );
+  expect(['az', 'za', 'count', ''].map((mode) => _inboxFilesSortOrder(byCo, Object.keys(byCo), mode).join(' '))).toEqual([
+    'a b c __un__',
+    'c b a __un__',
+    'a b c __un__',
+    'c a b __un__',
+  ]);
 });

@@ -13,7 +13,10 @@ const markers = [
 
 /** The name that the versions of one document share. */
 export function _zvFileBase(name: string): string {
-  const words = name.replace(/(?<=.)\.[^.]*$/, '').toLowerCase().replace(/[_\s]+/g, ' ');
+  const words = name
+    .replace(/(?<=.)\.[^.]*$/, '')
+    .toLowerCase()
+    .replace(/[_\s]+/g, ' ');
   return markers.reduce((left, marker) => left.replace(marker, ''), words).trim() || name.toLowerCase();
 }
 
@@ -58,8 +61,11 @@ export function _inboxFilesTree(entries: readonly FileEntry[], sort = ''): KindB
 /** The keys of groups as the landing lists them; `mode` is `az`, `za`, `count`, or else the newest first. */
 export function _inboxFilesSortOrder(byCo: { readonly [key: string]: GroupHead }, keys: readonly string[], mode: string): string[] {
   function compare(a: GroupHead, b: GroupHead): number {
-    const first = mode === 'count' ? b.count - a.count : mode === 'az' || mode === 'za' ? 0 : Number(b.latest > a.latest) - Number(b.latest < a.latest);
-    return Number(a.key === unmatchedKey) - Number(b.key === unmatchedKey) || first || names.compare(a.name, b.name) * (mode === 'za' ? -1 : 1);
+    const first =
+      mode === 'count' ? b.count - a.count : mode === 'az' || mode === 'za' ? 0 : Number(b.latest > a.latest) - Number(b.latest < a.latest);
+    return (
+      Number(a.key === unmatchedKey) - Number(b.key === unmatchedKey) || first || names.compare(a.name, b.name) * (mode === 'za' ? -1 : 1)
+    );
   }
   return keys.toSorted((a, b) => compare(byCo[a]!, byCo[b]!));
 }
@@ -71,7 +77,14 @@ export function _zvFileWhen(at: string, now: Date = new Date()): { short: string
   const day = time.toLocaleDateString(undefined, { month: 'short', day: 'numeric' });
   return {
     short: time.getFullYear() === now.getFullYear() ? day : `${day} ${time.getFullYear()}`,
-    full: time.toLocaleString(undefined, { weekday: 'short', month: 'long', day: 'numeric', year: 'numeric', hour: 'numeric', minute: '2-digit' }),
+    full: time.toLocaleString(undefined, {
+      weekday: 'short',
+      month: 'long',
+      day: 'numeric',
+      year: 'numeric',
+      hour: 'numeric',
+      minute: '2-digit',
+    }),
   };
 }
 

@@ -2,7 +2,16 @@ import { expose, later, loader, type LaterOf, type Loader } from '#core/page/han
 import { panel } from '#core/page/panels.ts';
 
 const screen: Loader<typeof import('./screen.ts')> = loader(() => import('./screen.ts'));
-const ofScreen = ['_memAsk', '_memAutoSet', '_memIndex', '_memLoadStatus', '_memOpenSource', '_memPollJob', '_memRenderHits', '_memSearch'] as const;
+const ofScreen = [
+  '_memAsk',
+  '_memAutoSet',
+  '_memIndex',
+  '_memLoadStatus',
+  '_memOpenSource',
+  '_memPollJob',
+  '_memRenderHits',
+  '_memSearch',
+] as const;
 
 /** Says under a drafted mail which of the organization's resources it was written from. */
 function _zvDraftShelfNote({ shelf }: { shelf?: { sources: string[] } }, status: HTMLElement | null): void {

@@ -7,11 +7,36 @@ import { panelOf } from '#core/page/panels.ts';
 import { capital } from '#core/shared/capital.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
-import { buildMemory, kindLabel, memoryAsk, memorySearch, memoryStatus, ownOrg, type Hit, type MemoryJob, type MemoryStatus } from '../shared/memory.ts';
+import {
+  buildMemory,
+  kindLabel,
+  memoryAsk,
+  memorySearch,
+  memoryStatus,
+  ownOrg,
+  type Hit,
+  type MemoryJob,
+  type MemoryStatus,
+} from '../shared/memory.ts';
 import './memory.css';
 
 const glyphs = new Map(
-  Object.entries({ email: '✉', email_send: '↗', note: '✎', transcript: '▶', clip: '🌐', document: '📄', opportunity: '$', contact: '●', company: '■', activity: '◐', corp_journal: '👥', product: '📦', competitor: '⚔', org: '🏢' }),
+  Object.entries({
+    email: '✉',
+    email_send: '↗',
+    note: '✎',
+    transcript: '▶',
+    clip: '🌐',
+    document: '📄',
+    opportunity: '$',
+    contact: '●',
+    company: '■',
+    activity: '◐',
+    corp_journal: '👥',
+    product: '📦',
+    competitor: '⚔',
+    org: '🏢',
+  }),
 );
 const _memKindIcon = (kind: string): string => glyphs.get(kind) ?? '·';
 
@@ -44,7 +69,10 @@ export async function openMemory(place: HTMLElement): Promise<void> {
 }
 
 function statusHtml({ counts, why, lastIndexAt, autoIndex }: MemoryStatus): Html {
-  const kinds = Object.entries(counts).map(([kind, passages]): [string, Html] => [capital(kindLabel(kind)), figure(passages.toLocaleString())]);
+  const kinds = Object.entries(counts).map(([kind, passages]): [string, Html] => [
+    capital(kindLabel(kind)),
+    figure(passages.toLocaleString()),
+  ]);
   return html`${kinds.length ? facts([...kinds, ['Last built', nearDay(lastIndexAt)]]) : empty({ text: 'Nothing is indexed yet.' })}
     <p class="muted sm">${why}</p>
     <div class="memory-auto">${toggle({ label: 'Index what is new every hour', checked: autoIndex, change: call('_memAutoSet', checked) })}</div>`;
@@ -121,7 +149,10 @@ let _memCited: Hit[] = [];
 export function _memRenderHits(hits: Hit[] = [], heading = 'Sources'): void {
   _memCited = hits;
   const cards = hits.map(
-    ({ kind, title, company, date, text, score }, at) => html`<button type="button" class="memory-hit" onclick="${call('_memOpenSource', at)}">
+    (
+      { kind, title, company, date, text, score },
+      at,
+    ) => html`<button type="button" class="memory-hit" onclick="${call('_memOpenSource', at)}">
       ${figure(`[${at + 1}]`, 'muted')}
       <span class="grow">
         <span class="cut mid">${_memKindIcon(kind)} ${title || '(untitled)'}</span>
@@ -156,7 +187,11 @@ export async function _memSearch(): Promise<void> {
 }
 
 function withCitations(answer: string): Html {
-  const pieces = answer.split(/\[(\d+)\]/).map((piece, at) => (at % 2 ? html`<button type="button" onclick="${call('_memOpenSource', Number(piece) - 1)}">[${piece}]</button>` : piece));
+  const pieces = answer
+    .split(/\[(\d+)\]/)
+    .map((piece, at) =>
+      at % 2 ? html`<button type="button" onclick="${call('_memOpenSource', Number(piece) - 1)}">[${piece}]</button>` : piece,
+    );
   return html`${pieces}`;
 }
 
@@ -174,7 +209,11 @@ export async function _memAsk(): Promise<void> {
     showAnswer();
     return void on.showToast({ kind: 'error', title: 'Could not answer', msg: answer.error });
   }
-  showAnswer(answer.answer ? withCitations(answer.answer) : html`<span class="soon">${answer.note || 'Nothing in your history matched that.'}</span>`);
+  showAnswer(
+    answer.answer
+      ? withCitations(answer.answer)
+      : html`<span class="soon">${answer.note || 'Nothing in your history matched that.'}</span>`,
+  );
   _memRenderHits(answer.cited, 'Sources — click a citation or a card to open the record');
 }
 

@@ -22,7 +22,15 @@ export const notes: ServerFeature = {
       _syncEntityNotes: (...given) => _syncEntityNotes(app, ...given),
     })),
   ],
-  routes: [...answerContactData, ...answerNoteEdits, answerQuickNote, answerRelateNote, answerEvaluate, ...answerTimeline, ...answerInternal],
+  routes: [
+    ...answerContactData,
+    ...answerNoteEdits,
+    answerQuickNote,
+    answerRelateNote,
+    answerEvaluate,
+    ...answerTimeline,
+    ...answerInternal,
+  ],
   tables: {
     indexed: {
       note: ['entityId', 'companyId', 'contactId'],

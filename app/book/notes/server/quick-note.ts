@@ -7,21 +7,34 @@ import { quickNote } from '../shared/note-routes.ts';
 import { notes } from './door.ts';
 
 const word = z.string().optional();
-const sent = { companyId: z.string(), text: z.string().trim().min(1), kind: word, date: word, scope: word, isTranscript: z.boolean().optional(), source: word, docId: word };
+const sent = {
+  companyId: z.string(),
+  text: z.string().trim().min(1),
+  kind: word,
+  date: word,
+  scope: word,
+  isTranscript: z.boolean().optional(),
+  source: word,
+  docId: word,
+};
 
-export const answerQuickNote: Answered = answer(quickNote, sent, async ({ companyId, text, kind, date, scope, isTranscript, ...origin }, { use }) => {
-  const home = use(notes).homeOf(companyId);
-  if (!home) return refuse(404, 'That account is not on file any more.');
-  const day = date && readDay(date);
-  if (date && !day) return refuse(400, whyUnread('date', date));
-  const note = await use(notes).addNoteToEntity(home.type, home.id, {
-    ...origin,
-    text,
-    kind: kind || 'intel',
-    // At noon it is the same day wherever it is read.
-    ...(day && { date: new Date(`${day}T12:00`).toISOString() }),
-    ...((scope === 'internal' || scope === 'external') && { scopeOverride: scope }),
-    ...(isTranscript && { isTranscript }),
-  });
-  return note ? { ok: true, id: note.id, name: home.name, entityType: home.type } : refuse(500, 'The note could not be saved.');
-});
+export const answerQuickNote: Answered = answer(
+  quickNote,
+  sent,
+  async ({ companyId, text, kind, date, scope, isTranscript, ...origin }, { use }) => {
+    const home = use(notes).homeOf(companyId);
+    if (!home) return refuse(404, 'That account is not on file any more.');
+    const day = date && readDay(date);
+    if (date && !day) return refuse(400, whyUnread('date', date));
+    const note = await use(notes).addNoteToEntity(home.type, home.id, {
+      ...origin,
+      text,
+      kind: kind || 'intel',
+      // At noon it is the same day wherever it is read.
+      ...(day && { date: new Date(`${day}T12:00`).toISOString() }),
+      ...((scope === 'internal' || scope === 'external') && { scopeOverride: scope }),
+      ...(isTranscript && { isTranscript }),
+    });
+    return note ? { ok: true, id: note.id, name: home.name, entityType: home.type } : refuse(500, 'The note could not be saved.');
+  },
+);

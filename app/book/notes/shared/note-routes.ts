@@ -82,4 +82,7 @@ export interface QuickNote {
   /** The document that it is about. */
   docId?: string;
 }
-export const quickNote: Route<QuickNote, Done & { id: string; name: string; entityType: string }> = route('POST', '/api/company/quick-note');
+export const quickNote: Route<QuickNote, Done & { id: string; name: string; entityType: string }> = route(
+  'POST',
+  '/api/company/quick-note',
+);

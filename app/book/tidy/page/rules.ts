@@ -36,7 +36,14 @@ export function rulesPaneHtml(): Html {
 
 function ruleRow({ id, dir, match, exts, action, targetName, enabled }: TidyRule): Html {
   const which = [match ? `Names with “${match}”` : 'Any name', exts && `(${exts})`].filter(Boolean).join(' ');
-  const own = { type: 'checkbox', role: 'switch', class: 'switch', checked: enabled !== false, 'aria-label': `Use the rule: ${which}`, onchange: call('_zvTidyRuleSwitch', id, checked) };
+  const own = {
+    type: 'checkbox',
+    role: 'switch',
+    class: 'switch',
+    checked: enabled !== false,
+    'aria-label': `Use the rule: ${which}`,
+    onchange: call('_zvTidyRuleSwitch', id, checked),
+  };
   return row({
     title: `${which} → ${action === 'auto' ? 'the account named' : targetName}`,
     detail: shortDir(dir),
@@ -59,7 +66,8 @@ export async function _zvTidyRulesLoad(): Promise<void> {
   if (!place) return;
   if (!answer.ok) return void (place.innerHTML = empty({ text: answer.error, alert: true }).text);
   rules = answer.rules;
-  place.innerHTML = html`<div class="tidy-list">${rules.length ? rules.map(ruleRow) : empty({ text: 'No rule yet. A rule files a new file without asking.' })}</div>${watchesHtml(answer.watches)}`.text;
+  place.innerHTML =
+    html`<div class="tidy-list">${rules.length ? rules.map(ruleRow) : empty({ text: 'No rule yet. A rule files a new file without asking.' })}</div>${watchesHtml(answer.watches)}`.text;
 }
 
 async function changed(saving: Promise<{ ok: true } | { ok: false; error: string }>): Promise<void> {
@@ -67,9 +75,11 @@ async function changed(saving: Promise<{ ok: true } | { ok: false; error: string
   if (!answer.ok) failed('That was not saved', answer.error);
   await _zvTidyRulesLoad();
 }
-export const _zvTidyRuleSwitch = (id: string, enabled: boolean): Promise<void> => changed(ask(saveRule, { ...rules.find((rule) => rule.id === id)!, enabled }));
+export const _zvTidyRuleSwitch = (id: string, enabled: boolean): Promise<void> =>
+  changed(ask(saveRule, { ...rules.find((rule) => rule.id === id)!, enabled }));
 export const _zvTidyRuleDelete = (id: string): Promise<void> => changed(ask(deleteRule, { id }));
-export const _zvTidyWatchSet = (key: 'fileRules' | 'sheetWatch', isOn: boolean): Promise<void> => changed(ask(writeConfig, { [key]: isOn }));
+export const _zvTidyWatchSet = (key: 'fileRules' | 'sheetWatch', isOn: boolean): Promise<void> =>
+  changed(ask(writeConfig, { [key]: isOn }));
 
 export function _zvTidyRuleActionChange(): void {
   show('zvTidyRuleAcctWrap', typed('zvTidyRuleAction') === 'account');
@@ -83,7 +93,12 @@ function showHits(rows: Html[]): void {
 const finding = typedSearch(
   120,
   (q) => ask(recordSearch, { q, type: 'company' }),
-  (answer) => showHits((answer.ok ? answer.results : []).slice(0, 8).map(({ id, name, sub }) => row({ title: name, detail: sub, press: call('_zvTidyRuleAcctPick', id, name) }))),
+  (answer) =>
+    showHits(
+      (answer.ok ? answer.results : [])
+        .slice(0, 8)
+        .map(({ id, name, sub }) => row({ title: name, detail: sub, press: call('_zvTidyRuleAcctPick', id, name) })),
+    ),
 );
 
 export function _zvTidyRuleAcctSearch(): void {
@@ -103,9 +118,21 @@ export function _zvTidyRuleAcctPick(id: string, name: string): void {
 export async function _zvTidyRuleSave(): Promise<void> {
   const action = (typed('zvTidyRuleAction') || 'auto') as NewRule['action'];
   if (action === 'account' && !_zvTidyRuleAcctId) return failed('Pick the account', 'Type a name and choose it from the list.');
-  if (action === 'folder' && !typed('zvTidyRuleFld')) return failed('Name the folder', 'A new name is fine — zovira creates it on the first file.');
-  const target = { auto: {}, account: { targetId: _zvTidyRuleAcctId, targetName: typed('zvTidyRuleAcct') }, folder: { targetName: typed('zvTidyRuleFld') } }[action];
-  const answer = await ask(saveRule, { dir: typed('zvTidyRuleDir') || '~/Desktop', match: typed('zvTidyRuleMatch'), exts: typed('zvTidyRuleExts'), action, enabled: true, ...target });
+  if (action === 'folder' && !typed('zvTidyRuleFld'))
+    return failed('Name the folder', 'A new name is fine — zovira creates it on the first file.');
+  const target = {
+    auto: {},
+    account: { targetId: _zvTidyRuleAcctId, targetName: typed('zvTidyRuleAcct') },
+    folder: { targetName: typed('zvTidyRuleFld') },
+  }[action];
+  const answer = await ask(saveRule, {
+    dir: typed('zvTidyRuleDir') || '~/Desktop',
+    match: typed('zvTidyRuleMatch'),
+    exts: typed('zvTidyRuleExts'),
+    action,
+    enabled: true,
+    ...target,
+  });
   if (!answer.ok) return failed('Could not save the rule', answer.error);
   _zvTidyRuleAcctId = '';
   for (const input of document.querySelectorAll<HTMLInputElement>('#zvTidyRulesWrap input[type=text]')) input.value = '';

@@ -9,7 +9,9 @@ export async function _zvTidyUndo(id: string): Promise<void> {
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not undo', msg: answer.error || 'could not undo' });
   on.dismissToast('zvTidy');
   const { length } = answer.failed;
-  const msg = length ? `${length} had moved again since and were left alone.` : 'Everything is where it was, and the documents they made are gone.';
+  const msg = length
+    ? `${length} had moved again since and were left alone.`
+    : 'Everything is where it was, and the documents they made are gone.';
   on.showToast({ kind: answer.restored ? 'success' : 'warning', title: `Put back ${counted(answer.restored, 'file')}`, msg });
   await Promise.all([on._zvFilesReload(), document.getElementById('zvTidyBody') && on._zvTidyLogLoad()]);
 }
@@ -24,6 +26,16 @@ export async function _zvTidyAutoPoll(): Promise<void> {
   if (!newest) return;
   keep(toldUntil, newest.at);
   const moves = runs.flatMap(({ what }) => what).map(({ name, to }) => `${name} → ${to}`);
-  const action = runs.length > 1 ? { actionLabel: 'Show', onclickJs: call('_zvTidyOpen') } : { actionLabel: 'Undo', onclickJs: call('_zvTidyUndo', newest.id) };
-  on.showToast({ id: 'zvTidy', kind: 'info', title: `Your rules filed ${counted(moves.length, 'file')}`, msg: moves.slice(0, 3).join(', '), persistent: true, ...action });
+  const action =
+    runs.length > 1
+      ? { actionLabel: 'Show', onclickJs: call('_zvTidyOpen') }
+      : { actionLabel: 'Undo', onclickJs: call('_zvTidyUndo', newest.id) };
+  on.showToast({
+    id: 'zvTidy',
+    kind: 'info',
+    title: `Your rules filed ${counted(moves.length, 'file')}`,
+    msg: moves.slice(0, 3).join(', '),
+    persistent: true,
+    ...action,
+  });
 }

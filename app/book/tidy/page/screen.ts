@@ -76,7 +76,10 @@ function planRow({ name, kind, size, dest, account }: PlannedFile, at: number, f
   const choices = [
     ...(account ? [{ value: `account:${account.id}`, label: `Account: ${account.name}` }] : []),
     { value: `keep:${kind}`, label: `On the Mac, in “${kind}”` },
-    ...[...new Set([kind, ...folders.map((folder) => folder.name)])].map((folder) => ({ value: `folder:${folder}`, label: `zovira folder: ${folder}` })),
+    ...[...new Set([kind, ...folders.map((folder) => folder.name)])].map((folder) => ({
+      value: `folder:${folder}`,
+      label: `zovira folder: ${folder}`,
+    })),
   ];
   return row({
     mark: html`<input${attributes({ type: 'checkbox', class: 'chk zvTidyRow', 'data-i': at, checked: true, 'aria-label': `Tidy ${name}` })} />`,
@@ -121,7 +124,9 @@ export async function _zvTidyApply(): Promise<void> {
   if (!answer.ok) return fillBody(html`<p class="late" role="alert">${answer.error || 'Could not file the files.'}</p>`);
   dialog?.close();
   const { id, moved, filed, folders, failed } = answer;
-  const title = filed ? `${counted(filed, 'file')} filed into zovira${moved > filed ? ` · ${moved - filed} tucked away on the Mac` : ''}` : `Organized ${counted(moved, 'file')}`;
+  const title = filed
+    ? `${counted(filed, 'file')} filed into zovira${moved > filed ? ` · ${moved - filed} tucked away on the Mac` : ''}`
+    : `Organized ${counted(moved, 'file')}`;
   const msg = `${folders.join(', ')}${failed.length ? ` · ${failed.length} could not be moved` : ''}`;
   on.showToast({ id: 'zvTidy', kind: 'success', title, msg, persistent: true, actionLabel: 'Undo', onclickJs: call('_zvTidyUndo', id) });
   await on._zvFilesReload();

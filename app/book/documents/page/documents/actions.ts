@@ -96,19 +96,33 @@ export async function _zvDocAddToList(docId: string, name: string): Promise<void
   const answer = await ask(allLists, {});
   if (!answer.ok) return tell.failed('The lists could not be read', answer.error);
   const rows = answer.lists.map((list) =>
-    row({ title: list.name, mark: icon('list'), actions: button({ label: 'Add', small: true, kind: 'line', press: call('_zvFilesListLink', docId, list.id, element) }) }),
+    row({
+      title: list.name,
+      mark: icon('list'),
+      actions: button({ label: 'Add', small: true, kind: 'line', press: call('_zvFilesListLink', docId, list.id, element) }),
+    }),
   );
-  openDialog({ title: `Add “${name}” to a list`, width: 440, body: html`<div class="file-choices">${rows.length ? rows : empty({ text: 'There is no list yet.' })}</div>` });
+  openDialog({
+    title: `Add “${name}” to a list`,
+    width: 440,
+    body: html`<div class="file-choices">${rows.length ? rows : empty({ text: 'There is no list yet.' })}</div>`,
+  });
 }
 
 export async function _zvFilesListLink(docId: string, listId: string, control: HTMLButtonElement): Promise<void> {
-  const answer = await whilePressed(control, 'Adding…', ask(linkRecords, { type: 'document', action: 'link', fromId: docId, toId: listId }));
+  const answer = await whilePressed(
+    control,
+    'Adding…',
+    ask(linkRecords, { type: 'document', action: 'link', fromId: docId, toId: listId }),
+  );
   if (!answer.ok) return tell.failed('Not added', answer.error);
   Object.assign(control, { disabled: true, textContent: '✓ Added' });
   tell.done('Added to the list', 'It appears in that list’s Related Records.');
 }
 
-type ShareRecord = Required<Pick<ListedDocument, 'id' | 'filename' | 'mimeType' | 'size' | 'uploadedAt' | 'docCategory'>> & { data?: string };
+type ShareRecord = Required<Pick<ListedDocument, 'id' | 'filename' | 'mimeType' | 'size' | 'uploadedAt' | 'docCategory'>> & {
+  data?: string;
+};
 
 /** What a share carries of a document; the bytes ride along while the relay can take them. */
 export async function _zvDocShareRecord(given: Partial<ListedDocument> & Partial<FileEntry>): Promise<ShareRecord> {
@@ -119,7 +133,11 @@ export async function _zvDocShareRecord(given: Partial<ListedDocument> & Partial
     const answer = await fetch(request(routes.documentFile, { id }).path);
     if (!answer.ok) return record;
     const bytes = await answer.blob();
-    return { ...record, size: bytes.size, ...(bytes.size <= _SHARE_DOC_BYTES_MAX && { mimeType: mimeType || bytes.type, data: await base64Of(bytes) }) };
+    return {
+      ...record,
+      size: bytes.size,
+      ...(bytes.size <= _SHARE_DOC_BYTES_MAX && { mimeType: mimeType || bytes.type, data: await base64Of(bytes) }),
+    };
   } catch {
     return record;
   }
@@ -127,8 +145,16 @@ export async function _zvDocShareRecord(given: Partial<ListedDocument> & Partial
 
 export async function shareInto(accountId: string, file: FileEntry, rootType?: string): Promise<void> {
   const record = await _zvDocShareRecord(file);
-  if (record.size > _SHARE_DOC_BYTES_MAX) tell.info('Sharing the name only', `${record.filename} is over 4 MB, so the file itself stays here. Email it, or share a link.`);
-  neighbours._maybeShare?.({ accountId, ...(rootType && { rootType }), kind: 'documents', entityType: 'document', record, label: record.filename });
+  if (record.size > _SHARE_DOC_BYTES_MAX)
+    tell.info('Sharing the name only', `${record.filename} is over 4 MB, so the file itself stays here. Email it, or share a link.`);
+  neighbours._maybeShare?.({
+    accountId,
+    ...(rootType && { rootType }),
+    kind: 'documents',
+    entityType: 'document',
+    record,
+    label: record.filename,
+  });
 }
 
 /** Shares a document of the open page into that record's shared view. */

@@ -10,7 +10,16 @@ import { _zvFileKey, removeMailFile, type FileEntry } from '../../shared/files.t
 import { neighbours } from '../neighbours.ts';
 import { tell } from '../tell.ts';
 import { _entityDocsCache, _zvDocPaneClose, _zvDocPaneDocId } from '../viewer/pane.ts';
-import { _docAction, _docReveal, _zvDocAddToList, _zvDocReextract, _zvDocRename, _zvFileCatNew, _zvFileCatSet, showChange } from './actions.ts';
+import {
+  _docAction,
+  _docReveal,
+  _zvDocAddToList,
+  _zvDocReextract,
+  _zvDocRename,
+  _zvFileCatNew,
+  _zvFileCatSet,
+  showChange,
+} from './actions.ts';
 import { fileToAccount, moveFiles } from './moving.ts';
 import { _zvDocCopyTextById, _zvDocNoteAll, _zvFilesSelSave, noteGoesTo } from './text.ts';
 
@@ -67,19 +76,34 @@ function entriesFor(file: FileEntry, surface: 'files' | 'doc', selection: string
     ],
     [
       selection && { label: 'Save the selection as a note…', icon: 'note', run: () => _zvFilesSelSave(selection) },
-      (isFiles || docId) && { label: 'Save the whole text as a note…', icon: 'note', run: () => (isFiles ? on._zvFilesNoteAll(key) : _zvDocNoteAll(docId!)) },
-      (isFiles || docId) && { label: 'Copy the text', icon: 'copy', run: () => (isFiles ? on._zvFilesCopyText(null, key) : _zvDocCopyTextById(docId!)) },
+      (isFiles || docId) && {
+        label: 'Save the whole text as a note…',
+        icon: 'note',
+        run: () => (isFiles ? on._zvFilesNoteAll(key) : _zvDocNoteAll(docId!)),
+      },
+      (isFiles || docId) && {
+        label: 'Copy the text',
+        icon: 'copy',
+        run: () => (isFiles ? on._zvFilesCopyText(null, key) : _zvDocCopyTextById(docId!)),
+      },
       docId && !isFiles && { label: 'Show the text', icon: 'text', run: () => _docAction('view', docId) },
       docId && { label: 'Summarize', icon: 'sparkle', run: () => _docAction('summarize', docId) },
       docId && { label: 'Re-extract the text', icon: 'refresh', run: () => _zvDocReextract(docId, isFiles) },
-      docId && !isFiles && kindOf(name, mime) === 'sheet' && { label: 'Import its accounts…', icon: 'building', run: () => on._zvAccountsImportOpen(docId) },
+      docId &&
+        !isFiles &&
+        kindOf(name, mime) === 'sheet' && { label: 'Import its accounts…', icon: 'building', run: () => on._zvAccountsImportOpen(docId) },
     ],
     [
       docId && { label: 'Rename…', icon: 'pencil', run: () => _zvDocRename(docId, name, isFiles) },
       { label: 'Move to…', icon: 'move', run: () => moveFiles([file]) },
       docId && { label: 'Category', icon: 'tag', items: categories(docId, file.docCategory) },
       { label: 'Add to a list…', icon: 'list', run: () => addToList(file) },
-      neighbours._maybeShare && (isFiles || docId) && { label: 'Share into the shared view', icon: 'share', run: () => (isFiles ? on._zvFilesShareRoom(key) : _docAction('share', docId!)) },
+      neighbours._maybeShare &&
+        (isFiles || docId) && {
+          label: 'Share into the shared view',
+          icon: 'share',
+          run: () => (isFiles ? on._zvFilesShareRoom(key) : _docAction('share', docId!)),
+        },
     ],
     [{ label: 'Delete', icon: 'trash', danger: true, run: () => _zvFilesDelete(key) }],
   ];
@@ -89,7 +113,10 @@ function entriesFor(file: FileEntry, surface: 'files' | 'doc', selection: string
 
 export async function addToList({ docId, name }: FileEntry): Promise<void> {
   if (docId) return _zvDocAddToList(docId, name);
-  tell.info('File it first', 'This one is still only an email attachment — there is no document record to put in a list yet. Right-click → File it to the account, then add it.');
+  tell.info(
+    'File it first',
+    'This one is still only an email attachment — there is no document record to put in a list yet. Right-click → File it to the account, then add it.',
+  );
 }
 
 /** Opens a file's menu at the pointer, or under the button that was pressed. `selection` is the text that the user marked. */

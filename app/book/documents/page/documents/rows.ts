@@ -26,7 +26,10 @@ const tiles: readonly [label: string, color: string, mime: RegExp, extension?: R
 /** A square in the colour that people know a file's type by. */
 export function _docIconSvg(mimeType: string, filename: string): Html {
   const extension = filename.toLowerCase().split('.').at(-1) ?? '';
-  const [label, color] = tiles.find(([, , mime, ending]) => mime.test(mimeType.toLowerCase()) || ending?.test(extension)) ?? [extension || '?', 'var(--muted)'];
+  const [label, color] = tiles.find(([, , mime, ending]) => mime.test(mimeType.toLowerCase()) || ending?.test(extension)) ?? [
+    extension || '?',
+    'var(--muted)',
+  ];
   return html`<span class="doc-tile" style="background:${color}" aria-hidden="true">${label}</span>`;
 }
 

@@ -48,7 +48,8 @@ export async function copy(text: string, control?: HTMLElement): Promise<void> {
 }
 
 export const _zvDocCopyTextById = async (docId: string): Promise<void> => copy(await _zvDocTextGet(docId));
-export const _zvDocTextCopy = (control: HTMLElement): Promise<void> => copy(document.getElementById('zvDocTextPre')?.textContent ?? '', control);
+export const _zvDocTextCopy = (control: HTMLElement): Promise<void> =>
+  copy(document.getElementById('zvDocTextPre')?.textContent ?? '', control);
 
 export function _emlMetaRows(mail: { from?: string; to?: string; cc?: string; subject?: string; date?: string }): Html {
   const names = ['from', 'to', 'cc', 'subject', 'date'] as const;
@@ -125,7 +126,11 @@ export async function _zvFilesSelSave(text: string): Promise<void> {
   }
   _zvFilesSelText = text;
   const { companyId, coName, fileName } = _zvDocNoteCtx;
-  const scopes = [{ value: '', label: 'As the text reads' }, { value: 'internal', label: 'Internal only' }, { value: 'external', label: 'External only' }];
+  const scopes = [
+    { value: '', label: 'As the text reads' },
+    { value: 'internal', label: 'Internal only' },
+    { value: 'external', label: 'External only' },
+  ];
   const save = button({ label: 'Save note', kind: 'primary', press: call('_zvFilesSelCommit', companyId), more: { id: 'zvFilesSelGo' } });
   openDialog({
     id: 'zvFilesSelModal',
@@ -150,7 +155,10 @@ export async function _zvFilesSelCommit(companyId: string): Promise<void> {
   if (!answer.ok) return tell.failed('Note not saved', answer.error);
   control.closest('dialog')?.close();
   document.getElementById('zvFilesSelChip')?.remove();
-  tell.done('Saved to the account', `Filed as ${spaced(kind)}${isTranscript ? ' transcript' : ''}${scope && `, ${scope} only`}${date && `, dated ${date}`}.`);
+  tell.done(
+    'Saved to the account',
+    `Filed as ${spaced(kind)}${isTranscript ? ' transcript' : ''}${scope && `, ${scope} only`}${date && `, dated ${date}`}.`,
+  );
 }
 
 export async function _zvDocNoteAll(docId: string): Promise<void> {

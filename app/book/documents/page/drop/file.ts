@@ -35,12 +35,19 @@ export function _zvFilePath(file: File): string {
 }
 
 /** Files a file on a record: it is moved where its path is known, and sent otherwise. Fails with the server's sentence. */
-export async function _zvDocFile(file: File, entityType: string, entityId: string, { stream = false }: { stream?: boolean } = {}): Promise<Filed> {
+export async function _zvDocFile(
+  file: File,
+  entityType: string,
+  entityId: string,
+  { stream = false }: { stream?: boolean } = {},
+): Promise<Filed> {
   const sent = { entityType, entityId, filename: file.name || 'file', mimeType: file.type || 'application/octet-stream' };
   const sourcePath = _zvFilePath(file);
   let answer = sourcePath ? await ask(fileByPath, { ...sent, sourcePath }) : undefined;
   if (!answer || 'sendBytes' in answer)
-    answer = await (stream || file.size > largestAsText ? askWith(fileDocument, sent, file) : ask(uploadDocument, { ...sent, dataB64: await base64Of(file) }));
+    answer = await (stream || file.size > largestAsText
+      ? askWith(fileDocument, sent, file)
+      : ask(uploadDocument, { ...sent, dataB64: await base64Of(file) }));
   if (!answer.ok) throw new Error(answer.error);
   return answer;
 }
@@ -51,7 +58,9 @@ export async function fileAll(files: readonly File[], { entityType, entityId }: 
   const filed: Document[] = [];
   for (const [at, file] of files.entries()) {
     const size = _formatBytes(file.size);
-    status.step(`Uploading ${at + 1} of ${files.length}: ${file.name}${file.size > slowBytes ? ` (${size} — streaming, a minute or two)` : ''}…`);
+    status.step(
+      `Uploading ${at + 1} of ${files.length}: ${file.name}${file.size > slowBytes ? ` (${size} — streaming, a minute or two)` : ''}…`,
+    );
     if (file.size > _ZV_DOC_MAX) {
       tell.failed('File too large', `${file.name} is ${size} (max 4 GB)`);
       continue;

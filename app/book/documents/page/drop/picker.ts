@@ -33,7 +33,12 @@ function resultsHtml(text: string, hits: readonly RecordHit[], folders: readonly
   const records = hits.filter(({ entityType }) => entityType !== 'document' && entityType !== 'folder');
   const companies = records.filter(({ entityType }) => entityType === 'company').map(({ name }) => name);
   return html`${records.map(({ entityType, id, name, entityLabel, sub, otherSide }) =>
-    choiceRow({ entityType, entityId: id, name }, entityType === 'company' ? 'building' : entityType === 'contact' ? 'user' : 'card', [entityLabel, sub].filter(Boolean).join(' · '), otherSide && _zvOtherSideBadge()),
+    choiceRow(
+      { entityType, entityId: id, name },
+      entityType === 'company' ? 'building' : entityType === 'contact' ? 'user' : 'card',
+      [entityLabel, sub].filter(Boolean).join(' · '),
+      otherSide && _zvOtherSideBadge(),
+    ),
   )}
   ${holds('Org resources') && choiceRow({ ...orgShelf, name: 'Org resources' }, 'bookmark', 'The shelf that zones and the composer reach')}
   ${folders.filter(({ name }) => holds(name)).map(({ id, name, kind }) => choiceRow({ entityType: 'folder', entityId: id, name }, 'folder', kind === 'expense' ? 'Expense folder' : 'Folder'))}
@@ -45,7 +50,12 @@ async function _dropSuggest(place: Element, filename: string): Promise<void> {
   const answer = await ask(suggestByName, { filename, side: on._zvUiMode() });
   if (!answer.ok || !answer.suggestions.length) return;
   const rows = answer.suggestions.map(({ companyId, name, otherSide }) =>
-    choiceRow({ entityType: 'company', entityId: companyId, name }, 'building', '', html`${otherSide && _zvOtherSideBadge()}<span class="muted sm">file it here</span>`),
+    choiceRow(
+      { entityType: 'company', entityId: companyId, name },
+      'building',
+      '',
+      html`${otherSide && _zvOtherSideBadge()}<span class="muted sm">file it here</span>`,
+    ),
   );
   place.innerHTML = html`${sectionHead({ title: 'Suggested — named in the file' })}${rows}`.text;
 }
@@ -86,7 +96,9 @@ export function _zvFilesPickDest(title: string, fileNames: readonly string[] = [
     (q) => Promise.all([ask(recordSearch, { q, mode: on._zvUiMode() }), folders]),
     ([answer, own], text) => {
       shownFor = text;
-      dialog.querySelector('#dropResults')!.innerHTML = (answer.ok ? resultsHtml(text, answer.results, own) : empty({ text: answer.error, alert: true })).text;
+      dialog.querySelector('#dropResults')!.innerHTML = (
+        answer.ok ? resultsHtml(text, answer.results, own) : empty({ text: answer.error, alert: true })
+      ).text;
     },
   );
   search.addEventListener('input', () => finding.search(search.value.trim()));

@@ -20,7 +20,10 @@ async function _dropUploadTo(files: readonly File[], to: Destination): Promise<v
 /** Asks where dropped files belong; the pick is final, and no suggestion follows it. */
 export async function _dropOpenPicker(files: readonly File[]): Promise<void> {
   if (!files.length) return;
-  const to = await _zvFilesPickDest(`Add ${files.length > 1 ? `${files.length} documents` : 'document'} to…`, files.map(({ name }) => name));
+  const to = await _zvFilesPickDest(
+    `Add ${files.length > 1 ? `${files.length} documents` : 'document'} to…`,
+    files.map(({ name }) => name),
+  );
   if (to) await _dropUploadTo(files, to);
 }
 
@@ -72,7 +75,8 @@ async function drop(drag: DragEvent): Promise<void> {
   if (!isForWindow(drag) || !drag.dataTransfer) return;
   drag.preventDefault();
   if (_dragHasFiles(drag)) return takeFiles([...drag.dataTransfer.files]);
-  if (_dragIsPromise(drag)) return tell.info('Could not import that drag', 'Drag the message to your desktop first, then drop the .eml file in.');
+  if (_dragIsPromise(drag))
+    return tell.info('Could not import that drag', 'Drag the message to your desktop first, then drop the .eml file in.');
   const [markup, text] = [drag.dataTransfer.getData('text/html'), drag.dataTransfer.getData('text/plain')];
   if (on._dragLooksLikeEmail(markup, text)) await on._emlImportDirect(markup, text);
 }

@@ -13,7 +13,12 @@ import { tell } from '../tell.ts';
 import { files, folderName } from './state.ts';
 import { documentDrag } from './tree.ts';
 
-async function askFolder(title: string, ok: string, hint: string, now = { name: '', kind: 'plain' }): Promise<{ name: string; kind: FolderKind } | null> {
+async function askFolder(
+  title: string,
+  ok: string,
+  hint: string,
+  now = { name: '', kind: 'plain' },
+): Promise<{ name: string; kind: FolderKind } | null> {
   const fields = [
     { key: 'name', label: 'Name', value: now.name, placeholder: 'Work expenses' },
     { key: 'kind', label: 'Kind', value: now.kind, hint },
@@ -23,7 +28,11 @@ async function askFolder(title: string, ok: string, hint: string, now = { name: 
 }
 
 export async function _zvFolderNew(): Promise<void> {
-  const folder = await askFolder('New folder', 'Create', 'Type "expense" to have this folder add up the receipts you put in it. Anything else is a plain folder.');
+  const folder = await askFolder(
+    'New folder',
+    'Create',
+    'Type "expense" to have this folder add up the receipts you put in it. Anything else is a plain folder.',
+  );
   if (!folder?.name) return;
   const answer = await ask(createFolder, folder);
   if (!answer.ok) return tell.failed('Folder not created', answer.error);
@@ -33,7 +42,10 @@ export async function _zvFolderNew(): Promise<void> {
 
 export async function _zvFolderRename(id: string): Promise<void> {
   const { name = '', folderKind: kind = 'plain' } = files._inboxFilesGroups?.byCo[`f:${id}`] ?? {};
-  const folder = await askFolder('Rename folder', 'Save', '"expense" totals the receipts inside; anything else is a plain folder.', { name, kind });
+  const folder = await askFolder('Rename folder', 'Save', '"expense" totals the receipts inside; anything else is a plain folder.', {
+    name,
+    kind,
+  });
   if (!folder) return;
   const answer = await ask(updateFolder, { id, ...folder });
   if (!answer.ok) return tell.failed('Not renamed', answer.error);
@@ -43,7 +55,9 @@ export async function _zvFolderRename(id: string): Promise<void> {
 }
 
 export async function _zvFolderDelete(id: string, name: string, n: number): Promise<void> {
-  const kept = n ? `The ${counted(n, 'file')} in it are KEPT — nothing is removed from your Mac. They move to Unmatched, where you can re-file them.` : 'It is empty.';
+  const kept = n
+    ? `The ${counted(n, 'file')} in it are KEPT — nothing is removed from your Mac. They move to Unmatched, where you can re-file them.`
+    : 'It is empty.';
   if (!(await on.showConfirm(`Delete the folder “${name}”?`, [kept, 'Only the folder itself goes.'], 'Delete folder'))) return;
   const answer = await ask(deleteFolder, { id });
   if (!answer.ok) return tell.failed('Not deleted', answer.error);
@@ -60,8 +74,10 @@ async function upload(owner: Owner, chosen: Iterable<File>, where: string, msg: 
   tell.done(`Added ${counted(length, 'file')}${where}`, msg);
   await on._zvFilesReload();
 }
-export const _zvFolderUpload = (id: string, chosen: Iterable<File>): Promise<void> => upload(folderOwner(id), chosen, '', `Filed on your Mac too — zovira/Folders/${folderName(id)}.`);
-export const _zvOrgUpload = (chosen: Iterable<File>): Promise<void> => upload(orgShelf, chosen, ' to the org shelf', 'Zones and the composer can reach them now.');
+export const _zvFolderUpload = (id: string, chosen: Iterable<File>): Promise<void> =>
+  upload(folderOwner(id), chosen, '', `Filed on your Mac too — zovira/Folders/${folderName(id)}.`);
+export const _zvOrgUpload = (chosen: Iterable<File>): Promise<void> =>
+  upload(orgShelf, chosen, ' to the org shelf', 'Zones and the composer can reach them now.');
 
 export function _zvFolderDragOver(drag: DragEvent, target: Element): void {
   if (!drag.dataTransfer?.types.some((type) => type === 'Files' || type === documentDrag)) return;
@@ -73,7 +89,13 @@ export function _zvFolderDragOut(target: Element): void {
   target.classList.remove('takes-file');
 }
 
-async function takeDrop(drag: DragEvent, target: Element, owner: Owner, onFiles: (dropped: FileList) => unknown, moved: [title: string, msg?: string]): Promise<void> {
+async function takeDrop(
+  drag: DragEvent,
+  target: Element,
+  owner: Owner,
+  onFiles: (dropped: FileList) => unknown,
+  moved: [title: string, msg?: string],
+): Promise<void> {
   drag.preventDefault();
   drag.stopPropagation();
   for (const marked of [target, ...document.querySelectorAll('#zvFilesList')]) _zvFolderDragOut(marked);
@@ -86,13 +108,21 @@ async function takeDrop(drag: DragEvent, target: Element, owner: Owner, onFiles:
   await on._zvFilesReload();
 }
 export function _zvFolderDrop(drag: DragEvent, target: Element, id: string): Promise<void> {
-  return takeDrop(drag, target, folderOwner(id), (dropped) => _zvFolderUpload(id, dropped), ['Moved', `It is now in ${folderName(id)} — on your Mac too.`]);
+  return takeDrop(drag, target, folderOwner(id), (dropped) => _zvFolderUpload(id, dropped), [
+    'Moved',
+    `It is now in ${folderName(id)} — on your Mac too.`,
+  ]);
 }
 export function _zvOrgDrop(drag: DragEvent, target: Element): Promise<void> {
   return takeDrop(drag, target, orgShelf, _zvOrgUpload, ['Moved to the org shelf']);
 }
 
-const expenseColumns: [field: ExpenseField, label: string][] = [['payee', 'Payee'], ['date', 'Date'], ['notes', 'Notes'], ['amount', 'Amount']];
+const expenseColumns: [field: ExpenseField, label: string][] = [
+  ['payee', 'Payee'],
+  ['date', 'Date'],
+  ['notes', 'Notes'],
+  ['amount', 'Amount'],
+];
 
 const shownIn = (held?: string | number): string | undefined => (typeof held === 'number' ? held.toFixed(2) : held);
 
@@ -102,7 +132,11 @@ function expensesHtml(id: string, rows: { [docId: string]: Expense }): Html {
   if (!documents.length) return empty({ text: 'Drop receipts here, and they are added up.' });
   const lines = documents.map((file) => {
     const cells = expenseColumns.map(([field, label]) => {
-      const own = { type: field === 'date' ? 'date' : 'text', class: (field === 'amount' || field === 'date') && 'num', 'aria-label': `${label} of ${file.name}` };
+      const own = {
+        type: field === 'date' ? 'date' : 'text',
+        class: (field === 'amount' || field === 'date') && 'num',
+        'aria-label': `${label} of ${file.name}`,
+      };
       return html`<td><input${attributes({ ...own, value: shownIn(rows[file.docId]?.[field]), onchange: call('_zvExpSet', id, file.docId, field, value) })} /></td>`;
     });
     return html`<tr><td>${button({ label: file.name, small: true, press: call('_zvFilesPreview', _zvFileKey(file)) })}</td>${cells}</tr>`;

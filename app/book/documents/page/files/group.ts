@@ -21,7 +21,13 @@ import { _inboxFilesRedraw, _inboxFilesTreeHtml } from './tree.ts';
 /** An account's logo, faint behind its files. Without one on file, the server looks at the account's website once. */
 function _zvFilesWatermark({ companyId, coUrl }: GroupHead): Html | false {
   if (!companyId) return false;
-  const own = { class: 'files-mark', src: logoOf(companyId), alt: '', 'data-fallback': coUrl && `${logoOf(companyId)}&fetch=1`, onerror: call('_zvFilesMarkFailed', element) };
+  const own = {
+    class: 'files-mark',
+    src: logoOf(companyId),
+    alt: '',
+    'data-fallback': coUrl && `${logoOf(companyId)}&fetch=1`,
+    onerror: call('_zvFilesMarkFailed', element),
+  };
   return html`<img${attributes(own)} />`;
 }
 
@@ -34,8 +40,16 @@ export function _zvFilesMarkFailed(image: HTMLImageElement): void {
 
 /** The other folders and the shelf, to drag a document onto. */
 function targetsHtml(group: FileGroup): Html {
-  const others = Object.values(files._inboxFilesGroups?.byCo ?? {}).filter(({ key, isFolder, isOrg }) => (isFolder || isOrg) && key !== group.key);
-  const target = (other: GroupHead): Html => chip({ label: other.name, icon: other.isOrg ? 'bookmark' : 'folder', press: call('_inboxFilesOpenCo', other.key), more: dropsOf(other) });
+  const others = Object.values(files._inboxFilesGroups?.byCo ?? {}).filter(
+    ({ key, isFolder, isOrg }) => (isFolder || isOrg) && key !== group.key,
+  );
+  const target = (other: GroupHead): Html =>
+    chip({
+      label: other.name,
+      icon: other.isOrg ? 'bookmark' : 'folder',
+      press: call('_inboxFilesOpenCo', other.key),
+      more: dropsOf(other),
+    });
   return html`<nav class="files-targets" aria-label="Folders; drag a document onto one to move it">${others.map(target)}</nav>`;
 }
 
@@ -63,7 +77,9 @@ const _inboxFilesDrillHtml = (group: FileGroup): Html =>
 
 export function _zvFilesAdd(key: string): void {
   const { companyId, isOrg } = files._zvFilesGroups[key] ?? {};
-  chooseFiles((chosen) => (companyId ? addFiles(chosen, 'company', companyId) : isOrg ? _zvOrgUpload(chosen) : _zvFolderUpload(key.slice(2), chosen)));
+  chooseFiles((chosen) =>
+    companyId ? addFiles(chosen, 'company', companyId) : isOrg ? _zvOrgUpload(chosen) : _zvFolderUpload(key.slice(2), chosen),
+  );
 }
 
 /** Shows a group's new files under the reader's eyes: what is open stays, unless it has gone. */
@@ -81,7 +97,13 @@ function drawGroup(box: HTMLElement, group: FileGroup): void {
     files._zvFilesGroups[group.key] = group;
     follow(group);
   } else {
-    Object.assign(files, { _zvFilesGroups: { [group.key]: group }, _zvFilesSelKey: '', _zvFilesSelAnchor: '', _zvFilesSel: new Set(), category: '' });
+    Object.assign(files, {
+      _zvFilesGroups: { [group.key]: group },
+      _zvFilesSelKey: '',
+      _zvFilesSelAnchor: '',
+      _zvFilesSel: new Set(),
+      category: '',
+    });
     box.innerHTML = _inboxFilesDrillHtml(group).text;
     _zvFilesSelWire();
   }
@@ -92,8 +114,11 @@ let loads = 0;
 
 /** Draws the Files page: the group that `_inboxFilesOpenKey` names, or the landing when it has no files. */
 export async function _inboxLoadFiles(): Promise<void> {
-  const [own, key, box] = [++loads, openKey(), document.getElementById('inboxFiles')];
+  const [own, key, box] = [++loads, openKey(), _zvFilesEl('inboxFiles')];
   if (!box) return;
+  // The inbox and the Documents page each have a box, and the state here is of one.
+  for (const other of document.querySelectorAll('[id=inboxFiles]'))
+    if (other !== box && !other.querySelector('.editing')) other.replaceChildren();
   if (!box.childElementCount) box.innerHTML = waitingRows({ rows: 8 }).text;
   const [all, one] = await Promise.all([ask(fileGroups, {}), key ? ask(fileGroup, { key }) : undefined]);
   if (own !== loads || !box.isConnected) return;
@@ -102,7 +127,11 @@ export async function _inboxLoadFiles(): Promise<void> {
     else box.innerHTML = empty({ text: all.error, action: tryAgain(call('_inboxLoadFiles')), alert: true }).text;
     return;
   }
-  files._inboxFilesGroups = { byCo: Object.fromEntries(all.groups.map((group) => [group.key, group])), order: all.groups.map((group) => group.key), total: all.total };
+  files._inboxFilesGroups = {
+    byCo: Object.fromEntries(all.groups.map((group) => [group.key, group])),
+    order: all.groups.map((group) => group.key),
+    total: all.total,
+  };
   files._zvFilesArchived = all.archived;
   if (one?.ok) return drawGroup(box, one.group);
   on._inboxFilesOpenKey = '';
@@ -144,7 +173,9 @@ registerSection({
     const key = `c:${id}`;
     const answer = await ask(fileGroup, { key });
     if (!answer.ok && !('isEmpty' in answer)) return {};
-    return { fileGroup: (files._zvFilesGroups[key] = answer.ok ? answer.group : { key, name: '', companyId: id, count: 0, latest: '', files: [] }) };
+    return {
+      fileGroup: (files._zvFilesGroups[key] = answer.ok ? answer.group : { key, name: '', companyId: id, count: 0, latest: '', files: [] }),
+    };
   },
   count: ({ fileGroup: group }) => group?.count || undefined,
   headerActions: ({ id }) => iconButton({ label: 'Add a file', icon: 'plus', small: true, press: call('_docsAdd', 'company', id) }),

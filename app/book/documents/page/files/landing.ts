@@ -3,7 +3,19 @@ import { rememberFocus } from '#core/page/focus-again.ts';
 import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { keep } from '#core/page/kept.ts';
-import { button, empty, icon, iconButton, logoTile, openMenu, row, sectionHead, select, type IconKey, type MenuEntry } from '#core/page/kit.ts';
+import {
+  button,
+  empty,
+  icon,
+  iconButton,
+  logoTile,
+  openMenu,
+  row,
+  sectionHead,
+  select,
+  type IconKey,
+  type MenuEntry,
+} from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { request } from '#core/shared/route.ts';
 import { companyLogo } from '#book/companies/shared/logo.ts';
@@ -11,14 +23,15 @@ import { _inboxFilesSortOrder, _zvFileWhen } from '../../shared/file-tree.ts';
 import { archiveFiles, clearFiles, shelfKey, unmatchedKey, type GroupHead } from '../../shared/files.ts';
 import { neighbours } from '../neighbours.ts';
 import { tell } from '../tell.ts';
-import { _inboxFilesSort, files, firstOf, showMore, stored } from './state.ts';
+import { _inboxFilesSort, _zvFilesEl, files, firstOf, showMore, stored } from './state.ts';
 
 /** Each logo is asked for once while the window lives. */
 export const logoOf = (id: string): string => `${request(companyLogo, { id }).path}&v=${Math.floor(performance.timeOrigin)}`;
 
 export function markOf({ key, name, companyId, isFolder, folderKind }: GroupHead): Html {
   if (companyId) return logoTile({ name, picture: logoOf(companyId) });
-  const own: IconKey = folderKind === 'expense' ? 'dollar' : isFolder ? 'folder' : key === shelfKey ? 'bookmark' : key === unmatchedKey ? 'paperclip' : 'user';
+  const own: IconKey =
+    folderKind === 'expense' ? 'dollar' : isFolder ? 'folder' : key === shelfKey ? 'bookmark' : key === unmatchedKey ? 'paperclip' : 'user';
   return html`<span class="logo" style="--z:28" aria-hidden="true">${icon(own)}</span>`;
 }
 
@@ -30,7 +43,10 @@ export function dropsOf({ key, isFolder, isOrg }: GroupHead): Record<string, unk
 }
 
 export function groupMenuButton({ key, name, companyId, isFolder }: GroupHead): Html | false {
-  return Boolean(companyId || isFolder) && iconButton({ label: `More for ${name}`, icon: 'more', small: true, press: call('_zvFilesGroupMenu', element, key) });
+  return (
+    Boolean(companyId || isFolder) &&
+    iconButton({ label: `More for ${name}`, icon: 'more', small: true, press: call('_zvFilesGroupMenu', element, key) })
+  );
 }
 
 function _zvFilesCardHtml(group: GroupHead): Html {
@@ -66,10 +82,13 @@ const orders = [
 
 function _inboxFilesCardsHtml(byCo: { [key: string]: GroupHead }, order: string[], total: number): Html {
   const archivedIds = new Set(files._zvFilesArchived);
-  const sections = Object.groupBy(order.map((key) => byCo[key]!), ({ key, companyId, isFolder, isOrg }) => {
-    if (companyId) return archivedIds.has(companyId) ? 'archived' : 'accounts';
-    return isOrg ? 'shelf' : isFolder ? 'folders' : key === unmatchedKey ? 'unmatched' : 'records';
-  });
+  const sections = Object.groupBy(
+    order.map((key) => byCo[key]!),
+    ({ key, companyId, isFolder, isOrg }) => {
+      if (companyId) return archivedIds.has(companyId) ? 'archived' : 'accounts';
+      return isOrg ? 'shelf' : isFolder ? 'folders' : key === unmatchedKey ? 'unmatched' : 'records';
+    },
+  );
   const { shelf = [], folders = [], accounts = [], records = [], unmatched = [], archived = [] } = sections;
   const keys = (groups: GroupHead[]): string[] => groups.map(({ key }) => key);
   return html`<header class="mhead files-head">
@@ -90,7 +109,7 @@ function _inboxFilesCardsHtml(byCo: { [key: string]: GroupHead }, order: string[
 
 /** Draws the landing from the groups in hand, where it was scrolled to. */
 export function drawLanding(): void {
-  const [box, known] = [document.getElementById('inboxFiles'), files._inboxFilesGroups];
+  const [box, known] = [_zvFilesEl('inboxFiles'), files._inboxFilesGroups];
   if (!box || !known) return;
   known.order = _inboxFilesSortOrder(known.byCo, known.order, _inboxFilesSort());
   const scrollTop = box.querySelector('.files-landing')?.scrollTop ?? 0;
@@ -122,7 +141,10 @@ export async function _zvFilesArchiveSet(companyId: string, archived: boolean): 
 }
 
 export async function _inboxClearAllFiles(): Promise<void> {
-  const lines = ['This removes every email attachment from the Files repository and deletes the stored copies.', 'The emails themselves are kept. This cannot be undone.'];
+  const lines = [
+    'This removes every email attachment from the Files repository and deletes the stored copies.',
+    'The emails themselves are kept. This cannot be undone.',
+  ];
   if (!(await on.showConfirm('Clear all files?', lines, 'Clear all'))) return;
   const answer = await ask(clearFiles, { all: true });
   if (answer.ok) tell.done(`Cleared ${counted(answer.cleared, 'file')}`);

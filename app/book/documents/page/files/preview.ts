@@ -53,7 +53,8 @@ export async function _zvFilesPreview(key: string): Promise<void> {
   if (file.docId) _entityDocsCache[file.docId] = { id: file.docId, filename: file.name, mimeType: file.mime, file };
   document.getElementById('zvFilesSelChip')?.remove();
   // Marked in place: a row that is drawn anew would lose the menu that is being opened on it.
-  for (const line of _zvFilesEl('zvFilesTree')?.querySelectorAll<HTMLElement>('[data-fkey]') ?? []) line.classList.toggle('current', line.dataset['fkey'] === key);
+  for (const line of _zvFilesEl('zvFilesTree')?.querySelectorAll<HTMLElement>('[data-fkey]') ?? [])
+    line.classList.toggle('current', line.dataset['fkey'] === key);
   const source = sourceOf(file);
   const shown = show(source, pane, 0);
   await (file.docId ? _zvFilesPreviewCheck(source.saved, key, shown) : shown);
@@ -103,7 +104,10 @@ function offerSelection(pane: HTMLElement, { target }: Event): void {
   selected = String(getSelection() ?? '').trim();
   if (selected.length < leastSelected || !files._zvFilesSelKey) return;
   const save = button({ label: 'Save to account…', small: true, kind: 'primary', press: call('_zvFilesSelNote') });
-  pane.insertAdjacentHTML('beforeend', html`<div id="zvFilesSelChip"><span class="muted sm">${selected.length.toLocaleString()} characters selected</span>${save}</div>`.text);
+  pane.insertAdjacentHTML(
+    'beforeend',
+    html`<div id="zvFilesSelChip"><span class="muted sm">${selected.length.toLocaleString()} characters selected</span>${save}</div>`.text,
+  );
 }
 
 export async function _zvFilesSelNote(): Promise<void> {
@@ -136,8 +140,10 @@ export async function _zvFilesShareRoom(key: string): Promise<void> {
   const { file, group } = _zvFilesFindAnywhere(key) ?? {};
   const accountId = file?.companyId || group?.companyId;
   if (!file) return;
-  if (!accountId || accountId.startsWith('_')) return tell.info('No account', 'File it under an account first, then share it into that account’s shared view.');
-  if (!file.docId) return tell.info('Not filed yet', 'This is an email attachment that is not in the account folder yet — file it, then share.');
+  if (!accountId || accountId.startsWith('_'))
+    return tell.info('No account', 'File it under an account first, then share it into that account’s shared view.');
+  if (!file.docId)
+    return tell.info('Not filed yet', 'This is an email attachment that is not in the account folder yet — file it, then share.');
   await shareInto(accountId, file, 'company');
 }
 

@@ -10,7 +10,18 @@ import { _zvFileKey, type FileEntry, type FileGroup } from '../../shared/files.t
 import { moveFiles } from '../documents/moving.ts';
 import { _docIconSvg, whoOf } from '../documents/rows.ts';
 import { sourceOf } from '../viewer/source.ts';
-import { _zvFilesCat, _zvFilesEl, _zvFilesFind, _zvFilesGroupOn, _zvFilesSort, _zvFilesView, files, firstOf, showMore, stored } from './state.ts';
+import {
+  _zvFilesCat,
+  _zvFilesEl,
+  _zvFilesFind,
+  _zvFilesGroupOn,
+  _zvFilesSort,
+  _zvFilesView,
+  files,
+  firstOf,
+  showMore,
+  stored,
+} from './state.ts';
 
 /** Under this type a dragged row carries its document's id. */
 export const documentDrag = 'application/x-zovira-doc';
@@ -23,7 +34,9 @@ interface Version {
 function rowAttributes(file: FileEntry, look: string, isOlder: boolean): Record<string, unknown> {
   const key = _zvFileKey(file);
   return {
-    class: [look, isOlder && 'older', key === files._zvFilesSelKey && 'current', files._zvFilesSel.has(key) && 'selected'].filter(Boolean).join(' '),
+    class: [look, isOlder && 'older', key === files._zvFilesSelKey && 'current', files._zvFilesSel.has(key) && 'selected']
+      .filter(Boolean)
+      .join(' '),
     title: [file.name, _zvFileWhen(file.at).full, file.subject].filter(Boolean).join('\n'),
     'data-fkey': key,
     oncontextmenu: call('_zvFilesCtx', event, key),
@@ -33,14 +46,20 @@ function rowAttributes(file: FileEntry, look: string, isOlder: boolean): Record<
 
 function versionsButton({ isOlder, stack: { id, older } }: Version): Html | false {
   const isOpen = files._zvFilesOpenVers.has(id);
-  return !isOlder && older.length > 0 && button({ label: `${older.length} older`, small: true, press: call('_zvFilesVersions', id), more: { 'aria-expanded': String(isOpen) } });
+  return (
+    !isOlder &&
+    older.length > 0 &&
+    button({ label: `${older.length} older`, small: true, press: call('_zvFilesVersions', id), more: { 'aria-expanded': String(isOpen) } })
+  );
 }
 
 function _zvFileRowHtml(file: FileEntry, version: Version): Html {
   const { docId, emailId, idx = 0, companyId = '', name, size, docCategory } = file;
   const tool = docId
     ? iconButton({ label: 'Category', icon: 'tag', small: true, press: call('_zvFileCatMenu', event, docId, docCategory) })
-    : emailId && companyId && button({ label: 'File to account', small: true, press: call('_filesFileDoc', emailId, idx, companyId, element) });
+    : emailId &&
+      companyId &&
+      button({ label: 'File to account', small: true, press: call('_filesFileDoc', emailId, idx, companyId, element) });
   return row({
     mark: html`<span class="num muted files-when">${_zvFileWhen(file.at).short}</span>`,
     title: name,
@@ -80,7 +99,10 @@ function _zvFilesCtlHtml(group: FileGroup): Html {
 
 export function _inboxFilesTreeHtml(group: FileGroup): Html {
   const category = _zvFilesCat();
-  const tree = _inboxFilesTree(group.files.filter(({ docCategory }) => !category || docCategory === category), _zvFilesSort());
+  const tree = _inboxFilesTree(
+    group.files.filter(({ docCategory }) => !category || docCategory === category),
+    _zvFilesSort(),
+  );
   const isGrid = _zvFilesView() === 'grid';
   const draw = isGrid ? _zvFileTileHtml : _zvFileRowHtml;
   const stackHtml = (stack: Stack): Html =>

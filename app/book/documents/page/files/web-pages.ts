@@ -5,7 +5,17 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, icon, openDialog, radio, row, sectionHead } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
-import { addPages, listPages, lookAtPage, refreshPages, type AllRefreshed, type Looked, type Refreshed, type Unread, type WebMode } from '../../shared/web-resources.ts';
+import {
+  addPages,
+  listPages,
+  lookAtPage,
+  refreshPages,
+  type AllRefreshed,
+  type Looked,
+  type Refreshed,
+  type Unread,
+  type WebMode,
+} from '../../shared/web-resources.ts';
 import { tell, whilePressed } from '../tell.ts';
 
 const addLabel = 'Add to org resources';
@@ -63,7 +73,13 @@ function setFound(looked: Looked | undefined, shown: Html | false): void {
 
 function foundHtml({ page, links, more, maxPages, perDoc }: Looked): Html {
   const ticks = links.map(({ url, title, blocked, have }) =>
-    checkbox({ label: `${title || short(url)}${blocked ? ' (the site asks not to read it)' : have ? ' (on the shelf)' : ''}`, value: url, name: 'zvWrLink', disabled: blocked, more: { title: url } }),
+    checkbox({
+      label: `${title || short(url)}${blocked ? ' (the site asks not to read it)' : have ? ' (on the shelf)' : ''}`,
+      value: url,
+      name: 'zvWrLink',
+      disabled: blocked,
+      more: { title: url },
+    }),
   );
   return html`<div class="file-choices">${row({ mark: icon('globe'), title: page.title, detail: `${short(page.url)} · ${page.chars.toLocaleString()} characters${page.have ? ' · on the shelf already' : ''}` })}</div>
     ${
@@ -77,7 +93,10 @@ function foundHtml({ page, links, more, maxPages, perDoc }: Looked): Html {
 
 function failedHtml(failed: readonly Unread[] = []): Html | false {
   const title = `${failed.length} ${failed.length === 1 ? 'page was' : 'pages were'} not filed`;
-  return failed.length > 0 && html`<div class="web-failed" role="alert"><h3 class="strong">${title}</h3>${failed.map(({ url, error }) => html`<p>${short(url)} <span class="muted">${error}</span></p>`)}</div>`;
+  return (
+    failed.length > 0 &&
+    html`<div class="web-failed" role="alert"><h3 class="strong">${title}</h3>${failed.map(({ url, error }) => html`<p>${short(url)} <span class="muted">${error}</span></p>`)}</div>`
+  );
 }
 
 export async function _zvWebResLook(): Promise<void> {
@@ -86,7 +105,9 @@ export async function _zvWebResLook(): Promise<void> {
   if (!url) return say('zvWrNote', 'Paste a web address first.', 'late');
   say('zvWrNote', '');
   setFound(undefined, false);
-  const answer = await alone(byId('zvWrLook'), () => ask(lookAtPage, { url, links: byId<HTMLInputElement>('zvWrLinks')?.checked ?? false }));
+  const answer = await alone(byId('zvWrLook'), () =>
+    ask(lookAtPage, { url, links: byId<HTMLInputElement>('zvWrLinks')?.checked ?? false }),
+  );
   if (!answer || !panel?.isConnected) return;
   if (answer.ok) setFound(answer, foundHtml(answer));
   else say('zvWrNote', answer.error || 'That page could not be read.', 'late');
@@ -121,13 +142,21 @@ async function shelf(): Promise<void> {
   const answer = await ask(listPages, {});
   if (!answer.ok) return say('zvWrNote', answer.error, 'late');
   const refresh = (label: string, id: string): Html =>
-    button({ label, small: true, press: call('_zvWebResRefresh', id, element), more: { title: 'Read the address again. The file changes only if the page did.' } });
+    button({
+      label,
+      small: true,
+      press: call('_zvWebResRefresh', id, element),
+      more: { title: 'Read the address again. The file changes only if the page did.' },
+    });
   const rows = answer.docs.map(({ id, filename, url, pages, chars, readAt, checkedAt }) => {
     const [read, checked] = [readAt.slice(0, 10), checkedAt.slice(0, 10)];
     const detail = `${short(url)}${pages > 1 ? ` and ${pages - 1} more` : ''} · ${chars.toLocaleString()} characters · text from ${read}${checked && checked !== read ? ` · checked ${checked}` : ''}`;
     return row({ title: filename.replace(/\.md$/, ''), detail, actions: refresh('Refresh', id), more: { title: url } });
   });
-  const head = sectionHead({ title: `Web pages on the org shelf (${rows.length})`, actions: rows.length > 1 ? refresh('Refresh all', '') : [] });
+  const head = sectionHead({
+    title: `Web pages on the org shelf (${rows.length})`,
+    actions: rows.length > 1 ? refresh('Refresh all', '') : [],
+  });
   fill('zvWrShelf', rows.length > 0 && html`<div class="file-choices">${head}${rows}</div>`);
 }
 
@@ -136,7 +165,8 @@ function tellRefreshed(answer: Refreshed | AllRefreshed): void {
     const { changed, same, failed } = answer;
     const message = `${changed} updated, ${same} unchanged${failed ? `, ${failed} could not be read and were left as they were` : ''}.${changed ? onZones : ''}`;
     (failed ? tell.info : tell.done)('Refresh from source', message);
-  } else if (answer.changed) tell.done('Updated from the page', `${answer.was.toLocaleString()} to ${answer.chars.toLocaleString()} characters.${onZones}`);
+  } else if (answer.changed)
+    tell.done('Updated from the page', `${answer.was.toLocaleString()} to ${answer.chars.toLocaleString()} characters.${onZones}`);
   else tell.info('No change', 'The page reads the same as the copy on the shelf.');
 }
 
@@ -145,7 +175,11 @@ export async function _zvWebResRefresh(id: string, control: HTMLButtonElement): 
   const answer = await alone(control, () => ask(refreshPages, id ? { id } : { all: true }));
   if (!answer) return;
   if (!answer.ok && !id) return tell.failed('Refresh from source', answer.error || 'That did not work.');
-  if (!answer.ok) return tell.failed('Not refreshed', answer.error + (answer.error.includes('left as it was') ? '' : ' The resource was left as it was.'));
+  if (!answer.ok)
+    return tell.failed(
+      'Not refreshed',
+      answer.error + (answer.error.includes('left as it was') ? '' : ' The resource was left as it was.'),
+    );
   tellRefreshed(answer);
   await Promise.all([shelf(), answer.changed && on._zvFilesReload()]);
 }

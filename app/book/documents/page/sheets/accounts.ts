@@ -35,7 +35,9 @@ const openLink = (label: string, { accountId = '', account = '' }: PreviewRow): 
 export async function _zvFilesAccHighlight(docId: string, sheet: number, table: HTMLTableElement): Promise<void> {
   const answer = await ask(accountsPreview, { id: docId, sheet: String(sheet) });
   if (!answer.ok || !answer.rows.length || !table.isConnected) return;
-  const byName = new Map(answer.rows.filter(({ status, name }) => name && status !== 'duplicate').map((one) => [comparable(one.name), one]));
+  const byName = new Map(
+    answer.rows.filter(({ status, name }) => name && status !== 'duplicate').map((one) => [comparable(one.name), one]),
+  );
   for (const line of table.rows) {
     const found = [...line.querySelectorAll('td')].map(({ textContent }) => byName.get(comparable(textContent))).find(Boolean);
     if (found?.status !== 'known' && found?.status !== 'near') continue;
@@ -56,12 +58,27 @@ function openOver(title: string): HTMLElement {
   return openDialog({ id: 'zvShowModal', title, width: 680, body: waitingRows({ rows: 4, marks: false }) }).querySelector('.dialog-body')!;
 }
 
-const fieldLabel = (key: string): string => capital(key.replace(/^company(?=[A-Z])/, '').replace(/([a-z])([A-Z])/g, '$1 $2').toLowerCase().replace(/^url$/, 'website'));
+const fieldLabel = (key: string): string =>
+  capital(
+    key
+      .replace(/^company(?=[A-Z])/, '')
+      .replace(/([a-z])([A-Z])/g, '$1 $2')
+      .toLowerCase()
+      .replace(/^url$/, 'website'),
+  );
 
 function mappingHtml({ header, key, custom }: AccountsPreview['columns'][number]): Html {
   const known = _ACC_SYN.map(([value]) => ({ value, label: fieldLabel(value) }));
-  const own = key && !known.some(({ value }) => value === key) ? [{ value: key, label: custom ? `A field of its own: ${header}` : fieldLabel(key) }] : [];
-  return select({ label: header, value: key, choices: [{ value: '', label: 'Leave out' }, ...known, ...own], more: { class: 'zvAccMap', 'data-col': header } });
+  const own =
+    key && !known.some(({ value }) => value === key)
+      ? [{ value: key, label: custom ? `A field of its own: ${header}` : fieldLabel(key) }]
+      : [];
+  return select({
+    label: header,
+    value: key,
+    choices: [{ value: '', label: 'Leave out' }, ...known, ...own],
+    more: { class: 'zvAccMap', 'data-col': header },
+  });
 }
 
 export async function _zvAccountsImportOpen(docId: string, sheet = 0): Promise<void> {
@@ -79,7 +96,9 @@ export async function _zvAccountsImportOpen(docId: string, sheet = 0): Promise<v
 export async function _zvAccImport(id: string, sheet: number, control: HTMLButtonElement): Promise<void> {
   const view = control.form!;
   const isTicked = (box: string): boolean => view.querySelector<HTMLInputElement>(`#${box}`)?.checked ?? false;
-  const mapping = Object.fromEntries([...view.querySelectorAll<HTMLSelectElement>('.zvAccMap')].map(({ dataset, value }) => [dataset['col'], value]));
+  const mapping = Object.fromEntries(
+    [...view.querySelectorAll<HTMLSelectElement>('.zvAccMap')].map(({ dataset, value }) => [dataset['col'], value]),
+  );
   const choices = { createNew: isTicked('zvAccNew'), updateExisting: isTicked('zvAccUpd'), overwrite: isTicked('zvAccOver') };
   const answer = await whilePressed(control, 'Importing…', ask(accountsImport, { id, sheet, mapping, ...choices }));
   if (!answer.ok) return tell.failed('Import failed', answer.error || 'import failed');
@@ -112,7 +131,9 @@ function rosterHtml(filter: string): Html {
       <td class="num muted">${one.row}</td><td>${one.name} <span class="muted sm">${one.web}</span></td><td>${statusOf(one)} ${one.accountId && openLink('open ↗', one)}</td>
     </tr>`,
   );
-  const bar = Object.entries(filters).map(([value, label]) => chip({ label, on: value === filter, press: call('_zvRosterFilter', element), more: { 'data-v': value } }));
+  const bar = Object.entries(filters).map(([value, label]) =>
+    chip({ label, on: value === filter, press: call('_zvRosterFilter', element), more: { 'data-v': value } }),
+  );
   return html`<div class="files-controls"><span class="muted">Show</span>${bar}</div>
     <div class="sheet-scroll"><table class="files-table">${lines}</table></div>
     ${shown.length > mostListed && html`<p class="hint">The first ${mostListed.toLocaleString()} of ${shown.length.toLocaleString()} rows.</p>`}`;
@@ -120,7 +141,10 @@ function rosterHtml(filter: string): Html {
 
 export async function _zvRosterLoad(docId: string, sheet = 0, sheetName = ''): Promise<void> {
   const place = openOver('This sheet against your records');
-  const [accounts, roster] = await Promise.all([ask(accountsPreview, { id: docId, sheet: String(sheet) }), ask(documentRoster, { id: docId, sheet: sheetName })]);
+  const [accounts, roster] = await Promise.all([
+    ask(accountsPreview, { id: docId, sheet: String(sheet) }),
+    ask(documentRoster, { id: docId, sheet: sheetName }),
+  ]);
   if (!place.isConnected) return;
   [rosterRows, _zvRoster] = [accounts.ok ? accounts.rows : [], roster.ok ? roster.people : undefined];
   const exports = _zvRoster?.[0] && [
@@ -128,7 +152,8 @@ export async function _zvRosterLoad(docId: string, sheet = 0, sheetName = ''): P
     button({ label: 'Export everybody', press: call('_zvRosterExport', true) }),
     button({ label: 'Export the new people', kind: 'primary', press: call('_zvRosterExport', false) }),
   ];
-  place.innerHTML = html`<div id="zvRosterRows">${accounts.ok ? rosterHtml('all') : empty({ text: accounts.error })}</div>${exports && html`<footer class="row">${exports}</footer>`}`.text;
+  place.innerHTML =
+    html`<div id="zvRosterRows">${accounts.ok ? rosterHtml('all') : empty({ text: accounts.error })}</div>${exports && html`<footer class="row">${exports}</footer>`}`.text;
 }
 
 export function _zvRosterFilter(control: HTMLElement): void {
@@ -140,11 +165,23 @@ export function _zvRosterFilter(control: HTMLElement): void {
 export function _zvRosterExport(all: boolean): void {
   const people = _zvRoster?.filter(({ match }) => all || !match);
   if (!people) return;
-  if (!people.length) return tell.info('Nothing to export', all ? 'That sheet held no people.' : 'Every person on that sheet is already in your CRM.');
+  if (!people.length)
+    return tell.info('Nothing to export', all ? 'That sheet held no people.' : 'Every person on that sheet is already in your CRM.');
   const said = (is: unknown): string => (is ? 'yes' : 'no');
   const lines = [
     ['First name', 'Last name', 'Job title', 'Company', 'Email', 'City', 'State', 'In CRM', 'Matched on', 'Company already an account'],
-    ...people.map((one) => [one.first, one.last, one.title, one.company, one.email, one.city, one.state, said(one.match), one.match, said(one.companyKnown)]),
+    ...people.map((one) => [
+      one.first,
+      one.last,
+      one.title,
+      one.company,
+      one.email,
+      one.city,
+      one.state,
+      said(one.match),
+      one.match,
+      said(one.companyKnown),
+    ]),
   ];
   const name = `roster-${all ? 'all' : 'new'}-${people.length}.csv`;
   download(name, new Blob([lines.map((line) => line.map(csvCell).join(',')).join('\n')], { type: 'text/csv;charset=utf-8' }));

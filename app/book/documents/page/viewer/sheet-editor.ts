@@ -68,7 +68,7 @@ function gridOf(table: HTMLElement): Grid {
 }
 
 export async function _zvSheetEditSave(docId: string, sheetIdx: number, control: HTMLButtonElement): Promise<void> {
-  const table = document.querySelector<HTMLElement>('#zvSheetTbl');
+  const table = (control.closest('.doc-pane') ?? document).querySelector<HTMLElement>('#zvSheetTbl');
   if (!table) return;
   const release = saving(control);
   const answer = await ask(saveSheet, { id: docId, sheet: sheetIdx, grid: gridOf(table) });

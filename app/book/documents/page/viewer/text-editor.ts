@@ -45,7 +45,7 @@ export function showAgain(docId: string, sheet?: number): void {
 }
 
 export async function _zvDocEditSave(docId: string, control: HTMLButtonElement): Promise<void> {
-  const box = document.querySelector<HTMLTextAreaElement>('#zvDocEditTa');
+  const box = (control.closest('.doc-pane') ?? document).querySelector<HTMLTextAreaElement>('#zvDocEditTa');
   if (!box) return;
   const release = saving(control);
   const answer = await ask(saveText, { id: docId, text: box.value });

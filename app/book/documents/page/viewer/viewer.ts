@@ -26,7 +26,12 @@ async function sheet(source: Source, at: number, inFiles: boolean): Promise<Show
   const { docId } = source;
   const { body, actions } = sheetTable(source, answer);
   const ofAccounts = docId !== undefined && [
-    button({ label: 'Compare', small: true, press: call('_zvRosterLoad', docId, at, answer.sheets[at]), more: { title: 'Which of its rows are in zovira already' } }),
+    button({
+      label: 'Compare',
+      small: true,
+      press: call('_zvRosterLoad', docId, at, answer.sheets[at]),
+      more: { title: 'Which of its rows are in zovira already' },
+    }),
     button({ label: 'Import accounts', small: true, press: call('_zvAccountsImportOpen', docId, at) }),
   ];
   const legend = inFiles && html`<p class="muted sm">${counted(answer.total, 'row')}<span id="zvFilesAccLegend"></span></p>`;
@@ -38,12 +43,16 @@ async function contentOf(source: Source, at: number, inFiles: boolean): Promise<
   const { name, mime, docId, shown } = source;
   const kind = kindOf(name, mime);
   const [frameId, textId] = inFiles ? ['zvFilesFrame', 'zvFilesTxt'] : [];
-  const edit = docId !== undefined && isText(name, mime) && button({ label: 'Edit', small: true, press: call('_zvDocEditOpen', docId, name) });
-  const text = async (look?: string): Promise<Html> => html`<pre${attributes({ id: textId, class: look, tabindex: 0 })}>${await (await readShown(shown)).text()}</pre>`;
+  const edit =
+    docId !== undefined && isText(name, mime) && button({ label: 'Edit', small: true, press: call('_zvDocEditOpen', docId, name) });
+  const text = async (look?: string): Promise<Html> =>
+    html`<pre${attributes({ id: textId, class: look, tabindex: 0 })}>${await (await readShown(shown)).text()}</pre>`;
   if (kind === 'pdf') return { body: await pdf(source, frameId) };
-  if (kind === 'picture') return { body: html`<img${attributes({ id: frameId, src: shown, alt: name, onclick: call('_zvImgLightbox', shown, name) })} />` };
+  if (kind === 'picture')
+    return { body: html`<img${attributes({ id: frameId, src: shown, alt: name, onclick: call('_zvImgLightbox', shown, name) })} />` };
   if (kind === 'text') return { actions: edit, body: await text() };
-  if (kind === 'words') return { body: html`${await text('words')}<p class="muted sm">The words alone: save the file to see its pictures and layout.</p>` };
+  if (kind === 'words')
+    return { body: html`${await text('words')}<p class="muted sm">The words alone: save the file to see its pictures and layout.</p>` };
   if (kind !== 'sheet') return { body: empty({ text: 'Files of this kind open in a program of their own. Save it to look inside.' }) };
   const { body, actions } = await sheet(source, at, inFiles);
   return { body, actions: html`${actions}${edit}` };
@@ -66,8 +75,15 @@ function drawn({ name, saved, docId }: Source, { body, actions }: Shown, inFiles
 async function addText(source: Source, body: Element): Promise<void> {
   const text = await source.text();
   if (!text.trim() || !body.isConnected) return;
-  const head = sectionHead({ title: 'Its text', count: text.length, actions: button({ label: 'Copy', small: true, press: call('_zvFilesCopyText', element) }) });
-  body.insertAdjacentHTML('beforeend', html`<div class="files-read">${head}<pre id="zvFilesTxt" class="words" tabindex="0">${text}</pre></div>`.text);
+  const head = sectionHead({
+    title: 'Its text',
+    count: text.length,
+    actions: button({ label: 'Copy', small: true, press: call('_zvFilesCopyText', element) }),
+  });
+  body.insertAdjacentHTML(
+    'beforeend',
+    html`<div class="files-read">${head}<pre id="zvFilesTxt" class="words" tabindex="0">${text}</pre></div>`.text,
+  );
 }
 
 export async function show(source: Source, host: Element | null | undefined, sheetIdx: number): Promise<void> {

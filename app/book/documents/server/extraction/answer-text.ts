@@ -23,7 +23,10 @@ async function attachmentAt(app: App, emailId: string, idx: number): Promise<{ p
   return file instanceof Reply ? file : { ...file, path: await copyOf(file) };
 }
 
-async function converted(app: App, { docId, emailId = '', idx = 0 }: { docId?: string; emailId?: string; idx?: number }): Promise<{ ok: true; text?: string; html?: string } | Reply> {
+async function converted(
+  app: App,
+  { docId, emailId = '', idx = 0 }: { docId?: string; emailId?: string; idx?: number },
+): Promise<{ ok: true; text?: string; html?: string } | Reply> {
   const file = await (docId ? findFile(app, docId) : attachmentAt(app, emailId, idx));
   if (file instanceof Reply) return file;
   const { path, name } = file;
@@ -51,7 +54,11 @@ export const answerText: Answered[] = [
     const text = document.extractedText ?? '';
     return { ok: true, text, name: nameOf(document), ...(!text && { why: whyNoText(document) }) };
   }),
-  answer(convertedText, { docId: docId.optional(), emailId: z.string().optional(), idx: z.coerce.number().int().min(0).optional() }, (sent, app) => converted(app, sent)),
+  answer(
+    convertedText,
+    { docId: docId.optional(), emailId: z.string().optional(), idx: z.coerce.number().int().min(0).optional() },
+    (sent, app) => converted(app, sent),
+  ),
   answer(summarizeDocument, { docId }, async (sent, app) => {
     await app.use(extractionQueue).done(sent.docId);
     const document = app.store.get('document', sent.docId);

@@ -18,7 +18,8 @@ export function documentEntry(app: App, document: ListedDocument): FileEntry {
     src: 'filed',
     at: uploadedAt || createdAt || '',
     ...(docCategory && { docCategory }),
-    ...(emailId && { emailId }), ...(document._relationName && { borrowedFrom: document._relationName }),
+    ...(emailId && { emailId }),
+    ...(document._relationName && { borrowedFrom: document._relationName }),
   };
 }
 

@@ -32,7 +32,11 @@ function log(label: string, source: string, items: ImportItem[]): void {
 }
 
 function tellOne({ id, duplicate, unarchived, companyName, from, party }: EmlImported): void {
-  const title = !duplicate ? 'Email imported' : unarchived ? 'Already imported — was archived; moved back to the inbox' : 'Already imported';
+  const title = !duplicate
+    ? 'Email imported'
+    : unarchived
+      ? 'Already imported — was archived; moved back to the inbox'
+      : 'Already imported';
   const msg = companyName ? `Filed under ${companyName}` : from ? `From ${from}` : 'Filed as unmatched — open Inbox to assign';
   const assign = companyName ? [] : [{ label: 'File under…', js: call('_emlAssign', id, party.name, party.email) }];
   on.showToast({ kind: 'success', title, msg, actions: [{ label: 'Show', js: call('_emlRevealImported', id) }, ...assign] });
@@ -46,10 +50,21 @@ export async function _emlImportFiles(files: readonly File[]): Promise<void> {
     if (!result.ok) on.showToast({ kind: 'error', title: `Could not import ${file.name}`, msg: result.error });
     else if (files.length === 1) tellOne(result);
   }
-  log('Email import', files.map(({ name }) => name).join(', ').slice(0, 200), items);
+  log(
+    'Email import',
+    files
+      .map(({ name }) => name)
+      .join(', ')
+      .slice(0, 200),
+    items,
+  );
   const { created = [], duplicate = [] } = Object.groupBy(items, ({ outcome }) => outcome);
   if (files.length > 1 && created.length + duplicate.length)
-    on.showToast({ kind: 'success', title: `${counted(created.length, 'email')} imported`, msg: duplicate.length ? `${duplicate.length} already imported` : undefined });
+    on.showToast({
+      kind: 'success',
+      title: `${counted(created.length, 'email')} imported`,
+      msg: duplicate.length ? `${duplicate.length} already imported` : undefined,
+    });
 }
 
 /** A drag's text, else what its HTML shows, a block a line. */
@@ -64,17 +79,37 @@ export async function _emlImportDirect(markup: string, text: string): Promise<vo
   on.showToast({ kind: 'info', title: 'Importing dragged email…' });
   const { raw, subj } = _outlookDragToEml(markup, sourceOf(markup, text));
   const result = await _emlImportRaw(raw);
-  if (!result.ok) return void on.showToast({ kind: 'error', title: 'Could not import that drag', msg: 'Drag the message to your desktop first, then drop the .eml file in.' });
+  if (!result.ok)
+    return void on.showToast({
+      kind: 'error',
+      title: 'Could not import that drag',
+      msg: 'Drag the message to your desktop first, then drop the .eml file in.',
+    });
   tellOne(result);
   log('Email import (drag)', subj || 'Dragged email', [itemOf(result, subj || 'Dragged email')]);
 }
 
 /** Files an imported mail under a company, and teaches the other party's domain to it. Gives whether it was filed. */
-export async function _emlFileUnder(item: { id: string; domain: string }, companyId: string, name: string, email: string, coLabel = ''): Promise<boolean> {
+export async function _emlFileUnder(
+  item: { id: string; domain: string },
+  companyId: string,
+  name: string,
+  email: string,
+  coLabel = '',
+): Promise<boolean> {
   const filed = await ask(fileMessages, { messageIds: [item.id], companyId, learnDomain: true });
   const added = email && (await ask(addContact, { email, name, companyId, explicitHint: true })).ok;
-  const msg = [added && `${name || email} added as a contact.`, filed.ok && filed.learned && `Future mail from ${item.domain} files here automatically.`].filter(Boolean).join(' ');
-  on.showToast({ kind: filed.ok ? 'success' : 'warning', title: filed.ok ? `Filed under ${coLabel || name || 'the account'}` : 'Created, but the email did not move', msg });
+  const msg = [
+    added && `${name || email} added as a contact.`,
+    filed.ok && filed.learned && `Future mail from ${item.domain} files here automatically.`,
+  ]
+    .filter(Boolean)
+    .join(' ');
+  on.showToast({
+    kind: filed.ok ? 'success' : 'warning',
+    title: filed.ok ? `Filed under ${coLabel || name || 'the account'}` : 'Created, but the email did not move',
+    msg,
+  });
   return filed.ok;
 }
 
@@ -83,7 +118,10 @@ export async function _emlAssign(id: string, name: string, email: string): Promi
   const domain = email.split('@')[1] ?? '';
   const picked = await on._zvCompanyPick({ title: 'File this email under…', guess: domain.split('.')[0] ?? '', allowCreate: true });
   if (!picked) return;
-  const company = 'create' in picked ? { name: picked.create, ...(await ask(saveRecord, { type: 'company', record: { name: picked.create } })) } : { ok: true as const, ...picked };
+  const company =
+    'create' in picked
+      ? { name: picked.create, ...(await ask(saveRecord, { type: 'company', record: { name: picked.create } })) }
+      : { ok: true as const, ...picked };
   if (company.ok) await _emlFileUnder({ id, domain }, company.id, name, email, company.name);
   else on.showToast({ kind: 'error', title: 'Could not create company', msg: company.error });
 }

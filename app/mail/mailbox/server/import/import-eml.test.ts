@@ -11,7 +11,8 @@ test('a message file in Latin-1 that is dropped twice is one mail, with its umla
   const drop = async (raw: string, charset: BufferEncoding = 'latin1') =>
     (await (await app.request(importEml.path, { method: 'POST', body: new Uint8Array(Buffer.from(raw, charset)) })).json()) as EmlImported;
 
-  const raw = 'From: =?iso-8859-1?Q?J=F6rg?= <j@marsvik.example>\nTo: ann@quill.example\nSubject: K\xfchlraum\nMessage-ID: <1@m>\nContent-Type: text/plain; charset=iso-8859-1\n\nGr\xfc\xdfe';
+  const raw =
+    'From: =?iso-8859-1?Q?J=F6rg?= <j@marsvik.example>\nTo: ann@quill.example\nSubject: K\xfchlraum\nMessage-ID: <1@m>\nContent-Type: text/plain; charset=iso-8859-1\n\nGr\xfc\xdfe';
   const { id } = await drop(raw);
   await app.store.patch('email', id, { inboxArchived: true });
   expect(await drop(raw)).toMatchObject({ duplicate: true, dupId: id, unarchived: true, companyName: 'Marsvik' });
@@ -20,7 +21,12 @@ test('a message file in Latin-1 that is dropped twice is one mail, with its umla
   const text = 'FROM: ann@quill.example\nSent: Monday, March 2, 2026 9:30 AM\nTo: Bo <bo@other.example>\nSubject: Süd\n\nHello';
   expect([readsLikeMail(text), readsLikeMail(`${'\n'.repeat(60)}Subject: late`)]).toEqual([true, false]);
   const dragged = await drop(_outlookDragToEml('', text).raw, 'utf8');
-  expect(app.store.get('email', dragged.id)).toMatchObject({ dir: 'out', contactEmail: 'bo@other.example', subject: 'Süd', date: expect.stringContaining('2026-03-02') });
+  expect(app.store.get('email', dragged.id)).toMatchObject({
+    dir: 'out',
+    contactEmail: 'bo@other.example',
+    subject: 'Süd',
+    date: expect.stringContaining('2026-03-02'),
+  });
   expect(await drop('no mail')).toMatchObject({ ok: false });
   await app.close();
 });

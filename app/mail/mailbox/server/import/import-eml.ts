@@ -25,9 +25,22 @@ async function importRaw(app: App, raw: Buffer): Promise<EmlImported | Reply> {
   const [sender] = _emailHeaderAddrs(from);
   const isOwn = own.includes(sender?.email ?? '');
   const party = (isOwn ? _emailHeaderAddrs(to).find(({ email }) => !own.includes(email)) : sender) ?? { email: '', name: '' };
-  const sent = { from, to, subject, cc: header('cc'), sentAt: header('date'), messageId: header('message-id'), body: message.body, html: message.html };
-  const more = { ...contentOf(message), inReplyTo: header('in-reply-to'), references: header('references') };
-  const { id, duplicate } = await importMail(app, { ...sent, direction: isOwn ? 'outbound' : 'inbound', contactEmail: party.email, source: 'eml' }, more);
+  const sent = {
+    from,
+    to,
+    subject,
+    cc: header('cc'),
+    sentAt: header('date'),
+    messageId: header('message-id'),
+    body: message.body,
+    html: message.html,
+  };
+  const more = { ...contentOf(message), fromName: sender?.name ?? '', inReplyTo: header('in-reply-to'), references: header('references') };
+  const { id, duplicate } = await importMail(
+    app,
+    { ...sent, direction: isOwn ? 'outbound' : 'inbound', contactEmail: party.email, source: 'eml' },
+    more,
+  );
   if (!duplicate) await keepLarge(app, id, message);
 
   const mail = store.get('email', id);
@@ -38,7 +51,16 @@ async function importRaw(app: App, raw: Buffer): Promise<EmlImported | Reply> {
   }
   const account = store.get('company', mail?.companyId ?? '') ?? store.get(tableName('partner'), mail?.companyId ?? '');
   const repeated = duplicate && { dupId: id, dupVia: duplicate, unarchived };
-  return { ok: true, id, subject, from, party, companyName: account ? displayName('company', account) : '', duplicate: Boolean(duplicate), ...repeated };
+  return {
+    ok: true,
+    id,
+    subject,
+    from,
+    party,
+    companyName: account ? displayName('company', account) : '',
+    duplicate: Boolean(duplicate),
+    ...repeated,
+  };
 }
 
 export const answerImportEml: Answered = answer(
