@@ -13,11 +13,6 @@ export {
   _zvFileCatSet,
   _zvFilesListLink,
 } from './documents/actions.ts';
-export {
-  _entityUploadDocs as _ceDvUploadDocs,
-  _entityUploadDocs as uploadCompanyDocs,
-  _entityUploadDocs as uploadContactDocs,
-} from './documents/actions.ts';
 export { _zvDocRowCtx, _zvFileCatMenu, _zvFilesDelete, _zvTlDocCtx } from './documents/menu.ts';
 export { _filesFileDoc } from './documents/moving.ts';
 export { _mailFileOpen, _zvTlDocOpen } from './documents/open.ts';

@@ -72,7 +72,11 @@ function entriesFor(file: FileEntry, surface: 'files' | 'doc', selection: string
       !isFiles && { label: 'Open', icon: 'file', run: open },
       docId && { label: 'Show in Finder', icon: 'folder', run: () => _docReveal(docId) },
       emailId && { label: 'Open the email', icon: 'mail', run: () => on._filesOpenMsg(emailId) },
-      !docId && { label: 'File it to the account', icon: 'import', run: () => fileToAccount(file, companyId) },
+      !docId && {
+        label: 'File it to the account',
+        icon: 'import',
+        run: () => (isFiles ? on._zvFilesFileToAccount(key) : fileToAccount(file, companyId)),
+      },
     ],
     [
       selection && { label: 'Save the selection as a note…', icon: 'note', run: () => _zvFilesSelSave(selection) },
@@ -97,7 +101,7 @@ function entriesFor(file: FileEntry, surface: 'files' | 'doc', selection: string
       docId && { label: 'Rename…', icon: 'pencil', run: () => _zvDocRename(docId, name, isFiles) },
       { label: 'Move to…', icon: 'move', run: () => moveFiles([file]) },
       docId && { label: 'Category', icon: 'tag', items: categories(docId, file.docCategory) },
-      { label: 'Add to a list…', icon: 'list', run: () => addToList(file) },
+      { label: 'Add to a list…', icon: 'list', run: () => (isFiles ? on._zvFilesAddToList(key) : addToList(file)) },
       neighbours._maybeShare &&
         (isFiles || docId) && {
           label: 'Share into the shared view',

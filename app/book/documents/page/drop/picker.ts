@@ -53,7 +53,7 @@ async function _dropSuggest(place: Element, filename: string): Promise<void> {
     choiceRow(
       { entityType: 'company', entityId: companyId, name },
       'building',
-      '',
+      'Company',
       html`${otherSide && _zvOtherSideBadge()}<span class="muted sm">file it here</span>`,
     ),
   );

@@ -3,7 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { counted } from '#core/shared/counted.ts';
 import { orgShelf } from '../../shared/document.ts';
 import { _emlIsEml } from '../../shared/file-kind.ts';
-import { addFiles } from '../documents/actions.ts';
+import { _entityUploadDocs } from '../documents/actions.ts';
 import { tell } from '../tell.ts';
 import { fileAll } from './file.ts';
 import { _zvFilesPickDest, type Destination } from './picker.ts';
@@ -27,17 +27,13 @@ export async function _dropOpenPicker(files: readonly File[]): Promise<void> {
   if (to) await _dropUploadTo(files, to);
 }
 
-/** The company or contact whose page shows. */
-function openRecord(): { type: string; id: string } | undefined {
-  const [company, contact] = [on.currentCompany, on.currentContactDetail];
-  return company ? { type: 'company', id: company.id } : contact ? { type: 'contact', id: contact.id } : undefined;
-}
+/** Whether the page of a company or a contact shows: it takes a file without a question. */
+const isOnRecord = (): boolean => Boolean(on.currentCompany || on.currentContactDetail);
 
 async function takeFiles(dropped: readonly File[]): Promise<void> {
   const { mails = [], files = [] } = Object.groupBy(dropped, ({ name, type }) => (_emlIsEml(name, type) ? 'mails' : 'files'));
-  const record = openRecord();
-  if (mails.length) await on._emlImportFiles(mails);
-  if (files.length) await (record ? addFiles(files, record.type, record.id) : _dropOpenPicker(files));
+  const take = isOnRecord() ? _entityUploadDocs : _dropOpenPicker;
+  await Promise.all([files.length && take(files), mails.length && on._emlImportFiles(mails)]);
 }
 
 const fields = 'input, textarea, [contenteditable]:not([contenteditable=false])';
@@ -67,7 +63,7 @@ function hold(drag: DragEvent): void {
   if (!_dragHasFiles(drag) || document.getElementById('zvDropOverlay')) return;
   _dragClearSel();
   const overlay = Object.assign(document.createElement('div'), { id: 'zvDropOverlay' });
-  overlay.dataset['says'] = openRecord() ? 'Drop to add to this record' : 'Drop to choose where it goes';
+  overlay.dataset['says'] = isOnRecord() ? 'Drop to add to this record' : 'Drop to choose where it goes';
   document.body.append(overlay);
 }
 

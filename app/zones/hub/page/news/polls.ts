@@ -2,7 +2,6 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { leadNews } from '#book/leads/shared/news.ts';
 import { roomInbox } from '../../shared/room-inbox.ts';
-import { neighbours } from '../neighbours.ts';
 import { _roomBadgePaint, waiting } from './badge.ts';
 import { _roomNewsRing } from './ring.ts';
 
