@@ -1,0 +1,32 @@
+import { expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const served = serve({ '/api/version': { version: '0.1.0-beta' }, '/api/support/ticket': { ok: false, error: 'The disk is full.' } });
+await import('./second-half.ts');
+
+test('a fault is offered once, a broken picture or a server that is away never; a failed report can be sent again', async () => {
+  document.body.appendChild(new Image()).dispatchEvent(new Event('error'));
+  for (const message of ['Row 1 is broken', 'Row 22 is broken', 'Failed to fetch', ' ']) on._zvErrOffer('uncaught', message);
+  expect(on._ZV_ERR.items.map(({ msg }) => msg)).toEqual(['Row 1 is broken']);
+  await on._zvErrSend(0);
+  served.answers['/api/support/ticket'] = { ok: true, emailed: false };
+  await Promise.all([on._zvErrSend(0), on._zvErrSend(0)]);
+  expect(served.asked.filter(({ path }) => path === '/api/support/ticket')).toHaveLength(2);
+  expect(document.getElementById('toasts')?.textContent).toContain('the mail relay could not be reached');
+});
+
+test.each([
+  ['a fresh install', true, '', false],
+  ['an updated install', false, '', true],
+  ['a deck that has grown', false, '0.1.0:1', true],
+  ['a deck that was seen', false, `0.1.0:${on.WHATS_NEW['0.1.0']?.length}`, false],
+])('what is new, for %s', async (_, isFresh, mark, shows) => {
+  vi.stubGlobal('_zvSetupShouldShow', () => isFresh);
+  localStorage.setItem('zvWhatsNewSeen', mark);
+  await on._zvWhatsNewMaybe();
+  expect(document.getElementById('zvWhatsNew') !== null).toBe(shows);
+  on._zvWhatsNewDismiss();
+  await vi.waitFor(() => expect(localStorage.getItem('zvWhatsNewSeen')).toBe(`0.1.0:${on.WHATS_NEW['0.1.0']?.length}`));
+});

@@ -1,0 +1,101 @@
+import type { Intro } from './intro-copy.ts';
+
+/** The introductions of the built-in pages. They come with the second half: no first screen shows one. */
+export const pageIntros: Record<string, Intro> = {
+  summary: {
+    t: 'Dashboard',
+    b: 'Where the day starts: what you opened last, the cards that you pinned, and the chat.',
+    p: [
+      'Ask in the box for anything you would look up.',
+      'Save what you do often as a quick action.',
+      'Drag the edges of the side panels to make room.',
+    ],
+  },
+  companies: {
+    t: 'Companies',
+    b: 'Every company you sell to or buy from, as one list.',
+    p: ['Click a cell to change it in place.', 'Tick rows to act on many at once.', 'Save a filter as a view to come back to it.'],
+  },
+  allcontacts: {
+    t: 'Contacts',
+    b: 'The people you know, with the company that they work for.',
+    p: ['Type under a column’s title to filter by it.', 'Tick rows to write to several people.', 'A name opens the person’s own page.'],
+  },
+  opportunities: {
+    t: 'Opportunities',
+    b: 'The deals you are working on, with their stage and amount.',
+    p: ['Sort by close date to see what is due.', 'Change the stage in its cell.', 'A name opens the deal’s own page.'],
+  },
+  'custom:lead': {
+    t: 'Leads',
+    b: 'People who came forward and are no contacts yet.',
+    p: ['New ones are told of on the chat’s button.', 'Tick rows to add them to a list.'],
+  },
+  'custom:partner': { t: 'Partners', b: 'The companies that sell with you.', p: ['Link a partner to the accounts it brought.'] },
+  'custom:product': { t: 'Products', b: 'What you sell, with prices.', p: ['Products can be put on a deal.'] },
+  menus: {
+    t: 'Menu manager',
+    b: 'Decides which pages stand on which bar.',
+    p: ['Drag an entry to another bar.', 'Right-click an entry on a bar to hide it.'],
+  },
+  brief: {
+    t: 'Morning brief',
+    b: 'What the day asks of you: tasks that are due, deals that close or wait, and leads that fit.',
+    p: ['Tick a task when it is done.', 'A line opens the deal or the person that it is about.'],
+  },
+  upload: {
+    t: 'Import',
+    b: 'Brings companies, people and other records in from a spreadsheet or a CSV file.',
+    p: [
+      'Drop the file on the sheet.',
+      'Check which column goes to which field before you upload.',
+      'Who is on file already only gets what was missing.',
+    ],
+  },
+  run: {
+    t: 'Run',
+    b: 'Work on many records at once, such as reading their websites, with a log of what happened.',
+    p: ['You can go on working while it runs.', 'The log stays until the next run.'],
+  },
+  duplicates: {
+    t: 'Duplicates',
+    b: 'Records that look like the same one, side by side.',
+    p: ['Merge two, and what belonged to either stays.'],
+  },
+  'entity-types': {
+    t: 'Entity types',
+    b: 'The kinds of records that you keep, with the fields of each.',
+    p: ['Start from a preset and change it.', 'A new type gets a page of its own in the menus.'],
+  },
+  privacy: {
+    t: 'Privacy',
+    b: 'Everything that left this computer: when, where to and why.',
+    p: ['Your records are kept here, and nowhere else unless you share them.'],
+  },
+  look: {
+    t: 'Your own theme',
+    b: 'The colours, letters and corners of the app, as you like them.',
+    p: ['Apply keeps your changes as a theme of your own.', 'Light and Dark themselves never change.'],
+  },
+  'inbox': { t: 'Inbox', b: 'Your mail, filed under the companies and people that it belongs to.', p: ['Pick a company to see all mail with it.', 'Right-click a mail to flag it or to file it elsewhere.', 'Mark a conversation as done when nothing is left to do.'] },
+  'pipeline': { t: 'Pipeline', b: 'The deals as a board, one column for each stage.', p: ['Drag a deal to another column to change its stage.', 'Choose an owner to see only their deals.'] },
+  'sequences': { t: 'Sequences', b: 'Series of mails, texts and LinkedIn steps that go out on their days.', p: ['Tick people in the list of contacts to enrol them.', 'A reply pauses the sequence for that person.'] },
+  'scheduled': { t: 'Scheduled Emails', b: 'Every mail that waits to go out, with the time at which it is due.', p: ['Send one now, or push out all of today’s.', 'Filter by status to see what failed.'] },
+  'followups': { t: 'Follow-ups', b: 'The mails that sequences send as their steps.', p: ['Test one before it goes to a customer.'] },
+  'followup-library': { t: 'Templates', b: 'Mails that you write once and use again.', p: ['Preview a template for a real contact.', 'Variables are filled from the recipient’s record.'] },
+  'templates': { t: 'Message file templates', b: 'Mails that are written as files, for your own mail program to send.', p: ['Generate them from a contact’s page, or for many at once.'] },
+  'test': { t: 'Test a template', b: 'Tries a template with the facts of a company before anybody gets it.', p: ['Without a company, sample data is filled in.'] },
+  'lists': { t: 'Lists', b: 'Groups of people that you write to together.', p: ['Make one from a saved view.'] },
+  'connections': { t: 'Connections', b: 'The assistants and tool servers that may work with your book.', p: ['Each group of tools is switched on by itself.'] },
+  'documents': { t: 'Documents', b: 'Every file that you keep, in folders and on records.', p: ['Drop a file on the window to file it.', 'What the chat writes for you is under Reports.'] },
+  'activities': { t: 'Activities', b: 'Your tasks, calls and meetings.', p: ['Tick a task when it is done.'] },
+  'agents': { t: 'Agents', b: 'Work that the AI prepares by itself, and that waits for your yes.', p: ['Nothing is sent or changed until you approve it.'] },
+  'automations': { t: 'Automations', b: 'Rules that act when something happens in your book.', p: ['A rule can ask first; its question also shows in the chat.', 'Test a rule to see what it would do.'] },
+  'shared-accounts': { t: 'Shared accounts', b: 'The live pages that you publish for customers, and what colleagues share with you.', p: ['A page’s activity shows who looked at what.'] },
+  'support': { t: 'Support', b: 'Ask us for help, look through the FAQ and the wiki, and see what you have asked.', p: ['The chat’s Support view answers from the documentation at once.', 'Add your own entries to the FAQ and the wiki.'] },
+  config: {
+    t: 'Settings',
+    b: 'Your name, your mail accounts, the look, the safety of your data, and all else that can be set.',
+    p: ['The palette finds each setting by its name.'],
+  },
+};

@@ -1,0 +1,169 @@
+import { ask, noServer } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
+import { call, value } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, empty, field, figure, iconButton, pageHead, pill, select, tabs, textArea } from '#core/page/kit.ts';
+import { showConfirm } from '#core/page/questions.ts';
+import { showToast } from '#core/page/toast.ts';
+import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { addToKb, bodyOf, fileTicket, listKb, listTickets, removeFromKb, titleOf, type KbEntry, type KbKind, type Ticket } from '../../shared/support.ts';
+
+const tabLabels = { submit: 'Ask for help', faq: 'FAQ', wiki: 'Wiki', mine: 'My requests' };
+
+let _supportTab = 'submit';
+let _supportKb: KbEntry[] = [];
+/** What the request form holds, by the ids of its fields: it outlives a look at the other tabs. */
+let draft: Partial<Record<string, string>> = {};
+
+const typed = (id: string): string => document.querySelector<HTMLInputElement>(`#${id}`)?.value ?? '';
+const failedToLoad = empty({ text: 'Failed to load.', alert: true });
+
+function fill(place: HTMLElement | null, content: Html | Html[] | string): void {
+  if (place) place.innerHTML = html`${content}`.text;
+}
+
+export function loadSupport(): Promise<void> {
+  return _supportSwitchTab(_supportTab);
+}
+
+export async function _supportSwitchTab(tab: string): Promise<void> {
+  _supportTab = tab;
+  const all = Object.entries(tabLabels).map(([key, label]) => ({ key, label }));
+  const bar = tabs({ label: 'Support', tabs: all, on: tab, press: (key) => call('_supportSwitchTab', key) });
+  const mount = document.getElementById('supportMount');
+  const hadFocus = mount?.contains(document.activeElement);
+  fill(mount, html`${pageHead({ title: 'Support' })}${bar}<div id="supportBody"></div>`);
+  if (hadFocus) mount?.querySelector<HTMLElement>('[aria-selected=true]')?.focus();
+  const body = document.getElementById('supportBody');
+  if (!body) return;
+  if (tab === 'submit') await renderForm(body);
+  else if (tab === 'faq' || tab === 'wiki') await _supportRenderKb(body, tab);
+  else if (tab === 'mine') await _supportRenderTickets(body);
+}
+
+const types = Object.entries({ question: 'A question', bug: 'Something is broken', feature: 'A wish', other: 'Something else' });
+const severities = Object.entries({ normal: 'Normal', low: 'It can wait', high: 'I can’t work' });
+
+async function renderForm(body: HTMLElement): Promise<void> {
+  const read = await ask(readConfig, {});
+  const config = 'error' in read ? {} : read;
+  const own = (id: string, otherwise = '') => ({ over: true, value: draft[id] ?? otherwise, more: { id } });
+  const choices = (pairs: [string, string][]) => pairs.map(([key, label]) => ({ value: key, label }));
+  fill(
+    body,
+    html`<div class="sup-form">
+      ${select({ label: 'About', choices: choices(types), ...own('supType') })}${select({ label: 'Urgency', choices: choices(severities), ...own('supSeverity') })}
+      ${field({ label: 'Subject', full: true, ...own('supSubject') })}${textArea({ label: 'Details', rows: 7, ...own('supDetails') })}
+      ${field({ label: 'Answer me at', type: 'email', ...own('supEmail', config.userEmail) })}
+      ${field({ label: 'Support’s address', type: 'email', over: true, value: config.supportEmail, change: call('_supportSetAddress', value), more: { placeholder: 'None: requests stay on this computer' } })}
+    </div>
+    <div class="acts">${button({ label: 'Submit', kind: 'primary', press: call('_supportSubmit'), more: { id: 'supSubmitBtn' } })}<span id="supSubmitMsg" role="status"></span></div>`,
+  );
+  body.oninput = ({ target }) => (draft[(target as HTMLInputElement).id] = (target as HTMLInputElement).value);
+}
+
+export async function _supportSetAddress(address: string): Promise<void> {
+  const saved = await ask(writeConfig, { supportEmail: address.trim() });
+  if (!saved.ok) showToast({ kind: 'error', title: 'The address was not saved', msg: saved.error });
+}
+
+export async function _supportSubmit(): Promise<void> {
+  const [type, subject, details, severity, email] = ['supType', 'supSubject', 'supDetails', 'supSeverity', 'supEmail'].map((id) => typed(id).trim());
+  const say = (text: string, look = 'sup-refused'): void => fill(document.getElementById('supSubmitMsg'), html`<span class="${look}">${text}</span>`);
+  if (!subject && !details) return say('Add a subject or details.');
+  say('Submitting...', 'muted');
+  const done = atWork(document.querySelector<HTMLButtonElement>('#supSubmitBtn'), 'Submit');
+  const filed = await ask(fileTicket, { type, subject, details, severity, email, page: location.hash });
+  done();
+  if (!filed.ok) return say((filed.error !== noServer && filed.error) || 'Failed to submit.');
+  draft = {};
+  const msg = filed.emailed ? 'Sent to zovira - we will follow up by email.' : 'Logged. (Email notification unavailable right now.)';
+  showToast({ kind: 'success', title: 'Request submitted', msg });
+  await _supportSwitchTab('mine');
+}
+
+export async function _supportRenderKb(body: HTMLElement, kind: KbKind): Promise<void> {
+  fill(body, html`<p class="muted">Loading...</p>`);
+  const read = await ask(listKb, {});
+  if (!read.ok) return fill(body, failedToLoad);
+  _supportKb = read.items;
+  _supportDrawKb(body, kind, '');
+}
+
+function entryHtml(entry: KbEntry): Html {
+  return html`<article class="sup-entry">
+    <header role="none">
+      <button type="button" class="grow" aria-expanded="false" aria-controls="kbBody_${entry.id}" onclick="${call('_supportKbToggle', entry.id)}">${titleOf(entry)}</button>
+      ${iconButton({ label: 'Delete', icon: 'close', small: true, press: call('_supportKbDelete', entry.id) })}
+    </header>
+    <p id="kbBody_${entry.id}" hidden>${bodyOf(entry)}</p>
+  </article>`;
+}
+
+function entriesHtml(kind: KbKind, term: string): Html | Html[] {
+  const holds = (entry: KbEntry): boolean => [titleOf(entry), bodyOf(entry), entry.tags].join(' ').toLowerCase().includes(term.toLowerCase());
+  const found = _supportKb.filter((entry) => entry.kind === kind && holds(entry));
+  return found.length ? found.map(entryHtml) : empty({ text: 'Nothing here yet.' });
+}
+
+export function _supportDrawKb(body: HTMLElement, kind: KbKind, term: string): void {
+  const placeholder = `Search ${kind === 'faq' ? 'the FAQ' : 'the wiki'}...`;
+  const search = field({ label: 'Search', bare: true, value: term, input: call('_supportKbFilter', kind, value), more: { id: 'supKbSearch', placeholder } });
+  fill(
+    body,
+    html`<div class="sup-tools">${search}${button({ label: '+ Add', kind: 'line', press: call('_supportKbAddForm', kind) })}</div>
+      <div id="supKbAddMount"></div><div id="supKbList">${entriesHtml(kind, term)}</div>`,
+  );
+}
+
+export function _supportKbFilter(kind: KbKind, term: string): void {
+  fill(document.getElementById('supKbList'), entriesHtml(kind, term));
+}
+
+export function _supportKbAddForm(kind: KbKind): void {
+  const form = html`<div class="sup-form">
+      ${field({ label: kind === 'faq' ? 'Question' : 'Title', over: true, full: true, more: { id: 'supKbTitle' } })}
+      ${textArea({ label: kind === 'faq' ? 'Answer' : 'Text', over: true, rows: 5, more: { id: 'supKbBody' } })}
+    </div>
+    <div class="acts">${button({ label: 'Save', kind: 'primary', press: call('_supportKbSave', kind) })}${button({ label: 'Cancel', press: call('_supportSwitchTab', kind) })}</div>`;
+  if (!document.getElementById('supKbTitle')) fill(document.getElementById('supKbAddMount'), form);
+  document.getElementById('supKbTitle')?.focus();
+}
+
+export async function _supportKbSave(kind: KbKind): Promise<void> {
+  const title = typed('supKbTitle').trim();
+  if (!title) return void showToast({ kind: 'warning', title: 'Title is required' });
+  const saved = await ask(addToKb, { kind, title, body: typed('supKbBody') });
+  if (saved.ok) await _supportSwitchTab(kind);
+  else showToast({ kind: 'error', title: 'The entry was not saved', msg: saved.error });
+}
+
+export function _supportKbToggle(id: string): void {
+  const text = document.getElementById(`kbBody_${id}`);
+  const isHidden = text?.toggleAttribute('hidden');
+  text?.parentElement?.querySelector('[aria-expanded]')?.setAttribute('aria-expanded', String(!isHidden));
+}
+
+export async function _supportKbDelete(id: string): Promise<void> {
+  if (!(await showConfirm('Delete this entry?', [], 'Delete'))) return;
+  await ask(removeFromKb, { id });
+  await _supportSwitchTab(_supportTab === 'wiki' ? 'wiki' : 'faq');
+}
+
+function ticketHtml({ type, severity, status, subject, details, createdAt = '', emailed }: Ticket): Html {
+  return html`<article class="sup-entry">
+    <header role="none">
+      ${pill((type || 'other').toUpperCase(), 'muted')}<b class="cut grow">${subject || '(no subject)'}</b>
+      ${severity && html`<span class="muted sm">${severity}</span>`}${pill(status || 'open', status === 'resolved' ? 'green' : 'amber')}
+    </header>
+    ${details && html`<p>${details}</p>`}
+    <p class="muted sm">${figure(new Date(createdAt).toLocaleString(), 'muted')}${!emailed && ' · kept on this computer, not mailed'}</p>
+  </article>`;
+}
+
+export async function _supportRenderTickets(body: HTMLElement): Promise<void> {
+  fill(body, html`<p class="muted">Loading...</p>`);
+  const read = await ask(listTickets, {});
+  if (!read.ok) return fill(body, failedToLoad);
+  fill(body, read.tickets.length ? read.tickets.map(ticketHtml) : empty({ text: 'No requests yet. Submit one from the first tab.' }));
+}

@@ -1,0 +1,78 @@
+import { afterAll, expect, test } from 'vitest';
+import { features } from '#features.server.ts';
+import { startWorld } from '../../../../services/cloud/testing.ts';
+import type { DocsRow } from '../shared/docs.ts';
+import { isLogAsk, noteOf, outcome, payload } from '../shared/support-log.ts';
+import { addToKb, askSupport, fileTicket, listTickets } from '../shared/support.ts';
+import { _guideStateBlock, makeDocsSearch } from './docs-search.ts';
+import { _supportKbSearch } from './library.ts';
+
+const world = await startWorld(features, ['ann@quill.example']);
+const [app] = world.installs;
+afterAll(() => world[Symbol.asyncDispose]());
+
+const row = (p: string, s: string, b = ''): DocsRow => ({ t: `${p}/${s}`, p, n: p.toLowerCase(), s, b, h: '' });
+const titles = (rows: DocsRow[]): string[] => rows.map(({ t }) => t);
+
+test('a heading beats a long body, no page gives more than two rows, and the page on screen wins a tie', () => {
+  const { _docsKbSearch } = makeDocsSearch([
+    row('Long', 'Other', 'merge and more words. '.repeat(60)),
+    row('Links', 'Related pages', 'merge'),
+    ...['Merge a', 'Merge b', 'Merge c'].map((section) => row('One', section)),
+    row('Two', 'Merge d'),
+  ]);
+  expect(titles(_docsKbSearch('How do I merge?'))).toEqual(['One/Merge a', 'One/Merge b', 'Two/Merge d', 'Long/Other', 'Links/Related pages']);
+  expect(titles(_docsKbSearch('merge', 0, 'two'))).toEqual(['Two/Merge d']);
+  expect(_docsKbSearch('how do I')).toEqual([]);
+});
+
+test('the rows of a screen are those of its record page, else of its panel, without cross-references', () => {
+  const { _docsPageRows } = makeDocsSearch([row('Companies', 'Edit'), row('Companies', 'Related pages'), row('Custom record page', 'Cards')]);
+  const asked = [_docsPageRows('contacts'), _docsPageRows('companies', 'boat'), _docsPageRows('companies', 'company'), _docsPageRows('inbox')];
+  expect(asked.map(titles)).toEqual([['Companies/Edit'], ['Custom record page/Cards'], ['Companies/Edit'], []]);
+});
+
+test('the progress of the setup names each step and the next', () => {
+  const steps = [
+    { done: true, title: 'Mail', detail: '2 boxes' },
+    { done: false, title: 'AI' },
+  ];
+  const lines = _guideStateBlock({ steps, done: 1, total: 2, next: { title: 'AI', why: 'It writes.', ask: 'Now?' } }).split('\n');
+  expect(lines.slice(2)).toEqual(['  [x] Mail — 2 boxes', '  [ ] AI', '  NEXT: AI. It writes. Now?']);
+});
+
+test.each([
+  ['How do I import?', 'Import: Import a spreadsheet'],
+  ['how can I connect gmail', 'Inbox: Connect a mailbox'],
+  ['Where do I restore a backup?', 'Settings: Back up and restore'],
+  ['What is this page?', 'Pipeline: Move a deal to another stage'],
+  ['xylophone tuning', undefined],
+])('"%s" is answered from %s', async (q, label) => {
+  const found = await app.api(askSupport, { q, panel: 'pipeline', recordType: '', page: '' });
+  expect(found.ok && [found.answered, found.sources[0]?.label]).toEqual([Boolean(label), label]);
+});
+
+test('a new seed replaces the seeded entries and keeps the user’s own', async () => {
+  await app.api(addToKb, { kind: 'wiki', title: 'Freight terms', body: 'Ask Nordhaul' });
+  await app.store.put('support_kb', { id: 'kb_seed_99', q: 'Freight of old', a: 'Gone' });
+  await app.store.put('support_kb', { id: 'kb_meta_seedver', ver: 0 });
+  expect(await _supportKbSearch(app, 'FREIGHT')).toEqual([{ title: 'Freight terms', body: 'Ask Nordhaul', kind: 'wiki' }]);
+  expect([await _supportKbSearch(app, 'nordhaul zzz yyy'), await _supportKbSearch(app, 'of a')]).toEqual([[], []]);
+});
+
+test.each([
+  ['please send my logs', true, ''],
+  ['Send the app log to zovira support: it   froze', true, 'it froze'],
+  ['How do I send the log?', false, undefined],
+  ['send my login', false, undefined],
+])('"%s" asks for the log: %s', (text, isAsk, note) => expect([isLogAsk(text), isAsk ? noteOf(text) : undefined]).toEqual([isAsk, note]));
+
+test('a request is kept whether or not the relay takes it, and says which', async () => {
+  await app.saveConfig({ supportEmail: 'help@maker.example' });
+  const send = async (note: string) => outcome(await app.api(fileTicket, payload(note, { page: '', version: '1', agent: '' })));
+  expect(await send('first\r\nBcc: eve@evil.example')).toMatchObject({ ok: true });
+  expect(world.smtp.deliveries.at(-1)?.to).toEqual(['help@maker.example']);
+  await world.restartCloud(async () => expect((await send('second')).text).toContain('has NOT reached'));
+  const listed = await app.api(listTickets, {});
+  expect(listed.ok && listed.tickets.map(({ emailed = false }) => emailed).toSorted()).toEqual([false, true]);
+});

@@ -1,0 +1,61 @@
+import type { KbEntry } from '../shared/support.ts';
+
+/** Raise it with every change below. */
+export const seedVersion = 1;
+
+export const seed: readonly Pick<KbEntry, 'kind' | 'title' | 'body' | 'tags'>[] = [
+  {
+    kind: 'faq',
+    title: 'Where is my data kept?',
+    body: 'In one database on this computer. The Privacy page lists everything that left it: when, where to and why.',
+    tags: 'privacy storage local cloud',
+  },
+  {
+    kind: 'faq',
+    title: 'Can I import the list I already keep?',
+    body: 'Yes: drop a spreadsheet or a CSV file on the Import page and check which column goes to which field. Who is on file already only gets what was missing.',
+    tags: 'csv excel upload migrate',
+  },
+  {
+    kind: 'faq',
+    title: 'Does the assistant change my records by itself?',
+    body: 'A new record waits for your review, and a deletion waits for your approval. What it changed stands under its answer, with a button to the record.',
+    tags: 'ai chat safety review',
+  },
+  {
+    kind: 'faq',
+    title: 'Can the AI run without the internet?',
+    body: 'Yes, with a local model. Choose it in Settings, on the card "Where your AI runs". While AI is kept local, nothing is sent to a provider.',
+    tags: 'offline ollama local model privacy',
+  },
+  {
+    kind: 'faq',
+    title: 'Why is a mail filed under the wrong company?',
+    body: 'Mail is filed by the addresses of your contacts and the domains of your companies. Correct the address or the website on the record, or file the mail by hand in the Inbox.',
+    tags: 'email inbox filing domain',
+  },
+  {
+    kind: 'faq',
+    title: 'What goes to support with the app log?',
+    body: 'Your note, the version of the app and the last lines of its log, which can hold names and email addresses from your mail. Nothing is sent until you press. Help → Open log folder lets you read it first.',
+    tags: 'error report bug privacy',
+  },
+  {
+    kind: 'wiki',
+    title: 'Accounts, contacts and deals',
+    body: 'An account is a company or a partner. Contacts work for an account, and deals belong to one. Notes, mail and documents of its people and deals show on the account’s page too.',
+    tags: 'records basics opportunity',
+  },
+  {
+    kind: 'wiki',
+    title: 'Getting more from the chat',
+    body: 'Type @ and a few letters to name a record.\nType a name alone to look it up.\nType "add contact Dana Lee at Harlow" to fill the form without any AI.\nAsk for a write-up as a PDF, or for a card for your dashboard.',
+    tags: 'assistant mention commands tips',
+  },
+  {
+    kind: 'wiki',
+    title: 'Your first day',
+    body: '1. Import your companies and people.\n2. Connect your mailbox in Settings.\n3. Set up an AI.\n4. Pin what you watch to the dashboard.',
+    tags: 'start setup onboarding',
+  },
+];

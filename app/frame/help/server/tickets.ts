@@ -1,0 +1,57 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import { newId } from '#core/shared/records.ts';
+import { systemMail } from '#outreach/tracking/server/door.ts';
+import { fileTicket, listTickets, type Ticket } from '../shared/support.ts';
+import { supportLog } from './door.ts';
+
+/** Why the request did not reach support; empty when the relay accepted it. */
+async function mail(app: App, ticket: Ticket): Promise<string> {
+  const config = app.loadConfig();
+  const [to, relay] = [config.supportEmail?.trim(), app.maybe(systemMail)];
+  if (!to || !relay) return 'no support address is set';
+  const { id, type, subject, details, severity, page, includeLog, logLines } = ticket;
+  const replyTo = ticket.email || config.userEmail || '';
+  const facts = [`Request: ${id}`, phrase('From: ', replyTo), phrase('Severity: ', severity), phrase('Page: ', page)];
+  const log = includeLog && `--- App log ---\n${app.use(supportLog)._supportLogTail(logLines) || '(empty)'}`;
+  const sent = await relay._sendSystemEmail(config, {
+    to,
+    replyTo,
+    subject: `[${(type || 'other').toUpperCase()}] ${subject || '(no subject)'}`.replace(/\s+/g, ' '),
+    text: [details, facts.filter(Boolean).join('\n'), log].filter(Boolean).join('\n\n'),
+  });
+  return sent.ok ? '' : sent.error;
+}
+
+const line = z.string().trim().optional();
+
+export const answerTickets: Answered[] = [
+  answer(
+    fileTicket,
+    {
+      type: line,
+      subject: line,
+      details: line,
+      severity: line,
+      email: line,
+      page: line,
+      includeLog: z.boolean().optional(),
+      logLines: z.int().positive().optional(),
+    },
+    async (request, app) => {
+      if (!request.subject && !request.details) return refuse(400, 'Add a subject or details.');
+      const ticket = await app.store.put('support_ticket', { ...request, id: newId('Req'), status: 'open' });
+      const failure = await mail(app, ticket);
+      if (failure) app.log(`[help] request ${ticket.id} is kept, but was not mailed: ${failure}`);
+      else await app.store.patch('support_ticket', ticket.id, { emailed: true }, { actor: 'system' });
+      return { ok: true, emailed: !failure, ticket };
+    },
+  ),
+  answer(listTickets, {}, async (_, { store }) => ({
+    ok: true,
+    tickets: (await store.find('support_ticket')).toSorted((a, b) => (b.createdAt ?? '').localeCompare(a.createdAt ?? '')),
+  })),
+];
