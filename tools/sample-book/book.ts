@@ -6,6 +6,7 @@ import { makeCalendar, type Calendar } from './calendar.ts';
 import { makeCompany } from './companies.ts';
 import { makeDeal } from './deals.ts';
 import { makeDocuments } from './documents.ts';
+import { homeCards } from './home.ts';
 import { makeLead } from './leads.ts';
 import { makeLists, makePartners } from './lists.ts';
 import { makeSequences } from './sequences.ts';
@@ -120,6 +121,7 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   yield* makePartners(clients, calendar);
   if (clients.length > 1) yield* makeDocuments(now);
   yield* makeTemplates();
+  yield homeCards;
   yield* makeZones(clients, calendar);
   yield* makeSequences(size.contacts, now);
   yield* makeAutomations(clients, calendar);

@@ -40,6 +40,7 @@ const publicAddresses = {
   overpassUrl: 'https://overpass-api.de/api/interpreter',
   mapKitUrl: 'https://cdn.apple-mapkit.com/mk/5.x.x/mapkit.js',
   weatherKitUrl: 'https://weatherkit.apple.com/api/v1',
+  weatherUrl: 'https://wttr.in',
   openMeteoUrl: 'https://api.open-meteo.com/v1',
   wikipediaUrl: 'https://en.wikipedia.org',
   wikimediaUrl: 'https://commons.wikimedia.org',

@@ -1,24 +1,88 @@
-import { on } from '#core/page/handlers.ts';
-import { openSidePanels, sidePanel } from './side-panel.ts';
-import { html } from '#core/page/html.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { icon } from '#core/page/icons/icon.ts';
+import { keep, kept } from '#core/page/kept.ts';
+import { iconButton } from '#core/page/kit/button.ts';
+import { touches } from '#core/page/panels.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { neighbours } from './neighbours.ts';
 import { showNext } from './next.ts';
+import { openSidePanels, sidePanel } from './side-panel.ts';
+import type { Side } from './side-widths.ts';
+
+function cardPanel(side: Side, title: string, first?: Html): Html {
+  const [zone, small] = [`dashboard-${side}`, true];
+  const add = call('_dpAddMenu', element, zone);
+  const head = html`<h2 class="cut grow">${title}</h2>
+    ${iconButton({ label: 'Add a card', icon: 'plus', small, press: add, more: { 'data-unlocked': '' } })}
+    ${iconButton({ label: 'Lock this panel', icon: 'unlock', small, press: call('_dpToggleLock', side), more: { 'data-lock': '' } })}
+    ${iconButton({ label: 'Collapse this panel', icon: side, small, press: call('_dpToggleCollapse', side) })}`;
+  const invitation = html`<button type="button" class="dp-invite" data-unlocked onclick="${add}">${icon('plus', 's')}Add a card</button>`;
+  return sidePanel(side, head, html`${first}<div data-zone="${zone}"></div>${invitation}`);
+}
+
+function homeHtml(): Html {
+  return html`<div id="dashCenter">
+    ${cardPanel('left', 'Recently viewed', html`<div class="dash-rv-live"></div>`)}
+    <div id="dashMain">
+      <h1 id="dashHeroHead"><span id="dashHeroLogo">${icon('logo')}</span>What are you working on?</h1>
+      ${on._dashChatHtml()}
+      <div id="dashHotList" hidden></div>
+      <div id="dashPinned" data-zone="dashboard"></div>
+      <div id="dashNext"></div>
+      <details id="dashSummary" ontoggle="${call('_dashLoadSummary')}"><summary>The book at a glance</summary><div id="dashSummaryBody"></div></details>
+    </div>
+    ${cardPanel('right', 'Pinned')}
+  </div>`;
+}
 
 /** Draws the page once: what stands on it, the chat above all, may be in use elsewhere. */
 export function openHome(place: HTMLElement): void {
   if (!place.childElementCount) {
-    const recent = sidePanel('left', html`<h2>Recently viewed</h2>`, html`<div class="dash-rv-live"></div>`);
-    place.innerHTML = html`<div id="dashCenter" style="--right-panel-width:0px">${recent}
-      <div id="dashMain"><h1 id="dashHeroHead">What are you working on?</h1>${on._dashChatHtml()}<div id="dashNext"></div></div>
-    </div>`.text;
+    place.innerHTML = homeHtml().text;
     openSidePanels();
     on.renderQuickActions();
     on._zvChatSetInputMode();
   }
   on.renderRecentlyViewed();
-  void refreshHome();
+  void refreshNext();
+  if (place.classList.contains('active')) void on.loadSummary();
 }
 
-export async function refreshHome(): Promise<void> {
+async function refreshNext(): Promise<void> {
   const next = document.getElementById('dashNext');
   if (next) await showNext(next);
+}
+
+export async function refreshHome(_place: HTMLElement, changed: Set<string>): Promise<void> {
+  if (touches(changed, ['home_cards'])) void on._dashLoadPinned();
+  if (touches(changed, ['contact', 'lead'])) void on._dashLoadHot();
+  await refreshNext();
+}
+
+/** Opens the brief of this time of day, once, and only in the main window. */
+function openBriefOnce(): void {
+  const now = new Date();
+  const isLate = now.getHours() >= 15;
+  const flag = isLate ? 'zovira_wrap_shown' : now.getHours() >= 12 ? 'zovira_midday_shown' : 'zovira_brief_shown';
+  const open = isLate ? neighbours._wrapOpen : neighbours._briefOpen;
+  if (!open || on._zvWinFrame || on._zvSplitFrame || kept(flag) === localDay(now)) return;
+  keep(flag, localDay(now));
+  setTimeout(open, 700);
+}
+
+/** Fills the home page. No step waits for another, or fails with it. */
+export async function loadSummary(): Promise<void> {
+  const steps = [
+    on._dashLoadPinned,
+    neighbours._dashLoadSlots,
+    on._dashLoadHot,
+    on._dashLoadSummary,
+    on._dashChatCtxInit,
+    neighbours._zvSignalsInit,
+    openBriefOnce,
+    on._dashStartAutoRefresh,
+  ];
+  for (const step of await Promise.allSettled(steps.map(async (run) => run?.())))
+    if (step.status === 'rejected') console.warn('[home]', step.reason);
 }

@@ -1,14 +1,14 @@
 import { expose } from '#core/page/handlers.ts';
 import { panel } from '#core/page/panels.ts';
-import { openHome, refreshHome } from './home.ts';
+import { loadSummary, openHome, refreshHome } from './home.ts';
 import * as sideWidths from './side-widths.ts';
 import './home.css';
 
-type Own = typeof sideWidths;
+type Own = typeof sideWidths & { loadSummary: typeof loadSummary };
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
-expose(sideWidths);
+expose({ ...sideWidths, loadSummary });
 
 panel({
   key: 'summary',
@@ -16,7 +16,7 @@ panel({
   icon: 'dashboard',
   early: true,
   open: openHome,
-  tables: ['activity', 'company', 'contact', 'lead', 'email'],
+  tables: ['activity', 'company', 'contact', 'lead', 'email', 'home_cards'],
   refresh: refreshHome,
 });
 panel({

@@ -1,3 +1,4 @@
+import { icon } from '#core/page/icons/icon.ts';
 import { keep, kept } from '#core/page/kept.ts';
 
 export type Side = 'left' | 'right';
@@ -40,6 +41,7 @@ export function _dashPanelLoadWidths(): void {
   for (const side of ['left', 'right'] as const) {
     const width = storedWidth(side, 140);
     if (width) _dashPanelApplyWidth(side, width);
+    showLock(side, kept(`zovira_panel_${side}_locked`) === '1');
     if (kept(`zovira_panel_${side}_collapsed`) !== '1') continue;
     panelOf(side)?.setAttribute('data-collapsed', '1');
     _dashPanelCollapseWidth(side, true);
@@ -52,4 +54,19 @@ export function _dpToggleCollapse(side: Side): void {
   panel?.setAttribute('data-collapsed', collapsed ? '1' : '0');
   keep(`zovira_panel_${side}_collapsed`, collapsed ? '1' : '0');
   _dashPanelCollapseWidth(side, collapsed);
+}
+
+function showLock(side: Side, isLocked: boolean): void {
+  panelOf(side)?.setAttribute('data-locked', isLocked ? '1' : '0');
+  const control = panelOf(side)?.querySelector('[data-lock]');
+  if (!control) return;
+  control.innerHTML = icon(isLocked ? 'lock' : 'unlock', 14).text;
+  control.ariaPressed = String(isLocked);
+}
+
+/** A locked panel offers neither to add a card nor to remove one. */
+export function _dpToggleLock(side: Side): void {
+  const isLocked = panelOf(side)?.dataset['locked'] !== '1';
+  showLock(side, isLocked);
+  keep(`zovira_panel_${side}_locked`, isLocked ? '1' : '0');
 }

@@ -1,11 +1,21 @@
-import { answer, type ServerFeature } from '#core/server/feature.ts';
+import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { bookState } from '../shared/book-state.ts';
+import { answerCards, makeCard } from './cards.ts';
+import { answerMetric, makeMetricValues, metricValues } from './metrics.ts';
+import { answerOutside, makeRecentReads, recentReads } from './outside.ts';
+import { answerSummary, makeSummary, summary } from './summary.ts';
 
 const somebody = ['company', 'contact', 'lead'] as const;
 const fewCompanies = 10;
 
 export const home: ServerFeature = {
+  services: [provide(metricValues, makeMetricValues), provide(recentReads, makeRecentReads), provide(summary, makeSummary)],
+  aiTools: [makeCard],
   routes: [
+    ...answerCards,
+    ...answerOutside,
+    answerMetric,
+    answerSummary,
     answer(bookState, {}, (_, { store }) => ({
       ok: true,
       empty: !somebody.some((type) => store.count(type)),

@@ -1,0 +1,91 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import type { HomeCard } from '../shared/cards.ts';
+
+let cards: HomeCard[] = [];
+openFrame();
+const served = serve({
+  '/api/config': {},
+  '/api/dashboard/cards': () => ({ ok: true, cards }),
+  'PUT /api/dashboard/cards': (sent: { cards: HomeCard[] }) => ((cards = sent.cards), { ok: true }),
+  'POST /api/dashboard/cards': { ok: false, error: 'The disk is full.' },
+});
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+await on.goPanel('summary');
+
+const drawn = (): string => [...document.querySelectorAll<HTMLElement>('[data-card-id]')].map(({ dataset }) => dataset['cardId']).join('');
+
+beforeEach(async () => {
+  cards = [...'abcd'].map((id) => ({ id, title: id, cardType: 'note' }));
+  await on._dashLoadPinned();
+});
+
+test.each([
+  ['a', 'c', 'bcad'],
+  ['d', 'b', 'adbc'],
+  ['a', 'gone', 'abcd'],
+])('%s dropped on %s gives %s', async (moved, target, order) => {
+  await on._dashReorderSaved(moved, target);
+  expect(drawn()).toBe(order);
+});
+
+test('a title that is being typed outlives a redraw; Escape saves nothing and Enter saves it as typed', async () => {
+  const rename = async (key: string): Promise<unknown[]> => {
+    on._dashEditTitle('a');
+    const input = Object.assign(document.querySelector('#dcht-a input')!, { value: ' New ' });
+    await on._dashLoadPinned();
+    const stays = document.activeElement === input;
+    input.dispatchEvent(new KeyboardEvent('keydown', { key }));
+    return [stays, document.getElementById('dcht-a')?.textContent];
+  };
+  expect(await rename('Escape')).toEqual([true, 'A']);
+  expect(await rename('Enter')).toEqual([true, 'NEW']);
+  await vi.waitFor(() => expect(cards[0]?.title).toBe('New'));
+});
+
+test('a note that can not be pinned says so and stays in its input', async () => {
+  on._dashShowNoteInput();
+  document.querySelector<HTMLTextAreaElement>('#dashNoteText')!.value = 'Call Dana';
+  await on._dashPinNoteCard();
+  expect(document.getElementById('toasts')?.textContent).toContain('The disk is full.');
+  expect(document.querySelector<HTMLTextAreaElement>('#dashNoteText')?.value).toBe('Call Dana');
+});
+
+test('an action card opens no script, data or file', async () => {
+  const open = vi.spyOn(window, 'open').mockReturnValue(null);
+  for (const url of [' JavaScript:alert(1)', 'data:text/html,x', 'file:///etc/passwd', 'slack://open', 'harlow.example']) {
+    on._dashCardStore.set('x', { id: 'x', cardType: 'action', data: { action: 'url', url } });
+    await on._dashRunAction('x');
+  }
+  expect(open.mock.calls.map(([url]) => url)).toEqual(['slack://open', 'https://harlow.example/']);
+});
+
+test('a card leads to its link, else to the page of its metric', () => {
+  const given = [{ link: 'ask: Who waits? ' }, { data: { link: { panel: 'inbox' } } }, { metric: 'email_contacts' }, { metric: 'other' }];
+  expect(given.map(on._dpCardLink)).toEqual([
+    { kind: 'query', query: 'Who waits?' },
+    { kind: 'nav', panel: 'inbox' },
+    { kind: 'nav', panel: 'allcontacts' },
+    undefined,
+  ]);
+});
+
+test('a line of zeros lies on the axis', () => {
+  expect(on._dashRenderLine([{ value: 0 }, { value: 'x' }, { value: 0 }]).text).toContain('points="28.0,62.0 140.0,62.0 252.0,62.0"');
+});
+
+test('late in the day the wrap-up opens once, and no brief after it', async () => {
+  const opened: string[] = [];
+  vi.stubGlobal('_wrapOpen', () => opened.push('wrap-up'));
+  vi.stubGlobal('_briefOpen', () => opened.push('brief'));
+  served.answers['/api/hot-list'] = { ok: true, hot: Array.from({ length: 12 }, (_, id) => ({ type: 'lead', id })) };
+  localStorage.clear();
+  vi.useFakeTimers({ now: new Date(2026, 2, 3, 16), toFake: ['Date', 'setTimeout'] });
+  await on.loadSummary();
+  await on.loadSummary();
+  vi.advanceTimersByTime(700);
+  vi.useRealTimers();
+  expect([opened, document.querySelectorAll('.hot-chip').length]).toEqual([['wrap-up'], 10]);
+});

@@ -1,0 +1,98 @@
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import { showConfirm } from '#core/page/questions.ts';
+import { showToast } from '#core/page/toast.ts';
+import { pinCard, pinnedCards, queryMetric, removeCards, replaceCards, setCardData, type CardData, type HomeCard } from '../../shared/cards.ts';
+
+const refreshMs = 5 * 60_000;
+
+type Change = (card: HomeCard, cards: HomeCard[]) => unknown;
+
+/** Reads the list afresh, changes it and writes it back. Gives why that failed, or `missing` for a card that is not in it. */
+export async function changeCard(id: string, change: Change): Promise<{ error?: string; missing?: true }> {
+  const read = await ask(pinnedCards, {});
+  if (!read.ok) return read;
+  const card = read.cards.find((one) => one.id === id);
+  if (!card) return { missing: true };
+  change(card, read.cards);
+  const written = await ask(replaceCards, { cards: read.cards });
+  return written.ok ? {} : written;
+}
+
+async function changeAndDraw(id: string, change: Change): Promise<void> {
+  await changeCard(id, change);
+  await on._dashLoadPinned();
+}
+
+export async function _dashSaveCardData(id: string, fields: CardData): Promise<void> {
+  await changeCard(id, (card) => (card.data = { ...card.data, ...fields }));
+}
+
+export async function _dashUpdateCardData(id: string, fields: CardData): Promise<void> {
+  await _dashSaveCardData(id, fields);
+  await on._dashLoadPinned();
+}
+
+export async function _dashSaveCardTitle(id: string, title: string): Promise<void> {
+  await changeCard(id, (card) => (card.title = title));
+}
+
+export function _dpRemoveCard(id: string): Promise<void> {
+  return changeAndDraw(id, (card, cards) => cards.splice(cards.indexOf(card), 1));
+}
+
+export function _dashMoveCardToZone(id: string, zone: string): Promise<void> {
+  return changeAndDraw(id, (card) => (card.zone = zone));
+}
+
+/** The first card takes the place of the second, in that one's zone. */
+export function _dashReorderSaved(srcId: string, destId: string): Promise<void> {
+  return changeAndDraw(srcId, (card, cards) => {
+    const to = cards.findIndex(({ id }) => id === destId);
+    if (to < 0) return;
+    card.zone = cards[to]?.zone ?? 'dashboard';
+    delete card.cardSlot;
+    cards.splice(to, 0, ...cards.splice(cards.indexOf(card), 1));
+  });
+}
+
+export function _dashToggleSpan(id: string): Promise<void> {
+  return changeAndDraw(id, (card) => (card.span = (card.span ?? 2) === 2 ? 1 : 2));
+}
+
+/** False, after saying why, when the card was not kept. */
+export async function _dashPinCard(card: HomeCard): Promise<boolean> {
+  const pinned = await ask(pinCard, { createdAt: new Date().toISOString(), ...card });
+  if (pinned.ok) await on._dashLoadPinned();
+  else showToast({ kind: 'error', title: 'The card was not pinned', msg: pinned.error });
+  return pinned.ok;
+}
+
+export async function _dashClearAll(): Promise<void> {
+  if (!(await showConfirm('Remove every card from the dashboard?', ['Notes on cards go with them.'], 'Remove all'))) return;
+  const removed = await ask(removeCards, {});
+  if (!removed.ok) showToast({ kind: 'error', title: 'The cards were not removed', msg: removed.error });
+  await on._dashLoadPinned();
+}
+
+/** Asks every metric anew. A card whose query fails keeps its value. */
+export async function _dashRefreshCards(): Promise<void> {
+  const read = await ask(pinnedCards, {});
+  if (!read.ok || !read.cards.length) return;
+  const data: { [id: string]: CardData } = {};
+  for (const { id, metric, period = 'all', data: before } of read.cards) {
+    const value = metric && (await ask(queryMetric, { metric, period }));
+    if (value && value.ok && JSON.stringify(value.data) !== JSON.stringify(before)) data[id] = value.data;
+  }
+  if (Object.keys(data).length) await ask(setCardData, { data });
+  await on._dashLoadPinned();
+}
+
+let timer: ReturnType<typeof setInterval> | undefined;
+
+/** Refreshes now, and then for as long as the page is in view. */
+export function _dashStartAutoRefresh(): Promise<void> {
+  const isInView = (): boolean => !document.hidden && document.getElementById('dashCenter')?.checkVisibility() === true;
+  timer ??= setInterval(() => isInView() && on._dashRefreshCards(), refreshMs);
+  return on._dashRefreshCards();
+}

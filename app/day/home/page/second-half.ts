@@ -1,0 +1,10 @@
+import './index.ts';
+import { expose } from '#core/page/handlers.ts';
+import './cards/cards.css';
+import * as handlers from './handlers.ts';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
