@@ -7,5 +7,7 @@ const report = {
 
 /** The weather service: JSON for `format=j1`, and else words for people. */
 export function startWeather(): Promise<StandIn> {
-  return startStandIn([[/^GET \/$/, ({ query }) => (query.get('format') === 'j1' ? { json: report } : { bytes: Buffer.from('Light rain') })]]);
+  return startStandIn([
+    [/^GET \/$/, ({ query }) => (query.get('format') === 'j1' ? { json: report } : { bytes: Buffer.from('Light rain') })],
+  ]);
 }

@@ -6,7 +6,13 @@ const zone = 'dashboard-right';
 const cards: HomeCard[] = [
   { id: 'card-1', zone, title: 'Open pipeline', cardType: 'stat', metric: 'opportunities_value' },
   { id: 'card-2', zone, title: 'Deals by stage', cardType: 'bar', metric: 'opportunities_by_stage' },
-  { id: 'card-3', zone, title: 'This week', cardType: 'note', data: { text: 'Send the fair’s follow-ups.\nAsk finance about freight terms.' } },
+  {
+    id: 'card-3',
+    zone,
+    title: 'This week',
+    cardType: 'note',
+    data: { text: 'Send the fair’s follow-ups.\nAsk finance about freight terms.' },
+  },
 ];
 
 /** What the user pinned to the dashboard. The figures are counted when it opens. */

@@ -21,6 +21,8 @@ const served = serve({
     me: { email: '', installId: 'i' },
   },
   '/api/chat/read': { ok: true },
+  '/api/entity-search': { ok: true, results: [] },
+  '/api/automations': { ok: true, pending: [] },
 });
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('#features.page.ts');
@@ -94,7 +96,7 @@ test('the dock borrows the one chat and hands it back; with nowhere to go it is 
     'You’re on Companies. "How do I…" is answered from this page’s help.',
   ]);
   await say('What did we promise?');
-  expect(messages()).toEqual(['What did we promise?', 'No AI is set up yet.']);
+  expect(messages()).toEqual(['What did we promise?', expect.stringMatching(/^No AI is set up yet\.\s*Open Settings$/)]);
   on._zvChatClose();
   expect([home?.contains(document.getElementById('dashMessages')), document.getElementById('zvChatDock')]).toEqual([true, null]);
 
@@ -119,7 +121,7 @@ test('what was said to the assistant outlives a look at the other views, also an
   const asked = say('One');
   await on._zvChatInboxLoad();
   on._zvDockShow('messages');
-  expect([messages(), text('zvPillMsgN')]).toEqual([[expect.stringContaining('Ben')], '9+']);
+  expect([messages(), text('zvPillMsgN')]).toEqual([['New message', expect.stringContaining('Ben')], '9+']);
   await on._zvChatOpenThread('r1');
   expect([messages(), document.querySelector<HTMLTextAreaElement>('#dashInput')?.placeholder]).toEqual([
     ['Ben <b>Hi</b>'],
@@ -185,4 +187,72 @@ test('a command goes to the page where its feature is missing; a question withou
   served.answers['/api/chat/ask'] = { ok: true, text: 'Yes' };
   on._qaRun({ id: '', icon: '', label: 'Who waits?', type: 'chat', value: '' });
   await vi.waitFor(() => expect(messages()).toEqual(['Who waits?', 'Yes']));
+});
+
+const hit = (id: string, entityType: string, name: string): object => ({ id, entityType, name, sub: '', entityLabel: '' });
+
+test('a hit opens its own record, also once a later list has been drawn', async () => {
+  const opened = vi.fn();
+  vi.stubGlobal('_openEntityPage', opened);
+  served.answers['/api/entity-search'] = { ok: true, results: Array.from({ length: 25 }, (_, at) => hit(`l${at}`, 'lead', 'Dana Lee')) };
+  await say('Dana Lee');
+  served.answers['/api/entity-search'] = { ok: true, results: [hit('c1', 'contact', 'Ben Orlick')] };
+  await say('find Ben');
+  const rows = document.querySelectorAll<HTMLElement>('[data-hit-idx] button');
+  for (const at of [0, 9, 10]) rows[at]?.click();
+  expect([rows.length, opened.mock.calls.join(' ')]).toEqual([11, 'lead,l0 lead,l9 contact,c1']);
+});
+
+test('an answer to a conversation that was ended meanwhile is dropped', async () => {
+  const { promise, resolve } = Promise.withResolvers();
+  served.answers['/api/chat/ask'] = () => promise;
+  const asked = say('why?');
+  on._dashClearThread();
+  resolve({ ok: true, text: 'Late' });
+  await asked;
+  expect([messages(), on._dashHistory, document.querySelector('.ai-thinking')]).toEqual([[], [], null]);
+});
+
+test('a text input takes a compact tag at its caret, and none within an address', async () => {
+  served.answers['/api/entity-search'] = { ok: true, results: [hit('c1', 'company', 'Harlow Foods')] };
+  const input = document.body.appendChild(document.createElement('input'));
+  on.initMentionInput(input);
+  const type = (words: string, caret: number): void => {
+    input.value = words;
+    input.setSelectionRange(caret, caret);
+    input.dispatchEvent(new Event('input'));
+  };
+  type('ask @harabout it', 8);
+  await vi.waitFor(() => expect(text('mentionPopup')).toContain('Harlow Foods'));
+  for (const key of ['ArrowUp', 'Enter']) input.dispatchEvent(new KeyboardEvent('keydown', { key }));
+  expect(input.value).toBe('ask @HarlowFoods about it');
+  input.remove();
+});
+
+test('an insight that comes after another record was opened is dropped', async () => {
+  const { promise, resolve } = Promise.withResolvers();
+  served.answers['/api/ai/summarize-entity'] = () => promise;
+  const card = document.body.appendChild(document.createElement('div'));
+  const open = (id: string): void => {
+    vi.stubGlobal('_entityDetailState', { type: 'company', id, record: { id } });
+    card.innerHTML = on._aiInsightsCardHtml('company').text;
+  };
+  open('first');
+  const slow = on.aiSummarize('company');
+  open('second');
+  resolve({ ok: true, text: 'Summed up', provider: 'openai', model: 'm', contextStats: { documents: 1 } });
+  await slow;
+  expect([text('companyAiInsightsBody'), on._aiState.company.lastSummary]).toEqual(['', '']);
+  await on.aiSummarize('company');
+  expect([text('companyAiInsightsBody'), text('companyAiInsightsModelLabel')]).toEqual(['Summed up', '· openai / m · 1 doc in context']);
+  card.remove();
+});
+
+test('the box of the Chat page ends just above the bottom of a zoomed page', () => {
+  const area = document.body.appendChild(document.createElement('div'));
+  area.style.cssText = 'height:900px;overflow:auto;zoom:1.1';
+  area.innerHTML = '<div id="chatPageMount" style="margin-top:120px"><div id="chatRoomList" style="height:1000px"></div></div>';
+  on._zvChatFit();
+  expect(document.getElementById('chatRoomList')?.style.height).toMatch(/^76[78]px$/);
+  area.remove();
 });

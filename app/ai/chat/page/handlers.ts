@@ -19,10 +19,18 @@ export { _QA_ACTION_ICONS, _qaEdit, _qaIcon, _qaKind } from './quick-actions/edi
 export { renderQuickActions } from './quick-actions/pills.ts';
 export { _qaRun } from './quick-actions/run.ts';
 export { _qaLoad, _qaMenu, _qaSave } from './quick-actions/saved.ts';
-export { _dashChatHtml, _dashInputChanged, _dashInputKeydown, _dashShowNoteInput } from './thread/box.ts';
-export { _dashAddMsg, _dashClearThread, _dashClearThread as _dashClearChat, _dashHistory, _dashLeaveThread } from './thread/messages.ts';
-export { _dashQuick, _dashSend, _zvChatSetUp } from './thread/send.ts';
-export { _zvChatInboxLoad, _zvDockBadges } from './views/inbox.ts';
+export { _dashChatHtml, _dashInputKeydown, _dashToggleWebSearch } from './thread/box.ts';
+export {
+  _dashApplyWide,
+  _dashChatCtxInit,
+  _dashClearThread,
+  _dashClearThread as _dashClearChat,
+  _dashHistory,
+  _dashLeaveThread,
+  _dashToggleWide,
+  _dashWideOn,
+} from './thread/messages.ts';
+export { _zvChatInboxLoad, _zvChatRenderStrip, _zvDockBadges } from './views/inbox.ts';
 export {
   _zvChatBackToAI,
   _zvChatCloseThread,
@@ -32,12 +40,4 @@ export {
   _zvDockRenderMessages,
   _zvThreadHeadSet,
 } from './views/messages.ts';
-export {
-  _ZV_DOCK_BLURB,
-  _zvChatSetInputMode,
-  _zvDockPill,
-  _zvDockRenderAutomations,
-  _zvDockRenderSupport,
-  _zvDockReturn,
-  _zvDockShow,
-} from './views/views.ts';
+export { _ZV_DOCK_BLURB, _zvChatSetInputMode, _zvDockPill, _zvDockReturn, _zvDockShow } from './views/views.ts';

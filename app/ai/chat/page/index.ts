@@ -1,6 +1,7 @@
 import { expose, on, wrap } from '#core/page/handlers.ts';
 import { followPages, touches } from '#core/page/panels.ts';
 import * as handlers from './handlers.ts';
+import './assistant/state.ts';
 import './chat.css';
 import './state.ts';
 import { refreshThread } from './views/messages.ts';
@@ -29,7 +30,8 @@ function start(): void {
 
 wrap('_zvDataApply', 'chat', (before) => (changed) => {
   before(changed);
-  if (!touches(changed, ['room_chat', 'chat_mark'])) return;
+  if (on._ZV_DOCK.view === 'automations' && touches(changed, ['automation_pending'])) void on._zvDockRenderAutomations();
+  if (!touches(changed, ['room_chat', 'chat_mark', 'automation_pending'])) return;
   if (on._zvChatThread) void refreshThread();
   else void on._zvChatInboxLoad();
 });

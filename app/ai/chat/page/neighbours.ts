@@ -7,7 +7,6 @@ interface Neighbours {
   _wzOpen(id: string): unknown;
   /** Opens the shares on a zone's activity, at the entry of that moment. */
   _zvSignalsLine(): string;
-  _zvSupAsk(question: string): unknown;
   _chatBadgeRefresh(): unknown;
   _shareGreen: boolean;
 }

@@ -1,14 +1,30 @@
 import { afterAll, expect, test } from 'vitest';
 import { provide } from '#core/server/feature.ts';
 import { startTestApp } from '#core/server/testing.ts';
-import { assistant } from '#ai/models/server/door.ts';
+import { features } from '#features.server.ts';
+import { aiTools } from '#ai/tools/server/door.ts';
+import { summarizeEntity } from '#ai/models/shared/summarize.ts';
+import { pdfPrinter } from '#book/documents/server/door.ts';
+import { systemMail } from '#outreach/tracking/server/door.ts';
+import { scriptAi } from '../../../../services/stand-ins/ai.ts';
 import { askAssistant } from '../shared/ask-routes.ts';
-import { chatInbox, chatThread, closeChat, type Inbox, readChat } from '../shared/conversations.ts';
-import { chat } from './index.ts';
+import { chatInbox, chatPeople, chatThread, closeChat, type Inbox, readChat } from '../shared/conversations.ts';
+import { plan, teammates } from './org-connect.ts';
+import { remindOfUnread } from './reminders.ts';
+import { briefMarkdown, slugOf } from './write-document.ts';
 
-const parrot = { services: [provide(assistant, () => ({ answer: ({ text }) => ({ ok: true, text: `${text}!` }) }))] };
-const app = await startTestApp([chat, parrot]);
+const mailed: string[] = [];
+const standIns = {
+  services: [
+    provide(systemMail, () => ({ _sendSystemEmail: async (_, { text = '' }) => (mailed.push(text), { ok: true }) })),
+    provide(pdfPrinter, () => ({ htmlToPdfBuffer: () => Promise.reject(new Error('The printer is away.')) })),
+  ],
+};
+const app = await startTestApp([...features, standIns]);
 afterAll(() => app.close());
+await app.store.put('company', { id: 'harlow', companyName: 'Harlow Foods', companyCity: 'Dover' });
+await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Lee', email: 'dana@harlow.example' });
+await app.store.put('contact', { id: 'dan', firstName: 'Dan', lastName: 'Ruiz' });
 
 const say = (id: string, roomId: string, minute: number, author: object): Promise<unknown> =>
   app.store.put('room_chat', { id, roomId, text: id, createdAt: `2026-01-01T10:${String(minute).padStart(2, '0')}:00.000Z`, ...author });
@@ -40,6 +56,82 @@ test('conversations are what people wrote, unread until opened, closed until the
   expect((await inbox()).threads[0]).toMatchObject({ roomId: 'r1', unread: 1 });
 });
 
-test('a question goes to whoever provides the assistant', async () => {
-  expect(await app.api(askAssistant, { text: 'Hello', history: [], context: '' })).toEqual({ ok: true, text: 'Hello!' });
+test('a direct conversation goes by the other person, and the user is reminded of it once', async () => {
+  const collaborators = [{ email: 'elin@example.com' }, { email: 'cara@example.com', name: ' Cara Voss ' }];
+  await app.store.put('shared_room', { id: 'r2', isDm: true, collaborators });
+  await app.api(readChat, { roomId: 'r1' });
+  await app.saveConfig({ chatNotifyEmail: true });
+  await remindOfUnread(app);
+  await remindOfUnread(app);
+  expect(mailed).toEqual(['1 unread message from Cara Voss']);
+});
+
+test('only people with an address can be written to', async () => {
+  expect(await app.api(chatPeople, { q: ' DAN' })).toMatchObject({ people: [{ name: 'Dana Lee', email: 'dana@harlow.example' }] });
+});
+
+test('teammates are the active members but the user and IT; those without an accepted room are still to connect', () => {
+  const members = {
+    inst_me: { email: 'me@quill.example' },
+    inst_laptop: { email: 'ME@quill.example' },
+    inst_zoe: { email: 'Zoe@quill.example', name: ' Zoe ' },
+    inst_zoe2: { email: 'zoe@quill.example' },
+    inst_al: { email: 'al@quill.example' },
+    inst_bo: { email: 'bo@quill.example' },
+    inst_it: { email: 'it@quill.example', it: true },
+    inst_gone: { email: 'gone@quill.example', status: 'inactive' },
+    inst_bad: { email: 'nobody' },
+    invite_1: { email: 'new@quill.example' },
+  };
+  const mates = teammates({ members }, 'inst_me', 'me@quill.example');
+  expect(mates.map(({ installId }) => installId)).toEqual(['inst_al', 'inst_bo', 'inst_zoe']);
+  expect(teammates({ members }, 'inst_it', 'it@quill.example')).toEqual([]);
+  const connections = [
+    { withEmail: 'AL@quill.example', status: 'accepted', roomId: 'r' },
+    { withEmail: 'zoe@quill.example', status: 'accepted' },
+  ];
+  expect(plan(mates, connections, ['Bo@quill.example'])).toEqual([{ email: 'zoe@quill.example', name: 'Zoe', installId: 'inst_zoe' }]);
+});
+
+test('the model gets the question once, with its account and the documentation; what it searched comes back as hits', async () => {
+  const model = await scriptAi(app, { tools: [{ name: 'search_records', input: { query: 'Dana' } }] }, 'Here she is.');
+  const text = 'How do I import her colleagues?';
+  const history = [{ role: 'assistant', content: 'A summary.' }] as const;
+  const answer = await app.api(askAssistant, { text, history: [...history], context: '', account: { type: 'company', id: 'harlow' } });
+  expect(answer).toMatchObject({
+    text: 'Here she is.',
+    actions: [],
+    hits: [{ entityType: 'contact', id: 'dana', entityLabel: 'Contact' }],
+  });
+  const { system = '', all = '' } = model.asked[0] ?? {};
+  expect([system.includes('Dover'), system.includes('Import a spreadsheet'), all.split(text).length - 1]).toEqual([true, true, 1]);
+
+  await app.store.put('document', { id: 'd1', entityId: 'harlow', filename: 'terms.txt', extractedText: 'Net thirty' });
+  model.say('They pay late.');
+  const insight = await app.api(summarizeEntity, { entityType: 'company', entityId: 'harlow', task: 'summarize' });
+  expect(insight).toMatchObject({ text: 'They pay late.', contextStats: { documents: 1 } });
+  expect(model.asked.at(-1)?.system).toContain('Net thirty');
+});
+
+test.each([
+  [79, 'too short'],
+  [80, 'The printer is away.'],
+  [60_001, 'Shorten it'],
+])('a document of %i characters that is not filed claims no file', async (length, why) => {
+  const written = await app.use(aiTools).executeAiTool('write_document', { title: 'Review', markdown: 'x'.repeat(length) });
+  expect(written).toMatchObject({ failed: true, actions: [], result: expect.stringContaining(why) });
+});
+
+test('a brief is written out without its source marks, the newest changes first', () => {
+  const brief = {
+    summary: ' Sells fish. ',
+    risks: ['Late [note 3 May] [Email]', { text: 'Thin [they say] margins' }, '[doc]'],
+    people: [{ name: 'Dana', title: 'Buyer' }],
+    timeline: [{ date: '2026-01-02T10:00', what: 'Met [call]' }, { date: '2026-03-01' }, { date: '2026-02-01', what: 'Quoted' }],
+  };
+  expect(briefMarkdown(brief)).toBe(
+    'Sells fish.\n\n## Risks\n- Late\n- Thin [they say] margins\n\n## People\n- Dana — Buyer\n\n## What changed\n- **2026-02-01** · Quoted\n- **2026-01-02** · Met',
+  );
+  expect(briefMarkdown({ risks: ['Late'] })).toBe('');
+  expect(['Q3 Review: Bellfield / West', '../?'].map(slugOf)).toEqual(['q3-review-bellfield-west', 'document']);
 });

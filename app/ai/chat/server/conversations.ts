@@ -1,69 +1,123 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { answer, type Answered } from '#core/server/feature.ts';
+import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { watchTables } from '#core/server/perf/table-watch.ts';
+import { refuse } from '#core/server/reply.ts';
+import type { Write } from '#core/server/store.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { _dmRoomTitle } from '#team/sharing/shared/dm-title.ts';
 import {
   chatInbox,
   chatThread,
   closeChat,
-  conversations,
-  type Inbox,
   isMine,
-  type Me,
-  type MessageLine,
+  notifyRecipient,
   readChat,
-  titleOf,
+  textServices,
+  type ChatMark,
+  type ChatMessage,
+  type Conversation,
+  type Inbox,
+  type Me,
 } from '../shared/conversations.ts';
 
-const lineFields = ['roomId', 'text', 'authorInstallId', 'authorEmail', 'authorName', 'createdAt'] as const;
-const room = { roomId: z.string().min(1) };
-const inboxes = new WeakMap<App, { version: string; inbox: Inbox }>();
+export interface Conversations {
+  inbox(): Promise<Inbox>;
+  noteWrite(write: Write): void;
+}
+export const conversations: Service<Conversations> = service('conversations with people');
 
 function meOf(app: App): Me {
   const { installId = '', userEmail = '' } = app.loadConfig();
   return { installId, email: userEmail };
 }
 
-function directTitles(app: App): (roomId: string) => string {
-  const { emails } = _ownMailIdentity(app.loadConfig());
-  return (roomId) => _dmRoomTitle(app.store.get('shared_room', roomId), emails);
+async function messagesIn({ store }: App, roomId: string): Promise<ChatMessage[]> {
+  const found = await store.find('room_chat', { roomId });
+  return found.toSorted((a, b) => (a.createdAt ?? '').localeCompare(b.createdAt ?? ''));
 }
 
-/** Every window asks again and again; only a message or a mark makes a new answer. */
-function inboxOf(app: App): Inbox {
-  const { store } = app;
-  const me = meOf(app);
-  const version = JSON.stringify([store.tableVersion('room_chat'), store.tableVersion('chat_mark'), store.tableVersion('shared_room'), me]);
-  const known = inboxes.get(app);
-  if (known?.version === version) return known.inbox;
-  const all = conversations(store.findLite('room_chat', lineFields) as unknown as MessageLine[], store.getAll('chat_mark'), me);
-  const titleFor = directTitles(app);
-  const threads = all.map((thread) => ({ ...thread, title: titleFor(thread.roomId) || thread.title }));
-  const inbox: Inbox = { ok: true, threads, unread: threads.reduce((sum, { unread }) => sum + unread, 0), me };
-  inboxes.set(app, { version, inbox });
-  return inbox;
+/** A room without a title of its own goes by the other people who wrote in it. */
+function titleFor({ store, loadConfig }: App, roomId: string, messages: readonly ChatMessage[], me: Me): string {
+  const room = store.get('shared_room', roomId);
+  const writers = messages.flatMap((message) => (!isMine(message, me) && (message.authorName || message.authorEmail)) || []);
+  return _dmRoomTitle(room, _ownMailIdentity(loadConfig()).emails) || room?.title?.trim() || [...new Set(writers)].join(', ') || 'Chat';
 }
 
-/** A mark stands at the last message: the clocks of two people never agree. */
-async function mark(app: App, id: string, field: 'readAt' | 'closedAt'): Promise<{ ok: true }> {
-  const at = inboxOf(app).threads.find(({ roomId }) => roomId === id)?.lastAt ?? new Date(app.now()).toISOString();
-  const known = app.store.get('chat_mark', id);
-  if (known?.[field] !== at) await app.store.put('chat_mark', { ...known, [field]: at, id });
+/** Nothing for a room without messages, or one that was closed after the other side last wrote. */
+async function conversationIn(app: App, roomId: string, me: Me): Promise<Conversation | undefined> {
+  const messages = await messagesIn(app, roomId);
+  const { readAt = '', closedAt = '' } = app.store.get('chat_mark', roomId) ?? {};
+  const theirsAfter = (at: string): number => messages.filter((message) => !isMine(message, me) && (message.createdAt ?? '') > at).length;
+  const last = messages.at(-1);
+  if (!last || (closedAt && !theirsAfter(closedAt))) return undefined;
+  const title = titleFor(app, roomId, messages, me);
+  return { roomId, title, lastText: last.text, lastAt: last.createdAt ?? '', unread: theirsAfter(readAt) };
+}
+
+/** Keeps the inbox by conversation: a write has only its own room read again. */
+export function makeConversations(app: App): Conversations {
+  const rooms = new Map<string, Promise<Conversation | undefined>>();
+  const stale = new Set<string>();
+  const watch = watchTables(app.store, ['room_chat', 'chat_mark', 'shared_room'], ({ table, record }) => {
+    stale.add(table === 'room_chat' ? String(record['roomId']) : record.id);
+    return false;
+  });
+  let listed: { version: string; done: Promise<void> } | undefined;
+
+  async function listRooms(): Promise<void> {
+    rooms.clear();
+    await eachInSteps(await app.store.findLiteSoon('room_chat', ['roomId']), ({ roomId }) => stale.add(String(roomId)));
+  }
+
+  return {
+    noteWrite: watch.noteWrite,
+    async inbox() {
+      const me = meOf(app);
+      const version = JSON.stringify([watch.version(), me]);
+      if (listed?.version !== version) listed = { version, done: listRooms() };
+      await listed.done;
+      for (const roomId of stale) {
+        stale.delete(roomId);
+        const reading = conversationIn(app, roomId, me);
+        rooms.set(roomId, reading);
+        await reading;
+      }
+      const open = (await Promise.all(rooms.values())).filter((one) => one !== undefined);
+      const threads = open.toSorted((a, b) => b.lastAt.localeCompare(a.lastAt));
+      return { ok: true, threads, unread: threads.reduce((sum, { unread }) => sum + unread, 0), me };
+    },
+  };
+}
+
+export async function setMark({ store }: App, id: string, fields: Partial<ChatMark>): Promise<{ ok: true }> {
+  await store.put('chat_mark', { ...store.get('chat_mark', id), ...fields, id }, { onlyChanges: true });
   return { ok: true };
 }
 
+/** A mark stands at the last message: the clocks of two people never agree. */
+async function markEnd(app: App, roomId: string, field: 'readAt' | 'closedAt'): Promise<{ ok: true }> {
+  const last = (await messagesIn(app, roomId)).at(-1);
+  return last ? setMark(app, roomId, { [field]: last.createdAt }) : { ok: true };
+}
+
+const room = { roomId: z.string().min(1) };
+
 export const answerConversations: Answered[] = [
-  answer(chatInbox, { fresh: z.coerce.number().pipe(z.literal(1)).optional() }, (_, app) => inboxOf(app)),
+  answer(chatInbox, { fresh: z.coerce.number().pipe(z.literal(1)).optional() }, (_, app) => app.use(conversations).inbox()),
   answer(chatThread, room, async ({ roomId }, app) => {
-    const me = meOf(app);
-    const found = await app.store.find('room_chat', { roomId });
-    const messages = found.toSorted((a, b) => (a.createdAt ?? '').localeCompare(b.createdAt ?? ''));
-    const title = titleOf(
-      messages.filter((message) => !isMine(message, me)).map(({ authorName, authorEmail }) => authorName || authorEmail),
-    );
-    return { ok: true, title: directTitles(app)(roomId) || title, messages, me };
+    const [me, messages] = [meOf(app), await messagesIn(app, roomId)];
+    return { ok: true, title: titleFor(app, roomId, messages, me), messages, me, recipient: app.store.get('chat_mark', roomId)?.recipient };
   }),
-  answer(readChat, room, ({ roomId }, app) => mark(app, roomId, 'readAt')),
-  answer(closeChat, room, ({ roomId }, app) => mark(app, roomId, 'closedAt')),
+  answer(readChat, room, ({ roomId }, app) => markEnd(app, roomId, 'readAt')),
+  answer(closeChat, room, ({ roomId }, app) => markEnd(app, roomId, 'closedAt')),
+  answer(
+    notifyRecipient,
+    { ...room, enabled: z.boolean(), phone: z.string().trim(), service: z.enum(textServices) },
+    ({ roomId, enabled, phone, service: by }, app) => {
+      if (phone && phone.replace(/\D/g, '').length < 7) return refuse(400, 'That is no phone number.');
+      return setMark(app, roomId, { recipient: { enabled: enabled && Boolean(phone), phone, service: by } });
+    },
+  ),
 ];

@@ -1,16 +1,18 @@
-import { z } from 'zod';
-import { assistant } from '#ai/models/server/door.ts';
-import { answer, type ServerFeature } from '#core/server/feature.ts';
-import { askAssistant } from '../shared/ask-routes.ts';
-import { answerConversations } from './conversations.ts';
-
-const turn = z.object({ role: z.enum(['user', 'assistant']), content: z.string() });
+import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { answerAsk } from './ask.ts';
+import { answerConversations, conversations, makeConversations } from './conversations.ts';
+import { answerPeople, connectTeammates } from './people.ts';
+import { remindAfterMs, remindOfUnread } from './reminders.ts';
+import { writeDocument } from './write-document.ts';
 
 export const chat: ServerFeature = {
-  routes: [
-    answer(askAssistant, { text: z.string().min(1), history: z.array(turn), context: z.string() }, (question, app) =>
-      app.use(assistant).answer({ ...question, task: 'agent' }),
-    ),
-    ...answerConversations,
-  ],
+  tables: { indexed: { room_chat: ['roomId'] } },
+  services: [provide(conversations, makeConversations)],
+  routes: [answerAsk, ...answerConversations, ...answerPeople],
+  aiTools: [writeDocument],
+  onWrite: (write, app) => app.use(conversations).noteWrite(write),
+  start(app) {
+    app.every('chat reminders', remindAfterMs, () => remindOfUnread(app));
+    app.every('connecting teammates', 10 * 60_000, () => connectTeammates(app));
+  },
 };

@@ -16,6 +16,25 @@ export interface ChatMark extends BaseRecord {
   readAt?: string;
   /** Out of the list until the other side writes again. */
   closedAt?: string;
+  /** The last message of which the user was reminded. */
+  remindedAt?: string;
+  recipient?: RecipientTexting;
+}
+export const textServices = ['auto', 'imessage', 'sms', 'rcs'] as const;
+/** Whether what the user writes in a conversation is texted to the other side too. */
+export interface RecipientTexting {
+  enabled: boolean;
+  phone: string;
+  service: (typeof textServices)[number];
+}
+declare module '#core/shared/config.ts' {
+  interface ConfigKeys {
+    /** Reminds the user of unread messages by e-mail, and by a text to this phone. */
+    chatNotifyEmail: boolean;
+    chatNotifyPhone: string;
+    /** The Messages account that texts leave from; the first when empty. */
+    chatNotifyAccount: string;
+  }
 }
 declare module '#core/shared/records.ts' {
   interface RecordTypes {
@@ -44,12 +63,33 @@ export interface Inbox {
 }
 
 export const chatInbox: Route<{ fresh?: 1 }, Inbox> = route('GET', '/api/chat/inbox');
-export const chatThread: Route<{ roomId: string }, { ok: true; title: string; messages: ChatMessage[]; me: Me }> = route(
-  'GET',
-  '/api/chat/thread',
-);
+export interface Thread {
+  ok: true;
+  title: string;
+  messages: ChatMessage[];
+  me: Me;
+  recipient?: RecipientTexting | undefined;
+}
+export const chatThread: Route<{ roomId: string }, Thread> = route('GET', '/api/chat/thread');
 export const readChat: Route<{ roomId: string }, { ok: true }> = route('POST', '/api/chat/read');
 export const closeChat: Route<{ roomId: string }, { ok: true }> = route('POST', '/api/chat/close');
+
+export const notifyRecipient: Route<{ roomId: string } & RecipientTexting, { ok: true }> = route('POST', '/api/chat/notify-recipient');
+
+export interface Addressee {
+  name: string;
+  email: string;
+  company: string;
+}
+/** Whom the user may write to: teammates first, then the contacts that the words find. */
+export const chatPeople: Route<{ q: string }, { ok: true; people: Addressee[] }> = route('GET', '/api/chat/people');
+export interface DirectRoom {
+  ok: true;
+  roomId: string;
+  /** They were asked to connect; messages wait until they accept. */
+  invited: boolean;
+}
+export const startDirect: Route<{ email: string; name: string }, DirectRoom> = route('POST', '/api/chat/dm-start');
 
 /** Writes to everyone in a room; sharing carries the message. */
 export const sendToRoom: Route<{ roomId: string; text: string }, { ok: true; notifiedRecipient?: boolean }> = route(
@@ -61,37 +101,4 @@ export const sendToRoom: Route<{ roomId: string; text: string }, { ok: true; not
 export function isMine({ authorInstallId, authorEmail }: Pick<ChatMessage, 'authorInstallId' | 'authorEmail'>, me: Me): boolean {
   if (authorInstallId && authorInstallId === me.installId) return true;
   return Boolean(me.email) && authorEmail?.toLowerCase() === me.email.toLowerCase();
-}
-
-/** What the list of conversations needs of a message. */
-export type MessageLine = Pick<ChatMessage, 'roomId' | 'text' | 'authorInstallId' | 'authorEmail' | 'authorName' | 'createdAt'>;
-
-/** The other people of a conversation, as they call themselves. */
-export function titleOf(names: Iterable<string | undefined>): string {
-  return [...new Set(names)].filter(Boolean).join(', ') || 'Chat';
-}
-
-interface Room extends Conversation {
-  names: Set<string>;
-  lastFromOthers: string;
-}
-
-/** The conversations that the messages make up, the latest first; a closed one stays out until the other side writes. */
-export function conversations(messages: Iterable<MessageLine>, marks: ChatMark[], me: Me): Conversation[] {
-  const markOf = new Map(marks.map((mark) => [mark.id, mark]));
-  const rooms = new Map<string, Room>();
-  for (const message of messages) {
-    const { roomId, text, authorName, authorEmail = '', createdAt: at = '' } = message;
-    let room = rooms.get(roomId);
-    if (!room) rooms.set(roomId, (room = { roomId, title: '', lastText: '', lastAt: '', unread: 0, names: new Set(), lastFromOthers: '' }));
-    if (at >= room.lastAt) Object.assign(room, { lastText: text, lastAt: at });
-    if (isMine(message, me)) continue;
-    room.names.add(authorName || authorEmail);
-    if (at > room.lastFromOthers) room.lastFromOthers = at;
-    if (at > (markOf.get(roomId)?.readAt ?? '')) room.unread++;
-  }
-  return [...rooms.values()]
-    .filter(({ roomId, lastFromOthers }) => lastFromOthers > (markOf.get(roomId)?.closedAt ?? '') || !markOf.get(roomId)?.closedAt)
-    .map(({ roomId, names, lastText, lastAt, unread }) => ({ roomId, title: titleOf(names), lastText, lastAt, unread }))
-    .toSorted((a, b) => b.lastAt.localeCompare(a.lastAt));
 }

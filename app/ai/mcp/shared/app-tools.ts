@@ -5,6 +5,7 @@ import { route, type Route } from '#core/shared/route.ts';
  * here: they send to other people, or would get past the switch for automations.
  */
 export const NOT_OFFERED: ReadonlySet<string> = new Set([
+  'make_card',
   'run_automation',
   'create_automation',
   'update_automation',

@@ -12,3 +12,17 @@ export { _aiaLoadActions, _aiaPaneHtml, _aiaRunCardHtml, _aiaSelect } from './an
 export { _aiaRun, _aiaRunAll, _aiaRunCompetitor } from './analysis/run.ts';
 export { _aiaMenu } from './analysis/section.ts';
 export { _aiMixApply, _aiMixLoad, _aiMixPick, _aiMixPull, _aiMixTest } from './where/card.ts';
+export { _aiAnswerHtml } from './answer.ts';
+export * from './insights/actions.ts';
+export {
+  _aiGetEntity,
+  _aiIds,
+  _aiInsightsCardHtml,
+  _aiInsightsMountAll,
+  _aiRenderChat,
+  _aiRenderPinnedPrompts,
+  _aiResetCard,
+  _aiSetMode,
+  _aiState,
+  _aiWebSearch,
+} from './insights/card.ts';

@@ -18,10 +18,7 @@ export interface Ai {
 }
 export const ai: Service<Ai> = service('AI');
 
-export interface Asked extends Question, Pick<AiCall, 'task' | 'kind' | 'tier' | 'maxTokens'> {
-  /** Answer with a web search, where this AI can. */
-  webSearch?: boolean;
-}
+export type Asked = Pick<Question, 'text' | 'history' | 'context' | 'webSearch'> & Pick<AiCall, 'task' | 'kind' | 'tier' | 'maxTokens'>;
 export type Said = (AssistantAnswer & { ok: true; searched?: boolean; canSearch?: boolean }) | (AssistantAnswer & { ok: false });
 
 /** `_aiGen` for a question that comes with what was said before and with something to read. */

@@ -15,6 +15,7 @@ import { makeProviders } from './providers.ts';
 import { makeRecordContext } from './record-context.ts';
 import { answerRunPrompt } from './run-prompt.ts';
 import { keysFollowProvider, settingsRoutes } from './settings.ts';
+import { answerSaveChat, answerSummarize } from './summarize.ts';
 
 function makeAssistant(app: App): Assistant {
   return {
@@ -53,7 +54,16 @@ export const models: ServerFeature = {
     provide(cardContext, makeCardContext),
     provide(accountInsights, makeAccountInsights),
   ],
-  routes: [...answerMix, answerAuditLog, answerDraftType, answerRoutePreview, answerRunPrompt, ...settingsRoutes],
+  routes: [
+    ...answerMix,
+    answerAuditLog,
+    answerDraftType,
+    answerRoutePreview,
+    answerRunPrompt,
+    answerSaveChat,
+    answerSummarize,
+    ...settingsRoutes,
+  ],
   config: {
     secrets: ['aiApiKey', 'aiCustomKey', 'aiAnthropicKey', 'aiOpenaiKey', 'aiGeminiKey'],
     fromPage: keysFollowProvider,

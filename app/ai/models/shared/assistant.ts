@@ -1,6 +1,35 @@
+import type { AiAction } from '#ai/tools/shared/tool.ts';
+
 export interface Turn {
   role: 'user' | 'assistant';
   content: string;
+}
+
+/** A record that a question is about. */
+export interface About {
+  type: string;
+  id: string;
+  label?: string | undefined;
+}
+
+/** The introduction of the page on screen, and where the documentation of that page is found. */
+export interface PageHelp {
+  page: string;
+  panel: string;
+  recordType: string;
+  title: string;
+  body: string;
+  tips: string[];
+}
+
+/** A record that a search or a lookup found. */
+export interface SearchHit {
+  entityType: string;
+  id: string;
+  name?: string;
+  sub?: string;
+  entityLabel?: string;
+  email?: string;
 }
 
 /** A question and all that goes with it. */
@@ -10,7 +39,20 @@ export interface Question {
   history: Turn[];
   /** The page that the user looks at, in one line; empty when the user keeps it private. */
   context: string;
+  pageHelp?: PageHelp | undefined;
+  /** The record that is open on that page. */
+  record?: About | undefined;
+  /** The record that was picked with an at sign for this question. */
+  mention?: About | undefined;
+  /** The account that the conversation is about. */
+  account?: About | undefined;
+  /** Answer with a web search, where this AI can. */
+  webSearch?: boolean | undefined;
 }
 
 /** Without an AI to ask there is no answer, and the screen says where to set one up. */
-export type AssistantAnswer = { ok: true; text: string } | { ok: false; error: string; needsSetup?: boolean };
+export type AssistantAnswer = ({ ok: true; text: string; webSearchUsed?: boolean } | { ok: false; error: string; needsSetup?: boolean }) & {
+  /** What tools did, also before a failure. */
+  actions?: AiAction[];
+  hits?: SearchHit[];
+};

@@ -40,6 +40,8 @@ export interface ReportFile {
   label: string;
   docId: string;
   folderId: string;
+  filename?: string;
+  mimeType?: string;
 }
 /** A record that a tool made or changed, to be opened. */
 export interface RecordTouched {
@@ -49,8 +51,15 @@ export interface RecordTouched {
   label: string;
   navigate?: { panel?: string; editId?: string; openContactId?: string };
 }
-/** What the screen shows after a turn, beside its words. */
-export type AiAction = PendingCreate | SearchResults | SequenceEnrolled | ReportFile | RecordTouched;
+/** What the screen shows after a turn, beside its words. A feature whose tool has a kind of its own declares it here. */
+export interface AiActions {
+  pending: PendingCreate;
+  search: SearchResults;
+  enrolled: SequenceEnrolled;
+  file: ReportFile;
+  touched: RecordTouched;
+}
+export type AiAction = AiActions[keyof AiActions];
 
 export interface ToolAnswer {
   /** What the model reads next. */

@@ -6,7 +6,6 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { outsideWriting } from '#ai/mcp/server/door.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
-import { _mdToHtml } from '#ai/models/shared/md-to-html.ts';
 import { _reportDedupe } from '#ai/models/shared/report-dedupe.ts';
 import { _zvSellerIdentityLines } from '#book/notes/shared/summary-rules.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -35,7 +34,8 @@ const modes: Record<DealReport['mode'], { name: string; asks: string }> = {
 };
 const modeOf = (deal: Opportunity): DealReport['mode'] => (isWon(deal) ? 'won' : isClosed(deal) ? 'lost' : 'open');
 
-function rendered({ store, now }: App, deal: Opportunity, markdown: string): DealReport {
+async function rendered({ store, now }: App, deal: Opportunity, markdown: string): Promise<DealReport> {
+  const { _mdToHtml } = await import('#ai/models/shared/md-to-html.ts');
   const account = store.get('company', deal.companyId ?? '');
   const [mode, name, at] = [modeOf(deal), deal.name || 'Opportunity', new Date(now())];
   const company = (account && displayName('company', account)) || deal.company || '';
@@ -57,7 +57,7 @@ export function makeDealReports(app: App): DealReports {
   return {
     async keep(oppId, markdown) {
       const deal = app.store.get('opportunity', oppId);
-      if (deal) await keep(app, oppId, rendered(app, deal, markdown));
+      if (deal) await keep(app, oppId, await rendered(app, deal, markdown));
     },
   };
 }
@@ -105,7 +105,7 @@ export const answerDealReport: Answered = answer(dealReport, sent, async ({ oppI
   if (!markdown) return { ok: false, error: 'The AI gave no report. Try again.' };
   if (outside?.savedSince('deal_report', oppId, since))
     return { ok: true, saved: true, ...app.store.get('opportunity', oppId)?.dealReport };
-  const report = rendered(app, deal, markdown);
+  const report = await rendered(app, deal, markdown);
   const kept = await keep(app, oppId, report).catch((error: unknown) => app.log(`[deals] a report was not saved: ${reasonOf(error)}`));
   return { ok: true, saved: Boolean(kept), ...report };
 });

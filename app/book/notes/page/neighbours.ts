@@ -1,4 +1,3 @@
-import type { Html } from '#core/page/html.ts';
 import type { ToCome } from '#core/page/to-come.ts';
 
 /** What notes call of other features. Each may be absent: the step is left out then. */
@@ -14,8 +13,5 @@ interface Neighbours {
     id: string,
     change: { op: 'add'; member: { name: string; email: string; role: string; source: string } },
   ): unknown;
-  /** The AI assistant of a record, its element ids beginning with `prefix`. */
-  _aiInsightsCardHtml(prefix: string): Html | string;
-  _aiRenderPinnedPrompts(prefix: string): unknown;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

@@ -25,7 +25,9 @@ function fill(id: string, content: Html | Html[] | string): void {
 export function renderNamChart(byNam: BookSummary['byNam'], total: number): void {
   const managers = Object.entries(byNam).toSorted(([, a], [, b]) => b - a);
   const most = managers[0]?.[1] ?? 0;
-  const rows = managers.map(([name, count]) => barRow(name, percent(count, most), html`${count} <span class="muted">${percent(count, total)}%</span>`));
+  const rows = managers.map(([name, count]) =>
+    barRow(name, percent(count, most), html`${count} <span class="muted">${percent(count, total)}%</span>`),
+  );
   fill('namChart', rows.length ? rows : html`<p class="muted">No data</p>`);
 }
 
@@ -107,13 +109,20 @@ export async function generateFromSummary(): Promise<void> {
 async function pendingCard(pending: readonly PendingContact[]): Promise<Html | ''> {
   if (!pending.length) return '';
   const files = await ask(templateFiles, {});
-  const choices = [{ value: '', label: 'Choose a template' }, ...('templates' in files ? files.templates : []).map(({ rel, name }) => ({ value: rel, label: name }))];
+  const choices = [
+    { value: '', label: 'Choose a template' },
+    ...('templates' in files ? files.templates : []).map(({ rel, name }) => ({ value: rel, label: name })),
+  ];
   const tools = html`<div class="acts">
     ${select({ label: 'Template', bare: true, choices, change: call('_summaryGenSync'), more: { id: 'summaryTemplate' } })}
     ${button({ label: 'Generate mails', small: true, kind: 'line', disabled: true, press: call('generateFromSummary'), more: { id: 'summaryGenBtn' } })}
     <span id="summaryGenStatus" class="muted sm" role="status"></span>
   </div>`;
-  return card({ title: 'Pending today', count: pending.length, body: html`<div class="sum-list">${pending.map(pendingRow)}</div>${tools}` });
+  return card({
+    title: 'Pending today',
+    count: pending.length,
+    body: html`<div class="sum-list">${pending.map(pendingRow)}</div>${tools}`,
+  });
 }
 
 /** Reads and draws the sections, but only while they are unfolded. */

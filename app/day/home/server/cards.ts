@@ -56,7 +56,8 @@ export const answerCards: Answered[] = [
 
 export const makeCard: AiTool = {
   name: 'make_card',
-  description: 'Shows a card under your answer, which the user can pin to the dashboard. Only when a card, a widget or a chart is asked for.',
+  description:
+    'Shows a card under your answer, which the user can pin to the dashboard. Only when a card, a widget or a chart is asked for.',
   input_schema: inputOf(
     {
       title: aText('A few words.'),

@@ -18,7 +18,11 @@ test('a metric counts its period, and follows what is written', async () => {
   await store.put('opportunity', { id: 'o2', stage: 'Closed Won', amount: 70 });
   expect(await pipeline()).toMatchObject({ data: { value: 500 } });
   await store.put('opportunity', { id: 'o3', stage: 'Qualified', amount: 20 });
-  expect([await pipeline(), await pipeline('week'), await pipeline('ever')]).toMatchObject([{ data: { value: 520 } }, { data: { value: 20 } }, { ok: false }]);
+  expect([await pipeline(), await pipeline('week'), await pipeline('ever')]).toMatchObject([
+    { data: { value: 520 } },
+    { data: { value: 20 } },
+    { ok: false },
+  ]);
 });
 
 test('the model makes a card of a metric or of data that can be drawn, and no other', async () => {
@@ -31,14 +35,37 @@ test('the summary has the thin companies, the managers, who is due, and each per
   for (const id of ['full', 'thin', 'bare']) await store.put('company', { id, companyName: id });
   for (let at = 0; at < 6; at++)
     await store.put('contact', { id: `p${at}`, email: `p${at}@x.example`, companyId: at ? 'full' : 'thin', nam: 'Ann' });
-  const steps = [['p0', 2, '2020'], ['p0', 3, '2999'], ['p1', 1, '2999']] as const;
+  const steps = [
+    ['p0', 2, '2020'],
+    ['p0', 3, '2999'],
+    ['p1', 1, '2999'],
+  ] as const;
   for (const [contactId, stepNum, year] of steps)
-    await store.put('scheduled_email', { id: contactId + stepNum, contactId, stepNum, status: 'pending', sequenceName: 'Fair', dueAt: `${year}-01-01T12:00:00Z` });
+    await store.put('scheduled_email', {
+      id: contactId + stepNum,
+      contactId,
+      stepNum,
+      status: 'pending',
+      sequenceName: 'Fair',
+      dueAt: `${year}-01-01T12:00:00Z`,
+    });
   expect(await app.api(bookSummary, {})).toMatchObject({
     byNam: { Ann: 6 },
-    companies: [{ id: 'bare', count: 0 }, { id: 'thin', count: 1 }],
+    companies: [
+      { id: 'bare', count: 0 },
+      { id: 'thin', count: 1 },
+    ],
     pendingToday: [{ email: 'p0@x.example' }],
-    sequences: [{ name: 'Fair', total: 2, stages: [{ step: 'initial', count: 1 }, { step: 'followup1', count: 1 }] }],
+    sequences: [
+      {
+        name: 'Fair',
+        total: 2,
+        stages: [
+          { step: 'initial', count: 1 },
+          { step: 'followup1', count: 1 },
+        ],
+      },
+    ],
   });
 });
 
@@ -53,7 +80,11 @@ test('the weather is asked once for all windows, and a feed never from this comp
 test('RSS and Atom give the same entries, and only web addresses', async () => {
   const read = (text: string) => readFeed({ fetch: async () => new Response(text) }, 'A test', 'https://news.example');
   const rss = '<rss version="2.0"><channel><title>N</title><item><title>A</title><link>javascript:x</link></item></channel></rss>';
-  const atom = '<feed xmlns="http://www.w3.org/2005/Atom"><title>N</title><entry><title>B</title><link href="https://n.example/b"/></entry></feed>';
-  expect([...(await read(rss)), ...(await read(atom))]).toMatchObject([{ title: 'A', url: '' }, { title: 'B', url: 'https://n.example/b' }]);
+  const atom =
+    '<feed xmlns="http://www.w3.org/2005/Atom"><title>N</title><entry><title>B</title><link href="https://n.example/b"/></entry></feed>';
+  expect([...(await read(rss)), ...(await read(atom))]).toMatchObject([
+    { title: 'A', url: '' },
+    { title: 'B', url: 'https://n.example/b' },
+  ]);
   await expect(read('<html></html>')).rejects.toThrow('no feed');
 });

@@ -56,7 +56,11 @@ function newest(type: 'contact' | 'company'): Measure {
   };
 }
 
-const openDeals = { table: 'opportunity', fields: ['stage', 'amount'], takes: (row: Row) => isOpen({ stage: text(row['stage']) }) } as const;
+const openDeals = {
+  table: 'opportunity',
+  fields: ['stage', 'amount'],
+  takes: (row: Row) => isOpen({ stage: text(row['stage']) }),
+} as const;
 const sentMail = {
   table: 'email_send',
   fields: [],
@@ -64,7 +68,11 @@ const sentMail = {
   takes: (row: Row) => row['dir'] === 'out',
   timeOf: (row: Row) => text(row['at']),
 } as const;
-const waiting = { table: 'scheduled_email', fields: ['status', 'contactId', 'sequenceId'], takes: (row: Row) => row['status'] === 'pending' } as const;
+const waiting = {
+  table: 'scheduled_email',
+  fields: ['status', 'contactId', 'sequenceId'],
+  takes: (row: Row) => row['status'] === 'pending',
+} as const;
 
 const measures: Record<Metric, Measure> = {
   contacts_count: { table: 'contact', fields: [], figure: count },
@@ -138,7 +146,8 @@ export function makeMetricValues(app: App): MetricValues {
   return (metric, period) => {
     const name = `metric ${metric} ${period}`;
     const { table, read } = measures[metric];
-    const version = (): string => [app.store.tableVersion(table), read && app.store.tableVersion('email'), localDay(new Date(app.now()))].join();
+    const version = (): string =>
+      [app.store.tableVersion(table), read && app.store.tableVersion('email'), localDay(new Date(app.now()))].join();
     const value = kept.get(name) ?? keptBy(app, name, version, () => measure(app, measures[metric], period));
     kept.set(name, value);
     return value();

@@ -52,12 +52,17 @@ async function queueSummary({ store, now }: App): Promise<Pick<BookSummary, 'pen
 function sequenceOf(name: string, nextSteps: ReadonlyMap<string, number>): SequenceSummary {
   const counts = new Map<number, number>();
   for (const step of nextSteps.values()) raise(counts, step);
-  const stages = [...counts].toSorted(([a], [b]) => a - b).map(([step, count]) => ({ step: step > 1 ? `followup${step - 1}` : 'initial', count }));
+  const stages = [...counts]
+    .toSorted(([a], [b]) => a - b)
+    .map(([step, count]) => ({ step: step > 1 ? `followup${step - 1}` : 'initial', count }));
   return { name, total: nextSteps.size, stages };
 }
 
 function versionOf({ store, now }: App): string {
-  return [...(['contact', 'company', 'scheduled_email'] as const).map((table) => store.tableVersion(table)), localDay(new Date(now()))].join('.');
+  return [
+    ...(['contact', 'company', 'scheduled_email'] as const).map((table) => store.tableVersion(table)),
+    localDay(new Date(now())),
+  ].join('.');
 }
 
 export const summary: Service<() => Promise<BookSummary>> = service('the summary of the book');

@@ -61,7 +61,8 @@ export function _zvErrOffer(where: string, msg = '', stack = ''): void {
 function noticeError(raised: ErrorEvent): void {
   const { target, message, filename, lineno, error } = raised;
   if (target instanceof Element) return;
-  if (/^ResizeObserver loop (completed with undelivered notifications|limit exceeded)/i.test(message)) return raised.stopImmediatePropagation();
+  if (/^ResizeObserver loop (completed with undelivered notifications|limit exceeded)/i.test(message))
+    return raised.stopImmediatePropagation();
   if (message === 'Script error.' && !filename && !error)
     return console.warn('[err] a script from another site failed (no detail is given to this page)');
   _zvErrOffer(filename ? `uncaught in ${filename.split('/').at(-1)}:${lineno || 0}` : 'uncaught', message, error?.stack);

@@ -15,7 +15,8 @@ export async function loadDocsSearch(): Promise<DocsSearch> {
   return makeDocsSearch((await import('./docs-kb.ts')).default);
 }
 
-const asksHow = /\b(how (do|does|can|to|should|is|are)|where|what(’s|'s| is| are| does| can)|why|can i|help|explain|set ?up|this (page|screen))\b/i;
+const asksHow =
+  /\b(how (do|does|can|to|should|is|are)|where|what(’s|'s| is| are| does| can)|why|can i|help|explain|set ?up|this (page|screen))\b/i;
 
 const passage = ({ t, b, h }: DocsRow): string => `## ${t}\n${b}${phrase('\nUnder the hood: ', h)}`;
 

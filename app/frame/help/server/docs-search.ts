@@ -102,6 +102,8 @@ export function _guideStateBlock(state: SetupState | null | undefined): string {
     '',
     `SETUP PROGRESS (measured from their data, not from clicks) — ${state.done} of ${state.total} done:`,
     ...steps.map(({ done, title, detail }) => `  [${done ? 'x' : ' '}] ${title}${phrase(' — ', detail)}`),
-    next ? `  NEXT: ${next.title}. ${next.why} ${next.ask}` : '  Everything is set up. Do not suggest setup steps; help with the work instead.',
+    next
+      ? `  NEXT: ${next.title}. ${next.why} ${next.ask}`
+      : '  Everything is set up. Do not suggest setup steps; help with the work instead.',
   ].join('\n');
 }

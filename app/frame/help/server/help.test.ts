@@ -21,14 +21,29 @@ test('a heading beats a long body, no page gives more than two rows, and the pag
     ...['Merge a', 'Merge b', 'Merge c'].map((section) => row('One', section)),
     row('Two', 'Merge d'),
   ]);
-  expect(titles(_docsKbSearch('How do I merge?'))).toEqual(['One/Merge a', 'One/Merge b', 'Two/Merge d', 'Long/Other', 'Links/Related pages']);
+  expect(titles(_docsKbSearch('How do I merge?'))).toEqual([
+    'One/Merge a',
+    'One/Merge b',
+    'Two/Merge d',
+    'Long/Other',
+    'Links/Related pages',
+  ]);
   expect(titles(_docsKbSearch('merge', 0, 'two'))).toEqual(['Two/Merge d']);
   expect(_docsKbSearch('how do I')).toEqual([]);
 });
 
 test('the rows of a screen are those of its record page, else of its panel, without cross-references', () => {
-  const { _docsPageRows } = makeDocsSearch([row('Companies', 'Edit'), row('Companies', 'Related pages'), row('Custom record page', 'Cards')]);
-  const asked = [_docsPageRows('contacts'), _docsPageRows('companies', 'boat'), _docsPageRows('companies', 'company'), _docsPageRows('inbox')];
+  const { _docsPageRows } = makeDocsSearch([
+    row('Companies', 'Edit'),
+    row('Companies', 'Related pages'),
+    row('Custom record page', 'Cards'),
+  ]);
+  const asked = [
+    _docsPageRows('contacts'),
+    _docsPageRows('companies', 'boat'),
+    _docsPageRows('companies', 'company'),
+    _docsPageRows('inbox'),
+  ];
   expect(asked.map(titles)).toEqual([['Companies/Edit'], ['Custom record page/Cards'], ['Companies/Edit'], []]);
 });
 

@@ -44,9 +44,16 @@ export function payload(wholeNote: string, origin: Origin): SupportRequest {
 export function outcome(answer: Filed | Refused | undefined, error = ''): { ok: boolean; text: string } {
   const failed = (text: string) => ({ ok: false, text });
   if (!answer || error)
-    return failed(`Could not send the log${phrase(': ', error)}. Nothing left this computer. Try again, or use Help > Open log folder and email the file.`);
+    return failed(
+      `Could not send the log${phrase(': ', error)}. Nothing left this computer. Try again, or use Help > Open log folder and email the file.`,
+    );
   if (!answer.ok) return failed(`Could not send the log: ${answer.error || 'the app refused it'}. Nothing left this computer.`);
   if (!answer.emailed)
-    return failed('Saved on this computer, but the mail relay could not be reached, so it has NOT reached zovira support yet. Try again in a minute.');
-  return { ok: true, text: `Sent. The last ${LINES} lines of the app log are with zovira support${phrase(' (request ', answer.ticket.id, ')')}.` };
+    return failed(
+      'Saved on this computer, but the mail relay could not be reached, so it has NOT reached zovira support yet. Try again in a minute.',
+    );
+  return {
+    ok: true,
+    text: `Sent. The last ${LINES} lines of the app log are with zovira support${phrase(' (request ', answer.ticket.id, ')')}.`,
+  };
 }

@@ -1,39 +1,47 @@
-import { call, event, on } from '#core/page/handlers.ts';
+import { call, element, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { iconButton } from '#core/page/kit/button.ts';
+import { button, iconButton } from '#core/page/kit/button.ts';
 
 /** The one chat of a window: its messages over its box. The home page keeps it, the dock borrows both parts. */
 export function _dashChatHtml(): Html {
-  const more = { id: 'dashQuickBtn', 'aria-haspopup': 'menu' };
-  return html`<div id="dashThread" hidden>${iconButton({ label: 'Close the conversation', icon: 'close', small: true, press: call('_dashLeaveThread') })}<div id="dashMessages" role="log" aria-label="Conversation" tabindex="0"></div></div>
+  const quick = { id: 'dashQuickBtn', 'aria-haspopup': 'menu' };
+  const web = { id: 'dashWebSearchToggle', 'aria-pressed': 'false' };
+  return html`<div id="dashThread" hidden>
+      <div class="acts">
+        ${button({ label: '↔ wide', small: true, kind: 'quiet', press: call('_dashToggleWide'), more: { id: 'dashWideBtn' } })}
+        ${iconButton({ label: 'Close the conversation', icon: 'close', small: true, press: call('_dashLeaveThread') })}
+      </div>
+      <div id="dashMessages" role="log" aria-label="Conversation" tabindex="0"></div>
+    </div>
     <div id="dashInputArea">
+      <div id="dashCardRow"></div>
+      <div id="zvChatStrip"></div>
       <div id="dashInputBox">
-        ${iconButton({ label: 'Quick actions', icon: 'zap', press: call('_qaMenu'), more })}
-        <textarea id="dashInput" rows="1" aria-label="Ask zovira" onkeydown="${call('_dashInputKeydown', event)}" oninput="${call('_dashInputChanged')}"></textarea>
+        ${iconButton({ label: 'Quick actions', icon: 'zap', press: call('_qaMenu'), more: quick })}
+        <textarea id="dashInput" rows="1" aria-label="Ask zovira" onkeydown="${call('_dashInputKeydown', event)}" oninput="${call('_dashInputChanged')}" onblur="${call('_dashHideMention')}"></textarea>
+        ${iconButton({ label: 'Search the web too', icon: 'globe', press: call('_dashToggleWebSearch', element), more: web })}
         ${iconButton({ label: 'Send', icon: 'send', press: call('_dashSend') })}
       </div>
       <div id="dashChips" role="group" aria-label="Conversations"></div>
     </div>`;
 }
 
+export function chatBox(): HTMLTextAreaElement | null {
+  return document.querySelector('#dashInput');
+}
+
 export function _dashInputKeydown(press: KeyboardEvent): void {
-  if (press.key !== 'Enter' || press.shiftKey || press.isComposing) return;
+  if (press.isComposing) return;
+  if (on._dashMentionItems.length && on._dashMentionKey(press)) return press.preventDefault();
+  if (press.key !== 'Enter' || press.shiftKey) return;
   press.preventDefault();
   void on._dashSend();
 }
 
-/** Features that look over the user's shoulder, such as the mentions, wrap this. */
-export function _dashInputChanged(): void {}
-
-/** Notes are written in a window of their own, from every page alike. */
-export function _dashShowNoteInput(): void {
-  on._zvNoteOpen();
+export function isWebSearchOn(): boolean {
+  return document.getElementById('dashWebSearchToggle')?.ariaPressed === 'true';
 }
 
-/** Takes what is in the box, which is empty afterwards. */
-export function takeText(): string {
-  const box = document.querySelector<HTMLTextAreaElement>('#dashInput');
-  const text = box?.value.trim() ?? '';
-  if (box) box.value = '';
-  return text;
+export function _dashToggleWebSearch(control: HTMLElement): void {
+  control.ariaPressed = String(control.classList.toggle('on'));
 }

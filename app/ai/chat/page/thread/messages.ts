@@ -1,6 +1,9 @@
 import { on } from '#core/page/handlers.ts';
 import type { Turn } from '#ai/models/shared/assistant.ts';
-import { html, type Html } from '#core/page/html.ts';
+import { keep, kept } from '#core/page/kept.ts';
+import { chatBox } from './box.ts';
+
+const wideKey = 'zovira_dash_wide';
 
 /** What was said to the assistant and by it; it lives as long as the page. */
 export const _dashHistory: Turn[] = [];
@@ -34,23 +37,30 @@ export function changeConversation(change: (list: ParentNode) => void): void {
   on._zvChatAiHtml = holder.innerHTML;
 }
 
-/** Adds a message; `user` stands at the right, anyone else at the left. A loading one only holds the place of an answer. */
-export function _dashAddMsg(role: string, text: string | Html, isLoading = false): HTMLElement | undefined {
-  showThread(true);
-  const isAnswer = role !== 'user' && !isLoading;
-  if (isAnswer) {
-    const thread = document.getElementById('dashThread');
-    if (thread) on._hintOnce('chat_first', thread);
-    if (!on._zvChatHomeShowing()) on._zvChatNotify(1);
-  }
-  if (!messageList()) return undefined;
-  const message = document.createElement('div');
-  message.className = role === 'user' ? 'dash-msg-user' : `dash-msg-ai${isLoading ? ' loading' : ''}`;
-  message.innerHTML = html`${text}`.text;
-  changeConversation((list) => list.append(message));
-  on._zvChatEmptyRender();
-  scrollToEnd();
-  return message;
+export function _dashWideOn(): boolean {
+  return kept(wideKey) === '1';
+}
+
+/** Gives the thread and its box the reading width that the user chose. */
+export function _dashApplyWide(): void {
+  const isWide = _dashWideOn();
+  for (const id of ['dashThread', 'dashInputArea']) document.getElementById(id)?.classList.toggle('chat-wide', isWide);
+  Object.assign(document.getElementById('dashWideBtn') ?? {}, {
+    textContent: isWide ? '↔ narrow' : '↔ wide',
+    title: isWide ? 'Bring the answer back to a single reading column' : 'Give the answer the full width of the window',
+  });
+}
+
+export function _dashToggleWide(): void {
+  keep(wideKey, _dashWideOn() ? '0' : '1');
+  _dashApplyWide();
+}
+
+/** Readies the box each time that its home page opens. */
+export function _dashChatCtxInit(): void {
+  _dashApplyWide();
+  on._zvChatCtxRender();
+  on._zvChatRenderStrip();
 }
 
 /** Leads back to the greeting: from another view by way of the assistant's, whose conversation ends with the next press. */
@@ -62,10 +72,14 @@ export function _dashLeaveThread(): void {
 /** Ends the conversation with the assistant and leaves the box ready for another. */
 export function _dashClearThread(): void {
   _dashHistory.length = 0;
-  messageList()?.replaceChildren();
-  showThread(false);
+  on._dashAcctCtx = null;
+  on._dashSelectedEntity = null;
+  changeConversation((list) => list.replaceChildren());
+  showThread(on._zvChatAiHtml !== null);
+  document.getElementById('dashChips')?.removeAttribute('hidden');
+  document.getElementById('dashCardRow')?.replaceChildren();
   on._zvChatEmptyRender();
-  const box = document.querySelector<HTMLTextAreaElement>('#dashInput');
+  const box = chatBox();
   if (!box) return;
   box.value = '';
   box.focus();

@@ -1,5 +1,7 @@
 import { ask } from '#core/page/ask.ts';
-import { on } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { chip } from '#core/page/kit/marks.ts';
+import { waitingCount } from '#outreach/automations/shared/routes.ts';
 import { chatInbox } from '../../shared/conversations.ts';
 import { neighbours } from '../neighbours.ts';
 
@@ -16,15 +18,33 @@ export function _zvDockBadges(): void {
   paintBadge('zvPillAutoN', on._ZV_DOCK.autoPending ?? 0);
 }
 
-/** Reads the conversations with people, and shows what is unread wherever it is counted. */
+/** Over the assistant's box stand the conversations in which something is unread. */
+export function _zvChatRenderStrip(): void {
+  const strip = document.getElementById('zvChatStrip');
+  const threads = (on._ZV_DOCK.view ?? 'chat') === 'chat' ? (on._zvChatInbox?.threads ?? []) : [];
+  const chips = threads
+    .filter(({ unread }) => unread)
+    .slice(0, 3)
+    .map(({ roomId, title, unread }) => chip({ label: title, figure: unread, icon: 'message', press: call('_zvChatOpenThread', roomId) }));
+  if (strip) strip.innerHTML = chips.join('');
+}
+
+/** Reads the conversations with people and the approvals that wait, and shows their numbers wherever they are counted. */
 export async function _zvChatInboxLoad({ fresh }: { fresh?: boolean } = {}): Promise<void> {
   const answer = await ask(chatInbox, fresh ? { fresh: 1 } : {});
   if (!answer.ok) return;
+  const before = on._zvChatInbox?.unread ?? answer.unread;
   on._zvChatInbox = answer;
   on._ZV_CHAT.msgUnread = answer.unread;
   on._zvChatBadgeRender();
   on._footerLogoSignal();
   neighbours._chatBadgeRefresh?.();
+  if (answer.unread > before) on._zvChatNotify(1);
   if (on._ZV_DOCK.view === 'messages' && !on._zvChatThread) on._zvDockRenderMessages();
+  on._zvChatRenderStrip();
+  _zvDockBadges();
+
+  const waiting = await ask(waitingCount, {});
+  if (waiting.ok) on._ZV_DOCK.autoPending = waiting.pending;
   _zvDockBadges();
 }

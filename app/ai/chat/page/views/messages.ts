@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { iconButton } from '#core/page/kit/button.ts';
+import { button, iconButton } from '#core/page/kit/button.ts';
 import { badge } from '#core/page/kit/marks.ts';
 import { avatar } from '#core/page/kit/portrait.ts';
 import { row } from '#core/page/kit/rows.ts';
@@ -43,7 +43,9 @@ export function _zvDockRenderMessages(): void {
   const threads = on._zvChatInbox?.threads ?? [];
   if (!list) return;
   const none = empty({ text: 'No conversations yet. Colleagues’ messages come in here.' });
-  list.innerHTML = threads.length ? threads.map(conversationRow).join('') : none.text;
+  const start = button({ label: 'New message', icon: 'plus', small: true, kind: 'line', press: call('_zvChatNewDm') });
+  const reminders = iconButton({ label: 'Chat reminders', icon: 'bell', small: true, press: call('_zvChatNotifyOpen') });
+  list.innerHTML = html`<div class="acts">${start}${reminders}</div>${threads.length ? threads.map(conversationRow) : none}`.text;
 }
 
 /** Puts a fixed row over the messages, or takes it away. */
@@ -61,7 +63,8 @@ function threadHead(title: string, roomId: string): Html {
     small: true,
     press: call('_zvChatCloseThread', roomId, true),
   });
-  return html`${back}<span class="strong cut grow">${title}</span>${close}`;
+  const text = iconButton({ label: 'Text them too', icon: 'phone', small: true, press: call('_zvChatRecipOpen') });
+  return html`${back}<span class="strong cut grow">${title}</span>${text}${close}`;
 }
 
 function messageHtml(message: ChatMessage, me: Me): Html {
@@ -110,6 +113,7 @@ export async function _zvChatOpenThread(roomId: string): Promise<void> {
   if (list) list.innerHTML = '<p class="muted">Loading…</p>';
   showThread(true);
   on._zvChatEmptyRender();
+  on._zvChatRenderStrip();
   _zvChatSetInputMode();
   document.getElementById('dashInput')?.focus();
   await refreshThread();

@@ -1,6 +1,4 @@
 import { on } from '#core/page/handlers.ts';
-import { html } from '#core/page/html.ts';
-import { empty } from '#core/page/kit/waiting.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import type { DockView } from '../state.ts';
 import { messageList, scrollToEnd, showThread } from '../thread/messages.ts';
@@ -53,12 +51,13 @@ export function _zvDockShow(view: DockView = 'chat'): void {
   on._zvChatThread = null;
   on._ZV_DOCK.view = view;
   if (view === 'messages') on._zvDockRenderMessages();
-  else if (view === 'automations') on._zvDockRenderAutomations();
+  else if (view === 'automations') void on._zvDockRenderAutomations();
   else if (view === 'support') on._zvDockRenderSupport();
   on.renderQuickActions();
   _zvChatSetInputMode();
   on._zvChatEmptyRender();
-  showThread(list.childElementCount > 0);
+  on._zvChatRenderStrip();
+  showThread(view !== 'chat' || list.childElementCount > 0);
 }
 
 export function _zvDockPill(view: DockView): void {
@@ -75,21 +74,4 @@ export function _zvDockReturn(): void {
   const view = last.view && last.view in _ZV_DOCK_BLURB ? (last.view as DockView) : 'chat';
   if (view !== (on._ZV_DOCK.view ?? 'chat')) _zvDockShow(view);
   else _zvChatSetInputMode();
-}
-
-/** The proposals that wait for an approval; the automations draw theirs in its place. */
-export function _zvDockRenderAutomations(): void {
-  const list = messageList();
-  if (list) list.innerHTML = empty({ text: 'Nothing waits for your approval.' }).text;
-}
-
-/** What the page in view is for, and how it is used. */
-export function _zvDockRenderSupport(): void {
-  const list = messageList();
-  const { help } = on._zvChatPageCtx();
-  if (!list) return;
-  const copy =
-    help &&
-    html`<article class="page-help"><h3>${help.t}</h3><p>${help.b}</p><ul>${help.p.map((tip) => html`<li>${tip}</li>`)}</ul></article>`;
-  list.innerHTML = (copy ?? empty({ text: 'This page has no help of its own yet.' })).text;
 }

@@ -5,7 +5,7 @@ import { figure, pill } from '#core/page/kit/marks.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import { counted } from '#core/shared/counted.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
-import { answerText } from '../answer-text.ts';
+import { _aiAnswerHtml } from '../answer.ts';
 import type { Entry } from './entries.ts';
 
 const times = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', year: 'numeric', hour: 'numeric', minute: '2-digit' });
@@ -25,7 +25,7 @@ export function _aiaRunCardHtml(run: Note, newest: boolean): Html {
     ${button({ label: 'Copy', icon: 'copy', small: true, press: call('_aiaEmailText', run.id) })}
     ${button({ label: 'Write a mail', icon: 'mail', small: true, press: call('_aiaEmailOpen', run.id) })}
   </div>`;
-  return html`<details${attributes({ class: 'run', open: newest })}><summary>${figure(shownTime(run), 'muted')}</summary>${answerText(textOf(run))}${buttons}</details>`;
+  return html`<details${attributes({ class: 'run', open: newest })}><summary>${figure(shownTime(run), 'muted')}</summary>${_aiAnswerHtml(textOf(run))}${buttons}</details>`;
 }
 
 function content(entry: Entry, runs: readonly Note[]): Html | Html[] {

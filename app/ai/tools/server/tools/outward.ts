@@ -3,6 +3,7 @@ import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { fileTicket } from '#frame/help/shared/support.ts';
 import { aText, inputOf, someTexts } from '../../shared/tool.ts';
 import { ToolRefusal, type AiTool } from '../door.ts';
 import { _aiResolveByName, recordWith, textsOf } from './arguments.ts';
@@ -36,15 +37,6 @@ const enrollInSequence: AiTool = {
     return `✓ Enrolled ${counted(enrolled, 'person', 'people')} in ${name}.${heldBack}`;
   },
 };
-
-interface Ticket {
-  type: string;
-  subject: string;
-  details: string;
-  page: string;
-  includeLog: boolean;
-}
-const fileTicket: Route<Ticket, { ok: true; emailed?: boolean; ticket?: { id: string } }> = route('POST', '/api/support/ticket');
 
 const submitSupportTicket: AiTool = {
   name: 'submit_support_ticket',

@@ -129,7 +129,7 @@ export const customReport: AiTool = {
     const { id: docId, entityId: folderId = '' } = await app
       .use(documentFiling)
       .fileInFolder('Reports', `${title} ${today}.html`, 'text/html', Buffer.from(page));
-    actions.push({ type: 'report_file', label: title, docId, folderId });
+    actions.push({ type: 'report_file', label: title, docId, folderId, filename: `${title}.html`, mimeType: 'text/html' });
     return `✓ Filed the report "${title}" in Files, under Reports: ${size}.${phrase('\n', groupLines(groups))}${phrase('\n', noValue || '', ' with no value.')}`;
   },
 };

@@ -1,14 +1,12 @@
-import { call, element } from '#core/page/handlers.ts';
-import { html, trusted, type Html } from '#core/page/html.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
 import { button, openDialog } from '#core/page/kit.ts';
-import { neighbours } from '../neighbours.ts';
 
 const prefix = 'custom_entity';
 
 function content(): Html {
   try {
-    const drawn = neighbours._aiInsightsCardHtml?.(prefix);
-    if (drawn) return typeof drawn === 'string' ? trusted(drawn) : drawn;
+    return on._aiInsightsCardHtml(prefix);
   } catch (error) {
     console.error('[ai insights]', error);
   }
@@ -23,5 +21,5 @@ export function _aiInsightsModal(): void {
   const close = button({ label: 'Close', press: call('_dialogClose', element) });
   const opened = openDialog({ id: 'aiInsightsOverlay', title: 'AI insights', width: 700, body: content(), actions: close });
   opened.addEventListener('click', (press) => press.target === opened && opened.close());
-  neighbours._aiRenderPinnedPrompts?.(prefix);
+  on._aiRenderPinnedPrompts(prefix);
 }

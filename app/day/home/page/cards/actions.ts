@@ -42,8 +42,14 @@ export function _dpCardLink(card: Partial<HomeCard>): Target | undefined {
 function openAddress(address: string | undefined): void {
   if (!address) return;
   const url = URL.parse(address) ?? URL.parse(`https://${address}`);
-  if (url && !/^(javascript|vbscript|data|blob|file|filesystem|view-source):$/.test(url.protocol)) window.open(url.href, '_blank', 'noopener');
-  else showToast({ kind: 'error', title: 'That address is not opened', msg: 'A card can lead to the web or to a program, but to no script or file.' });
+  if (url && !/^(javascript|vbscript|data|blob|file|filesystem|view-source):$/.test(url.protocol))
+    window.open(url.href, '_blank', 'noopener');
+  else
+    showToast({
+      kind: 'error',
+      title: 'That address is not opened',
+      msg: 'A card can lead to the web or to a program, but to no script or file.',
+    });
 }
 
 export function followLink(card: HomeCard): void {

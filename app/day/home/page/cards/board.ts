@@ -51,7 +51,8 @@ export function _dashBuildCard(card: HomeCard, isPinned = true): HTMLElement {
     ? iconButton({ label: `Options of ${title || 'this card'}`, icon: 'more', small: true, press: call('_dashCardMenu', element, id) })
     : iconButton({ label: 'Pin to the dashboard', icon: 'pin', small: true, press: call('_dashPinShown', element, id) });
   const holder = document.createElement('template');
-  holder.innerHTML = html`<article${attributes({ class: 'dash-card', 'data-card-id': id, 'data-span': span, 'data-leads': leads, tabindex: leads ? 0 : undefined })}>
+  holder.innerHTML =
+    html`<article${attributes({ class: 'dash-card', 'data-card-id': id, 'data-span': span, 'data-leads': leads, tabindex: leads ? 0 : undefined })}>
     <h3${attributes({ id: `dcht-${id}`, class: 'cut', hidden: !title })}>${title.toUpperCase()}</h3>${control}<div class="dc-body"></div>
   </article>`.text;
   const made = holder.content.firstElementChild as HTMLElement;
@@ -122,10 +123,18 @@ export function _dashCardMenu(control: HTMLElement, id: string): void {
     { label: 'Rename', icon: 'type', run: () => on._dashEditTitle(id) },
     { label: 'Edit…', icon: 'pencil', run: () => on._dashOpenEdit(id) },
     hasAddress && { label: 'Set the address', icon: 'link', run: () => on._dashConfigCard(id) },
-    !control.closest('.dash-panel') && { label: span === 2 ? 'Make narrow' : 'Normal width', icon: 'columns', run: () => on._dashToggleSpan(id) },
+    !control.closest('.dash-panel') && {
+      label: span === 2 ? 'Make narrow' : 'Normal width',
+      icon: 'columns',
+      run: () => on._dashToggleSpan(id),
+    },
     !isLocked(control) && { label: 'Remove', icon: 'trash', run: () => on._dpRemoveCard(id) },
   ];
-  openMenu(control, entries.filter((entry) => entry !== false), 'Card');
+  openMenu(
+    control,
+    entries.filter((entry) => entry !== false),
+    'Card',
+  );
 }
 
 /** Offers the cards that a zone can take. */
@@ -142,7 +151,9 @@ export function _dpAddMenu(control: HTMLElement, zone: string): void {
     },
   });
   const ofFeatures = extraEntries().flatMap(({ label, icon, panel }) =>
-    panel?.kind === 'navbtn' && panel.nav ? offer(panel.label ?? label, panel.icon ?? icon, { cardType: 'action', data: { action: 'nav', nav: panel.nav } }) : [],
+    panel?.kind === 'navbtn' && panel.nav
+      ? offer(panel.label ?? label, panel.icon ?? icon, { cardType: 'action', data: { action: 'nav', nav: panel.nav } })
+      : [],
   );
   const entries: MenuEntry[] = [
     { label: 'Note', icon: 'note', run: () => on._dashShowNoteInput(zone) },
@@ -151,7 +162,9 @@ export function _dpAddMenu(control: HTMLElement, zone: string): void {
     offer('Feed', 'news', { cardType: 'feed' }),
     ...(neighbours._chatBadgeRefresh ? [offer('Shared updates', 'share', { cardType: 'shared_updates', link: 'shared' })] : []),
     { heading: 'Figures' },
-    ...Object.entries(metrics).map(([metric, { label, cardType }]) => offer(label, cardType === 'stat' ? 'hash' : 'chart', { cardType, metric })),
+    ...Object.entries(metrics).map(([metric, { label, cardType }]) =>
+      offer(label, cardType === 'stat' ? 'hash' : 'chart', { cardType, metric }),
+    ),
     { heading: 'Shortcuts' },
     offer('Web address', 'link', { cardType: 'action', data: { action: 'url' } }),
     offer('Page of the app', 'grid', { cardType: 'action', data: { action: 'nav', nav: '' } }),

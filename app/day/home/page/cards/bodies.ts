@@ -55,13 +55,20 @@ export function _dashRenderTable(rows: readonly CardRow[] = [], columns: readonl
 }
 
 /** One line of a bar chart; `share` is in percent. */
-export function barRow(label: string, share: number, end: Html | string, { colour = 'var(--accent)', inside = '' }: { colour?: string; inside?: string } = {}): Html {
+export function barRow(
+  label: string,
+  share: number,
+  end: Html | string,
+  { colour = 'var(--accent)', inside = '' }: { colour?: string; inside?: string } = {},
+): Html {
   return html`<div class="dc-bar"><span class="cut">${label}</span><span><i style="width:${Math.round(share)}%;background:${colour}">${inside}</i></span><span class="num">${end}</span></div>`;
 }
 
 function bars({ rows = [], money }: CardData): Html {
   const most = Math.max(1, ...rows.map(({ value }) => numberOf(value)));
-  return rows.length ? html`${rows.map(({ label, value }) => barRow(cellText(label), (100 * numberOf(value)) / most, figureText(value, money)))}` : noData;
+  return rows.length
+    ? html`${rows.map(({ label, value }) => barRow(cellText(label), (100 * numberOf(value)) / most, figureText(value, money)))}`
+    : noData;
 }
 
 function listRow({ label, value, type, id }: CardRow): Html {
@@ -84,7 +91,9 @@ async function feed({ id, data: { url } = {} }: HomeCard): Promise<Html> {
   const answer = await ask(feedItems, { url });
   if (!answer.ok) return muted(answer.error);
   const items = answer.items.map(({ title, url: href }) =>
-    href ? html`<a class="dc-item" href="${href}" target="_blank" rel="noopener noreferrer">${title}</a>` : html`<p class="dc-item">${title}</p>`,
+    href
+      ? html`<a class="dc-item" href="${href}" target="_blank" rel="noopener noreferrer">${title}</a>`
+      : html`<p class="dc-item">${title}</p>`,
   );
   return items.length ? html`${items}` : noData;
 }

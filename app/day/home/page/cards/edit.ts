@@ -39,7 +39,8 @@ export async function _dashPinNoteCard(): Promise<void> {
   if (!input || !text) return box?.focus();
   const [title, zone = ''] = [noteBox('dashNoteTitle')?.value.trim() || 'Note', input.dataset['into']];
   input.inert = true;
-  if (await on._dashPinCard({ id: `card_${Date.now()}_note`, title, cardType: 'note', span: 2, zone, data: { text } })) _dashHideNoteInput();
+  if (await on._dashPinCard({ id: `card_${Date.now()}_note`, title, cardType: 'note', span: 2, zone, data: { text } }))
+    _dashHideNoteInput();
   input.inert = false;
 }
 
@@ -114,7 +115,10 @@ export function _dashOpenEdit(cardId: string): void {
       ${choiceOf('Width', 'width', { 1: 'Narrow', 2: 'Normal', 3: 'Wide' }, span)}
       ${choiceOf('Place', 'zone', { 'dashboard-left': 'Left', dashboard: 'Under the chat', 'dashboard-right': 'Right' }, zone)}
       ${choiceOf('Slot', 'slot', { 1: '1', 2: '2', 3: '3', 4: '4', 5: '5', 6: '6' }, cardSlot)}`,
-    actions: [button({ label: 'Cancel', press: call('_dialogClose', element) }), button({ label: 'Save', kind: 'primary', more: { type: 'submit' } })],
+    actions: [
+      button({ label: 'Cancel', press: call('_dialogClose', element) }),
+      button({ label: 'Save', kind: 'primary', more: { type: 'submit' } }),
+    ],
   });
   dialog.dataset['card'] = cardId;
   keepsTyped(dialog, () => (dialog.querySelector('textarea')?.value ?? data.text) !== data.text);
@@ -132,7 +136,14 @@ export function _dceCloseEdit(): void {
 export async function _dashCommitEdit(): Promise<void> {
   const [id, form] = [editDialog()?.dataset['card'], editDialog()?.querySelector('form')];
   if (!id || !form) return;
-  const { title = '', text = '', nav = '', width = 2, zone, slot } = Object.fromEntries(new FormData(form)) as Partial<Record<string, string>>;
+  const {
+    title = '',
+    text = '',
+    nav = '',
+    width = 2,
+    zone,
+    slot,
+  } = Object.fromEntries(new FormData(form)) as Partial<Record<string, string>>;
   const { error, missing } = await changeCard(id, (card) => {
     const own = { ...(card.cardType === 'note' && { text }), ...(card.data?.action === 'nav' && { nav }) };
     Object.assign(card, { title: title.trim(), span: Number(width), data: { ...card.data, ...own, cardWidth: Number(width) } });

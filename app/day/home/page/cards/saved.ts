@@ -2,7 +2,16 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
-import { pinCard, pinnedCards, queryMetric, removeCards, replaceCards, setCardData, type CardData, type HomeCard } from '../../shared/cards.ts';
+import {
+  pinCard,
+  pinnedCards,
+  queryMetric,
+  removeCards,
+  replaceCards,
+  setCardData,
+  type CardData,
+  type HomeCard,
+} from '../../shared/cards.ts';
 
 const refreshMs = 5 * 60_000;
 

@@ -33,7 +33,13 @@ type Entry = { role: 'q'; text: string } | Answer | SentLog;
 /** The conversation of the dock's Support view; it lasts as long as the page. */
 export const _zvSupThread: Entry[] = [];
 
-export const _zvSupportLog: { isLogAsk: typeof isLogAsk; noteOf: typeof noteOf; payload: typeof payload; outcome: typeof outcome; LINES: number } = {
+export const _zvSupportLog: {
+  isLogAsk: typeof isLogAsk;
+  noteOf: typeof noteOf;
+  payload: typeof payload;
+  outcome: typeof outcome;
+  LINES: number;
+} = {
   isLogAsk,
   noteOf,
   payload,
@@ -46,7 +52,8 @@ const isBusy = (): boolean => _zvSupThread.some((entry) => entry.role === 'log' 
 
 function introHtml(): Html {
   const { help } = on._zvChatPageCtx();
-  const about = !_zvSupThread.length && help && html`<h3>${help.t}</h3><p>${help.b}</p><ul>${help.p.map((tip) => html`<li>${tip}</li>`)}</ul>`;
+  const about =
+    !_zvSupThread.length && help && html`<h3>${help.t}</h3><p>${help.b}</p><ul>${help.p.map((tip) => html`<li>${tip}</li>`)}</ul>`;
   const more = button({ label: 'Open the Support page', icon: 'help', small: true, kind: 'quiet', press: call('goPanel', 'support') });
   return html`<article class="page-help">${about}${!on.__zvDockOnly && more}</article>`;
 }
@@ -133,7 +140,11 @@ export async function _zvSupLog(index: number): Promise<void> {
   const filed = await ask(fileTicket, { type: 'question', subject: entry.q.slice(0, 120), details });
   entry.logged = filed.ok;
   if (filed.ok)
-    showToast({ kind: 'success', title: 'Sent to zovira', msg: filed.emailed ? 'It reached the support inbox.' : 'Saved under Support → My requests.' });
+    showToast({
+      kind: 'success',
+      title: 'Sent to zovira',
+      msg: filed.emailed ? 'It reached the support inbox.' : 'Saved under Support → My requests.',
+    });
   else showToast({ kind: 'error', title: 'Could not log it', msg: filed.error });
   on._zvDockRenderSupport();
 }

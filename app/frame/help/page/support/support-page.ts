@@ -6,7 +6,18 @@ import { button, empty, field, figure, iconButton, pageHead, pill, select, tabs,
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
-import { addToKb, bodyOf, fileTicket, listKb, listTickets, removeFromKb, titleOf, type KbEntry, type KbKind, type Ticket } from '../../shared/support.ts';
+import {
+  addToKb,
+  bodyOf,
+  fileTicket,
+  listKb,
+  listTickets,
+  removeFromKb,
+  titleOf,
+  type KbEntry,
+  type KbKind,
+  type Ticket,
+} from '../../shared/support.ts';
 
 const tabLabels = { submit: 'Ask for help', faq: 'FAQ', wiki: 'Wiki', mine: 'My requests' };
 
@@ -68,8 +79,11 @@ export async function _supportSetAddress(address: string): Promise<void> {
 }
 
 export async function _supportSubmit(): Promise<void> {
-  const [type, subject, details, severity, email] = ['supType', 'supSubject', 'supDetails', 'supSeverity', 'supEmail'].map((id) => typed(id).trim());
-  const say = (text: string, look = 'sup-refused'): void => fill(document.getElementById('supSubmitMsg'), html`<span class="${look}">${text}</span>`);
+  const [type, subject, details, severity, email] = ['supType', 'supSubject', 'supDetails', 'supSeverity', 'supEmail'].map((id) =>
+    typed(id).trim(),
+  );
+  const say = (text: string, look = 'sup-refused'): void =>
+    fill(document.getElementById('supSubmitMsg'), html`<span class="${look}">${text}</span>`);
   if (!subject && !details) return say('Add a subject or details.');
   say('Submitting...', 'muted');
   const done = atWork(document.querySelector<HTMLButtonElement>('#supSubmitBtn'), 'Submit');
@@ -101,14 +115,21 @@ function entryHtml(entry: KbEntry): Html {
 }
 
 function entriesHtml(kind: KbKind, term: string): Html | Html[] {
-  const holds = (entry: KbEntry): boolean => [titleOf(entry), bodyOf(entry), entry.tags].join(' ').toLowerCase().includes(term.toLowerCase());
+  const holds = (entry: KbEntry): boolean =>
+    [titleOf(entry), bodyOf(entry), entry.tags].join(' ').toLowerCase().includes(term.toLowerCase());
   const found = _supportKb.filter((entry) => entry.kind === kind && holds(entry));
   return found.length ? found.map(entryHtml) : empty({ text: 'Nothing here yet.' });
 }
 
 export function _supportDrawKb(body: HTMLElement, kind: KbKind, term: string): void {
   const placeholder = `Search ${kind === 'faq' ? 'the FAQ' : 'the wiki'}...`;
-  const search = field({ label: 'Search', bare: true, value: term, input: call('_supportKbFilter', kind, value), more: { id: 'supKbSearch', placeholder } });
+  const search = field({
+    label: 'Search',
+    bare: true,
+    value: term,
+    input: call('_supportKbFilter', kind, value),
+    more: { id: 'supKbSearch', placeholder },
+  });
   fill(
     body,
     html`<div class="sup-tools">${search}${button({ label: '+ Add', kind: 'line', press: call('_supportKbAddForm', kind) })}</div>

@@ -1,0 +1,75 @@
+import type { About, Turn } from '#ai/models/shared/assistant.ts';
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import { showToast } from '#core/page/toast.ts';
+import { quickNote } from '#book/notes/shared/note-routes.ts';
+import { recordSearch } from '#book/search/shared/record-search.ts';
+import { _dashNameInText, _dashWordIn, phrasesIn, tagsIn } from '../../shared/requests.ts';
+import type { Suggestion } from './state.ts';
+
+const holdsMs = 10 * 60_000;
+const most = { searches: 4, turns: 6 };
+
+export const isAccount = (type: string): boolean => type === 'company' || type === 'partner';
+
+interface Candidate {
+  words: string;
+  /** Whether an account of this name is the one that is meant. */
+  means(name: string): boolean;
+}
+
+const tagged = (text: string): Candidate[] => tagsIn(text).map((words) => ({ words, means: (name) => _dashWordIn(words, name) }));
+const named = (text: string): Candidate[] => phrasesIn(text).map((words) => ({ words, means: (name) => _dashNameInText(name, text) }));
+
+async function firstAccount(candidates: readonly Candidate[]): Promise<About | undefined> {
+  const distinct = candidates.filter(({ words }, at) => candidates.findIndex((one) => one.words === words) === at);
+  for (const { words, means } of distinct.slice(0, most.searches)) {
+    const answer = await ask(recordSearch, { q: words });
+    const hit = answer.ok && answer.results.find(({ entityType, name }) => isAccount(entityType) && means(name));
+    if (hit) return { type: hit.entityType, id: hit.id, label: hit.name };
+  }
+  return undefined;
+}
+
+async function accountOfPick({ type, id, value, company }: Suggestion): Promise<About | undefined> {
+  if (isAccount(type)) return { type, id, label: value };
+  return company ? firstAccount([{ words: company, means: (name) => name === company }]) : undefined;
+}
+
+/** The account that a question is about: one that it names, else the one of the last ten minutes, else one of the last turns. */
+export async function accountFor(text: string, history: readonly Turn[], picked: Suggestion | null): Promise<About | undefined> {
+  const own = picked ? await accountOfPick(picked) : await firstAccount([...tagged(text), ...named(text)]);
+  const held = on._dashAcctCtx;
+  if (!own && !picked && held && Date.now() - held.at < holdsMs) return held;
+  const earlier = picked ? [] : history.slice(-most.turns).map(({ content }) => content);
+  const account = own ?? (await firstAccount([...earlier.toReversed().flatMap(tagged), ...earlier.toReversed().flatMap(named)]));
+  on._dashAcctCtx = account ? { ...account, at: Date.now() } : null;
+  return account;
+}
+
+/** Keeps what the assistant found out as a note on the account. */
+export async function _zvSaveIntelNote(companyId: string, text: string, sourceLabel = ''): Promise<boolean> {
+  const saved = await ask(quickNote, {
+    companyId: String(companyId),
+    text: `🔎 AI research (${sourceLabel || 'chat'}):\n${text.trim()}`,
+    kind: 'intel',
+    source: sourceLabel || 'AI research chat',
+  });
+  if (!saved.ok) {
+    showToast({ kind: 'error', title: 'Save failed', msg: saved.error });
+    return false;
+  }
+  const isPartner = saved.entityType === 'partner';
+  showToast({
+    kind: 'success',
+    title: `Saved on ${saved.name || 'the record'}${isPartner ? ' (partner)' : ''}`,
+    msg: `It is a note on that record: open ${saved.name || 'it'} and look under Notes.${isPartner ? '' : ' Summaries and AI recall can pull it.'}`,
+  });
+  return true;
+}
+
+export async function _dashKeepIntel(control: HTMLButtonElement, companyId: string, text: string): Promise<void> {
+  control.disabled = true;
+  if (await _zvSaveIntelNote(companyId, text)) control.textContent = 'Kept as a note';
+  else control.disabled = false;
+}

@@ -1,0 +1,107 @@
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { counted } from '#core/shared/counted.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import { recordSearch } from '#book/search/shared/record-search.ts';
+import { stateCode } from '#insight/maps/shared/us-states.ts';
+import { lookupIn, type Lookup } from '../../shared/requests.ts';
+import { _dashHistory } from '../thread/messages.ts';
+import { _dashRenderSearchHits } from './answer.ts';
+
+/** The chat's own words, which are no Markdown. */
+function say(text: string): void {
+  on._dashAddMsg('ai', html`${text}`);
+}
+
+function sayAndRemember(text: string): void {
+  say(text);
+  _dashHistory.push({ role: 'assistant', content: text });
+}
+
+/** The record that a new contact goes on, or the sentence that says why there is none. */
+async function targetOf(atCo: string, name: string, who: string): Promise<{ type: string; id: string; name?: string } | string> {
+  if (!atCo) {
+    const stop = on._navCur;
+    if (stop?.kind === 'entity' && stop.type && stop.id) return { type: stop.type, id: stop.id };
+    return `Which account should ${who} go on? Open the account first, or say "add contact ${who} at <company>".`;
+  }
+  const found = await ask(recordSearch, { q: atCo, type: 'company' });
+  if (!found.ok) return `Could not look up "${atCo}" just now — nothing was created.`;
+  const [company, other] = found.results;
+  if (!company) return `No account called "${atCo}" here. Nothing was created.`;
+  if (other) return `More than one account matches "${atCo}" — open the one you mean and say "add contact ${name || who}" again.`;
+  return { type: 'company', id: company.id, name: company.name || atCo };
+}
+
+/** Fills the Add contact form of an account. The form saves; the chat never does. */
+export async function _dashLocalAddContact(first: string, last: string, email: string, atCo: string): Promise<void> {
+  const name = `${first} ${last}`.trim();
+  const who = name || email;
+  const target = await targetOf(atCo, name, who);
+  if (typeof target === 'string') return say(target);
+  // The form takes the account's name from its page.
+  if (atCo) await on._openEntityPage(target.type, target.id);
+  await on._entityAddContact(target.type, target.id);
+
+  const fields = Object.entries({ ecFirst: first, ecLast: last, ecEmail: email }).map(([id, text]) => {
+    const input = document.querySelector<HTMLInputElement>(`#${id}`);
+    if (input && text) input.value = text;
+    return input;
+  });
+  const focused = fields[email && !first ? 2 : 0];
+  if (!focused) return;
+  focused.focus();
+  focused.select();
+  const details = phrase(' (', email !== who && email, ')') + phrase(' on ', target.name);
+  sayAndRemember(`Opened the Add contact form for ${who}${details} — check it and hit Add. Nothing is saved until you do.`);
+}
+
+function pickState(value: string): boolean {
+  const code = stateCode(value);
+  const select = document.querySelector<HTMLSelectElement>('#allContactsStateFilter, #contactStateFilter');
+  const isIt = (option: HTMLOptionElement): boolean =>
+    [code, value].includes(option.value) || option.text.toLowerCase() === value.toLowerCase();
+  const option = code && [...(select?.options ?? [])].find(isIt);
+  if (!select || !option) return false;
+  select.value = option.value;
+  select.dispatchEvent(new Event('change', { bubbles: true }));
+  return true;
+}
+
+/** Narrows the list of a type by a text. The contacts' list must be showing; the others filter their name column. */
+export function _nlApplyPanelFilter(entityType: string, filterValue: string): void {
+  if (!filterValue) return;
+  if (entityType === 'company') return on._handleCmdNavigation({ page: 'companies', filters: { companyName: filterValue } });
+  if (entityType === 'opportunity') return on._handleCmdNavigation({ page: 'opportunities', filters: { name: filterValue } });
+  if (entityType === 'contact' ? pickState(filterValue) : entityType !== 'lead') return;
+  const search = document.querySelector<HTMLInputElement>('#allContactsSearch');
+  if (!search) return;
+  search.value = filterValue;
+  search.dispatchEvent(new Event('input', { bubbles: true }));
+}
+
+/** The lists know people by name, employer and state, and the rest by name; any other wish is the assistant's. */
+async function showList(words: string, { type, by }: NonNullable<Lookup['list']>): Promise<boolean> {
+  const isPeople = type === 'contact' || type === 'lead';
+  const canNarrow = by === 'name' || (by === 'employer' ? isPeople : type === 'contact' && stateCode(words));
+  if (!canNarrow) return false;
+  if (isPeople) await on.goPanel('allcontacts');
+  _nlApplyPanelFilter(type, words);
+  sayAndRemember(`The list is narrowed to "${words}".`);
+  return true;
+}
+
+/** Answers from the book alone; false when it has no answer. */
+export async function lookUp(text: string): Promise<boolean> {
+  const { words, list } = lookupIn(text);
+  if (list) return showList(words, list);
+  const found = await ask(recordSearch, { q: words });
+  if (!found.ok || !found.results.length) return false;
+  const { results } = found;
+  const head = `${counted(results.length, 'match', 'matches')} for "${words}"`;
+  on._dashAddMsg('ai', html`${head}${_dashRenderSearchHits(results)}`);
+  const names = results.slice(0, 10).map(({ entityType, name, id }) => `${entityType} ${name} (id ${id})`);
+  _dashHistory.push({ role: 'assistant', content: `${head}: ${names.join('; ')}` });
+  return true;
+}

@@ -1,0 +1,170 @@
+import { ask } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html, type Call, type Html } from '#core/page/html.ts';
+import { placeFor, topmost } from '#core/page/kit/float.ts';
+import { typedSearch } from '#core/page/typing-pause.ts';
+import { recordSearch } from '#book/search/shared/record-search.ts';
+import { mentionQuery } from '../../shared/requests.ts';
+import { chatBox } from '../thread/box.ts';
+import type { Suggestion } from './state.ts';
+
+const mostOffered = 8;
+const pauseMs = 200;
+
+async function suggestionsFor(q: string): Promise<Suggestion[]> {
+  const answer = await ask(recordSearch, { q });
+  return (answer.ok ? answer.results.slice(0, mostOffered) : []).map(({ entityType: type, id, name, sub, entityLabel, company = '' }) => {
+    return { type, id, value: name, label: name, sub: [entityLabel, sub].filter(Boolean).join(' · '), company };
+  });
+}
+
+function suggestionRow({ value, sub }: Suggestion, press: Call): Html {
+  return html`<button type="button" class="mention-item" role="option" tabindex="-1" onclick="${press}"><span class="cut">${value}</span><span class="cut muted sm">${sub}</span></button>`;
+}
+
+/** Shows a list by the box that it serves, which keeps the focus. */
+function showList(id: string, box: HTMLElement, rows: Html[]): void {
+  document.getElementById(id)?.remove();
+  if (!rows.length) return;
+  const list = Object.assign(document.createElement('div'), {
+    id,
+    className: 'menu float mention-list',
+    popover: 'manual',
+    role: 'listbox',
+  });
+  list.ariaLabel = 'Records to name';
+  list.innerHTML = rows.join('');
+  list.addEventListener('mousedown', (press) => press.preventDefault());
+  topmost().append(list);
+  list.showPopover();
+  const { left, top } = placeFor(box.getBoundingClientRect(), list.getBoundingClientRect(), { width: innerWidth, height: innerHeight });
+  Object.assign(list.style, { left: `${left / list.currentCSSZoom}px`, top: `${top / list.currentCSSZoom}px` });
+}
+
+function highlight(id: string, index: number): void {
+  for (const [at, row] of document.querySelectorAll(`#${id} .mention-item`).entries()) {
+    row.ariaSelected = String(row.classList.toggle('active', at === index));
+    if (at === index) row.scrollIntoView({ block: 'nearest' });
+  }
+}
+
+/** Where an arrow moves the highlight, stopping at both ends; nothing for another key. */
+function movedTo(key: string, index: number, count: number): number | undefined {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[key];
+  return step && Math.max(0, Math.min(count - 1, index + step));
+}
+
+// The picker of the chat box
+
+function offer(items: Suggestion[]): void {
+  const box = document.getElementById('dashInputBox');
+  on._dashMentionItems = items;
+  on._dashMentionIdx = -1;
+  const rows = items.map((item, at) => suggestionRow(item, call('_dashSelectMention', at)));
+  if (box) showList('dashMentionList', box, rows);
+}
+const chatSearch = typedSearch(pauseMs, suggestionsFor, offer);
+
+export function _dashSearchMentions(query: string): void {
+  chatSearch.search(query);
+}
+
+export function _dashHideMention(): void {
+  chatSearch.cancel();
+  offer([]);
+}
+
+export function _dashHighlightMention(): void {
+  highlight('dashMentionList', on._dashMentionIdx);
+}
+
+export function _dashInputChanged(box: HTMLTextAreaElement | null = chatBox()): void {
+  const query = mentionQuery(box?.value ?? '');
+  const picked = on._dashSelectedEntity;
+  const isForAssistant = !on._zvChatThread && on._ZV_DOCK.view !== 'support';
+  if (query && isForAssistant && !(picked && query.startsWith(picked.value))) _dashSearchMentions(query);
+  else _dashHideMention();
+}
+
+/** The keys of the list while it shows; true for one that it took. */
+export function _dashMentionKey({ key }: KeyboardEvent): boolean {
+  const moved = movedTo(key, on._dashMentionIdx, on._dashMentionItems.length);
+  if (moved !== undefined) {
+    on._dashMentionIdx = moved;
+    _dashHighlightMention();
+  } else if ((key === 'Enter' || key === 'Tab') && on._dashMentionIdx >= 0) _dashSelectMention(on._dashMentionIdx);
+  else if (key === 'Escape') _dashHideMention();
+  else return false;
+  return true;
+}
+
+export function _dashOpenEntity({ type, id }: Suggestion): Promise<void> {
+  return on._dashOpenSearchHit({ entityType: type, id });
+}
+
+/** A mention alone opens its record; one within a question tells the assistant which record is meant. */
+export function _dashSelectMention(index: number): void {
+  const [item, box] = [on._dashMentionItems[index], chatBox()];
+  if (!item || !box) return;
+  const before = box.value.slice(0, Math.max(0, box.value.lastIndexOf('@')));
+  _dashHideMention();
+  box.value = before.trim() && `${before}@${item.value} `;
+  if (!box.value) return void _dashOpenEntity(item);
+  box.focus();
+  on._dashSelectedEntity = item;
+}
+
+// The picker of any other text input; all share one popup
+
+type TextInput = HTMLInputElement | HTMLTextAreaElement;
+const popup: { input?: TextInput; start: number; results: Suggestion[]; index: number } = { start: 0, results: [], index: -1 };
+
+function offerInPopup(results: Suggestion[]): void {
+  Object.assign(popup, { results, index: -1 });
+  const rows = results.map((result, at) => suggestionRow(result, call('selectMention', at)));
+  if (popup.input) showList('mentionPopup', popup.input, rows);
+}
+const popupSearch = typedSearch(pauseMs, suggestionsFor, offerInPopup);
+
+export function showMentionPopup(input: TextInput, query: string): void {
+  popup.input = input;
+  popupSearch.search(query);
+}
+
+export function hideMentionPopup(): void {
+  popupSearch.cancel();
+  offerInPopup([]);
+}
+
+/** Writes a compact tag. The input hears of the record by the event `mention`. */
+export function selectMention(index: number): void {
+  const { input, start, results } = popup;
+  const result = results[index];
+  if (!input || !result) return;
+  input.setRangeText(`@${result.label.replace(/\s/g, '')} `, start, input.selectionStart ?? start, 'end');
+  input.dispatchEvent(new CustomEvent('mention', { detail: { type: result.type, id: result.id, label: result.label } }));
+  hideMentionPopup();
+}
+
+function popupKey(press: KeyboardEvent): void {
+  if (!popup.results.length) return;
+  const moved = movedTo(press.key, popup.index, popup.results.length);
+  if (moved !== undefined) highlight('mentionPopup', (popup.index = moved));
+  else if (press.key === 'Enter' && popup.index >= 0) selectMention(popup.index);
+  else if (press.key === 'Escape') hideMentionPopup();
+  else return;
+  press.preventDefault();
+  press.stopImmediatePropagation();
+}
+
+export function initMentionInput(input: TextInput): void {
+  const box: HTMLElement = input;
+  box.addEventListener('keydown', popupKey, { capture: true });
+  box.addEventListener('blur', () => setTimeout(hideMentionPopup, pauseMs));
+  box.addEventListener('input', () => {
+    const typed = /(?<!\S)@([^\s@]+)$/.exec(input.value.slice(0, input.selectionStart ?? 0));
+    if (!typed) return hideMentionPopup();
+    popup.start = typed.index;
+    showMentionPopup(input, typed[1] ?? '');
+  });
+}

@@ -1,0 +1,111 @@
+import type { About, AssistantAnswer, PageHelp, Question, Turn } from '#ai/models/shared/assistant.ts';
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { askAssistant } from '../../shared/ask-routes.ts';
+import { _nlQueryLookup, newContactIn } from '../../shared/requests.ts';
+import { chatBox, isWebSearchOn } from '../thread/box.ts';
+import { _dashApplyWide, _dashHistory, changeConversation, messageList, scrollToEnd, showThread } from '../thread/messages.ts';
+import { accountFor } from './account.ts';
+import { answerHtml } from './answer.ts';
+import { _dashLocalAddContact, lookUp } from './commands.ts';
+import { _dashHideMention } from './mentions.ts';
+import type { Suggestion } from './state.ts';
+
+/**
+ * Adds a message; `user` stands at the right, anyone else at the left. A loading one only holds the place of an answer.
+ * The text of an answer is Markdown.
+ */
+export function _dashAddMsg(role: string, text: string | Html, isLoading = false): HTMLElement | undefined {
+  showThread(true);
+  _dashApplyWide();
+  const isAnswer = role !== 'user' && !isLoading;
+  if (isAnswer) {
+    on._hintOnce('chat_first', document.getElementById('dashThread'));
+    if (!on._zvChatHomeShowing()) on._zvChatNotify(1);
+  }
+  if (!messageList()) return undefined;
+  const message = document.createElement('div');
+  message.className = role === 'user' ? 'dash-msg-user' : `dash-msg-ai${isLoading ? ' loading' : ''}`;
+  message.innerHTML = html`${isAnswer && typeof text === 'string' ? on._aiAnswerHtml(text) : text}`.text;
+  changeConversation((list) => list.append(message));
+  on._zvChatEmptyRender();
+  if (on._zvChatAiHtml === null) scrollToEnd();
+  return message;
+}
+
+let thinking = 0;
+
+function think(more: 1 | -1): void {
+  thinking += more;
+  for (const id of ['dashInputBox', 'dashHeroLogo', 'zoviraLogo'])
+    document.getElementById(id)?.classList.toggle('ai-thinking', thinking > 0);
+}
+
+/** What goes with a question of the page on screen; nothing while the user keeps it private. */
+function pageFacts(): { pageHelp?: PageHelp | undefined; record?: About | undefined } {
+  if (!on._zvChatCtxOn()) return {};
+  const { label: page, panel, type, id, name, help } = on._zvChatPageCtx();
+  return {
+    pageHelp: help && { page, panel, recordType: type, title: help.t, body: help.b, tips: help.p.slice(0, 8) },
+    record: id ? { type, id, label: name } : undefined,
+  };
+}
+
+async function questionOf(text: string, history: Turn[], picked: Suggestion | null): Promise<Question> {
+  const asked = { text, history, context: on._zvChatCtxLine(), ...pageFacts(), webSearch: isWebSearchOn() };
+  const mention = picked ? { type: picked.type, id: picked.id, label: picked.value } : undefined;
+  return { ...asked, mention, account: await accountFor(text, history, picked) };
+}
+
+async function converse(text: string, picked: Suggestion | null): Promise<void> {
+  const history = [..._dashHistory];
+  const turn: Turn = { role: 'user', content: text };
+  on._dashAddMsg('user', text);
+  _dashHistory.push(turn);
+
+  const person = newContactIn(text);
+  if (person) return _dashLocalAddContact(person.first, person.last, person.email, person.atCo);
+  if (!picked && _nlQueryLookup(text) && (await lookUp(text))) return;
+
+  on._dashAddMsg('ai', 'Thinking…', true);
+  think(1);
+  const question = await questionOf(text, history, picked);
+  const answer: AssistantAnswer = await ask(askAssistant, question);
+  const shown = await answerHtml(answer, question).finally(() => think(-1));
+  // The conversation was ended meanwhile.
+  if (!_dashHistory.includes(turn)) return;
+  changeConversation((list) => list.querySelector('.loading')?.remove());
+  if (answer.ok) _dashHistory.push({ role: 'assistant', content: answer.text });
+  else _dashHistory.splice(_dashHistory.indexOf(turn), 1);
+  on._dashAddMsg('ai', shown);
+  const cards = answer.actions?.flatMap((action) => (action.type === 'home_card' ? action.card : []));
+  if (cards?.length) on._dashShowCards(cards);
+}
+
+/** Sends what the chat box holds to whoever the chat shows: a colleague, the help library or the assistant. */
+export async function _dashSend(): Promise<void> {
+  const box = chatBox();
+  const text = box?.value.trim();
+  if (!box || !text) return;
+  const picked = on._dashSelectedEntity;
+  box.value = '';
+  on._dashSelectedEntity = null;
+  _dashHideMention();
+  if (on._zvChatThread) return on._zvChatSendToThread(text);
+  if (on._ZV_DOCK.view === 'support') return on._zvSupAsk(text);
+  if ((on._ZV_DOCK.view ?? 'chat') !== 'chat') on._zvDockShow('chat');
+  await converse(text, picked && text.includes(picked.value) ? picked : null);
+}
+
+/** Asks the assistant a question from elsewhere, as if it had been typed. */
+export async function _dashQuick(question: string): Promise<void> {
+  const box = chatBox();
+  if (!box) return;
+  const typed = box.value;
+  on._zvDockShow('chat');
+  box.value = question;
+  const sent = on._dashSend();
+  box.value ||= typed;
+  await sent;
+}

@@ -1,0 +1,34 @@
+import type { About, SearchHit } from '#ai/models/shared/assistant.ts';
+
+/** A record that an at sign offers. */
+export interface Suggestion {
+  type: string;
+  id: string;
+  /** The name that is written into the box. */
+  value: string;
+  label: string;
+  sub: string;
+  /** Where a person works, or whose deal it is. */
+  company: string;
+}
+
+interface Shared {
+  /** Picked for the question that is being written. */
+  _dashSelectedEntity: Suggestion | null;
+  /** The account that the conversation is about, and when that was found. */
+  _dashAcctCtx: (About & { at: number }) | null;
+  _dashSearchHits: SearchHit[];
+  _dashMentionItems: Suggestion[];
+  /** Negative while none is highlighted. */
+  _dashMentionIdx: number;
+}
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Shared {}
+}
+Object.assign(window, {
+  _dashSelectedEntity: null,
+  _dashAcctCtx: null,
+  _dashSearchHits: [],
+  _dashMentionItems: [],
+  _dashMentionIdx: -1,
+} satisfies Shared);

@@ -1,0 +1,12 @@
+import './index.ts';
+import { expose } from '#core/page/handlers.ts';
+import * as assistant from './assistant/handlers.ts';
+import * as automations from './views/automations.ts';
+import * as dialogs from './views/dialogs.ts';
+import * as pageFit from './views/page-fit.ts';
+
+type Own = typeof assistant & typeof automations & typeof dialogs & typeof pageFit;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose({ ...assistant, ...automations, ...dialogs, ...pageFit });

@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import { mdToHtml } from '#ai/models/shared/markdown.ts';
+import { _dashNameInText, _nlQueryLookup, mentionQuery, newContactIn, phrasesIn } from './requests.ts';
+
+test.each([
+  ['Harlow Foods', true],
+  ['show contacts in Texas', true],
+  ['find the four word name', true],
+  ['Harlow', false],
+  ['add Dana', false],
+  ['tell me more', false],
+  ['How many contacts per state?', false],
+  ['show companies without contacts', false],
+  ['cold storage buyers nearby', false],
+])('"%s" is looked up first: %s', (text, isLookup) => expect(_nlQueryLookup(text)).toBe(isLookup));
+
+test.each([
+  ['add contact Dana Lee at Harlow.', { first: 'Dana', last: 'Lee', email: '', atCo: 'Harlow' }],
+  [
+    'Add a contact Pat de Vries <pat@at.example> at Eat at Joe',
+    { first: 'Pat', last: 'de Vries', email: 'pat@at.example', atCo: 'Eat at Joe' },
+  ],
+  ['add contact dana@harlow.example', { first: '', last: '', email: 'dana@harlow.example', atCo: '' }],
+  ['add Dana at Harlow', undefined],
+  ['add contacts at Harlow', undefined],
+  ['add contact details for Dana', undefined],
+])('the contact in "%s"', (text, person) => expect(newContactIn(text)).toEqual(person));
+
+test.each([
+  ['Bellfield Holdings', 'any news of bellfield?', true],
+  ['Smith & Sons (UK) Ltd', 'call Smith & Sons', true],
+  ['Bellfield Holdings', 'the Bellfielder', false],
+  ['Partners Group', 'our partners', false],
+  ['ABB', 'ABB', false],
+])('%s is named in "%s": %s', (name, text, isNamed) => expect(_dashNameInText(name, text)).toBe(isNamed));
+
+test('names are the capitalised runs without the word that opens the sentence', () => {
+  expect(phrasesIn('Is Harlow Foods late? What’s Bellfield’s plan?')).toEqual(['Harlow Foods', 'Bellfield']);
+});
+
+test('an at sign searches for at most three words and forty characters', () => {
+  expect(['ask @a b c ', '@a b c d', `@${'x'.repeat(41)}`, 'me@harl', 'none'].map(mentionQuery)).toEqual(['a b c', '', '', 'harl', '']);
+});
+
+test('an answer can bring no markup, picture or script; a mail link shows its address once', () => {
+  const page = mdToHtml('<img src=x> ![p](https://t.example/p.png) [x](javascript:alert(1)) [[Dana](mailto:d_a_l@harlow.example)]');
+  expect(page).not.toMatch(/<img|href="javascript/);
+  expect(page).toMatch(/ <a href="mailto:d_a_l@harlow.example"[^>]*>d_a_l@harlow.example<\/a><\/p>/);
+});

@@ -1,0 +1,116 @@
+import { firstAddress } from '#core/shared/header-addresses.ts';
+
+/** What only the assistant can do: it changes something, reasons, counts, or goes on from what was said. */
+export const _NL_AI_PATTERNS: readonly RegExp[] = [
+  /^(please\s+)?(add|create|make|new|update|change|set|delete|remove|write|draft|send|email|enrol|link|log|research|summari[sz]e|compare|explain|tell|give|help|pin)\b/i,
+  /\b(how|why|what|when|where|which|should|could|would)\b/i,
+  /\b(it|this|that|them|their|those|these|more|again|yes|no|ok|okay|thanks|thank|please|hello|hi)\b/i,
+  /\b(with|without|who have|per|most|top|best|last|next|since)\b/i,
+  /@\S+\s/,
+];
+
+const verb = /^(?:find|show(?: me)?|list|open|look ?up|search(?: for)?|who is)\s+/i;
+const listFilter = /^(?:all\s+|my\s+)?(contacts|people|leads|companies|accounts|deals|opportunities)\s+(in|from|at|named|called)\s+(.+)$/i;
+
+export const _NL_LOOKUP_PATTERNS: readonly RegExp[] = [verb, listFilter];
+
+/** Whether the book is searched before the assistant is asked. */
+export function _nlQueryLookup(text: string): boolean {
+  const said = text.trim();
+  if (_NL_AI_PATTERNS.some((pattern) => pattern.test(said))) return false;
+  return _NL_LOOKUP_PATTERNS.some((pattern) => pattern.test(said)) || (said.length < 40 && /^\w+(\s+\w+){1,2}$/.test(said));
+}
+
+const listTypes: { readonly [plural: string]: string } = {
+  contacts: 'contact',
+  people: 'contact',
+  leads: 'lead',
+  companies: 'company',
+  accounts: 'company',
+  deals: 'opportunity',
+  opportunities: 'opportunity',
+};
+
+export interface Lookup {
+  words: string;
+  /** Given when a whole list is asked for, narrowed by the words. */
+  list?: { type: string; by: 'place' | 'employer' | 'name' };
+}
+
+export function lookupIn(text: string): Lookup {
+  const words = text
+    .trim()
+    .replace(verb, '')
+    .replace(/[?.!]+$/, '');
+  const [, plural = '', how = '', value] = listFilter.exec(words) ?? [];
+  if (!value) return { words };
+  const by = /^(in|from)$/i.test(how) ? 'place' : how.toLowerCase() === 'at' ? 'employer' : 'name';
+  return { words: value, list: { type: listTypes[plural.toLowerCase()] ?? '', by } };
+}
+
+export interface NewContact {
+  first: string;
+  last: string;
+  email: string;
+  /** The company named after "at"; may be empty. */
+  atCo: string;
+}
+
+/** Reads "add contact Dana Lee dana@harlow.example at Harlow". A request that says more than that is the assistant's. */
+export function newContactIn(text: string): NewContact | undefined {
+  const [, rest] = /^(?:please\s+)?add\s+(?:a\s+)?(?:new\s+)?contact\b:?\s+(.+)$/i.exec(text.trim()) ?? [];
+  if (!rest) return undefined;
+  const email = firstAddress(rest);
+  const at = email ? rest.toLowerCase().indexOf(email.toLowerCase()) : 0;
+  const words = `${rest.slice(0, at)} ${rest.slice(at + email.length)}`.replace(/<\s*>|\(\s*\)/, ' ');
+  const [who = '', ...company] = ` ${words} `.split(/\sat\s/i);
+  const [first = '', ...others] = who.split(/[\s,]+/).filter(Boolean);
+  const isName = others.length < 4 && ![first, ...others].some((word) => /^(for|from|to|with|and|who|info|details)$/i.test(word));
+  const atCo = company.join(' at ').replace(/^[\s@]+|[\s,.!]+$/g, '');
+  return isName && (first || email) ? { first, last: others.join(' '), email, atCo } : undefined;
+}
+
+/** Words that many names of companies begin with: none names one company by itself. */
+export const _DASH_GENERIC_W: ReadonlySet<string> = new Set(
+  `advanced allied american associates atlantic best blue business capital central city coastal company consulting digital east eastern
+  first general global great green group health industries international metro modern national north northern pacific partners premier
+  prime quality royal services smart solutions south southern standard summit systems tech technologies total united universal west
+  western world`.split(/\s+/),
+);
+
+export function _dashWordIn(needle: string, hay: string): boolean {
+  const escaped = needle.trim().replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
+  return escaped !== '' && new RegExp(`(?<![\\p{L}\\p{N}])${escaped}(?![\\p{L}\\p{N}])`, 'iu').test(hay);
+}
+
+const legalForm = / (corporation|corp|incorporated|inc|llc|ltd|limited|company|co|gmbh|sa|plc|group|holdings)$/;
+
+const plain = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, ' ').trim();
+
+/** Whether a text names this account beyond doubt. */
+export function _dashNameInText(name: string, text: string): boolean {
+  const whole = plain(name.toLowerCase().replace(/\(.*?\)/g, ''));
+  const candidates = [whole, whole.replace(legalForm, ''), whole.split(' ').slice(0, 2).join(' ')];
+  const counts = (words: string): boolean => words.includes(' ') || (words.length >= 4 && !_DASH_GENERIC_W.has(words));
+  return candidates.some((words) => counts(words) && _dashWordIn(words, plain(text)));
+}
+
+const sentenceStart =
+  /^(?:(?:what|who|when|where|why|how|which|is|are|was|do|does|did|can|could|should|would|will|tell|show|give|find|write|draft|add|make|please|summari[sz]e|research|the|this|that|they|their|there|here|it|i|we|you|and|but|yes|no|pdf)(?:['’]\w+)?(?:\s+|$))+/i;
+
+/** The runs of capitalised words in a text, which may be names. */
+export function phrasesIn(text: string): string[] {
+  const runs = text.match(/\p{Lu}[\p{L}\p{N}&'’-]*(?: (?:& )?\p{Lu}[\p{L}\p{N}&'’-]*){0,3}/gu) ?? [];
+  return runs.map((run) => run.replace(sentenceStart, '').replace(/['’]s$/, '')).filter(({ length }) => length >= 3);
+}
+
+/** What is written after at signs, those of addresses left out. */
+export function tagsIn(text: string): string[] {
+  return [...text.matchAll(/(?<!\S)@([\p{L}\p{N}&'’-]{2,}(?: \p{Lu}[\p{L}\p{N}&'’-]*){0,2})/gu)].map(([, name = '']) => name);
+}
+
+/** What the chat box searches for: the text after the last at sign, while it can still be a name. */
+export function mentionQuery(text: string): string {
+  const after = text.slice(text.lastIndexOf('@') + 1);
+  return text.includes('@') && after.length <= 40 && after.trimEnd().split(' ').length <= 3 ? after.trim() : '';
+}
