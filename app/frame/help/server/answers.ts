@@ -55,7 +55,7 @@ export const answerSupport: Answered = answer(
       ok: true,
       answered: found.length > 0,
       answer: found.map(({ label, body }) => `### ${label}\n${body}`).join('\n\n') || nothing,
-      sources: found.map(({ body: _, ...source }) => source),
+      sources: found.map(({ label, panel: screen }) => ({ label, ...(screen && { panel: screen }) })),
     };
   },
 );
