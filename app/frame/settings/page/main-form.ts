@@ -32,7 +32,7 @@ export async function openMainForm(place: HTMLElement): Promise<void> {
       ${number('At once', 'cfgConcurrency', config.concurrency ?? 10)}${number('Further tries', 'cfgRetries', config.retries ?? 2)}
       ${number('Pause in ms', 'cfgDelay', config.delay ?? 350)}
       ${sectionHead({ title: 'Zones' })}
-      <div class="acts">${checkbox({ label: 'Send the daily digest', checked: config.zoneDigestEnabled !== false, more: { id: 'cfgZoneDigestEnabled' } })}
+      <div class="acts">${checkbox({ label: 'Send the daily digest', checked: config.zoneDigestEnabled === true, more: { id: 'cfgZoneDigestEnabled' } })}
         ${scope('My zones', 'assigned')}${scope('All zones', 'all')}</div>
       ${number('At the hour', 'cfgZoneDigestHour', config.zoneDigestHour ?? 7, { max: 23 })}
       ${field({ label: 'Also to', value: config.zoneDigestEmails, more: { id: 'cfgZoneDigestEmails', placeholder: 'Addresses, with commas between' } })}

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { App } from '#core/server/app.ts';
 import { retries } from '#core/server/retries.ts';
 import { features } from '#features.server.ts';
+import { rules } from '#outreach/automations/server/door.ts';
 import { shareKeys, transport } from '#team/sharing/server/door.ts';
 import { publishing, rooms } from '#zones/hub/server/door.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
@@ -64,4 +65,15 @@ test('a teammate reads a zone’s activity while it is shared; a stop that misse
   ann.now = () => Date.now() + 3_600_000;
   await ann.use(retries).tryDue();
   await expect(read()).rejects.toThrow();
+});
+
+test('a rule shares an account’s zone with its team, and never with its customer', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const payload = { team: [{ email: 'ann@quill.example' }, { email: 'ben@quill.example' }], viewers: { d: { email: 'dana@marsvik.example' } } };
+  await app.use(publishing).publish({ payload, fields: { entityId: 'Comp-1' } });
+  const rec = await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik' });
+  await app.store.put('automation', { id: 'r', enabled: true, trigger: { type: 'zone.quote' }, actions: ['share_zone'] });
+  await app.use(rules)._autoEvalEvent('zone.quote', { type: 'company', rec });
+  expect(app.store.getAll('zone_share')).toMatchObject([{ toEmail: 'ben@quill.example' }]);
 });

@@ -6,6 +6,8 @@ import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import type { RuleAction } from '#outreach/automations/server/door.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
@@ -79,3 +81,21 @@ export async function unshare(
   await app.store.remove('zone_share', sent.shareId);
   return taken?.ok === false ? { ok: true, revoked: false, error: taken.error } : { ok: true, revoked: true };
 }
+
+/** A rule's action: the account's live zones go to those on each zone's own team who don't have them yet. */
+export const shareWithTeam: RuleAction = async (_, { app, rec }) => {
+  const me = plainAddress(app.loadConfig().userEmail);
+  const found = await app.store.findAny('prospect_room', { entityId: [rec.id, firstText(rec, 'companyId')].filter(Boolean) });
+  const zones = found.filter((zone) => isLive(zone) && !zone.teamZone);
+  if (!zones.length) return 'no live zone to share';
+  const reached = new Set<string>();
+  for (const { id, content } of zones) {
+    for (const toEmail of (content?.team ?? []).map(({ email }) => plainAddress(email))) {
+      if (!isFullAddress(toEmail) || toEmail === me || app.store.get('zone_share', `${id}:${toEmail}`)) continue;
+      const answer = await share({ id, toEmail }, app);
+      if (!answer.ok) throw new Error(answer.error);
+      reached.add(toEmail);
+    }
+  }
+  return reached.size ? `zone shared with ${[...reached].join(', ')}` : 'nobody on the zone’s team is without it';
+};
