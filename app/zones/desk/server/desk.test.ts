@@ -70,7 +70,10 @@ test('a teammate reads a zone’s activity while it is shared; a stop that misse
 test('a rule shares an account’s zone with its team, and never with its customer', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;
-  const payload = { team: [{ email: 'ann@quill.example' }, { email: 'ben@quill.example' }], viewers: { d: { email: 'dana@marsvik.example' } } };
+  const payload = {
+    team: [{ email: 'ann@quill.example' }, { email: 'ben@quill.example' }],
+    viewers: { d: { email: 'dana@marsvik.example' } },
+  };
   await app.use(publishing).publish({ payload, fields: { entityId: 'Comp-1' } });
   const rec = await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik' });
   await app.store.put('automation', { id: 'r', enabled: true, trigger: { type: 'zone.quote' }, actions: ['share_zone'] });
