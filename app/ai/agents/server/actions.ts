@@ -1,12 +1,9 @@
-import { route, type Route } from '#core/shared/route.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { counted } from '#core/shared/counted.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { sendDraft } from '#day/briefs/shared/send-draft.ts';
 import { createActivity, placeOn } from '#day/calendar/shared/activity-routes.ts';
 import type { Executor } from './door.ts';
-
-const summaryOut: Route<{ recordId: string }, { ok: true; sent: number; note?: string }> = route('POST', '/api/showing-day/summary-out');
 
 const leftBy: { readonly [how: string]: string } = { edited: 'sent from the composer', eml: 'handed to your mail app' };
 
@@ -37,14 +34,20 @@ const createTask: Executor = async (action, _, { db, self }) => {
   return { ok: true, note: `task added: ${subject}` };
 };
 
-const sendSummaries: Executor = async (action, _, { self }) => {
-  const { sent, note } = await self(summaryOut, { recordId: firstText(action, 'dayId') });
-  return { ok: true, note: note || `${counted(sent, 'summary', 'summaries')} sent`, count: Math.max(1, sent) };
+/** A mail that waits for the composer holds its tasks back: they are made when it has gone, and so never twice. */
+export const tasksThenSend: Executor = async (action, _, { run }) => {
+  const { draftId, alreadySent = false, tasks = [], tasksDone, entityType, entityId } = action;
+  const sent = draftId ? await run({ type: 'send_draft', draftId, alreadySent }) : undefined;
+  if (sent?.handoff) return sent;
+  const due = tasksDone ? [] : tasks.filter(({ subject }) => subject);
+  const source = `qvl:${firstText(action, 'job')}`;
+  for (const { subject, date } of due) await run({ type: 'create_task', subject: subject.slice(0, 200), date, entityType, entityId, source });
+  const notes = [due.length > 0 && `${counted(due.length, 'task')} added`, sent?.note].filter(Boolean);
+  return { ok: true, note: notes.join('; ') || 'nothing to do', count: Math.max(1, due.length) };
 };
 
 /** The types of action that belong to no job. */
 export const genericActions: { readonly [type: string]: Executor } = {
   send_draft: sendTheDraft,
   create_task: createTask,
-  summary_out: sendSummaries,
 };

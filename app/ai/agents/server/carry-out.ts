@@ -4,7 +4,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { aiTools } from '#ai/tools/server/door.ts';
-import { CLAUDE_DRAFT, kindOf, NEVER_AUTO } from '../shared/kinds.ts';
+import { CLAUDE_DRAFT, kindOf, mayBeAutomatic } from '../shared/kinds.ts';
 import { isProposal, type How, type Outcome, type Proposal, type ProposedAction } from '../shared/proposal.ts';
 import type { Acted, Verb } from '../shared/queue-routes.ts';
 import type { ActionEnv } from './door.ts';
@@ -37,13 +37,17 @@ export async function resolve(app: App, id: string, verb: Verb): Promise<Acted> 
 
 function mayRunByItself(app: App, { kind, dry }: Proposal): boolean {
   const { enabled, policies } = app.loadConfig().qvl ?? {};
-  return enabled === true && policies?.[kind] === 'auto' && !dry && kind !== CLAUDE_DRAFT && !NEVER_AUTO.includes(kind);
+  return enabled === true && policies?.[kind] === 'auto' && !dry && mayBeAutomatic(kind);
 }
 
 function run(app: App, proposal: Proposal, action: ProposedAction): Promise<Outcome> {
-  const executor = app.gather('proposedActions').findLast((actions) => Object.hasOwn(actions, action.type))?.[action.type];
+  const jobs = app.gather('agentJobs').flat();
+  const executor =
+    app.gather('proposedActions').findLast((actions) => Object.hasOwn(actions, action.type))?.[action.type] ??
+    jobs.find(({ actionType }) => actionType === action.type)?.execute;
   if (!executor) throw new Error(`nothing here can carry out "${action.type}"`);
   const env: ActionEnv = {
+    app,
     db: app.store,
     self: (route, sent) => askSelf(app, route, sent),
     run: (part) => run(app, proposal, part),
@@ -111,8 +115,8 @@ export async function settleClaims(app: App, before: string): Promise<void> {
   const rows = (await app.store.find('automation_pending', { status: 'pending' })).filter(isProposal);
   for (const { id, action, how, claimedAt } of rows) {
     if (!claimedAt || claimedAt >= before) continue;
-    const status = action?.draftId ? app.store.get('email_send', action.draftId)?.status : undefined;
-    if (action && (status === 'sent' || how === 'edited' || how === 'eml')) {
+    const { status, sentAt } = app.store.get('email_send', action?.draftId ?? '') ?? {};
+    if (action && (status === 'sent' || sentAt || how === 'edited' || how === 'eml')) {
       await change(app, id, { claimedAt: undefined, action: { ...action, alreadySent: true } });
       await execute(app, id, how || 'approved');
     } else if (status === 'generated') await change(app, id, { claimedAt: undefined, how: undefined });

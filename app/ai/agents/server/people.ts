@@ -2,14 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
-
-export interface Recipient {
-  email: string;
-  /** Empty for somebody who is not on file. */
-  contactId: string;
-  name: string;
-  firstName: string;
-}
+import type { Recipient } from '../shared/proposal.ts';
 
 /** Whom a mail may go to, of people given by address, by contact id or in part; each once, and nobody who opted out. */
 export function people(app: App, items: readonly (string | Partial<Recipient>)[]): { ok: Recipient[]; optedOut: number } {

@@ -22,10 +22,29 @@ export interface Approval extends BaseRecord {
   resolvedAt?: string;
 }
 
+export interface Recipient {
+  email: string;
+  /** Empty for somebody who is not on file. */
+  contactId: string;
+  name: string;
+  firstName: string;
+}
+
 export interface TaskToAdd {
   subject: string;
   /** `YYYY-MM-DD`. */
   date?: string;
+}
+
+export type Arm = Record<'key' | 'subject' | 'name', string> & Record<'n' | 'openRate' | 'clickRate' | 'replyRate', number>;
+export interface FoundCompany extends Partial<Record<'domain' | 'industry' | 'city' | 'state' | 'why' | 'existingId', string>> {
+  name: string;
+  employees?: string | number;
+}
+/** The part of a template that is tuned. */
+export interface Copy {
+  subject: string;
+  opening: string;
 }
 
 /** What the card shows before the approval. */
@@ -33,7 +52,9 @@ export type Preview = { tasks?: TaskToAdd[]; [more: string]: unknown } & (
   | { kind: 'email'; to: string; subject: string; body: string }
   | { kind: 'field'; field: string; before: unknown; after: unknown }
   | { kind: 'text' | 'tasks'; text: string }
-  | { kind: 'abcall' | 'companies' | 'tune' }
+  | { kind: 'abcall'; seq: string; step: number; metric: string; winner: string; verdict: string; startedAt: string; arms: Arm[] }
+  | { kind: 'companies'; companies: FoundCompany[] }
+  | { kind: 'tune'; test: boolean; rewrites: { stepNum?: number | undefined; before: Copy; after: Copy }[] }
 );
 
 /** What is carried out on approval; `type` names who does it. */
@@ -80,7 +101,7 @@ export interface Wish {
   payload?: { [key: string]: unknown };
   /** The proposer's key for the finding: one that was seen before is not proposed again. */
   stamp?: string;
-  /** A note in place of a question. */
+  /** A note in place of a question: it only makes its stamp seen, as for a mail that was read and held nothing. */
   status?: 'noted';
 }
 

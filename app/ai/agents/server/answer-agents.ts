@@ -1,0 +1,55 @@
+import { z } from 'zod';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { KINDS } from '../shared/kinds.ts';
+import { accountSummary, agentStatus, heartbeat, runAgents, runOnAccount, workDone } from '../shared/runs.ts';
+import { ranges, saveAgentSettings } from '../shared/settings.ts';
+import { accountScope, summary } from './account.ts';
+import { proposals } from './door.ts';
+import { saveSettings, scheduler, settings } from './scheduler.ts';
+import { rollup } from './worth.ts';
+
+const within = ([least, most]: readonly [number, number]) => z.int().min(least).max(most).optional();
+const aRecord = { type: z.string(), id: z.string() };
+const patch = {
+  enabled: z.boolean().optional(),
+  hour: within(ranges.hour),
+  idleMin: within(ranges.idleMin),
+  budget: within(ranges.budget),
+  mask: z.boolean().optional(),
+  policies: z.record(z.string(), z.string()).optional(),
+};
+
+export const answerAgents: Answered[] = [
+  answer(agentStatus, {}, async (_, app) => {
+    const [clock, chosen, pending] = [app.use(scheduler), settings(app), await app.use(proposals).pending()];
+    const runs = await app.store.findLiteSoon('qvl_run', ['startedAt']);
+    const newest = runs.reduce((last, run) => (String(run.startedAt) > String(last.startedAt) ? run : last), runs[0] ?? { id: '' });
+    return {
+      ok: true,
+      settings: chosen,
+      dry: !chosen.enabled,
+      running: clock.running() !== null,
+      pending: pending.length,
+      byKind: Object.fromEntries([...Map.groupBy(pending, ({ kind }) => kind)].map(([kind, all]) => [kind, all.length])),
+      last: app.store.get('qvl_run', newest.id),
+      idleMin: Math.round(clock.idleMs() / 60_000),
+      kinds: KINDS,
+    };
+  }),
+  answer(saveAgentSettings, patch, async (sent, app) => ({ ok: true, settings: await saveSettings(app, sent) })),
+  answer(heartbeat, {}, (_, app) => {
+    app.use(scheduler).beat();
+    return { ok: true };
+  }),
+  answer(runAgents, {}, async (_, app) => ({ ok: true, qvl: await app.use(scheduler).run('manual') })),
+  answer(runOnAccount, { ...aRecord, why: z.string().optional() }, async ({ type, id, why }, app) => ({
+    ok: true,
+    qvl: await app.use(scheduler).run('account', await accountScope(app, type, id), why),
+  })),
+  answer(accountSummary, aRecord, async ({ type, id }, app) => ({
+    ...(await summary(app, await accountScope(app, type, id))),
+    dry: !settings(app).enabled,
+    running: app.use(scheduler).running(),
+  })),
+  answer(workDone, { days: z.coerce.number().min(0).max(3660).optional() }, ({ days }, app) => rollup(app, days || 7)),
+];

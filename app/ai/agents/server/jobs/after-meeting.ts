@@ -1,0 +1,160 @@
+/** Proposes the recap of a meeting that has ended without one, with the tasks that came out of it. */
+import { eachInSteps } from '#core/server/pause.ts';
+import { counted } from '#core/shared/counted.ts';
+import { isTableName, tableName } from '#core/shared/records.ts';
+import { itemTexts } from '#book/notes/shared/evaluation.ts';
+import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { DAY, dayFrom, HOUR, workdays } from '../../shared/days.ts';
+import { addressesIn, type MailBook } from '../../shared/mail-book.ts';
+import { tasksThenSend } from '../actions.ts';
+import type { Job, JobContext } from '../door.ts';
+import { isExtract, madeAt, writtenSince, type Written } from './written.ts';
+
+const [name, kind] = ['after_meeting', 'qvl.after_meeting'];
+const WINDOW_DAYS = 3;
+const MAX_PER_RUN = 5;
+const mostTasks = 5;
+/** Notes count from so long before a meeting's start. */
+const margin = HOUR;
+/** So long a meeting's notes are waited for; then a plain thank-you is proposed. */
+const patience = 3 * HOUR;
+const aRecap = /\b(?:recap|follow[- ]?up|next steps|summary|notes from|thank(?:s| you) for (?:your|the) time)\b/i;
+
+export interface Meeting {
+  recType: string;
+  recId: string;
+  companyId: string;
+  startMs: number;
+  endMs: number;
+  subject: string;
+  attendees: { email: string }[];
+  transcriptIds: string[];
+  /** Where it was found, its main source first. */
+  sources: ('calendar' | 'logged' | 'transcript')[];
+  prepped: boolean;
+}
+
+const hasTrueTimes = ({ sources }: Meeting): boolean => sources[0] !== 'transcript';
+
+/** One meeting for each record and day. */
+export function merged(found: readonly Meeting[]): Meeting[] {
+  const byDay = Map.groupBy(found, ({ recType, recId, startMs }) => `${recType} ${recId} ${dayFrom(startMs)}`);
+  return [...byDay.values()].map((all) => ({
+    ...(all.find(hasTrueTimes) ?? all[0]!),
+    attendees: [...new Set(all.flatMap(({ attendees }) => attendees.map(({ email }) => email)))].map((email) => ({ email })),
+    transcriptIds: [...new Set(all.flatMap(({ transcriptIds }) => transcriptIds))],
+    sources: [...new Set(all.flatMap(({ sources }) => sources))],
+    prepped: all.some(({ prepped }) => prepped),
+  }));
+}
+
+async function endedMeetings({ app, rows, now }: JobContext, { transcripts }: Written): Promise<Meeting[]> {
+  const found: Meeting[] = [];
+  function take(source: Meeting['sources'][number], row: object, startMs: number, end: number): void {
+    const endMs = end > startMs ? end : startMs + HOUR;
+    if (!(endMs <= now && endMs >= now - WINDOW_DAYS * DAY)) return;
+    const [companyId = '', contactId = ''] = ['companyId', 'contactId'].map((field) => firstText(row, field));
+    const [recType, recId] = companyId ? ['company', companyId] : contactId ? ['contact', contactId] : [firstText(row, 'entityType'), firstText(row, 'entityId')];
+    const contacts = [contactId, ...(firstText(row, 'contactIds').match(/(?<=[[,]")[^"]+/g) ?? [])].map((id) => app.store.get('contact', id)?.email);
+    const attendees = addressesIn([firstText(row, 'attendees'), ...contacts].join(' ')).map((email) => ({ email }));
+    const transcriptIds = [firstText(row, source === 'transcript' ? 'id' : 'transcriptId')].filter(Boolean);
+    const [subject, prepped] = [firstText(row, 'subject', 'title'), firstText(row, 'prepAt') !== ''];
+    if (recId) found.push({ recType, recId, companyId, startMs, endMs, subject, attendees, transcriptIds, sources: [source], prepped });
+  }
+  const fields = ['companyId', 'contactId', 'contactIds', 'entityType', 'entityId', 'subject', 'attendees', 'transcriptId', 'prepAt'];
+  const timeIn = (row: object, field: string): number => Date.parse(firstText(row, field));
+  await eachInSteps(await rows(tableName('meeting'), [...fields, 'title', 'startsAt', 'endsAt', 'dismissedAt']), (row) => {
+    if (!row['dismissedAt']) take('calendar', row, timeIn(row, 'startsAt'), timeIn(row, 'endsAt'));
+  });
+  await eachInSteps(await rows('activity', [...fields, 'activityType', 'status', 'meetingStart', 'meetingEnd']), (row) => {
+    if (row['meetingStart'] && row['status'] !== 'cancelled' && !/internal/.test(text(row['activityType'])))
+      take('logged', row, timeIn(row, 'meetingStart'), timeIn(row, 'meetingEnd'));
+  });
+  for (const call of transcripts) take('transcript', call, madeAt(call) - (call.durationMs || HOUR), madeAt(call));
+  return merged(found);
+}
+
+const isPasted = (note: Note): boolean => Boolean(note.isTranscript || (note.aiEvaluation && note.aiHighlights?.length));
+const listed = (head: string, items: unknown): string => itemTexts(items).map((item) => `${head}: ${item}`).join('\n');
+
+function notePart(note: Note): string {
+  // A pasted transcript goes in as its read: its first minutes are greetings.
+  const read = isPasted(note) ? [note.aiEvaluation, ...itemTexts(note.aiHighlights), note.aiOpenPricing].filter(Boolean).join('\n') : '';
+  const head = `[${isPasted(note) ? 'Transcript' : 'Note'}, ${new Date(madeAt(note)).toISOString().slice(0, 16)}]`;
+  const words = read.slice(0, 2200) || textOf(note).slice(0, 1800);
+  return [head, words, listed('Next step', note.aiNextSteps), listed('They will', note.aiCustomerActions)].filter(Boolean).join('\n');
+}
+
+/** What was written about a meeting, how much of each kind, and the next steps in it. */
+function material({ recType, recId, companyId, startMs, transcriptIds }: Meeting, written: Written) {
+  const isOnIt = (note: Note): boolean => (companyId !== '' && note.companyId === companyId) || (note.entityType === recType && note.entityId === recId);
+  const notes = written.notes.filter((note) => isOnIt(note) && !note.system && !note.internal && madeAt(note) >= startMs - margin).slice(-4);
+  const calls = written.transcripts
+    .filter((call) => transcriptIds.includes(call.id) || (companyId !== '' && call.companyId === companyId && Math.abs(madeAt(call) - startMs) <= 12 * HOUR))
+    .slice(0, 2);
+  const ofCalls = calls.map(({ summary = '', commitments, next_steps }) =>
+    [summary.slice(0, 1500), listed('Commitment', commitments), listed('Next step', next_steps)].filter(Boolean).join('\n'),
+  );
+  const pasted = notes.filter(isPasted).length;
+  return {
+    words: [...notes.map(notePart), ...ofCalls].filter(Boolean).join('\n\n'),
+    read: [notes.length > pasted && counted(notes.length - pasted, 'note'), calls.length + pasted > 0 && counted(calls.length + pasted, 'transcript')].filter(Boolean),
+    nextSteps: [...new Set([...notes.map(({ aiNextSteps }) => aiNextSteps), ...calls.map(({ next_steps }) => next_steps)].flatMap(itemTexts))],
+  };
+}
+
+function recapped(addresses: readonly string[], startMs: number, mail: MailBook, { notes }: Written): boolean {
+  const heads = notes.filter((note) => isExtract(note) && madeAt(note) >= startMs).map((note) => textOf(note).slice(0, 1200));
+  const saved = heads.filter((head) => aRecap.test(/^\s*subject:(.*)$/im.exec(head)?.[1] ?? '')).flatMap(addressesIn);
+  return addresses.some((one) => saved.includes(one) || mail.with(one).some(({ at, row }) => at >= startMs && aRecap.test(row.subject ?? '')));
+}
+
+export const afterMeeting: Job = {
+  name,
+  kind,
+  forAccounts: true,
+  async *propose(ctx) {
+    const { app, now } = ctx;
+    const written = await writtenSince(ctx, now - (WINDOW_DAYS + 1) * DAY);
+    const meetings = await endedMeetings(ctx, written);
+    ctx.looked(meetings.length, counted(meetings.length, 'meeting that ended', 'meetings that ended'));
+    const own = _ownMailIdentity(app.loadConfig());
+    let tried = 0;
+    for (const meeting of meetings) {
+      const { recType: entityType, recId: entityId, startMs, endMs, subject } = meeting;
+      const record = isTableName(entityType) && app.store.get(entityType, entityId);
+      const { words, read, nextSteps } = material(meeting, written);
+      const stamp = `${name}:${entityId}:${dayFrom(startMs)}:${words ? 'read' : 'bare'}`;
+      if (!record || (!words && now - endMs < patience) || (await ctx.queue.seen(stamp)) || (await ctx.waits(kind, entityId))) continue;
+      const addresses = meeting.attendees.map(({ email }) => email).filter((one) => !own.emails.includes(one) && !own.domains.includes(_domainFromEmail(one)));
+      const [recipients, tasks] = [ctx.people(addresses), nextSteps.slice(0, mostTasks).map((step) => ({ subject: step, date: workdays(2, now) }))];
+      if (recapped(addresses, startMs, await ctx.mail(), written) || (!recipients.length && !tasks.length)) continue;
+      if (++tried > MAX_PER_RUN) return;
+
+      const [who, day, about] = [displayName(entityType, record), nearDay(new Date(startMs)), { entityType, entityId }];
+      const intent = words
+        ? `the recap of our meeting on ${day}: thank them, say what was agreed and who does what next. Leave out the seller's private remarks. What was written about it:\n${words}`
+        : `a short thank-you for our meeting on ${day}. Nothing was written down, so invent nothing that was said.`;
+      const letter = { ...about, recipients, intent, subject: `Recap: ${subject || `our meeting on ${day}`}` };
+      const filed = recipients.length ? await ctx.attempt(`${name} ${entityId}`, () => ctx.draft(letter)) : null;
+      if (filed === undefined) continue;
+      yield {
+        kind,
+        stamp,
+        ...about,
+        who,
+        title: `${filed ? 'Send the recap' : 'Add the next steps'} of ${subject || `the meeting with ${who}`}`,
+        why: [`You met on ${day}, and no recap has gone out`, words ? `Written from ${read.join(' and ')}` : 'Nothing was written down, so it only says thank you'],
+        preview: filed?.preview ?? { kind: 'text', text: 'Nobody in the meeting has an address on file.' },
+        action: { ...filed?.action, type: name, tasks, ...about, job: name },
+      };
+    }
+  },
+  actionType: name,
+  execute: tasksThenSend,
+};

@@ -1,0 +1,148 @@
+/** Finds the open deals that are past their close date or have gone quiet, and proposes a task with a check-in. */
+import { eachInSteps } from '#core/server/pause.ts';
+import type { Lite } from '#core/server/store.ts';
+import { counted } from '#core/shared/counted.ts';
+import { domOf } from '#core/shared/domain.ts';
+import { tableName } from '#core/shared/records.ts';
+import { isOpen } from '#book/deals/shared/stages.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { DAY, dayFrom, workdays } from '../../shared/days.ts';
+import { workDomain } from '../../shared/mail-book.ts';
+import type { Wish } from '../../shared/proposal.ts';
+import { tasksThenSend } from '../actions.ts';
+import type { Job, JobContext } from '../door.ts';
+
+const [name, kind] = ['deal_slip', 'qvl.deal_slip'];
+export const QUIET_DAYS = 14;
+/** For a deal that closes further out than this, a quiet fortnight is no slip. */
+export const FAR_DAYS = 180;
+const MAX_PER_RUN = 5;
+
+const dealFields = ['name', 'stage', 'amount', 'closeDate', 'companyId', 'company', 'contactId', 'contactEmail', 'nextStep', 'createdAt'] as const;
+type Deal = Lite<(typeof dealFields)[number]>;
+
+interface Slip {
+  deal: Deal;
+  amount: number;
+  /** The close date, where it has passed. */
+  missed: string;
+  quietDays: number;
+  /** The deal's contact, then the account's people, whoever was mailed last first. */
+  addresses: string[];
+  hasStaleTask: boolean;
+}
+
+/** By the id of a deal, an account or a person, when something other than mail last happened with it. */
+async function touches({ rows, now }: JobContext): Promise<{ last: Map<string, number>; withStaleTask: Set<string> }> {
+  const [last, withStaleTask] = [new Map<string, number>(), new Set<string>()];
+  const owners = ['companyId', 'contactId', 'entityId', 'opportunityId'];
+  function touch(row: object, ...times: string[]): void {
+    const at = Math.max(...times.map((time) => Date.parse(firstText(row, time))).filter((one) => one <= now));
+    for (const id of owners.map((owner) => firstText(row, owner))) if (id && at > (last.get(id) ?? 0)) last.set(id, at);
+  }
+  await eachInSteps(await rows('activity', [...owners, 'status', '_staleOpp', 'createdAt', 'completedAt', 'meetingStart']), (activity) => {
+    const status = text(activity['status']);
+    if (activity['_staleOpp']) {
+      if (status !== 'done' && status !== 'cancelled') withStaleTask.add(text(activity['_staleOpp']));
+    } else if (status !== 'cancelled') touch(activity, 'createdAt', 'completedAt', 'meetingStart');
+  });
+  await eachInSteps(await rows('note', [...owners, 'system', 'promptName', 'createdAt']), (note) => {
+    if (!note['system'] && !note['promptName']) touch(note, 'createdAt');
+  });
+  await eachInSteps(await rows('transcript', [...owners, 'createdAt']), (call) => touch(call, 'createdAt'));
+  await eachInSteps(await rows(tableName('meeting'), [...owners, 'startsAt', 'dismissedAt']), (meeting) => {
+    if (!meeting['dismissedAt']) touch(meeting, 'startsAt');
+  });
+  return { last, withStaleTask };
+}
+
+async function slipping(ctx: JobContext, deals: readonly Deal[]): Promise<Slip[]> {
+  const { app, now } = ctx;
+  const [mail, { last, withStaleTask }, own] = [await ctx.mail(), await touches(ctx), _ownMailIdentity(app.loadConfig())];
+  const staff = new Map<string, Lite<'email'>[]>(deals.map(({ companyId }) => [text(companyId), []]));
+  await eachInSteps(await ctx.rows('contact', ['companyId', 'email']), (contact) => {
+    if (contact.companyId) staff.get(text(contact.companyId))?.push(contact);
+  });
+
+  const found: Slip[] = [];
+  await eachInSteps(deals, (deal) => {
+    const [companyId, contactId, closes] = [text(deal.companyId), text(deal.contactId), _cfDayOf(text(deal.closeDate))];
+    const people = staff.get(companyId) ?? [];
+    const main = text(app.store.findLiteIds('contact', ['email'], [contactId])[0]?.email) || text(deal.contactEmail);
+    const others = people.map(({ email }) => text(email)).filter((address) => mail.lastWith(address));
+    const addresses = [main, ...others.toSorted((a, b) => mail.lastWith(b) - mail.lastWith(a))].filter(
+      (address) => address && !own.emails.includes(address.toLowerCase()),
+    );
+    const sites = ['companyUrl', 'url', 'website', 'domain'];
+    const site = domOf(firstText(app.store.findLiteIds('company', sites, [companyId])[0] ?? {}, ...sites)).replace(/:.*/, '');
+    const domains = [isFreeMail(site) ? '' : site, ...[main, ...people.map(({ email }) => text(email))].map(workDomain)];
+    const touched = Math.max(
+      Date.parse(text(deal.createdAt)) || 0,
+      ...[deal.id, companyId, contactId, ...people.map(({ id }) => id)].map((id) => last.get(id) ?? 0),
+      ...addresses.map((address) => mail.lastWith(address)),
+      ...domains.filter((domain) => !own.domains.includes(domain)).map((domain) => mail.lastAtDomain(domain)),
+    );
+    const quietDays = Math.floor((now - touched) / DAY);
+    const missed = closes < dayFrom(now) ? closes : '';
+    if (missed || (quietDays >= QUIET_DAYS && closes <= dayFrom(now, FAR_DAYS)))
+      found.push({ deal, amount: readAmount(deal.amount) ?? 0, missed, quietDays, addresses, hasStaleTask: withStaleTask.has(deal.id) });
+  });
+  return found.toSorted((a, b) => b.amount - a.amount);
+}
+
+async function wishFor(ctx: JobContext, { deal, amount, missed, quietDays, addresses, hasStaleTask }: Slip): Promise<Wish | undefined> {
+  const about = { entityType: 'opportunity', entityId: deal.id };
+  const [label, nextStep] = [text(deal.name) || 'the deal', text(deal.nextStep)];
+  const subject = missed ? `Update the close date and next step: ${label}` : `Re-engage: ${label}`;
+  const tasks = hasStaleTask ? [] : [{ subject, date: workdays(missed ? 0 : 2, ctx.now) }];
+  const recipients = ctx.people(addresses).slice(0, 1);
+  if (!tasks.length && !recipients.length) return undefined;
+  const intent = `a short, friendly check-in on "${label}" that asks where things stand${nextStep && `, naming the agreed next step: ${nextStep}`}. Never mention a close date.`;
+  const filed = recipients.length ? await ctx.draft({ ...about, recipients, intent }) : undefined;
+  const why = [
+    missed && `Its close date, ${nearDay(missed)}, has passed`,
+    quietDays >= QUIET_DAYS && `No mail, meeting or note for ${quietDays} days`,
+    amount > 0 && `${fullMoney(amount)} in ${text(deal.stage) || 'the pipeline'}`,
+    nextStep && `The agreed next step: ${nextStep}`,
+  ];
+  return {
+    kind,
+    stamp: `${name}:${deal.id}:${dayFrom(ctx.now)}`,
+    ...about,
+    who: text(deal.company) || label,
+    title: filed ? `Check in with ${recipients[0]?.name || filed.preview.to} on ${label}` : subject,
+    why: why.filter((line) => typeof line === 'string' && line !== '') as string[],
+    preview: filed?.preview ?? { kind: 'text', text: 'There is nobody to write to on this deal.' },
+    action: { ...filed?.action, type: name, tasks, ...about, job: name },
+  };
+}
+
+export const dealSlip: Job = {
+  name,
+  kind,
+  forAccounts: true,
+  async *propose(ctx) {
+    const open = (await ctx.rows('opportunity', dealFields)).filter((deal) => {
+      const stage = text(deal.stage);
+      return /^won back$/i.test(stage) || (isOpen({ stage }) && !/closed|cancel/i.test(stage));
+    });
+    ctx.looked(open.length, counted(open.length, 'open deal'));
+    let tried = 0;
+    for (const slip of open.length ? await slipping(ctx, open) : []) {
+      const earlier = await ctx.app.store.find('automation_pending', { entityId: slip.deal.id, kind });
+      if (earlier.some(({ at = '' }) => ctx.now - Date.parse(at) < QUIET_DAYS * DAY)) continue;
+      if (slip.hasStaleTask && !slip.addresses.length) continue;
+      if (++tried > MAX_PER_RUN) return;
+      const wish = await ctx.attempt(`${name} ${slip.deal.id}`, () => wishFor(ctx, slip));
+      if (wish) yield wish;
+    }
+  },
+  actionType: name,
+  execute: tasksThenSend,
+};

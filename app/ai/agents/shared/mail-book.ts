@@ -1,0 +1,102 @@
+/** Mail as the jobs read it: by its headers, with whole addresses and whole domains. */
+import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
+import { _inboxCleanSubject, _mailMsgIds, bare } from '#mail/inbox/shared/turns/threads.ts';
+import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { directionOf, timeOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
+
+export interface Mail {
+  /** Shared: change none. Its body is read from disk when somebody looks. */
+  row: AnyMail;
+  isIn: boolean;
+  at: number;
+  /** Empty on one that went out. */
+  from: string;
+  /** Everyone on it. */
+  addresses: string[];
+}
+
+export const addressesIn = (text: unknown): string[] => [...(String(text ?? '').toLowerCase().match(everyAddress) ?? [])];
+
+/** An address's domain where that tells who somebody works for; empty for a free provider's. */
+export function workDomain(address: string): string {
+  const domain = _domainFromEmail(address);
+  return isFreeMail(domain) ? '' : domain;
+}
+
+export function mailOf(row: AnyMail): Mail {
+  const isIn = directionOf(row, row.status || row.sentAt ? 'email_send' : 'email') === 'in';
+  const from = isIn ? firstAddress(firstText(row, 'from', 'fromAddr', 'addr', 'contactEmail')) : '';
+  const addresses = new Set(addressesIn([from, row.to, row.cc, row.addr, row.contactEmail].join(' ')));
+  return { row, isIn, at: Date.parse(timeOf(row)) || 0, from, addresses: [...addresses] };
+}
+
+const subjectOf = ({ row }: Mail): string => comparable(_inboxCleanSubject(row.subject ?? ''));
+
+/** Built once a run, so that no job reads all mail for one person. */
+export class MailBook {
+  readonly received: Mail[] = [];
+  readonly #byAddress = new Map<string, Mail[]>();
+  readonly #lastByDomain = new Map<string, number>();
+  /** By Message-ID, when the user last wrote in its thread. */
+  readonly #repliedAt = new Map<string, number>();
+
+  add(mail: Mail): void {
+    const later = (times: Map<string, number>, key: string): unknown => times.set(key, Math.max(times.get(key) ?? 0, mail.at));
+    if (mail.isIn) this.received.push(mail);
+    else for (const id of _mailMsgIds(mail.row)) later(this.#repliedAt, bare(id));
+    for (const address of mail.addresses) {
+      if (!this.#byAddress.get(address)?.push(mail)) this.#byAddress.set(address, [mail]);
+      later(this.#lastByDomain, workDomain(address));
+    }
+  }
+
+  with(address: string): readonly Mail[] {
+    return this.#byAddress.get(address.toLowerCase()) ?? [];
+  }
+
+  /** When a mail last went to or came from somebody; 0 for never. */
+  lastWith(address: string): number {
+    return this.with(address).reduce((last, { at }) => Math.max(last, at), 0);
+  }
+
+  lastAtDomain(domain: string): number {
+    return (domain && this.#lastByDomain.get(domain)) || 0;
+  }
+
+  /** Whether a mail of the user's after `since` is in its thread, or went to its sender under its subject. */
+  answered(inbound: Mail, since: number = inbound.at): boolean {
+    const id = bare(inbound.row.messageId?.trim() ?? '');
+    if (id && (this.#repliedAt.get(id) ?? 0) > since) return true;
+    const subject = inbound.row.subject?.trim() && subjectOf(inbound);
+    return this.with(inbound.from).some((mail) => !mail.isIn && mail.at > since && (subject ? subjectOf(mail) === subject : !inbound.row.id));
+  }
+}
+
+export const isMeeting = (activity: object): boolean =>
+  firstText(activity, 'status') !== 'cancelled' &&
+  (_isMeetingType(firstText(activity, 'activityType', 'type')) || firstText(activity, 'meetingStart') !== '');
+
+/** Whether a meeting with a person, or with anyone at their company, was put on the calendar or accepted since a time. */
+export function meetingBooked(
+  mails: readonly Mail[],
+  activities: readonly Activity[],
+  person: { id: string; email?: string; companyId?: string },
+  since: number,
+): boolean {
+  const address = person.email?.trim().toLowerCase() ?? '';
+  const domain = workDomain(address);
+  const isTheirs = ({ contactId, companyId }: Activity): boolean => contactId === person.id || (!!companyId && companyId === person.companyId);
+  const accepts = ({ row, isIn, from }: Mail): boolean =>
+    isIn &&
+    /^\s*(?:accepted|tentative|tentatively accepted)\s*:/i.test(row.subject ?? '') &&
+    (from === address || (domain !== '' && workDomain(from) === domain));
+  return (
+    activities.some((one) => isMeeting(one) && isTheirs(one) && Date.parse(firstText(one, 'createdAt', 'date')) >= since) ||
+    mails.some((mail) => mail.at >= since && accepts(mail))
+  );
+}

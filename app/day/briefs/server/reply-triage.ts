@@ -1,0 +1,133 @@
+/** The received mails that wait for an answer. */
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { askSelf } from '#core/server/own-route.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { refuse, Refusal } from '#core/server/reply.ts';
+import { newId } from '#core/shared/records.ts';
+import type { Route } from '#core/shared/route.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { nameIndex, type Names } from '#book/search/server/door.ts';
+import { draftEmail } from '#mail/composer/shared/routes.ts';
+import { wall } from '#mail/filing/server/door.ts';
+import { showsIn } from '#mail/filing/shared/wall.ts';
+import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
+import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
+import { otherAddress, timeOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
+import { noAnswerMail } from '#mail/mailbox/shared/no-answer.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { holdsTags } from '#mail/mailbox/shared/signature.ts';
+import { makeDraftFor } from '#mail/mailbox/shared/triage-drafts.ts';
+import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
+import { _triageClassify, calendarAnswer, ownWords } from '#outreach/tracking/shared/intent.ts';
+import { draftReply, replySubject, replyTriage, type ReplyWaiting } from '../shared/reply-triage.ts';
+
+const windowMs = 21 * 86_400_000;
+const isReply = (subject = ''): boolean => /^\s*re:/i.test(subject);
+
+/** The received mails of the last weeks after which the user has not written to their sender, the newest first. */
+async function unanswered({ use, now }: App): Promise<IndexedMail[]> {
+  const since = new Date(now() - windowMs).toISOString();
+  const [found, writtenTo] = [[] as IndexedMail[], new Set<string>()];
+  await eachInSteps(await use(mailIndex).mails(), (mail) => {
+    if (mail.at < since) return false;
+    if (mail.dir === 'out' && mail.bok) writtenTo.add(mail.addr);
+    else if (mail.dir === 'in' && !mail.gone && mail.addr && !writtenTo.has(mail.addr)) found.push(mail);
+    return true;
+  });
+  return found;
+}
+
+function asksForAnAnswer(mail: AnyMail, now: string): boolean {
+  const { subject = '', triaged, isBounce, snoozedUntil = '', asksKind = '' } = mail;
+  const isCalendar = calendarAnswer.test(subject) || /^\s*invitation\s*:/i.test(subject);
+  return !triaged && !isBounce && snoozedUntil <= now && !noAnswerMail(mail) && !isCalendar && !['fyi', 'thanks', 'calendar'].includes(asksKind);
+}
+
+function wordsOf({ use }: App, { bodyText, body, html }: AnyMail): string {
+  const written = (bodyText || body || html || '').slice(0, 20_000);
+  return holdsTags(written) ? use(mailReading).textOfHtml(written) : written;
+}
+
+function writerAt({ store }: App, names: Names, address: string) {
+  const known = names.withAddress(address).flatMap(({ type, id }) => {
+    const record = type === 'company' ? null : store.get(type, id);
+    return record ? { type, record } : [];
+  });
+  return { ...known[0], shared: known.length };
+}
+
+/** With `senders`, only the replies from these addresses are read at all. */
+export async function repliesWaiting(app: App, mode?: string, senders?: ReadonlySet<string>): Promise<ReplyWaiting[]> {
+  const [own, now] = [_ownMailIdentity(app.loadConfig()).emails, new Date(app.now()).toISOString()];
+  const wanted = (await unanswered(app)).filter(({ addr }) => !own.includes(addr) && (senders?.has(addr) ?? true));
+  if (!wanted.length) return [];
+  const names = await app.use(nameIndex)();
+  const sides = mode ? await app.use(wall)._zvSideResolver() : undefined;
+  const draftFor = makeDraftFor(await app.store.findAny('email_send', { status: ['generated', 'draft'] }));
+  const found: ReplyWaiting[] = [];
+  await eachInSteps(wanted, ({ tbl, id, addr: from }) => {
+    const [mail]: AnyMail[] = app.store.findLeanIds(tbl, [id]);
+    const { type = '', record, shared } = writerAt(app, names, from);
+    if (!mail || !asksForAnAnswer(mail, now) || (!record && !isReply(mail.subject)) || _doNotContact(record)) return;
+    if (sides && !showsIn(sides.mailSide(mail, 'in'), mode)) return;
+    const [words, { subject = '', asks = null, asksKind = '' }] = [wordsOf(app, mail), mail];
+    const { cat, label, color, suggestion } = _triageClassify(subject, words);
+    found.push({
+      id,
+      from,
+      name: (record && displayName(type, record)) || mail.fromName || from,
+      company: record?.company || (shared > 1 ? `${shared} people share this address` : ''),
+      type,
+      entId: record?.id ?? '',
+      shared,
+      subject,
+      snippet: words.replace(/\s+/g, ' ').trim().slice(0, 220),
+      date: timeOf(mail),
+      category: cat,
+      categoryLabel: label,
+      categoryColor: color,
+      suggestion,
+      draftId: draftFor(id, from),
+      asks,
+      asksKind,
+    });
+  });
+  return found;
+}
+
+/** Gives the draft that answers a mail, and has it written where there is none. */
+async function draftFor(app: App, mail: AnyMail): Promise<string> {
+  const [waiting] = await app.store.find('email_send', { status: 'generated', inReplyToEmailId: mail.id });
+  if (waiting) return waiting.id;
+  const to = otherAddress({ ...mail, contactEmail: '' }) || otherAddress(mail);
+  const { type, record } = writerAt(app, await app.use(nameIndex)(), to);
+  if (!type || !record) throw new Refusal('Add the sender as a contact first: a reply is written from what is known of them.');
+  const { subject = '', messageId = '', references = '', accountEmail = '' } = mail;
+  const intent = `a reply to this email from ${displayName(type, record)}, answering each thing it asks.\nSubject: ${subject}\n${ownWords(wordsOf(app, mail)).slice(0, 3000)}`;
+  const { body } = await askSelf(app, draftEmail, { entityType: type, entityId: record.id, intent });
+  const thread = { inReplyToEmailId: mail.id, inReplyTo: messageId, references: `${references} ${messageId}`.trim(), accountEmail };
+  const about = { contactId: type === 'contact' ? record.id : '', contactEmail: to, companyId: record.companyId ?? '' };
+  const draft = { id: newId('Draft-', 5), to, subject: replySubject(subject), body, ...thread, ...about };
+  return (await app.store.put('email_send', { ...draft, kind: 'reply', source: 'triage', status: 'generated' })).id;
+}
+
+const anyAction: Route<{ action: 'draft' | 'done'; id: string }, { ok: true; draftId?: string }> = { method: draftReply.method, path: draftReply.path };
+
+export const answerReplyTriage: Answered[] = [
+  answer(replyTriage, { mode: z.string().optional() }, async ({ mode }, app) => {
+    const items = await repliesWaiting(app, mode);
+    const counts = [...Map.groupBy(items, ({ category }) => category)].map(([category, all]) => [category, all.length]);
+    return { ok: true, total: items.length, summary: Object.fromEntries(counts), items };
+  }),
+  answer(anyAction, { action: z.enum(['draft', 'done']), id: z.string() }, async ({ action, id }, app) => {
+    const table = app.store.get('email', id) ? 'email' : 'email_send';
+    const mail = app.store.get(table, id);
+    if (!mail) return refuse(404, 'That email is not on file any more.');
+    if (action === 'draft') return { ok: true, draftId: await draftFor(app, mail) };
+    const done: Partial<AnyMail> = { triaged: true };
+    await app.store.patch(table, id, done);
+    return { ok: true };
+  }),
+];

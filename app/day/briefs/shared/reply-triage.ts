@@ -1,0 +1,43 @@
+import { route, type Route } from '#core/shared/route.ts';
+
+/** A received mail that waits for the user's answer. */
+export interface ReplyWaiting {
+  id: string;
+  /** In lower case. */
+  from: string;
+  name: string;
+  company: string;
+  /** The contact or lead who wrote, and how many records share the address. */
+  type: string;
+  entId: string;
+  shared: number;
+  subject: string;
+  snippet: string;
+  date: string;
+  category: string;
+  categoryLabel: string;
+  categoryColor: string;
+  suggestion: string;
+  /** An unsent draft that answers it; empty when there is none. */
+  draftId: string;
+  /** Null until the mail was read for what it asks. */
+  asks: string[] | null;
+  asksKind: string;
+}
+export interface RepliesWaiting {
+  ok: true;
+  total: number;
+  /** How many wait, by category. */
+  summary: { [category: string]: number };
+  /** The newest first. */
+  items: ReplyWaiting[];
+}
+/** Of both sides, unless `mode` names work or life. */
+export const replyTriage: Route<{ mode?: string | undefined }, RepliesWaiting> = route('GET', '/api/reply-triage');
+
+// One address takes these; `action` tells them apart.
+export const draftReply: Route<{ action: 'draft'; id: string }, { ok: true; draftId: string }> = route('POST', '/api/reply-triage/action');
+/** Takes the reply off the list; the mail itself stays as it is. */
+export const settleReply: Route<{ action: 'done'; id: string }, { ok: true }> = route('POST', '/api/reply-triage/action');
+
+export const replySubject = (subject: string): string => (/^\s*re:/i.test(subject) ? subject : `Re: ${subject}`.trim());
