@@ -44,9 +44,11 @@ import { engagement } from '#outreach/engagement/server/index.ts';
 import { sequences } from '#outreach/sequences/server/index.ts';
 import { texts } from '#outreach/texts/server/index.ts';
 import { tracking } from '#outreach/tracking/server/index.ts';
+import { creators } from '#packs/creators/server/index.ts';
 import { events } from '#packs/events/server/index.ts';
 import { homes } from '#packs/homes/server/index.ts';
 import { packs } from '#packs/registry/server/index.ts';
+import { showings } from '#packs/showings/server/index.ts';
 import { websites } from '#packs/websites/server/index.ts';
 import { ownerConsole } from '#team/owner-console/server/index.ts';
 import { sharing } from '#team/sharing/server/index.ts';
@@ -109,9 +111,11 @@ export const features: ServerFeature[] = [
   sequences,
   texts,
   tracking,
+  creators,
   events,
   homes,
   packs,
+  showings,
   websites,
   ownerConsole,
   sharing,

@@ -4,6 +4,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { aiTools } from '#ai/tools/server/door.ts';
+import { isWaitingDraft } from '#day/briefs/shared/send-draft.ts';
 import { CLAUDE_DRAFT, kindOf, mayBeAutomatic } from '../shared/kinds.ts';
 import { isProposal, type How, type Outcome, type Proposal, type ProposedAction } from '../shared/proposal.ts';
 import type { Acted, Verb } from '../shared/queue-routes.ts';
@@ -58,7 +59,7 @@ function run(app: App, proposal: Proposal, action: ProposedAction): Promise<Outc
 
 /** A draft that left by another way must not be sent again from here. */
 async function settleDraft(app: App, draftId: string, how: How): Promise<void> {
-  if (app.store.get('email_send', draftId)?.status !== 'generated') return;
+  if (!isWaitingDraft(app.store.get('email_send', draftId))) return;
   const fields = how === 'eml' ? { status: 'handed_off', emlExportedAt: nowOf(app) } : { status: 'superseded' };
   await app.store.patch('email_send', draftId, fields);
 }
@@ -90,6 +91,12 @@ export async function execute(app: App, id: string, how: How): Promise<Acted> {
   await change(app, id, { status: 'ran', result: outcome, resolvedAt: nowOf(app), claimedAt: undefined });
   await recordWork(app, proposal, how, outcome).catch((failure) => app.log(`[qvl] work done was not recorded: ${reasonOf(failure)}`));
   return outcome;
+}
+
+/** A proposal whose draft left from the composer, however it got there, has only its tasks left to do. */
+export async function onDraftSent(draftId: string, app: App): Promise<void> {
+  const rows = (await app.store.find('automation_pending', { status: 'pending' })).filter(isProposal);
+  for (const { id, action } of rows) if (action?.draftId === draftId) await execute(app, id, 'edited');
 }
 
 function fail(app: App, id: string, error: string): Promise<void> {

@@ -34,9 +34,10 @@ async function askJobs(app: App, runId: string, scope: AccountScope | null): Pro
   const contextFor = makeContexts(app, chosen, scope, summary.jobs);
 
   async function store(wish: Wish): Promise<void> {
-    if (!wish.status && (await queue.busy(wish))) return;
+    if (!wish.status && !wish.replaces && (await queue.busy(wish))) return;
     const { id } = await queue.propose(wish, runId, summary.dry);
     if (wish.status) return;
+    if (wish.replaces) await queue.collapse();
     summary.proposals += 1;
     // The queue knows whether a standing rule covers it.
     const acted = await queue.execute(id, 'auto');

@@ -101,6 +101,8 @@ export interface Wish {
   payload?: { [key: string]: unknown };
   /** The proposer's key for the finding: one that was seen before is not proposed again. */
   stamp?: string;
+  /** It takes the place of one that waits and would do the same, where otherwise it would not be stored. */
+  replaces?: boolean;
   /** A note in place of a question: it only makes its stamp seen, as for a mail that was read and held nothing. */
   status?: 'noted';
 }
@@ -162,9 +164,9 @@ export function isProposal(row: Approval | null): row is Proposal {
 
 /**
  * The same for two proposals of which the newer makes the older needless: one kind, one record and the same deed. A newer
- * mail to the same people is the same deed, as is a newer value for the same field.
+ * mail to the same people is the same deed, as is a newer value for the same field; a payload's `topic` keeps two mails apart.
  */
-export function deedOf({ kind, entityType = '', entityId = '', preview, action }: Omit<Wish, 'title' | 'status'>): string {
+export function deedOf({ kind, entityType = '', entityId = '', preview, action, payload }: Omit<Wish, 'title' | 'status'>): string {
   const deed = preview?.kind === 'email' ? preview.to.toLowerCase() : preview?.kind === 'field' ? preview.field : action;
-  return JSON.stringify([kind, entityType, entityId, deed ?? null]);
+  return JSON.stringify([kind, entityType, entityId, deed ?? null, payload?.['topic']]);
 }

@@ -1,4 +1,5 @@
 import { service, type Service } from '#core/server/feature.ts';
+import type { AccountPartner } from '../shared/account-partners.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
@@ -64,3 +65,5 @@ export interface CompanyPages {
   grab(pageUrl: string, cap: number): Promise<string>;
 }
 export const companyPages: Service<CompanyPages> = service('the pages of companies');
+
+export const _acctPartners: Service<{ forAccount(cid: string): Promise<AccountPartner[]> }> = service('the partners on accounts');

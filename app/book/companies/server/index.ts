@@ -1,6 +1,7 @@
 import { provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
 import type { Write } from '#core/server/store.ts';
 import { companyLogo } from '../shared/logo.ts';
+import { forAccount } from './account-partners.ts';
 import { companyCards } from './ai-cards.ts';
 import { answerAnalysis } from './analysis.ts';
 import { _canonicalizeCompany } from './canonical.ts';
@@ -10,7 +11,7 @@ import { makeCompanyIndex } from './company-index.ts';
 import { answerCompanyList } from './company-list.ts';
 import { answerCompanyReport } from './company-report.ts';
 import { makeContactCompany } from './contact-company.ts';
-import { companies as companiesService, companyPages } from './door.ts';
+import { _acctPartners, companies as companiesService, companyPages } from './door.ts';
 import { answerApollo } from './enrich/from-apollo.ts';
 import { answerEnrich } from './enrich/from-website.ts';
 import { answerEnrichUndo } from './enrich-undo.ts';
@@ -32,6 +33,7 @@ const websiteRule: Service<(write: Write) => Promise<Plan | null>> = service('th
 
 export const companies: ServerFeature = {
   services: [
+    provide(_acctPartners, (app) => ({ forAccount: (cid) => forAccount(app, cid) })),
     provide(companiesService, (app) => ({
       ...makeHierarchy(app),
       index: makeCompanyIndex(app),

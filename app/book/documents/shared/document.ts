@@ -49,6 +49,9 @@ export interface Document extends BaseRecord {
   companyId?: string;
   /** Where the text of a page on the organization's shelf came from. */
   web?: WebSource;
+  /** When its facts were read into its record, or the user waved that off. */
+  enrichedAt?: string;
+  enrichSkipped?: string;
 }
 
 /** A document in a list: without its text and its picture. */
@@ -62,6 +65,12 @@ export interface ListedDocument extends Omit<Document, 'extractedText' | 'thumb'
 export const _SHARE_DOC_BYTES_MAX: number = 4 * 1024 ** 2;
 
 export const nameOf = ({ filename, name }: Pick<Document, 'filename' | 'name'>): string => filename || name || 'file';
+
+/** Whether a document may be offered for reading into its record: no mail file of the inbox's own, and nothing that the app wrote. */
+export function offerable(document: Pick<Document, 'filename' | 'name' | 'source' | 'emailId' | 'emailIdx'>): boolean {
+  const isOwnMail = /\.eml$/i.test(nameOf(document)) && Boolean(document.emailId) && document.emailIdx === undefined;
+  return !isOwnMail && document.source !== 'generated' && !/\.html?$/i.test(nameOf(document));
+}
 
 /** The record that a document is filed on. */
 export interface Owner {

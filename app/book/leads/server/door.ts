@@ -8,3 +8,9 @@ export interface LeadScores {
   scoreOf(person: Lead): Promise<number>;
 }
 export const leadScores: Service<LeadScores> = service('the scores of leads');
+
+export interface LeadActivities {
+  /** Moves what was logged on a lead to the contact that it became, and counts it. */
+  carry(lead: { id: string; companyId?: string }, contactId: string): Promise<number>;
+}
+export const leadActivities: Service<LeadActivities> = service('the activities of converted leads');

@@ -3,11 +3,12 @@ import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { leadNews } from '../shared/news.ts';
 import { answerScoring } from './answer-scoring.ts';
 import { arrivals, noteArrival } from './arrivals.ts';
-import { leadScores } from './door.ts';
+import { leadActivities, leadScores } from './door.ts';
+import { carry, repair } from './lead-activities.ts';
 import { keepScored, makeLeadScores } from './scores.ts';
 
 export const leads: ServerFeature = {
-  services: [provide(arrivals, () => []), provide(leadScores, makeLeadScores)],
+  services: [provide(leadActivities, ({ store }) => ({ carry: (lead, contactId) => carry(store, lead, contactId) })), provide(arrivals, () => []), provide(leadScores, makeLeadScores)],
   routes: [
     answer(leadNews, { since: z.string() }, ({ since }, app) => {
       const all = app.use(arrivals);
@@ -16,5 +17,8 @@ export const leads: ServerFeature = {
     ...answerScoring,
   ],
   onWrite: (write, app) => noteArrival(app.use(arrivals), write),
-  start: keepScored,
+  start(app) {
+    keepScored(app);
+    app.after('the activities of converted leads', 40_000, () => repair(app.store));
+  },
 };

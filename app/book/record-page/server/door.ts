@@ -24,3 +24,12 @@ export interface RecordPages {
   forget(type: string): Promise<void>;
 }
 export const recordPages: Service<RecordPages> = service('the pages of a record type');
+
+/** Something that a reader did in a zone and that its e-mail series takes for interest. */
+export type ZoneSignal = Record<'id' | 'name' | 'section' | 'at' | 'roomId' | 'zone' | 'entityId', string>;
+/** What Needs doing asks of the zones' e-mail series; without a feature that provides it, it has no such rows. */
+export interface ZoneSignals {
+  /** The open ones, the newest first. */
+  signals(): Promise<ZoneSignal[]>;
+}
+export const zoneSignals: Service<ZoneSignals> = service('the open signals of zones');

@@ -9,6 +9,7 @@ import { answerCustomer } from './customer.ts';
 import { coreLayouts, recordPages } from './door.ts';
 import { makeLayoutRedesign, type LayoutRedesign } from './layout-redesign.ts';
 import { readRow, rowId } from './layout-rows.ts';
+import { answerNeeds } from './needs/answer-needs.ts';
 import { answerPrint } from './print.ts';
 import { makeRecordPages } from './record-pages.ts';
 import { answerSaveEml } from './save-eml.ts';
@@ -53,6 +54,7 @@ export const recordPage: ServerFeature = {
       return { ok: true };
     }),
     ...answerCustomer,
+    ...answerNeeds,
     answerPrint,
     answerSaveEml,
     answer(entitySignals, { type, id: z.string() }, async (sent, app) => ({ ok: true, ...(await signalsOf(app, sent.type, sent.id)) })),

@@ -2,6 +2,7 @@ import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { answerBulk } from './bulk/answer-bulk.ts';
 import { answerColumns } from './columns/answer-columns.ts';
 import { makeColumns } from './columns/columns.ts';
+import { answerConvert } from './convert.ts';
 import { anyRecords, columns, customTypes, duplicates, fieldFormats, merges, receipts, recordAddresses, rows } from './door.ts';
 import { answerDupes } from './duplicates/answer-groups.ts';
 import { _findDuplicates, findRepeated } from './duplicates/find-duplicates.ts';
@@ -51,6 +52,7 @@ export const records: ServerFeature = {
     provide(firstLists, makeFirstLists),
   ],
   routes: [
+    answerConvert,
     answerDupes,
     answerDupesMerge,
     ...answerExports,

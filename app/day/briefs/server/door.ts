@@ -3,6 +3,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import type { Note } from '#book/notes/shared/note.ts';
+import type { ReplyWaiting } from '../shared/reply-triage.ts';
 
 /** Reads a record when it is first asked for, and knows it from then on. */
 export interface Lookup<Value> {
@@ -30,3 +31,9 @@ export interface WaitingDrafts {
   discard(id: string): Promise<number | null>;
 }
 export const waitingDrafts: Service<WaitingDrafts> = service('the drafts that wait');
+
+export interface Replies {
+  /** The mails from these addresses, in lower case, that wait for the user's answer; the newest first. */
+  waiting(senders: ReadonlySet<string>): Promise<ReplyWaiting[]>;
+}
+export const replies: Service<Replies> = service('the replies that wait');

@@ -6,6 +6,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { counted } from '#core/shared/counted.ts';
+import { domOf } from '#core/shared/domain.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
@@ -17,12 +18,15 @@ import { people } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { CONTACT_CORE_FIELDS } from '#book/contacts/shared/core-fields.ts';
 import { _contactDupScore } from '#book/contacts/shared/same-person.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { isOpen } from '#book/deals/shared/stages.ts';
 import { fieldFormats } from '#book/records/server/door.ts';
+import { localDay, readDay } from '#book/records/shared/calendar-day.ts';
 import type { CardField } from '#book/records/shared/card-field.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
-import { applyEnrichment, type ContactProposal, type FieldProposal, type NewPerson, scanForFacts } from '../shared/enrichment.ts';
+import { applyEnrichment, type ContactProposal, type FieldProposal, isDocument, type KeptBack, type NewPerson, scanForFacts } from '../shared/enrichment.ts';
 import { lettersOf } from '../shared/turns/names.ts';
 
 /** A text from outside never renames an account. */
@@ -93,7 +97,7 @@ function techChange(account: Company, found: Record<string, unknown>): FieldProp
     if (news.length) value[category] = [value[category] ?? [], news].flat().join(', ');
     return news;
   });
-  return added.length ? [{ field: techField, value, label: 'Tech stack', shown: added.join(', '), current: '' }] : [];
+  return added.length ? [{ field: techField, value, label: 'Tech stack', shown: added.join(', '), current: '', append: true }] : [];
 }
 
 function contactChanges(app: App, found: Record<string, unknown>, onFile: Contact[], read: Reader): ContactProposal[] {
@@ -110,11 +114,95 @@ function contactChanges(app: App, found: Record<string, unknown>, onFile: Contac
   });
 }
 
-const answerScan = answer(scanForFacts, { companyId: z.string(), text: z.string() }, async ({ companyId, text }, app) => {
+const dealFields = { nextStep: 'Next step', closeDate: 'Close date' } as const;
+const ofDeal = /^opp:(.+):(nextStep|closeDate)$/;
+const ofTask = /^task:\d+$/;
+const dueAtEnd = /\s*\(by\s+(\d{4}-\d\d-\d\d)\s*\)\s*$/;
+const isDay = (text: string): boolean => text !== '' && readDay(text) === text;
+
+function extraInstructions(deals: readonly Opportunity[], today: string): string {
+  const open = deals.map(({ id, name }) => `${id} "${name}"`).join(', ');
+  return `
+Today is ${today}. Add "tasks": [{subject, due: YYYY-MM-DD}] for what the text asks the reader to do${open && `, and "deals": [{id, nextStep, closeDate: YYYY-MM-DD}] for what it says of these open deals: ${open}`}.`;
+}
+
+/** What a document brings beyond the account's own fields. */
+function extraChanges(found: Record<string, unknown>, deals: readonly Opportunity[]): FieldProposal[] {
+  const ofDeals = [found['deals']].flat().map(fieldsIn).flatMap((said) => {
+    const deal = deals.find(({ id }) => id === said['id']);
+    return Object.entries(deal ? dealFields : {}).flatMap(([key, label]) => {
+      const [value, current] = [textOf(said[key]), firstText(deal ?? {}, key)];
+      const isNews = value && value !== current && (key !== 'closeDate' || isDay(value));
+      return isNews ? { field: `opp:${deal?.id}:${key}`, value, label: `${label} of ${deal?.name}`, shown: value, current } : [];
+    });
+  });
+  const tasks = [found['tasks']].flat().map(fieldsIn).flatMap(({ subject, due }, at) => {
+    const value = `${textOf(subject)}${isDay(textOf(due)) ? ` (by ${textOf(due)})` : ''}`;
+    return textOf(subject) ? { field: `task:${at}`, value, label: 'New task', shown: value, current: '' } : [];
+  });
+  return [...ofDeals, ...tasks];
+}
+
+/** The fields that hold a sentence. */
+const WORDED: readonly string[] = ['companyDescription'];
+const mostAsked = 24;
+
+/**
+ * Takes out of `proposals` what would rewrite a sentence, into `kept`, and what was offered before, taken or not. True when
+ * the account's `enrichAsked` grew and is to be stored.
+ */
+export function settle(account: Company, proposals: FieldProposal[], kept: KeptBack[] = []): boolean {
+  const asked = { ...account.enrichAsked };
+  let grew = false;
+  for (const [at, { field, label, shown, current, append }] of [...proposals.entries()].toReversed()) {
+    const [bucket, norm] = ofTask.test(field) ? ['task', lettersOf(shown.replace(dueAtEnd, ''))] : [field, lettersOf(shown)];
+    const isWritten = WORDED.includes(field) && current !== '' && !append;
+    if (isWritten) kept.push({ field, label, current: current.slice(0, 600), kept: true });
+    if (isWritten || !norm || asked[bucket]?.includes(norm)) proposals.splice(at, 1);
+    else [asked[bucket], grew] = [[...(asked[bucket] ?? []), norm].slice(-mostAsked), true];
+  }
+  if (grew) account.enrichAsked = asked;
+  return grew;
+}
+
+const isExtra = (field: string): boolean => field === 'companyUrl' || ofDeal.test(field) || ofTask.test(field);
+
+/** Applies the ticked facts that are no plain fields of the account, and tells each in words. */
+export async function applyExtra(app: App, companyId: string, fields: Record<string, unknown>, source: string): Promise<string[]> {
+  const { store } = app;
+  const applied: string[] = [];
+  for (const [field, given] of Object.entries(fields)) {
+    const [value, { table, account } = {}] = [textOf(given).slice(0, 600), accountOf(app, companyId)];
+    if (!value || !table || !account) continue;
+    const [, dealId = '', key] = ofDeal.exec(field) ?? [];
+    const subject = value.replace(dueAtEnd, '').slice(0, 200);
+    if (field === 'companyUrl' && !account.companyUrl) {
+      await store.patch(table, companyId, { companyUrl: domOf(value) });
+      applied.push('Website');
+    } else if (key && (key === 'nextStep' || isDay(value))) {
+      const owner = store.get('opportunity', dealId)?.companyId;
+      if (!owner || ![companyId, account.companyId].includes(owner)) continue;
+      await store.patch('opportunity', dealId, { [key]: value.slice(0, 240) });
+      applied.push(`deal ${key === 'nextStep' ? 'next step' : 'close date'}`);
+    } else if (ofTask.test(field) && subject.length >= 4) {
+      const id = newId('Act-');
+      const task = { id, cardId: `Card-${id}`, activityType: 'task', subject, notes: `From ${source.slice(0, 80)}.`, status: 'open' };
+      const when = { date: new Date(app.now()).toISOString(), dueDate: dueAtEnd.exec(value)?.[1] ?? '' };
+      await store.put('activity', { ...task, ...when, entityType: table, entityId: companyId, companyId, source: 'doc_enrich' });
+      applied.push(`task: ${subject.slice(0, 60)}`);
+    }
+  }
+  return applied;
+}
+
+const scanned = { companyId: z.string(), text: z.string(), source: z.string().optional() };
+
+const answerScan = answer(scanForFacts, scanned, async ({ companyId, text, source = '' }, app) => {
   const { account } = accountOf(app, companyId) ?? {};
   if (!account) return refuse(404, notAnAccount);
   const prompt = _enrichFocus(text);
-  const system = instructions(account, ownName(app.loadConfig()));
+  const deals = isDocument(source) ? (await app.store.find('opportunity', { companyId })).filter(isOpen) : undefined;
+  const system = instructions(account, ownName(app.loadConfig())) + (deals ? extraInstructions(deals, localDay(new Date(app.now()))) : '');
   const about = { feature: 'enrichment', entityType: 'company', entityId: companyId };
   const said = await app.use(ai)._aiGen({ task: 'extract', kind: 'json', system, prompt, ...about });
   if (!said.ok) return { ok: false, error: said.error };
@@ -123,9 +211,18 @@ const answerScan = answer(scanForFacts, { companyId: z.string(), text: z.string(
   const read = readerOf(prompt);
   const onFile = await peopleOf(app, companyId);
   const fields = changes(app, 'company', account, accountFields, (key) => read(fieldsIn(found['fields']), key));
+  let proposals = [...fields, ...techChange(account, fieldsIn(found['tech']))];
+  const kept: KeptBack[] = [];
+  const latest = deals && accountOf(app, companyId);
+  if (deals && latest) {
+    proposals = [...proposals.filter(({ field, current }) => field !== 'companyUrl' || !current), ...extraChanges(found, deals)];
+    if (settle(latest.account, proposals, kept))
+      await app.store.patch(latest.table, companyId, { enrichAsked: latest.account.enrichAsked }, { actor: 'system' });
+  }
   return {
     ok: true,
-    proposals: [...fields, ...techChange(account, fieldsIn(found['tech']))],
+    proposals,
+    kept,
     contactProposals: [found['people']].flat().flatMap((person) => contactChanges(app, fieldsIn(person), onFile, read)),
   };
 });
@@ -142,10 +239,13 @@ const applied = {
 const answerApply = answer(
   applyEnrichment,
   applied,
-  async ({ companyId, fields = {}, contacts = {}, creates = [], source = 'AI run' }, app) => {
+  async ({ companyId, fields: ticked = {}, contacts = {}, creates = [], source = 'AI run' }, app) => {
     const { store } = app;
     const { table, account } = accountOf(app, companyId) ?? {};
     if (!table || !account) return refuse(404, notAnAccount);
+    const isLeftToExtra = (field: string): boolean => isExtra(field) && (field !== 'companyUrl' || isDocument(source));
+    const fields = Object.fromEntries(Object.entries(ticked).filter(([field]) => !isLeftToExtra(field)));
+    const extra = Object.fromEntries(Object.entries(ticked).filter(([field]) => isLeftToExtra(field)));
     const stray = [
       ...Object.keys(fields).filter((key) => key !== techField && !keysOf(accountFields).includes(key)),
       ...Object.values(contacts).flatMap((change) => Object.keys(change).filter((key) => !keysOf(personFields).includes(key))),
@@ -174,7 +274,7 @@ const answerApply = answer(
     const touched = [changed > 0 && `${counted(changed, 'contact')} updated`, made > 0 && counted(made, 'new contact')].filter(
       (one) => one !== false,
     );
-    return { ok: true, applied: [...Object.keys(fields), ...touched] };
+    return { ok: true, applied: [...Object.keys(fields), ...(await applyExtra(app, companyId, extra, source)), ...touched] };
   },
 );
 

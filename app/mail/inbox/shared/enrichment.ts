@@ -9,7 +9,21 @@ export interface FieldProposal {
   label: string;
   shown: string;
   current: string;
+  /** It adds what is `shown` to the field, and replaces nothing. */
+  append?: boolean;
 }
+/** A sentence on the record that a document would have rewritten. */
+export type KeptBack = Pick<FieldProposal, 'field' | 'label' | 'current'> & { kept: true };
+
+declare module '#book/companies/shared/company.ts' {
+  interface Company {
+    /** What documents offered already, by field: none of it is offered again. */
+    enrichAsked?: { [bucket: string]: string[] } | undefined;
+  }
+}
+
+/** A document is also read for deals and tasks, and never asks the same thing twice. */
+export const isDocument = (source: string): boolean => source.startsWith('document: ');
 
 export interface NewPerson {
   firstName?: string;
@@ -28,8 +42,8 @@ export interface Proposals {
   contactProposals: ContactProposal[];
 }
 
-/** What a text says of an account and its people that the records don't. Changes nothing. */
-export const scanForFacts: Route<{ companyId: string; text: string }, Proposals & { ok: true }> = route('POST', '/api/company/enrich-scan');
+/** What a text says of an account and its people that the records don't. It only notes what a document offered. */
+export const scanForFacts: Route<{ companyId: string; text: string; source?: string | undefined }, Proposals & { ok: true; kept?: KeptBack[] }> = route('POST', '/api/company/enrich-scan');
 
 export interface Enrichment {
   companyId: string;

@@ -27,6 +27,8 @@ export interface MailHooks {
   beforeSend?(message: MailToSend, app: App): MailToSend | Promise<MailToSend>;
   /** A message has left the user's own mailbox. What fails here is logged. */
   onSent?(message: MailToSend, sent: Sent, app: App): unknown;
+  /** The composer has sent what was this draft, which is gone now. What fails here is logged. */
+  onDraftSent?(draftId: string, app: App): unknown;
   /** A received mail is on file for the first time; a first sync brings old ones too. What fails here is logged. */
   onInbound?(mail: Email, app: App): unknown;
 }

@@ -1,10 +1,18 @@
-import type { ServerFeature } from '#core/server/feature.ts';
+import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { _reContextForAI } from './ai-context.ts';
 import { buyerInterest } from './ai-tool.ts';
+import { _bzBuyers } from './buyers.ts';
+import { buyers } from './door.ts';
+import { findBuyer } from './jobs/find-buyer.ts';
+import { quietBuyers, searchOf } from './jobs/quiet-buyers.ts';
+import { sellerUpdate } from './jobs/seller-update.ts';
 import { _hzWordsMigrate } from './word-renames.ts';
 
 export const homes: ServerFeature = {
   config: { secrets: ['mlsFeeds[].secret'] },
+  services: [provide(buyers, (app) => ({ _bzBuyers: (recordId) => _bzBuyers(app, recordId) }))],
+  agentJobs: [findBuyer, quietBuyers, sellerUpdate],
+  factHolders: searchOf,
   aiTools: [buyerInterest],
   cardContracts: { realEstate: { aiContext: _reContextForAI } },
   start(app) {

@@ -1,5 +1,5 @@
 /** What makes a template weak, and where its opening stands. */
-import { escapeXml } from '#core/shared/xml-text.ts';
+import { xmlText } from '#core/shared/xml-text.ts';
 import { percent } from '#outreach/sequences/shared/ab-test.ts';
 
 const MIN_SENDS = 20;
@@ -87,5 +87,5 @@ export function openingOf(body: string): string {
 
 export function replaceOpening(body: string, opening: string): string {
   const at = opening ? openingIn(body) : undefined;
-  return at ? body.slice(0, at.start) + (at.isHtml ? escapeXml(opening) : opening) + body.slice(at.end) : body;
+  return at ? body.slice(0, at.start) + (at.isHtml ? xmlText(opening) : opening) + body.slice(at.end) : body;
 }

@@ -74,7 +74,7 @@ function contactChoice(proposal: ContactProposal, at: number): Html {
 /** Reads a text for what the account's records lack, and opens the review when it finds anything. */
 export async function _zvEnrichScan(text: string, companyId: string, source: string): Promise<void> {
   const id = on.showToast({ kind: 'loading', title: `Reading ${source}…`, persistent: true });
-  const answer = await ask(scanForFacts, { companyId, text });
+  const answer = await ask(scanForFacts, { companyId, text, source });
   on.dismissToast(id);
   const { proposals = [], contactProposals = [] } = answer.ok ? answer : {};
   document.getElementById('zvEnrichPop')?.remove();

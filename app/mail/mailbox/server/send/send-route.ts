@@ -76,9 +76,11 @@ function withSignature({ html, text }: SendRequest, config: Config): Pick<SendRe
 }
 
 /** The sent mail has a row of its own; the draft that it was written in goes. */
-async function consumeDraft({ store }: App, id = ''): Promise<void> {
-  const draft = id ? store.get('email_send', id) : null;
-  if (draft && !_mailHappened(draft)) await store.remove('email_send', id);
+async function consumeDraft(app: App, id = ''): Promise<void> {
+  const draft = id ? app.store.get('email_send', id) : null;
+  if (!draft || _mailHappened(draft)) return;
+  await app.store.remove('email_send', id);
+  await tellFeatures(app, (hooks) => hooks.onDraftSent?.(id, app));
 }
 
 function messageOf({

@@ -1,0 +1,163 @@
+/** The rows of Needs doing, from what the app keeps anyway. Everything is found by an index, and nothing is written. */
+import type { App } from '#core/server/app.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import { DAY, dayFrom, daysBetween } from '#ai/agents/shared/days.ts';
+import { isMeeting, mailOf, meetingBooked } from '#ai/agents/shared/mail-book.ts';
+import { kindOf } from '#ai/agents/shared/kinds.ts';
+import { isProposal, type Proposal } from '#ai/agents/shared/proposal.ts';
+import { isOpen } from '#book/deals/shared/stages.ts';
+import { nameOf, offerable } from '#book/documents/shared/document.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
+import { replies } from '#day/briefs/server/door.ts';
+import { askReader } from '#outreach/tracking/server/door.ts';
+import { isQuoteOpen } from '#zones/hub/shared/engagement.ts';
+import { isLive } from '#zones/hub/shared/zone.ts';
+import type { Need } from '../../shared/needs.ts';
+import { zoneSignals } from '../door.ts';
+import type { Scope } from './scope.ts';
+
+export const STALE_DAYS = 14;
+export const SOON_DAYS = 21;
+export const DOC_DAYS = 30;
+export const DOC_MIN_CHARS = 400;
+const meetingsAhead = 2 * DAY;
+
+export type Row = Omit<Need, 'key' | 'snooze'> & { key?: string };
+
+const line = (...parts: (string | false | undefined)[]): string => parts.filter(Boolean).join(' · ');
+const idsOf = (records: readonly { id: string }[]): string[] => records.map(({ id }) => id);
+const accountOf = ({ type, id }: Scope): string[] => (type === 'company' ? [id] : []);
+const everyId = ({ id, people, deals }: Scope): string[] => [id, ...idsOf(people), ...idsOf(deals)];
+
+/** Times that were offered are no news once a meeting stands. */
+async function isOvertaken({ store }: App, { kind, entityId, at, payload }: Proposal, { people }: Scope): Promise<boolean> {
+  const person = kind === 'qvl.meeting_reply' && people.find(({ id }) => id === entityId);
+  if (!person) return false;
+  const theirs = { contactId: [person.id], companyId: person.companyId ? [person.companyId] : [] };
+  const mails = await store.findAny('email', { ...theirs, addr: person.email ? [person.email.toLowerCase()] : [] });
+  return meetingBooked(mails.map(mailOf), await store.findAny('activity', theirs), person, Number(payload?.['askedAt']) || Date.parse(at));
+}
+
+async function draftRows(app: App, scope: Scope, waiting: readonly Proposal[]): Promise<Row[]> {
+  const rows: Row[] = [];
+  for (const proposal of waiting) {
+    const { id, kind, title, why } = proposal;
+    if (!(await isOvertaken(app, proposal, scope))) rows.push({ kind: 'draft', title, detail: line(kindOf(kind).label, why[0]), pid: id, action: { arg: id } });
+  }
+  return rows;
+}
+
+async function replyRows(app: App, { people }: Scope, waiting: readonly Proposal[]): Promise<Row[]> {
+  const senders = new Set(people.flatMap(({ email }) => email?.trim().toLowerCase() || []));
+  const drafted = new Set(waiting.map(({ payload }) => payload?.['mailId']));
+  const all = senders.size ? await app.use(replies).waiting(senders) : [];
+  const open = all.filter(({ id, category }) => ['interested', 'question', 'reply'].includes(category) && !drafted.has(id));
+  // Nobody waits for the AI: it keeps what it reads on the mail, and the card follows that.
+  const unread = idsOf(open.filter(({ asks }) => !asks));
+  if (unread.length) void app.maybe(askReader)?._triageAsksFor(unread);
+  return open.map(({ id, name, subject, snippet, date, asks }) => ({
+    kind: 'reply',
+    title: `${name} is waiting for a reply${phrase(': ', subject)}`,
+    detail: line(nearDay(date), asks?.join('; ') || snippet),
+    action: { arg: id },
+  }));
+}
+
+const shortAmount = (amount: number): string => (amount >= 1000 ? `$${Math.round(amount / 1000)}k` : `$${Math.round(amount)}`);
+
+function dealRows({ deals }: Scope, now: number): Row[] {
+  return deals.flatMap(({ id, name = 'A deal', stage = '', closeDate = '', updatedAt = '', amount }): Row | [] => {
+    const [left, quiet] = [daysBetween(dayFrom(now), _cfDayOf(closeDate)), Math.floor((now - Date.parse(updatedAt)) / DAY)];
+    const [isNear, isQuiet, value] = [left <= SOON_DAYS, quiet >= STALE_DAYS, readAmount(amount)];
+    if (!isOpen({ stage }) || /closed/i.test(stage) || !(isNear || isQuiet)) return [];
+    return {
+      kind: 'deal',
+      title: isNear ? `${name} ${left < 0 ? 'was to close' : 'closes'} ${nearDay(closeDate)}` : `${name} has gone quiet`,
+      detail: line(value ? shortAmount(value) : '', stage, isQuiet && `no change for ${quiet} days`),
+      tone: left < 0 ? 'late' : undefined,
+      action: { arg: id },
+    };
+  });
+}
+
+const clock = new Intl.DateTimeFormat('en-US', { weekday: 'long', hour: 'numeric', minute: '2-digit' });
+const isStillOpen = ({ status }: Activity): boolean => (status || 'open') === 'open';
+
+function meetingRows(activities: readonly Activity[], now: number): Row[] {
+  const coming = activities.filter(({ meetingStart = '' }) => Date.parse(meetingStart) >= now && Date.parse(meetingStart) <= now + meetingsAhead);
+  return coming.map(({ id, subject = 'Meeting', meetingStart = '' }) => ({
+    kind: 'meeting',
+    key: `meeting|${id}`,
+    title: subject,
+    detail: clock.format(new Date(meetingStart)),
+    tone: 'soon',
+    action: { arg: [id, subject.replaceAll('|', '/'), meetingStart].join('|') },
+  }));
+}
+
+function taskRows(activities: readonly Activity[], now: number): Row[] {
+  const tasks = activities.filter((one) => !one.meetingStart || !isMeeting(one)).map((task) => ({ ...task, due: _cfDayOf(task.dueDate ?? '') }));
+  const today = dayFrom(now);
+  return tasks
+    .toSorted((a, b) => (a.due || '9').localeCompare(b.due || '9'))
+    .map(({ id, subject = 'Task', due }) => ({
+      kind: 'task',
+      title: subject,
+      detail: due ? `${due < today ? 'Was due' : 'Due'} ${due === today ? 'today' : nearDay(due)}` : 'No due date',
+      tone: due === today ? 'soon' : due && due < today ? 'late' : undefined,
+      action: { arg: id },
+    }));
+}
+
+async function documentRows({ store, now }: App, { id }: Scope): Promise<Row[]> {
+  return (await store.find('document', { entityId: id })).flatMap((document): Row | [] => {
+    const filedAt = firstText(document, 'uploadedAt', 'createdAt');
+    const isNew = !document.enrichedAt && !document.enrichSkipped && now() - Date.parse(filedAt) <= DOC_DAYS * DAY && offerable(document);
+    if (!isNew || (document.textLength ?? document.extractedText?.trim().length ?? 0) < DOC_MIN_CHARS) return [];
+    return { kind: 'doc', title: `Read ${nameOf(document)} into the record`, detail: `Filed ${nearDay(filedAt)}`, action: { arg: document.id } };
+  });
+}
+
+async function zoneRows(app: App, scope: Scope): Promise<Row[]> {
+  const entityId = [scope.id, ...idsOf(scope.deals)];
+  const zones = (await app.store.findAny('prospect_room', { entityId })).filter(isLive);
+  const requests = zones.flatMap((zone) =>
+    (zone.activity ?? []).filter((act) => isQuoteOpen(act, zone, app.now())).toReversed().map(({ at, name }): Row => ({
+      kind: 'quote',
+      key: `quote|${zone.id}|${at}`,
+      title: `${name || 'A reader'} asked for pricing`,
+      detail: line(zone.title, nearDay(at)),
+      action: { arg: zone.id },
+    })),
+  );
+  const signals = (await app.maybe(zoneSignals)?.signals())?.filter((signal) => entityId.includes(signal.entityId)) ?? [];
+  const ofSignals = signals.map(({ id, name, section, zone, at, roomId }): Row => ({
+    kind: 'signal',
+    key: `signal|${roomId}|${id}`,
+    title: `${name || 'A reader'} showed interest${phrase(' in ', section)}`,
+    detail: line(zone, nearDay(at)),
+    action: { arg: roomId },
+  }));
+  return [...requests, ...ofSignals];
+}
+
+export async function assemble(app: App, scope: Scope): Promise<Row[]> {
+  const [{ store }, now] = [app, app.now()];
+  const [entityId, deals] = [everyId(scope), idsOf(scope.deals)];
+  const waiting = (await store.findAny('automation_pending', { entityId })).filter(isProposal).filter(({ status }) => status === 'pending');
+  const theirs = { entityId, companyId: accountOf(scope), contactId: idsOf(scope.people), opportunityId: deals, oppId: deals };
+  const activities = (await store.findAny('activity', theirs)).filter(isStillOpen);
+  return [
+    ...(await draftRows(app, scope, waiting.toReversed())),
+    ...(await replyRows(app, scope, waiting)),
+    ...(await zoneRows(app, scope)),
+    ...meetingRows(activities, now),
+    ...dealRows(scope, now),
+    ...taskRows(activities, now),
+    ...(await documentRows(app, scope)),
+  ];
+}

@@ -1,0 +1,56 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { pause } from '#core/server/pause.ts';
+import { refuse } from '#core/server/reply.ts';
+import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { convertRecord, isPartner, person, shape } from '../shared/convert.ts';
+import { displayName } from '../shared/record-name.ts';
+import { customTypes } from './door.ts';
+import { makeReferenceScan } from './merge/references.ts';
+import { recordType } from './record-type.ts';
+
+const why = { reason: 'converted' };
+
+interface Conversion {
+  from: string;
+  to: TableName;
+  id: string;
+  name: string;
+}
+
+/** The fields of another record that change with the conversion. Notes, tasks and mail name any account by `companyId`. */
+function changesOf(table: string, row: AnyRecord, { from, to, id, name }: Conversion): Partial<AnyRecord> {
+  const refiled = row['entityId'] === id && row['entityType'] === from ? { entityType: to } : {};
+  if (from !== 'company' || row['companyId'] !== id) return refiled;
+  if (table === 'contact') return { ...person({ id: row.id }, to, id, name), companyId: undefined };
+  if (table === 'opportunity') return { ...(isPartner(to) && !row['partnerId'] && { partnerId: id, partnerName: name }), companyId: undefined };
+  return table === 'email_rule' && isPartner(to) && !row['kind'] ? { kind: 'partner' } : refiled;
+}
+
+/** The old record goes last, so a conversion that stops half-way is finished by asking again. */
+async function convert({ store }: App, record: AnyRecord, from: TableName, to: TableName): Promise<void> {
+  const { id } = record;
+  const name = displayName(from, record);
+  await store.put(to, shape({ ...record, name }, to), why);
+  for await (const { table, id: at } of makeReferenceScan(store, [id])()) {
+    const row = at === id ? null : store.get(table, at);
+    const changes = row ? changesOf(table, row, { from, to, id, name }) : {};
+    if (!Object.keys(changes).length) continue;
+    // Who loses the account's id stays linked to it.
+    if ('companyId' in changes) await store.link(id, at);
+    await store.patch(table, at, changes, why);
+    await pause();
+  }
+  await store.remove(from, id, why);
+}
+
+export const answerConvert: Answered = answer(convertRecord, { fromType: recordType, id: z.string(), toType: z.string() }, async ({ fromType: from, id, toType }, app) => {
+  const [to, known] = [toType.trim().toLowerCase(), app.use(customTypes)._svTypeKnown];
+  if (!isTableName(to) || from === to || !known(from) || !(isPartner(to) || known(to)))
+    return refuse(400, 'A record can only become one of another type of the book.');
+  const record = app.store.get(from, id);
+  if (!record) return refuse(404, 'That record is not on file any more.');
+  await convert(app, record, from, to);
+  return { ok: true, type: to, id };
+});

@@ -1,0 +1,86 @@
+/** After an event, those whom nobody marked get neither its follow-up nor its no-show mail: this proposes the marking. */
+import { counted } from '#core/shared/counted.ts';
+import { tableName } from '#core/shared/records.ts';
+import { route, type Route } from '#core/shared/route.ts';
+import type { Job } from '#ai/agents/server/door.ts';
+import { DAY, dayFrom, HOUR } from '#ai/agents/shared/days.ts';
+import type { Lead } from '#book/leads/shared/lead.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+
+const kind = 'qvl.event_followup';
+export const WINDOW_DAYS = 10;
+const mostNamed = 20;
+
+const afterEvent: Route<{ event: string; noshow: string[] }, { ok: true; parts?: { ok: boolean; key: string; text: string }[] }> = route(
+  'POST',
+  '/api/start/after-event/run',
+);
+
+/** When an event's day is over: four hours after its time, else at the day's end. NaN for what is no date. */
+export function overAt(date: string): number {
+  if (/^\d{4}-\d\d-\d\d[T ]\d\d:\d\d/.test(date)) return Date.parse(date.replace(' ', 'T').replace(/([+-]\d\d)(\d\d)$/, '$1:$2')) + 4 * HOUR;
+  return /^\d{4}-\d\d-\d\d/.test(date) ? Date.parse(`${date.slice(0, 10)}T24:00`) : NaN;
+}
+
+const isMarked = ({ attended, noShow }: Lead): boolean => typeof attended === 'boolean' || noShow === true;
+
+export const eventFollowup: Job = {
+  name: 'event_followup',
+  kind,
+  async *propose({ app: { store }, rows, now, queue, looked }) {
+    const events = await rows(tableName('marketing_event'), ['name', 'date', 'status', 'followupSeqId', 'noShowSeqId']);
+    const past = events.filter(({ date, status }) => {
+      const since = now - overAt(text(date));
+      return since >= 0 && since <= WINDOW_DAYS * DAY && !/cancel/i.test(text(status));
+    });
+    if (events.length) looked(past.length, `${counted(past.length, 'event')} in the last ${WINDOW_DAYS} days`);
+    for (const { id: eventId, name, followupSeqId, noShowSeqId } of past) {
+      const roster = await store.find('lead', { eventId });
+      const unmarked = roster.filter((lead) => !isMarked(lead));
+      const isUntouched = unmarked.length === roster.length;
+      const stamp = `event_followup:${eventId}:${isUntouched ? 'attendance' : 'noshow'}`;
+      if (!unmarked.length || (await queue.seen(stamp))) continue;
+
+      const [who, about] = [text(name) || 'the event', { entityType: 'marketing_event', entityId: eventId }];
+      const isEmpty = !store.get('sequence', text(isUntouched ? followupSeqId : noShowSeqId))?.steps?.length;
+      const warning = isEmpty ? [`Its ${isUntouched ? 'Follow-up' : 'No-show'} sequence is empty: marking records who came, but nothing would be sent`] : [];
+      if (isUntouched) {
+        const subject = `Mark attendance for ${who}`;
+        yield {
+          kind,
+          stamp,
+          ...about,
+          who,
+          title: subject,
+          why: [`${roster.length} registered and nobody was marked, so nobody gets a follow-up`, ...warning],
+          preview: { kind: 'text', text: `A task on ${who}, due today.` },
+          action: { type: 'create_task', ...about, subject, date: dayFrom(now), source: 'qvl:event_followup' },
+        };
+        continue;
+      }
+      const names = unmarked.slice(0, mostNamed).map((lead) => displayName('lead', lead));
+      yield {
+        kind,
+        stamp,
+        ...about,
+        who,
+        title: `Mark ${counted(unmarked.length, 'person', 'people')} no-show for ${who}`,
+        why: [`${roster.length - unmarked.length} of ${roster.length} were checked in or marked; the others never checked in`, ...warning],
+        preview: { kind: 'text', text: `The No-show sequence takes ${names.join(', ')}${unmarked.length > mostNamed ? ' and the others' : ''}.` },
+        action: { type: 'event_noshows', eventId, noshow: unmarked.map(({ id }) => id) },
+      };
+    }
+  },
+
+  actionType: 'event_noshows',
+  async execute(action, _, { db, self }) {
+    // Whoever was marked since the proposal was made stays as they are.
+    const noshow = [action['noshow']].flat().map(text).filter((id) => id && !isMarked(db.get('lead', id) ?? { id }));
+    if (!noshow.length) return { ok: true, note: 'nobody to mark' };
+    const { parts = [] } = await self(afterEvent, { event: firstText(action, 'eventId'), noshow });
+    const part = parts.find(({ key }) => key === 'noshow');
+    if (part && !part.ok) throw new Error(part.text);
+    return { ok: true, note: part?.text ?? `${noshow.length} marked no-show`, count: noshow.length };
+  },
+};

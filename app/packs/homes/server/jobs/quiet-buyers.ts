@@ -1,0 +1,68 @@
+/** Drafts a check-in for a buyer with an active search and no touch either way for two weeks. */
+import type { App } from '#core/server/app.ts';
+import { counted } from '#core/shared/counted.ts';
+import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import type { FactHolder, Job } from '#ai/agents/server/door.ts';
+import { DAY, dayFrom } from '#ai/agents/shared/days.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
+
+const kind = 'qvl.nudge';
+const QUIET_DAYS = 14;
+const MAX_PER_RUN = 6;
+const searches = tableName('buyer_need');
+
+const NEED_FIELDS = {
+  priceMax: 'the top of the price range, a number',
+  priceMin: 'the bottom of the price range, a number',
+  preApproved: 'pre-approved, yes or no',
+  preApprovalAmount: 'the pre-approval amount, a number',
+  timeline: 'when they need to move',
+  financingType: 'the financing type: cash, conventional, FHA or VA',
+  areas: 'the areas or towns they want',
+  mustHaves: 'their must-haves',
+  dealBreakers: 'their deal-breakers',
+};
+
+const isActive = (search: AnyRecord): boolean => /^(?:active)?$/i.test(firstText(search, 'searchStatus')) && !search['closedAt'];
+
+/** A buyer's mail may change their latest active search. */
+export async function searchOf(contactId: string, { store }: App): Promise<FactHolder[]> {
+  const record = (await store.find(searches, { buyerRef: `contact:${contactId}` })).findLast(isActive);
+  return record ? [{ type: searches, record, fields: NEED_FIELDS }] : [];
+}
+
+function bestFits(search: AnyRecord): string[] {
+  const { rows = [] } = Object(search['matches']) as { rows?: { fit: string; address: string; town?: string; price?: number }[] };
+  const fits = rows.filter(({ fit }) => fit === 'high' || fit === 'mid').slice(0, 3);
+  return fits.map(({ address, town, price }) => [address, town, price && fullMoney(price)].filter(Boolean).join(', '));
+}
+
+export const quietBuyers: Job = {
+  name: 'quiet_buyers',
+  kind,
+  async *propose(ctx) {
+    const { app, now } = ctx;
+    const active = (await app.store.find(searches)).filter(isActive);
+    if (active.length) ctx.looked(active.length, counted(active.length, 'active search', 'active searches'));
+    let tried = 0;
+    for (const search of active) {
+      const contactId = firstText(search, 'buyerRef').replace(/^contact:/, '');
+      const [buyer] = ctx.people([{ contactId }]);
+      if (!buyer) continue;
+      const logged = [search, ...(await app.store.find('activity', { contactId })), ...(await app.store.find('note', { contactId })).filter(({ system }) => !system)];
+      const touched = Math.max((await ctx.mail()).lastWith(buyer.email), ...logged.map(({ createdAt = '' }) => Date.parse(createdAt) || 0));
+      const days = Math.floor((now - touched) / DAY);
+      const stamp = `nudge:${contactId}:${dayFrom(touched)}:${Math.floor(days / QUIET_DAYS)}`;
+      if (days < QUIET_DAYS || (await ctx.queue.seen(stamp)) || (await ctx.waits(kind, contactId))) continue;
+      if (++tried > MAX_PER_RUN) return;
+
+      const [about, fits, who] = [{ entityType: 'contact', entityId: contactId }, bestFits(search), buyer.name || buyer.email];
+      const news = fits.length ? `Mention these homes, which fit their search now: ${fits.join('; ')}` : 'Nothing new fits their search: ask whether their wishes have changed';
+      const intent = `a short, warm check-in with a home buyer. ${news}.`;
+      const filed = await ctx.attempt(`quiet buyer ${contactId}`, () => ctx.draft({ ...about, recipients: [buyer], intent, relatedId: search.id }));
+      const why = [`Their search is active, and there has been no touch for ${days} days`, ...fits.map((home) => `Fits: ${home}`)];
+      if (filed) yield { kind, stamp, ...about, who, title: `Check in with ${who}`, why, ...filed };
+    }
+  },
+};
