@@ -1,4 +1,5 @@
 import '#core/page/second-half-names.ts';
+import '#ai/agents/page/index.ts';
 import '#ai/chat/page/index.ts';
 import '#ai/models/page/index.ts';
 import '#ai/mcp/page/index.ts';

@@ -5,6 +5,9 @@ import './around/around.css';
 import './details/section.ts';
 import './editor/editor.css';
 import * as handlers from './handlers.ts';
+import './needs/needs.css';
+import './needs/section.ts';
+import { followReviews } from './needs/verbs.ts';
 import { showsAnyOf } from './news.ts';
 import { hostPanel, listPage } from './open.ts';
 import { leaveArrangingByKey } from './refresh.ts';
@@ -20,6 +23,7 @@ declare module '#core/page/handlers.ts' {
   }
 }
 expose(handlers);
+followReviews();
 Object.defineProperty(window, '_edtEdit', { get: () => on._cardEditing('entity_details') === 'fields' });
 document.addEventListener('keydown', leaveArrangingByKey);
 followPages(() => {

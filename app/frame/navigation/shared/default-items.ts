@@ -4,6 +4,7 @@ import type { NavItem } from './nav-item.ts';
 export const defaultItems: readonly Readonly<NavItem>[] = [
   { id: 'summary', label: 'Dashboard', icon: 'dashboard', bar: 'top' },
   { id: 'inbox', label: 'Inbox', icon: 'inbox', bar: 'top' },
+  { id: 'qvl', label: 'Waiting on you', icon: 'check', bar: 'top' },
   { id: 'calendar', label: 'Calendar', icon: 'calendar', bar: 'top', topbar: true, hidden: true },
   { id: 'calls', label: 'Calls', icon: 'phone', bar: 'top', topbar: true, hidden: true },
   { id: 'geomap', label: 'Map', icon: 'map', bar: 'top', topbar: true, hidden: true },

@@ -1,7 +1,7 @@
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, iconButton, row } from '#core/page/kit.ts';
-import { type CardContext, registerSection, type Section } from '#core/page/sections.ts';
+import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { type Suggestion, suggestionsFor } from './suggest.ts';
 
 declare module '#core/page/sections.ts' {
@@ -25,7 +25,11 @@ function line({ type, id }: CardContext, { key, title, detail, verb, press }: Su
   });
 }
 
-const shared: Omit<Section, 'type' | 'label' | 'desc'> = {
+// Needs doing draws these rows too, under its own.
+registerSection({
+  type: 'next_actions',
+  label: 'Suggested actions',
+  desc: 'What could be done about the record now, with one press',
   category: 'core',
   scope: 'record',
   provenance: 'core',
@@ -34,18 +38,4 @@ const shared: Omit<Section, 'type' | 'label' | 'desc'> = {
   count: ({ suggestions = [] }) => suggestions.length || undefined,
   renderEntity: (context) =>
     context.suggestions?.length && !on._isMirror(context) ? html`${context.suggestions.map((one) => line(context, one))}` : '',
-};
-
-registerSection({
-  ...shared,
-  type: 'next_actions',
-  label: 'Suggested actions',
-  desc: 'What could be done about the record now, with one press',
-});
-registerSection({
-  ...shared,
-  type: 'needs_doing',
-  label: 'Needs doing',
-  desc: 'What waits to be done about the record',
-  fits: ['company', 'contact', 'opportunity', 'lead'],
 });

@@ -10,6 +10,7 @@ import { showSitePreview } from '../site-preview.ts';
 import { _coFieldsCandidates, _coFieldsManageSave } from './choice.ts';
 import { _coDetailsSave, companyForm } from './form.ts';
 import { companyView } from './view.ts';
+import { convertToPartner } from '../to-partner.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
@@ -44,6 +45,7 @@ export function _coDetailsMenu(button: Element): void {
       { label: 'Set the parent company', icon: 'up', run: () => on._coOrgPick('parent', id, name) },
       { label: 'Add a division or brand', icon: 'plus', run: () => on._coOrgPick('division', id, name) },
       'line',
+      { label: 'Make it a partner', icon: 'link', run: () => convertToPartner(id, name) },
       { label: 'Delete this company', icon: 'trash', danger: true, run: () => on._etDeleteOpen() },
     ],
     'Details',

@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { card, empty, figure, row, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { dueLabel } from '#day/calendar/shared/due.ts';
@@ -74,6 +74,7 @@ function write(brief: MorningBrief, now = new Date()): Html {
   return html`<div>
     <header data-zvb="head"><h1>${now.getHours() < 12 ? 'Morning Focus' : 'Mid-Day Reset'}</h1><span class="muted">${day.format(now)}</span></header>
     <p data-zvb="line">${today.length} due, ${meetings.length} meetings</p>
+    <div id="briefQvlMount" hidden></div>
     <div data-zvb="lanes"><div data-zvb="main">${work.length > 0 ? work : empty({ text: 'No deal and no lead waits for you.' })}</div>
       <div data-zvb="side">${_briefTodayGrid(today)}
         ${card({ title: 'Meetings', count: meetings.length || undefined, body: meetings.length ? meetings.map(meeting) : empty({ text: 'No meetings today.' }) })}</div></div>
@@ -86,6 +87,7 @@ export function _briefRenderFromCache(): void {
   if (!body || !_briefData) return;
   body.innerHTML = write(_briefData).text;
   skinBrief();
+  void on._qvlWaitingInto('briefQvlMount');
 }
 
 /** Asks for the day's brief and draws it; one that shows stays until then. */

@@ -38,7 +38,7 @@ export function _zvSelectionText(): string {
 
 const shortestPassage = 12;
 
-export function _zvEnrichFromThread(hash: string, companyId: string): Promise<void> {
+export function _zvEnrichFromThread(hash: string, companyId: string): Promise<unknown> {
   const marked = _zvSelectionText();
   if (marked.length >= shortestPassage) return on._zvEnrichScan(marked, companyId, 'highlighted text');
   const msgs = messagesOf(hash).length ? messagesOf(hash) : [inbox._inboxOpenMsgObj ?? []].flat();
@@ -72,15 +72,17 @@ function contactChoice(proposal: ContactProposal, at: number): Html {
 }
 
 /** Reads a text for what the account's records lack, and opens the review when it finds anything. */
-export async function _zvEnrichScan(text: string, companyId: string, source: string): Promise<void> {
+export async function _zvEnrichScan(text: string, companyId: string, source: string): Promise<'failed' | 'nothing' | 'review'> {
   const id = on.showToast({ kind: 'loading', title: `Reading ${source}…`, persistent: true });
   const answer = await ask(scanForFacts, { companyId, text, source });
   on.dismissToast(id);
   const { proposals = [], contactProposals = [] } = answer.ok ? answer : {};
   document.getElementById('zvEnrichPop')?.remove();
   _zvEnrichState = { companyId, source, proposals, contactProposals };
-  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not enrich', msg: answer.error });
-  if (!proposals.length && !contactProposals.length) return void on.showToast({ kind: 'info', title: `Nothing new in ${source}` });
+  if (!proposals.length && !contactProposals.length) {
+    on.showToast(answer.ok ? { kind: 'info', title: `Nothing new in ${source}` } : { kind: 'error', title: 'Could not enrich', msg: answer.error });
+    return answer.ok ? 'nothing' : 'failed';
+  }
   const group = (title: string, choices: Html[]): Html => html`${choices.length > 0 && sectionHead({ title })}${choices}`;
   openDialog({
     id: 'zvEnrichPop',
@@ -98,13 +100,15 @@ export async function _zvEnrichScan(text: string, companyId: string, source: str
       button({ label: 'Apply', kind: 'primary', press: call('_zvEnrichApplyGo') }),
     ],
   });
+  return 'review';
 }
 
 function ticked<Proposal>(mark: string, offered: readonly Proposal[]): Proposal[] {
   return offered.filter((_, at) => document.querySelector(`#zvEnrichPop [${mark}="${at}"]:checked`));
 }
 
-export async function _zvEnrichApplyGo(): Promise<void> {
+/** Tells whether anything was stored. */
+export async function _zvEnrichApplyGo(): Promise<boolean> {
   const { companyId, source, proposals, contactProposals } = _zvEnrichState;
   const fields = Object.fromEntries(ticked('data-enrich', proposals).map(({ field, value }) => [field, value]));
   const people = ticked('data-enrichct', contactProposals);
@@ -114,17 +118,20 @@ export async function _zvEnrichApplyGo(): Promise<void> {
     else (contacts[one.contactId] ??= {})[one.field] = one.value;
   }
   document.querySelector<HTMLDialogElement>('#zvEnrichPop')?.close();
-  if (!people.length && !Object.keys(fields).length) return;
+  if (!people.length && !Object.keys(fields).length) return false;
   const answer = await ask(applyEnrichment, { companyId, fields, contacts, creates, source: source || 'AI run' });
-  if (!answer.ok)
-    return void on.showToast({
+  if (!answer.ok) {
+    on.showToast({
       kind: 'error',
       ...(answer.error === noServer ? { title: 'Apply failed', msg: answer.error } : { title: answer.error || 'Apply failed' }),
     });
+    return false;
+  }
   on.showToast({ kind: 'success', title: 'Account enriched', msg: answer.applied.map((name) => name.replace(/^company/, '')).join(', ') });
   inbox._zvPeopleInfoAt = {};
   const page = on._entityDetailState;
-  if (page?.id !== companyId) return;
-  Object.assign(page.record, fields);
+  if (page?.id !== companyId) return true;
+  Object.assign(page.record, Object.fromEntries(Object.entries(fields).filter(([field]) => !field.includes(':'))));
   await _zvCardRefresh(['company_details', 'life_details', ...(people.length ? ['contacts'] : [])]);
+  return true;
 }

@@ -46,14 +46,14 @@ export async function _ddBuildAndDownloadEml(
   subject: string,
   html: string,
   text = '',
-  { reply }: { reply?: boolean } = {},
+  { reply, attachments = on._mailAtts }: { reply?: boolean; attachments?: typeof on._mailAtts } = {},
 ): Promise<void> {
   if (!reply) on._zvReplyRef = null;
   const words = multipart('alternative', [
     part(['Content-Type: text/plain; charset=utf-8'], base64Of(text || wordsOf(html))),
     part(['Content-Type: text/html; charset=utf-8'], base64Of(html)),
   ]);
-  const body = on._mailAtts.length ? multipart('mixed', [words, ...on._mailAtts.map(filePart)]) : words;
+  const body = attachments.length ? multipart('mixed', [words, ...attachments.map(filePart)]) : words;
   const head = ['X-Unsent: 1', `To: ${to.replace(/\s+/g, ' ')}`, `Subject: ${headerWords(subject)}`, 'MIME-Version: 1.0'];
   const eml = on._zvEmlIdentityHeaders(CRLF) + [...head, body, ''].join(CRLF);
   const name =

@@ -10,6 +10,7 @@ import { textOfHtml } from '../mime/parse-message.ts';
 import { bareMessageId } from '../sync/stored-mail.ts';
 import { accountEmail } from './account-email.ts';
 import { _sanitizeAtts } from './attachments.ts';
+import { tellFeatures } from '../hooks.ts';
 import { recordSent } from './record-sent.ts';
 import { _sendEmailDirect } from './send-direct.ts';
 import { _resolveSendMethod } from './send-method.ts';

@@ -1,0 +1,147 @@
+/** What the user does about proposals and the agents. Each act says what the server answered, and ends with a fresh read. */
+import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
+import { on } from '#core/page/handlers.ts';
+import { _zvAskP, showConfirm } from '#core/page/questions.ts';
+import { showToast } from '#core/page/toast.ts';
+import { capital } from '#core/shared/capital.ts';
+import { counted } from '#core/shared/counted.ts';
+import { readDraft } from '#mail/composer/shared/routes.ts';
+import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
+import { kindOf } from '../shared/kinds.ts';
+import { actOnProposal, approveProposals, proposalQueue, type Verb } from '../shared/queue-routes.ts';
+import { agentStatus, qvlTrouble, runAgents } from '../shared/runs.ts';
+import { defaultSettings, readSetting, saveAgentSettings, type SettingsPatch } from '../shared/settings.ts';
+import { load, loaded } from './screen.ts';
+
+const sayFailed = (msg: string, title = 'Quorvel'): void => void showToast({ kind: 'error', title, msg });
+
+async function reload(): Promise<void> {
+  await Promise.all([load(), on._zvNeedsRefresh()]);
+}
+
+export async function _qvlRunNow(button?: HTMLButtonElement): Promise<void> {
+  const done = atWork(button, 'Running…');
+  const answer = await ask(runAgents, {});
+  done();
+  if (!answer.ok) return sayFailed(answer.error || 'could not run');
+  const { proposals, dry, auto, jobs } = answer.qvl;
+  const [trouble, looked] = [qvlTrouble(answer.qvl), Object.values(jobs).flatMap(({ what }) => what || [])];
+  showToast({
+    kind: trouble ? 'error' : 'success',
+    title: `Quorvel · ${counted(proposals, 'proposal')}${dry ? ' (dry run)' : ''}${auto ? `, ${auto} done without asking` : ''}`,
+    msg: [trouble, looked.length > 0 && `Looked at ${looked.join('; ')}.`].filter(Boolean).join(' '),
+  });
+  await reload();
+}
+
+async function save(patch: SettingsPatch, said?: { title: string; msg: string }, button?: HTMLButtonElement): Promise<boolean> {
+  const done = atWork(button, 'Saving…');
+  const answer = await ask(saveAgentSettings, patch);
+  done();
+  if (!answer.ok) sayFailed(answer.error, 'Not saved');
+  else if (said) showToast({ kind: 'success', ...said });
+  return answer.ok;
+}
+
+export async function _qvlToggle(button?: HTMLButtonElement): Promise<void> {
+  const enabled = !loaded?.status.settings.enabled;
+  const warning = 'They will stop running and nothing waiting can be approved until they are on again.';
+  if (!enabled && !(await showConfirm('Turn Quorvel agents off?', [warning], 'Turn off'))) return;
+  const msg = enabled ? 'On. They run at the set hour and when the app sits idle; you approve what they propose.' : 'Off.';
+  await save({ enabled }, { title: 'Quorvel', msg }, button);
+  await reload();
+}
+
+export async function _qvlSettings(): Promise<void> {
+  const present = loaded?.status.settings ?? defaultSettings;
+  const hour = await _zvAskP('Hour Quorvel agents run (0–23)', String(present.hour));
+  const idleMin = hour && (await _zvAskP('Minutes idle before Quorvel agents run', String(present.idleMin)));
+  if (!hour || !idleMin) return;
+  await save({ hour: readSetting('hour', hour), idleMin: readSetting('idleMin', idleMin) });
+  await load();
+}
+
+export async function _qvlSaveSettings(button?: HTMLButtonElement): Promise<void> {
+  const input = (id: string): HTMLInputElement | null => document.querySelector(`#${id}`);
+  const patch = {
+    hour: readSetting('hour', input('qvlHour')?.value ?? ''),
+    idleMin: readSetting('idleMin', input('qvlIdle')?.value ?? ''),
+    budget: readSetting('budget', input('qvlBudget')?.value ?? ''),
+    mask: input('qvlMask')?.checked ?? true,
+  };
+  if (!(await save(patch, { title: 'Saved', msg: 'Quorvel settings' }, button))) return;
+  // The form shows what was saved, which may not be what was typed.
+  document.querySelector('.qvl-body')?.removeAttribute('data-tab');
+  await load();
+}
+
+export async function _qvlPolicy(kind: string, value: string): Promise<void> {
+  // The whole map is saved, so it starts from what stands now.
+  const status = await ask(agentStatus, {});
+  if (!status.ok) return sayFailed(status.error, 'Not saved');
+  const words = value === 'auto' ? 'always do it' : value === 'off' ? 'off' : 'ask me';
+  const msg = `${kind.replace(/^qvl\./, '').replaceAll('_', ' ')}: ${words}`;
+  await save({ policies: { ...status.settings.policies, [kind]: value } }, { title: 'Saved', msg });
+  await load();
+}
+
+export async function _qvlBulk(kind: string, button?: HTMLButtonElement): Promise<void> {
+  const ids = (loaded?.queue.pending ?? []).filter((one) => one.kind === kind).map(({ id }) => id);
+  const { verb } = kindOf(kind);
+  if (!ids.length || !(await showConfirm(`${verb} all ${ids.length}?`, [], verb))) return;
+  const done = atWork(button, 'Working…');
+  const answer = await ask(approveProposals, { verb: 'bulk', ids });
+  done();
+  if (!answer.ok) return sayFailed(answer.error);
+  const handedOff = answer.results.filter(({ handoff }) => handoff).length;
+  const failed = answer.results.filter(({ ok }) => !ok);
+  const parts = [
+    `${ids.length - handedOff - failed.length} of ${ids.length}`,
+    handedOff > 0 &&
+      `${handedOff} not sent: zovira can’t send from your address on its own, so ${handedOff === 1 ? 'it waits' : 'they wait'} for you to open and Send (or .eml)`,
+    failed.length > 0 && `${failed.length} failed: ${failed[0]?.error}`,
+  ];
+  showToast({ kind: failed.length ? 'warning' : handedOff ? 'info' : 'success', title: 'Done', msg: parts.filter(Boolean).join(' · ') });
+  await reload();
+}
+
+async function draftOf(id: string): Promise<string> {
+  const queue = await ask(proposalQueue, {});
+  return (queue.ok && queue.pending.find((one) => one.id === id)?.action?.draftId) || '';
+}
+
+async function saveAsEml(draftId: string): Promise<void> {
+  const answer = await ask(readDraft, { id: draftId });
+  if (!answer.ok) throw new Error(answer.error);
+  const { to = '', subject = '', body = '', bodyHtml, attachments = [] } = answer.draft;
+  const html = bodyHtml || `${_inboxTextToHtml(body)}<br><br>${await on._mailSignatureHtml()}`;
+  await on._ddBuildAndDownloadEml(to, subject, html, '', { attachments });
+}
+
+/** The composer's own send tells the queue of an edited mail. */
+async function act(id: string, verb: Verb, { draftId, _qvlHandoff }: ActOptions): Promise<void> {
+  if (verb === 'edit') {
+    if (_qvlHandoff) showToast({ kind: 'info', title: 'Not sent yet', msg: 'zovira can’t send from your address on its own: send it from the composer.' });
+    return on._inboxOpenDraft(draftId || (await draftOf(id)));
+  }
+  if (verb === 'eml') await saveAsEml(draftId || (await draftOf(id)));
+  const answer = await ask(actOnProposal, { verb, id });
+  if (!answer.ok) sayFailed(answer.error, 'Not done');
+  else if (answer.handoff) await act(id, 'edit', { draftId: answer.draftId ?? '', _qvlHandoff: true });
+  else showToast({ kind: verb === 'skip' ? 'info' : 'success', title: capital(answer.note) });
+  await reload();
+}
+
+interface ActOptions {
+  /** Looked up when absent. */
+  draftId?: string;
+  /** The app could not send the mail by itself. */
+  _qvlHandoff?: boolean;
+}
+
+export async function _qvlAct(id: string, verb: Verb, options: ActOptions = {}, button?: HTMLButtonElement): Promise<void> {
+  const done = atWork(button, 'Working…');
+  await act(id, verb, options).catch((failure: Error) => sayFailed(failure.message, 'Not done'));
+  done();
+}

@@ -1,0 +1,10 @@
+import { on } from '#core/page/handlers.ts';
+import { panel } from '#core/page/panels.ts';
+
+panel({
+  key: 'qvl',
+  label: 'Waiting on you',
+  icon: 'check',
+  tables: ['automation_pending', 'qvl_run', 'work_done'],
+  open: (place) => on._qvlOpen(place),
+});

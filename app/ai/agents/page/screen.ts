@@ -1,0 +1,179 @@
+/** The page Waiting on you, and its list where other pages show it. */
+import { ask } from '#core/page/ask.ts';
+import { call, element, value } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, checkbox, empty, field, pageHead, pill, row, sectionHead, select, tabs, tryAgain } from '#core/page/kit.ts';
+import { goTo, shownPanel } from '#core/page/panels.ts';
+import { counted } from '#core/shared/counted.ts';
+import { CHAT_TOOL, CLAUDE_DRAFT, kindOf, mayBeAutomatic } from '../shared/kinds.ts';
+import type { Proposal } from '../shared/proposal.ts';
+import { proposalQueue } from '../shared/queue-routes.ts';
+import { agentStatus, qvlTrouble, workDone, type AgentStatus, type Rollup } from '../shared/runs.ts';
+import { ranges } from '../shared/settings.ts';
+import { drawPill } from './presence.ts';
+import { _qvlItemHtml } from './proposal-card.ts';
+import { agentsAgo, doneLabel, worthHtml } from './words.ts';
+
+type Tab = 'waiting' | 'done' | 'settings';
+interface Loaded {
+  status: AgentStatus;
+  queue: { pending: Proposal[]; resolved: Proposal[] };
+  worth: Rollup | { ok: false };
+}
+
+/** What was read last; nothing before the first read, and after one that failed. */
+export let loaded: Loaded | undefined;
+let tab: Tab = 'waiting';
+/** The proposal to scroll to at the next drawing. */
+let sought = '';
+let reads = 0;
+const embedded = new Set<string>();
+
+function groupsHtml(pending: readonly Proposal[], dry: boolean): Html {
+  const groups = [...Map.groupBy(pending, ({ kind }) => kind)].map(([kind, all]) => {
+    const { label, verb } = kindOf(kind);
+    const actions = all.length > 1 && !dry ? button({ label: `${verb} all ${all.length}`, small: true, press: call('_qvlBulk', kind, element) }) : [];
+    return html`${sectionHead({ title: `${label} · ${all.length}`, actions })}${all.map((one) => _qvlItemHtml(one, dry))}`;
+  });
+  return html`${groups}`;
+}
+
+function waitingHtml({ status: { dry, last }, queue: { pending } }: Loaded): Html {
+  if (pending.length) return groupsHtml(pending, dry);
+  const text = last ? 'Nothing is waiting on you.' : 'The agents read your mail, deals and meetings, and leave drafts and tasks here. Nothing acts without your yes.';
+  return empty({ text, action: button({ label: dry ? 'Try a dry run' : 'Run now', small: true, press: call('_qvlRunNow', element) }) });
+}
+
+function doneHtml(proposal: Proposal): Html {
+  const { title, kind, error, status, resolvedAt, at } = proposal;
+  return html`<div class="qvl-done">
+    <span>${pill(doneLabel(proposal), status === 'ran' ? 'green' : status === 'failed' ? 'red' : 'muted')}</span>
+    <span class="grow">${title || kindOf(kind).label}${error && html` — <span class="qvl-failed">${error}</span>`}</span>
+    <span class="num muted">${agentsAgo(resolvedAt ?? at)}</span>
+  </div>`;
+}
+
+function workDoneHtml({ worth, queue: { resolved } }: Loaded): Html {
+  const recent = (worth.ok ? worth.recent : []).slice(0, 20).map(({ title, label, how, minutes, at }) => html`<div class="qvl-done">
+    <span class="grow">${title || label}</span><span class="num muted">${how} · ${minutes} min · ${agentsAgo(at)}</span>
+  </div>`);
+  return html`<p class="qvl-worth">${worthHtml(worth)}</p>
+    <p class="qvl-note muted">Hours are an estimate: a fixed number of minutes per kind of action (reply 6, itinerary 5, confirmation 3, offer read 4, publish 2).</p>
+    ${recent}
+    ${resolved.length > 0 && [sectionHead({ title: 'Settled lately', count: resolved.length }), resolved.map(doneHtml)]}`;
+}
+
+function policyRow(kind: string, label: string, policy = ''): Html {
+  const choices = [{ value: 'ask', label: 'Ask me' }, ...(mayBeAutomatic(kind) ? [{ value: 'auto', label: 'Always do it' }] : []), { value: 'off', label: 'Off' }];
+  const chosen = choices.find((choice) => choice.value === policy)?.value ?? 'ask';
+  return row({
+    title: label,
+    detail: mayBeAutomatic(kind) ? `About ${counted(kindOf(kind).minutes, 'minute')} saved each time` : 'Built from what others wrote, so you always see it first',
+    actions: select({ label, bare: true, choices, value: chosen, change: call('_qvlPolicy', kind, value) }),
+  });
+}
+
+function settingsHtml({ status: { settings, kinds } }: Loaded): Html {
+  const number = (name: keyof typeof ranges, id: string, label: string, hint: string): Html =>
+    field({ label, hint, over: true, type: 'number', value: settings[name], more: { id, min: ranges[name][0], max: ranges[name][1] } });
+  const ofJobs = Object.entries(kinds).filter(([kind]) => kind !== CHAT_TOOL && kind !== CLAUDE_DRAFT);
+  return html`<div class="qvl-form">
+      ${number('hour', 'qvlHour', 'Daily run at', 'The hour, from 0 to 23')}
+      ${number('idleMin', 'qvlIdle', 'Run when idle for', 'Minutes; at most every six hours')}
+      ${number('budget', 'qvlBudget', 'AI calls a run', '0 sets no limit')}
+      <div class="qvl-acts">
+        ${checkbox({ label: 'Mask names, addresses and phone numbers sent to cloud AI', checked: settings.mask, more: { id: 'qvlMask' } })}
+        <span class="grow"></span>${button({ label: 'Save', kind: 'line', press: call('_qvlSaveSettings', element) })}
+      </div>
+    </div>
+    ${sectionHead({ title: 'What the agents may do' })}
+    <div class="qvl-policies">${ofJobs.map(([kind, { label }]) => policyRow(kind, label, settings.policies[kind]))}</div>`;
+}
+
+function stateHtml({ dry, running, last, settings }: AgentStatus): Html {
+  const trouble = last && qvlTrouble(last);
+  const schedule = `They run at ${settings.hour}:00 and after ${settings.idleMin} idle minutes`;
+  return html`<p class="qvl-note muted">
+      ${dry ? html`<span class="qvl-dry">The agents are off: a run only shows what they would do, and nothing they proposed can be approved.</span>` : html`<button type="button" class="qvl-link" onclick="${call('_qvlSettings')}">${schedule}</button>.`}
+      ${running ? 'Running now…' : last && `Last run ${agentsAgo(last.endedAt)}: ${counted(last.proposals, 'proposal')}.`}
+    </p>
+    ${trouble && html`<p class="qvl-note qvl-failed" role="alert">${trouble}</p>`}`;
+}
+
+const bodies: { readonly [Name in Tab]: (loaded: Loaded) => Html } = { waiting: waitingHtml, done: workDoneHtml, settings: settingsHtml };
+
+function pageHtml(read: Loaded): Html {
+  const { dry, running, pending } = read.status;
+  const actions = [
+    button({ label: running ? 'Running…' : 'Run now', disabled: running, press: call('_qvlRunNow', element) }),
+    button({ label: dry ? 'Turn agents on' : 'Turn off', ...(dry && { kind: 'primary' }), press: call('_qvlToggle', element) }),
+  ];
+  const views = [{ key: 'waiting', label: 'Waiting' }, { key: 'done', label: 'Work done' }, { key: 'settings', label: 'Settings' }];
+  return html`${pageHead({ title: 'Waiting on you', count: pending, actions })}${stateHtml(read.status)}
+    ${tabs({ label: 'The agents', tabs: views, on: tab, press: (key) => call('_qvlTab', key) })}
+    <div class="qvl-body" data-tab="${tab}">${bodies[tab](read)}</div>`;
+}
+
+function drawPage(mount: HTMLElement, read: Loaded): void {
+  const before = mount.querySelector<HTMLElement>(`.qvl-body[data-tab="${tab}"]`);
+  // What was typed into the form and not saved yet outlasts a redraw.
+  const typed = [...(before?.querySelectorAll<HTMLInputElement>('.qvl-form input') ?? [])].filter((input) =>
+    input.type === 'checkbox' ? input.checked !== input.defaultChecked : input.value !== input.defaultValue,
+  );
+  const scrollTop = before?.scrollTop ?? 0;
+  mount.innerHTML = pageHtml(read).text;
+  for (const { id, value: entered, checked } of typed) Object.assign(mount.querySelector(`#${id}`) ?? {}, { value: entered, checked });
+  mount.querySelector('.qvl-body')?.scrollTo({ top: scrollTop });
+  const card = sought ? mount.querySelector(`[data-pid="${CSS.escape(sought)}"]`) : null;
+  card?.scrollIntoView({ block: 'center' });
+  card?.classList.add('sought');
+  sought = '';
+}
+
+function renderWaitingInto(place: HTMLElement, { status: { dry }, queue: { pending } }: Loaded): void {
+  const head = html`<p class="qvl-note"><b>⏳ Waiting on you · ${pending.length}</b>
+    ${dry && html`<span class="qvl-dry">dry run — nothing sends until Quorvel agents are on</span>`}
+    <span class="grow"></span><button type="button" class="qvl-link" onclick="${call('goPanel', 'qvl')}">Done, settings →</button></p>`;
+  place.hidden = !pending.length;
+  place.innerHTML = pending.length ? html`<div class="qvl-embedded">${head}${groupsHtml(pending, dry)}</div>`.text : '';
+}
+
+/** Reads the status and the queue anew, and draws them wherever they show. */
+export async function load(): Promise<void> {
+  const read = ++reads;
+  const [status, queue, worth] = await Promise.all([ask(agentStatus, {}), ask(proposalQueue, {}), ask(workDone, { days: 7 })]);
+  if (read !== reads) return;
+  const mount = document.getElementById('qvlMount');
+  loaded = status.ok && queue.ok ? { status, queue, worth } : undefined;
+  if (!loaded) {
+    if (mount) mount.innerHTML = empty({ text: 'What waits on you could not be read.', action: tryAgain(call('_panelAgain', 'qvl')), alert: true }).text;
+    return;
+  }
+  drawPill(loaded.status);
+  if (mount) drawPage(mount, loaded);
+  for (const place of [...embedded].flatMap((id) => document.getElementById(id) ?? [])) renderWaitingInto(place, loaded);
+}
+
+export async function _qvlOpen(place: HTMLElement): Promise<void> {
+  if (!place.querySelector('#qvlMount')) place.innerHTML = '<div id="qvlMount"></div>';
+  await load();
+}
+
+export function _qvlTab(name: string): void {
+  tab = Object.hasOwn(bodies, name) ? (name as Tab) : 'waiting';
+  const mount = document.getElementById('qvlMount');
+  if (shownPanel() !== 'qvl') goTo('qvl');
+  else if (mount && loaded) drawPage(mount, loaded);
+}
+
+/** Goes to the page, scrolls to one proposal and rings it. */
+export function _qvlOpenItem(id: string): void {
+  sought = id;
+  _qvlTab('waiting');
+}
+
+/** Draws the waiting list into an element of another page, and keeps it current from then on. */
+export function _qvlWaitingInto(elementId: string): Promise<void> {
+  embedded.add(elementId);
+  return load();
+}
