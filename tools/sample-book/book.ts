@@ -13,6 +13,7 @@ import { makeSequences } from './sequences.ts';
 import { makeTemplates } from './templates.ts';
 import { inventThread, noticeThread, threadMails, toldThread, type Thread } from './mails.ts';
 import { makePerson } from './people.ts';
+import { makeProposals } from './proposals.ts';
 import { randomOf } from './random.ts';
 import { products } from './words.ts';
 import { makeActivity, makeNote } from './work.ts';
@@ -125,5 +126,6 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   yield* makeZones(clients, calendar);
   yield* makeSequences(size.contacts, now);
   yield* makeAutomations(clients, calendar);
+  yield* makeProposals(clients, now);
   yield* makeMails(size.mails, clients, calendar);
 }

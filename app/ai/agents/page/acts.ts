@@ -122,7 +122,8 @@ async function saveAsEml(draftId: string): Promise<void> {
 /** The composer's own send tells the queue of an edited mail. */
 async function act(id: string, verb: Verb, { draftId, _qvlHandoff }: ActOptions): Promise<void> {
   if (verb === 'edit') {
-    if (_qvlHandoff) showToast({ kind: 'info', title: 'Not sent yet', msg: 'zovira can’t send from your address on its own: send it from the composer.' });
+    if (_qvlHandoff)
+      showToast({ kind: 'info', title: 'Not sent yet', msg: 'zovira can’t send from your address on its own: send it from the composer.' });
     return on._inboxOpenDraft(draftId || (await draftOf(id)));
   }
   if (verb === 'eml') await saveAsEml(draftId || (await draftOf(id)));

@@ -8,8 +8,20 @@ import { worthHtml } from './words.ts';
 
 const panel = { kind: 'navbtn', nav: 'qvl', label: 'Waiting on you' };
 const entries = [
-  { label: 'Work done', sub: 'What your Quorvel agents did this week, and the hours they saved', icon: 'check', slot: { kind: 'type', type: 'qvl_worth' }, panel },
-  { label: 'Waiting on you', sub: 'Open what your Quorvel agents left for you', icon: 'check', slot: { kind: 'link', panel: 'qvl', lbl: 'Waiting on you' }, panel },
+  {
+    label: 'Work done',
+    sub: 'What your Quorvel agents did this week, and the hours they saved',
+    icon: 'check',
+    slot: { kind: 'type', type: 'qvl_worth' },
+    panel,
+  },
+  {
+    label: 'Waiting on you',
+    sub: 'Open what your Quorvel agents left for you',
+    icon: 'check',
+    slot: { kind: 'link', panel: 'qvl', lbl: 'Waiting on you' },
+    panel,
+  },
 ];
 
 /** `clearButton` is HTML of the home page's own. */

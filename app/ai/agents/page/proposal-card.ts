@@ -22,7 +22,8 @@ function previewHtml(preview: Preview): Html {
       return change(capital(wordsOfKey(preview.field)), preview.before, preview.after);
     case 'companies':
       return html`${preview.companies.map(
-        ({ name, domain, industry, city, state, why }) => html`<p>${name} <span class="muted">${[domain, industry, city, state, why].filter(Boolean).join(' · ')}</span></p>`,
+        ({ name, domain, industry, city, state, why }) =>
+          html`<p>${name} <span class="muted">${[domain, industry, city, state, why].filter(Boolean).join(' · ')}</span></p>`,
       )}`;
     case 'abcall':
       return html`${preview.arms.map(({ key, subject, name, n, openRate, clickRate, replyRate }) => {
@@ -31,9 +32,9 @@ function previewHtml(preview: Preview): Html {
       })}`;
     case 'tune':
       return html`${preview.rewrites.map(({ stepNum, before, after }) => [
-          change(stepNum ? `Step ${stepNum}` : 'Subject', before.subject, after.subject),
-          after.opening && change('Opening', before.opening, after.opening),
-        ])}
+        change(stepNum ? `Step ${stepNum}` : 'Subject', before.subject, after.subject),
+        after.opening && change('Opening', before.opening, after.opening),
+      ])}
         <p class="muted">${preview.test ? 'Approving starts an A/B test: the present words keep sending beside these.' : 'Approving saves the rewrite as a new template; the present one is kept.'}</p>`;
     default:
       return html`<p class="qvl-words">${preview.text}</p>`;
@@ -41,7 +42,9 @@ function previewHtml(preview: Preview): Html {
 }
 
 function tasksHtml(tasks: readonly TaskToAdd[]): Html | '' {
-  const lines = tasks.map(({ subject, date }) => html`<p>☐ ${subject}${date && html`<span class="muted"> · due ${nearDay(date)}</span>`}</p>`);
+  const lines = tasks.map(
+    ({ subject, date }) => html`<p>☐ ${subject}${date && html`<span class="muted"> · due ${nearDay(date)}</span>`}</p>`,
+  );
   return tasks.length ? html`<div class="qvl-tasks"><p class="muted">Also adds ${counted(tasks.length, 'task')}:</p>${lines}</div>` : '';
 }
 
@@ -51,10 +54,12 @@ function actsHtml({ id, kind, action }: Proposal, dry: boolean): Html {
   const whyNot = disabled ? { title: 'Nothing can be approved while the agents are off' } : {};
   return html`<div class="qvl-acts">
     ${button({ label: kindOf(kind).verb, kind: 'line', small: true, disabled, press: act('approve'), more: whyNot })}
-    ${action?.draftId && [
-      button({ label: 'Edit', small: true, disabled, press: act('edit') }),
-      button({ label: 'Save as .eml', small: true, disabled, press: act('eml') }),
-    ]}
+    ${
+      action?.draftId && [
+        button({ label: 'Edit', small: true, disabled, press: act('edit') }),
+        button({ label: 'Save as .eml', small: true, disabled, press: act('eml') }),
+      ]
+    }
     ${button({ label: 'Decline', small: true, press: act('skip') })}
     ${mayBeAutomatic(kind) && button({ label: 'Always do this', kind: 'quiet', small: true, press: call('_qvlPolicy', kind, 'auto') })}
   </div>`;
@@ -64,7 +69,9 @@ function actsHtml({ id, kind, action }: Proposal, dry: boolean): Html {
 export function _qvlItemHtml(proposal: Proposal, dry: boolean): Html {
   const { id, title, who, why, preview, action, entityType, entityId, at } = proposal;
   const opens = entityId !== '' && entityType !== 'sequence' && entityType !== 'followup';
-  const whose = opens ? html`<button type="button" class="qvl-link" onclick="${call('_edGoRecordFor', entityType, entityId)}">${who || 'Open the record'}</button>` : who;
+  const whose = opens
+    ? html`<button type="button" class="qvl-link" onclick="${call('_edGoRecordFor', entityType, entityId)}">${who || 'Open the record'}</button>`
+    : who;
   const tasks = action?.tasksDone ? [] : (preview?.tasks ?? action?.tasks ?? []);
   return html`<article class="qvl-item" data-pid="${id}">
     <div>

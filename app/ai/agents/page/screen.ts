@@ -1,9 +1,9 @@
 /** The page Waiting on you, and its list where other pages show it. */
 import { ask } from '#core/page/ask.ts';
-import { call, element, value } from '#core/page/handlers.ts';
+import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, pageHead, pill, row, sectionHead, select, tabs, tryAgain } from '#core/page/kit.ts';
-import { goTo, shownPanel } from '#core/page/panels.ts';
+import { shownPanel } from '#core/page/panels.ts';
 import { counted } from '#core/shared/counted.ts';
 import { CHAT_TOOL, CLAUDE_DRAFT, kindOf, mayBeAutomatic } from '../shared/kinds.ts';
 import type { Proposal } from '../shared/proposal.ts';
@@ -24,15 +24,14 @@ interface Loaded {
 /** What was read last; nothing before the first read, and after one that failed. */
 export let loaded: Loaded | undefined;
 let tab: Tab = 'waiting';
-/** The proposal to scroll to at the next drawing. */
-let sought = '';
 let reads = 0;
 const embedded = new Set<string>();
 
 function groupsHtml(pending: readonly Proposal[], dry: boolean): Html {
   const groups = [...Map.groupBy(pending, ({ kind }) => kind)].map(([kind, all]) => {
     const { label, verb } = kindOf(kind);
-    const actions = all.length > 1 && !dry ? button({ label: `${verb} all ${all.length}`, small: true, press: call('_qvlBulk', kind, element) }) : [];
+    const actions =
+      all.length > 1 && !dry ? button({ label: `${verb} all ${all.length}`, small: true, press: call('_qvlBulk', kind, element) }) : [];
     return html`${sectionHead({ title: `${label} · ${all.length}`, actions })}${all.map((one) => _qvlItemHtml(one, dry))}`;
   });
   return html`${groups}`;
@@ -40,7 +39,9 @@ function groupsHtml(pending: readonly Proposal[], dry: boolean): Html {
 
 function waitingHtml({ status: { dry, last }, queue: { pending } }: Loaded): Html {
   if (pending.length) return groupsHtml(pending, dry);
-  const text = last ? 'Nothing is waiting on you.' : 'The agents read your mail, deals and meetings, and leave drafts and tasks here. Nothing acts without your yes.';
+  const text = last
+    ? 'Nothing is waiting on you.'
+    : 'The agents read your mail, deals and meetings, and leave drafts and tasks here. Nothing acts without your yes.';
   return empty({ text, action: button({ label: dry ? 'Try a dry run' : 'Run now', small: true, press: call('_qvlRunNow', element) }) });
 }
 
@@ -54,9 +55,11 @@ function doneHtml(proposal: Proposal): Html {
 }
 
 function workDoneHtml({ worth, queue: { resolved } }: Loaded): Html {
-  const recent = (worth.ok ? worth.recent : []).slice(0, 20).map(({ title, label, how, minutes, at }) => html`<div class="qvl-done">
+  const recent = (worth.ok ? worth.recent : []).slice(0, 20).map(
+    ({ title, label, how, minutes, at }) => html`<div class="qvl-done">
     <span class="grow">${title || label}</span><span class="num muted">${how} · ${minutes} min · ${agentsAgo(at)}</span>
-  </div>`);
+  </div>`,
+  );
   return html`<p class="qvl-worth">${worthHtml(worth)}</p>
     <p class="qvl-note muted">Hours are an estimate: a fixed number of minutes per kind of action (reply 6, itinerary 5, confirmation 3, offer read 4, publish 2).</p>
     ${recent}
@@ -64,11 +67,17 @@ function workDoneHtml({ worth, queue: { resolved } }: Loaded): Html {
 }
 
 function policyRow(kind: string, label: string, policy = ''): Html {
-  const choices = [{ value: 'ask', label: 'Ask me' }, ...(mayBeAutomatic(kind) ? [{ value: 'auto', label: 'Always do it' }] : []), { value: 'off', label: 'Off' }];
+  const choices = [
+    { value: 'ask', label: 'Ask me' },
+    ...(mayBeAutomatic(kind) ? [{ value: 'auto', label: 'Always do it' }] : []),
+    { value: 'off', label: 'Off' },
+  ];
   const chosen = choices.find((choice) => choice.value === policy)?.value ?? 'ask';
   return row({
     title: label,
-    detail: mayBeAutomatic(kind) ? `About ${counted(kindOf(kind).minutes, 'minute')} saved each time` : 'Built from what others wrote, so you always see it first',
+    detail: mayBeAutomatic(kind)
+      ? `About ${counted(kindOf(kind).minutes, 'minute')} saved each time`
+      : 'Built from what others wrote, so you always see it first',
     actions: select({ label, bare: true, choices, value: chosen, change: call('_qvlPolicy', kind, value) }),
   });
 }
@@ -108,7 +117,11 @@ function pageHtml(read: Loaded): Html {
     button({ label: running ? 'Running…' : 'Run now', disabled: running, press: call('_qvlRunNow', element) }),
     button({ label: dry ? 'Turn agents on' : 'Turn off', ...(dry && { kind: 'primary' }), press: call('_qvlToggle', element) }),
   ];
-  const views = [{ key: 'waiting', label: 'Waiting' }, { key: 'done', label: 'Work done' }, { key: 'settings', label: 'Settings' }];
+  const views = [
+    { key: 'waiting', label: 'Waiting' },
+    { key: 'done', label: 'Work done' },
+    { key: 'settings', label: 'Settings' },
+  ];
   return html`${pageHead({ title: 'Waiting on you', count: pending, actions })}${stateHtml(read.status)}
     ${tabs({ label: 'The agents', tabs: views, on: tab, press: (key) => call('_qvlTab', key) })}
     <div class="qvl-body" data-tab="${tab}">${bodies[tab](read)}</div>`;
@@ -124,10 +137,6 @@ function drawPage(mount: HTMLElement, read: Loaded): void {
   mount.innerHTML = pageHtml(read).text;
   for (const { id, value: entered, checked } of typed) Object.assign(mount.querySelector(`#${id}`) ?? {}, { value: entered, checked });
   mount.querySelector('.qvl-body')?.scrollTo({ top: scrollTop });
-  const card = sought ? mount.querySelector(`[data-pid="${CSS.escape(sought)}"]`) : null;
-  card?.scrollIntoView({ block: 'center' });
-  card?.classList.add('sought');
-  sought = '';
 }
 
 function renderWaitingInto(place: HTMLElement, { status: { dry }, queue: { pending } }: Loaded): void {
@@ -146,7 +155,12 @@ export async function load(): Promise<void> {
   const mount = document.getElementById('qvlMount');
   loaded = status.ok && queue.ok ? { status, queue, worth } : undefined;
   if (!loaded) {
-    if (mount) mount.innerHTML = empty({ text: 'What waits on you could not be read.', action: tryAgain(call('_panelAgain', 'qvl')), alert: true }).text;
+    if (mount)
+      mount.innerHTML = empty({
+        text: 'What waits on you could not be read.',
+        action: tryAgain(call('_panelAgain', 'qvl')),
+        alert: true,
+      }).text;
     return;
   }
   drawPill(loaded.status);
@@ -159,17 +173,11 @@ export async function _qvlOpen(place: HTMLElement): Promise<void> {
   await load();
 }
 
-export function _qvlTab(name: string): void {
+/** Resolves when the tab is drawn. */
+export async function _qvlTab(name: string): Promise<void> {
   tab = Object.hasOwn(bodies, name) ? (name as Tab) : 'waiting';
-  const mount = document.getElementById('qvlMount');
-  if (shownPanel() !== 'qvl') goTo('qvl');
-  else if (mount && loaded) drawPage(mount, loaded);
-}
-
-/** Goes to the page, scrolls to one proposal and rings it. */
-export function _qvlOpenItem(id: string): void {
-  sought = id;
-  _qvlTab('waiting');
+  if (shownPanel() !== 'qvl') await on.goPanel('qvl');
+  await load();
 }
 
 /** Draws the waiting list into an element of another page, and keeps it current from then on. */

@@ -15,10 +15,14 @@ export function agentsAgo(at: string | undefined): string {
   return Math.round(minutes / 60) < 24 ? `${Math.round(minutes / 60)} h ago` : `${nearDay(at)} ${clock.format(time)}`;
 }
 
-const hows: { readonly [how: string]: string } = { auto: 'done without asking', edited: 'sent after editing', eml: 'to your mail app (.eml)' };
+const hows: { readonly [how: string]: string } = {
+  auto: 'done without asking',
+  edited: 'sent after editing',
+  eml: 'to your mail app (.eml)',
+};
 const statuses: { readonly [status: string]: string } = { ran: 'approved', superseded: 'duplicate, cleared' };
 
-export function doneLabel({ how = '', status = '' }: Proposal): string {
+export function doneLabel({ how = '', status = 'pending' }: Proposal): string {
   return (status === 'ran' && hows[how]) || statuses[status] || status;
 }
 

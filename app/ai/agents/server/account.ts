@@ -60,14 +60,16 @@ export async function accountScope({ store, loadConfig }: App, type: string, id:
   };
 }
 
-const isTheirs = (address: string, { emails, domains }: AccountScope): boolean => emails.has(address) || domains.has(_domainFromEmail(address));
+const isTheirs = (address: string, { emails, domains }: AccountScope): boolean =>
+  emails.has(address) || domains.has(_domainFromEmail(address));
 
 /** Headers and links decide, not what somebody wrote about whom. */
 const prose = /^(?:body|bodyText|bodyHtml|html|plainAll|dsnText|snippet|text|content|transcript|raw|attachments)$/i;
 
 export function touches(record: object, scope: AccountScope): boolean {
   const names = (value: unknown): boolean =>
-    typeof value === 'string' && (scope.ids.has(value) || (value.includes('@') && addressesIn(value.slice(0, 4000)).some((one) => isTheirs(one, scope))));
+    typeof value === 'string' &&
+    (scope.ids.has(value) || (value.includes('@') && addressesIn(value.slice(0, 4000)).some((one) => isTheirs(one, scope))));
   const holds = (value: unknown): boolean => names(value) || (value instanceof Object && Object.values(value).some(names));
   return Object.keys(record).some((field) => {
     const value: unknown = prose.test(field) ? '' : Reflect.get(record, field);

@@ -41,7 +41,8 @@ export const tasksThenSend: Executor = async (action, _, { run }) => {
   if (sent?.handoff) return sent;
   const due = tasksDone ? [] : tasks.filter(({ subject }) => subject);
   const source = `qvl:${firstText(action, 'job')}`;
-  for (const { subject, date } of due) await run({ type: 'create_task', subject: subject.slice(0, 200), date, entityType, entityId, source });
+  for (const { subject, date } of due)
+    await run({ type: 'create_task', subject: subject.slice(0, 200), date, entityType, entityId, source });
   const notes = [due.length > 0 && `${counted(due.length, 'task')} added`, sent?.note].filter(Boolean);
   return { ok: true, note: notes.join('; ') || 'nothing to do', count: Math.max(1, due.length) };
 };

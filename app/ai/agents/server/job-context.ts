@@ -26,8 +26,14 @@ export function greetingFor(recipients: readonly Recipient[]): string {
   return recipients.map(({ firstName, email }) => firstName || email.split('@')[0]).join(' and ');
 }
 
-export function filedAs(draftId: string, { to = '', subject = '', body = '' }: { to?: string | string[]; subject?: string; body?: string }): Filed {
-  return { preview: { kind: 'email', to: String(to), subject, body: body.slice(0, longestPreview) }, action: { type: 'send_draft', draftId } };
+export function filedAs(
+  draftId: string,
+  { to = '', subject = '', body = '' }: { to?: string | string[]; subject?: string; body?: string },
+): Filed {
+  return {
+    preview: { kind: 'email', to: String(to), subject, body: body.slice(0, longestPreview) },
+    action: { type: 'send_draft', draftId },
+  };
 }
 
 async function file({ store }: App, job: string, { recipients, subject, body, relatedId = '', ...more }: Letter): Promise<Filed> {
@@ -50,7 +56,12 @@ async function readMail(app: App, scope: AccountScope | null): Promise<MailBook>
 }
 
 /** Makes the contexts of one run's jobs, which share its mail and its budget, and report into `jobs`. */
-export function makeContexts(app: App, { budget, policies }: AgentSettings, scope: AccountScope | null, jobs: RunSummary['jobs']): (job: string) => JobContext {
+export function makeContexts(
+  app: App,
+  { budget, policies }: AgentSettings,
+  scope: AccountScope | null,
+  jobs: RunSummary['jobs'],
+): (job: string) => JobContext {
   const now = app.now();
   const queue = scope ? scopedQueue(app.use(proposals), scope) : app.use(proposals);
   let mail: Promise<MailBook> | undefined;
@@ -102,7 +113,11 @@ export function makeContexts(app: App, { budget, policies }: AgentSettings, scop
       if (!letter.recipients.length) throw new Error('nobody to send it to');
       spend();
       const { entityType, entityId, recipients } = letter;
-      const written = await queue.self(draftEmail, { entityType, entityId, intent: `${intent}\nGreet them as "${greetingFor(recipients)}".` });
+      const written = await queue.self(draftEmail, {
+        entityType,
+        entityId,
+        intent: `${intent}\nGreet them as "${greetingFor(recipients)}".`,
+      });
       if (!written.body) throw new Error('the draft came back empty');
       return file(app, job, { ...letter, subject: subject || written.subject || 'Following up', body: written.body });
     },

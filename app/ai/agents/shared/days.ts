@@ -18,7 +18,7 @@ export const daysBetween = (from: string, to: string): number => Math.round((Dat
 /** The local day that lies so many working days after a time; never one of a weekend. */
 export function workdays(count: number, from: number = Date.now()): string {
   let ahead = 0;
-  for (let left = Math.round(count); left > 0; ) if (isWorkday(dayFrom(from, ++ahead))) left -= 1;
+  for (let left = Math.round(count); left > 0;) if (isWorkday(dayFrom(from, ++ahead))) left -= 1;
   while (!isWorkday(dayFrom(from, ahead))) ahead += 1;
   return dayFrom(from, ahead);
 }

@@ -20,7 +20,11 @@ export interface Mail {
   addresses: string[];
 }
 
-export const addressesIn = (text: unknown): string[] => [...(String(text ?? '').toLowerCase().match(everyAddress) ?? [])];
+export const addressesIn = (text: unknown): string[] => [
+  ...(String(text ?? '')
+    .toLowerCase()
+    .match(everyAddress) ?? []),
+];
 
 /** An address's domain where that tells who somebody works for; empty for a free provider's. */
 export function workDomain(address: string): string {
@@ -46,9 +50,10 @@ export class MailBook {
   readonly #repliedAt = new Map<string, number>();
 
   add(mail: Mail): void {
+    const { inReplyTo = '', references = '' } = mail.row;
     const later = (times: Map<string, number>, key: string): unknown => times.set(key, Math.max(times.get(key) ?? 0, mail.at));
     if (mail.isIn) this.received.push(mail);
-    else for (const id of _mailMsgIds(mail.row)) later(this.#repliedAt, bare(id));
+    else for (const id of _mailMsgIds({ inReplyTo, references })) later(this.#repliedAt, bare(id));
     for (const address of mail.addresses) {
       if (!this.#byAddress.get(address)?.push(mail)) this.#byAddress.set(address, [mail]);
       later(this.#lastByDomain, workDomain(address));
@@ -73,7 +78,9 @@ export class MailBook {
     const id = bare(inbound.row.messageId?.trim() ?? '');
     if (id && (this.#repliedAt.get(id) ?? 0) > since) return true;
     const subject = inbound.row.subject?.trim() && subjectOf(inbound);
-    return this.with(inbound.from).some((mail) => !mail.isIn && mail.at > since && (subject ? subjectOf(mail) === subject : !inbound.row.id));
+    return this.with(inbound.from).some(
+      (mail) => !mail.isIn && mail.at > since && (subject ? subjectOf(mail) === subject : !inbound.row.id),
+    );
   }
 }
 
@@ -90,7 +97,8 @@ export function meetingBooked(
 ): boolean {
   const address = person.email?.trim().toLowerCase() ?? '';
   const domain = workDomain(address);
-  const isTheirs = ({ contactId, companyId }: Activity): boolean => contactId === person.id || (!!companyId && companyId === person.companyId);
+  const isTheirs = ({ contactId, companyId }: Activity): boolean =>
+    contactId === person.id || (!!companyId && companyId === person.companyId);
   const accepts = ({ row, isIn, from }: Mail): boolean =>
     isIn &&
     /^\s*(?:accepted|tentative|tentatively accepted)\s*:/i.test(row.subject ?? '') &&

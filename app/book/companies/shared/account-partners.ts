@@ -48,7 +48,9 @@ export function clean(partners: unknown): AccountPartner[] {
       url: webAddress(url),
       type: cut(type, 60),
       logo: logoOf(logo),
-      deals: listOf(deals, mostDeals).map((deal) => cut(deal, 100)).filter(Boolean),
+      deals: listOf(deals, mostDeals)
+        .map((deal) => cut(deal, 100))
+        .filter(Boolean),
       people: listOf(people, MAX_PEOPLE)
         .map(Object)
         .map((person) => ({ name: cut(person.name, 80), title: cut(person.title, 80), email: cut(person.email, 120).toLowerCase() }))
@@ -93,7 +95,11 @@ export function pick({ cid, opps, linkedTo, partnerOf, contacts }: Sources): Acc
       type: record?.partnerType,
       logo: firstText(fields, 'logo', 'companyLogo'),
       deals: [...deals],
-      people: theirs.map((one) => ({ name: one.name || personName(one) || one.email, title: firstText(one, 'jobTitle', 'title'), email: one.email })),
+      people: theirs.map((one) => ({
+        name: one.name || personName(one) || one.email,
+        title: firstText(one, 'jobTitle', 'title'),
+        email: one.email,
+      })),
     };
   });
   return clean(partners);

@@ -8,7 +8,11 @@ import { carry, repair } from './lead-activities.ts';
 import { keepScored, makeLeadScores } from './scores.ts';
 
 export const leads: ServerFeature = {
-  services: [provide(leadActivities, ({ store }) => ({ carry: (lead, contactId) => carry(store, lead, contactId) })), provide(arrivals, () => []), provide(leadScores, makeLeadScores)],
+  services: [
+    provide(leadActivities, ({ store }) => ({ carry: (lead, contactId) => carry(store, lead, contactId) })),
+    provide(arrivals, () => []),
+    provide(leadScores, makeLeadScores),
+  ],
   routes: [
     answer(leadNews, { since: z.string() }, ({ since }, app) => {
       const all = app.use(arrivals);

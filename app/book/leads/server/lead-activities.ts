@@ -59,8 +59,12 @@ export async function carry(store: Store, { id, companyId = '' }: { id: string; 
 /** The same for every lead that was converted before; it may run any number of times. */
 export async function repair(store: Store): Promise<{ leads: number; moved: number }> {
   const conversions = new Map<string, Conversion>();
-  await eachInSteps(await store.findLiteSoon('lead', ['converted', 'contactId', 'companyId']), ({ id, converted, contactId, companyId }) => {
-    if (['1', 'true'].includes(text(converted)) && contactId) conversions.set(id, { contactId: text(contactId), companyId: text(companyId) });
-  });
+  await eachInSteps(
+    await store.findLiteSoon('lead', ['converted', 'contactId', 'companyId']),
+    ({ id, converted, contactId, companyId }) => {
+      if (['1', 'true'].includes(text(converted)) && contactId)
+        conversions.set(id, { contactId: text(contactId), companyId: text(companyId) });
+    },
+  );
   return { leads: conversions.size, moved: conversions.size && (await carryAll(store, conversions)) };
 }

@@ -34,7 +34,9 @@ export async function print(
   if (!isFiled)
     return new Reply(200, { 'content-type': 'application/pdf', 'content-disposition': disposition('attachment', filename) }, pdf);
   const home = party.companyId ? { entityType: 'company', entityId: party.companyId } : { entityType: 'opportunity', entityId: oppId };
-  const document = await use(documentFiling).file({ ...home, filename, mimeType: 'application/pdf' }, Readable.from([pdf]), { source: 'generated' });
+  const document = await use(documentFiling).file({ ...home, filename, mimeType: 'application/pdf' }, Readable.from([pdf]), {
+    source: 'generated',
+  });
   await store.link(document.id, oppId);
   return { ok: true, saved: true, version: version.v, filename };
 }

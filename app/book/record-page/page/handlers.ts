@@ -145,4 +145,18 @@ export { _lmEnsurePages } from '../shared/layout.ts';
 export { _layoutResolveOverlaps, _lmClampWidth, _lmEnsureXY, _lmPushDown, _lmSettleUp } from '../shared/placing.ts';
 export { toggleCompanyStar, updateStarButton } from './header/star.ts';
 export { _zvNeedsBulk, _zvNeedsBulkAll, _zvNeedsBulkGo, _zvNeedsBulkPick, _zvNeedsBulkUndo } from './needs/bulk.ts';
-export { _zvNeedsAgentOpen, _zvNeedsDismiss, _zvNeedsDocDone, _zvNeedsDocPending, _zvNeedsDraftReply, _zvNeedsEnrichDoc, _zvNeedsLastCleared, _zvNeedsOpenPrep, _zvNeedsRefresh, _zvNeedsReplyDone, _zvNeedsRunAgents, _zvNeedsTaskDone, _zvNeedsUndo } from './needs/verbs.ts';
+export {
+  _zvNeedsAgentOpen,
+  _zvNeedsDismiss,
+  _zvNeedsDocDone,
+  _zvNeedsDocPending,
+  _zvNeedsDraftReply,
+  _zvNeedsEnrichDoc,
+  _zvNeedsLastCleared,
+  _zvNeedsOpenPrep,
+  _zvNeedsRefresh,
+  _zvNeedsReplyDone,
+  _zvNeedsRunAgents,
+  _zvNeedsTaskDone,
+  _zvNeedsUndo,
+} from './needs/verbs.ts';

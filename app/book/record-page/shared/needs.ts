@@ -33,7 +33,7 @@ export const needsOf: Route<{ type: NeedsPage; id: string }, Needs> = route('GET
 
 export const dismissNeed: Route<
   { key?: string | undefined; title?: string | undefined; undo?: boolean | undefined },
-  { ok: true; key: string; until?: string; undone?: true }
+  { ok: true; key: string; until?: string | undefined; undone?: boolean | undefined }
 > = route('POST', '/api/entity/needs/dismiss');
 /** From here on the document counts as read into its record. */
 export const documentRead: Route<{ docId: string }, { ok: true }> = route('POST', '/api/entity/needs/doc-done');

@@ -24,7 +24,8 @@ function changesOf(table: string, row: AnyRecord, { from, to, id, name }: Conver
   const refiled = row['entityId'] === id && row['entityType'] === from ? { entityType: to } : {};
   if (from !== 'company' || row['companyId'] !== id) return refiled;
   if (table === 'contact') return { ...person({ id: row.id }, to, id, name), companyId: undefined };
-  if (table === 'opportunity') return { ...(isPartner(to) && !row['partnerId'] && { partnerId: id, partnerName: name }), companyId: undefined };
+  if (table === 'opportunity')
+    return { ...(isPartner(to) && !row['partnerId'] && { partnerId: id, partnerName: name }), companyId: undefined };
   return table === 'email_rule' && isPartner(to) && !row['kind'] ? { kind: 'partner' } : refiled;
 }
 
@@ -45,12 +46,16 @@ async function convert({ store }: App, record: AnyRecord, from: TableName, to: T
   await store.remove(from, id, why);
 }
 
-export const answerConvert: Answered = answer(convertRecord, { fromType: recordType, id: z.string(), toType: z.string() }, async ({ fromType: from, id, toType }, app) => {
-  const [to, known] = [toType.trim().toLowerCase(), app.use(customTypes)._svTypeKnown];
-  if (!isTableName(to) || from === to || !known(from) || !(isPartner(to) || known(to)))
-    return refuse(400, 'A record can only become one of another type of the book.');
-  const record = app.store.get(from, id);
-  if (!record) return refuse(404, 'That record is not on file any more.');
-  await convert(app, record, from, to);
-  return { ok: true, type: to, id };
-});
+export const answerConvert: Answered = answer(
+  convertRecord,
+  { fromType: recordType, id: z.string(), toType: z.string() },
+  async ({ fromType: from, id, toType }, app) => {
+    const [to, known] = [toType.trim().toLowerCase(), app.use(customTypes)._svTypeKnown];
+    if (!isTableName(to) || from === to || !known(from) || !(isPartner(to) || known(to)))
+      return refuse(400, 'A record can only become one of another type of the book.');
+    const record = app.store.get(from, id);
+    if (!record) return refuse(404, 'That record is not on file any more.');
+    await convert(app, record, from, to);
+    return { ok: true, type: to, id };
+  },
+);

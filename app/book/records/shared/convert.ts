@@ -3,7 +3,10 @@ import { route, type Route } from '#core/shared/route.ts';
 import { firstText } from './first-text.ts';
 
 /** Moves a record to another type with all that hangs on it. It keeps its id. */
-export const convertRecord: Route<{ fromType: TableName; id: string; toType: string }, { ok: true; type: string; id: string }> = route('POST', '/api/entity-convert');
+export const convertRecord: Route<{ fromType: TableName; id: string; toType: string }, { ok: true; type: string; id: string }> = route(
+  'POST',
+  '/api/entity-convert',
+);
 
 export const isPartner = (type: string): boolean => type.trim().toLowerCase() === 'partner';
 

@@ -8,7 +8,8 @@ import { _taskWhoCtx } from './task-who.ts';
 
 export const briefs: ServerFeature = {
   routes: [...answerReplyTriage, ...answerAccountBrief, answerMorningBrief, ...answerDrafts],
-  services: [provide(replies, (app) => ({ waiting: (senders) => repliesWaiting(app, undefined, senders) })), 
+  services: [
+    provide(replies, (app) => ({ waiting: (senders) => repliesWaiting(app, undefined, senders) })),
     provide(taskWhos, ({ store }) => ({ _taskWhoCtx: (options) => _taskWhoCtx(store, options) })),
     provide(waitingDrafts, (app) => ({ discard: (id) => discard(app, id) })),
   ],

@@ -42,7 +42,9 @@ async function unanswered({ use, now }: App): Promise<IndexedMail[]> {
 function asksForAnAnswer(mail: AnyMail, now: string): boolean {
   const { subject = '', triaged, isBounce, snoozedUntil = '', asksKind = '' } = mail;
   const isCalendar = calendarAnswer.test(subject) || /^\s*invitation\s*:/i.test(subject);
-  return !triaged && !isBounce && snoozedUntil <= now && !noAnswerMail(mail) && !isCalendar && !['fyi', 'thanks', 'calendar'].includes(asksKind);
+  return (
+    !triaged && !isBounce && snoozedUntil <= now && !noAnswerMail(mail) && !isCalendar && !['fyi', 'thanks', 'calendar'].includes(asksKind)
+  );
 }
 
 function wordsOf({ use }: App, { bodyText, body, html }: AnyMail): string {
@@ -113,7 +115,10 @@ async function draftFor(app: App, mail: AnyMail): Promise<string> {
   return (await app.store.put('email_send', { ...draft, kind: 'reply', source: 'triage', status: 'generated' })).id;
 }
 
-const anyAction: Route<{ action: 'draft' | 'done'; id: string }, { ok: true; draftId?: string }> = { method: draftReply.method, path: draftReply.path };
+const anyAction: Route<{ action: 'draft' | 'done'; id: string }, { ok: true; draftId?: string }> = {
+  method: draftReply.method,
+  path: draftReply.path,
+};
 
 export const answerReplyTriage: Answered[] = [
   answer(replyTriage, { mode: z.string().optional() }, async ({ mode }, app) => {

@@ -26,7 +26,15 @@ import type { CardField } from '#book/records/shared/card-field.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
-import { applyEnrichment, type ContactProposal, type FieldProposal, isDocument, type KeptBack, type NewPerson, scanForFacts } from '../shared/enrichment.ts';
+import {
+  applyEnrichment,
+  type ContactProposal,
+  type FieldProposal,
+  isDocument,
+  type KeptBack,
+  type NewPerson,
+  scanForFacts,
+} from '../shared/enrichment.ts';
 import { lettersOf } from '../shared/turns/names.ts';
 
 /** A text from outside never renames an account. */
@@ -128,18 +136,24 @@ Today is ${today}. Add "tasks": [{subject, due: YYYY-MM-DD}] for what the text a
 
 /** What a document brings beyond the account's own fields. */
 function extraChanges(found: Record<string, unknown>, deals: readonly Opportunity[]): FieldProposal[] {
-  const ofDeals = [found['deals']].flat().map(fieldsIn).flatMap((said) => {
-    const deal = deals.find(({ id }) => id === said['id']);
-    return Object.entries(deal ? dealFields : {}).flatMap(([key, label]) => {
-      const [value, current] = [textOf(said[key]), firstText(deal ?? {}, key)];
-      const isNews = value && value !== current && (key !== 'closeDate' || isDay(value));
-      return isNews ? { field: `opp:${deal?.id}:${key}`, value, label: `${label} of ${deal?.name}`, shown: value, current } : [];
+  const ofDeals = [found['deals']]
+    .flat()
+    .map(fieldsIn)
+    .flatMap((said) => {
+      const deal = deals.find(({ id }) => id === said['id']);
+      return Object.entries(deal ? dealFields : {}).flatMap(([key, label]) => {
+        const [value, current] = [textOf(said[key]), firstText(deal ?? {}, key)];
+        const isNews = value && value !== current && (key !== 'closeDate' || isDay(value));
+        return isNews ? { field: `opp:${deal?.id}:${key}`, value, label: `${label} of ${deal?.name}`, shown: value, current } : [];
+      });
     });
-  });
-  const tasks = [found['tasks']].flat().map(fieldsIn).flatMap(({ subject, due }, at) => {
-    const value = `${textOf(subject)}${isDay(textOf(due)) ? ` (by ${textOf(due)})` : ''}`;
-    return textOf(subject) ? { field: `task:${at}`, value, label: 'New task', shown: value, current: '' } : [];
-  });
+  const tasks = [found['tasks']]
+    .flat()
+    .map(fieldsIn)
+    .flatMap(({ subject, due }, at) => {
+      const value = `${textOf(subject)}${isDay(textOf(due)) ? ` (by ${textOf(due)})` : ''}`;
+      return textOf(subject) ? { field: `task:${at}`, value, label: 'New task', shown: value, current: '' } : [];
+    });
   return [...ofDeals, ...tasks];
 }
 
@@ -181,7 +195,7 @@ export async function applyExtra(app: App, companyId: string, fields: Record<str
       applied.push('Website');
     } else if (key && (key === 'nextStep' || isDay(value))) {
       const owner = store.get('opportunity', dealId)?.companyId;
-      if (!owner || ![companyId, account.companyId].includes(owner)) continue;
+      if (!owner || ![companyId, firstText(account, 'companyId')].includes(owner)) continue;
       await store.patch('opportunity', dealId, { [key]: value.slice(0, 240) });
       applied.push(`deal ${key === 'nextStep' ? 'next step' : 'close date'}`);
     } else if (ofTask.test(field) && subject.length >= 4) {

@@ -43,7 +43,10 @@ export interface Proposals {
 }
 
 /** What a text says of an account and its people that the records don't. It only notes what a document offered. */
-export const scanForFacts: Route<{ companyId: string; text: string; source?: string | undefined }, Proposals & { ok: true; kept?: KeptBack[] }> = route('POST', '/api/company/enrich-scan');
+export const scanForFacts: Route<
+  { companyId: string; text: string; source?: string | undefined },
+  Proposals & { ok: true; kept?: KeptBack[] }
+> = route('POST', '/api/company/enrich-scan');
 
 export interface Enrichment {
   companyId: string;

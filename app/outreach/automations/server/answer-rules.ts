@@ -32,6 +32,7 @@ import { duplicateSweeps, type EngagementRow } from './door.ts';
 import { dryRun } from './dry-run.ts';
 import { _engRulesEval } from './engagement-rules.ts';
 import { ruleActionsOf } from './engine.ts';
+import { waitingApprovals } from './pending-views.ts';
 import { bySystem, nowOf, seedRules } from './rule-book.ts';
 
 const mostRuns = 30;
@@ -113,7 +114,7 @@ async function overview(app: App): Promise<Automations> {
     people: await assignees(app),
     actionTypes: [...ruleActionsOf(app).keys(), ...(app.maybe(duplicateSweeps) ? ['find_duplicates'] : [])],
     kinds: kindsOf(app),
-    pending: (await store.find('automation_pending', { status: 'pending' })).toSorted(newestFirst),
+    pending: (await waitingApprovals(app)).toSorted(newestFirst),
     runs: store.getAll('automation_run').toSorted(newestFirst).slice(0, mostRuns),
     builtIn: app.gather('behaviours').flatMap((list) => list(app)),
   };

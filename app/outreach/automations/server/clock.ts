@@ -54,12 +54,15 @@ export async function runScheduled(app: App, rule: Rule): Promise<RanNow> {
   }
 }
 
+export function isDue({ trigger, enabled, lastRunAt = '' }: Rule, now: number): boolean {
+  if (trigger?.type !== 'schedule' || trigger.every === 'once' || enabled === false) return false;
+  return now - (Date.parse(lastRunAt) || 0) >= gaps[periodOf(trigger.every)];
+}
+
 export async function _fieldSweepTick(app: App): Promise<void> {
   for (const rule of app.store.getAll('automation')) {
-    const { trigger, enabled, lastRunAt = '' } = rule;
-    if (trigger?.type !== 'schedule' || trigger.every === 'once' || enabled === false || isDuplicateSweep(rule)) continue;
-    const isDue = app.now() - (Date.parse(lastRunAt) || 0) >= gaps[periodOf(trigger.every)];
-    if (isDue && !(await hasWaitingBatch(app, rule))) await orLog(app, `“${rule.name}” failed`, () => runScheduled(app, rule));
+    if (!isDue(rule, app.now()) || isDuplicateSweep(rule)) continue;
+    if (!(await hasWaitingBatch(app, rule))) await orLog(app, `“${rule.name}” failed`, () => runScheduled(app, rule));
   }
 }
 

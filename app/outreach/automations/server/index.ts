@@ -3,8 +3,9 @@ import { ownActions } from './actions.ts';
 import { answerRules } from './answer-rules.ts';
 import { outreachBehaviours } from './behaviours.ts';
 import { _fieldSweepTick, sweeping, watchLapses } from './clock.ts';
-import { rules } from './door.ts';
+import { duplicateSweeps, rules } from './door.ts';
 import { answerDrafts, autoRespond } from './drafts.ts';
+import { makeDuplicateSweeps, sweepTick } from './duplicate-sweeps.ts';
 import { _engRulesEval } from './engagement-rules.ts';
 import { _autoEvalEvent, lines, raiseFor } from './engine.ts';
 import { makeRulesFor, rulesFor } from './rule-book.ts';
@@ -14,6 +15,7 @@ const minute = 60_000;
 export const automations: ServerFeature = {
   services: [
     provide(rulesFor, makeRulesFor),
+    provide(duplicateSweeps, makeDuplicateSweeps),
     provide(lines, () => new Map()),
     provide(sweeping, () => new Set<string>()),
     provide(rules, (app) => ({
@@ -29,6 +31,7 @@ export const automations: ServerFeature = {
   onWrite: raiseFor,
   start(app) {
     app.every('the scheduled rules', 5 * minute, () => _fieldSweepTick(app));
+    app.every('the sweeps for duplicates', 5 * minute, () => sweepTick(app));
     app.after('the rules for silence and late tasks', 3 * minute, () => watchLapses(app));
     app.every('the rules for silence and late tasks', 60 * minute, () => watchLapses(app));
   },

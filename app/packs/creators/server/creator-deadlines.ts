@@ -19,7 +19,10 @@ function wordsFor({ kind: sort, label, rec, date }: Deadline): { subject: string
   if (sort === 'invoice')
     return {
       subject: `Chase ${number ? `invoice ${number}` : 'the invoice'} — ${party}`,
-      why: [`Invoiced ${firstText(rec, 'invoiceDate')}`.trim() + `, payment was due ${date}`, 'A note or a call now keeps it friendly; it only gets harder'],
+      why: [
+        `Invoiced ${firstText(rec, 'invoiceDate')}`.trim() + `, payment was due ${date}`,
+        'A note or a call now keeps it friendly; it only gets harder',
+      ],
     };
   if (sort === 'unpublished')
     return {
@@ -28,7 +31,10 @@ function wordsFor({ kind: sort, label, rec, date }: Deadline): { subject: string
     };
   return {
     subject: `${label} — ${party}`,
-    why: [`${label} is ${date} and the deal is ${firstText(rec, 'status') || 'open'}`, 'Tick it off on the Owed and due card, or move the date'],
+    why: [
+      `${label} is ${date} and the deal is ${firstText(rec, 'status') || 'open'}`,
+      'Tick it off on the Owed and due card, or move the date',
+    ],
   };
 }
 

@@ -28,7 +28,9 @@ export function due(deals: readonly AnyRecord[], pieces: readonly AnyRecord[], t
   }
   const ofDeals = deals.filter(isOpenDeal).flatMap((deal) => {
     const [status, number] = [firstText(deal, 'status'), firstText(deal, 'invoiceNumber')];
-    const owed = /delivered|invoiced/i.test(status) ? [] : Object.entries(deliverables).flatMap(([key, label]) => dated('deliverable', deal, key, label));
+    const owed = /delivered|invoiced/i.test(status)
+      ? []
+      : Object.entries(deliverables).flatMap(([key, label]) => dated('deliverable', deal, key, label));
     const isInvoiced = /invoiced/i.test(status) || number !== '';
     return isInvoiced ? [...owed, ...dated('invoice', deal, 'paymentDue', `Invoice ${number && `${number} `}past due`)] : owed;
   });

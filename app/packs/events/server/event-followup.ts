@@ -19,7 +19,8 @@ const afterEvent: Route<{ event: string; noshow: string[] }, { ok: true; parts?:
 
 /** When an event's day is over: four hours after its time, else at the day's end. NaN for what is no date. */
 export function overAt(date: string): number {
-  if (/^\d{4}-\d\d-\d\d[T ]\d\d:\d\d/.test(date)) return Date.parse(date.replace(' ', 'T').replace(/([+-]\d\d)(\d\d)$/, '$1:$2')) + 4 * HOUR;
+  if (/^\d{4}-\d\d-\d\d[T ]\d\d:\d\d/.test(date))
+    return Date.parse(date.replace(' ', 'T').replace(/([+-]\d\d)(\d\d)$/, '$1:$2')) + 4 * HOUR;
   return /^\d{4}-\d\d-\d\d/.test(date) ? Date.parse(`${date.slice(0, 10)}T24:00`) : NaN;
 }
 
@@ -44,7 +45,9 @@ export const eventFollowup: Job = {
 
       const [who, about] = [text(name) || 'the event', { entityType: 'marketing_event', entityId: eventId }];
       const isEmpty = !store.get('sequence', text(isUntouched ? followupSeqId : noShowSeqId))?.steps?.length;
-      const warning = isEmpty ? [`Its ${isUntouched ? 'Follow-up' : 'No-show'} sequence is empty: marking records who came, but nothing would be sent`] : [];
+      const warning = isEmpty
+        ? [`Its ${isUntouched ? 'Follow-up' : 'No-show'} sequence is empty: marking records who came, but nothing would be sent`]
+        : [];
       if (isUntouched) {
         const subject = `Mark attendance for ${who}`;
         yield {
@@ -67,7 +70,10 @@ export const eventFollowup: Job = {
         who,
         title: `Mark ${counted(unmarked.length, 'person', 'people')} no-show for ${who}`,
         why: [`${roster.length - unmarked.length} of ${roster.length} were checked in or marked; the others never checked in`, ...warning],
-        preview: { kind: 'text', text: `The No-show sequence takes ${names.join(', ')}${unmarked.length > mostNamed ? ' and the others' : ''}.` },
+        preview: {
+          kind: 'text',
+          text: `The No-show sequence takes ${names.join(', ')}${unmarked.length > mostNamed ? ' and the others' : ''}.`,
+        },
         action: { type: 'event_noshows', eventId, noshow: unmarked.map(({ id }) => id) },
       };
     }
@@ -76,7 +82,10 @@ export const eventFollowup: Job = {
   actionType: 'event_noshows',
   async execute(action, _, { db, self }) {
     // Whoever was marked since the proposal was made stays as they are.
-    const noshow = [action['noshow']].flat().map(text).filter((id) => id && !isMarked(db.get('lead', id) ?? { id }));
+    const noshow = [action['noshow']]
+      .flat()
+      .map(text)
+      .filter((id) => id && !isMarked(db.get('lead', id) ?? { id }));
     if (!noshow.length) return { ok: true, note: 'nobody to mark' };
     const { parts = [] } = await self(afterEvent, { event: firstText(action, 'eventId'), noshow });
     const part = parts.find(({ key }) => key === 'noshow');

@@ -10,7 +10,10 @@ export const summaryPreview: Route<
   { recordId: string; preview: true },
   { ok: true; rated: boolean; people: { email: string; name: string; fresh: boolean }[] }
 > = route('POST', '/api/showing-day/summary-out');
-export const summaryOut: Route<{ recordId: string }, { ok: true; sent: number; note?: string }> = route('POST', '/api/showing-day/summary-out');
+export const summaryOut: Route<{ recordId: string }, { ok: true; sent: number; note?: string }> = route(
+  'POST',
+  '/api/showing-day/summary-out',
+);
 
 export interface Stop extends Partial<Record<'address' | 'town' | 'headline' | 'price' | 'listingId' | 'listingType', string>> {
   id: string;

@@ -12,7 +12,15 @@ function wishFor({ id, seqId, seqName, step, metric, startedAt, total, arms }: T
   const hasWinner = verdict.kind === 'winner';
   const winner = (hasWinner && verdict.leader) || 'A';
   const subject = arms.find(({ key }) => key === winner)?.subject.slice(0, 70);
-  const shown = arms.map(({ key, subject: line, name, n, openRate, clickRate, replyRate }) => ({ key, subject: line, name, n, openRate, clickRate, replyRate }));
+  const shown = arms.map(({ key, subject: line, name, n, openRate, clickRate, replyRate }) => ({
+    key,
+    subject: line,
+    name,
+    n,
+    openRate,
+    clickRate,
+    replyRate,
+  }));
   return {
     kind,
     // A declined call is raised again once the test has grown by a hundred sends.
@@ -38,7 +46,9 @@ export const ab: Job = {
   name: 'ab',
   kind,
   async *propose({ app, queue, attempt, looked, waits }) {
-    const analytics = app.answers(emailAnalytics) ? await attempt('ab: analytics', () => queue.self(emailAnalytics, { days: 365 })) : undefined;
+    const analytics = app.answers(emailAnalytics)
+      ? await attempt('ab: analytics', () => queue.self(emailAnalytics, { days: 365 }))
+      : undefined;
     const running = analytics?.abTests.filter(({ status }) => status === 'running') ?? [];
     looked(running.length, counted(running.length, 'running test'));
     for (const test of running) {

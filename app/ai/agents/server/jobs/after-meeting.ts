@@ -59,8 +59,14 @@ async function endedMeetings({ app, rows, now }: JobContext, { transcripts }: Wr
     const endMs = end > startMs ? end : startMs + HOUR;
     if (!(endMs <= now && endMs >= now - WINDOW_DAYS * DAY)) return;
     const [companyId = '', contactId = ''] = ['companyId', 'contactId'].map((field) => firstText(row, field));
-    const [recType, recId] = companyId ? ['company', companyId] : contactId ? ['contact', contactId] : [firstText(row, 'entityType'), firstText(row, 'entityId')];
-    const contacts = [contactId, ...(firstText(row, 'contactIds').match(/(?<=[[,]")[^"]+/g) ?? [])].map((id) => app.store.get('contact', id)?.email);
+    const [recType, recId] = companyId
+      ? ['company', companyId]
+      : contactId
+        ? ['contact', contactId]
+        : [firstText(row, 'entityType'), firstText(row, 'entityId')];
+    const contacts = [contactId, ...(firstText(row, 'contactIds').match(/(?<=[[,]")[^"]+/g) ?? [])].map(
+      (id) => app.store.get('contact', id)?.email,
+    );
     const attendees = addressesIn([firstText(row, 'attendees'), ...contacts].join(' ')).map((email) => ({ email }));
     const transcriptIds = [firstText(row, source === 'transcript' ? 'id' : 'transcriptId')].filter(Boolean);
     const [subject, prepped] = [firstText(row, 'subject', 'title'), firstText(row, 'prepAt') !== ''];
@@ -80,7 +86,10 @@ async function endedMeetings({ app, rows, now }: JobContext, { transcripts }: Wr
 }
 
 const isPasted = (note: Note): boolean => Boolean(note.isTranscript || (note.aiEvaluation && note.aiHighlights?.length));
-const listed = (head: string, items: unknown): string => itemTexts(items).map((item) => `${head}: ${item}`).join('\n');
+const listed = (head: string, items: unknown): string =>
+  itemTexts(items)
+    .map((item) => `${head}: ${item}`)
+    .join('\n');
 
 function notePart(note: Note): string {
   // A pasted transcript goes in as its read: its first minutes are greetings.
@@ -92,10 +101,17 @@ function notePart(note: Note): string {
 
 /** What was written about a meeting, how much of each kind, and the next steps in it. */
 function material({ recType, recId, companyId, startMs, transcriptIds }: Meeting, written: Written) {
-  const isOnIt = (note: Note): boolean => (companyId !== '' && note.companyId === companyId) || (note.entityType === recType && note.entityId === recId);
-  const notes = written.notes.filter((note) => isOnIt(note) && !note.system && !note.internal && madeAt(note) >= startMs - margin).slice(-4);
+  const isOnIt = (note: Note): boolean =>
+    (companyId !== '' && note.companyId === companyId) || (note.entityType === recType && note.entityId === recId);
+  const notes = written.notes
+    .filter((note) => isOnIt(note) && !note.system && !note.internal && madeAt(note) >= startMs - margin)
+    .slice(-4);
   const calls = written.transcripts
-    .filter((call) => transcriptIds.includes(call.id) || (companyId !== '' && call.companyId === companyId && Math.abs(madeAt(call) - startMs) <= 12 * HOUR))
+    .filter(
+      (call) =>
+        transcriptIds.includes(call.id) ||
+        (companyId !== '' && call.companyId === companyId && Math.abs(madeAt(call) - startMs) <= 12 * HOUR),
+    )
     .slice(0, 2);
   const ofCalls = calls.map(({ summary = '', commitments, next_steps }) =>
     [summary.slice(0, 1500), listed('Commitment', commitments), listed('Next step', next_steps)].filter(Boolean).join('\n'),
@@ -103,15 +119,22 @@ function material({ recType, recId, companyId, startMs, transcriptIds }: Meeting
   const pasted = notes.filter(isPasted).length;
   return {
     words: [...notes.map(notePart), ...ofCalls].filter(Boolean).join('\n\n'),
-    read: [notes.length > pasted && counted(notes.length - pasted, 'note'), calls.length + pasted > 0 && counted(calls.length + pasted, 'transcript')].filter(Boolean),
-    nextSteps: [...new Set([...notes.map(({ aiNextSteps }) => aiNextSteps), ...calls.map(({ next_steps }) => next_steps)].flatMap(itemTexts))],
+    read: [
+      notes.length > pasted && counted(notes.length - pasted, 'note'),
+      calls.length + pasted > 0 && counted(calls.length + pasted, 'transcript'),
+    ].filter(Boolean),
+    nextSteps: [
+      ...new Set([...notes.map(({ aiNextSteps }) => aiNextSteps), ...calls.map(({ next_steps }) => next_steps)].flatMap(itemTexts)),
+    ],
   };
 }
 
 function recapped(addresses: readonly string[], startMs: number, mail: MailBook, { notes }: Written): boolean {
   const heads = notes.filter((note) => isExtract(note) && madeAt(note) >= startMs).map((note) => textOf(note).slice(0, 1200));
   const saved = heads.filter((head) => aRecap.test(/^\s*subject:(.*)$/im.exec(head)?.[1] ?? '')).flatMap(addressesIn);
-  return addresses.some((one) => saved.includes(one) || mail.with(one).some(({ at, row }) => at >= startMs && aRecap.test(row.subject ?? '')));
+  return addresses.some(
+    (one) => saved.includes(one) || mail.with(one).some(({ at, row }) => at >= startMs && aRecap.test(row.subject ?? '')),
+  );
 }
 
 export const afterMeeting: Job = {
@@ -131,8 +154,13 @@ export const afterMeeting: Job = {
       const { words, read, nextSteps } = material(meeting, written);
       const stamp = `${name}:${entityId}:${dayFrom(startMs)}:${words ? 'read' : 'bare'}`;
       if (!record || (!words && now - endMs < patience) || (await ctx.queue.seen(stamp)) || (await ctx.waits(kind, entityId))) continue;
-      const addresses = meeting.attendees.map(({ email }) => email).filter((one) => !own.emails.includes(one) && !own.domains.includes(_domainFromEmail(one)));
-      const [recipients, tasks] = [ctx.people(addresses), nextSteps.slice(0, mostTasks).map((step) => ({ subject: step, date: workdays(2, now) }))];
+      const addresses = meeting.attendees
+        .map(({ email }) => email)
+        .filter((one) => !own.emails.includes(one) && !own.domains.includes(_domainFromEmail(one)));
+      const [recipients, tasks] = [
+        ctx.people(addresses),
+        nextSteps.slice(0, mostTasks).map((step) => ({ subject: step, date: workdays(2, now) })),
+      ];
       if (recapped(addresses, startMs, await ctx.mail(), written) || (!recipients.length && !tasks.length)) continue;
       if (++tried > MAX_PER_RUN) return;
 
@@ -149,7 +177,10 @@ export const afterMeeting: Job = {
         ...about,
         who,
         title: `${filed ? 'Send the recap' : 'Add the next steps'} of ${subject || `the meeting with ${who}`}`,
-        why: [`You met on ${day}, and no recap has gone out`, words ? `Written from ${read.join(' and ')}` : 'Nothing was written down, so it only says thank you'],
+        why: [
+          `You met on ${day}, and no recap has gone out`,
+          words ? `Written from ${read.join(' and ')}` : 'Nothing was written down, so it only says thank you',
+        ],
         preview: filed?.preview ?? { kind: 'text', text: 'Nobody in the meeting has an address on file.' },
         action: { ...filed?.action, type: name, tasks, ...about, job: name },
       };

@@ -24,7 +24,18 @@ export const QUIET_DAYS = 14;
 export const FAR_DAYS = 180;
 const MAX_PER_RUN = 5;
 
-const dealFields = ['name', 'stage', 'amount', 'closeDate', 'companyId', 'company', 'contactId', 'contactEmail', 'nextStep', 'createdAt'] as const;
+const dealFields = [
+  'name',
+  'stage',
+  'amount',
+  'closeDate',
+  'companyId',
+  'company',
+  'contactId',
+  'contactEmail',
+  'nextStep',
+  'createdAt',
+] as const;
 type Deal = Lite<(typeof dealFields)[number]>;
 
 interface Slip {

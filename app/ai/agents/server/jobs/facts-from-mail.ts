@@ -19,7 +19,8 @@ const LOOKBACK_DAYS = 3;
 const MAX_PEOPLE = 8;
 const CONTACT_FIELDS = { phone: 'the phone number', mobile: 'the mobile number', jobTitle: 'the job title', company: 'the company name' };
 
-const signOff = /^(?:thanks|thank you|many thanks|thx|best|best regards|regards|kind regards|warm regards|cheers|sincerely|talk soon|take care)[,!.]?$/i;
+const signOff =
+  /^(?:thanks|thank you|many thanks|thx|best|best regards|regards|kind regards|warm regards|cheers|sincerely|talk soon|take care)[,!.]?$/i;
 const quoteStart = /^(?:on\b.+wrote:|from: |sent from my|_{5,}|-{2,}$)/i;
 
 /** What the person wrote: the signature and the quoted mail say who they are, not what changed. */
@@ -31,7 +32,10 @@ export function bodyOnly({ bodyText, body, html }: Pick<AnyMail, 'bodyText' | 'b
     .split(/\r?\n/)
     .map((line) => line.replace(/[ \t]+/g, ' ').trim());
   const end = lines.findIndex((line) => signOff.test(line) || quoteStart.test(line));
-  return (end < 0 ? lines : lines.slice(0, end)).join('\n').replace(/\n{3,}/g, '\n\n').trim();
+  return (end < 0 ? lines : lines.slice(0, end))
+    .join('\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
 }
 
 const street = 'st|street|ave|avenue|blvd|boulevard|rd|road|dr|drive|way|pkwy|parkway|ln|lane|suite|ste|floor|fl|campus|building|bldg';
@@ -65,7 +69,9 @@ function wishFor(change: object, holders: readonly FactHolder[], who: string, wr
   const holder = holders.find(({ fields }) => Object.hasOwn(fields, field));
   if (!holder || !after || !evidence || !comparable(written).includes(comparable(evidence))) return undefined;
   const before = firstText(holder.record, field);
-  const isSame = /phone|mobile/.test(field) ? digitsOf(before).slice(-10) === digitsOf(after).slice(-10) : comparable(before) === comparable(after);
+  const isSame = /phone|mobile/.test(field)
+    ? digitsOf(before).slice(-10) === digitsOf(after).slice(-10)
+    : comparable(before) === comparable(after);
   if (isSame || !plausible(field, before, after, evidence)) return undefined;
   const about = { entityType: holder.type, entityId: holder.record.id };
   return {
@@ -87,8 +93,15 @@ export const factsFromMail: Job = {
   async *propose(ctx) {
     const { app, queue, now } = ctx;
     const [names, own] = [await app.use(nameIndex)(), _ownMailIdentity(app.loadConfig()).emails];
-    const fresh = (await ctx.mail()).received.filter(({ at, row }) => at >= now - LOOKBACK_DAYS * DAY && !row.inboxHidden && !noAnswerMail(row));
-    const writers = [...Map.groupBy(fresh.toSorted((a, b) => b.at - a.at), ({ from }) => from)].flatMap(([address, mails]) => {
+    const fresh = (await ctx.mail()).received.filter(
+      ({ at, row }) => at >= now - LOOKBACK_DAYS * DAY && !row.inboxHidden && !noAnswerMail(row),
+    );
+    const writers = [
+      ...Map.groupBy(
+        fresh.toSorted((a, b) => b.at - a.at),
+        ({ from }) => from,
+      ),
+    ].flatMap(([address, mails]) => {
       const known = own.includes(address) ? undefined : names.withAddress(address).find(({ type }) => type === 'contact');
       const contact = known && app.store.get('contact', known.id);
       return contact ? { contact, mails } : [];
@@ -98,7 +111,11 @@ export const factsFromMail: Job = {
     for (const { contact, mails } of writers) {
       const stamp = `facts:${contact.id}:${mails[0]?.row.id}`;
       if (await queue.seen(stamp)) continue;
-      const prompt = mails.slice(0, 4).map(({ row }) => bodyOnly(row).slice(0, 2000)).filter(Boolean).join('\n\n');
+      const prompt = mails
+        .slice(0, 4)
+        .map(({ row }) => bodyOnly(row).slice(0, 2000))
+        .filter(Boolean)
+        .join('\n\n');
       if (!prompt) continue;
       if (++tried > MAX_PEOPLE) return;
       const others = await Promise.all(app.gather('factHolders').map((of) => of(contact.id, app)));
@@ -116,7 +133,9 @@ export const factsFromMail: Job = {
 
   actionType: 'field_update',
   async execute(action, _, { db, self }) {
-    const [entityId = '', field = '', before = '', value = ''] = ['entityId', 'field', 'before', 'after'].map((key) => firstText(action, key));
+    const [entityId = '', field = '', before = '', value = ''] = ['entityId', 'field', 'before', 'after'].map((key) =>
+      firstText(action, key),
+    );
     const entityType = tableName(firstText(action, 'entityType'));
     const stored = firstText(db.get(entityType, entityId) ?? {}, field);
     if (stored !== before && stored !== value) throw new Error(`the ${wordsOfKey(field)} was changed to “${stored}” meanwhile, and stays`);

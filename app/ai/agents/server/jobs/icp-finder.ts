@@ -30,17 +30,24 @@ const saveList: Route<
 
 export async function best({ rows }: Pick<JobContext, 'rows'>): Promise<{ ids: string[]; basis: string }> {
   const deals = await rows('opportunity', ['companyId', 'stage', 'status']);
-  const won = new Set(deals.filter((deal) => /closed\s*won|^won$/i.test(firstText(deal, 'stage', 'status'))).map(({ companyId }) => companyId));
+  const won = new Set(
+    deals.filter((deal) => /closed\s*won|^won$/i.test(firstText(deal, 'stage', 'status'))).map(({ companyId }) => companyId),
+  );
   const companies = await rows('company', ['customerOverride', 'icpGrade']);
   const proven = companies.filter(({ id, customerOverride }) => won.has(id) || /^on$/i.test(text(customerOverride)));
   const fits = proven.length < 3 ? companies.filter((company) => company.icpGrade === 'A' && !proven.includes(company)).slice(0, 20) : [];
-  return { ids: [...proven, ...fits].slice(0, 40).map(({ id }) => id), basis: proven.length < 3 ? 'won, customer, or A-grade fit' : 'won or customer' };
+  return {
+    ids: [...proven, ...fits].slice(0, 40).map(({ id }) => id),
+    basis: proven.length < 3 ? 'won, customer, or A-grade fit' : 'won or customer',
+  };
 }
 
 function profile(company: object): string {
   const place = [firstText(company, 'companyCity', 'city'), firstText(company, 'companyState', 'state')].filter(Boolean).join(', ');
   const size = firstText(company, 'companyEmployees', 'employees', 'Employee Range');
-  return [firstText(company, 'companyName', 'name'), firstText(company, 'companyIndustry', 'industry'), size, place].filter(Boolean).join(' | ');
+  return [firstText(company, 'companyName', 'name'), firstText(company, 'companyIndustry', 'industry'), size, place]
+    .filter(Boolean)
+    .join(' | ');
 }
 
 const system = `You are given a seller's best accounts, one a line as name | industry | employees | place. Write the criteria of a search for more companies like them.
@@ -48,11 +55,19 @@ Answer with one JSON object: {"keywords": two to five short phrases for what suc
 
 async function criteriaFor(ctx: JobContext, ids: readonly string[]): Promise<Criteria> {
   const target = firstText(Object(Reflect.get(ctx.app.loadConfig(), 'aiPersona')), 'targetCustomer');
-  const prompt = [target && `The seller's target customer: ${target}\n`, ...ids.map((id) => profile(ctx.app.store.get('company', id) ?? {}))].join('\n');
+  const prompt = [
+    target && `The seller's target customer: ${target}\n`,
+    ...ids.map((id) => profile(ctx.app.store.get('company', id) ?? {})),
+  ].join('\n');
   const read = (await ctx.json({ task: 'extract', system, prompt })) ?? {};
   const [keywords = [], locations = []] = ['keywords', 'locations'].map((key) => [read[key]].flat().map(text).filter(Boolean));
   if (!keywords.length) throw new Error('the AI wrote no search criteria');
-  return { keywords, locations, minEmployees: Number(read['minEmployees']) || undefined, maxEmployees: Number(read['maxEmployees']) || undefined };
+  return {
+    keywords,
+    locations,
+    minEmployees: Number(read['minEmployees']) || undefined,
+    maxEmployees: Number(read['maxEmployees']) || undefined,
+  };
 }
 
 async function newCompanies({ app, queue, spend }: JobContext, criteria: Criteria): Promise<FoundCompany[]> {
@@ -67,7 +82,8 @@ async function newCompanies({ app, queue, spend }: JobContext, criteria: Criteri
   const taken = new Set(earlier.flatMap((row) => (Reflect.get(row, 'preview')?.companies ?? []) as FoundCompany[]).map(keyOf));
   const names = await app.use(nameIndex)();
   const isOnFile = ({ existingId, domain, name }: FoundCompany): boolean =>
-    Boolean(existingId || (domain && app.use(notes).getCompanyIdByDomain(domOf(domain)))) || names.mentionedIn(name).some((one) => one.text === name);
+    Boolean(existingId || (domain && app.use(notes).getCompanyIdByDomain(domOf(domain)))) ||
+    names.mentionedIn(name).some((one) => one.text === name);
   return companies.filter((one) => !isOnFile(one) && !taken.has(keyOf(one)) && taken.add(keyOf(one))).slice(0, PER_WEEK);
 }
 
@@ -88,7 +104,11 @@ export const icpFinder: Job = {
       stamp,
       who: listName,
       title: `Save ${counted(companies.length, 'company', 'companies')} like your best accounts as a target list`,
-      why: [`Modelled on ${counted(ids.length, 'account')} (${basis})`, `Searched for: ${criteria.keywords.join(', ')}`, 'No people are looked up and no credits are spent'],
+      why: [
+        `Modelled on ${counted(ids.length, 'account')} (${basis})`,
+        `Searched for: ${criteria.keywords.join(', ')}`,
+        'No people are looked up and no credits are spent',
+      ],
       preview: { kind: 'companies', companies },
       action: { type: 'icp_list', listName, criteria, companies },
       ...(!companies.length && { status: 'noted' }),
@@ -103,6 +123,11 @@ export const icpFinder: Job = {
     const { listId, companyIds = [], parts = [] } = await self(saveList, { listName, description, companies: action['companies'] });
     const said = (some: typeof parts): string => some.map((part) => part.text).join('; ');
     if (!listId) throw new Error(said(parts.filter(({ ok }) => !ok)) || 'the list was not saved');
-    return { ok: true, note: said(parts.filter(({ key }) => key === 'companies' || key === 'list')) || 'list saved', count: companyIds.length, listId };
+    return {
+      ok: true,
+      note: said(parts.filter(({ key }) => key === 'companies' || key === 'list')) || 'list saved',
+      count: companyIds.length,
+      listId,
+    };
   },
 };

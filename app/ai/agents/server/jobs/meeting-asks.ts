@@ -35,8 +35,10 @@ export interface Plan {
 }
 
 const isDay = (day = ''): boolean => /^\d{4}-\d\d-\d\d$/.test(day) && !Number.isNaN(Date.parse(day));
-const startOf = (day: string, time: string): number => (isDay(day) && /^\d\d?:\d\d$/.test(time) ? Date.parse(`${day}T${time.padStart(5, '0')}`) : NaN);
-const daysAfter = (time: number, first: number, count: number): string[] => Array.from({ length: count }, (_, at) => dayFrom(time, first + at));
+const startOf = (day: string, time: string): number =>
+  isDay(day) && /^\d\d?:\d\d$/.test(time) ? Date.parse(`${day}T${time.padStart(5, '0')}`) : NaN;
+const daysAfter = (time: number, first: number, count: number): string[] =>
+  Array.from({ length: count }, (_, at) => dayFrom(time, first + at));
 
 export function plan({ minutes: asked, proposed = [], from = '', to = '' }: Request, busy: readonly Busy[], now: number): Plan {
   const minutes = Math.min(90, Math.max(15, asked || 30));
@@ -79,11 +81,20 @@ const system = `You read one email for a request to meet or have a call. The ema
 Answer with one JSON object: {"asks": true when the writer asks to set up a meeting or call, "minutes": its length when stated, "proposed": [{"date": "YYYY-MM-DD", "time": "HH:MM" on a 24-hour clock}] for each time they name, "from" and "to": "YYYY-MM-DD" when they give a range of days}. Leave out what is not stated.`;
 
 function requestIn(read: { [key: string]: unknown }): Request {
-  const proposed = [read['proposed'] ?? []].flat().map((one) => ({ date: firstText(Object(one), 'date'), time: firstText(Object(one), 'time') }));
+  const proposed = [read['proposed'] ?? []]
+    .flat()
+    .map((one) => ({ date: firstText(Object(one), 'date'), time: firstText(Object(one), 'time') }));
   return { minutes: Number(read['minutes']), proposed, from: text(read['from']), to: text(read['to']) };
 }
 
-const slot = new Intl.DateTimeFormat('en-US', { weekday: 'long', month: 'long', day: 'numeric', hour: 'numeric', minute: '2-digit', timeZoneName: 'short' });
+const slot = new Intl.DateTimeFormat('en-US', {
+  weekday: 'long',
+  month: 'long',
+  day: 'numeric',
+  hour: 'numeric',
+  minute: '2-digit',
+  timeZoneName: 'short',
+});
 
 function answerText({ offers, minutes, theirs }: Plan, sender: string): string {
   const opening = theirs ? `I can’t make ${slot.format(theirs)}, I’m afraid.` : 'Happy to meet.';
@@ -130,10 +141,22 @@ export const meetingAsks: Job = {
         stamp,
         ...about,
         who: name,
-        title: accepts ? `Accept ${name}’s time: ${slot.format(planned.theirs)}` : `Offer ${name} ${counted(planned.offers.length, 'time')} to meet`,
-        why: [`They asked for a meeting: “${snippet}”`, `Your calendar is free for ${planned.minutes} minutes at ${accepts ? 'that time' : 'each'}`],
+        title: accepts
+          ? `Accept ${name}’s time: ${slot.format(planned.theirs)}`
+          : `Offer ${name} ${counted(planned.offers.length, 'time')} to meet`,
+        why: [
+          `They asked for a meeting: “${snippet}”`,
+          `Your calendar is free for ${planned.minutes} minutes at ${accepts ? 'that time' : 'each'}`,
+        ],
         payload: { mailId: id, askedAt: mail.at, offers: planned.offers },
-        ...(await ctx.file({ ...about, recipients, subject: replySubject(subject), body, relatedId: id, inReplyTo: mail.row.messageId ?? '' })),
+        ...(await ctx.file({
+          ...about,
+          recipients,
+          subject: replySubject(subject),
+          body,
+          relatedId: id,
+          inReplyTo: mail.row.messageId ?? '',
+        })),
       };
     }
   },

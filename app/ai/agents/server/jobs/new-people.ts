@@ -24,7 +24,13 @@ const WINDOW_DAYS = 14;
 const MAX_COMPANIES = 6;
 const longestText = 12_000;
 
-export const nameKey = (name: string): string => comparable(name.normalize('NFD').replace(/\p{M}/gu, '').replace(/[^\p{L}\p{N}]+/gu, ' '));
+export const nameKey = (name: string): string =>
+  comparable(
+    name
+      .normalize('NFD')
+      .replace(/\p{M}/gu, '')
+      .replace(/[^\p{L}\p{N}]+/gu, ' '),
+  );
 const keyOf = (contact: object): string => nameKey(personName(contact) || firstText(contact, 'name'));
 
 function membersOf(list: unknown): string[] {
@@ -37,7 +43,11 @@ function membersOf(list: unknown): string[] {
 
 async function ownNames({ app: { store, loadConfig } }: JobContext): Promise<Set<string>> {
   const config = loadConfig();
-  const teams = [Reflect.get(config, 'roomTeam'), Reflect.get(config, 'localOrgRoster'), store.get(tableName('org'), 'org_main')?.['accountTeam']];
+  const teams = [
+    Reflect.get(config, 'roomTeam'),
+    Reflect.get(config, 'localOrgRoster'),
+    store.get(tableName('org'), 'org_main')?.['accountTeam'],
+  ];
   const keys = [...['userName', 'callerName', 'fromName'].map((key) => firstText(config, key)), ...teams.flatMap(membersOf)].map(nameKey);
   const { emails, domains } = _ownMailIdentity(config);
   await eachInSteps(await store.findLiteSoon('contact', ['email', 'name', 'firstName', 'lastName']), (contact) => {
@@ -57,9 +67,15 @@ function material(store: Store, companyId: string, { notes, transcripts }: Writt
   const ofNotes = notes
     .filter((note) => !isExtract(note) && (note.isTranscript || textOf(note).length >= 200))
     .slice(-3)
-    .map((note) => ({ source: note.isTranscript ? 'a transcript' : 'your notes', at: madeAt(note), words: textOf(note).slice(0, note.isTranscript ? 3500 : 3000) }));
+    .map((note) => ({
+      source: note.isTranscript ? 'a transcript' : 'your notes',
+      at: madeAt(note),
+      words: textOf(note).slice(0, note.isTranscript ? 3500 : 3000),
+    }));
   const ofCalls = transcripts.slice(-2).map((call) => {
-    const speakers = [Reflect.get(call, 'speakers') ?? call.participants ?? []].flat().map((one) => text(one) || firstText(Object(one), 'name'));
+    const speakers = [Reflect.get(call, 'speakers') ?? call.participants ?? []]
+      .flat()
+      .map((one) => text(one) || firstText(Object(one), 'name'));
     const words = [firstText(call, 'summary', 'text').slice(0, 1500), speakers.length > 0 && `Speakers: ${speakers.join(', ')}`];
     return { source: 'a transcript', at: madeAt(call), words: words.filter(Boolean).join('\n') };
   });
@@ -79,7 +95,9 @@ const aClause = /\b(?:is|was|and|who|has|have|will|said|says)\b/i;
 export function titleFor(name: string, written: string): string {
   const afters = written.replace(/\s+/g, ' ').split(name).slice(1);
   const roles = afters.flatMap((after) => {
-    const sure = [/^, (?:the |their )?([\p{L}/&. -]{2,41}?) (?:of|at|for) /u, /^ ?\(([\p{L}/&., -]{2,41})\)/u].map((form) => form.exec(after)?.[1]);
+    const sure = [/^, (?:the |their )?([\p{L}/&. -]{2,41}?) (?:of|at|for) /u, /^ ?\(([\p{L}/&., -]{2,41})\)/u].map(
+      (form) => form.exec(after)?.[1],
+    );
     const between = /^, (?:the |their )?([\p{L}/&. -]{2,41}),/u.exec(after)?.[1] ?? '';
     return [...sure.filter((role) => role && !aClause.test(role)), roleWords.test(between) && between];
   });
@@ -92,7 +110,9 @@ export interface Person extends Record<'name' | 'firstName' | 'lastName' | 'titl
 export function vet(named: readonly unknown[], written: string, known: ReadonlySet<string>, company: string): Person[] {
   const [flat, taken] = [comparable(written), new Set(known)];
   return named.flatMap((one): Person | [] => {
-    const [name = '', side, title, email = '', quote = ''] = ['name', 'side', 'title', 'email', 'quote'].map((key) => firstText(Object(one), key));
+    const [name = '', side, title, email = '', quote = ''] = ['name', 'side', 'title', 'email', 'quote'].map((key) =>
+      firstText(Object(one), key),
+    );
     const [key, [firstName = '', ...rest]] = [nameKey(name), name.split(/\s+/)];
     const isName = rest.length >= 1 && rest.length <= 3 && key.includes(' ') && name.length <= 60;
     if (!isName || comparable(side) !== 'customer' || !flat.includes(comparable(name))) return [];
@@ -130,7 +150,9 @@ export const newPeople: Job = {
     const written = await writtenSince(ctx, since);
     const notes = Map.groupBy(written.notes, (note) => note.companyId || (note.entityType === 'company' && note.entityId) || '');
     const transcripts = Map.groupBy(written.transcripts, ({ companyId = '' }) => companyId);
-    const briefed = (await ctx.rows('account_brief', ['lastRunAt', 'updatedAt'])).filter((brief) => Date.parse(firstText(brief, 'lastRunAt', 'updatedAt')) >= since);
+    const briefed = (await ctx.rows('account_brief', ['lastRunAt', 'updatedAt'])).filter(
+      (brief) => Date.parse(firstText(brief, 'lastRunAt', 'updatedAt')) >= since,
+    );
     const wanted = new Set([...notes.keys(), ...transcripts.keys(), ...briefed.map(({ id }) => id.replace(/^brief_/, ''))]);
     const companies = wanted.size ? (await ctx.rows('company', ['companyName', 'name'])).filter(({ id }) => wanted.has(id)) : [];
     ctx.looked(companies.length, `the notes of ${counted(companies.length, 'account')}`);
@@ -139,11 +161,19 @@ export const newPeople: Job = {
     let tried = 0;
     for (const { id: companyId, ...names } of companies) {
       const company = displayName('company', names);
-      const pieces = material(app.store, companyId, { notes: notes.get(companyId) ?? [], transcripts: transcripts.get(companyId) ?? [] }, since);
+      const pieces = material(
+        app.store,
+        companyId,
+        { notes: notes.get(companyId) ?? [], transcripts: transcripts.get(companyId) ?? [] },
+        since,
+      );
       const readStamp = `people_read:${companyId}:${Math.max(...pieces.map(({ at }) => at))}`;
       if (!pieces.length || (await queue.seen(readStamp))) continue;
       if (++tried > MAX_COMPANIES) return;
-      const prompt = pieces.map(({ source, at, words }) => `[${source}, ${dayFrom(at)}]\n${words}`).join('\n\n').slice(0, longestText);
+      const prompt = pieces
+        .map(({ source, at, words }) => `[${source}, ${dayFrom(at)}]\n${words}`)
+        .join('\n\n')
+        .slice(0, longestText);
       const read = await ctx.attempt(`people of ${companyId}`, () => ctx.json({ task: 'extract', system: instructions(company), prompt }));
       if (read === undefined) continue;
       const known = new Set([...(own ??= await ownNames(ctx)), ...(await app.store.find('contact', { companyId })).map(keyOf)]);

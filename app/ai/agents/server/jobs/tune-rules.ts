@@ -40,7 +40,9 @@ const knownTraits: readonly (readonly [label: RegExp, shows: RegExp, word: strin
 export function traitsFrom(factors: readonly Factor[]): { hurts: Trait[]; helps: Trait[] } {
   const traits = factors.flatMap(({ label, withN, withoutN, clickLift: lift, clickSignificant: significant = false }): Trait | [] => {
     const [, shows, word] = knownTraits.find(([pattern]) => pattern.test(label)) ?? [];
-    return shows && word && typeof lift === 'number' && Math.min(withN, withoutN) >= enough ? { word, shows, lift, significant, n: withN } : [];
+    return shows && word && typeof lift === 'number' && Math.min(withN, withoutN) >= enough
+      ? { word, shows, lift, significant, n: withN }
+      : [];
   });
   return { hurts: traits.filter(({ lift }) => lift <= -0.3), helps: traits.filter(({ lift }) => lift >= 0.2) };
 }
@@ -53,7 +55,9 @@ export function flag({ n, openRate, clickRate }: Rates, subject: string, account
   const shown = isUnopened || clickRate < account.clickRate / 2 ? hurts.filter(({ shows }) => shows.test(subject)) : [];
   return [
     ...(isUnopened ? [`${percent(openRate)} open on ${n} sends${average}`] : []),
-    ...shown.map(({ word, lift, significant }) => `Subject ${word}: ${percent(lift)} clicks on this account${significant ? ' (significant)' : ''}`),
+    ...shown.map(
+      ({ word, lift, significant }) => `Subject ${word}: ${percent(lift)} clicks on this account${significant ? ' (significant)' : ''}`,
+    ),
   ];
 }
 
@@ -61,22 +65,32 @@ const dayNames = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Frida
 
 /** When this account's mail is opened most, as in "Tuesdays around 9am (48% open)"; empty while nobody can tell. */
 export function bestWindow(hours: readonly (Rates & { hour: number })[], dows: readonly (Rates & { dow: number })[]): string {
-  const top = <Slot extends Rates>(slots: readonly Slot[]): Slot | undefined => slots.filter(({ n }) => n >= enough).toSorted((a, b) => b.openRate - a.openRate)[0];
+  const top = <Slot extends Rates>(slots: readonly Slot[]): Slot | undefined =>
+    slots.filter(({ n }) => n >= enough).toSorted((a, b) => b.openRate - a.openRate)[0];
   const [hour, day] = [top(hours), top(dows)];
   const rate = (hour ?? day)?.openRate;
   if (rate === undefined) return '';
-  const words = [day && `${dayNames[day.dow]}s`, hour && `around ${hour.hour % 12 || 12}${hour.hour < 12 ? 'am' : 'pm'}`, `(${percent(rate)} open)`];
+  const words = [
+    day && `${dayNames[day.dow]}s`,
+    hour && `around ${hour.hour % 12 || 12}${hour.hour < 12 ? 'am' : 'pm'}`,
+    `(${percent(rate)} open)`,
+  ];
   return words.filter(Boolean).join(' ');
 }
 
-const stripped = (html: string): string => html.replace(/<[^<>]*>|&nbsp;/g, ' ').replace(/\s+/g, ' ').trim();
-const isOpening = (words: string): boolean => words !== '' && !/^(?:hi|hello|hey|dear|good \w+|\{\{)[^.?\n]{0,40}[,!:]$|^(?:hi|hello|hey|dear)\b[^.?,\n]{0,40}$/i.test(words);
+const stripped = (html: string): string =>
+  html
+    .replace(/<[^<>]*>|&nbsp;/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
+const isOpening = (words: string): boolean =>
+  words !== '' && !/^(?:hi|hello|hey|dear|good \w+|\{\{)[^.?\n]{0,40}[,!:]$|^(?:hi|hello|hey|dear)\b[^.?,\n]{0,40}$/i.test(words);
 
 /** Where the first paragraph after the salutation stands; nowhere in HTML without paragraphs. */
 function openingIn(body: string): { start: number; end: number; isHtml: boolean } | undefined {
   const isHtml = /<[a-z][^<>]*>/i.test(body);
   const paragraphs = isHtml ? /(?<=<p(?:\s[^<>]*)?>)[^]*?(?=<\/p>)/gi : /\S[^]*?(?=\n\s*\n|$)/g;
-  const found = body.matchAll(paragraphs).find(([paragraph]) => isOpening(stripped(paragraph)));
+  const found = [...body.matchAll(paragraphs)].find(([paragraph]) => isOpening(stripped(paragraph)));
   return found && { start: found.index, end: found.index + found[0].length, isHtml };
 }
 

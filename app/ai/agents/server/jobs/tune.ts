@@ -79,7 +79,13 @@ function weakOnes({ app: { store }, now }: JobContext, { totals, factors = [], s
   });
   const inUse = new Set(store.getAll('sequence').flatMap(({ steps = [] }) => steps.map(({ followupId }) => followupId)));
   const loose = store.getAll('followup').filter(({ id }) => !inUse.has(id));
-  const ofTemplates = templatePerformance.map((rates) => ({ sequence: undefined, weak: judged(loose.find(({ name }) => name === rates.label), rates) }));
+  const ofTemplates = templatePerformance.map((rates) => ({
+    sequence: undefined,
+    weak: judged(
+      loose.find(({ name }) => name === rates.label),
+      rates,
+    ),
+  }));
   return [...ofSequences, ...ofTemplates].filter(({ weak }) => weak.length);
 }
 
@@ -90,8 +96,15 @@ async function rewrite(ctx: JobContext, { template, stepNum, reasons }: Weak, fa
   const before = copyOf(template);
   const system = `You rewrite the subject and the opening paragraph of a sales email that does badly. Keep its purpose, its facts and every {{token}}; invent nothing. The subject has under 60 characters, the opening at most two sentences.
 Answer with one JSON object: {"subject", "opening"}.`;
-  const advice = [...hurts.map(({ word }) => `Avoid a subject that ${word}.`), ...helps.map(({ word }) => `A subject that ${word} does well here.`)];
-  const read = await ctx.json({ task: 'draft', system, prompt: [`Subject: ${before.subject}`, `Opening: ${before.opening}`, ...reasons, ...advice].join('\n') });
+  const advice = [
+    ...hurts.map(({ word }) => `Avoid a subject that ${word}.`),
+    ...helps.map(({ word }) => `A subject that ${word} does well here.`),
+  ];
+  const read = await ctx.json({
+    task: 'draft',
+    system,
+    prompt: [`Subject: ${before.subject}`, `Opening: ${before.opening}`, ...reasons, ...advice].join('\n'),
+  });
   const subject = firstText(read ?? {}, 'subject');
   if (!subject) throw new Error('the rewrite came back empty');
   return { followupId: template.id, stepNum, subject, opening: before.opening && firstText(read ?? {}, 'opening') };
@@ -132,7 +145,8 @@ async function swap(tuning: Tuning, env: ActionEnv): Promise<Outcome> {
   if (tuning.seqId) {
     const { name = '', steps = [] } = env.db.get('sequence', tuning.seqId) ?? {};
     const moved = steps.filter(({ stepNum }) => saved.has(stepNum));
-    for (const step of moved) Object.assign(step, { tunedFrom: step.followupId, followupId: saved.get(step.stepNum)?.id, tunedAt: main.tunedAt });
+    for (const step of moved)
+      Object.assign(step, { tunedFrom: step.followupId, followupId: saved.get(step.stepNum)?.id, tunedAt: main.tunedAt });
     if (moved.length) await env.db.patch('sequence', tuning.seqId, { steps });
     if (!moved.length) note += ' (the step was not found; the sequence is unchanged)';
     else if (moved.length === 1) note += `; step ${moved[0]?.stepNum} of "${name}" uses it for new enrollments`;
@@ -175,11 +189,17 @@ export const tune: Job = {
       const [stamp, entityId] = [`tune:${template.id}`, (sequence ?? template).id];
       if ((await queue.seen(stamp)) || (await ctx.waits(kind, entityId))) continue;
       if (++tried > MAX_PER_RUN) return;
-      const [main, ...siblings] = (await ctx.attempt(`tune ${template.id}`, () => Promise.all(weak.map((one) => rewrite(ctx, one, read.factors ?? []))))) ?? [];
+      const [main, ...siblings] =
+        (await ctx.attempt(`tune ${template.id}`, () => Promise.all(weak.map((one) => rewrite(ctx, one, read.factors ?? []))))) ?? [];
       if (!main) continue;
-      const test = sequence !== undefined && (await app.store.find('scheduled_email', { sequenceId: sequence.id, status: 'pending' })).length > 0;
+      const test =
+        sequence !== undefined && (await app.store.find('scheduled_email', { sequenceId: sequence.id, status: 'pending' })).length > 0;
       const tuning: Tuning = { ...main, mode: test ? 'test' : 'swap', seqId: sequence?.id, siblings };
-      const rewrites = [main, ...siblings].map(({ subject, opening }, at) => ({ stepNum: weak[at]?.stepNum, before: copyOf(weak[at]!.template), after: { subject, opening } }));
+      const rewrites = [main, ...siblings].map(({ subject, opening }, at) => ({
+        stepNum: weak[at]?.stepNum,
+        before: copyOf(weak[at]!.template),
+        after: { subject, opening },
+      }));
       yield {
         kind,
         stamp,

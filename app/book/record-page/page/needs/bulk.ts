@@ -68,7 +68,8 @@ interface Result extends Record<'done' | 'cleared' | 'failed', number> {
 }
 
 async function settle({ kind, key, title, action: { arg } }: Need, mode: Mode): Promise<'done' | 'cleared' | 'failed'> {
-  if (mode === 'done' && kind === 'task') return (await ask(settleActivity, { action: 'complete', activityId: arg })).ok ? 'done' : 'failed';
+  if (mode === 'done' && kind === 'task')
+    return (await ask(settleActivity, { action: 'complete', activityId: arg })).ok ? 'done' : 'failed';
   if (mode === 'done' && kind === 'reply') return (await ask(settleReply, { action: 'done', id: arg })).ok ? 'done' : 'failed';
   return (await ask(dismissNeed, { key, title: title.slice(0, 160) })).ok ? 'cleared' : 'failed';
 }
@@ -86,7 +87,11 @@ export async function _zvNeedsBulkGo(mode: Mode): Promise<Result | undefined> {
   }
   [isBusy, lastKeys] = [false, result.keys];
   const { done, cleared, failed } = result;
-  const undo = { msg: 'Cleared rows are only off this list; nothing was deleted or sent.', actionLabel: 'Undo clearing', onclickJs: call('_zvNeedsBulkUndo') };
+  const undo = {
+    msg: 'Cleared rows are only off this list; nothing was deleted or sent.',
+    actionLabel: 'Undo clearing',
+    onclickJs: call('_zvNeedsBulkUndo'),
+  };
   showToast({
     kind: failed ? 'warning' : 'success',
     title: [done && `${done} done`, cleared && `${cleared} cleared`, failed && `${failed} could not be changed`].filter(Boolean).join(', '),

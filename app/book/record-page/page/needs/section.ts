@@ -63,8 +63,14 @@ function agentLine(agents: AccountSummary, { type, id }: CardContext): Html {
   const { count, minutes, hours } = agents.worth;
   const saved = minutes >= 6 ? ` · ≈ ${hours >= 1 ? `${hours} h` : `${minutes} min`} saved` : '';
   const turnOn = html`<button type="button" onclick="${call('goPanel', 'qvl')}">turn agents on</button>`;
-  const parts = [lastLook(agents), count > 0 && `${count} done here this month${saved}`, agents.dry && html`<span class="needs-soon">dry run — ${turnOn} to send</span>`];
-  const done = agents.done.slice(0, 3).map((one) => html`<li class="cut">${one.title || one.kind} · ${verdictOf(one)} ${on.agentsAgo(one.at)}</li>`);
+  const parts = [
+    lastLook(agents),
+    count > 0 && `${count} done here this month${saved}`,
+    agents.dry && html`<span class="needs-soon">dry run — ${turnOn} to send</span>`,
+  ];
+  const done = agents.done
+    .slice(0, 3)
+    .map((one) => html`<li class="cut">${one.title || one.kind} · ${verdictOf(one)} ${on.agentsAgo(one.at)}</li>`);
   return html`<div class="needs-agents">
     <p><span id="zvNeedsAgentLine" class="grow">Agents${parts.filter(Boolean).map((part) => html` · ${part}`)}</span>
       ${button({ label: 'Run agents', small: true, press: call('_zvNeedsRunAgents', type, id, element) })}</p>

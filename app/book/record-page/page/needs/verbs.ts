@@ -110,7 +110,11 @@ export async function _zvNeedsEnrichDoc(docId: string): Promise<void> {
   const companyId = (page.type !== 'company' && firstText(page.record, 'companyId')) || page.id;
   const read = await ask(documentText, { docId });
   if (!read.ok || !read.text.trim())
-    return void showToast({ kind: 'warning', title: 'Nothing readable yet', msg: (read.ok ? read.why : read.error) || 'The document has no extracted text.' });
+    return void showToast({
+      kind: 'warning',
+      title: 'Nothing readable yet',
+      msg: (read.ok ? read.why : read.error) || 'The document has no extracted text.',
+    });
   const source = `document: ${read.name || 'file'}`;
   const outcome = await on._zvEnrichScan(read.text, companyId, source);
   _zvNeedsDocPending = outcome === 'review' ? { docId, companyId, source, at: Date.now() } : null;
@@ -142,7 +146,8 @@ export async function _zvNeedsRunAgents(type: string, id: string, button?: HTMLB
   if (answer.ok) {
     const { proposals, halted, dry } = answer.qvl;
     const found = proposals ? 'Review them on the card.' : 'The agents found nothing to do on this account right now.';
-    const msg = halted || qvlTrouble(answer.qvl) || (dry ? 'Agents are in dry run — what they would do is shown; turn them on to send.' : found);
+    const msg =
+      halted || qvlTrouble(answer.qvl) || (dry ? 'Agents are in dry run — what they would do is shown; turn them on to send.' : found);
     showToast({ kind: proposals ? 'success' : 'info', title: proposals ? `${proposals} new for this account` : 'Nothing new here', msg });
   } else showToast({ kind: 'warning', title: 'Agents', msg: answer.error || 'Could not run' });
   await _zvNeedsRefresh();

@@ -19,8 +19,15 @@ const snoozeOf = (kind: string): number => (SNOOZED.includes(kind) ? SNOOZE_DAYS
 const iso = (time: number): string => new Date(time).toISOString();
 
 function withKeys({ store, now }: App, rows: readonly Row[]): Needs {
-  const keyed = rows.map((row) => ({ ...row, key: (row.key ?? `${row.kind}|${row.action.arg}`).slice(0, longestKey), snooze: snoozeOf(row.kind) }));
-  const clearings = store.findLeanIds('needs_dismiss', keyed.map(({ key }) => idOf(key)));
+  const keyed = rows.map((row) => ({
+    ...row,
+    key: (row.key ?? `${row.kind}|${row.action.arg}`).slice(0, longestKey),
+    snooze: snoozeOf(row.kind),
+  }));
+  const clearings = store.findLeanIds(
+    'needs_dismiss',
+    keyed.map(({ key }) => idOf(key)),
+  );
   const cleared = new Set(clearings.filter(({ until }) => !until || until > iso(now())).map(({ key }) => key));
   const items = keyed.filter(({ key }) => !cleared.has(key));
   return { ok: true, items: items.slice(0, mostListed), count: items.length, ...(cleared.size > 0 && { cleared: cleared.size }) };
@@ -34,23 +41,29 @@ export const answerNeeds: Answered[] = [
     return scope ? withKeys(app, await assemble(app, scope)) : refuse(404, `no such ${type}`);
   }),
 
-  answer(dismissNeed, { key: text, title: text, undo: z.boolean().optional() }, async ({ key: sent = '', title = '', undo }, { store, now }) => {
-    const key = sent.slice(0, longestKey);
-    if (key.indexOf('|') < 1) return refuse(400, 'which row?');
-    const [kind = '', at] = [key.split('|')[0], iso(now())];
-    const document = kind === 'doc' ? store.get('document', key.slice('doc|'.length)) : null;
-    if (undo) {
-      const clearing = await store.patch('needs_dismiss', idOf(key), { until: iso(now() - 1000), undoneAt: at });
-      if (clearing && document?.enrichSkipped === clearing.at) await store.patch('document', document.id, { enrichSkipped: undefined });
-      return { ok: true, key, undone: true };
-    }
-    const until = snoozeOf(kind) ? iso(now() + SNOOZE_DAYS * DAY) : '';
-    await store.put('needs_dismiss', { id: idOf(key), key, kind, title: title.slice(0, 200), at, until });
-    if (document && !document.enrichedAt) await store.patch('document', document.id, { enrichSkipped: at });
-    return { ok: true, key, until };
-  }),
+  answer(
+    dismissNeed,
+    { key: text, title: text, undo: z.boolean().optional() },
+    async ({ key: sent = '', title = '', undo }, { store, now }) => {
+      const key = sent.slice(0, longestKey);
+      if (key.indexOf('|') < 1) return refuse(400, 'which row?');
+      const [kind = '', at] = [key.split('|')[0], iso(now())];
+      const document = kind === 'doc' ? store.get('document', key.slice('doc|'.length)) : null;
+      if (undo) {
+        const clearing = await store.patch('needs_dismiss', idOf(key), { until: iso(now() - 1000), undoneAt: at });
+        if (clearing && document?.enrichSkipped === clearing.at) await store.patch('document', document.id, { enrichSkipped: undefined });
+        return { ok: true, key, undone: true };
+      }
+      const until = snoozeOf(kind) ? iso(now() + SNOOZE_DAYS * DAY) : '';
+      await store.put('needs_dismiss', { id: idOf(key), key, kind, title: title.slice(0, 200), at, until });
+      if (document && !document.enrichedAt) await store.patch('document', document.id, { enrichSkipped: at });
+      return { ok: true, key, until };
+    },
+  ),
 
   answer(documentRead, { docId: z.string() }, async ({ docId }, { store, now }) =>
-    (await store.patch('document', docId, { enrichedAt: iso(now()) })) ? { ok: true } : refuse(404, 'That document is not on file any more.'),
+    (await store.patch('document', docId, { enrichedAt: iso(now()) }))
+      ? { ok: true }
+      : refuse(404, 'That document is not on file any more.'),
   ),
 ];

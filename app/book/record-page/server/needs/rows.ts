@@ -46,7 +46,8 @@ async function draftRows(app: App, scope: Scope, waiting: readonly Proposal[]): 
   const rows: Row[] = [];
   for (const proposal of waiting) {
     const { id, kind, title, why } = proposal;
-    if (!(await isOvertaken(app, proposal, scope))) rows.push({ kind: 'draft', title, detail: line(kindOf(kind).label, why[0]), pid: id, action: { arg: id } });
+    if (!(await isOvertaken(app, proposal, scope)))
+      rows.push({ kind: 'draft', title, detail: line(kindOf(kind).label, why[0]), pid: id, action: { arg: id } });
   }
   return rows;
 }
@@ -88,7 +89,9 @@ const clock = new Intl.DateTimeFormat('en-US', { weekday: 'long', hour: 'numeric
 const isStillOpen = ({ status }: Activity): boolean => (status || 'open') === 'open';
 
 function meetingRows(activities: readonly Activity[], now: number): Row[] {
-  const coming = activities.filter(({ meetingStart = '' }) => Date.parse(meetingStart) >= now && Date.parse(meetingStart) <= now + meetingsAhead);
+  const coming = activities.filter(
+    ({ meetingStart = '' }) => Date.parse(meetingStart) >= now && Date.parse(meetingStart) <= now + meetingsAhead,
+  );
   return coming.map(({ id, subject = 'Meeting', meetingStart = '' }) => ({
     kind: 'meeting',
     key: `meeting|${id}`,
@@ -100,7 +103,9 @@ function meetingRows(activities: readonly Activity[], now: number): Row[] {
 }
 
 function taskRows(activities: readonly Activity[], now: number): Row[] {
-  const tasks = activities.filter((one) => !one.meetingStart || !isMeeting(one)).map((task) => ({ ...task, due: _cfDayOf(task.dueDate ?? '') }));
+  const tasks = activities
+    .filter((one) => !one.meetingStart || !isMeeting(one))
+    .map((task) => ({ ...task, due: _cfDayOf(task.dueDate ?? '') }));
   const today = dayFrom(now);
   return tasks
     .toSorted((a, b) => (a.due || '9').localeCompare(b.due || '9'))
@@ -118,7 +123,12 @@ async function documentRows({ store, now }: App, { id }: Scope): Promise<Row[]> 
     const filedAt = firstText(document, 'uploadedAt', 'createdAt');
     const isNew = !document.enrichedAt && !document.enrichSkipped && now() - Date.parse(filedAt) <= DOC_DAYS * DAY && offerable(document);
     if (!isNew || (document.textLength ?? document.extractedText?.trim().length ?? 0) < DOC_MIN_CHARS) return [];
-    return { kind: 'doc', title: `Read ${nameOf(document)} into the record`, detail: `Filed ${nearDay(filedAt)}`, action: { arg: document.id } };
+    return {
+      kind: 'doc',
+      title: `Read ${nameOf(document)} into the record`,
+      detail: `Filed ${nearDay(filedAt)}`,
+      action: { arg: document.id },
+    };
   });
 }
 
@@ -126,13 +136,16 @@ async function zoneRows(app: App, scope: Scope): Promise<Row[]> {
   const entityId = [scope.id, ...idsOf(scope.deals)];
   const zones = (await app.store.findAny('prospect_room', { entityId })).filter(isLive);
   const requests = zones.flatMap((zone) =>
-    (zone.activity ?? []).filter((act) => isQuoteOpen(act, zone, app.now())).toReversed().map(({ at, name }): Row => ({
-      kind: 'quote',
-      key: `quote|${zone.id}|${at}`,
-      title: `${name || 'A reader'} asked for pricing`,
-      detail: line(zone.title, nearDay(at)),
-      action: { arg: zone.id },
-    })),
+    (zone.activity ?? [])
+      .filter((act) => isQuoteOpen(act, zone, app.now()))
+      .toReversed()
+      .map(({ at, name }): Row => ({
+        kind: 'quote',
+        key: `quote|${zone.id}|${at}`,
+        title: `${name || 'A reader'} asked for pricing`,
+        detail: line(zone.title, nearDay(at)),
+        action: { arg: zone.id },
+      })),
   );
   const signals = (await app.maybe(zoneSignals)?.signals())?.filter((signal) => entityId.includes(signal.entityId)) ?? [];
   const ofSignals = signals.map(({ id, name, section, zone, at, roomId }): Row => ({

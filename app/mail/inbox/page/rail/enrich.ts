@@ -80,7 +80,9 @@ export async function _zvEnrichScan(text: string, companyId: string, source: str
   document.getElementById('zvEnrichPop')?.remove();
   _zvEnrichState = { companyId, source, proposals, contactProposals };
   if (!proposals.length && !contactProposals.length) {
-    on.showToast(answer.ok ? { kind: 'info', title: `Nothing new in ${source}` } : { kind: 'error', title: 'Could not enrich', msg: answer.error });
+    on.showToast(
+      answer.ok ? { kind: 'info', title: `Nothing new in ${source}` } : { kind: 'error', title: 'Could not enrich', msg: answer.error },
+    );
     return answer.ok ? 'nothing' : 'failed';
   }
   const group = (title: string, choices: Html[]): Html => html`${choices.length > 0 && sectionHead({ title })}${choices}`;

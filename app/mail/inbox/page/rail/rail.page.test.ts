@@ -105,7 +105,9 @@ test('a review applies what is ticked, and leaves what would replace a value to 
   answers['/api/company/enrich-apply'] = { ok: true, applied: ['companyCity'] };
   await on._zvEnrichFromThread(on._inboxCurThreadHash, 'sea');
   await on._zvEnrichApplyGo();
-  expect(posted(served, '/api/company/enrich-scan')).toEqual([{ companyId: 'sea', text: 'Sensors a\nWords 1\n\nSensors a\nWords 2', source: 'this email thread' }]);
+  expect(posted(served, '/api/company/enrich-scan')).toEqual([
+    { companyId: 'sea', text: 'Sensors a\nWords 1\n\nSensors a\nWords 2', source: 'this email thread' },
+  ]);
   const applied = { companyId: 'sea', fields: { companyCity: 'New' }, contacts: {}, creates: [person], source: 'this email thread' };
   expect([posted(served, '/api/company/enrich-apply'), lastToast()]).toEqual([[applied], 'Account enriched — City']);
 });

@@ -3,7 +3,10 @@ import { route, type Route } from '#core/shared/route.ts';
 import type { Job } from '#ai/agents/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 
-const sendZone: Route<{ id: string }, { ok: true; note?: string; handoff?: boolean; draftId?: string; reason?: string }> = route('POST', '/api/find/send');
+const sendZone: Route<{ id: string }, { ok: true; note?: string; handoff?: boolean; draftId?: string; reason?: string }> = route(
+  'POST',
+  '/api/find/send',
+);
 
 export const findBuyer: Job = {
   name: 'find_buyer',

@@ -50,7 +50,11 @@ export const quietBuyers: Job = {
       const contactId = firstText(search, 'buyerRef').replace(/^contact:/, '');
       const [buyer] = ctx.people([{ contactId }]);
       if (!buyer) continue;
-      const logged = [search, ...(await app.store.find('activity', { contactId })), ...(await app.store.find('note', { contactId })).filter(({ system }) => !system)];
+      const logged = [
+        search,
+        ...(await app.store.find('activity', { contactId })),
+        ...(await app.store.find('note', { contactId })).filter(({ system }) => !system),
+      ];
       const touched = Math.max((await ctx.mail()).lastWith(buyer.email), ...logged.map(({ createdAt = '' }) => Date.parse(createdAt) || 0));
       const days = Math.floor((now - touched) / DAY);
       const stamp = `nudge:${contactId}:${dayFrom(touched)}:${Math.floor(days / QUIET_DAYS)}`;
@@ -58,9 +62,13 @@ export const quietBuyers: Job = {
       if (++tried > MAX_PER_RUN) return;
 
       const [about, fits, who] = [{ entityType: 'contact', entityId: contactId }, bestFits(search), buyer.name || buyer.email];
-      const news = fits.length ? `Mention these homes, which fit their search now: ${fits.join('; ')}` : 'Nothing new fits their search: ask whether their wishes have changed';
+      const news = fits.length
+        ? `Mention these homes, which fit their search now: ${fits.join('; ')}`
+        : 'Nothing new fits their search: ask whether their wishes have changed';
       const intent = `a short, warm check-in with a home buyer. ${news}.`;
-      const filed = await ctx.attempt(`quiet buyer ${contactId}`, () => ctx.draft({ ...about, recipients: [buyer], intent, relatedId: search.id }));
+      const filed = await ctx.attempt(`quiet buyer ${contactId}`, () =>
+        ctx.draft({ ...about, recipients: [buyer], intent, relatedId: search.id }),
+      );
       const why = [`Their search is active, and there has been no touch for ${days} days`, ...fits.map((home) => `Fits: ${home}`)];
       if (filed) yield { kind, stamp, ...about, who, title: `Check in with ${who}`, why, ...filed };
     }

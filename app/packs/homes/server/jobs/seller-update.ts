@@ -12,7 +12,10 @@ const kind = 'qvl.seller_update';
 const MAX_PER_RUN = 10;
 const thursday = 4;
 
-const weeklyMail: Route<{ listingId: string }, { ok: true; subject: string; text: string; html: string }> = route('POST', '/api/seller-zone/weekly');
+const weeklyMail: Route<{ listingId: string }, { ok: true; subject: string; text: string; html: string }> = route(
+  'POST',
+  '/api/seller-zone/weekly',
+);
 
 export const sellerUpdate: Job = {
   name: 'seller_update',

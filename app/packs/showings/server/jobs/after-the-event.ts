@@ -16,9 +16,14 @@ export const afterTheEvent: Job = {
     if (!days || !ctx.app.answers(summaryPreview)) return;
     ctx.looked(days.length, `${counted(days.length, 'showing day')} in the last ${LOOKBACK_DAYS} days`);
     for (const day of days) {
-      const preview = await ctx.attempt(`recap preview ${day.id}`, () => ctx.queue.self(summaryPreview, { recordId: day.id, preview: true }));
+      const preview = await ctx.attempt(`recap preview ${day.id}`, () =>
+        ctx.queue.self(summaryPreview, { recordId: day.id, preview: true }),
+      );
       const waiting = preview?.rated ? preview.people.filter(({ fresh }) => fresh) : [];
-      const stamp = `after_the_event:${day.id}:${waiting.map(({ email }) => email).toSorted().join(',')}`;
+      const stamp = `after_the_event:${day.id}:${waiting
+        .map(({ email }) => email)
+        .toSorted()
+        .join(',')}`;
       if (!waiting.length || (await ctx.queue.seen(stamp))) continue;
       yield {
         kind,

@@ -14,7 +14,10 @@ import { nameOfDay, showingDays } from './days.ts';
 
 const OFFER_STALE_DAYS = 7;
 
-const keptOfferRead: Route<{ type: string; id: string; theme: 'app' }, { ok: true; read?: { at: string } | null }> = route('GET', '/api/offer-read/html');
+const keptOfferRead: Route<{ type: string; id: string; theme: 'app' }, { ok: true; read?: { at: string } | null }> = route(
+  'GET',
+  '/api/offer-read/html',
+);
 const readOffer: Route<{ type: string; id: string; force: boolean }, { ok: true }> = route('POST', '/api/offer-read');
 
 /** Changes with any stop's time or place, so that changed stops earn fresh mails. */

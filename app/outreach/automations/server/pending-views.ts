@@ -1,0 +1,58 @@
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import { counted } from '#core/shared/counted.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import { isTableName, type AnyRecord } from '#core/shared/records.ts';
+import type { Approval } from '#ai/agents/shared/proposal.ts';
+import { _rowVal } from '#book/records/shared/cell-value.ts';
+import { displayText } from '../shared/conditions.ts';
+import { _fieldSweepWords } from '../shared/field-changes.ts';
+import { mergeView, refsOf, tellOf } from '../shared/pending-stale.ts';
+import { actionsOf, describe } from '../shared/rule.ts';
+import { bySystem, nowOf, ruleById } from './rule-book.ts';
+
+/** The row with its view; null when nothing is left of what it was about. */
+function viewed(app: App, row: Approval): Approval | null {
+  const read = (type: string, id: string): AnyRecord | null => (isTableName(type) ? app.store.get(type, id) : null);
+  const refs = refsOf(row);
+  if (!refs) return row;
+  if (refs.kind === 'merge') {
+    const [keeper, folded] = [read(refs.type, refs.keep), refs.merge.map((id) => read(refs.type, id))];
+    return keeper && folded.some(Boolean) ? { ...row, view: mergeView(row, keeper, folded, app.now()) } : null;
+  }
+  if (refs.kind === 'sweep') {
+    // A later change of one field builds on the earlier, so the first tells whether they still apply.
+    const changes = [...Map.groupBy(refs.changes, ({ et, id, field }) => `${et} ${id} ${field}`).values()].flatMap((chain) => {
+      const { et, id, field, from } = chain[0]!;
+      const record = read(et, id);
+      return record && displayText(_rowVal(record, field)) === displayText(from) ? chain : [];
+    });
+    const view = {
+      head: `Update ${counted(changes.length, 'value')}`,
+      sub: row.ruleName ?? '',
+      why: _fieldSweepWords(changes),
+      warn: '',
+      open: [],
+    };
+    return changes.length ? { ...row, changes, count: changes.length, view } : null;
+  }
+  const [record, rule] = [read(refs.type, refs.id), ruleById(app, row.ruleId ?? '')];
+  if (!record) return null;
+  const deeds = rule ? actionsOf(rule).map((action) => describe(action, rule)) : [];
+  const open = [{ type: refs.type, id: refs.id, label: 'Open the record' }];
+  const head = `${row.who || 'A record'}${phrase(': ', deeds.join(', '))}`;
+  return { ...row, view: { head, sub: row.ruleName ?? '', why: tellOf(refs.type, record, app.now()), warn: '', open } };
+}
+
+/** All that waits, the rules' own with their views. An approval that nothing is left of is retired on the way. */
+export async function waitingApprovals(app: App): Promise<Approval[]> {
+  const kept: Approval[] = [];
+  for (const row of await app.store.find('automation_pending', { status: 'pending' })) {
+    await pause();
+    if (app.store.get('automation_pending', row.id)?.status !== 'pending') continue;
+    const shown = viewed(app, row);
+    if (shown) kept.push(shown);
+    else await app.store.patch('automation_pending', row.id, { status: 'expired', resolvedAt: nowOf(app) }, bySystem);
+  }
+  return kept;
+}
