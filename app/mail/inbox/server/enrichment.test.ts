@@ -53,3 +53,35 @@ test('a scan proposes what the text bears out and the records lack, and an apply
   ]);
   await app.close();
 });
+
+test('a document also brings deals and tasks, rewrites no sentence and asks nothing twice', async () => {
+  const app = await startTestApp(features);
+  await app.store.put('company', { id: 'sea', companyName: 'Marsvik', companyUrl: 'marsvik.example', companyDescription: 'Fish.' });
+  await app.store.put('opportunity', { id: 'ours', companyId: 'sea' });
+  await app.store.put('opportunity', { id: 'theirs', companyId: 'other' });
+  const deals = ['ours', 'theirs'].map((id) => ({ id, nextStep: 'Pilot', closeDate: 'in spring' }));
+  const found = (due: string) => ({
+    json: { fields: { companyDescription: 'Seafood.' }, deals, tasks: [{ subject: 'Send the bid', due }] },
+  });
+  await scriptAi(app, found('2030-01-02'), found(''));
+  const read = { companyId: 'sea', source: 'document: rfp.pdf' };
+  expect(await app.api(scanForFacts, { ...read, text })).toMatchObject({
+    proposals: [{ field: 'opp:ours:nextStep' }, { field: 'task:0', value: 'Send the bid (by 2030-01-02)' }],
+    kept: [{ current: 'Fish.' }],
+  });
+  expect(await app.api(scanForFacts, { ...read, text })).toMatchObject({ proposals: [] });
+
+  const fields = {
+    companyUrl: 'evil.example',
+    'opp:ours:nextStep': 'Pilot',
+    'opp:ours:closeDate': 'in spring',
+    'opp:theirs:nextStep': 'Pilot',
+    'task:0': 'Send the bid (by 2030-01-02)',
+    'task:1': 'Go',
+  };
+  expect(await app.api(applyEnrichment, { ...read, fields })).toEqual({ ok: true, applied: ['deal next step', 'task: Send the bid'] });
+  expect(app.store.getAll('activity')).toMatchObject([
+    { subject: 'Send the bid', dueDate: '2030-01-02', notes: 'From document: rfp.pdf.' },
+  ]);
+  await app.close();
+});

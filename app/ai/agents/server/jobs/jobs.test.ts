@@ -1,0 +1,167 @@
+import { expect, test } from 'vitest';
+import { z } from 'zod';
+import { answer } from '#core/server/feature.ts';
+import { route } from '#core/shared/route.ts';
+import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
+import { DAY, dayFrom, workdays } from '../../shared/days.ts';
+import type { Proposal } from '../../shared/proposal.ts';
+import { proposals } from '../door.ts';
+import { hoursAgo, startAgentApp, type AgentApp } from '../../../../../tests/kit/agents.ts';
+
+const written = 'Subject: Hello\n\nWords.';
+const approve = (app: AgentApp, proposal: Proposal | undefined) => app.use(proposals).resolve(proposal?.id ?? '', 'approve');
+const answering = (method: 'GET' | 'POST', path: string, work: (sent: unknown) => object) => answer(route(method, path), z.unknown(), work);
+
+test('a request for a meeting is answered with times, and gets no plain reply beside it', async () => {
+  const app = await startAgentApp();
+  const date = workdays(3);
+  await scriptAi(app, { json: { asks: true, proposed: [{ date, time: '10:00' }] } });
+  await app.store.put('activity', { id: 'a', meetingStart: new Date(`${date}T10:00`).toISOString() });
+  await app.receive('m1', 5, { subject: 'Demo', body: 'Can we meet at ten?' });
+  expect(await app.runFor('meeting_reply', 'reply_draft')).toMatchObject([
+    { title: 'Offer Ann Lee 3 times to meet', preview: { subject: 'Re: Demo', body: expect.stringMatching(/^Hi Ann,\n\nI can’t make/) } },
+  ]);
+});
+
+test('a fact is proposed on its evidence, read once, and never written over a newer value', async () => {
+  const app = await startAgentApp();
+  const changes = [
+    { field: 'title', value: 'CFO', evidence: 'I am CFO now' },
+    { field: 'mobile', value: '503 555 0148', evidence: 'on 503-555-0148' },
+    { field: 'company', value: 'Birch', evidence: 'I joined Birch' },
+    { field: 'email', value: 'x@evil.example', evidence: 'I am CFO now' },
+  ];
+  const model = await scriptAi(app, { json: { changes } });
+  await app.receive('m1', 5, { body: 'I am CFO now, on 503-555-0148.' });
+  const [title, mobile, ...others] = await app.runFor('field_update');
+  expect([others, await app.runFor('field_update'), model.asked.length]).toEqual([[], [], 1]);
+  await app.store.patch('contact', 'ann', { mobile: '212 555 0000' });
+  expect([(await approve(app, title)).ok, (await approve(app, mobile)).ok]).toEqual([true, false]);
+  expect(app.store.get('contact', 'ann')).toMatchObject({ jobTitle: 'CFO', mobile: expect.stringContaining('0000') });
+});
+
+test('two people named in a note are two proposals, and an approved one is a confirmed contact', async () => {
+  const app = await startAgentApp();
+  await scriptAi(app, {
+    json: { people: ['Dana Castell', 'Tom Reed', 'Ann Lee', 'Elin Hale'].map((name) => ({ name, side: 'customer' })) },
+  });
+  await app.store.put('note', {
+    id: 'n',
+    companyId: 'harlow',
+    text: `Dana Castell (CFO), Tom Reed, Ann Lee and Elin Hale met. ${'More. '.repeat(40)}`,
+  });
+  const found = await app.runFor('new_person');
+  expect(found.map(({ title }) => title)).toEqual(['Add Dana Castell, CFO, to Harlow', 'Add Tom Reed to Harlow']);
+  expect(await approve(app, found[0])).toMatchObject({ note: 'Dana Castell added to Harlow' });
+  const [dana] = await app.store.find('contact', { firstName: 'Dana' });
+  expect(dana).toMatchObject({ jobTitle: 'CFO', companyId: 'harlow' });
+  expect(dana).not.toHaveProperty('_pendingConfirm', true);
+});
+
+test('five slipping deals a run, the most money first, each once a fortnight', async () => {
+  const app = await startAgentApp();
+  await scriptAi(app, written);
+  const later = Date.now() + 30 * DAY;
+  const deals = [
+    ...[1, 2, 3, 4].map((amount) => ({ id: `quiet${amount}`, amount })),
+    { id: 'back', amount: 5, stage: 'won back' },
+    { id: 'late', amount: 9, companyId: 'harlow', closeDate: dayFrom(later, -1) },
+    { id: 'mailed', amount: 9, companyId: 'harlow' },
+    { id: 'far', amount: 9, closeDate: dayFrom(later, 365) },
+    { id: 'over', amount: 9, stage: 'Cancelled' },
+  ];
+  for (const deal of deals) await app.store.put('opportunity', { name: deal.id, ...deal });
+  await app.receive('m1', -29 * 24, {});
+  await app.store.put('activity', { id: 'stale', status: 'open', _staleOpp: 'late' } as { id: string });
+  app.now = () => later;
+  const found = await app.runFor('deal_slip');
+  expect(found.map(({ entityId }) => entityId)).toEqual(['late', 'back', 'quiet4', 'quiet3', 'quiet2']);
+  expect(found[0]).toMatchObject({ preview: { to: 'ann@harlow.example' }, action: { tasks: [] } });
+  expect(await approve(app, found[1])).toMatchObject({ note: '1 task added' });
+  expect(await app.runFor('deal_slip')).toMatchObject([{ entityId: 'quiet1' }]);
+});
+
+test('a meeting gets one recap from its notes; a hand-off holds its tasks back, and a recap that came ends the matter', async () => {
+  const app = await startAgentApp();
+  const model = await scriptAi(app, written);
+  const meeting = { activityType: 'meeting', meetingStart: hoursAgo(2), meetingEnd: hoursAgo(1), status: 'done' };
+  await app.store.put('contact', { id: 'bo', email: 'bo@other.example' });
+  await app.store.put('activity', { id: 'a1', ...meeting, subject: 'Demo', companyId: 'harlow', contactIds: ['ann'] });
+  await app.store.put('activity', { id: 'a2', ...meeting, contactId: 'bo' });
+  await app.store.put('note', { id: 'n1', companyId: 'harlow', text: 'They want ten.', aiNextSteps: ['Send the quote'] });
+  await app.store.put('note', { id: 'n2', entityType: 'contact', entityId: 'bo', text: 'Fine.' });
+  await app.receive('before', 30, { subject: 'Recap' });
+  await app.receive('after', 0.5, { subject: 'Recap of today', from: 'bo@other.example', addr: 'bo@other.example' });
+  const found = await app.runFor('after_meeting');
+  expect(found).toMatchObject([
+    { preview: { to: 'ann@harlow.example', subject: 'Recap: Demo' }, action: { tasks: [{ subject: 'Send the quote' }] } },
+  ]);
+  expect(model.asked.at(-1)?.prompt).toContain('Next step: Send the quote');
+  expect(await approve(app, found[0])).toMatchObject({ handoff: true });
+  expect(app.store.count('activity')).toBe(2);
+});
+
+test('a weak step is rewritten as a test while it is live, and the test is called when it can be', async () => {
+  const totals = { n: 300, openRate: 0.5, clickRate: 0.1 };
+  const analytics = {
+    ok: true,
+    totals,
+    abTests: [] as object[],
+    sequences: [{ seqId: 's', steps: [{ ...totals, step: 1, matureN: 300, openRate: 0.1 }] }],
+  };
+  const app = await startAgentApp({ routes: [answering('GET', '/api/email/analytics', () => analytics)] });
+  await scriptAi(app, { json: { subject: 'Better', opening: 'New.' } });
+  await app.store.put('followup', { id: 't', name: 'Hello', subject: 'Bad', body: '<p>Hi Ann,</p><p>Old.</p>' });
+  await app.store.put('sequence', { id: 's', name: 'Cold', steps: [{ stepNum: 1, followupId: 't' }] });
+  await app.store.put('scheduled_email', { id: 'q', contactId: 'ann', sequenceId: 's', status: 'pending', dueAt: '2999-01-01' });
+  const [tuned] = await app.runFor('tune');
+  expect(await approve(app, tuned)).toMatchObject({ note: expect.stringMatching(/^A\/B test started on step 1 of "Cold"/) });
+  const variant = app.store.get('followup', app.store.get('followup', 't')?.tunedTo ?? '');
+  expect(variant).toMatchObject({ subject: 'Better', body: '<p>Hi Ann,</p><p>New.</p>', tunedFrom: 't' });
+
+  const running = { ...app.store.get('sequence', 's')?.steps?.[0]?.ab, seqId: 's', seqName: 'Cold', step: 1, arms: [] };
+  async function callAt(total: number, kind: string): Promise<Proposal | undefined> {
+    analytics.abTests = [{ ...running, total, verdict: { kind, leader: 'B', text: 'So.' } }];
+    return (await app.runFor('ab'))[0];
+  }
+  expect(await callAt(100, 'leader')).toBeUndefined();
+  const draw = await callAt(240, 'no_difference');
+  expect(draw?.action).toMatchObject({ winner: 'A' });
+  await app.use(proposals).resolve(draw!.id, 'skip');
+  expect(await callAt(299, 'no_difference')).toBeUndefined();
+  expect(await approve(app, await callAt(300, 'winner'))).toMatchObject({ followupId: variant?.id });
+  expect(await approve(app, await callAt(400, 'winner'))).toEqual({ ok: false, error: 'this test was already called' });
+});
+
+test('a weak step that nobody is in is swapped', async () => {
+  const rates = { n: 50, openRate: 0.1, clickRate: 0 };
+  const sequences = [{ seqId: 's', steps: [1, 2].map((step) => ({ ...rates, step, matureN: 50 })) }];
+  const app = await startAgentApp({ routes: [answering('GET', '/api/email/analytics', () => ({ ok: true, totals: rates, sequences }))] });
+  await scriptAi(app, { json: { subject: 'Better' } });
+  for (const id of ['t1', 't2']) await app.store.put('followup', { id, subject: 'Bad' });
+  await app.store.put('sequence', { id: 's', name: 'Cold', steps: [1, 2].map((stepNum) => ({ stepNum, followupId: `t${stepNum}` })) });
+  const note = expect.stringMatching(/saved with 1 more for the rest of the sequence; 2 steps of "Cold" use them for new enrollments$/);
+  expect(await approve(app, (await app.runFor('tune'))[0])).toMatchObject({ note });
+  expect(app.store.get('sequence', 's')?.steps).toMatchObject([{ tunedFrom: 't1' }, { tunedFrom: 't2' }]);
+});
+
+test('new companies are found once a week, by the AI where no provider is connected', async () => {
+  const companies = [
+    { name: 'Harlow Ltd', domain: 'harlow.example' },
+    { name: 'Birch', domain: 'birch.example' },
+  ];
+  const app = await startAgentApp({
+    routes: [
+      answering('POST', '/api/start/target-list/companies', () => ({ ok: false, error: 'No provider.' })),
+      answering('POST', '/api/start/target-list/ai-companies', () => ({ ok: true, companies })),
+      answering('POST', '/api/start/target-list/run', () => ({ ok: true, parts: [{ ok: false, key: 'list', text: 'The disk is full' }] })),
+    ],
+  });
+  await scriptAi(app, { json: { keywords: ['seafood'] } });
+  await app.store.put('opportunity', { id: 'o', companyId: 'harlow', stage: 'Closed Won' });
+  const [found] = await app.runFor('icp');
+  expect([found?.preview, await app.runFor('icp')]).toEqual([{ kind: 'companies', companies: [companies[1]] }, []]);
+  expect(await approve(app, found)).toEqual({ ok: false, error: 'The disk is full' });
+  app.now = () => Date.now() + 7 * DAY;
+  expect(await app.runFor('icp')).toEqual([]);
+});

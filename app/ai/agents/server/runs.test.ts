@@ -1,0 +1,167 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { sendEmail } from '#mail/mailbox/shared/sending.ts';
+import { fails, scriptAi } from '../../../../services/stand-ins/ai.ts';
+import { startSmtp } from '../../../../services/stand-ins/mail.ts';
+import { DAY, HOUR } from '../shared/days.ts';
+import { actOnProposal } from '../shared/queue-routes.ts';
+import { accountSummary, agentStatus, heartbeat, qvlTrouble, runAgents, runOnAccount, workDone } from '../shared/runs.ts';
+import { saveAgentSettings } from '../shared/settings.ts';
+import { accountScope, touches } from './account.ts';
+import { proposals } from './door.ts';
+import { reopenUnsent } from './reopen.ts';
+import { scheduler } from './scheduler.ts';
+import { hoursAgo, startAgentApp, type AgentApp } from '../../../../tests/kit/agents.ts';
+
+const written = 'Subject: Sensors\n\nHi {{ FIRST_NAME }}, yes they do.';
+const question = { subject: 'Sensors', body: 'Do they work below zero?' };
+
+async function withMailbox(app: AgentApp) {
+  const smtp = await startSmtp('elin@quill.example');
+  onTestFinished(() => smtp.close());
+  await app.saveConfig(smtp.settings);
+  return smtp;
+}
+
+test('a mail of four hours ago gets one draft, which goes once, counts six minutes and is not proposed again', async () => {
+  const app = await startAgentApp();
+  const [smtp] = [await withMailbox(app), await scriptAi(app, 'Subject: Sensors\n\nYes, they do.')];
+  await app.receive('m1', 4, question);
+  await app.store.put('contact', { id: 'bo', email: 'bo@other.example' });
+  await app.receive('fresh', 1, { ...question, from: 'bo@other.example', addr: 'bo@other.example' });
+
+  const [draft, ...others] = await app.runFor('reply_draft');
+  expect(others).toEqual([]);
+  expect(draft).toMatchObject({ entityId: 'ann', preview: { to: 'ann@harlow.example', subject: 'Re: Sensors', body: 'Yes, they do.' } });
+  expect(draft?.why[0]).toContain('4 hours');
+  await Promise.all([1, 2].map(() => app.api(actOnProposal, { verb: 'approve', id: draft!.id })));
+  expect(smtp.deliveries).toHaveLength(1);
+  expect(await app.api(workDone, {})).toMatchObject({ count: 1, minutes: 6, hours: 0.1, byKind: { 'qvl.reply_draft': { count: 1 } } });
+  expect(await app.api(accountSummary, { type: 'company', id: 'harlow' })).toMatchObject({
+    done: [{ status: 'ran' }],
+    worth: { minutes: 6 },
+  });
+  expect(await app.runFor('reply_draft')).toEqual([]);
+});
+
+test('a draft that is sent from the composer settles its proposal, and its task is made once', async () => {
+  const app = await startAgentApp();
+  const [smtp] = [await withMailbox(app), await scriptAi(app, written)];
+  await app.store.put('opportunity', { id: 'o', name: 'Sensors', contactId: 'ann', closeDate: '2020-01-01' });
+  const [slip] = await app.runFor('deal_slip');
+  expect(slip?.preview).toMatchObject({ body: 'Hi Ann, yes they do.' });
+  await app.api(sendEmail, { to: 'ann@harlow.example', subject: 'Mine', html: 'My words', draftId: slip?.action?.draftId });
+  expect(app.store.get('automation_pending', slip!.id)).toMatchObject({
+    how: 'edited',
+    result: { note: '1 task added; sent from the composer' },
+  });
+  expect([smtp.deliveries.length, app.store.count('activity')]).toEqual([1, 1]);
+});
+
+test('the clock runs once at the hour, and when idle at most every six hours', async () => {
+  const app = await startAgentApp();
+  const five = new Date(2031, 2, 3, 5).getTime();
+  async function tickAt(minutes: number, isAtWork = false): Promise<string[]> {
+    app.now = () => five + minutes * 60_000;
+    if (isAtWork) await app.api(heartbeat, {});
+    await app.use(scheduler).tick();
+    return app.store.getAll('qvl_run').map(({ trigger }) => trigger);
+  }
+  expect([await tickAt(-60, true), await tickAt(-41), await tickAt(-40)]).toEqual([[], [], ['idle']]);
+  expect([await tickAt(3, true), await tickAt(4), await tickAt(362)].map(String)).toEqual(Array(3).fill('idle,hour'));
+  expect(await tickAt(363)).toHaveLength(3);
+  expect(await tickAt(24 * 60 + 5, true)).toHaveLength(3);
+  await app.api(saveAgentSettings, { enabled: false });
+  expect(await tickAt(48 * 60)).toHaveLength(3);
+});
+
+test('settings are checked, and the first switching on is kept', async () => {
+  const app = await startAgentApp();
+  expect(await app.api(agentStatus, {})).toMatchObject({ last: null, settings: { hour: 5, idleMin: 20 } });
+  const first = await app.api(saveAgentSettings, { enabled: true });
+  app.now = () => Date.now() + DAY;
+  expect(await app.api(saveAgentSettings, { enabled: true })).toEqual(first);
+  expect(await app.api(saveAgentSettings, { hour: 27 })).toMatchObject({ ok: false });
+});
+
+test('one run at a time; a failing job is named, a used-up budget ends the run, and a standing rule acts only when on', async () => {
+  const task = (subject: string) => ({ kind: 'qvl.creator', title: subject, action: { type: 'create_task', subject } });
+  let count = 0;
+  const app = await startAgentApp({
+    agentJobs: [
+      { name: 'bad_job', propose: () => JSON.parse('{') },
+      {
+        name: 'greedy',
+        *propose(ctx) {
+          for (;;) {
+            ctx.spend();
+            yield task(`Task ${++count}`);
+          }
+        },
+      },
+    ],
+  });
+  await app.api(saveAgentSettings, { budget: 2, policies: { 'qvl.creator': 'auto' } });
+  const [ran, second] = await Promise.all([app.api(runAgents, {}), app.api(runAgents, {})]);
+  expect(second).toMatchObject({ ok: false });
+  expect(ran).toMatchObject({ qvl: { proposals: 2, auto: 2, halted: expect.stringContaining('2 AI calls') } });
+  expect(ran.ok && qvlTrouble({ ...ran.qvl, halted: '' })).toMatch(/^A call failed \(bad job\): /);
+  await app.api(saveAgentSettings, { enabled: false });
+  expect(await app.api(runAgents, {})).toMatchObject({ qvl: { proposals: 2, auto: 0, dry: true } });
+  expect(app.store.count('activity')).toBe(2);
+});
+
+test('a failing AI is told and proposes nothing, and the next run tries again', async () => {
+  const app = await startAgentApp();
+  const model = await scriptAi(app, fails.down);
+  await app.receive('m1', 4, question);
+  await expect(app.runFor('reply_draft')).rejects.toThrow(/./);
+  model.say(written);
+  expect(await app.runFor('reply_draft')).toHaveLength(1);
+});
+
+test('a run for an account reads that account alone, by whole addresses and domains', async () => {
+  const app = await startAgentApp();
+  await scriptAi(app, written);
+  await app.store.put('contact', { id: 'gil', email: 'gil@gmail.com', companyId: 'harlow' });
+  await app.store.put('contact', { id: 'bo', email: 'bo@harlow.example.org' });
+  const scope = await accountScope(app, 'contact', 'ann');
+  const mails = [
+    { to: ['x@harlow.example'] },
+    { cc: 'Gil <GIL@gmail.com>' },
+    { from: 'virgil@gmail.com' },
+    { to: 'bo@harlow.example.org' },
+    { body: 'ann@harlow.example' },
+  ];
+  expect(mails.map((mail) => touches(mail, scope))).toEqual([true, true, false, false, false]);
+
+  await app.receive('m1', 4, question);
+  await app.receive('m2', 4, { ...question, from: 'bo@harlow.example.org', addr: 'bo@harlow.example.org' });
+  expect(await app.api(runOnAccount, { type: 'company', id: 'harlow' })).toMatchObject({ qvl: { proposals: 1 } });
+  expect(await app.api(accountSummary, { type: 'contact', id: 'gil' })).toMatchObject({
+    pending: [{ entityId: 'ann' }],
+    lastHere: { proposals: 1 },
+    lastBook: null,
+  });
+  expect(await app.api(accountSummary, { type: 'lead', id: 'x' })).toMatchObject({ pending: [], worth: { count: 0 } });
+});
+
+test('an approved mail that never went comes back once, without its tasks', async () => {
+  const app = await startAgentApp();
+  const cases = [
+    ['back', 6, 'approved'],
+    ['old', 8, 'approved'],
+    ['edited', 1, 'edited'],
+  ] as const;
+  for (const [id, days, how] of cases) {
+    await app.store.put('email_send', { id, status: 'handed_off' });
+    const made = await app
+      .use(proposals)
+      .propose({ kind: 'qvl.nudge', title: id, why: [...'abcdef'], action: { type: 'send_draft', draftId: id } });
+    const ran = { status: 'ran', how, resolvedAt: hoursAgo((days * DAY) / HOUR), result: { note: '1 task added' } } as const;
+    await app.store.patch('automation_pending', made.id, ran);
+  }
+  expect([await reopenUnsent(app), await reopenUnsent(app)]).toEqual([1, 0]);
+  const why = [expect.stringMatching(/^Not sent when you approved it/), ...'abcde'];
+  expect(await app.use(proposals).pending()).toMatchObject([{ title: 'back', why, action: { tasksDone: true } }]);
+  expect(app.store.get('email_send', 'back')?.status).toBe('generated');
+});

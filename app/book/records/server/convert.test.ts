@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { convertRecord } from '../shared/convert.ts';
+
+test('a company becomes a partner with its people, notes, deals and filing rules', async () => {
+  const app = await startTestApp(features);
+  const { store } = app;
+  await store.put('company', { id: 'sea', companyName: 'Marsvik', companyUrl: 'marsvik.example', companyLogo: 'data:image/png;base64,AA' });
+  await store.put('contact', { id: 'ann', email: 'ann@marsvik.example', companyId: 'sea' });
+  await store.put('opportunity', { id: 'deal', companyId: 'sea' });
+  await store.put('note', { id: 'note', entityType: 'company', entityId: 'sea', companyId: 'sea' });
+  await store.put('email_rule', { id: 'rule', domain: 'marsvik.example', companyId: 'sea' });
+  const convert = (toType: string) => app.api(convertRecord, { fromType: tableName('company'), id: 'sea', toType });
+  expect(await convert('automation')).toMatchObject({ ok: false });
+  expect(await convert(' Partner ')).toEqual({ ok: true, type: 'partner', id: 'sea' });
+
+  expect(store.count('company')).toBe(0);
+  expect(store.get('partner', 'sea')).toMatchObject({
+    name: 'Marsvik',
+    url: expect.stringContaining('marsvik.example'),
+    logo: expect.any(String),
+  });
+  for (const moved of [store.get('contact', 'ann'), store.get('opportunity', 'deal')])
+    expect([moved?.partnerId, moved?.partnerName, moved?.companyId]).toEqual(['sea', 'Marsvik', undefined]);
+  expect([store.get('note', 'note')?.entityType, store.get('email_rule', 'rule')?.kind]).toEqual(['partner', 'partner']);
+  expect(store.getLinked('sea').toSorted()).toEqual(['ann', 'deal']);
+  await app.close();
+});

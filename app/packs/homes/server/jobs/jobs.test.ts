@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import { z } from 'zod';
+import { answer } from '#core/server/feature.ts';
+import { tableName } from '#core/shared/records.ts';
+import { route } from '#core/shared/route.ts';
+import { proposals } from '#ai/agents/server/door.ts';
+import { startAgentApp } from '../../../../../tests/kit/agents.ts';
+import { DAY } from '#ai/agents/shared/days.ts';
+import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
+
+const answering = (path: string, said: object) => ({ routes: [answer(route('POST', path), z.unknown(), () => ({ ok: true, ...said }))] });
+
+test('a buyer’s mail changes their search, and their silence earns a check-in with what fits', async () => {
+  const app = await startAgentApp();
+  const model = await scriptAi(app, { json: { changes: [{ field: 'priceMax', value: 600000, evidence: 'up to 600k' }] } });
+  const matches = {
+    rows: [
+      { fit: 'high', address: '4 Elm St' },
+      { fit: 'low', address: '9 Oak St' },
+    ],
+  };
+  await app.store.put(tableName('buyer_need'), { id: 'need', buyerRef: 'contact:ann', searchStatus: 'Active', matches });
+  await app.receive('m1', 5, { body: 'We can go up to 600k.' });
+  expect(await app.runFor('field_update', 'nudge')).toMatchObject([{ entityId: 'need', preview: { field: 'priceMax', after: '600000' } }]);
+  model.say('Subject: Hello\n\nWords.');
+  app.now = () => Date.now() + 15 * DAY;
+  expect(await app.runFor('nudge')).toMatchObject([{ entityId: 'ann', why: [expect.any(String), 'Fits: 4 Elm St'] }]);
+});
+
+test('a seller gets one update a week, from Thursday on', async () => {
+  const app = await startAgentApp(answering('/api/seller-zone/weekly', { subject: 'Your week', text: 'Quiet.', html: '<p>Quiet.</p>' }));
+  await app.store.put(tableName('on_market'), { id: 'listing', name: '4 Elm St', sellerRef: 'contact:ann' });
+  await app.store.put('prospect_room', { id: 'zone', entityType: 'seller_zone', entityId: 'listing', roomToken: 't' });
+  const found: number[] = [];
+  for (const day of ['05', '06', '09']) {
+    app.now = () => Date.parse(`2033-01-${day}T12:00`);
+    found.push((await app.runFor('seller_update')).length);
+  }
+  expect(found).toEqual([0, 1, 0]);
+});
+
+test('a buyer’s zone that could not be mailed waits with its draft', async () => {
+  const app = await startAgentApp(answering('/api/find/send', { handoff: true, draftId: 'd', reason: 'No mailbox.' }));
+  const { id } = await app
+    .use(proposals)
+    .propose({ kind: 'qvl.find_buyer', title: 'Send', action: { type: 'find_zone_send', rowId: 'r' } });
+  expect(await app.use(proposals).resolve(id, 'approve')).toMatchObject({ handoff: true, sent: false });
+  expect(await app.use(proposals).resolve(id, 'edit')).toMatchObject({ note: 'sent from the composer' });
+});

@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { startApp } from './kit/app.ts';
+import { button, openFromList } from './kit/go.ts';
+
+test('nothing is approved until the agents are on; then a change is, and a mail without a mailbox opens in the composer', async () => {
+  await using app = await startApp({ companies: 6 });
+  const page = await app.open();
+  await page.locator('#qvlPill', { hasText: 'agents · dry · 3' }).click();
+  await page.getByText('The agents are off').waitFor();
+  expect(await button(page, 'Update').isDisabled()).toBe(true);
+
+  await button(page, 'Turn agents on').click();
+  await button(page, 'Send all 2').waitFor();
+  await button(page, 'Update').click();
+  await page.locator('#qvlPill', { hasText: 'agents · on · 2' }).waitFor();
+
+  await page.getByRole('tab', { name: 'Settings' }).click();
+  await page.locator('#qvlHour').fill('27');
+  await page.getByLabel('Slipping deals').selectOption('auto');
+  await page.getByText('deal slip: always do it').first().waitFor();
+  await button(page, 'Save').click();
+  await button(page, /^They run at 23:00/).waitFor();
+
+  await page.getByRole('tab', { name: 'Waiting' }).click();
+  await button(page, 'Send').click();
+  await page.locator('[contenteditable]', { hasText: 'one gateway is enough' }).waitFor();
+  expect(await page.locator('#qvlMount [data-pid]').count()).toBe(2);
+});
+
+test('rows of Needs doing are cleared one by one and together, and come back with Undo', async () => {
+  await using app = await startApp();
+  const put = (type: string, record: object) => app.request(`/api/entity/${type}`, { method: 'POST', body: JSON.stringify({ record }) });
+  await put('company', { id: 'sea', companyName: 'Marsvik' });
+  await put('opportunity', { id: 'deal', name: 'Sensors', companyId: 'sea', closeDate: '2020-01-02' });
+  await put('activity', { id: 'task', activityType: 'task', subject: 'Ring Ann', status: 'open', companyId: 'sea' });
+  const page = await app.open();
+  await openFromList(page, 'Companies', 'Marsvik');
+  const deal = page.locator('[data-needrow]', { hasText: 'Sensors was to close' });
+
+  await deal.getByRole('button', { name: 'Put away for a week' }).click();
+  await deal.waitFor({ state: 'detached' });
+  await button(page, 'Undo').click();
+  await deal.waitFor();
+
+  await page.locator('#zvnbToggle').click();
+  await page.locator('#zvnbAll').check();
+  await page.locator('#zvnbDone').click();
+  await page.getByText('1 done, 1 cleared').first().waitFor();
+  await button(page, 'Undo clearing').click();
+  await deal.waitFor();
+  expect(await page.locator('[data-needrow]').count()).toBe(1);
+
+  await button(page, 'Run agents').click();
+  await page.locator('[data-needpid]').getByRole('button', { name: 'Review' }).click();
+  await page.locator('[data-needbox]').getByText('Also adds 1 task').waitFor();
+});
