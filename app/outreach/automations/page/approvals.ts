@@ -3,19 +3,14 @@ import { ask, noServer } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, iconButton, openDialog, row } from '#core/page/kit.ts';
-import { panelOf } from '#core/page/panels.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { isProposal, type Approval, type Proposal } from '#ai/agents/shared/proposal.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _fieldSweepWords } from '../shared/field-changes.ts';
 import { _DISMISS_REASONS, settleApproval, type Settled } from '../shared/routes.ts';
-import { actionsOf, type ActionResult } from '../shared/rule.ts';
-import { neighbours } from './neighbours.ts';
-import { _autoData, actionLabel } from './picture.ts';
-
-const plainId = (id: string): string => id.replace(/[^\w-]/g, '');
+import type { ActionResult } from '../shared/rule.ts';
+import { _zvPendViewBits, plainId } from './pending-view.ts';
 
 function effectOf({ preview, action }: Proposal): string {
   const of = (field: string, most?: number): string => firstText(preview ?? {}, field).slice(0, most);
@@ -46,28 +41,10 @@ export function _qvlPendBits(proposal: Proposal): { head: Html; sub: Html } {
   };
 }
 
-function wordsOf({ kind, ruleId, ruleName, who, changes = [], payload }: Approval): { head: string; sub: string } {
-  const head = `${ruleName || 'Automation'}${phrase(' · ', who)}`;
-  if (kind === 'field_sweep') return { head, sub: _fieldSweepWords(changes) };
-  if (kind === 'merge') return { head, sub: `Merge ${[payload?.['names'] ?? []].flat().join(' and ') || 'these duplicates'}` };
-  const rule = _autoData?.rules.find(({ id }) => id === ruleId);
-  return {
-    head,
-    sub: rule
-      ? `Approving will ${
-          actionsOf(rule)
-            .map(actionLabel)
-            .join(', ')
-            .replaceAll('{name}', () => who ?? '') || 'only log it'
-        }`
-      : '',
-  };
-}
-
 export function _autoApprovalRow(waiting: Approval): Html {
   const { id } = waiting;
-  const { head, sub } = isProposal(waiting) ? _qvlPendBits(waiting) : wordsOf(waiting);
-  const label = isProposal(waiting) ? waiting.title : String(head);
+  const { head, sub } = isProposal(waiting) ? _qvlPendBits(waiting) : _zvPendViewBits(waiting);
+  const label = isProposal(waiting) ? waiting.title : (waiting.view?.head ?? '');
   // An agent's mail is approved where it can be read.
   const act = isProposal(waiting)
     ? { label: 'Review', press: call('_qvlOpenItem', id) }
@@ -81,9 +58,7 @@ export function _autoApprovalRow(waiting: Approval): Html {
 }
 
 export async function _qvlOpenItem(id: string): Promise<void> {
-  if (!panelOf('qvl')) return void showToast({ kind: 'info', title: 'This install has no Waiting on you page to review it on.' });
-  await on.goPanel('qvl');
-  await neighbours._qvlTab?.('waiting');
+  await on._qvlTab('waiting');
   const found = document.querySelector(`#qvlMount [data-pid="${plainId(id)}"]`);
   found?.scrollIntoView({ behavior: 'smooth', block: 'center' });
   const ring = { boxShadow: '0 0 0 2px var(--accent)' };

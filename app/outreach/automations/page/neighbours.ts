@@ -4,7 +4,5 @@ import type { ToCome } from '#core/page/to-come.ts';
 interface Neighbours {
   /** Shows the zones' own inputs in the builder, for a trigger of this type. */
   _zvZaShow(triggerType: string): unknown;
-  /** Shows a tab of the Waiting on you page; resolves when it is drawn. */
-  _qvlTab(tab: string): unknown;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

@@ -40,8 +40,9 @@ function viewed(app: App, row: Approval): Approval | null {
   if (!record) return null;
   const deeds = rule ? actionsOf(rule).map((action) => describe(action, rule)) : [];
   const open = [{ type: refs.type, id: refs.id, label: 'Open the record' }];
-  const head = `${row.who || 'A record'}${phrase(': ', deeds.join(', '))}`;
-  return { ...row, view: { head, sub: row.ruleName ?? '', why: tellOf(refs.type, record, app.now()), warn: '', open } };
+  const head = `${row.ruleName || 'Automation'}${phrase(' · ', row.who)}`;
+  const sub = `Approving will: ${deeds.join(', ').replaceAll('{name}', () => row.who ?? '') || 'only log it'}`;
+  return { ...row, view: { head, sub, why: tellOf(refs.type, record, app.now()), warn: '', open } };
 }
 
 /** All that waits, the rules' own with their views. An approval that nothing is left of is retired on the way. */

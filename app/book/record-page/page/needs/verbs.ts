@@ -26,7 +26,7 @@ export function _zvNeedsAgentOpen(pid: string): void {
   const row = document.querySelector(`[data-needpid="${CSS.escape(pid)}"]`);
   if (row?.nextElementSibling?.hasAttribute('data-needbox')) return row.nextElementSibling.remove();
   const proposal = shown.agents?.pending.find(({ id }) => id === pid);
-  if (!row || !proposal) return void (neighbours._qvlOpenItem?.(pid) ?? on._qvlTab('waiting'));
+  if (!row || !proposal) return void on._qvlOpenItem(pid);
   row.insertAdjacentHTML('afterend', html`<div data-needbox="1">${on._qvlItemHtml(proposal, shown.agents?.dry ?? false)}</div>`.text);
   row.scrollIntoView({ block: 'nearest' });
 }
