@@ -84,7 +84,7 @@ function policyRow(kind: string, label: string, policy = ''): Html {
 
 function settingsHtml({ status: { settings, kinds } }: Loaded): Html {
   const number = (name: keyof typeof ranges, id: string, label: string, hint: string): Html =>
-    field({ label, hint, over: true, type: 'number', value: settings[name], more: { id, min: ranges[name][0], max: ranges[name][1] } });
+    html`<div>${field({ label, hint, over: true, type: 'number', value: settings[name], more: { id, min: ranges[name][0], max: ranges[name][1] } })}</div>`;
   const ofJobs = Object.entries(kinds).filter(([kind]) => kind !== CHAT_TOOL && kind !== CLAUDE_DRAFT);
   return html`<div class="qvl-form">
       ${number('hour', 'qvlHour', 'Daily run at', 'The hour, from 0 to 23')}

@@ -5,6 +5,7 @@ import { DAY, dayFrom, daysBetween } from '#ai/agents/shared/days.ts';
 import { isMeeting, mailOf, meetingBooked } from '#ai/agents/shared/mail-book.ts';
 import { kindOf } from '#ai/agents/shared/kinds.ts';
 import { isProposal, type Proposal } from '#ai/agents/shared/proposal.ts';
+import { ai } from '#ai/models/server/door.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { nameOf, offerable } from '#book/documents/shared/document.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
@@ -59,7 +60,7 @@ async function replyRows(app: App, { people }: Scope, waiting: readonly Proposal
   const open = all.filter(({ id, category }) => ['interested', 'question', 'reply'].includes(category) && !drafted.has(id));
   // Nobody waits for the AI: it keeps what it reads on the mail, and the card follows that.
   const unread = idsOf(open.filter(({ asks }) => !asks));
-  if (unread.length) void app.maybe(askReader)?._triageAsksFor(unread);
+  if (unread.length && app.use(ai)._aiReady()) void app.maybe(askReader)?._triageAsksFor(unread);
   return open.map(({ id, name, subject, snippet, date, asks }) => ({
     kind: 'reply',
     title: `${name} is waiting for a reply${phrase(': ', subject)}`,
