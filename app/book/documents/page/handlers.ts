@@ -1,77 +1,8 @@
-export { _zvFileKey } from '../shared/files.ts';
-export {
-  _docAction,
-  _docReveal,
-  _docsAdd,
-  _entityUploadDocs,
-  _shareEntityDoc,
-  _zvDocAddToList,
-  _zvDocReextract,
-  _zvDocRename,
-  _zvDocShareRecord,
-  _zvFileCatNew,
-  _zvFileCatSet,
-  _zvFilesListLink,
-} from './documents/actions.ts';
-export { _zvDocRowCtx, _zvFileCatMenu, _zvFilesDelete, _zvTlDocCtx } from './documents/menu.ts';
-export { _filesFileDoc } from './documents/moving.ts';
+/** What may be called before the second half has come; `own-handlers.ts` has the rest. */
+export { _docAction, _docsAdd, _zvDocShareRecord } from './documents/actions.ts';
 export { _mailFileOpen, _zvTlDocOpen } from './documents/open.ts';
-export { _roomDocChoose, _roomDocChosen } from './documents/room.ts';
-export { _docIconSvg } from './documents/rows.ts';
-export {
-  _docShowTextModal,
-  _docSummarize,
-  _saveDocSummaryAsNote,
-  _zvDocCopyTextById,
-  _zvDocHtmlClean,
-  _zvDocNoteAll,
-  _zvDocTextCopy,
-  _zvDocTextGet,
-  _zvFilesSelCommit,
-  _zvFilesSelSave,
-  _zvImgLightbox,
-  _zvNoteSrcCtx,
-} from './documents/text.ts';
-export { _fileToBase64, _zvDocFile, _zvFilePath } from './drop/file.ts';
-export * from './drop/picker.ts';
-export { _docSuggestRun } from './drop/suggestions.ts';
-export { _dropOpenPicker, _zvDropOverlayReset } from './drop/window-drop.ts';
-export * from './files/folders.ts';
-export * from './files/group.ts';
-export {
-  _inboxClearAllFiles,
-  _inboxFilesSortSet,
-  _zvFilesArchiveSet,
-  _zvFilesGroupMenu,
-  _zvFilesMoreGroups,
-  _zvFilesPageMenu,
-} from './files/landing.ts';
-export {
-  _filesOpenMsg,
-  _zvFilesAddToList,
-  _zvFilesCopyText,
-  _zvFilesCtx,
-  _zvFilesFileToAccount,
-  _zvFilesNoteAll,
-  _zvFilesPreview,
-  _zvFilesSelNote,
-  _zvFilesShareRoom,
-  closeViewer as _zvFilesCloseViewer,
-} from './files/preview.ts';
-export { _zvFilesEl, _zvFilesFind, _zvFilesFindAnywhere, _zvFilesGroupOn } from './files/state.ts';
-export {
-  _inboxFilesRedraw,
-  _zvFilesChoose,
-  _zvFilesDrag,
-  _zvFilesMore,
-  _zvFilesMoveKeys,
-  _zvFilesRowClick,
-  _zvFilesSelClear,
-  _zvFilesSelToggle,
-  _zvFilesVersions,
-} from './files/tree.ts';
-export * from './vault-card.ts';
-export { _entityDocsCache, _zvDocPaneClose, _zvDocPaneDocId, _zvDocPaneEl, _zvDocPaneLast } from './viewer/pane.ts';
-export { _zvSheetEditSave, _zvSheetTyped } from './viewer/sheet-editor.ts';
-export { _zvDocEditOpen, _zvDocEditSave } from './viewer/text-editor.ts';
-export { _mailFileShow, _zvDocOpenViewer } from './viewer/viewer.ts';
+export { _fileToBase64, _zvDocFile } from './drop/file.ts';
+export { _zvDropOverlayReset } from './drop/window-drop.ts';
+export { _inboxFilesOpenCo, _inboxLoadFiles, _zvFilesReload } from './files/group.ts';
+export { _vaultCardOpen, _vaultOpenFolder } from './vault-card.ts';
+export { _zvDocOpenViewer } from './viewer/viewer.ts';

@@ -4,23 +4,12 @@ import { settingsCard } from '#core/page/settings-cards.ts';
 
 const webPages: Loader<typeof import('./files/web-pages.ts')> = loader(() => import('./files/web-pages.ts'));
 const ofWebPages = ['_zvWebResOpen', '_zvWebResLook', '_zvWebResAdd', '_zvWebResRefresh'] as const;
-const sheets: Loader<typeof import('./sheets/accounts.ts')> = loader(() => import('./sheets/accounts.ts'));
-const ofSheets = [
-  '_zvFilesAccHighlight',
-  '_zvAccOpen',
-  '_zvAccountsImportOpen',
-  '_zvAccImport',
-  '_zvAccImpBack',
-  '_zvRosterLoad',
-  '_zvRosterFilter',
-  '_zvRosterExport',
-] as const;
 
-type Later = LaterOf<typeof webPages, (typeof ofWebPages)[number]> & LaterOf<typeof sheets, (typeof ofSheets)[number]>;
+type Later = LaterOf<typeof webPages, (typeof ofWebPages)[number]>;
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Later {}
 }
-expose({ ...later(webPages, ofWebPages), ...later(sheets, ofSheets) });
+expose(later(webPages, ofWebPages));
 
 // The inbox's Files view, for those who reach it from the menus.
 panel({

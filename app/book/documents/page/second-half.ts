@@ -2,6 +2,7 @@ import { expose } from '#core/page/handlers.ts';
 import './documents/section.ts';
 import './documents/viewer-section.ts';
 import { _dropInit } from './drop/window-drop.ts';
+import './expose-own.ts';
 import './files/files.css';
 import * as handlers from './handlers.ts';
 import './index.ts';

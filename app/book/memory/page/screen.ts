@@ -1,6 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { typed } from '#core/page/form-lines.ts';
-import { call, checked, on } from '#core/page/handlers.ts';
+import { call, checked, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, facts, field, figure, pageHead, sectionHead, toggle, tryAgain } from '#core/page/kit.ts';
 import { panelOf } from '#core/page/panels.ts';
@@ -234,3 +234,17 @@ export async function _memOpenSource(at: number): Promise<void> {
     on.showToast({ kind: 'error', title: 'Could not open the source', msg: (error as Error).message });
   }
 }
+
+declare module '#core/page/handlers.ts' {
+  interface Handlers {
+    _memAsk: typeof _memAsk;
+    _memAutoSet: typeof _memAutoSet;
+    _memIndex: typeof _memIndex;
+    _memLoadStatus: typeof _memLoadStatus;
+    _memOpenSource: typeof _memOpenSource;
+    _memPollJob: typeof _memPollJob;
+    _memRenderHits: typeof _memRenderHits;
+    _memSearch: typeof _memSearch;
+  }
+}
+expose({ _memAsk, _memAutoSet, _memIndex, _memLoadStatus, _memOpenSource, _memPollJob, _memRenderHits, _memSearch });

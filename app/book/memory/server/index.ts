@@ -61,6 +61,12 @@ export const memory: ServerFeature = {
     const hasChanged = ['entityType', 'textExtractedAt', 'filename'].some((field) => record[field] !== previous?.[field]);
     if (hasChanged && action === 'update') app.use(draftShelf).reindex();
   },
+  wiping: {
+    async after(app, tables) {
+      const table = app.use(memoryTable);
+      for (const kind of tables) for await (const ids of table.refIds(kind)) for (const id of ids) table.removeRef(kind, id);
+    },
+  },
   start(app) {
     app.every('the memory’s index', 5 * 60_000, () => app.use(memoryBuilds).startIfDue());
   },
