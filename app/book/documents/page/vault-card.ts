@@ -36,8 +36,9 @@ export async function _vaultCardOpen(place: HTMLElement): Promise<void> {
   place.innerHTML = card({
     title: 'Documents folder',
     actions: button({ label: 'Open', icon: 'folder', small: true, press: call('_vaultOpenFolder') }),
-    body: html`<div class="form">${field({ label: 'Folder', hint, more: { id: 'cfgVaultRoot', placeholder: '~/Documents/zovira', spellcheck: 'false' } })}</div>
-      <div class="card-foot">${button({ label: 'Save & mirror files', kind: 'line', small: true, press: call('_vaultRootSave', element) })}<span id="cfgVaultRootNow" class="says muted" role="status"></span></div>`,
+    body: html`${field({ label: 'Folder', hint, more: { id: 'cfgVaultRoot', placeholder: '~/Documents/zovira', spellcheck: 'false' } })}
+      <p id="cfgVaultRootNow" class="says muted" role="status"></p>
+      <div class="card-foot">${button({ label: 'Save & mirror files', kind: 'line', small: true, press: call('_vaultRootSave', element) })}</div>`,
   }).text;
   await _vaultSettingsLoad();
 }

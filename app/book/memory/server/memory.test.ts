@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { askSelf } from '#core/server/own-route.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
+import { wipeAll } from '#frame/settings/shared/storage.ts';
 import { features } from '#features.server.ts';
 import { fails, scriptAi, type AiStandIn } from '../../../../services/stand-ins/ai.ts';
 import { buildMemory, memoryAsk, memorySearch, memoryStatus, type MemoryJob } from '../shared/memory.ts';
@@ -143,4 +144,9 @@ test('a recording keeps its words and gets its note, whatever the AI does', asyn
   ]);
   expect([await run('t2'), told]).toMatchObject([{ status: 'done', text: 'Hello', aiError: expect.stringMatching(/./) }, ['note']]);
   expect(await run('t3', () => Promise.reject(new Error('No model.')))).toMatchObject({ status: 'failed', aiError: 'No model.' });
+});
+
+test('a wipe takes the passages of what it deleted along', async () => {
+  await askSelf(app, wipeAll, { confirm: 'WIPE' });
+  expect([app.store.count('note'), (await askSelf(app, memoryStatus, {})).counts]).toEqual([0, {}]);
 });
