@@ -1,11 +1,8 @@
 import { ask } from '#core/page/ask.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { plainName } from '../shared/plain-name.ts';
+import { isConversation } from '../shared/room-rules.ts';
 import { type SharedRoom, sharedRooms } from '../shared/share-routes.ts';
-
-function isConversation({ id, isDm, kind, rootType }: SharedRoom): boolean {
-  return isDm === true || kind === 'dm' || rootType === 'dm' || id.startsWith('dm_');
-}
 
 /** The views of a record that are shared with others. A copy of somebody else's record finds the view it came from, by its mark or its name. */
 export async function _shareResolveRooms(id: string, record: Fields = {}): Promise<SharedRoom[]> {

@@ -11,6 +11,7 @@ import { aFlag, aText, inputOf, type ToolInput } from '#ai/tools/shared/tool.ts'
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
+import { _roomOwnedByMe, isStopped } from '../shared/room-rules.ts';
 import { createRoom, type SharedRoom } from '../shared/share-routes.ts';
 
 // Nothing leaves without a yes: both tools first show a preview, and act only on a confirmed call that matches one.
@@ -51,9 +52,7 @@ async function subjectOf(app: App, input: ToolInput): Promise<{ type: string; id
   const [type, id] = [firstText(input, 'entity_type'), firstText(input, 'entity_id')];
   const record = isTableName(type) ? app.store.get(type, id) : null;
   if (!record) throw new ToolRefusal(`No ${type || 'record'} with id ${id || '(none)'}. Find it with search_records first.`);
-  const { installId, userEmail } = app.loadConfig();
-  const isOwn = ({ ownerInstallId, ownerEmail }: SharedRoom): boolean =>
-    Boolean((installId && ownerInstallId === installId) || (userEmail && ownerEmail?.toLowerCase() === userEmail.toLowerCase()));
+  const isOwn = (room: SharedRoom): boolean => _roomOwnedByMe(room, app.loadConfig()) && !isStopped(room);
   const changedAt = (room: SharedRoom): string => firstText(room, 'updatedAt', 'createdAt');
   const rooms = (await app.store.find('shared_room', { rootOriginId: id, rootType: type })).filter(isOwn);
   return { type, id, name: _label(record) || id, room: rooms.toSorted((a, b) => changedAt(b).localeCompare(changedAt(a)))[0] };

@@ -3,14 +3,16 @@ import { people } from '#book/contacts/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import type { Store } from '#core/server/store.ts';
 import type { Config } from '#core/shared/config.ts';
-import { tableName } from '#core/shared/records.ts';
+import { isTableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { plainName } from '../shared/plain-name.ts';
-import { ownedRecord, type SharedRoom, sharedRooms, zoneShares } from '../shared/share-routes.ts';
+import { _roomOwnedByMe, isConversation, isStopped } from '../shared/room-rules.ts';
+import { ownedRecord, readRoom, type SharedRoom, sharedRooms, stoppedRooms, zoneShares } from '../shared/share-routes.ts';
+import { liveRoom } from './rooms/delivery.ts';
+import { copyOf } from './rooms/room-notes.ts';
 
-const recordFields = ['companyName', 'name', 'sharedFromRoom'] as const;
+const nameFields = ['companyName', 'name'] as const;
 
 /** The addresses of the people of a record. */
 async function addressesOf({ store, use }: App, id: string): Promise<ReadonlySet<string>> {
@@ -19,46 +21,50 @@ async function addressesOf({ store, use }: App, id: string): Promise<ReadonlySet
   return new Set([...members.map(({ record }) => record), ...linked].flatMap(({ email }) => email?.trim().toLowerCase() || []));
 }
 
-/** Whether this install or its user shared it; a view from before owners were noted is the user's own. */
-function isMine({ guestRoom, ownerInstallId, ownerEmail }: SharedRoom, { installId, userEmail }: Config): boolean {
-  if (guestRoom) return false;
-  if (!ownerInstallId && !ownerEmail) return true;
-  return (
-    (Boolean(ownerInstallId) && ownerInstallId === installId) ||
-    (Boolean(ownerEmail) && ownerEmail?.toLowerCase() === userEmail?.trim().toLowerCase())
-  );
+/** How the page sees it: a view from before owners were noted is the user's own, though it decides nothing. */
+function isMine(room: SharedRoom, config: Config): boolean {
+  return !room.guestRoom && (_roomOwnedByMe(room, config) || (!room.ownerInstallId && !room.ownerEmail));
 }
 
 /** The record itself where it was shared from, else the copy made of the view, else a record of the same name. */
-async function ownRecordOf(
-  store: Store,
-  { id, rootType = 'company', rootOriginId = '', title, rootLabel }: SharedRoom,
-): Promise<{ id: string; name: string; type: string } | null> {
-  const type = tableName(rootType);
-  const names = new Set([title, rootLabel].map((name) => plainName(name ?? '')).filter(Boolean));
-  const [origin] = store.findLiteIds(type, recordFields, [rootOriginId]);
-  let [copy, namesake]: (typeof origin)[] = [];
-  await eachInSteps(origin ? [] : await store.findLiteSoon(type, recordFields), (row) => {
-    if (row.sharedFromRoom === id) copy = row;
-    else if (!namesake && names.has(plainName(firstText(row, 'companyName', 'name')))) namesake = row;
-    return !copy;
+async function ownRecordOf(app: App, room: SharedRoom): Promise<{ id: string; name: string; type: string } | null> {
+  const { store } = app;
+  const type = room.rootType || 'company';
+  if (!isTableName(type)) return null;
+  const names = new Set([room.title, room.rootLabel].map((name) => plainName(name ?? '')).filter(Boolean));
+  let own: { id: string } | null = store.get(type, room.rootOriginId ?? '') ?? (await copyOf(app, { ...room, rootType: type }));
+  await eachInSteps(own ? [] : await store.findLiteSoon(type, nameFields), (row) => {
+    if (names.has(plainName(firstText(row, ...nameFields)))) own = row;
+    return !own;
   });
-  const own = origin ?? copy ?? namesake;
-  return own ? { id: own.id, name: firstText(own, 'companyName', 'name'), type } : null;
+  return own && { id: own.id, name: firstText(own, ...nameFields), type };
+}
+
+/** Without their items, which stay on disk. */
+function listed({ store, loadConfig }: App): SharedRoom[] {
+  const config = loadConfig();
+  const ids = store.findLite('shared_room', []).map(({ id }) => id);
+  return store.findLeanIds('shared_room', ids).map((room) => {
+    const fields = Object.keys(room).flatMap((key) => (key === 'nodes' ? [] : [[key, room[key as keyof SharedRoom]]]));
+    return { ...Object.fromEntries(fields), mine: isMine(room, config) };
+  });
 }
 
 export const answerShares: Answered[] = [
-  answer(sharedRooms, {}, (_, { store, loadConfig }) => {
-    const config = loadConfig();
-    return { ok: true, rooms: store.getAll('shared_room').map((room) => ({ ...room, nodes: undefined, mine: isMine(room, config) })) };
+  answer(sharedRooms, {}, (_, app) => ({ ok: true, rooms: listed(app).filter((room) => !isStopped(room)) })),
+  answer(stoppedRooms, {}, (_, app) => ({ ok: true, rooms: listed(app).filter((room) => isStopped(room) && !isConversation(room)) })),
+  answer(readRoom, { roomId: z.string() }, ({ roomId }, app) => {
+    const { nodes = [], ...room } = liveRoom(app, roomId);
+    return { ok: true, room: { ...room, mine: isMine(room, app.loadConfig()) }, nodes };
   }),
-  answer(ownedRecord, { roomId: z.string() }, async ({ roomId }, { store }) => {
-    const room = store.get('shared_room', roomId);
-    return { ok: true, owned: room && (await ownRecordOf(store, room)) };
+  answer(ownedRecord, { roomId: z.string() }, async ({ roomId }, app) => {
+    const room = app.store.get('shared_room', roomId);
+    return { ok: true, owned: room && (await ownRecordOf(app, room)) };
   }),
-  answer(zoneShares, { forEntity: z.string().min(1) }, async ({ forEntity }, app) => {
+  answer(zoneShares, { forEntity: z.string().optional() }, async ({ forEntity }, app) => {
     const all = app.store.getAll('zone_share');
-    const addresses = all.length ? await addressesOf(app, forEntity) : new Set();
+    if (!forEntity || !all.length) return { ok: true, shares: all };
+    const addresses = await addressesOf(app, forEntity);
     return { ok: true, shares: all.filter(({ toEmail }) => addresses.has(toEmail.toLowerCase())) };
   }),
 ];

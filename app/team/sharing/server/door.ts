@@ -1,5 +1,8 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import type { Fields } from '#book/records/shared/first-text.ts';
+import type { Alert } from '../shared/received.ts';
+import type { Delivery, SharedRoom } from '../shared/share-routes.ts';
 import type { RecipientKey, TransportRecord } from '../shared/transport.ts';
 
 export { decrypt, encrypt } from './sealing/cipher.ts';
@@ -77,3 +80,29 @@ export interface ShareStamps {
   _shareStampOrigin(entityType: string, originId: string, roomId: string, on: boolean): Promise<void>;
 }
 export const shareStamps: Service<ShareStamps> = service('the marks of what was shared');
+
+/** What other features may do with the rooms that installs share. */
+export interface SharedRoomDesk {
+  /** Throws a refusal for a room that is gone or stopped. */
+  live(roomId: string): SharedRoom;
+  /** Sends a record to every other participant. What fails is logged, and tried again. */
+  _fanoutRoomChange(room: SharedRoom, record: { kind: string; id?: string; [field: string]: unknown }): Promise<Delivery>;
+  /** Sends one of the user's own rooms, as it is stored, to every other participant. */
+  sendWhole(roomId: string): Promise<Delivery>;
+  pushItem(roomId: string, entityType: string, kind: string, record: Fields): Promise<Delivery>;
+  removeItem(roomId: string, nodeId: string): Promise<void>;
+}
+export const sharedRoomDesk: Service<SharedRoomDesk> = service('shared rooms');
+
+export interface ReceivedShares {
+  /** Writes one alert into the Shared Activity feed, and gives its id. */
+  createSharedUpdate(alert: Alert): Promise<string>;
+  /** The only types whose records may be written from what another install sent. */
+  _shareableTypes(): string[];
+  /** Makes a record that was shared one of the user's own, or finds the one that matches. Throws a refusal for any other type. */
+  adopt(entityType: string, payload: Fields, sharedBy: string): Promise<{ id: string; createdNew: boolean }>;
+}
+export const receivedShares: Service<ReceivedShares> = service('received shares');
+
+/** Whoever learns of a newer version of the app provides this; it lights the red signal. */
+export const appUpdate: Service<{ available: boolean; version: string }> = service('news of an update');

@@ -1,28 +1,51 @@
-import { z } from 'zod';
-import { sendToRoom } from '#ai/chat/shared/conversations.ts';
-import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { sharingCard } from './ai-card.ts';
 import { previews, SEND_TO_SHARED_TOOL, SHARE_RECORD_TOOL } from './ai-tools.ts';
 import { answerShares } from './answer-shares.ts';
-import { shareKeys, shareStamps, transport } from './door.ts';
+import { answerConnections, connectionKinds, sendSavedRequests } from './connections.ts';
+import { receivedShares, sharedRoomDesk, shareKeys, shareStamps, transport } from './door.ts';
+import { _shareableTypes, adopt } from './received/adopt.ts';
+import { answerFeed, createSharedUpdate } from './received/feed.ts';
+import { answerReceived, receivedKinds } from './received/items.ts';
+import { answerRooms } from './rooms/answer-rooms.ts';
+import { answerChat, chatKind } from './rooms/chat.ts';
+import { _fanoutRoomChange, liveRoom, recordDelivery, roomDelivery, sendWhole } from './rooms/delivery.ts';
+import { roomKinds } from './rooms/inbound.ts';
+import { pushItem, removeItem } from './rooms/items.ts';
+import { answerPeople } from './rooms/people.ts';
 import { answerIdentity } from './identity.ts';
 import { makeShareKeys } from './sealing/keys.ts';
 import { _shareStampOrigin } from './share-stamp.ts';
 import { answerTransport } from './transport/answer-transport.ts';
 import { keepTakingIn, makeTransport } from './transport/transport.ts';
 
-const nobodyToCarryIt = { ok: false, error: 'Sharing is not set up yet, so no message can leave this computer.' } as const;
-
 export const sharing: ServerFeature = {
   aiTools: [SHARE_RECORD_TOOL, SEND_TO_SHARED_TOOL],
   services: [
     provide(transport, makeTransport),
     provide(shareKeys, makeShareKeys),
+    provide(sharedRoomDesk, (app) => ({
+      live: (roomId) => liveRoom(app, roomId),
+      _fanoutRoomChange: (...given) => _fanoutRoomChange(app, ...given),
+      sendWhole: (roomId) => sendWhole(app, roomId),
+      pushItem: (...given) => pushItem(app, ...given),
+      removeItem: (...given) => removeItem(app, ...given),
+    })),
+    provide(receivedShares, (app) => ({
+      createSharedUpdate: (alert) => createSharedUpdate(app, alert),
+      _shareableTypes: () => _shareableTypes(app),
+      adopt: (...given) => adopt(app, ...given),
+    })),
     provide(previews, () => new Map()),
     provide(shareStamps, (app) => ({ _shareStampOrigin: (...given) => _shareStampOrigin(app, ...given) })),
   ],
   routes: [
-    answer(sendToRoom, { roomId: z.string(), text: z.string() }, () => nobodyToCarryIt),
+    ...answerRooms,
+    ...answerPeople,
+    ...answerChat,
+    ...answerReceived,
+    ...answerFeed,
+    ...answerConnections,
     ...answerShares,
     ...answerIdentity,
     ...answerTransport,
@@ -32,7 +55,12 @@ export const sharing: ServerFeature = {
     withheld: ['e2ePrivKey', 'e2ePrevKeys'],
     mintedOnce: ['e2ePrivKey', 'e2ePubKey'],
   },
-  tables: { unaudited: ['transport_seen', 'e2e_outbox'], indexed: { shared_room: ['rootOriginId'] } },
+  tables: { unaudited: ['transport_seen', 'e2e_outbox'], indexed: { shared_room: ['rootOriginId'], company: ['sharedFromRoom'], note: ['sharedFromNode'], room_chat: ['roomId'] }, heavy: { shared_room: ['nodes'], shared_with_me: ['payload'] } },
+  transportKinds: { ...receivedKinds, ...roomKinds, ...connectionKinds, room_chat: chatKind },
+  retried: [recordDelivery, roomDelivery],
   cardContracts: { sharing: sharingCard },
-  start: keepTakingIn,
+  start(app) {
+    keepTakingIn(app);
+    app.every('requests to connect that wait for sharing', 60_000, () => sendSavedRequests(app));
+  },
 };

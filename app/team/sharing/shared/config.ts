@@ -38,6 +38,8 @@ declare module '#core/shared/config.ts' {
     shareHubUrl: string;
     /** The install that registrations and usage reports are addressed to. */
     ownerReportId: string;
+    /** Shares up to this time no longer light the signal. */
+    lastSeenShareAt: string;
     /** They move while somebody uses the app. */
     statClicks: number;
     statMinutes: number;

@@ -1,7 +1,10 @@
 import { service, type Service } from '#core/server/feature.ts';
+import type { OrgMember } from './org-function.ts';
 
 export interface Teammates {
   /** The name of the person behind an install id; empty when nobody knows it. */
   _fcNameOf(installId: string): Promise<string>;
+  /** The members of the user's organization, by install, as they were last read. */
+  members(): Promise<Record<string, OrgMember>>;
 }
 export const teammates: Service<Teammates> = service('teammates');

@@ -8,6 +8,7 @@ const longest = 90;
 
 export function makeTeammates(app: App): Teammates {
   let names = new Map<string, string>();
+  let members: Record<string, OrgMember> = {};
   let readAt = -Infinity;
   let reading: Promise<void> | undefined;
 
@@ -17,6 +18,7 @@ export function makeTeammates(app: App): Teammates {
     const organization = String(claimedOrgId || orgId || '').trim();
     if (!organization) return;
     const { org } = await _orgFnCall(app, 'Read the names of the members of your organization', 'get', { orgId: organization });
+    members = org?.members ?? members;
     const read = Object.entries<OrgMember>(org?.members ?? {}).map(([id, { name }]) => [id, shorten(name)] as const);
     const named = read.filter(([, name]) => name);
     if (named.length) names = new Map(named);
@@ -26,14 +28,21 @@ export function makeTeammates(app: App): Teammates {
     await app.store.findLiteWarm('company', fields);
     return shorten(app.store.findLite('company', fields).find((row) => row.createdByInstallId === installId && row.createdBy)?.createdBy);
   }
+  function lately(): Promise<void> | undefined {
+    if (app.now() - readAt > readEveryMs) {
+      readAt = app.now();
+      reading = readMembers().catch(() => {});
+    }
+    return reading;
+  }
   return {
+    async members() {
+      await lately();
+      return members;
+    },
     async _fcNameOf(installId) {
       if (!installId) return '';
-      if (app.now() - readAt > readEveryMs) {
-        readAt = app.now();
-        reading = readMembers().catch(() => {});
-      }
-      await reading;
+      await lately();
       return names.get(installId) || nameOnCompanies(installId);
     },
   };

@@ -1,0 +1,151 @@
+// How what somebody shared becomes a record of the user's own.
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { newId, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { companies } from '#book/companies/server/door.ts';
+import { documentFiling } from '#book/documents/server/door.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { websiteOf } from '#book/records/shared/website.ts';
+import { hasValue } from '../../shared/payload.ts';
+import { plainName } from '../../shared/plain-name.ts';
+import { plainAddress } from '../../shared/transport.ts';
+
+declare module '#zones/hub/shared/zone.ts' {
+  interface Zone {
+    /** The address of the teammate whose zone it shows. */
+    sharedBy?: string;
+  }
+}
+
+/** With what the ids of each begin. */
+const builtIn = new Map(
+  Object.entries({ contact: 'Cont', company: 'Comp', opportunity: 'Opp', lead: 'Lead', product: 'Prod', note: 'Note', activity: 'Act', oneoff_template: 'Tpl', sequence: 'Seq', document: 'Doc' }),
+);
+
+export function _shareableTypes(app: App): string[] {
+  return [...new Set([...builtIn.keys(), ...app.use(customTypes).all().keys()])];
+}
+
+/** Ids, files, stamps and audiences mean something in the sender's book only; here they could point at the user's own. */
+const sendersOwn = /^(?:id|_.*|.*Ids?|(?:created|updated)By.*|updatedAt|synced.*|shared[A-Z].*|shareWith|teamSyncOff|acceptedAt|entityType|attachments|fromAccount|system)$/;
+
+export function ownFields(payload: Fields): Fields {
+  return Object.fromEntries(Object.entries(payload).filter(([key, value]) => hasValue(value) && !sendersOwn.test(key)));
+}
+
+const compared = ['name', 'companyName', 'title', 'label', 'firstName', 'lastName', 'email', 'url', 'companyId', 'text', 'subject'] as const;
+
+/** People are the same by their address; what belongs to an account, by its name there; anything else by its name or its host. */
+async function matchOf(app: App, type: TableName, shared: Fields): Promise<string | undefined> {
+  const [name, site, email] = [displayName(type, shared), websiteOf(shared), plainAddress(shared['email'])];
+  if (type === 'company') {
+    const index = await app.use(companies).index();
+    return (name && index.named(name)) || (site.length > 3 ? index.at(site) : undefined);
+  }
+  if (type === 'contact' && email) return app.use(notes).getContactIdByEmail(email) ?? undefined;
+  if (type === 'note' || type === 'activity') return undefined;
+
+  const ofAnAccount = ['contact', 'lead', 'opportunity'].includes(type);
+  const isSame = (row: Fields): boolean => {
+    if (type === 'lead' && email) return plainAddress(row['email']) === email;
+    const isNamesake = plainName(name) !== '' && plainName(displayName(type, row)) === plainName(name);
+    if (ofAnAccount) return isNamesake && firstText(row, 'companyId') === firstText(shared, 'companyId');
+    return isNamesake || (type !== 'product' && site.length > 3 && websiteOf(row) === site);
+  };
+  let found: string | undefined;
+  await eachInSteps(await app.store.findLiteSoon(type, compared), (row) => {
+    if (isSame(row)) found = row.id;
+    return !found;
+  });
+  return found;
+}
+
+export interface Materialized {
+  id: string;
+  outcome: 'created' | 'merged' | 'existing';
+}
+interface Accepting {
+  /** Fills the empty fields of a record that matches. */
+  merge: boolean;
+  stamps: { sharedBy: string; sharedFromRoom?: string };
+  /** The record that was made of it before. */
+  knownId?: string | undefined;
+}
+
+export async function _materializeAccount(app: App, entityType: string, shared: Fields, { merge, stamps, knownId }: Accepting): Promise<Materialized> {
+  const [{ store }, type] = [app, tableName(entityType)];
+  const existing: AnyRecord | null = store.get(type, knownId ?? (await matchOf(app, type, shared)) ?? '');
+  if (!existing) {
+    const id = newId(`${builtIn.get(type) ?? (type === 'followup' ? 'Fu' : type)}-`, 8);
+    await store.put(type, { ...shared, ...stamps, id, ...(type === 'company' && { companyId: id }), acceptedAt: new Date(app.now()).toISOString() });
+    return { id, outcome: 'created' };
+  }
+  const gaps = Object.entries(shared).filter(([key, value]) => key !== 'createdAt' && hasValue(value) && !hasValue(existing[key]));
+  if (!merge || !gaps.length) return { id: existing.id, outcome: 'existing' };
+  await store.patch(type, existing.id, { ...Object.fromEntries(gaps), sharedBy: existing['sharedBy'] || stamps.sharedBy });
+  return { id: existing.id, outcome: 'merged' };
+}
+
+const isFields = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value);
+const rowsOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isFields) : []);
+
+/** Its templates come first, and its steps name the user's copies. Tests and events stay behind. */
+async function adoptSequence(app: App, payload: Fields, accepting: Accepting): Promise<Materialized> {
+  const { steps, source: _, ...sequence } = ownFields(isFields(payload['sequence']) ? payload['sequence'] : payload);
+  const knownId = await matchOf(app, tableName('sequence'), sequence);
+  if (knownId) return { id: knownId, outcome: 'existing' };
+  const copies = new Map<string, string>();
+  for (const template of rowsOf(payload['templates'])) {
+    // A template of the same name may say something else, so each is copied.
+    const { id } = await _materializeAccount(app, 'followup', ownFields(template), { ...accepting, knownId: '' });
+    copies.set(firstText(template, 'id'), id);
+  }
+  const own = rowsOf(steps).map(({ ab: _ab, anchor: _anchor, tunedFrom: _from, ...step }) => ({ ...step, followupId: copies.get(firstText(step, 'followupId')) ?? '' }));
+  return _materializeAccount(app, 'sequence', { ...sequence, steps: own }, { ...accepting, knownId: '' });
+}
+
+/** A window on a teammate's zone. */
+async function adoptZone({ store }: App, payload: Fields, sharedBy: string): Promise<Materialized> {
+  const [roomToken, url] = [firstText(payload, 'roomToken'), firstText(payload, 'url')];
+  if (!roomToken) throw new Refusal(200, 'That zone came without its link.');
+  const [known] = await store.find('prospect_room', { roomToken });
+  if (known) return { id: known.id, outcome: 'existing' };
+  const named = Object.fromEntries(['title', 'entityName', 'entityType', 'variant'].map((key) => [key, firstText(payload, key)]));
+  const zone = { ...named, id: newId('Room-', 8), roomToken, url: /^https?:\/\//i.test(url) ? url : '', teamZone: true, sharedBy };
+  return { id: (await store.put('prospect_room', zone)).id, outcome: 'created' };
+}
+
+async function adoptDocument(app: App, payload: Fields): Promise<Materialized> {
+  const bytes = Buffer.from(firstText(payload, 'data'), 'base64');
+  if (!bytes.length) throw new Refusal(200, 'Only the name of that document was shared, not its file.');
+  const filing = app.use(documentFiling);
+  const { folder } = await filing.folderNamed('Shared with me', 'share');
+  const sent = { filename: firstText(payload, 'filename') || 'file', mimeType: firstText(payload, 'mimeType') };
+  return { id: (await filing.file({ ...sent, entityType: 'folder', entityId: folder.id }, bytes)).id, outcome: 'created' };
+}
+
+/** What may be sent as a single record, and taken as one. */
+export function travelsAlone(app: App, type: string): boolean {
+  return [..._shareableTypes(app), 'followup', 'zone'].includes(type);
+}
+
+export async function adopt(app: App, type: string, payload: Fields, sharedBy: string): Promise<{ id: string; createdNew: boolean }> {
+  if (!travelsAlone(app, type)) throw new Refusal(200, `You keep no records of the kind “${type}” to add this to.`);
+  if (!Object.keys(payload).length) throw new Refusal(200, 'That share holds no record.');
+  const accepting = { merge: false, stamps: { sharedBy } };
+
+  async function byType(): Promise<Materialized> {
+    if (type === 'zone') return adoptZone(app, payload, sharedBy);
+    if (type === 'sequence') return adoptSequence(app, payload, accepting);
+    if (type === 'document') return adoptDocument(app, payload);
+    const account = ['contact', 'opportunity'].includes(type) && firstText(payload, 'company');
+    const companyId = account && (await app.use(companies).index()).onlyNamed(account);
+    return _materializeAccount(app, type, { ...ownFields(payload), ...(companyId && { companyId }) }, accepting);
+  }
+  const { id, outcome } = await byType();
+  return { id, createdNew: outcome === 'created' };
+}

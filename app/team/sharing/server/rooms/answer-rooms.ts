@@ -1,0 +1,161 @@
+// The life of a shared account: made, sent, accepted, stopped and allowed again.
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { newId } from '#core/shared/records.ts';
+import { xmlText } from '#core/shared/xml-text.ts';
+import { installIdentity } from '#frame/security/server/door.ts';
+import { systemMail } from '#outreach/tracking/server/door.ts';
+import { mailButton, mailPage, makersSite } from '#zones/mails/shared/markup.ts';
+import { _roomOwnedByMe, isConversation, isStopped, takesPart } from '../../shared/room-rules.ts';
+import { removeRoomItem, type SharedNode } from '../../shared/room-view.ts';
+import { acceptRoom, createRoom, previewShare, pushRoomItem, restoreRoom, saveShareSettings, sendRoom, stopRoom, updateRoot, type Delivery, type NewShare, type PreviewSections, type SharedRoom } from '../../shared/share-routes.ts';
+import { plainAddress } from '../../shared/transport.ts';
+import { shareStamps } from '../door.ts';
+import { _clearShareAlert } from '../received/feed.ts';
+import { liveRoom, myAddress, needTransport, nowText, othersIn, ownRoom, tellEnded, tellOwner } from './delivery.ts';
+import { _senderIdentity, buildShareGraph, newNode, rootRecord } from './graph.ts';
+import { changeRoot, pushItem, removeItem, shareFields } from './items.ts';
+import { copyToOwn, nothingCopied } from './own-copy.ts';
+import { changeAndSend, withRecipients } from './people.ts';
+import { makeRoomNotes } from './room-notes.ts';
+
+/** Gives the reason when the mail did not go. */
+async function invite(app: App, to: string, { title }: SharedRoom, message: string): Promise<string[]> {
+  const config = app.loadConfig();
+  const { name, email } = _senderIdentity(config);
+  const subject = `${name || email} shared ${title} with you`;
+  const how = `Open zovira and verify ${to} as your sharing address. The account then waits for you under Shares.`;
+  const paragraphs = [`${subject}.`, message, how].filter(Boolean);
+  const body = paragraphs.map((text) => `<p style="white-space:pre-wrap">${xmlText(text)}</p>`).join('');
+  const html = mailPage(body + mailButton('Get zovira', makersSite), 'share_invite');
+  const mail = { to, subject, text: paragraphs.join('\n\n'), html, fromName: name, replyTo: email, kind: 'invite' };
+  const sent = await app.use(systemMail)._sendSystemEmail(config, mail);
+  return sent.ok ? [] : [`${to}: ${sent.error}`];
+}
+
+async function create(app: App, request: NewShare): Promise<Delivery & { roomId: string; mailErrors: string[] }> {
+  const { rootType, rootId: rootOriginId, message, draft, partnerRef, partnerCompanyId } = request;
+  if (!draft) needTransport(app);
+  await app.use(installIdentity)._ensureInstallId();
+  const { nodes, recipients, warnings } = buildShareGraph(app, request);
+  if (!recipients.length && !draft) throw new Refusal(200, warnings[0] ?? 'No recipient is chosen yet.');
+
+  // A draft is private, and a partner's room that partner's alone: neither is joined to another.
+  const joins = (room: SharedRoom): boolean =>
+    _roomOwnedByMe(room, app.loadConfig()) && !isStopped(room) && Boolean(room.draft) === draft && (room.partnerCompanyId ?? null) === (partnerCompanyId ?? null);
+  const existing = (await app.store.find('shared_room', { rootOriginId, rootType })).findLast(joins);
+  const me = _senderIdentity(app.loadConfig());
+  const { id: roomId } =
+    existing ??
+    (await app.store.put('shared_room', {
+      id: newId('room_', 12),
+      title: nodes[0].label,
+      rootLabel: nodes[0].label,
+      rootType,
+      rootOriginId,
+      ownerInstallId: me.installId,
+      ownerEmail: myAddress(app),
+      ownerName: me.name,
+      ownerCompany: me.company,
+      ...(partnerRef && { partnerRef }),
+      ...(partnerCompanyId && { partnerCompanyId }),
+      ...(draft ? { draft } : { sentAt: nowText(app) }),
+      nodes,
+    }));
+
+  const room = liveRoom(app, roomId);
+  const held = room.nodes ?? [];
+  const isNew = (node: SharedNode): boolean => !held.some((one) => one.entityType === node.entityType && one.originRef?.id === node.originRef?.id);
+  const added = nodes.filter(isNew).map((node) => (node.parentSharedId === nodes[0].sharedId ? { ...node, parentSharedId: held[0]?.sharedId } : node));
+  const delivery = await changeAndSend(app, room, { ...withRecipients(room, recipients), nodes: [...held, ...added], ...(message && { message }) });
+
+  const marked = new Set(request.recipientMeta.filter((meta) => meta.invite).map(({ email }) => plainAddress(email)));
+  const invited = recipients.flatMap(({ email = '' }) => (!draft && marked.delete(email) && !takesPart(room, email) ? [email] : []));
+  const mailErrors = (await Promise.all(invited.map((to) => invite(app, to, room, message)))).flat();
+  return { ...delivery, roomId, mailErrors };
+}
+
+async function stop(app: App, roomId: string): Promise<void> {
+  const room = liveRoom(app, roomId);
+  await app.store.patch('shared_room', roomId, { deleted: true, deletedAt: nowText(app), nodes: [], shareSettings: undefined });
+  await _clearShareAlert(app, roomId);
+  for (const { entityType = '', originRef } of room.nodes ?? []) await app.use(shareStamps)._shareStampOrigin(entityType, originRef?.id ?? '', roomId, false);
+  if (_roomOwnedByMe(room, app.loadConfig()) && !isConversation(room)) await tellEnded(app, roomId, othersIn(app, room));
+}
+
+/** The sender is asked to push it again; where that is the user, it starts anew from their record. */
+async function restore(app: App, roomId: string): Promise<void> {
+  const room = app.store.get('shared_room', roomId);
+  if (!room) throw new Refusal(200, 'That share is not here any more.');
+  if (!isStopped(room)) return;
+  const allowed = { deleted: undefined, deletedAt: undefined };
+  if (!_roomOwnedByMe(room, app.loadConfig())) {
+    await app.store.patch('shared_room', roomId, allowed);
+    return void (await tellOwner(app, room, { news: 'restored' }));
+  }
+  const { rootType = 'company', rootOriginId = '' } = room;
+  const nodes = [newNode(app, 'shared', rootType, rootRecord(app, rootType, rootOriginId))];
+  await changeAndSend(app, room, { ...allowed, nodes, sharedFields: undefined, collaborators: room.collaborators?.map((one) => ({ ...one, status: 'pending' })) });
+}
+
+const roomId = z.string();
+const ids = z.array(z.string()).default([]);
+const anyText = z.string().default('');
+const shareRequest = {
+  rootType: z.string().default('company'),
+  rootId: z.string(),
+  includeContactIds: ids,
+  recipientContactIds: ids,
+  recipientMeta: z.array(z.object({ id: anyText, label: anyText, email: anyText, name: anyText, invite: z.boolean().default(false) })).default([]),
+  message: anyText,
+  partnerCompanyId: z.string().nullish(),
+  partnerRef: z.string().nullish(),
+};
+const flag = z.boolean().optional();
+const shareSettings = z.object({ accountWide: flag, cards: z.record(z.string(), z.boolean()).optional() }).optional();
+const done = { ok: true } as const;
+
+export const answerRooms: Answered[] = [
+  answer(previewShare, shareRequest, (request, app) => {
+    const { nodes, warnings } = buildShareGraph(app, request);
+    const sections: PreviewSections = { context: [], shared: [], provisioned: [] };
+    for (const { share = 'context', entityType = '', label = '' } of nodes) sections[share].push({ entityType, label });
+    return { ok: true, sections, warnings };
+  }),
+  answer(createRoom, { ...shareRequest, draft: z.boolean().default(false) }, async (request, app) => {
+    const made = await create(app, request);
+    return { ok: true, ...made, id: made.roomId, room: { id: made.roomId } };
+  }),
+  answer(sendRoom, { roomId }, async (sent, app) => {
+    needTransport(app);
+    const room = ownRoom(app, sent.roomId, 'send it');
+    if (!room.collaborators?.length) throw new Refusal(200, 'Add a recipient first.');
+    return { ok: true, ...(await changeAndSend(app, room, { draft: undefined, sentAt: room.sentAt ?? nowText(app), ownerEmail: myAddress(app) })) };
+  }),
+  answer(acceptRoom, { roomId, copyToOwn: flag, merge: flag }, async (sent, app) => {
+    const room = liveRoom(app, sent.roomId);
+    if (_roomOwnedByMe(room, app.loadConfig())) throw new Refusal(200, 'You shared this account yourself, so it needs no accepting.');
+    const result = sent.copyToOwn ? await copyToOwn(app, room, sent.merge === true) : nothingCopied();
+    const accepted = await app.store.patch('shared_room', room.id, { accepted: true });
+    for (const item of accepted?.nodes ?? []) await makeRoomNotes(app).file(accepted, item);
+    await _clearShareAlert(app, room.id);
+    if (!room.accepted) await tellOwner(app, room, { news: 'accepted' });
+    return { ok: true, result };
+  }),
+  answer(stopRoom, { roomId }, (sent, app) => stop(app, sent.roomId).then(() => done)),
+  answer(restoreRoom, { roomId }, (sent, app) => restore(app, sent.roomId).then(() => done)),
+  answer(saveShareSettings, { roomId, shareSettings, sharedFields: z.array(z.string()).optional() }, async (sent, app) => {
+    if (sent.sharedFields) await shareFields(app, sent.roomId, sent.sharedFields);
+    if (sent.shareSettings) await app.store.patch('shared_room', liveRoom(app, sent.roomId).id, { shareSettings: sent.shareSettings });
+    return done;
+  }),
+  answer(
+    pushRoomItem,
+    { roomId, entityType: z.string().min(1), kind: z.string().optional(), record: z.record(z.string(), z.unknown()), share: z.string().optional() },
+    async (sent, app) => ({ ok: true, ...(await pushItem(app, sent.roomId, sent.entityType, sent.kind ?? '', sent.record)) }),
+  ),
+  answer(removeRoomItem, { roomId, nodeId: z.string() }, (sent, app) => removeItem(app, sent.roomId, sent.nodeId).then(() => done)),
+  answer(updateRoot, { roomId, fields: z.record(z.string(), z.string()) }, (sent, app) => changeRoot(app, sent.roomId, sent.fields).then(() => done)),
+];

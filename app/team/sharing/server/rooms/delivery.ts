@@ -1,0 +1,129 @@
+// How a room and its changes reach the other participants.
+import { readFile } from 'node:fs/promises';
+import type { App } from '#core/server/app.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { retries, type Retried } from '#core/server/retries.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { newId } from '#core/shared/records.ts';
+import { documentFiling } from '#book/documents/server/door.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { _roomChatParticipants, _roomOwnedByMe, authorityOf, isStopped, takesPart } from '../../shared/room-rules.ts';
+import type { SharedNode } from '../../shared/room-view.ts';
+import type { Delivery, SharedRoom } from '../../shared/share-routes.ts';
+import { _transportActive } from '../../shared/transport-settings.ts';
+import { plainAddress, type TransportRecord } from '../../shared/transport.ts';
+import { transport } from '../door.ts';
+
+/** A transport record before it is addressed. */
+export interface Change {
+  kind: string;
+  id?: string;
+  [field: string]: unknown;
+}
+
+export const myAddress = (app: App): string => plainAddress(app.loadConfig().userEmail);
+export const nowText = (app: App): string => new Date(app.now()).toISOString();
+
+export function needTransport(app: App): void {
+  if (!_transportActive(app.loadConfig()) || !myAddress(app))
+    throw new Refusal(200, 'Sharing is not set up yet: verify your address under Settings → Integrations → Cross-instance Sync.');
+}
+
+export function liveRoom({ store }: App, roomId: string): SharedRoom {
+  const room = store.get('shared_room', roomId);
+  if (!room || isStopped(room)) throw new Refusal(200, 'That shared account is not here any more.');
+  return room;
+}
+
+/** The room, for something that only its owner may do. */
+export function ownRoom(app: App, roomId: string, deed: string): SharedRoom {
+  const room = liveRoom(app, roomId);
+  if (!_roomOwnedByMe(room, app.loadConfig())) throw new Refusal(200, `Only the owner of this shared account can ${deed}.`);
+  return room;
+}
+
+export function othersIn(app: App, room: SharedRoom): string[] {
+  return room.draft ? [] : _roomChatParticipants(room).flatMap(({ email }) => (email === myAddress(app) ? [] : [email]));
+}
+
+/** The room without what is this install's own business. */
+export function travelling<Room extends SharedRoom>(room: Room): Room {
+  const { accepted: _1, shareSettings: _2, copies: _3, deleted: _4, deletedAt: _5, mine: _6, ...shared } = room;
+  return shared as Room;
+}
+
+async function withBytes(app: App, node: SharedNode): Promise<SharedNode | undefined> {
+  const path = await app.use(documentFiling).pathOf(firstText(node.payload ?? {}, 'id'));
+  return path ? { ...node, payload: { ...node.payload, data: await readFile(path, 'base64') } } : undefined;
+}
+
+interface Whole {
+  roomId: string;
+  toEmail: string;
+  /** For somebody new: each document follows with its bytes. */
+  withFiles: boolean;
+}
+
+/** Sends the room as it is now, so that a late try also brings what changed meanwhile. */
+async function pushWhole({ roomId, toEmail, withFiles }: Whole, app: App): Promise<{ waiting: boolean }> {
+  const room = app.store.get('shared_room', roomId);
+  if (!room || isStopped(room) || !takesPart(room, toEmail)) return { waiting: false };
+  const push = (change: Change): Promise<{ waiting: boolean }> =>
+    app.use(transport).shareHubPush({ ...change, id: newId('rc_', 12), roomId, toEmail });
+  const sent = await push({ kind: 'room_sync', room: travelling(room) });
+  for (const stored of room.nodes ?? []) {
+    const node = withFiles && stored.hasFile && (await withBytes(app, stored));
+    if (node) await push({ kind: 'room_item', node });
+  }
+  return sent;
+}
+
+export const roomDelivery: Retried<Whole> = { kind: 'shared room', attempt: pushWhole };
+export const recordDelivery: Retried<TransportRecord> = {
+  kind: 'transport record',
+  attempt: (record, app) => app.use(transport).shareHubPush(record),
+};
+
+async function deliver<Details extends { toEmail: string }>(app: App, work: Retried<Details>, parcels: [key: string, Details][]): Promise<Delivery> {
+  const delivery: Delivery = { sentTo: 0, waiting: [], failed: [] };
+  if (!_transportActive(app.loadConfig())) return delivery;
+  for (const [key, details] of parcels) {
+    try {
+      const { waiting } = (await work.attempt(details, app)) as { waiting: boolean };
+      if (waiting) delivery.waiting.push(details.toEmail);
+      else delivery.sentTo++;
+    } catch (error) {
+      app.log(`[share-sync] fanout to ${details.toEmail} failed: ${reasonOf(error)}`);
+      if ((await app.use(retries).ensure(work, `${key}|${details.toEmail}`, details)).ok) delivery.sentTo++;
+      else delivery.failed.push(details.toEmail);
+    }
+  }
+  return delivery;
+}
+
+/** What the hub doesn't take now is kept, and tried until it does. */
+export function sendTo(app: App, addresses: readonly string[], change: Change): Promise<Delivery> {
+  const id = change.id ?? newId('rc_', 12);
+  return deliver(app, recordDelivery, addresses.map((toEmail) => [id, { ...change, id, toEmail }]));
+}
+
+export function _fanoutRoomChange(app: App, room: SharedRoom, change: Change): Promise<Delivery> {
+  return sendTo(app, othersIn(app, room), { roomId: room.id, ...change });
+}
+
+/** Newcomers get it first: once the others know of them, their items must find the room there. */
+export function sendWhole(app: App, roomId: string, newcomers: readonly string[] = []): Promise<Delivery> {
+  const others = othersIn(app, liveRoom(app, roomId)).map((toEmail) => ({ roomId, toEmail, withFiles: newcomers.includes(toEmail) }));
+  const ordered = others.toSorted((a, b) => Number(b.withFiles) - Number(a.withFiles));
+  return deliver(app, roomDelivery, ordered.map((whole) => [`${roomId}|${whole.withFiles}`, whole]));
+}
+
+/** Tells the owner of a room something of this install. */
+export function tellOwner(app: App, room: SharedRoom, told: object): Promise<Delivery> {
+  return sendTo(app, [authorityOf(room)].filter(Boolean), { kind: 'room_sync', roomId: room.id, ...told });
+}
+
+/** Tells people that the room is no longer theirs to see. */
+export function tellEnded(app: App, roomId: string, addresses: readonly string[]): Promise<Delivery> {
+  return sendTo(app, addresses, { kind: 'room_sync', roomId, news: 'ended' });
+}

@@ -1,0 +1,123 @@
+// What a shared account is made of, and whom it goes to.
+import type { App } from '#core/server/app.ts';
+import { Refusal } from '#core/server/reply.ts';
+import type { Config } from '#core/shared/config.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { isTableName, newId, type AnyRecord } from '#core/shared/records.ts';
+import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { _shareProjectPayload } from '../../shared/payload.ts';
+import type { Collaborator, SharedNode } from '../../shared/room-view.ts';
+import type { ShareRequest } from '../../shared/share-routes.ts';
+import { plainAddress } from '../../shared/transport.ts';
+import { _shareableTypes } from '../received/adopt.ts';
+import { myAddress, nowText } from './delivery.ts';
+
+export function _senderIdentity(config: Config): Record<'company' | 'url' | 'description' | 'email' | 'name' | 'installId', string> {
+  return {
+    company: firstText(config, 'orgName', 'companyName', 'userCompany'),
+    url: firstText(config, 'companyUrl'),
+    description: firstText(config, 'companyDescription'),
+    email: firstText(config, 'userEmail', 'ownerEmail', 'fromEmail'),
+    name: firstText(config, 'userName', 'callerName'),
+    installId: firstText(config, 'installId'),
+  };
+}
+
+export function labelOf(type: string, record: Fields): string {
+  const label = firstText(record, 'label') || displayName(type, record) || firstText(record, 'subject', 'filename', 'text', 'content', 'description');
+  return label.slice(0, 100) || `Untitled ${type}`;
+}
+
+export function newNode(app: App, share: NonNullable<SharedNode['share']>, entityType: string, record: Fields): SharedNode {
+  return {
+    id: newId('snode_', 8),
+    sharedId: newId('shr_', 8),
+    share,
+    entityType,
+    label: labelOf(entityType, record),
+    payload: _shareProjectPayload(entityType, record),
+    originRef: { installId: app.loadConfig().installId ?? '', type: entityType, id: firstText(record, 'id') },
+    sharedBy: myAddress(app),
+    sharedAt: nowText(app),
+  };
+}
+
+export function rootRecord(app: App, type: string, id: string): AnyRecord {
+  if (!isTableName(type) || ![..._shareableTypes(app), 'list'].includes(type)) throw new Refusal(200, 'Records of that kind can’t be shared.');
+  const record = app.store.get(type, id);
+  if (!record) throw new Refusal(200, id ? 'That record is not on file any more.' : 'Pick the account to share.');
+  return record;
+}
+
+export function asCollaborator({ store }: App, contactId: string): Collaborator | undefined {
+  const contact = store.get('contact', contactId);
+  if (!contact) return undefined;
+  const company = firstText(store.get('company', contact.companyId ?? '') ?? {}, 'companyName', 'name') || firstText(contact, 'company');
+  return { contactId, email: plainAddress(contact.email), name: displayName('contact', contact), company };
+}
+
+/** Why somebody can't be given a share; empty when they can. */
+export function whyUnreachable(app: App, { email, name }: Collaborator): string {
+  const address = plainAddress(email);
+  if (!isFullAddress(address)) return `${name || address || 'That person'} has no e-mail address to share with.`;
+  return address === myAddress(app) ? `${address} is your own address.` : '';
+}
+
+function recipientsOf(app: App, { recipientContactIds, recipientMeta, partnerRef }: ShareRequest): Collaborator[] {
+  const named = [...recipientMeta, ...recipientContactIds.flatMap((id) => (recipientMeta.some((meta) => meta.id === id) ? [] : [{ id, email: '', name: '' }]))];
+  return named.map(({ id, email, name }) => {
+    const known = asCollaborator(app, id);
+    const address = plainAddress(email || known?.email || /^invite:(.*)/.exec(id)?.[1]);
+    return { ...known, name: known?.name || name, email: address, ...(partnerRef && { partnerRef }) };
+  });
+}
+
+export interface ShareGraph {
+  /** The root comes first. */
+  nodes: [SharedNode, ...SharedNode[]];
+  recipients: Collaborator[];
+  warnings: string[];
+}
+
+export function buildShareGraph(app: App, request: ShareRequest): ShareGraph {
+  const { store } = app;
+  const { rootType, rootId } = request;
+  const record = rootRecord(app, rootType, rootId);
+  const root = newNode(app, 'shared', rootType, record);
+  const nodes: ShareGraph['nodes'] = [root];
+  const contexts = new Map<string, SharedNode>();
+  const under = (type: string, child: object): void => void nodes.push({ ...newNode(app, 'shared', type, { ...child }), parentSharedId: root.sharedId });
+
+  function _ctxNode(type: string, related: object | null, label: string): string | undefined {
+    const fields: Fields = related ? { ...related } : { name: label };
+    const key = `${type}:${firstText(fields, 'id') || label}`;
+    if (!contexts.has(key)) {
+      contexts.set(key, { ...newNode(app, 'context', type, fields), ...(label && { label }) });
+      nodes.push(contexts.get(key)!);
+    }
+    return contexts.get(key)?.sharedId;
+  }
+
+  const [account, accountName] = [store.get('company', firstText(record, 'companyId')), firstText(record, 'company')];
+  if (rootType !== 'company' && (account || accountName)) root.parentSharedId = _ctxNode('company', account, account ? '' : accountName);
+  const parent = store.get('company', firstText(record, 'parentCompanyId'));
+  if (parent) root.parentSharedId = _ctxNode('company', parent, '');
+
+  for (const contact of store.findLeanIds('contact', request.includeContactIds)) if (contact.id !== rootId) under('contact', contact);
+  if (/list/i.test(rootType)) for (const member of store.findLeanIds('company', store.getLinked(rootId))) under('company', member);
+
+  const me = _senderIdentity(app.loadConfig());
+  if (me.company) nodes.push(newNode(app, 'provisioned', 'company', { name: me.company, url: me.url, description: me.description }));
+  const [firstName = '', ...rest] = me.name.split(/\s+/);
+  if (me.email) nodes.push(newNode(app, 'provisioned', 'contact', { firstName, lastName: rest.join(' '), email: me.email, company: me.company }));
+
+  const asked = recipientsOf(app, request);
+  const recipients = asked.filter((person) => !whyUnreachable(app, person));
+  const warnings = [
+    ...asked.map((person) => whyUnreachable(app, person)),
+    !asked.length && 'No recipient is chosen yet.',
+    !me.company && 'Your organization has no name in Settings, so it is not set up on their side.',
+  ];
+  return { nodes, recipients, warnings: warnings.flatMap((warning) => warning || []) };
+}

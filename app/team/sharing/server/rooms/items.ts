@@ -1,0 +1,94 @@
+// The items of a room, as the user adds, changes and removes them.
+import type { App } from '#core/server/app.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { isTableName } from '#core/shared/records.ts';
+import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { _shareProjectPayload } from '../../shared/payload.ts';
+import { _roomOwnedByMe, rootNodeOf } from '../../shared/room-rules.ts';
+import type { SharedNode } from '../../shared/room-view.ts';
+import type { Delivery, SharedRoom } from '../../shared/share-routes.ts';
+import { shareStamps } from '../door.ts';
+import { _fanoutRoomChange, liveRoom, myAddress, nowText, ownRoom, sendWhole } from './delivery.ts';
+import { newNode } from './graph.ts';
+import { makeRoomNotes } from './room-notes.ts';
+
+const mostRemembered = 2000;
+
+/** Adds an item, or puts it in the place of its earlier self. */
+export async function storeItem(app: App, roomId: string, node: SharedNode): Promise<void> {
+  const { nodes = [] } = liveRoom(app, roomId);
+  const at = nodes.findIndex(({ id }) => id === node.id);
+  await app.store.patch('shared_room', roomId, { nodes: at < 0 ? [...nodes, node] : nodes.with(at, node) });
+  await makeRoomNotes(app).fileIn(roomId, node);
+}
+
+export async function dropItem(app: App, roomId: string, nodeId: string): Promise<void> {
+  const { nodes = [], removedNodeIds = [] } = liveRoom(app, roomId);
+  const gone = nodes.find(({ id }) => id === nodeId);
+  await app.store.patch('shared_room', roomId, {
+    nodes: nodes.filter((node) => node !== gone),
+    removedNodeIds: [...new Set([...removedNodeIds, nodeId])].slice(-mostRemembered),
+  });
+  await makeRoomNotes(app).unfile(nodeId, roomId);
+  if (gone?.sharedBy === myAddress(app)) await app.use(shareStamps)._shareStampOrigin(gone.entityType ?? '', gone.originRef?.id ?? '', roomId, false);
+}
+
+/** A document's bytes travel, but the room keeps only where its file is. */
+function withoutBytes(node: SharedNode): SharedNode {
+  const { data, ...payload } = node.payload ?? {};
+  return node.entityType === 'document' && data ? { ...node, payload, hasFile: true } : node;
+}
+
+export async function pushItem(app: App, roomId: string, entityType: string, kind: string, record: Fields): Promise<Delivery> {
+  const room = liveRoom(app, roomId);
+  const fresh = { ...newNode(app, 'shared', entityType, record), kind, parentSharedId: rootNodeOf(room)?.sharedId };
+  const originId = firstText(record, 'id');
+  const earlier = room.nodes?.find(
+    (node) => originId && node.originRef?.id === originId && node.entityType === entityType && node.share === 'shared' && node.sharedBy === fresh.sharedBy,
+  );
+  const node = earlier ? { ...fresh, id: earlier.id, sharedId: earlier.sharedId } : fresh;
+  await storeItem(app, roomId, withoutBytes(node));
+  await app.use(shareStamps)._shareStampOrigin(entityType, originId, roomId, true);
+  return _fanoutRoomChange(app, room, { kind: 'room_item', node });
+}
+
+export async function removeItem(app: App, roomId: string, nodeId: string): Promise<void> {
+  const room = liveRoom(app, roomId);
+  const node = room.nodes?.find(({ id }) => id === nodeId);
+  if (!node) throw new Refusal(200, 'That item is not in the shared account any more.');
+  if (node === rootNodeOf(room)) throw new Refusal(200, 'The account itself can’t be taken out. Stop sharing it instead.');
+  if (!_roomOwnedByMe(room, app.loadConfig()) && node.sharedBy !== myAddress(app))
+    throw new Refusal(200, 'Only the owner of this shared account, or whoever shared the item, can remove it.');
+  await dropItem(app, roomId, nodeId);
+  await _fanoutRoomChange(app, room, { kind: 'room_item_remove', nodeId });
+}
+
+/** Writes some fields of the account itself, and leaves the others as whoever changed them did. */
+export async function writeRoot(app: App, room: SharedRoom, fields: Record<string, string>): Promise<void> {
+  const root = rootNodeOf(room);
+  if (!root) throw new Refusal(200, 'This shared account holds no account yet.');
+  const { id: _, ...changed } = fields;
+  const payload = { ...root.payload, ...changed };
+  const label = firstText(changed, 'companyName', 'name') || displayName(root.entityType ?? '', payload) || root.label;
+  await storeItem(app, room.id, { ...root, payload, label, sharedAt: nowText(app) });
+}
+
+export async function changeRoot(app: App, roomId: string, fields: Record<string, string>): Promise<void> {
+  const room = liveRoom(app, roomId);
+  await writeRoot(app, room, fields);
+  await _fanoutRoomChange(app, room, { kind: 'room_item', rootFields: fields });
+}
+
+/** A field that was shared already keeps its value, which the others may have changed. */
+export async function shareFields(app: App, roomId: string, sharedFields: string[]): Promise<void> {
+  const room = ownRoom(app, roomId, 'choose its fields');
+  const [root, type] = [rootNodeOf(room), room.rootType || 'company'];
+  const own = isTableName(type) ? app.store.get(type, room.rootOriginId ?? '') : null;
+  if (root) {
+    const payload = _shareProjectPayload(type, { ...own, ...root.payload }, ['id', 'name', 'companyName', ...sharedFields]);
+    await storeItem(app, roomId, { ...root, payload, sharedAt: nowText(app) });
+  }
+  await app.store.patch('shared_room', roomId, { sharedFields });
+  await sendWhole(app, roomId);
+}

@@ -1,0 +1,69 @@
+// The user's own records of what a room holds. The room remembers each, so that none is made twice.
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { isTableName } from '#core/shared/records.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { authorityOf, rootNodeOf } from '../../shared/room-rules.ts';
+import type { SharedNode } from '../../shared/room-view.ts';
+import type { AcceptResult, SharedRoom } from '../../shared/share-routes.ts';
+import { _materializeAccount, _shareableTypes, ownFields, type Materialized } from '../received/adopt.ts';
+import { liveRoom, myAddress } from './delivery.ts';
+
+const counters = { created: 'accountsCreated', merged: 'accountsMerged', existing: 'accountsExisting' } as const;
+
+export const nothingCopied = (): AcceptResult => ({ accountsCreated: 0, accountsMerged: 0, accountsExisting: 0, contacts: 0 });
+
+export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Promise<AcceptResult> {
+  const { store } = app;
+  const [result, root, types] = [nothingCopied(), rootNodeOf(room), _shareableTypes(app)];
+  const stamps = { sharedBy: authorityOf(room), sharedFromRoom: room.id };
+  const rootType = root?.entityType ?? '';
+  if (!root) throw new Refusal(200, 'This shared account is empty until its sender’s next push.');
+  if (!types.includes(rootType) && !/list/i.test(rootType)) throw new Refusal(200, `You keep no records of the kind “${rootType}” to copy this into.`);
+
+  const copied = (node: SharedNode): string | undefined => {
+    const [id = '', type = ''] = [liveRoom(app, room.id).copies?.[node.id ?? ''], node.entityType];
+    return isTableName(type) && store.get(type, id) ? id : undefined;
+  };
+  async function remember(node: SharedNode, id: string): Promise<void> {
+    await store.patch('shared_room', room.id, { copies: { ...liveRoom(app, room.id).copies, [node.id ?? '']: id } }, { onlyChanges: true });
+    await store.link(room.id, id);
+    await pause();
+  }
+  async function copy(node: SharedNode, placed: Fields = {}): Promise<Materialized> {
+    const fields = { ...ownFields(node.payload ?? {}), ...placed };
+    const made = await _materializeAccount(app, node.entityType ?? '', fields, { merge, stamps, knownId: copied(node) });
+    await remember(node, made.id);
+    return made;
+  }
+  async function copyAccount(node: SharedNode): Promise<string> {
+    const { id, outcome } = await copy(node);
+    result[counters[outcome]]++;
+    return id;
+  }
+
+  const rootId = types.includes(rootType) ? await copyAccount(root) : '';
+  const onRoot = rootType === 'company' ? { companyId: rootId } : {};
+  let sendersCompany = {};
+  for (const node of room.nodes ?? []) {
+    const { share, entityType, payload = {} } = node;
+    if (node === root || share === 'context' || node.sharedBy === myAddress(app)) continue;
+    let id = '';
+    if (share === 'provisioned') {
+      if (entityType === 'company') sendersCompany = { companyId: (await copy(node)).id };
+      if (entityType === 'contact') await copy(node, sendersCompany);
+    } else if (entityType === 'company') id = await copyAccount(node);
+    else if (entityType === 'opportunity') id = (await copy(node, { ...onRoot, amount: payload['amount'] ?? payload['value'] })).id;
+    else if (entityType === 'contact') {
+      id = (await copy(node, onRoot)).id;
+      result.contacts++;
+    } else if (entityType === 'activity' && !copied(node)) {
+      const activity = await app.use(notes).addActivityToEntity(rootType, rootId, { ...ownFields(payload), ...stamps } as object);
+      if (activity) await remember(node, activity.id);
+    } else if (node.hasFile) id = firstText(payload, 'id');
+    if (id && rootId) await store.link(rootId, id);
+  }
+  return result;
+}

@@ -1,0 +1,100 @@
+// Who is on a room: its recipients, and the team of each side.
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { newId } from '#core/shared/records.ts';
+import { _mergeReceiverTeam, _roomOwnedByMe, isConversation, mostMembers, takesPart } from '../../shared/room-rules.ts';
+import type { Collaborator, TeamMember } from '../../shared/room-view.ts';
+import { addPeople, changeCollaborator, changeTeam, type Delivery, type SharedRoom, type TeamChange } from '../../shared/share-routes.ts';
+import { plainAddress } from '../../shared/transport.ts';
+import { liveRoom, othersIn, ownRoom, sendWhole, tellEnded, tellOwner } from './delivery.ts';
+import { asCollaborator, whyUnreachable } from './graph.ts';
+import { member } from './inbound.ts';
+
+const isSame = (a: Collaborator, b: Collaborator): boolean => Boolean(a.email) && plainAddress(a.email) === plainAddress(b.email);
+
+/** The people of a room once the owner has let these in. */
+export function withRecipients(room: SharedRoom, people: readonly Collaborator[]): Pick<SharedRoom, 'collaborators' | 'receiverTeam'> {
+  const collaborators = [...(room.collaborators ?? [])];
+  for (const person of people)
+    if (!collaborators.some((known) => isSame(known, person))) collaborators.push({ ...person, email: plainAddress(person.email), status: 'pending' });
+  const roster = room.receiverTeam?.map((row) => (people.some((person) => isSame(person, row)) ? { ...row, pending: false } : row));
+  return { collaborators, receiverTeam: _mergeReceiverTeam(roster, people) };
+}
+
+/** Changes one of the user's own rooms. Whoever gains access gets all of it, and whoever loses it is told. */
+export async function changeAndSend(app: App, before: SharedRoom, fields: Partial<SharedRoom>): Promise<Delivery> {
+  const had = othersIn(app, before);
+  const have = othersIn(app, { ...before, ...fields });
+  await app.store.patch('shared_room', before.id, fields);
+  await tellEnded(app, before.id, had.filter((address) => !have.includes(address)));
+  return sendWhole(app, before.id, have.filter((address) => !had.includes(address)));
+}
+
+function letIn(app: App, room: SharedRoom, person: Collaborator | undefined): Promise<Delivery> {
+  const why = person ? whyUnreachable(app, person) : 'That person is not on file any more.';
+  if (why || !person) throw new Refusal(200, why);
+  return changeAndSend(app, room, withRecipients(room, [person]));
+}
+
+function teamAfter(team: TeamMember[], { op, member: given = {}, memberId }: TeamChange, pending: boolean): TeamMember[] {
+  if (op === 'remove') return team.filter(({ id }) => id !== memberId);
+  if (!given.name?.trim() && !given.email?.trim()) throw new Refusal(200, 'Give a name or an e-mail address.');
+  if (team.some((row) => isSame(row, given))) throw new Refusal(200, `${given.email} is on this team already.`);
+  if (team.length >= mostMembers) throw new Refusal(200, `A team holds at most ${mostMembers} people.`);
+  return [...team, { ...given, id: newId('tm_'), email: plainAddress(given.email), pending }];
+}
+
+async function changeOwnSide(app: App, change: TeamChange): Promise<void> {
+  const room = liveRoom(app, change.roomId);
+  const isOwner = _roomOwnedByMe(room, app.loadConfig());
+  if (isOwner && change.side === 'sender') return void (await changeAndSend(app, room, { senderTeam: teamAfter(room.senderTeam ?? [], change, false) }));
+  // The owner may turn down who was asked for.
+  if (isOwner && change.op === 'remove') return void (await changeAndSend(app, room, { receiverTeam: teamAfter(room.receiverTeam ?? [], change, false) }));
+  if (isOwner || change.side === 'sender') throw new Refusal(200, 'Each side keeps its own team.');
+  const receiverTeam = teamAfter(room.receiverTeam ?? [], change, true);
+  await app.store.patch('shared_room', room.id, { receiverTeam });
+  await tellOwner(app, room, { room: { id: room.id, receiverTeam } });
+}
+
+const side = z.enum(['sender', 'receiver', 'senderTeam', 'receiverTeam']).transform((name) => (name.startsWith('sender') ? 'sender' : 'receiver'));
+
+export const answerPeople: Answered[] = [
+  answer(
+    changeCollaborator,
+    { roomId: z.string(), action: z.enum(['add', 'remove']), contactId: z.string().optional(), email: z.string().optional() },
+    async ({ roomId, action, contactId = '', email }, app) => {
+      const room = ownRoom(app, roomId, 'change who it is shared with');
+      if (action === 'add') return { ok: true, ...(await letIn(app, room, asCollaborator(app, contactId))) };
+      const gone = room.collaborators?.find((one) => (contactId && one.contactId === contactId) || isSame(one, { email }));
+      if (!gone) throw new Refusal(200, 'That person is not on this shared account.');
+      const stays = (one: Collaborator): boolean => one !== gone && !isSame(one, gone);
+      const left = { collaborators: room.collaborators?.filter(stays), receiverTeam: room.receiverTeam?.filter(stays) };
+      return { ok: true, ...(await changeAndSend(app, room, left)) };
+    },
+  ),
+  answer(addPeople, { roomId: z.string(), people: z.array(member).max(mostMembers) }, async ({ roomId, people }, app) => {
+    const room = ownRoom(app, roomId, 'add people');
+    if (isConversation(room)) throw new Refusal(200, 'A direct chat is between two people. Share an account to talk with more.');
+    const judged = people.map((person) => {
+      const isIn = takesPart(room, plainAddress(person.email));
+      return { person, reason: whyUnreachable(app, person) || (isIn ? `${person.name || person.email} is in the conversation already.` : '') };
+    });
+    const added = judged.flatMap(({ person, reason }) => (reason ? [] : [person]));
+    if (added.length) await changeAndSend(app, room, withRecipients(room, added));
+    return { ok: true, added, skipped: judged.flatMap(({ person, reason }) => (reason ? [{ ...person, reason }] : [])) };
+  }),
+  answer(
+    changeTeam,
+    { roomId: z.string(), side, op: z.enum(['add', 'approve', 'remove']), member: member.optional(), memberId: z.string().optional() },
+    async (change, app) => {
+      if (change.op === 'approve') {
+        const room = ownRoom(app, change.roomId, 'grant access');
+        const asked = room.receiverTeam?.find(({ id }) => id === change.memberId);
+        await letIn(app, room, asked && { name: asked.name, email: asked.email, company: asked.company });
+      } else await changeOwnSide(app, change);
+      return { ok: true };
+    },
+  ),
+];

@@ -1,0 +1,82 @@
+// A note in a shared account is also a note on the record that the room stands for.
+import type { App } from '#core/server/app.ts';
+import { isTableName, newId, type AnyRecord } from '#core/shared/records.ts';
+import { notes } from '#book/notes/server/door.ts';
+import type { Note } from '#book/notes/shared/note.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { _roomOwnedByMe, rootNodeOf } from '../../shared/room-rules.ts';
+import type { SharedNode } from '../../shared/room-view.ts';
+import type { SharedRoom } from '../../shared/share-routes.ts';
+
+declare module '#book/notes/shared/note.ts' {
+  interface Note {
+    /** The item of a shared account that it was filed from, and that account. */
+    sharedFromNode?: string;
+    sharedFromRoom?: string;
+  }
+}
+
+const origin = 'shared-room';
+
+/** The record that the user made of the room's account, or joined it to, on accepting. */
+export async function copyOf({ store }: App, room: SharedRoom): Promise<AnyRecord | null> {
+  const { id, rootType = '', copies = {} } = room;
+  if (!isTableName(rootType)) return null;
+  return store.get(rootType, copies[rootNodeOf(room)?.id ?? ''] ?? '') ?? (await store.find(rootType, { sharedFromRoom: id }))[0] ?? null;
+}
+
+export interface RoomNotes {
+  rootFor(room: SharedRoom | null): Promise<AnyRecord | null>;
+  file(room: SharedRoom | null, item: SharedNode): Promise<Note | null>;
+  fileIn(roomId: string, item: SharedNode): Promise<Note | null>;
+  /** A note that was written on the account and shared later stays. */
+  unfile(nodeId: string, roomId: string): Promise<boolean>;
+}
+
+export function makeRoomNotes(app: App): RoomNotes {
+  const { store } = app;
+
+  async function filedCopy(sharedFromNode: string, roomId: string): Promise<Note | undefined> {
+    return (await store.find('note', { sharedFromNode })).find(({ sharedFromRoom }) => sharedFromRoom === roomId);
+  }
+
+  async function rootFor(room: SharedRoom | null): Promise<AnyRecord | null> {
+    const type = room?.rootType ?? '';
+    if (!room || type === 'team' || !isTableName(type)) return null;
+    // Anybody can send a room that names a record of the user's; that counts once it is accepted.
+    if (!room.accepted && !_roomOwnedByMe(room, app.loadConfig())) return null;
+    return store.get(type, room.rootOriginId || firstText(room, 'rootId')) ?? copyOf(app, room);
+  }
+
+  async function file(room: SharedRoom | null, item: SharedNode): Promise<Note | null> {
+    const { id, entityType, payload = {}, label = '' } = item;
+    const text = firstText(payload, 'text', 'content') || label.trim();
+    const root = entityType === 'note' && text ? await rootFor(room) : null;
+    if (!room?.rootType || !root || !id || store.get('note', item.originRef?.id || firstText(payload, 'id'))) return null;
+
+    const said = {
+      text,
+      noteType: firstText(payload, 'noteType', 'kind') || 'note',
+      isTranscript: Boolean(payload['isTranscript']),
+      mentions: Array.isArray(payload['mentions']) ? payload['mentions'] : [],
+      author: firstText(payload, 'author'),
+      authorEmail: firstText(payload, 'authorEmail'),
+    };
+    const filed = await filedCopy(id, room.id);
+    if (filed) return store.patch('note', filed.id, said, { onlyChanges: true });
+    const date = firstText(payload, 'createdAt') || item.sharedAt || new Date(app.now()).toISOString();
+    const note = { ...said, id: newId('Note-', 8), origin, sharedFromNode: id, sharedFromRoom: room.id, createdAt: date, date };
+    return app.use(notes).addNoteToEntity(room.rootType, root.id, note);
+  }
+
+  return {
+    rootFor,
+    file,
+    fileIn: (roomId, item) => file(store.get('shared_room', roomId), item),
+    async unfile(nodeId, roomId) {
+      const filed = await filedCopy(nodeId, roomId);
+      if (filed?.origin !== origin) return false;
+      return store.remove('note', filed.id).then(() => true, () => false);
+    },
+  };
+}

@@ -1,0 +1,69 @@
+// What of a record may travel into a room.
+import { addressesIn } from '#core/shared/header-addresses.ts';
+import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+
+const words = (list: string): string[] => list.trim().split(/\s+/);
+const person = words('id firstName lastName name email phone mobile title jobTitle company linkedinUrl url city state country');
+const written = words('id author authorEmail createdAt date');
+const mail = words('id subject body html direction kind status sentAt receivedAt contactName contactEmail');
+
+/** A type that is not named here travels whole. */
+export const _SHARE_PAYLOAD_ALLOW: ReadonlyMap<string, readonly string[]> = new Map([
+  [
+    'company',
+    words(`id name url phone street city state zip industry revenue employees description tech_stack companyName companyUrl companyPhone
+      companyAddress companyCity companyState companyZip companyCountry companyLinkedinUrl companyRevenue companyEmployees companyIndustry
+      companyDescription`),
+  ],
+  ['contact', person],
+  ['lead', person],
+  ['opportunity', words('id name amount value stage status closeDate product products company contactName createdAt')],
+  ['note', [...written, ...words('title text content noteType kind isTranscript mentions')]],
+  ['activity', [...written, ...words('activityType type subject description')]],
+  ['document', words('id filename mimeType size uploadedAt docCategory data')],
+  ['email', mail],
+  ['email_send', mail],
+  ['email_thread', [...mail, 'summary', 'count']],
+]);
+
+/** The keys of each row of a list; null where the rows are short texts. A list that is not named here stays behind. */
+export const _SHARE_ROW_ALLOW: ReadonlyMap<string, readonly string[] | null> = new Map([
+  ['company.tech_stack', null],
+  ['opportunity.products', null],
+  ['note.mentions', ['type', 'id', 'label']],
+]);
+
+export const hasValue = (value: unknown): boolean => value !== undefined && value !== null && value !== '';
+
+/** A summary without the lines that are marked as being for our side. */
+export function _shareStripInternal(summary: string): string {
+  const lines = summary.split('\n').filter((line) => !/\(internal\)[.\s]*$/i.test(line));
+  return lines.join('\n').trim();
+}
+
+function projectRow(row: unknown, keys: readonly string[] | null): unknown {
+  if (!keys) return String(row ?? '').slice(0, 200);
+  const fields = Object.entries(typeof row === 'object' && row ? row : {}).filter(([key, value]) => keys.includes(key) && hasValue(value));
+  return Object.fromEntries(fields.map(([key, value]) => [key, String(value).slice(0, 400)]));
+}
+
+function projectValue(path: string, value: unknown): unknown {
+  if (Array.isArray(value)) {
+    const keys = _SHARE_ROW_ALLOW.get(path);
+    return keys === undefined ? undefined : value.slice(0, 200).map((row) => projectRow(row, keys));
+  }
+  if (typeof value === 'object') return undefined;
+  return path === 'email_thread.summary' ? _shareStripInternal(String(value ?? '')) : value;
+}
+
+/** `allowed` stands in for the type's own list, where the owner picked the fields. */
+export function _shareProjectPayload(type: string, record: Fields, allowed: readonly string[] | undefined = _SHARE_PAYLOAD_ALLOW.get(type)): Fields {
+  if (!allowed) return record;
+  const fields = allowed.map((field) => [field, projectValue(`${type}.${field}`, record[field])] as const);
+  const payload = Object.fromEntries(fields.filter(([, value]) => hasValue(value)));
+  if (payload['contactEmail']) return payload;
+  // Never the whole header, which may name everybody who was copied.
+  const header = firstText(record, ...(record['direction'] === 'inbound' ? ['from', 'addr'] : ['to']), 'contactEmail');
+  const [contactEmail] = addressesIn(header);
+  return contactEmail ? { ...payload, contactEmail } : payload;
+}
