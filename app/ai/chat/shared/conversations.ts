@@ -92,10 +92,10 @@ export interface DirectRoom {
 export const startDirect: Route<{ email: string; name: string }, DirectRoom> = route('POST', '/api/chat/dm-start');
 
 /** Writes to everyone in a room; sharing carries the message. */
-export const sendToRoom: Route<{ roomId: string; text: string }, { ok: true; notifiedRecipient?: boolean }> = route(
-  'POST',
-  '/api/shared/room/chat',
-);
+export const sendToRoom: Route<
+  { roomId: string; text: string; mentions?: object[]; shared?: unknown[] },
+  { ok: true; notifiedRecipient?: boolean }
+> = route('POST', '/api/shared/room/chat');
 
 /** The user's own message: written on this install, or from the own address elsewhere. */
 export function isMine({ authorInstallId, authorEmail }: Pick<ChatMessage, 'authorInstallId' | 'authorEmail'>, me: Me): boolean {

@@ -6,15 +6,23 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
+import type { ChatConnections } from '#ai/chat/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { teammates } from '#team/sync/server/door.ts';
-import { acceptConnection, declineConnection, requestConnection, syncConnections, type Connection, type Requested } from '../shared/connections.ts';
+import {
+  acceptConnection,
+  declineConnection,
+  requestConnection,
+  syncConnections,
+  type Connection,
+  type Requested,
+} from '../shared/connections.ts';
 import { isStopped } from '../shared/room-rules.ts';
 import type { SharedRoom } from '../shared/share-routes.ts';
 import { _transportActive } from '../shared/transport-settings.ts';
 import { plainAddress, type TransportRecord } from '../shared/transport.ts';
 import { transport, type TransportKind } from './door.ts';
-import { myAddress, sendTo } from './rooms/delivery.ts';
+import { myAddress, needTransport, sendTo } from './rooms/delivery.ts';
 
 export function _connClean(given: Partial<Connection>): Connection {
   const { id = newId('conn_', 6), withName = '', roomId = '', direction, status } = given;
@@ -36,7 +44,12 @@ function _connFindByEmail({ store }: App, address: string): Connection | undefin
 export function _connUpsert(app: App, given: Partial<Connection>): Promise<Connection> {
   const row = _connClean(given);
   const known = _connFindByEmail(app, row.withEmail);
-  const kept = known && { id: known.id, createdAt: known.createdAt, withName: row.withName || known.withName, roomId: row.roomId || known.roomId };
+  const kept = known && {
+    id: known.id,
+    createdAt: known.createdAt,
+    withName: row.withName || known.withName,
+    roomId: row.roomId || known.roomId,
+  };
   return app.store.put('connection', { ...row, ...kept });
 }
 
@@ -56,7 +69,10 @@ export function _ensureDmRoom(app: App, address: string, name = ''): Promise<Sha
   }
   const room: SharedRoom = stored ?? { id, rootType: 'dm', kind: 'dm', isDm: true, ownerInstallId, ownerEmail: me };
   const { collaborators = [] } = room;
-  const missing = [{ email: other, name }, { email: me, name: userName }].filter(({ email }) => !collaborators.some((one) => plainAddress(one.email) === email));
+  const missing = [
+    { email: other, name },
+    { email: me, name: userName },
+  ].filter(({ email }) => !collaborators.some((one) => plainAddress(one.email) === email));
   const title = name.trim() || room.title || other;
   return app.store.put('shared_room', { ...room, collaborators: [...collaborators, ...missing], dmPeers: [me, other].sort(), title });
 }
@@ -88,8 +104,8 @@ async function isTeammate(app: App, address: string): Promise<boolean> {
 
 export async function connect(app: App, toEmail: string, name = ''): Promise<Requested> {
   const address = plainAddress(toEmail);
-  if (!isFullAddress(address)) throw new Refusal(200, 'Enter a whole e-mail address.');
-  if (address === myAddress(app)) throw new Refusal(200, 'That is your own address.');
+  if (!isFullAddress(address)) throw new Refusal('Enter a whole e-mail address.');
+  if (address === myAddress(app)) throw new Refusal('That is your own address.');
   const team = await isTeammate(app, address);
   const known = _connFindByEmail(app, address);
   if (team) {
@@ -123,6 +139,20 @@ export async function sendSavedRequests(app: App): Promise<void> {
   }
 }
 
+export function makeChatConnections(app: App): ChatConnections {
+  const connections = (): Connection[] => app.store.getAll('connection');
+  return {
+    connections,
+    organization: () => ({ members: app.use(teammates).knownMembers() }),
+    removed: () => connections().flatMap(({ status, withEmail }) => (status === 'declined' ? [withEmail] : [])),
+    async connect({ email, name }) {
+      needTransport(app);
+      const { roomId } = await connect(app, email, name);
+      return { ok: true, invited: !roomId, roomId: roomId ?? (await _ensureDmRoom(app, email, name)).id };
+    },
+  };
+}
+
 function step(take: (app: App, from: string, name: string, known: Connection | undefined) => Promise<unknown>): TransportKind {
   return {
     take(record: TransportRecord, app) {
@@ -132,7 +162,8 @@ function step(take: (app: App, from: string, name: string, known: Connection | u
   };
 }
 
-const wasAskedFor = (known?: Connection): boolean => known?.status === 'accepted' || (known?.status === 'pending' && known.direction === 'out');
+const wasAskedFor = (known?: Connection): boolean =>
+  known?.status === 'accepted' || (known?.status === 'pending' && known.direction === 'out');
 
 export const connectionKinds: Record<string, TransportKind> = {
   connect_request: step(async (app, from, withName, known) => {
@@ -152,7 +183,10 @@ export const answerConnections: Answered[] = [
   answer(syncConnections, {}, async (_, app) => {
     await sendSavedRequests(app);
     // The lists are answered also while the hub can't be reached; the timer logs that.
-    await app.use(transport).takeIn().catch(() => {});
+    await app
+      .use(transport)
+      .takeIn()
+      .catch(() => {});
     const all = app.store.getAll('connection');
     const pending = (way: string): Connection[] => all.filter(({ status, direction }) => status === 'pending' && direction === way);
     const { userName: name = '', installId = '' } = app.loadConfig();
@@ -162,7 +196,8 @@ export const answerConnections: Answered[] = [
   answer(requestConnection, { toEmail: z.string() }, ({ toEmail }, app) => connect(app, toEmail)),
   answer(acceptConnection, { fromEmail }, async (sent, app) => {
     const known = _connFindByEmail(app, sent.fromEmail);
-    if (known?.status !== 'accepted' && (known?.status !== 'pending' || known.direction !== 'in')) throw new Refusal(200, 'No request from that address is waiting.');
+    if (known?.status !== 'accepted' && (known?.status !== 'pending' || known.direction !== 'in'))
+      throw new Refusal('No request from that address is waiting.');
     return { ok: true, roomId: await accept(app, sent.fromEmail) };
   }),
   answer(declineConnection, { fromEmail }, async (sent, app) => {

@@ -1,8 +1,9 @@
+import { chatConnections } from '#ai/chat/server/door.ts';
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { sharingCard } from './ai-card.ts';
 import { previews, SEND_TO_SHARED_TOOL, SHARE_RECORD_TOOL } from './ai-tools.ts';
 import { answerShares } from './answer-shares.ts';
-import { answerConnections, connectionKinds, sendSavedRequests } from './connections.ts';
+import { answerConnections, connectionKinds, makeChatConnections, sendSavedRequests } from './connections.ts';
 import { receivedShares, sharedRoomDesk, shareKeys, shareStamps, transport } from './door.ts';
 import { _shareableTypes, adopt } from './received/adopt.ts';
 import { answerFeed, createSharedUpdate } from './received/feed.ts';
@@ -36,6 +37,7 @@ export const sharing: ServerFeature = {
       _shareableTypes: () => _shareableTypes(app),
       adopt: (...given) => adopt(app, ...given),
     })),
+    provide(chatConnections, makeChatConnections),
     provide(previews, () => new Map()),
     provide(shareStamps, (app) => ({ _shareStampOrigin: (...given) => _shareStampOrigin(app, ...given) })),
   ],
@@ -55,7 +57,11 @@ export const sharing: ServerFeature = {
     withheld: ['e2ePrivKey', 'e2ePrevKeys'],
     mintedOnce: ['e2ePrivKey', 'e2ePubKey'],
   },
-  tables: { unaudited: ['transport_seen', 'e2e_outbox'], indexed: { shared_room: ['rootOriginId'], company: ['sharedFromRoom'], note: ['sharedFromNode'], room_chat: ['roomId'] }, heavy: { shared_room: ['nodes'], shared_with_me: ['payload'] } },
+  tables: {
+    unaudited: ['transport_seen', 'e2e_outbox'],
+    indexed: { shared_room: ['rootOriginId'], company: ['sharedFromRoom'], note: ['sharedFromNode'], room_chat: ['roomId'] },
+    heavy: { shared_room: ['nodes'], shared_with_me: ['payload'] },
+  },
   transportKinds: { ...receivedKinds, ...roomKinds, ...connectionKinds, room_chat: chatKind },
   retried: [recordDelivery, roomDelivery],
   cardContracts: { sharing: sharingCard },

@@ -1,5 +1,5 @@
 // What of a record may travel into a room.
-import { addressesIn } from '#core/shared/header-addresses.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 
 const words = (list: string): string[] => list.trim().split(/\s+/);
@@ -57,13 +57,17 @@ function projectValue(path: string, value: unknown): unknown {
 }
 
 /** `allowed` stands in for the type's own list, where the owner picked the fields. */
-export function _shareProjectPayload(type: string, record: Fields, allowed: readonly string[] | undefined = _SHARE_PAYLOAD_ALLOW.get(type)): Fields {
+export function _shareProjectPayload(
+  type: string,
+  record: Fields,
+  allowed: readonly string[] | undefined = _SHARE_PAYLOAD_ALLOW.get(type),
+): Fields {
   if (!allowed) return record;
   const fields = allowed.map((field) => [field, projectValue(`${type}.${field}`, record[field])] as const);
   const payload = Object.fromEntries(fields.filter(([, value]) => hasValue(value)));
   if (payload['contactEmail']) return payload;
   // Never the whole header, which may name everybody who was copied.
   const header = firstText(record, ...(record['direction'] === 'inbound' ? ['from', 'addr'] : ['to']), 'contactEmail');
-  const [contactEmail] = addressesIn(header);
+  const contactEmail = _emailHeaderAddrs(header)[0]?.email;
   return contactEmail ? { ...payload, contactEmail } : payload;
 }

@@ -45,18 +45,38 @@ declare module '#core/shared/records.ts' {
   }
 }
 
-type Shown = 'id' | 'ownerName' | 'actionType' | 'category' | 'categoryKey' | 'color' | 'entityType' | 'entityId' | 'entityLabel' | 'message' | 'createdAt';
+type Shown =
+  | 'id'
+  | 'ownerName'
+  | 'actionType'
+  | 'category'
+  | 'categoryKey'
+  | 'color'
+  | 'entityType'
+  | 'entityId'
+  | 'entityLabel'
+  | 'message'
+  | 'createdAt';
 export type FeedRow = Record<Shown, string> & { read: boolean };
 
 /** `waiting` while the recipient has no key yet. The password has no use, and is neither kept nor passed on. */
-export const createShare: Route<ShareItem & { toEmail: string; password?: string }, { ok: true; waiting: boolean }> = route('POST', '/api/share/create');
+export const createShare: Route<ShareItem & { toEmail: string; password?: string }, { ok: true; waiting: boolean }> = route(
+  'POST',
+  '/api/share/create',
+);
 /** What waits to be added or dismissed, the newest first and without the records themselves. `trouble` tells of a hub that was not reached. */
 export const shareInbox: Route<object, { ok: true; items: ReceivedShare[]; trouble?: string }> = route('GET', '/api/share/inbox');
-export const acceptItem: Route<{ id: string }, { ok: true; createdNew: boolean; entityType: string; entityId: string }> = route('POST', '/api/share/accept-item');
+export const acceptItem: Route<{ id: string }, { ok: true; createdNew: boolean; entityType: string; entityId: string }> = route(
+  'POST',
+  '/api/share/accept-item',
+);
 export const dismissShare: Route<{ id?: string; all?: boolean }, { ok: true; removed: number }> = route('POST', '/api/share/dismiss');
 
 /** `enabled` when this install can share at all, `hasAny` when it has a room. */
-export const shareStatus: Route<object, NotifyState & { ok: true; latestShareAt: string; enabled: boolean; hasAny: boolean }> = route('GET', '/api/share/status');
+export const shareStatus: Route<object, NotifyState & { ok: true; latestShareAt: string; enabled: boolean; hasAny: boolean }> = route(
+  'GET',
+  '/api/share/status',
+);
 export const markRead: Route<{ seenAt: string }, { ok: true }> = route('POST', '/api/share/mark-read');
 export const sharedFeed: Route<object, { ok: true; updates: FeedRow[] }> = route('GET', '/api/shared-updates');
 export const unreadUpdates: Route<object, { ok: true; unread: number }> = route('GET', '/api/shared-updates/count');

@@ -32,7 +32,8 @@ export function hasAccepted({ status }: Collaborator): boolean {
 export function rootNodeOf({ nodes = [], rootType = 'company', rootOriginId }: SharedRoom): SharedNode | undefined {
   const shared = nodes.filter(({ share }) => share === 'shared');
   return (
-    shared.find(({ entityType }) => entityType === rootType) ?? shared.find(({ originRef }) => originRef?.id && originRef.id === rootOriginId)
+    shared.find(({ entityType }) => entityType === rootType) ??
+    shared.find(({ originRef }) => originRef?.id && originRef.id === rootOriginId)
   );
 }
 

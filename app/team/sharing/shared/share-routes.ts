@@ -60,7 +60,6 @@ export interface SharedRoom extends BaseRecord {
   isDm?: boolean;
   dmPeers?: string[];
   kind?: string;
-  dmPeers?: string[];
 }
 /** A zone that was shared with a person. */
 export interface ZoneShare extends BaseRecord {
@@ -118,9 +117,15 @@ type Sent = Done & Delivery;
 type OfRoom = { roomId: string };
 
 /** Shares a record in a new account, or adds the recipients to the one that the user has of it. */
-export const createRoom: Route<NewShare, Sent & { roomId: string; room: { id: string }; id: string; mailErrors: string[] }> = route('POST', '/api/shared/room/create');
+export const createRoom: Route<NewShare, Sent & { roomId: string; room: { id: string }; id: string; mailErrors: string[] }> = route(
+  'POST',
+  '/api/shared/room/create',
+);
 export type PreviewSections = Record<'context' | 'shared' | 'provisioned', { entityType: string; label: string }[]>;
-export const previewShare: Route<ShareRequest, Done & { sections: PreviewSections; warnings: string[] }> = route('POST', '/api/shared/preview');
+export const previewShare: Route<ShareRequest, Done & { sections: PreviewSections; warnings: string[] }> = route(
+  'POST',
+  '/api/shared/preview',
+);
 /** Sends a draft to its recipients. */
 export const sendRoom: Route<OfRoom, Sent> = route('POST', '/api/shared/room/send');
 export const readRoom: Route<OfRoom, Done & { room: SharedRoom; nodes: SharedNode[] }> = route('GET', '/api/shared/room');
@@ -136,8 +141,14 @@ export interface AcceptResult {
   contacts: number;
 }
 /** May be asked again: the copy makes no record twice. */
-export const acceptRoom: Route<OfRoom & { copyToOwn?: boolean; merge?: boolean }, Done & { result: AcceptResult }> = route('POST', '/api/shared/room/accept');
-export const saveShareSettings: Route<OfRoom & { shareSettings?: ShareSettings; sharedFields?: string[] }, Done> = route('POST', '/api/shared/room/share-settings');
+export const acceptRoom: Route<OfRoom & { copyToOwn?: boolean; merge?: boolean }, Done & { result: AcceptResult }> = route(
+  'POST',
+  '/api/shared/room/accept',
+);
+export const saveShareSettings: Route<OfRoom & { shareSettings?: ShareSettings; sharedFields?: string[] }, Done> = route(
+  'POST',
+  '/api/shared/room/share-settings',
+);
 
 export interface NewItem extends OfRoom {
   entityType: string;
@@ -151,8 +162,14 @@ export const pushRoomItem: Route<NewItem, Sent> = route('POST', '/api/shared/roo
 export const updateRoot: Route<OfRoom & { fields: Record<string, string> }, Done> = route('POST', '/api/shared/room/update-root');
 
 /** Who has no contact is removed by their address. */
-export const changeCollaborator: Route<OfRoom & { action: 'add' | 'remove'; contactId?: string; email?: string }, Sent> = route('POST', '/api/shared/room/collaborator');
-export const addPeople: Route<OfRoom & { people: Collaborator[] }, Done & { added: Collaborator[]; skipped: (Collaborator & { reason: string })[] }> = route('POST', '/api/room/add-people');
+export const changeCollaborator: Route<OfRoom & { action: 'add' | 'remove'; contactId?: string; email?: string }, Sent> = route(
+  'POST',
+  '/api/shared/room/collaborator',
+);
+export const addPeople: Route<
+  OfRoom & { people: Collaborator[] },
+  Done & { added: Collaborator[]; skipped: (Collaborator & { reason: string })[] }
+> = route('POST', '/api/room/add-people');
 export interface TeamChange extends OfRoom {
   side: 'sender' | 'receiver';
   op: 'add' | 'approve' | 'remove';
@@ -165,4 +182,7 @@ export interface Participant {
   email: string;
   name: string;
 }
-export const roomChat: Route<OfRoom, Done & { messages: ChatMessage[]; me: Me; participants: Participant[] }> = route('GET', '/api/shared/room/chat');
+export const roomChat: Route<OfRoom, Done & { messages: ChatMessage[]; me: Me; participants: Participant[] }> = route(
+  'GET',
+  '/api/shared/room/chat',
+);

@@ -36,6 +36,10 @@ export function makeTeammates(app: App): Teammates {
     return reading;
   }
   return {
+    knownMembers() {
+      void lately();
+      return members;
+    },
     async members() {
       await lately();
       return members;

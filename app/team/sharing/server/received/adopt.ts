@@ -23,7 +23,18 @@ declare module '#zones/hub/shared/zone.ts' {
 
 /** With what the ids of each begin. */
 const builtIn = new Map(
-  Object.entries({ contact: 'Cont', company: 'Comp', opportunity: 'Opp', lead: 'Lead', product: 'Prod', note: 'Note', activity: 'Act', oneoff_template: 'Tpl', sequence: 'Seq', document: 'Doc' }),
+  Object.entries({
+    contact: 'Cont',
+    company: 'Comp',
+    opportunity: 'Opp',
+    lead: 'Lead',
+    product: 'Prod',
+    note: 'Note',
+    activity: 'Act',
+    oneoff_template: 'Tpl',
+    sequence: 'Seq',
+    document: 'Doc',
+  }),
 );
 
 export function _shareableTypes(app: App): string[] {
@@ -31,13 +42,26 @@ export function _shareableTypes(app: App): string[] {
 }
 
 /** Ids, files, stamps and audiences mean something in the sender's book only; here they could point at the user's own. */
-const sendersOwn = /^(?:id|_.*|.*Ids?|(?:created|updated)By.*|updatedAt|synced.*|shared[A-Z].*|shareWith|teamSyncOff|acceptedAt|entityType|attachments|fromAccount|system)$/;
+const sendersOwn =
+  /^(?:id|_.*|.*Ids?|(?:created|updated)By.*|updatedAt|synced.*|shared[A-Z].*|shareWith|teamSyncOff|acceptedAt|entityType|attachments|fromAccount|system)$/;
 
 export function ownFields(payload: Fields): Fields {
   return Object.fromEntries(Object.entries(payload).filter(([key, value]) => hasValue(value) && !sendersOwn.test(key)));
 }
 
-const compared = ['name', 'companyName', 'title', 'label', 'firstName', 'lastName', 'email', 'url', 'companyId', 'text', 'subject'] as const;
+const compared = [
+  'name',
+  'companyName',
+  'title',
+  'label',
+  'firstName',
+  'lastName',
+  'email',
+  'url',
+  'companyId',
+  'text',
+  'subject',
+] as const;
 
 /** People are the same by their address; what belongs to an account, by its name there; anything else by its name or its host. */
 async function matchOf(app: App, type: TableName, shared: Fields): Promise<string | undefined> {
@@ -76,12 +100,23 @@ interface Accepting {
   knownId?: string | undefined;
 }
 
-export async function _materializeAccount(app: App, entityType: string, shared: Fields, { merge, stamps, knownId }: Accepting): Promise<Materialized> {
+export async function _materializeAccount(
+  app: App,
+  entityType: string,
+  shared: Fields,
+  { merge, stamps, knownId }: Accepting,
+): Promise<Materialized> {
   const [{ store }, type] = [app, tableName(entityType)];
   const existing: AnyRecord | null = store.get(type, knownId ?? (await matchOf(app, type, shared)) ?? '');
   if (!existing) {
     const id = newId(`${builtIn.get(type) ?? (type === 'followup' ? 'Fu' : type)}-`, 8);
-    await store.put(type, { ...shared, ...stamps, id, ...(type === 'company' && { companyId: id }), acceptedAt: new Date(app.now()).toISOString() });
+    await store.put(type, {
+      ...shared,
+      ...stamps,
+      id,
+      ...(type === 'company' && { companyId: id }),
+      acceptedAt: new Date(app.now()).toISOString(),
+    });
     return { id, outcome: 'created' };
   }
   const gaps = Object.entries(shared).filter(([key, value]) => key !== 'createdAt' && hasValue(value) && !hasValue(existing[key]));
@@ -104,14 +139,17 @@ async function adoptSequence(app: App, payload: Fields, accepting: Accepting): P
     const { id } = await _materializeAccount(app, 'followup', ownFields(template), { ...accepting, knownId: '' });
     copies.set(firstText(template, 'id'), id);
   }
-  const own = rowsOf(steps).map(({ ab: _ab, anchor: _anchor, tunedFrom: _from, ...step }) => ({ ...step, followupId: copies.get(firstText(step, 'followupId')) ?? '' }));
+  const own = rowsOf(steps).map(({ ab: _ab, anchor: _anchor, tunedFrom: _from, ...step }) => ({
+    ...step,
+    followupId: copies.get(firstText(step, 'followupId')) ?? '',
+  }));
   return _materializeAccount(app, 'sequence', { ...sequence, steps: own }, { ...accepting, knownId: '' });
 }
 
 /** A window on a teammate's zone. */
 async function adoptZone({ store }: App, payload: Fields, sharedBy: string): Promise<Materialized> {
   const [roomToken, url] = [firstText(payload, 'roomToken'), firstText(payload, 'url')];
-  if (!roomToken) throw new Refusal(200, 'That zone came without its link.');
+  if (!roomToken) throw new Refusal('That zone came without its link.');
   const [known] = await store.find('prospect_room', { roomToken });
   if (known) return { id: known.id, outcome: 'existing' };
   const named = Object.fromEntries(['title', 'entityName', 'entityType', 'variant'].map((key) => [key, firstText(payload, key)]));
@@ -121,11 +159,9 @@ async function adoptZone({ store }: App, payload: Fields, sharedBy: string): Pro
 
 async function adoptDocument(app: App, payload: Fields): Promise<Materialized> {
   const bytes = Buffer.from(firstText(payload, 'data'), 'base64');
-  if (!bytes.length) throw new Refusal(200, 'Only the name of that document was shared, not its file.');
-  const filing = app.use(documentFiling);
-  const { folder } = await filing.folderNamed('Shared with me', 'share');
-  const sent = { filename: firstText(payload, 'filename') || 'file', mimeType: firstText(payload, 'mimeType') };
-  return { id: (await filing.file({ ...sent, entityType: 'folder', entityId: folder.id }, bytes)).id, outcome: 'created' };
+  if (!bytes.length) throw new Refusal('Only the name of that document was shared, not its file.');
+  const [filename, mimeType] = [firstText(payload, 'filename') || 'file', firstText(payload, 'mimeType')];
+  return { id: (await app.use(documentFiling).fileInFolder('Shared with me', filename, mimeType, bytes)).id, outcome: 'created' };
 }
 
 /** What may be sent as a single record, and taken as one. */
@@ -134,8 +170,8 @@ export function travelsAlone(app: App, type: string): boolean {
 }
 
 export async function adopt(app: App, type: string, payload: Fields, sharedBy: string): Promise<{ id: string; createdNew: boolean }> {
-  if (!travelsAlone(app, type)) throw new Refusal(200, `You keep no records of the kind “${type}” to add this to.`);
-  if (!Object.keys(payload).length) throw new Refusal(200, 'That share holds no record.');
+  if (!travelsAlone(app, type)) throw new Refusal(`You keep no records of the kind “${type}” to add this to.`);
+  if (!Object.keys(payload).length) throw new Refusal('That share holds no record.');
   const accepting = { merge: false, stamps: { sharedBy } };
 
   async function byType(): Promise<Materialized> {

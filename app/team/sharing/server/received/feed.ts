@@ -6,7 +6,16 @@ import { pause } from '#core/server/pause.ts';
 import { newId } from '#core/shared/records.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { resolveNotifyState } from '#frame/security/shared/notify-state.ts';
-import { clearFeed, markRead, sharedFeed, shareStatus, unreadUpdates, type Alert, type FeedRow, type SharedUpdate } from '../../shared/received.ts';
+import {
+  clearFeed,
+  markRead,
+  sharedFeed,
+  shareStatus,
+  unreadUpdates,
+  type Alert,
+  type FeedRow,
+  type SharedUpdate,
+} from '../../shared/received.ts';
 import { _transportActive } from '../../shared/transport-settings.ts';
 import { plainAddress, type TransportRecord } from '../../shared/transport.ts';
 import { appUpdate } from '../door.ts';
@@ -61,7 +70,8 @@ export async function createSharedUpdate(app: App, alert: Alert): Promise<string
 
 /** Tells of a record that arrived, in its sender's name. */
 export async function announce(app: App, record: TransportRecord, alert: Alert): Promise<void> {
-  if (_isNotifiableShare(record)) await createSharedUpdate(app, { ownerEmail: plainAddress(record.fromEmail), ownerName: firstText(record, 'fromName'), ...alert });
+  if (_isNotifiableShare(record))
+    await createSharedUpdate(app, { ownerEmail: plainAddress(record.fromEmail), ownerName: firstText(record, 'fromName'), ...alert });
 }
 
 async function removeAll({ store }: App, rows: readonly { id: string }[]): Promise<number> {
@@ -74,11 +84,16 @@ async function removeAll({ store }: App, rows: readonly { id: string }[]): Promi
 
 export async function _clearShareAlert(app: App, shareId: string): Promise<number> {
   const all = await app.store.find('shared_update');
-  return removeAll(app, all.filter(({ details }) => typeof details === 'object' && details?.['shareId'] === shareId));
+  return removeAll(
+    app,
+    all.filter(({ details }) => typeof details === 'object' && details?.['shareId'] === shareId),
+  );
 }
 
 function unread({ store }: App): { id: string; createdAt: string }[] {
-  return store.findLite('shared_update', ['read', 'createdAt']).flatMap(({ id, read, createdAt }) => (read ? [] : [{ id, createdAt: String(createdAt ?? '') }]));
+  return store
+    .findLite('shared_update', ['read', 'createdAt'])
+    .flatMap(({ id, read, createdAt }) => (read ? [] : [{ id, createdAt: String(createdAt ?? '') }]));
 }
 
 export const answerFeed: Answered[] = [
@@ -103,7 +118,8 @@ export const answerFeed: Answered[] = [
   }),
   answer(clearFeed, {}, async (_, app) => {
     await removeAll(app, app.store.findLite('shared_update', []));
-    for (const item of await app.store.find('shared_with_me')) if (!_isNotifiableShare({ ...item })) await app.store.remove('shared_with_me', item.id);
+    for (const item of await app.store.find('shared_with_me'))
+      if (!_isNotifiableShare({ ...item })) await app.store.remove('shared_with_me', item.id);
     return { ok: true };
   }),
 ];

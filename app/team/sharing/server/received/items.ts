@@ -24,7 +24,11 @@ export async function _tombstoneShares(app: App, ids: string | readonly string[]
 async function takeShare(record: TransportRecord, app: App): Promise<void> {
   const [{ store }, { id }] = [app, record];
   if (store.get('shared_tombstone', id) || store.text('shared_with_me', id) !== null) return;
-  const about = { entityType: firstText(record, 'entityType'), entityId: firstText(record, 'entityId'), entityLabel: firstText(record, 'entityLabel') };
+  const about = {
+    entityType: firstText(record, 'entityType'),
+    entityId: firstText(record, 'entityId'),
+    entityLabel: firstText(record, 'entityLabel'),
+  };
   const sender = { fromEmail: plainAddress(record.fromEmail), fromName: firstText(record, 'fromName') };
   await store.put('shared_with_me', { id, ...about, ...sender, payload: fields.safeParse(record['payload']).data ?? {} });
   await announce(app, record, { actionType: 'record_shared', ...about, details: { shareId: id } });
@@ -48,23 +52,40 @@ export async function _zoneUnshareInbound(record: TransportRecord, app: App): Pr
   return zones.length;
 }
 
-export const receivedKinds: Record<string, TransportKind> = { shared_item: { take: takeShare }, zone_unshare: { take: _zoneUnshareInbound } };
+export const receivedKinds: Record<string, TransportKind> = {
+  shared_item: { take: takeShare },
+  zone_unshare: { take: _zoneUnshareInbound },
+};
 
 function waiting({ store }: App): ReceivedShare[] {
-  const rows = store.findLite('shared_with_me', ['entityType', 'entityId', 'entityLabel', 'fromEmail', 'fromName', 'createdAt', 'acceptedAt']);
+  const rows = store.findLite('shared_with_me', [
+    'entityType',
+    'entityId',
+    'entityLabel',
+    'fromEmail',
+    'fromName',
+    'createdAt',
+    'acceptedAt',
+  ]);
   return (rows as ReceivedShare[]).filter(({ acceptedAt }) => !acceptedAt).reverse();
 }
 
 export const answerReceived: Answered[] = [
   answer(
     createShare,
-    z.object({ toEmail: z.string().transform(plainAddress), entityType: z.string(), entityId: z.string().default(''), entityLabel: z.string().default(''), payload: fields.nullable().default(null) }),
+    z.object({
+      toEmail: z.string().transform(plainAddress),
+      entityType: z.string(),
+      entityId: z.string().default(''),
+      entityLabel: z.string().default(''),
+      payload: fields.nullable().default(null),
+    }),
     async (item, app) => {
       const { toEmail, entityType, entityId } = item;
-      if (!isFullAddress(toEmail)) throw new Refusal(200, 'Enter a whole e-mail address.');
-      if (!travelsAlone(app, entityType)) throw new Refusal(200, 'Records of that kind can’t be shared.');
+      if (!isFullAddress(toEmail)) throw new Refusal('Enter a whole e-mail address.');
+      if (!travelsAlone(app, entityType)) throw new Refusal('Records of that kind can’t be shared.');
       const payload = item.payload ?? (isTableName(entityType) ? app.store.get(entityType, entityId) : null);
-      if (!payload) throw new Refusal(200, 'That record is not on file any more.');
+      if (!payload) throw new Refusal('That record is not on file any more.');
       needTransport(app);
       try {
         return { ok: true, ...(await app.use(transport).shareHubPush({ ...item, payload, kind: 'shared_item', id: newId('Share-', 12) })) };
@@ -79,7 +100,7 @@ export const answerReceived: Answered[] = [
   }),
   answer(acceptItem, { id: z.string() }, async ({ id }, app) => {
     const share = app.store.get('shared_with_me', id);
-    if (!share || share.acceptedAt) throw new Refusal(200, 'That share is not waiting any more.');
+    if (!share || share.acceptedAt) throw new Refusal('That share is not waiting any more.');
     // Claimed first, so that two presses make one record.
     await app.store.patch('shared_with_me', id, { acceptedAt: nowText(app) });
     const own = await adopt(app, share.entityType, share.payload ?? {}, share.fromEmail).catch(async (error: unknown) => {

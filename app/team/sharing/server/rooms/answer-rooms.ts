@@ -10,7 +10,21 @@ import { systemMail } from '#outreach/tracking/server/door.ts';
 import { mailButton, mailPage, makersSite } from '#zones/mails/shared/markup.ts';
 import { _roomOwnedByMe, isConversation, isStopped, takesPart } from '../../shared/room-rules.ts';
 import { removeRoomItem, type SharedNode } from '../../shared/room-view.ts';
-import { acceptRoom, createRoom, previewShare, pushRoomItem, restoreRoom, saveShareSettings, sendRoom, stopRoom, updateRoot, type Delivery, type NewShare, type PreviewSections, type SharedRoom } from '../../shared/share-routes.ts';
+import {
+  acceptRoom,
+  createRoom,
+  previewShare,
+  pushRoomItem,
+  restoreRoom,
+  saveShareSettings,
+  sendRoom,
+  stopRoom,
+  updateRoot,
+  type Delivery,
+  type NewShare,
+  type PreviewSections,
+  type SharedRoom,
+} from '../../shared/share-routes.ts';
 import { plainAddress } from '../../shared/transport.ts';
 import { shareStamps } from '../door.ts';
 import { _clearShareAlert } from '../received/feed.ts';
@@ -40,11 +54,14 @@ async function create(app: App, request: NewShare): Promise<Delivery & { roomId:
   if (!draft) needTransport(app);
   await app.use(installIdentity)._ensureInstallId();
   const { nodes, recipients, warnings } = buildShareGraph(app, request);
-  if (!recipients.length && !draft) throw new Refusal(200, warnings[0] ?? 'No recipient is chosen yet.');
+  if (!recipients.length && !draft) throw new Refusal(warnings[0] ?? 'No recipient is chosen yet.');
 
   // A draft is private, and a partner's room that partner's alone: neither is joined to another.
   const joins = (room: SharedRoom): boolean =>
-    _roomOwnedByMe(room, app.loadConfig()) && !isStopped(room) && Boolean(room.draft) === draft && (room.partnerCompanyId ?? null) === (partnerCompanyId ?? null);
+    _roomOwnedByMe(room, app.loadConfig()) &&
+    !isStopped(room) &&
+    Boolean(room.draft) === draft &&
+    (room.partnerCompanyId ?? null) === (partnerCompanyId ?? null);
   const existing = (await app.store.find('shared_room', { rootOriginId, rootType })).findLast(joins);
   const me = _senderIdentity(app.loadConfig());
   const { id: roomId } =
@@ -67,9 +84,16 @@ async function create(app: App, request: NewShare): Promise<Delivery & { roomId:
 
   const room = liveRoom(app, roomId);
   const held = room.nodes ?? [];
-  const isNew = (node: SharedNode): boolean => !held.some((one) => one.entityType === node.entityType && one.originRef?.id === node.originRef?.id);
-  const added = nodes.filter(isNew).map((node) => (node.parentSharedId === nodes[0].sharedId ? { ...node, parentSharedId: held[0]?.sharedId } : node));
-  const delivery = await changeAndSend(app, room, { ...withRecipients(room, recipients), nodes: [...held, ...added], ...(message && { message }) });
+  const isNew = (node: SharedNode): boolean =>
+    !held.some((one) => one.entityType === node.entityType && one.originRef?.id === node.originRef?.id);
+  const added = nodes
+    .filter(isNew)
+    .map((node) => (node.parentSharedId === nodes[0].sharedId ? { ...node, parentSharedId: held[0]?.sharedId } : node));
+  const delivery = await changeAndSend(app, room, {
+    ...withRecipients(room, recipients),
+    nodes: [...held, ...added],
+    ...(message && { message }),
+  });
 
   const marked = new Set(request.recipientMeta.filter((meta) => meta.invite).map(({ email }) => plainAddress(email)));
   const invited = recipients.flatMap(({ email = '' }) => (!draft && marked.delete(email) && !takesPart(room, email) ? [email] : []));
@@ -81,14 +105,15 @@ async function stop(app: App, roomId: string): Promise<void> {
   const room = liveRoom(app, roomId);
   await app.store.patch('shared_room', roomId, { deleted: true, deletedAt: nowText(app), nodes: [], shareSettings: undefined });
   await _clearShareAlert(app, roomId);
-  for (const { entityType = '', originRef } of room.nodes ?? []) await app.use(shareStamps)._shareStampOrigin(entityType, originRef?.id ?? '', roomId, false);
+  for (const { entityType = '', originRef } of room.nodes ?? [])
+    await app.use(shareStamps)._shareStampOrigin(entityType, originRef?.id ?? '', roomId, false);
   if (_roomOwnedByMe(room, app.loadConfig()) && !isConversation(room)) await tellEnded(app, roomId, othersIn(app, room));
 }
 
 /** The sender is asked to push it again; where that is the user, it starts anew from their record. */
 async function restore(app: App, roomId: string): Promise<void> {
   const room = app.store.get('shared_room', roomId);
-  if (!room) throw new Refusal(200, 'That share is not here any more.');
+  if (!room) throw new Refusal('That share is not here any more.');
   if (!isStopped(room)) return;
   const allowed = { deleted: undefined, deletedAt: undefined };
   if (!_roomOwnedByMe(room, app.loadConfig())) {
@@ -97,7 +122,12 @@ async function restore(app: App, roomId: string): Promise<void> {
   }
   const { rootType = 'company', rootOriginId = '' } = room;
   const nodes = [newNode(app, 'shared', rootType, rootRecord(app, rootType, rootOriginId))];
-  await changeAndSend(app, room, { ...allowed, nodes, sharedFields: undefined, collaborators: room.collaborators?.map((one) => ({ ...one, status: 'pending' })) });
+  await changeAndSend(app, room, {
+    ...allowed,
+    nodes,
+    sharedFields: undefined,
+    collaborators: room.collaborators?.map((one) => ({ ...one, status: 'pending' })),
+  });
 }
 
 const roomId = z.string();
@@ -108,7 +138,9 @@ const shareRequest = {
   rootId: z.string(),
   includeContactIds: ids,
   recipientContactIds: ids,
-  recipientMeta: z.array(z.object({ id: anyText, label: anyText, email: anyText, name: anyText, invite: z.boolean().default(false) })).default([]),
+  recipientMeta: z
+    .array(z.object({ id: anyText, label: anyText, email: anyText, name: anyText, invite: z.boolean().default(false) }))
+    .default([]),
   message: anyText,
   partnerCompanyId: z.string().nullish(),
   partnerRef: z.string().nullish(),
@@ -131,12 +163,15 @@ export const answerRooms: Answered[] = [
   answer(sendRoom, { roomId }, async (sent, app) => {
     needTransport(app);
     const room = ownRoom(app, sent.roomId, 'send it');
-    if (!room.collaborators?.length) throw new Refusal(200, 'Add a recipient first.');
-    return { ok: true, ...(await changeAndSend(app, room, { draft: undefined, sentAt: room.sentAt ?? nowText(app), ownerEmail: myAddress(app) })) };
+    if (!room.collaborators?.length) throw new Refusal('Add a recipient first.');
+    return {
+      ok: true,
+      ...(await changeAndSend(app, room, { draft: undefined, sentAt: room.sentAt ?? nowText(app), ownerEmail: myAddress(app) })),
+    };
   }),
   answer(acceptRoom, { roomId, copyToOwn: flag, merge: flag }, async (sent, app) => {
     const room = liveRoom(app, sent.roomId);
-    if (_roomOwnedByMe(room, app.loadConfig())) throw new Refusal(200, 'You shared this account yourself, so it needs no accepting.');
+    if (_roomOwnedByMe(room, app.loadConfig())) throw new Refusal('You shared this account yourself, so it needs no accepting.');
     const result = sent.copyToOwn ? await copyToOwn(app, room, sent.merge === true) : nothingCopied();
     const accepted = await app.store.patch('shared_room', room.id, { accepted: true });
     for (const item of accepted?.nodes ?? []) await makeRoomNotes(app).file(accepted, item);
@@ -153,9 +188,17 @@ export const answerRooms: Answered[] = [
   }),
   answer(
     pushRoomItem,
-    { roomId, entityType: z.string().min(1), kind: z.string().optional(), record: z.record(z.string(), z.unknown()), share: z.string().optional() },
+    {
+      roomId,
+      entityType: z.string().min(1),
+      kind: z.string().optional(),
+      record: z.record(z.string(), z.unknown()),
+      share: z.string().optional(),
+    },
     async (sent, app) => ({ ok: true, ...(await pushItem(app, sent.roomId, sent.entityType, sent.kind ?? '', sent.record)) }),
   ),
   answer(removeRoomItem, { roomId, nodeId: z.string() }, (sent, app) => removeItem(app, sent.roomId, sent.nodeId).then(() => done)),
-  answer(updateRoot, { roomId, fields: z.record(z.string(), z.string()) }, (sent, app) => changeRoot(app, sent.roomId, sent.fields).then(() => done)),
+  answer(updateRoot, { roomId, fields: z.record(z.string(), z.string()) }, (sent, app) =>
+    changeRoot(app, sent.roomId, sent.fields).then(() => done),
+  ),
 ];

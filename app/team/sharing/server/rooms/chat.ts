@@ -37,15 +37,18 @@ export const chatKind: TransportKind = {
 export const answerChat: Answered[] = [
   answer(roomChat, { roomId: z.string() }, async ({ roomId }, app) => {
     // What is here is shown also while the hub can't be reached.
-    await app.use(transport).takeIn().catch(() => {});
+    await app
+      .use(transport)
+      .takeIn()
+      .catch(() => {});
     const participants = _roomChatParticipants(liveRoom(app, roomId));
     const messages = (await app.store.find('room_chat', { roomId })).sort((a, b) => (a.createdAt ?? '').localeCompare(b.createdAt ?? ''));
     return { ok: true, messages, participants, me: { email: myAddress(app), installId: app.loadConfig().installId ?? '' } };
   }),
   answer(sendToRoom, z.object({ roomId: z.string(), ...said }), async (sent, app) => {
     const room = liveRoom(app, sent.roomId);
-    if (!sent.text && !sent.mentions?.length && !sent.shared?.length) throw new Refusal(200, 'Write a message first.');
-    if (room.draft) throw new Refusal(200, 'This shared account has not been sent yet, so nobody would read it.');
+    if (!sent.text && !sent.mentions?.length && !sent.shared?.length) throw new Refusal('Write a message first.');
+    if (room.draft) throw new Refusal('This shared account has not been sent yet, so nobody would read it.');
     needTransport(app);
     const { installId: authorInstallId, userName: authorName } = app.loadConfig();
     const msg = { ...sent, id: newId('msg_', 12), authorInstallId, authorName, authorEmail: myAddress(app), createdAt: nowText(app) };

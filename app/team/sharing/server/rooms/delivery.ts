@@ -26,19 +26,19 @@ export const nowText = (app: App): string => new Date(app.now()).toISOString();
 
 export function needTransport(app: App): void {
   if (!_transportActive(app.loadConfig()) || !myAddress(app))
-    throw new Refusal(200, 'Sharing is not set up yet: verify your address under Settings → Integrations → Cross-instance Sync.');
+    throw new Refusal('Sharing is not set up yet: verify your address under Settings → Integrations → Cross-instance Sync.');
 }
 
 export function liveRoom({ store }: App, roomId: string): SharedRoom {
   const room = store.get('shared_room', roomId);
-  if (!room || isStopped(room)) throw new Refusal(200, 'That shared account is not here any more.');
+  if (!room || isStopped(room)) throw new Refusal('That shared account is not here any more.');
   return room;
 }
 
 /** The room, for something that only its owner may do. */
 export function ownRoom(app: App, roomId: string, deed: string): SharedRoom {
   const room = liveRoom(app, roomId);
-  if (!_roomOwnedByMe(room, app.loadConfig())) throw new Refusal(200, `Only the owner of this shared account can ${deed}.`);
+  if (!_roomOwnedByMe(room, app.loadConfig())) throw new Refusal(`Only the owner of this shared account can ${deed}.`);
   return room;
 }
 
@@ -84,7 +84,11 @@ export const recordDelivery: Retried<TransportRecord> = {
   attempt: (record, app) => app.use(transport).shareHubPush(record),
 };
 
-async function deliver<Details extends { toEmail: string }>(app: App, work: Retried<Details>, parcels: [key: string, Details][]): Promise<Delivery> {
+async function deliver<Details extends { toEmail: string }>(
+  app: App,
+  work: Retried<Details>,
+  parcels: [key: string, Details][],
+): Promise<Delivery> {
   const delivery: Delivery = { sentTo: 0, waiting: [], failed: [] };
   if (!_transportActive(app.loadConfig())) return delivery;
   for (const [key, details] of parcels) {
@@ -104,7 +108,11 @@ async function deliver<Details extends { toEmail: string }>(app: App, work: Retr
 /** What the hub doesn't take now is kept, and tried until it does. */
 export function sendTo(app: App, addresses: readonly string[], change: Change): Promise<Delivery> {
   const id = change.id ?? newId('rc_', 12);
-  return deliver(app, recordDelivery, addresses.map((toEmail) => [id, { ...change, id, toEmail }]));
+  return deliver(
+    app,
+    recordDelivery,
+    addresses.map((toEmail) => [id, { ...change, id, toEmail }]),
+  );
 }
 
 export function _fanoutRoomChange(app: App, room: SharedRoom, change: Change): Promise<Delivery> {
@@ -115,7 +123,11 @@ export function _fanoutRoomChange(app: App, room: SharedRoom, change: Change): P
 export function sendWhole(app: App, roomId: string, newcomers: readonly string[] = []): Promise<Delivery> {
   const others = othersIn(app, liveRoom(app, roomId)).map((toEmail) => ({ roomId, toEmail, withFiles: newcomers.includes(toEmail) }));
   const ordered = others.toSorted((a, b) => Number(b.withFiles) - Number(a.withFiles));
-  return deliver(app, roomDelivery, ordered.map((whole) => [`${roomId}|${whole.withFiles}`, whole]));
+  return deliver(
+    app,
+    roomDelivery,
+    ordered.map((whole) => [`${roomId}|${whole.withFiles}`, whole]),
+  );
 }
 
 /** Tells the owner of a room something of this install. */

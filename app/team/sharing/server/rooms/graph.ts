@@ -25,7 +25,8 @@ export function _senderIdentity(config: Config): Record<'company' | 'url' | 'des
 }
 
 export function labelOf(type: string, record: Fields): string {
-  const label = firstText(record, 'label') || displayName(type, record) || firstText(record, 'subject', 'filename', 'text', 'content', 'description');
+  const label =
+    firstText(record, 'label') || displayName(type, record) || firstText(record, 'subject', 'filename', 'text', 'content', 'description');
   return label.slice(0, 100) || `Untitled ${type}`;
 }
 
@@ -44,9 +45,9 @@ export function newNode(app: App, share: NonNullable<SharedNode['share']>, entit
 }
 
 export function rootRecord(app: App, type: string, id: string): AnyRecord {
-  if (!isTableName(type) || ![..._shareableTypes(app), 'list'].includes(type)) throw new Refusal(200, 'Records of that kind can’t be shared.');
+  if (!isTableName(type) || ![..._shareableTypes(app), 'list'].includes(type)) throw new Refusal('Records of that kind can’t be shared.');
   const record = app.store.get(type, id);
-  if (!record) throw new Refusal(200, id ? 'That record is not on file any more.' : 'Pick the account to share.');
+  if (!record) throw new Refusal(id ? 'That record is not on file any more.' : 'Pick the account to share.');
   return record;
 }
 
@@ -65,7 +66,10 @@ export function whyUnreachable(app: App, { email, name }: Collaborator): string 
 }
 
 function recipientsOf(app: App, { recipientContactIds, recipientMeta, partnerRef }: ShareRequest): Collaborator[] {
-  const named = [...recipientMeta, ...recipientContactIds.flatMap((id) => (recipientMeta.some((meta) => meta.id === id) ? [] : [{ id, email: '', name: '' }]))];
+  const named = [
+    ...recipientMeta,
+    ...recipientContactIds.flatMap((id) => (recipientMeta.some((meta) => meta.id === id) ? [] : [{ id, email: '', name: '' }])),
+  ];
   return named.map(({ id, email, name }) => {
     const known = asCollaborator(app, id);
     const address = plainAddress(email || known?.email || /^invite:(.*)/.exec(id)?.[1]);
@@ -87,7 +91,8 @@ export function buildShareGraph(app: App, request: ShareRequest): ShareGraph {
   const root = newNode(app, 'shared', rootType, record);
   const nodes: ShareGraph['nodes'] = [root];
   const contexts = new Map<string, SharedNode>();
-  const under = (type: string, child: object): void => void nodes.push({ ...newNode(app, 'shared', type, { ...child }), parentSharedId: root.sharedId });
+  const under = (type: string, child: object): void =>
+    void nodes.push({ ...newNode(app, 'shared', type, { ...child }), parentSharedId: root.sharedId });
 
   function _ctxNode(type: string, related: object | null, label: string): string | undefined {
     const fields: Fields = related ? { ...related } : { name: label };
@@ -110,7 +115,8 @@ export function buildShareGraph(app: App, request: ShareRequest): ShareGraph {
   const me = _senderIdentity(app.loadConfig());
   if (me.company) nodes.push(newNode(app, 'provisioned', 'company', { name: me.company, url: me.url, description: me.description }));
   const [firstName = '', ...rest] = me.name.split(/\s+/);
-  if (me.email) nodes.push(newNode(app, 'provisioned', 'contact', { firstName, lastName: rest.join(' '), email: me.email, company: me.company }));
+  if (me.email)
+    nodes.push(newNode(app, 'provisioned', 'contact', { firstName, lastName: rest.join(' '), email: me.email, company: me.company }));
 
   const asked = recipientsOf(app, request);
   const recipients = asked.filter((person) => !whyUnreachable(app, person));

@@ -2,13 +2,22 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
-import { _roomMergeInbound, _roomOwnedByMe, authorityOf, isAccountShare, isConversation, isStopped, rootNodeOf, takesPart } from '../../shared/room-rules.ts';
-import type { SharedNode } from '../../shared/room-view.ts';
+import {
+  _roomMergeInbound,
+  _roomOwnedByMe,
+  authorityOf,
+  isAccountShare,
+  isConversation,
+  isStopped,
+  rootNodeOf,
+  takesPart,
+} from '../../shared/room-rules.ts';
+import type { SharedNode, TeamMember } from '../../shared/room-view.ts';
 import type { SharedRoom } from '../../shared/share-routes.ts';
 import { plainAddress, type TransportRecord } from '../../shared/transport.ts';
 import type { TransportKind } from '../door.ts';
 import { _clearShareAlert, announce } from '../received/feed.ts';
-import { myAddress, othersIn, sendWhole, tellEnded, travelling } from './delivery.ts';
+import { _fanoutRoomChange, myAddress, othersIn, sendWhole, tellEnded, travelling } from './delivery.ts';
 import { dropItem, storeItem, writeRoot } from './items.ts';
 import { makeRoomNotes } from './room-notes.ts';
 
@@ -18,7 +27,7 @@ const texts = z.array(z.string()).optional();
 const textFields = <const Name extends string>(...names: Name[]): Record<Name, typeof text> =>
   Object.fromEntries(names.map((name) => [name, text])) as Record<Name, typeof text>;
 
-export const member = z.object({
+export const member: z.ZodType<TeamMember> = z.object({
   ...textFields('id', 'name', 'email', 'company', 'partnerRef', 'status', 'contactId', 'role', 'phone', 'city', 'state'),
   isRecipient: flag,
   pending: flag,
@@ -57,7 +66,12 @@ export function roomOfSender({ store }: App, { roomId = '', fromEmail }: Transpo
 }
 
 /** The owner's items, and those that others shared which the owner had not seen yet. The newer of two counts. */
-function mergeNodes(local: readonly SharedNode[], incoming: readonly SharedNode[], removed: readonly string[], owner: string): SharedNode[] {
+function mergeNodes(
+  local: readonly SharedNode[],
+  incoming: readonly SharedNode[],
+  removed: readonly string[],
+  owner: string,
+): SharedNode[] {
   const ours = new Map(local.map((one) => [one.id, one]));
   const theirs = incoming.map((one) => {
     const held = ours.get(one.id);
@@ -74,7 +88,8 @@ async function takeWhole(app: App, record: TransportRecord, local: SharedRoom | 
   if (!parsed.success || parsed.data.id !== record.roomId) return drop(app, record, 'it holds no room that can be read');
   const incoming: SharedRoom = travelling(parsed.data);
   if (authorityOf(incoming) !== from || (local && authorityOf(local) !== from)) return drop(app, record, 'the room is not theirs');
-  if (isConversation(incoming) || (from !== myAddress(app) && _roomOwnedByMe(incoming, config))) return drop(app, record, 'the room is in your name');
+  if (isConversation(incoming) || (from !== myAddress(app) && _roomOwnedByMe(incoming, config)))
+    return drop(app, record, 'the room is in your name');
 
   const removedNodeIds = [...new Set([...(local?.removedNodeIds ?? []), ...(incoming.removedNodeIds ?? [])])];
   const nodes = mergeNodes(local?.nodes ?? [], incoming.nodes ?? [], removedNodeIds, from);
@@ -107,7 +122,11 @@ async function takeRequest(app: App, record: TransportRecord, room: SharedRoom):
   const isNew = (email?: string): boolean => !room.receiverTeam?.some((row) => row.email === email);
   const names = merged.receiverTeam?.flatMap(({ pending, name, email }) => (pending && isNew(email) ? [name || email] : [])) ?? [];
   if (names.length) await tell(app, record, room, 'access_requested', `Asks for access for ${names.join(', ')}`);
-  await tellEnded(app, room.id, othersIn(app, room).filter((address) => !takesPart(merged, address)));
+  await tellEnded(
+    app,
+    room.id,
+    othersIn(app, room).filter((address) => !takesPart(merged, address)),
+  );
   await sendWhole(app, room.id);
 }
 
@@ -130,7 +149,9 @@ async function takeItem(record: TransportRecord, app: App): Promise<void> {
   if (rootFields) {
     if (!rootNodeOf(room)) return;
     await writeRoot(app, room, rootFields);
-    return tell(app, record, room, 'account_updated', '');
+    // The owner's order of changes is the one that counts: a room that was on its way may have undone this one there.
+    if (_roomOwnedByMe(room, app.loadConfig())) await _fanoutRoomChange(app, room, { kind: 'room_item', rootFields, isEcho: true });
+    return record['isEcho'] ? undefined : tell(app, record, room, 'account_updated', '');
   }
 
   const sent = node.safeParse(record['node']).data;

@@ -31,7 +31,8 @@ export async function dropItem(app: App, roomId: string, nodeId: string): Promis
     removedNodeIds: [...new Set([...removedNodeIds, nodeId])].slice(-mostRemembered),
   });
   await makeRoomNotes(app).unfile(nodeId, roomId);
-  if (gone?.sharedBy === myAddress(app)) await app.use(shareStamps)._shareStampOrigin(gone.entityType ?? '', gone.originRef?.id ?? '', roomId, false);
+  if (gone?.sharedBy === myAddress(app))
+    await app.use(shareStamps)._shareStampOrigin(gone.entityType ?? '', gone.originRef?.id ?? '', roomId, false);
 }
 
 /** A document's bytes travel, but the room keeps only where its file is. */
@@ -45,7 +46,12 @@ export async function pushItem(app: App, roomId: string, entityType: string, kin
   const fresh = { ...newNode(app, 'shared', entityType, record), kind, parentSharedId: rootNodeOf(room)?.sharedId };
   const originId = firstText(record, 'id');
   const earlier = room.nodes?.find(
-    (node) => originId && node.originRef?.id === originId && node.entityType === entityType && node.share === 'shared' && node.sharedBy === fresh.sharedBy,
+    (node) =>
+      originId &&
+      node.originRef?.id === originId &&
+      node.entityType === entityType &&
+      node.share === 'shared' &&
+      node.sharedBy === fresh.sharedBy,
   );
   const node = earlier ? { ...fresh, id: earlier.id, sharedId: earlier.sharedId } : fresh;
   await storeItem(app, roomId, withoutBytes(node));
@@ -56,10 +62,10 @@ export async function pushItem(app: App, roomId: string, entityType: string, kin
 export async function removeItem(app: App, roomId: string, nodeId: string): Promise<void> {
   const room = liveRoom(app, roomId);
   const node = room.nodes?.find(({ id }) => id === nodeId);
-  if (!node) throw new Refusal(200, 'That item is not in the shared account any more.');
-  if (node === rootNodeOf(room)) throw new Refusal(200, 'The account itself can’t be taken out. Stop sharing it instead.');
+  if (!node) throw new Refusal('That item is not in the shared account any more.');
+  if (node === rootNodeOf(room)) throw new Refusal('The account itself can’t be taken out. Stop sharing it instead.');
   if (!_roomOwnedByMe(room, app.loadConfig()) && node.sharedBy !== myAddress(app))
-    throw new Refusal(200, 'Only the owner of this shared account, or whoever shared the item, can remove it.');
+    throw new Refusal('Only the owner of this shared account, or whoever shared the item, can remove it.');
   await dropItem(app, roomId, nodeId);
   await _fanoutRoomChange(app, room, { kind: 'room_item_remove', nodeId });
 }
@@ -67,7 +73,7 @@ export async function removeItem(app: App, roomId: string, nodeId: string): Prom
 /** Writes some fields of the account itself, and leaves the others as whoever changed them did. */
 export async function writeRoot(app: App, room: SharedRoom, fields: Record<string, string>): Promise<void> {
   const root = rootNodeOf(room);
-  if (!root) throw new Refusal(200, 'This shared account holds no account yet.');
+  if (!root) throw new Refusal('This shared account holds no account yet.');
   const { id: _, ...changed } = fields;
   const payload = { ...root.payload, ...changed };
   const label = firstText(changed, 'companyName', 'name') || displayName(root.entityType ?? '', payload) || root.label;

@@ -20,8 +20,9 @@ export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Pro
   const [result, root, types] = [nothingCopied(), rootNodeOf(room), _shareableTypes(app)];
   const stamps = { sharedBy: authorityOf(room), sharedFromRoom: room.id };
   const rootType = root?.entityType ?? '';
-  if (!root) throw new Refusal(200, 'This shared account is empty until its sender’s next push.');
-  if (!types.includes(rootType) && !/list/i.test(rootType)) throw new Refusal(200, `You keep no records of the kind “${rootType}” to copy this into.`);
+  if (!root) throw new Refusal('This shared account is empty until its sender’s next push.');
+  if (!types.includes(rootType) && !/list/i.test(rootType))
+    throw new Refusal(`You keep no records of the kind “${rootType}” to copy this into.`);
 
   const copied = (node: SharedNode): string | undefined => {
     const [id = '', type = ''] = [liveRoom(app, room.id).copies?.[node.id ?? ''], node.entityType];

@@ -18,7 +18,8 @@ const isSame = (a: Collaborator, b: Collaborator): boolean => Boolean(a.email) &
 export function withRecipients(room: SharedRoom, people: readonly Collaborator[]): Pick<SharedRoom, 'collaborators' | 'receiverTeam'> {
   const collaborators = [...(room.collaborators ?? [])];
   for (const person of people)
-    if (!collaborators.some((known) => isSame(known, person))) collaborators.push({ ...person, email: plainAddress(person.email), status: 'pending' });
+    if (!collaborators.some((known) => isSame(known, person)))
+      collaborators.push({ ...person, email: plainAddress(person.email), status: 'pending' });
   const roster = room.receiverTeam?.map((row) => (people.some((person) => isSame(person, row)) ? { ...row, pending: false } : row));
   return { collaborators, receiverTeam: _mergeReceiverTeam(roster, people) };
 }
@@ -28,37 +29,49 @@ export async function changeAndSend(app: App, before: SharedRoom, fields: Partia
   const had = othersIn(app, before);
   const have = othersIn(app, { ...before, ...fields });
   await app.store.patch('shared_room', before.id, fields);
-  await tellEnded(app, before.id, had.filter((address) => !have.includes(address)));
-  return sendWhole(app, before.id, have.filter((address) => !had.includes(address)));
+  await tellEnded(
+    app,
+    before.id,
+    had.filter((address) => !have.includes(address)),
+  );
+  return sendWhole(
+    app,
+    before.id,
+    have.filter((address) => !had.includes(address)),
+  );
 }
 
 function letIn(app: App, room: SharedRoom, person: Collaborator | undefined): Promise<Delivery> {
   const why = person ? whyUnreachable(app, person) : 'That person is not on file any more.';
-  if (why || !person) throw new Refusal(200, why);
+  if (why || !person) throw new Refusal(why);
   return changeAndSend(app, room, withRecipients(room, [person]));
 }
 
 function teamAfter(team: TeamMember[], { op, member: given = {}, memberId }: TeamChange, pending: boolean): TeamMember[] {
   if (op === 'remove') return team.filter(({ id }) => id !== memberId);
-  if (!given.name?.trim() && !given.email?.trim()) throw new Refusal(200, 'Give a name or an e-mail address.');
-  if (team.some((row) => isSame(row, given))) throw new Refusal(200, `${given.email} is on this team already.`);
-  if (team.length >= mostMembers) throw new Refusal(200, `A team holds at most ${mostMembers} people.`);
+  if (!given.name?.trim() && !given.email?.trim()) throw new Refusal('Give a name or an e-mail address.');
+  if (team.some((row) => isSame(row, given))) throw new Refusal(`${given.email} is on this team already.`);
+  if (team.length >= mostMembers) throw new Refusal(`A team holds at most ${mostMembers} people.`);
   return [...team, { ...given, id: newId('tm_'), email: plainAddress(given.email), pending }];
 }
 
 async function changeOwnSide(app: App, change: TeamChange): Promise<void> {
   const room = liveRoom(app, change.roomId);
   const isOwner = _roomOwnedByMe(room, app.loadConfig());
-  if (isOwner && change.side === 'sender') return void (await changeAndSend(app, room, { senderTeam: teamAfter(room.senderTeam ?? [], change, false) }));
+  if (isOwner && change.side === 'sender')
+    return void (await changeAndSend(app, room, { senderTeam: teamAfter(room.senderTeam ?? [], change, false) }));
   // The owner may turn down who was asked for.
-  if (isOwner && change.op === 'remove') return void (await changeAndSend(app, room, { receiverTeam: teamAfter(room.receiverTeam ?? [], change, false) }));
-  if (isOwner || change.side === 'sender') throw new Refusal(200, 'Each side keeps its own team.');
+  if (isOwner && change.op === 'remove')
+    return void (await changeAndSend(app, room, { receiverTeam: teamAfter(room.receiverTeam ?? [], change, false) }));
+  if (isOwner || change.side === 'sender') throw new Refusal('Each side keeps its own team.');
   const receiverTeam = teamAfter(room.receiverTeam ?? [], change, true);
   await app.store.patch('shared_room', room.id, { receiverTeam });
   await tellOwner(app, room, { room: { id: room.id, receiverTeam } });
 }
 
-const side = z.enum(['sender', 'receiver', 'senderTeam', 'receiverTeam']).transform((name) => (name.startsWith('sender') ? 'sender' : 'receiver'));
+const side = z
+  .enum(['sender', 'receiver', 'senderTeam', 'receiverTeam'])
+  .transform((name) => (name.startsWith('sender') ? 'sender' : 'receiver'));
 
 export const answerPeople: Answered[] = [
   answer(
@@ -68,7 +81,7 @@ export const answerPeople: Answered[] = [
       const room = ownRoom(app, roomId, 'change who it is shared with');
       if (action === 'add') return { ok: true, ...(await letIn(app, room, asCollaborator(app, contactId))) };
       const gone = room.collaborators?.find((one) => (contactId && one.contactId === contactId) || isSame(one, { email }));
-      if (!gone) throw new Refusal(200, 'That person is not on this shared account.');
+      if (!gone) throw new Refusal('That person is not on this shared account.');
       const stays = (one: Collaborator): boolean => one !== gone && !isSame(one, gone);
       const left = { collaborators: room.collaborators?.filter(stays), receiverTeam: room.receiverTeam?.filter(stays) };
       return { ok: true, ...(await changeAndSend(app, room, left)) };
@@ -76,10 +89,13 @@ export const answerPeople: Answered[] = [
   ),
   answer(addPeople, { roomId: z.string(), people: z.array(member).max(mostMembers) }, async ({ roomId, people }, app) => {
     const room = ownRoom(app, roomId, 'add people');
-    if (isConversation(room)) throw new Refusal(200, 'A direct chat is between two people. Share an account to talk with more.');
+    if (isConversation(room)) throw new Refusal('A direct chat is between two people. Share an account to talk with more.');
     const judged = people.map((person) => {
       const isIn = takesPart(room, plainAddress(person.email));
-      return { person, reason: whyUnreachable(app, person) || (isIn ? `${person.name || person.email} is in the conversation already.` : '') };
+      return {
+        person,
+        reason: whyUnreachable(app, person) || (isIn ? `${person.name || person.email} is in the conversation already.` : ''),
+      };
     });
     const added = judged.flatMap(({ person, reason }) => (reason ? [] : [person]));
     if (added.length) await changeAndSend(app, room, withRecipients(room, added));

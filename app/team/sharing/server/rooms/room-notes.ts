@@ -76,7 +76,10 @@ export function makeRoomNotes(app: App): RoomNotes {
     async unfile(nodeId, roomId) {
       const filed = await filedCopy(nodeId, roomId);
       if (filed?.origin !== origin) return false;
-      return store.remove('note', filed.id).then(() => true, () => false);
+      return store.remove('note', filed.id).then(
+        () => true,
+        () => false,
+      );
     },
   };
 }

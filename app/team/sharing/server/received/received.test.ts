@@ -1,0 +1,120 @@
+import { expect, test } from 'vitest';
+import { askSelf } from '#core/server/own-route.ts';
+import type { TestApp } from '#core/server/testing.ts';
+import { sendToRoom } from '#ai/chat/shared/conversations.ts';
+import { features } from '#features.server.ts';
+import { startWorld } from '../../../../../services/cloud/testing.ts';
+import { acceptConnection, declineConnection, requestConnection, syncConnections } from '../../shared/connections.ts';
+import { acceptItem, createShare, dismissShare, markRead, shareInbox, shareStatus } from '../../shared/received.ts';
+import { transport } from '../door.ts';
+import { _suExtractMessage } from './feed.ts';
+
+const [annAt, benAt, cyAt] = ['ann@quill.example', 'ben@birch.example', 'cy@other.example'];
+
+async function takeIn(...apps: TestApp[]): Promise<void> {
+  for (const app of apps) await app.use(transport).takeIn({ fresh: true });
+}
+async function send(from: TestApp, to: TestApp, entityType: string, payload: object): Promise<string> {
+  await askSelf(from, createShare, {
+    toEmail: to.loadConfig().userEmail ?? '',
+    entityType,
+    entityId: 'x',
+    entityLabel: 'It',
+    payload,
+    password: 'hunter2',
+  });
+  return (await askSelf(to, shareInbox, {})).items[0]?.id ?? '';
+}
+
+test('a shared record lights the signal, is added once, and what was dismissed stays away', async () => {
+  await using world = await startWorld(features, [annAt, benAt]);
+  const [ann, ben] = world.installs;
+  await takeIn(ann, ben);
+  const ida = { id: 'theirs', companyId: 'their-company', firstName: 'Ida', email: 'ida@marsvik.no' };
+  const id = await send(ann, ben, 'contact', ida);
+  expect(JSON.stringify(await ben.use(transport).shareHubPull(benAt, { all: true }))).not.toContain('hunter2');
+  const { latestShareAt: seenAt, ...light } = await askSelf(ben, shareStatus, {});
+  expect(light).toMatchObject({ green: true, count: 1 });
+  await ben.api(markRead, { seenAt });
+  expect(await ben.api(shareStatus, {})).toMatchObject({ green: false, count: 0 });
+
+  expect(await Promise.all([ben.api(acceptItem, { id }), ben.api(acceptItem, { id })])).toMatchObject([
+    { createdNew: true },
+    { ok: false },
+  ]);
+  expect(await ben.api(acceptItem, { id: await send(ann, ben, 'contact', { ...ida, email: 'IDA@marsvik.no' }) })).toMatchObject({
+    createdNew: false,
+  });
+  expect(JSON.stringify(ben.store.getAll('contact'))).not.toContain('their');
+  expect([ben.store.count('contact'), await ben.api(syncConnections, {})]).toMatchObject([1, { accepted: [{ withEmail: annAt }] }]);
+
+  const steps = [
+    { stepNum: 1, followupId: 'f1' },
+    { stepNum: 2, followupId: 'f1' },
+  ];
+  const payload = { sequence: { id: 's', name: 'Thaw', fromAccount: annAt, steps }, templates: [{ id: 'f1', name: 'First' }] };
+  const { entityId } = await askSelf(ben, acceptItem, { id: await send(ann, ben, 'sequence', payload) });
+  const sequence = ben.store.get('sequence', entityId);
+  expect([sequence?.fromAccount, sequence?.steps?.map(({ followupId = '' }) => ben.store.get('followup', followupId)?.name)]).toEqual([
+    undefined,
+    ['First', 'First'],
+  ]);
+
+  await ann
+    .use(transport)
+    .shareHubPush({ kind: 'shared_item', id: 'bad', toEmail: benAt, entityType: 'connection', payload: { withEmail: cyAt } });
+  await takeIn(ben);
+  expect(await ben.api(acceptItem, { id: 'bad' })).toMatchObject({ ok: false });
+  expect(await ben.api(dismissShare, { all: true })).toEqual({ ok: true, removed: 1 });
+  ((await ben.use(transport)._transportSeen()) as Set<string>).clear();
+  expect([await ben.api(shareInbox, {}), ben.store.count('shared_update')]).toMatchObject([{ items: [] }, 0]);
+});
+
+test('a zone is taken back by who shared it, and by nobody else', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben, cy] = world.installs;
+  await takeIn(ben);
+  await ben.api(acceptItem, { id: await send(ann, ben, 'zone', { roomToken: 't', title: 'Plan', url: 'javascript:alert(1)' }) });
+  await ben.store.put('prospect_room', { id: 'own', roomToken: 't' });
+  for (const [from, left] of [
+    [cy, [{ teamZone: true, url: '' }, { id: 'own' }]],
+    [ann, [{ id: 'own' }]],
+  ] as const) {
+    await from.use(transport).shareHubPush({ kind: 'zone_unshare', id: `u${left.length}`, toEmail: benAt, roomToken: 't' });
+    await takeIn(ben);
+    expect(ben.store.getAll('prospect_room')).toMatchObject(left);
+  }
+});
+
+test('two people connect, talk, part and connect again; an acceptance that nobody asked for connects nobody', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben, cy] = world.installs;
+  await takeIn(ann, ben, cy);
+  await cy.use(transport).shareHubPush({ kind: 'connect_accept', id: 'c', toEmail: benAt });
+  expect(await ann.api(requestConnection, { toEmail: benAt.toUpperCase() })).toEqual({ ok: true, sent: true });
+  await takeIn(ben);
+  expect(await ben.api(syncConnections, {})).toMatchObject({ accepted: [], pendingIn: [{ withEmail: annAt, withName: 'Ann' }] });
+  const { roomId } = await askSelf(ben, acceptConnection, { fromEmail: annAt });
+  await askSelf(ben, sendToRoom, { roomId, text: 'Hi' });
+  await takeIn(ann);
+  expect([await ann.api(requestConnection, { toEmail: benAt }), ann.store.count('room_chat')]).toMatchObject([
+    { already: true, roomId },
+    1,
+  ]);
+
+  await ann.api(declineConnection, { fromEmail: benAt });
+  await takeIn(ben);
+  expect(await ben.api(sendToRoom, { roomId, text: 'Still there?' })).toMatchObject({ ok: false });
+  await ben.api(requestConnection, { toEmail: annAt });
+  await takeIn(ann);
+  expect(await ann.api(requestConnection, { toEmail: benAt })).toEqual({ ok: true, accepted: true, roomId });
+  expect([ann.store.count('connection'), ann.store.get('shared_room', roomId)?.deleted]).toEqual([1, undefined]);
+});
+
+test.each([
+  [{ details: { field: 'Seats', newValue: 0 } }, 'Seats → 0'],
+  [{ details: { sequenceName: 'Thaw' }, message: 'Own' }, 'Sequence: Thaw'],
+  [{ details: {}, message: 'Own' }, 'Own'],
+])('the message of the alert %j', (row, message) => {
+  expect(_suExtractMessage({ id: '', ...row })).toBe(message);
+});

@@ -1,0 +1,183 @@
+import { expect, test } from 'vitest';
+import { askSelf } from '#core/server/own-route.ts';
+import { retries } from '#core/server/retries.ts';
+import type { TestApp } from '#core/server/testing.ts';
+import { sendToRoom } from '#ai/chat/shared/conversations.ts';
+import { documentFiling } from '#book/documents/server/door.ts';
+import { features } from '#features.server.ts';
+import { startWorld } from '../../../../../services/cloud/testing.ts';
+import { removeRoomItem } from '../../shared/room-view.ts';
+import * as routes from '../../shared/share-routes.ts';
+import { transport } from '../door.ts';
+
+const [annAt, benAt, cyAt] = ['ann@quill.example', 'ben@birch.example', 'cy@other.example'];
+
+async function takeIn(...apps: TestApp[]): Promise<void> {
+  for (const app of apps) await app.use(transport).takeIn({ fresh: true });
+}
+const notesOf = (app: TestApp): unknown[] => app.store.getAll('note').map(({ text }) => text);
+const labelsIn = (app: TestApp, roomId: string): unknown[] | undefined =>
+  app.store.get('shared_room', roomId)?.nodes?.flatMap(({ share, label }) => (share === 'shared' ? [label] : []));
+const pushNote = (app: TestApp, roomId: string, text: string, id = text): Promise<unknown> =>
+  askSelf(app, routes.pushRoomItem, { roomId, entityType: 'note', record: { id, text } });
+
+/** Ann shares Marsvik, with one of its people, with Ben. */
+async function shared(installs: readonly [TestApp, TestApp, TestApp], draft = false): Promise<string> {
+  const [ann, ben] = installs;
+  await takeIn(...installs);
+  await ann.store.put('company', {
+    id: 'mars',
+    companyName: 'Marsvik',
+    companyUrl: 'https://www.marsvik.no/en',
+    companyCity: 'Bodø',
+    rating: 'secret',
+  });
+  await ann.store.put('contact', { id: 'ida', firstName: 'Ida', email: 'ida@marsvik.no', companyId: 'mars' });
+  const recipientMeta = [{ id: `invite:${benAt}`, label: 'Ben', email: benAt, name: 'Ben', invite: true }];
+  const request = {
+    rootType: 'company',
+    rootId: 'mars',
+    includeContactIds: ['ida'],
+    recipientContactIds: [],
+    recipientMeta,
+    message: 'Look',
+    draft,
+  };
+  const { roomId, ...sent } = await askSelf(ann, routes.createRoom, request);
+  expect(sent).toMatchObject({ sentTo: draft ? 0 : 1, mailErrors: [] });
+  await takeIn(ben);
+  return roomId;
+}
+
+test('an account is shared, copied once, and its notes and edits reach the other side', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben] = world.installs;
+  const roomId = await shared(world.installs);
+  expect(JSON.stringify(ben.store.get('shared_room', roomId))).not.toContain('secret');
+  await ben.store.put('company', { id: 'longer', companyName: 'Not it', companyUrl: 'https://notmarsvik.no' });
+  await ben.store.put('company', { id: 'same', companyName: 'Fish people', companyUrl: 'marsvik.no' });
+  await pushNote(ann, roomId, 'Before');
+  await takeIn(ben);
+  const accept = { roomId, copyToOwn: true, merge: true };
+  expect(await ben.api(routes.acceptRoom, accept)).toMatchObject({ result: { accountsCreated: 0, accountsMerged: 1, contacts: 1 } });
+  await ben.api(routes.acceptRoom, accept);
+  expect(ben.store.get('company', 'same')).toMatchObject({ companyName: 'Fish people', companyCity: 'Bodø', sharedBy: annAt });
+  expect(ben.store.getAll('contact').map(({ email, companyId }) => [email, companyId === 'same'])).toEqual([
+    ['ida@marsvik.no', true],
+    [annAt, false],
+  ]);
+  expect(await ben.api(routes.ownedRecord, { roomId })).toMatchObject({ owned: { id: 'same' } });
+
+  // Ann sends the whole room on hearing of the acceptance, before she has seen this note.
+  await pushNote(ben, roomId, 'Called', 'n1');
+  await pushNote(ben, roomId, 'Called twice', 'n1');
+  await ben.api(routes.updateRoot, { roomId, fields: { companyCity: 'Oslo' } });
+  await ann.api(routes.updateRoot, { roomId, fields: { companyPhone: '555' } });
+  await takeIn(ann, ben);
+  for (const app of [ann, ben]) {
+    expect(notesOf(app)).toEqual(['Before', 'Called twice']);
+    expect(app.store.get('shared_room', roomId)).toMatchObject({ collaborators: [{ status: 'accepted' }] });
+    expect(app.store.get('shared_room', roomId)?.nodes?.[0]?.payload).toMatchObject({ companyCity: 'Oslo', companyPhone: '555' });
+  }
+  const idOf = (label: string): string => ben.store.get('shared_room', roomId)?.nodes?.find((node) => node.label === label)?.id ?? '';
+  expect(await ben.api(removeRoomItem, { roomId, nodeId: idOf('Before') })).toMatchObject({ ok: false });
+  await ben.api(removeRoomItem, { roomId, nodeId: idOf('Called twice') });
+  await askSelf(ben, sendToRoom, { roomId, text: 'Hello' });
+  await takeIn(ann);
+  expect([notesOf(ann), notesOf(ben)]).toEqual([['Before'], ['Before']]);
+  expect(await ann.api(routes.roomChat, { roomId })).toMatchObject({ messages: [{ text: 'Hello', authorEmail: benAt }] });
+});
+
+test('somebody whom a collaborator adds gets nothing until the owner approves, and then the files too', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben, cy] = world.installs;
+  const roomId = await shared(world.installs);
+  await askSelf(ben, routes.changeTeam, { roomId, side: 'receiver', op: 'add', member: { name: 'Cy', email: cyAt, pending: false } });
+  const record = { id: 'd1', filename: 'plan.txt', mimeType: 'text/plain', data: btoa('the plan') };
+  await askSelf(ben, routes.pushRoomItem, { roomId, entityType: 'document', record });
+  await takeIn(ann, ben);
+  await pushNote(ann, roomId, 'Private');
+  expect(await cy.use(transport).shareHubPull(cyAt, { all: true })).toEqual([]);
+
+  const memberId = ann.store.get('shared_room', roomId)?.receiverTeam?.find(({ pending }) => pending)?.id ?? '';
+  const approve = { roomId, side: 'receiver', op: 'approve', memberId } as const;
+  expect(await ben.api(routes.changeTeam, approve)).toMatchObject({ ok: false });
+  await askSelf(ann, routes.changeTeam, approve);
+  await takeIn(cy);
+  expect(labelsIn(cy, roomId)).toEqual(['Marsvik', 'Ida', 'plan.txt', 'Private']);
+  expect(await cy.use(documentFiling).pathOf(cy.store.getAll('document')[0]?.id ?? '')).toMatch(/plan\.txt$/);
+
+  await askSelf(ann, routes.changeCollaborator, { roomId, action: 'remove', email: cyAt });
+  await takeIn(cy);
+  expect(cy.store.get('shared_room', roomId)).toBeNull();
+});
+
+test('nobody changes a room beyond their part in it, or plants one in the user’s name', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben, cy] = world.installs;
+  const roomId = await shared(world.installs);
+  const stored = (): unknown[] => [ann, ben].map((app) => app.store.getAll('shared_room').map((room) => ({ ...room, updatedAt: '' })));
+  const [before, room] = [stored(), ann.store.get('shared_room', roomId)!];
+  const [root] = room.nodes!;
+  const forged: [from: TestApp, toEmail: string, record: object][] = [
+    [cy, benAt, { kind: 'room_sync', room: { ...room, title: 'Mine' } }],
+    [cy, benAt, { kind: 'room_sync', room: { ...room, ownerEmail: cyAt } }],
+    [cy, benAt, { kind: 'room_sync', news: 'ended' }],
+    [cy, benAt, { kind: 'room_sync', roomId: 'new', room: { id: 'new', ownerEmail: benAt } }],
+    [cy, benAt, { kind: 'room_sync', roomId: 'new', room: { id: 'new', ownerEmail: cyAt, ownerInstallId: ben.loadConfig().installId } }],
+    [cy, annAt, { kind: 'room_sync', room: { ...room, receiverTeam: [{ email: cyAt }] } }],
+    [cy, annAt, { kind: 'room_item', node: { id: 'x', share: 'shared', entityType: 'note' } }],
+    [cy, annAt, { kind: 'room_chat', msg: { text: 'Hi', createdAt: '2026-01-01T00:00:00.000Z' } }],
+    [ben, annAt, { kind: 'room_item', node: { ...root, label: 'Other', sharedAt: '2999' } }],
+    [ben, annAt, { kind: 'room_item_remove', nodeId: root?.id }],
+    [ben, annAt, { kind: 'room_sync', room: { id: roomId, ownerEmail: benAt, collaborators: [{ email: cyAt }] } }],
+  ];
+  for (const [at, [from, toEmail, record]] of forged.entries())
+    await from.use(transport).shareHubPush({ kind: '', id: `f${at}`, roomId, toEmail, ...record });
+  await takeIn(ann, ben);
+  expect([stored(), ann.store.count('room_chat')]).toEqual([before, 0]);
+
+  // A stranger's room that names Ann's record brings no standing rule, and files no note.
+  const nodes = [{ id: 'n', share: 'shared', entityType: 'note', label: 'Planted' }];
+  const bait = {
+    id: 'bait',
+    ownerEmail: cyAt,
+    rootType: 'company',
+    rootOriginId: 'mars',
+    accepted: true,
+    shareSettings: { accountWide: true },
+    nodes,
+  };
+  await cy.use(transport).shareHubPush({ kind: 'room_sync', id: 'bait', roomId: 'bait', toEmail: annAt, room: bait });
+  await takeIn(ann);
+  expect([labelsIn(ann, 'bait'), ann.store.get('shared_room', 'bait')?.shareSettings, notesOf(ann)]).toEqual([['Planted'], undefined, []]);
+});
+
+test('a draft goes once it is sent; a stopped share takes nothing until it is allowed again; what the hub missed follows', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben] = world.installs;
+  const roomId = await shared(world.installs, true);
+  await pushNote(ann, roomId, 'Prepared');
+  expect(await ben.use(transport).shareHubPull(benAt, { all: true })).toEqual([]);
+  expect(await ann.api(routes.sendRoom, { roomId })).toMatchObject({ sentTo: 1 });
+  await takeIn(ben);
+  await ben.api(routes.stopRoom, { roomId });
+  await pushNote(ann, roomId, 'Meanwhile');
+  await takeIn(ben);
+  expect([await ben.api(routes.sharedRooms, {}), await ben.api(routes.stoppedRooms, {})]).toMatchObject([
+    { rooms: [] },
+    { rooms: [{ id: roomId }] },
+  ]);
+  await ben.api(routes.restoreRoom, { roomId });
+  expect(labelsIn(ben, roomId)).toEqual([]);
+  await takeIn(ann, ben);
+
+  const { appToken } = ann.loadConfig();
+  await ann.saveConfig({ appToken: 'refused' });
+  expect(await pushNote(ann, roomId, 'Late')).toMatchObject({ sentTo: 0, failed: [benAt] });
+  await ann.saveConfig({ appToken });
+  for (const { id } of ann.store.getAll('retry')) await ann.store.patch('retry', id, { dueAt: 0 });
+  await ann.use(retries).tryDue();
+  await takeIn(ben);
+  expect(labelsIn(ben, roomId)).toEqual(['Marsvik', 'Ida', 'Prepared', 'Meanwhile', 'Late']);
+});
