@@ -83,6 +83,8 @@ test('an outside assistant may write the summary first', async () => {
 });
 
 test('the assistant’s overlay opens once, and says when there is none', () => {
+  vi.stubGlobal('_aiInsightsCardHtml', undefined);
+  vi.spyOn(console, 'error').mockReturnValue();
   on._aiInsightsModal();
   on._aiInsightsModal();
   expect([...document.querySelectorAll('#aiInsightsOverlay .dialog-body')].map(({ textContent }) => textContent.trim())).toEqual([

@@ -129,15 +129,15 @@ export const pageIntros: Record<string, Intro> = {
     p: ['Drop a file on the window to file it.', 'What the chat writes for you is under Reports.'],
   },
   activities: { t: 'Activities', b: 'Your tasks, calls and meetings.', p: ['Tick a task when it is done.'] },
-  agents: {
-    t: 'Agents',
+  qvl: {
+    t: 'Waiting on you',
     b: 'Work that the AI prepares by itself, and that waits for your yes.',
     p: ['Nothing is sent or changed until you approve it.'],
   },
-  automations: {
-    t: 'Automations',
-    b: 'Rules that act when something happens in your book.',
-    p: ['A rule can ask first; its question also shows in the chat.', 'Test a rule to see what it would do.'],
+  'auto-drafts': {
+    t: 'AI drafts',
+    b: 'Mails that the AI wrote for you, and that wait until you send them.',
+    p: ['Read and change a draft before it goes.'],
   },
   'shared-accounts': {
     t: 'Shared accounts',

@@ -24,6 +24,7 @@ export function _zvChatSetInputMode(): void {
   const box = document.querySelector<HTMLTextAreaElement>('#dashInput');
   if (box) box.placeholder = thread ? `Message ${thread.title}…` : (_ZV_DOCK_BLURB[view] ?? _ZV_DOCK_BLURB.chat);
   document.getElementById('dashInputBox')?.classList.toggle('to-person', Boolean(thread));
+  document.getElementById('dashCardRow')?.toggleAttribute('hidden', view !== 'chat');
   const search = document.getElementById('dashWebSearchToggle');
   if (search) search.hidden = Boolean(thread) || view !== 'chat';
 }

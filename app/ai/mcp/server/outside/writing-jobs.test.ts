@@ -86,7 +86,7 @@ test('with the setting off a report is written at once, served from the deal aft
   const written = await report();
   expect(written).toMatchObject({ saved: true, mode: 'open', company: 'Harlow', markdown: '## Risks\n- **Price** <script>' });
   expect(written).toMatchObject({
-    html: expect.stringMatching(/Rooms &lt;b&gt;.*<ul .*<strong>Price<\/strong> &lt;script&gt;<\/li><\/ul>/s),
+    html: expect.stringMatching(/Rooms &lt;b&gt;.*<ul .*<strong>Price<\/strong> &lt;script&gt;<\/li>\s*<\/ul>/s),
   });
   expect([await report(), model.asked.length]).toEqual([written, 1]);
   expect(model.asked[0]?.all).toMatch(/You work for Quill.*Our floor is 12k/s);

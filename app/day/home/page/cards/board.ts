@@ -6,7 +6,7 @@ import { iconButton } from '#core/page/kit/button.ts';
 import { openMenu, type MenuEntry, type MenuItem } from '#core/page/kit/menu.ts';
 import { newId } from '#core/shared/records.ts';
 import { metrics, pinnedCards, type HomeCard } from '../../shared/cards.ts';
-import { extraEntries, neighbours } from '../neighbours.ts';
+import { neighbours } from '../neighbours.ts';
 import { _dashCardStore, _dpCardLink, followLink } from './actions.ts';
 import { fillBody } from './bodies.ts';
 
@@ -135,6 +135,18 @@ export function _dashCardMenu(control: HTMLElement, id: string): void {
     entries.filter((entry) => entry !== false),
     'Card',
   );
+}
+
+/** What a feature offers for the home page; `panel` is its form for a side panel. */
+interface CatalogEntry {
+  label: string;
+  icon?: string;
+  panel?: { kind: string; nav?: string; label?: string; icon?: string };
+}
+
+/** A hook that each feature chains onto the one before. */
+function extraEntries(): CatalogEntry[] {
+  return (window as { _dashCatalogExtra?(): CatalogEntry[] })._dashCatalogExtra?.() ?? [];
 }
 
 /** Offers the cards that a zone can take. */

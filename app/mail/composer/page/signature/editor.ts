@@ -9,7 +9,7 @@ export let _sigPreviewVisible = true;
 let saving: ReturnType<typeof setTimeout> | undefined;
 
 const box = (): (HTMLTextAreaElement & { _zvSigPaste?: boolean }) | null => document.querySelector('#cfgSignature');
-const faint = (words: string): string => `<i style="color:gray">${words}</i>`;
+const faint = (words: string): string => `<i style="color:dimgray">${words}</i>`;
 
 /** One save for each pause in typing. The text is taken now: the box may be gone by then. */
 export function _sigAutoSave(): void {
