@@ -37,6 +37,7 @@ import '#day/walkthroughs/page/index.ts';
 import '#outreach/engagement/page/index.ts';
 import '#outreach/sequences/page/index.ts';
 import '#packs/showings/page/index.ts';
+import '#team/phone/page/index.ts';
 import '#team/privacy/page/index.ts';
 import '#zones/desk/page/index.ts';
 import '#zones/hub/page/index.ts';

@@ -51,6 +51,7 @@ import { packs } from '#packs/registry/server/index.ts';
 import { showings } from '#packs/showings/server/index.ts';
 import { websites } from '#packs/websites/server/index.ts';
 import { ownerConsole } from '#team/owner-console/server/index.ts';
+import { phone } from '#team/phone/server/index.ts';
 import { sharing } from '#team/sharing/server/index.ts';
 import { teamSync } from '#team/sync/server/index.ts';
 import { usage } from '#team/usage/server/index.ts';
@@ -119,6 +120,7 @@ export const features: ServerFeature[] = [
   websites,
   ownerConsole,
   sharing,
+  phone,
   teamSync,
   usage,
   defaultsOfZones,

@@ -9,6 +9,7 @@ import { makeDocuments } from './documents.ts';
 import { homeCards } from './home.ts';
 import { makeLead } from './leads.ts';
 import { makeLists, makePartners } from './lists.ts';
+import { makePhoneNotes } from './phone-notes.ts';
 import { makeSequences } from './sequences.ts';
 import { makeTemplates } from './templates.ts';
 import { inventThread, noticeThread, threadMails, toldThread, type Thread } from './mails.ts';
@@ -119,6 +120,7 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   for (const [at, product] of products.entries()) yield row('product', { id: `product-${at + 1}`, ...product });
   for (let at = 0; at < clients.length / 5 && at < mostLeads; at += 1) yield row('lead', makeLead(at, clients.length, calendar));
   yield* makeLists(clients, calendar);
+  yield* makePhoneNotes(clients, calendar);
   yield* makePartners(clients, calendar);
   if (clients.length > 1) yield* makeDocuments(now);
   yield* makeTemplates();

@@ -13,7 +13,7 @@ import { makeGuard } from './http/guard.ts';
 import { makeLoopback } from './http/loopback.ts';
 import { makeOauthState, oauthState } from './http/oauth-state.ts';
 import { ownRoutes } from './http/own-routes.ts';
-import { readPage } from './http/page.ts';
+import { builtPage, readPage } from './http/page.ts';
 import { makeHandleRequest, refuseBroken } from './http/server.ts';
 import { makeJobs, within, type Jobs } from './jobs.ts';
 import { makeLanDoor } from './lan/door.ts';
@@ -80,9 +80,11 @@ function open(server: Server, features: ServerFeature[], settings: Opened, invit
   const app = {} as App;
   const browser = makeBrowserDoor(app, key);
   const lan = makeLanDoor(app);
+  const page = settings.page ? readPage(settings.page, log) : () => undefined;
   const ground: ServerFeature = {
     services: [
       provide(ledger, () => openLedger(app.dataDir)),
+      provide(builtPage, () => page),
       provide(oauthState, makeOauthState),
       provide(memGuard, makeMemGuard),
       provide(retries, makeRetries),
@@ -103,7 +105,6 @@ function open(server: Server, features: ServerFeature[], settings: Opened, invit
   const all = [ground, ...features];
   Object.assign(app, makeApp(app, all, settings, { server, windows, jobs }));
 
-  const page = settings.page ? readPage(settings.page, log) : () => undefined;
   server.on('request', makeHandleRequest(all, app, makeGuard(app, key, browser, lan.guard), page));
   listenOnLan(app, lan, server);
   if (invites) browser.invite();

@@ -19,9 +19,13 @@ export interface Device {
   revokedAt?: string;
 }
 
+export interface Devices {
+  devices?: Device[];
+}
+
 declare module './config.ts' {
   interface ConfigKeys {
     lanSync: LanSync;
-    devices: { devices?: Device[] };
+    devices: Devices;
   }
 }

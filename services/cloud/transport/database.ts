@@ -4,7 +4,7 @@ import { sameSecret } from '#core/server/http/secret.ts';
 import { Reply } from '#core/server/reply.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { forAnyone, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
-import { keepKey, keyNode, publicKey } from './keys.ts';
+import { dropDeviceKey, keepKey, keyNode, publicKey } from './keys.ts';
 import { addressed, keepRecord, keyOf, largestRecord, numberOf } from './records.ts';
 
 const root = cloudPaths.firebaseDbUrl;
@@ -13,6 +13,9 @@ const node = z
   .string()
   .regex(/^[0-9a-f]{64}\.json$/)
   .transform((name) => name.slice(0, 64));
+
+const devicePath = `${root}/pubkeys/:address/devices/:id`;
+const deviceNode = { address: z.string().regex(/^[0-9a-f]{64}$/), id: z.string().transform((name) => name.replace(/\.json$/, '')) };
 
 function withSecret(endpoint: Endpoint): Endpoint {
   return {
@@ -33,6 +36,14 @@ const guarded: Endpoint[] = [
   forAnyone({ method: 'PUT', path: keyPath }, { node, pub: publicKey, installId: z.string() }, ({ node, ...key }, cloud) => {
     keepKey(cloud, node, key);
     return key;
+  }),
+  forAnyone({ method: 'PUT', path: devicePath }, { ...deviceNode, pub: publicKey }, ({ address, id, pub }, cloud) => {
+    keepKey(cloud, address, { installId: id, pub }, true);
+    return { pub };
+  }),
+  forAnyone({ method: 'DELETE', path: devicePath }, deviceNode, ({ address, id }, cloud) => {
+    dropDeviceKey(cloud, address, id);
+    return {};
   }),
   forAnyone({ method: 'GET', path: recordsPath }, {}, (_, cloud) => allRecords(cloud)),
   forAnyone({ method: 'POST', path: recordsPath, maxBytes: largestRecord }, addressed, (record, cloud) => ({

@@ -4,6 +4,7 @@
 // name of this cloud, for networks that block the first.
 import type { CloudService } from '../cloud.ts';
 import { database } from './database.ts';
+import { devices, deviceTables } from './devices.ts';
 import { keys } from './keys.ts';
 import { records } from './records.ts';
 import { signUp } from './sign-up.ts';
@@ -17,6 +18,7 @@ export const transport: CloudService = {
       addressKey TEXT NOT NULL, installId TEXT NOT NULL, pub TEXT NOT NULL, at TEXT NOT NULL, isDevice INTEGER NOT NULL,
       PRIMARY KEY (addressKey, installId));
     CREATE TABLE IF NOT EXISTS transport_records (n INTEGER PRIMARY KEY AUTOINCREMENT, toEmail TEXT NOT NULL, record TEXT NOT NULL);
-    CREATE INDEX IF NOT EXISTS transport_records_to ON transport_records (toEmail);`,
-  endpoints: [...signUp, ...keys, ...records, ...database],
+    CREATE INDEX IF NOT EXISTS transport_records_to ON transport_records (toEmail);
+    ${deviceTables}`,
+  endpoints: [...signUp, ...keys, ...records, ...devices, ...database],
 };

@@ -1,19 +1,11 @@
-import { createPublicKey } from 'node:crypto';
 import { z } from 'zod';
 import { cloudPaths } from '#core/shared/addresses.ts';
-import { _e2eEmailKey } from '#team/sharing/server/door.ts';
+import { _e2eEmailKey, isRsaKey } from '#team/sharing/server/door.ts';
 import { plainAddress, type KeyNode, type RecipientKey } from '#team/sharing/shared/transport.ts';
 import { forInstalls, operation, type Cloud, type Endpoint } from '../cloud.ts';
 
 const path = cloudPaths.transportProxyUrl;
 
-function isRsaKey(pem: string): boolean {
-  try {
-    return pem.startsWith('-----BEGIN PUBLIC KEY-----') && createPublicKey(pem).asymmetricKeyType === 'rsa';
-  } catch {
-    return false;
-  }
-}
 export const publicKey: z.ZodType<string> = z.string().max(4000).refine(isRsaKey, 'is no public RSA key');
 
 export function keepKey({ db, now }: Cloud, addressKey: string, { installId, pub }: RecipientKey, isDevice = false): void {
@@ -24,6 +16,10 @@ export function keepKey({ db, now }: Cloud, addressKey: string, { installId, pub
     new Date(now()).toISOString(),
     Number(isDevice),
   );
+}
+
+export function dropDeviceKey({ db }: Cloud, addressKey: string, deviceId: string): void {
+  db.prepare('DELETE FROM transport_keys WHERE addressKey = ? AND installId = ? AND isDevice').run(addressKey, deviceId);
 }
 
 /** The computer that published last comes first, the phones last. */

@@ -1,11 +1,13 @@
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync } from 'node:fs';
 import { extname, join, sep } from 'node:path';
+import { service, type Service } from '../feature.ts';
 import { Reply } from '../reply.ts';
 import { plainPage } from './plain-page.ts';
 
 /** The built page's file at a path; nothing where there is none. */
 export type Page = (path: string) => Reply | undefined;
+export const builtPage: Service<Page> = service('the built page');
 
 const types: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',

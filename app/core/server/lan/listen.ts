@@ -10,7 +10,7 @@ const flushMs = 60_000;
 const selfTestMs = 1500;
 
 /** This computer's addresses on private networks. */
-function privateAddresses(): string[] {
+export function privateAddresses(): string[] {
   const all = Object.values(networkInterfaces()).flatMap((found) => found ?? []);
   return all
     .filter(({ family, address }) => family === 'IPv4' && parseAddress(address)?.range() === 'private')

@@ -67,6 +67,11 @@ export const pageIntros: Record<string, Intro> = {
     b: 'The kinds of records that you keep, with the fields of each.',
     p: ['Start from a preset and change it.', 'A new type gets a page of its own in the menus.'],
   },
+  'company-hub': {
+    t: 'Mobile log',
+    b: 'The notes that you took on your phone, and where each one landed.',
+    p: ['Assign files a note under another account.', 'People and accounts that a note names are added only when you say so.'],
+  },
   privacy: {
     t: 'Privacy',
     b: 'Everything that left this computer: when, where to and why.',

@@ -6,7 +6,8 @@ import type { Delivery, SharedRoom } from '../shared/share-routes.ts';
 import type { RecipientKey, TransportRecord } from '../shared/transport.ts';
 
 export { decrypt, encrypt } from './sealing/cipher.ts';
-export { _e2eEmailKey, newKeyPair } from './sealing/key-pair.ts';
+export { _e2eOpen, _e2eSeal, _e2eUnwrap } from './sealing/envelope.ts';
+export { _e2eEmailKey, isRsaKey, newKeyPair } from './sealing/key-pair.ts';
 
 export interface PullOptions {
   /** Also what was handled before. */
@@ -70,6 +71,9 @@ export interface ShareKeys {
   publish(): Promise<void>;
   /** The keys of an address's computers and phones, pins applied. Throws when they can't be read. */
   _e2eFetchPubKeys(address: string): Promise<RecipientKey[]>;
+  /** Adds a phone's key to this address's, or takes it off; gives whether that was done. */
+  _devPublishKey(deviceId: string, pub: string): Promise<boolean>;
+  _devUnpublishKey(deviceId: string): Promise<boolean>;
   /** When an install of the address last looked for its shares. */
   _e2eLastPullAt(address: string): Promise<LastPull>;
 }

@@ -1,4 +1,4 @@
-import { createHash, generateKeyPair } from 'node:crypto';
+import { createHash, createPublicKey, generateKeyPair } from 'node:crypto';
 import { promisify } from 'node:util';
 import { plainAddress } from '../../shared/transport.ts';
 
@@ -14,4 +14,12 @@ export async function newKeyPair(): Promise<{ e2ePrivKey: string; e2ePubKey: str
 /** The name under which an address's keys are published, the same here and at the relay. */
 export function _e2eEmailKey(address: string): string {
   return createHash('sha256').update(plainAddress(address)).digest('hex');
+}
+
+export function isRsaKey(pem: string): boolean {
+  try {
+    return pem.startsWith('-----BEGIN PUBLIC KEY-----') && createPublicKey(pem).asymmetricKeyType === 'rsa';
+  } catch {
+    return false;
+  }
 }

@@ -103,6 +103,20 @@ async function publish(app: App): Promise<void> {
   await askRelay(app, publishing, 'publishPubKey', { pub }).catch((refusal: unknown) => directly().catch(() => Promise.reject(refusal)));
 }
 
+/** Without `pub` the key comes down. Where the relay doesn't do it, the database is written. */
+async function setDeviceKey(app: App, deviceId: string, pub?: string): Promise<boolean> {
+  const config = app.loadConfig();
+  if (!config.userEmail) return false;
+  const path = `/pubkeys/${_e2eEmailKey(config.userEmail)}/devices/${encodeURIComponent(deviceId)}.json`;
+  const node = pub ? { pub, at: new Date(app.now()).toISOString(), via: config.installId, device: true } : undefined;
+  const directly = (): Promise<unknown> => askDatabase(app, publishing, node ? 'PUT' : 'DELETE', path, node);
+  const sent = pub ? { deviceId, pub } : { deviceId, remove: true };
+  return (knowsRelay(config) ? askRelay(app, publishing, 'publishDeviceKey', sent).catch(directly) : directly()).then(
+    () => true,
+    () => false,
+  );
+}
+
 export function makeShareKeys(app: App): ShareKeys {
   let making: Promise<void> | undefined;
   const hasPair = ({ e2ePrivKey, e2ePubKey }: Config): boolean => Boolean(e2ePrivKey && e2ePubKey);
@@ -124,6 +138,8 @@ export function makeShareKeys(app: App): ShareKeys {
     },
     publish: () => publish(app),
     _e2eFetchPubKeys: (address) => _e2eFetchPubKeys(app, address),
+    _devPublishKey: (deviceId, pub) => setDeviceKey(app, deviceId, pub),
+    _devUnpublishKey: (deviceId) => setDeviceKey(app, deviceId),
     _e2eLastPullAt: (address) => _e2eLastPullAt(app, address),
   };
 }

@@ -1,0 +1,126 @@
+import './phone.css';
+import { ask } from '#core/page/ask.ts';
+import { drawInto } from '#core/page/form-lines.ts';
+import { call, element, expose, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, card, pageHead, pill } from '#core/page/kit.ts';
+import { showConfirm } from '#core/page/questions.ts';
+import { counted } from '#core/shared/counted.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import { mobileLog, reassignNote, rescanNote, settleAction, type LogRow, type MobileLog } from '../shared/log.ts';
+
+const when = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
+
+let loaded: LogRow[] = [];
+
+export function openLog(place: HTMLElement): Promise<void> {
+  if (place.querySelector('#mobileLogMount')) return _mobileLogRender();
+  place.innerHTML = html`<div id="companyHubMount"></div>`.text;
+  return loadCompanyHub();
+}
+
+function loadCompanyHub(): Promise<void> {
+  drawInto(
+    'companyHubMount',
+    html`${pageHead({ title: 'Mobile log', actions: button({ label: 'Refresh', icon: 'refresh', press: call('loadCompanyHub') }) })}
+    ${card({ title: 'Notes captured on your phone, and where each one landed', body: html`<div id="mobileLogMount"><p class="muted">Loading…</p></div>` })}`,
+  );
+  return _mobileLogRender();
+}
+
+function summaryOf({ count, days, unfiled, pendingActions }: MobileLog): Html {
+  return html`<p>${counted(count, 'note')} in the last ${days} days · ${unfiled ? html`<b class="soon">${unfiled} unfiled</b>` : 'all filed'}${pendingActions > 0 && html` · <b class="late">${pendingActions} waiting on you</b>`}</p>`;
+}
+
+function actionLine({ id, preview, status, result }: LogRow['actions'][number]): Html {
+  const choices = [
+    button({ label: 'Dismiss', small: true, press: call('_mobileActionRun', id, true) }),
+    button({ label: 'Run', small: true, kind: 'line', press: call('_mobileActionRun', id, false) }),
+  ];
+  return html`<div class="phone-line"><span>${result || preview}</span>${status === 'proposed' ? choices : pill(status, 'muted')}</div>`;
+}
+
+function _mobileLogRow({ id, text, capturedAt, aboutText, filedTo, unfiled, parse, tags, activity, actions }: LogRow, at: number): Html {
+  const found = [
+    phrase('about “', aboutText, '”'),
+    phrase('names ', [parse?.person?.name, parse?.company?.name].filter(Boolean).join(' and ')),
+    phrase('new: ', [parse?.newPerson?.name, parse?.newCompany?.name].filter(Boolean).join(' and ')),
+    activity && `${activity.subject} on ${activity.dueDate}${phrase(' (“', activity.datePhrase, '”)')}`,
+    ...tags.map((tag) => `#${tag}`),
+  ].filter(Boolean);
+  return html`<article class="phone-note">
+    <div class="phone-line">
+      <span>${unfiled ? pill('Unfiled', 'amber') : html`<b>${filedTo?.label}</b>`} <span class="muted">${when.format(new Date(capturedAt))}</span></span>
+      ${button({ label: 'Read again', small: true, press: call('_mobileLogRescan', id, element) })}
+      ${button({ label: 'Assign', small: true, press: call('_mobileLogReassign', at) })}
+    </div>
+    <p>${text}</p>
+    ${found.length > 0 && html`<p class="hint">${found.join(' · ')}</p>`}${actions.map(actionLine)}
+  </article>`;
+}
+
+async function _mobileLogRender(): Promise<void> {
+  const log = await ask(mobileLog, { days: 60 });
+  if (!log.ok) return drawInto('mobileLogMount', html`<p class="late">${log.error || 'Could not load the mobile log.'}</p>`);
+  loaded = log.rows;
+  const none = html`<p class="muted">Nothing captured on the phone in the last ${log.days} days.</p>`;
+  drawInto('mobileLogMount', loaded.length ? html`${summaryOf(log)}${loaded.map(_mobileLogRow)}` : none);
+}
+
+async function _mobileLogRescan(noteId: string, pressed: Element): Promise<void> {
+  Object.assign(pressed, { disabled: true, textContent: 'Reading…' });
+  const read = await ask(rescanNote, { noteId });
+  Object.assign(pressed, { disabled: false, textContent: 'Read again' });
+  if (!read.ok) return void on.showToast({ kind: 'error', title: 'Could not read it again', msg: read.error || 'No reason was reported.' });
+  const { company, person, newPerson, newCompany } = read.parse;
+  on.showToast(
+    read.proposed
+      ? {
+          kind: 'success',
+          title: `Read again — ${read.proposed} to add`,
+          msg: [newPerson?.name, newCompany?.name].filter(Boolean).join(' · '),
+        }
+      : { kind: 'info', title: 'Read again', msg: company || person ? 'Nothing new to add.' : 'Still nothing it can place.' },
+  );
+  await _mobileLogRender();
+}
+
+async function _mobileActionRun(id: string, dismiss: boolean): Promise<void> {
+  const { preview = '' } = loaded.flatMap(({ actions }) => actions).find((action) => action.id === id) ?? {};
+  if (!dismiss && preview.includes('SENDS EMAIL') && !(await showConfirm(preview, ['This will send real email. Continue?']))) return;
+  const settled = await ask(settleAction, { id, do: dismiss ? 'dismiss' : 'run' });
+  on.showToast(
+    settled.ok
+      ? { kind: 'success', title: dismiss ? 'Dismissed' : 'Done', msg: settled.result.slice(0, 160) }
+      : { kind: 'error', title: settled.error || 'Could not run it' },
+  );
+  await _mobileLogRender();
+}
+
+async function _mobileLogReassign(at: number): Promise<void> {
+  const row = loaded[at];
+  if (!row) return;
+  const guess = (row.filedTo?.label || row.parse?.company?.name || '').replace(/^unfiled$/i, '');
+  const account = await on._zvCompanyPick({ title: 'File this note under which account?', guess });
+  if (!account || 'create' in account) return;
+  const moved = await ask(reassignNote, { noteId: row.id, entityType: 'company', entityId: account.id });
+  if (!moved.ok) return void on.showToast({ kind: 'error', title: moved.error || 'Could not move it' });
+  on.showToast({
+    kind: 'success',
+    title: 'Moved',
+    msg: moved.movedActivity ? 'The note and its follow-up moved together.' : 'Note refiled.',
+  });
+  await _mobileLogRender();
+}
+
+interface Own {
+  loadCompanyHub: typeof loadCompanyHub;
+  _mobileLogRender: typeof _mobileLogRender;
+  _mobileLogRescan: typeof _mobileLogRescan;
+  _mobileActionRun: typeof _mobileActionRun;
+  _mobileLogReassign: typeof _mobileLogReassign;
+}
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose({ loadCompanyHub, _mobileLogRender, _mobileLogRescan, _mobileActionRun, _mobileLogReassign } satisfies Own);

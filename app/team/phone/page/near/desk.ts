@@ -1,0 +1,53 @@
+// The phone's way to its computer, and what it keeps for when that is out of reach.
+import { request, type Route } from '#core/shared/route.ts';
+import type { Snapshot } from '../../shared/near.ts';
+
+const tokenKey = 'zv_lan';
+
+/** Moves the token of a first visit out of the address and the history; gives the stored one. */
+export function takeToken(): string | null {
+  const address = new URL(location.href);
+  const given = address.searchParams.get('lan');
+  if (given !== null) {
+    localStorage.setItem(tokenKey, given);
+    address.searchParams.delete('lan');
+    history.replaceState(null, '', address.pathname + address.search);
+  }
+  return localStorage.getItem(tokenKey);
+}
+
+export async function askDesk<Sent, Answer>(route: Route<Sent, Answer>, sent: Sent): Promise<Answer> {
+  const { path, body } = request(route, sent);
+  const headers = { 'X-ZV-Lan': localStorage.getItem(tokenKey) ?? '', 'content-type': 'application/json' };
+  const response = await fetch(path, { method: route.method, headers, body });
+  const answer = await response.json().catch(() => null);
+  if (response.ok && answer && answer.ok !== false) return answer;
+  const unexplained = response.status === 403 ? 'This phone is not paired — scan a fresh code on the Mac.' : `HTTP ${response.status}`;
+  throw new Error(answer?.error || unexplained);
+}
+
+function done<Result>(asked: IDBRequest<Result>): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    asked.addEventListener('success', () => resolve(asked.result));
+    asked.addEventListener('error', () => reject(asked.error));
+  });
+}
+
+async function shelf(mode: IDBTransactionMode): Promise<IDBObjectStore> {
+  const opening = indexedDB.open('zv_near', 1);
+  opening.addEventListener('upgradeneeded', () => opening.result.createObjectStore('kv'));
+  return (await done(opening)).transaction('kv', mode).objectStore('kv');
+}
+
+/** A phone that keeps nothing, as in a private tab, still works while its computer answers. */
+export function keptSnapshot(): Promise<Snapshot | undefined> {
+  return shelf('readonly')
+    .then((store) => done(store.get('snapshot')))
+    .catch(() => undefined);
+}
+
+export function keepSnapshot(snapshot: Snapshot): Promise<unknown> {
+  return shelf('readwrite')
+    .then((store) => done(store.put(snapshot, 'snapshot')))
+    .catch(() => undefined);
+}

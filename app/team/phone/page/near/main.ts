@@ -1,0 +1,72 @@
+// The page that a phone on the same network opens at /m.
+import './near.css';
+import { html, type Html } from '#core/page/html.ts';
+import { snapshot, type Snapshot, type Target } from '../../shared/near.ts';
+import { askDesk, keepSnapshot, keptSnapshot, takeToken } from './desk.ts';
+import { showRecord } from './record.ts';
+import { ago, mostRows, searchIn, type Row } from './search.ts';
+
+const view = document.getElementById('view')!;
+const list = document.createElement('div');
+list.innerHTML =
+  '<input type="search" placeholder="Search people and accounts" aria-label="Search" autocapitalize="off" autocorrect="off" /><div></div>';
+const field = list.querySelector('input')!;
+
+let book: { taken: Snapshot; isLive: boolean; search(typed: string): Row[] } | undefined;
+
+function rowOf({ type, id, title, line }: Row): Html {
+  return html`<button class="near-row" data-type="${type}" data-id="${id}">
+    <span>${title || '(unnamed)'}<br /><small>${line}</small></span><small>${type === 'company' ? 'Account' : 'Person'}</small>
+  </button>`;
+}
+
+function drawRows(): void {
+  if (!book) return;
+  const { taken, isLive, search } = book;
+  const rows = search(field.value);
+  const matches = `${rows.length}${rows.length === mostRows ? '+ matches' : rows.length === 1 ? ' match' : ' matches'}`;
+  const source = isLive ? 'live from your Mac' : `cached copy, last synced ${ago(taken.at)}`;
+  list.lastElementChild!.innerHTML = html`<h2>${field.value.trim() ? matches : 'Accounts'}</h2>
+    ${rows.length ? rows.map(rowOf) : html`<p>Nothing matches “${field.value}”.</p>`}
+    <p class="near-quiet">${taken.companies.length} accounts · ${taken.contacts.length} people · ${source}</p>`.text;
+}
+
+/** A fresh list leaves an open record, and a note that is being typed there, alone. */
+function take(taken: Snapshot, isLive: boolean): void {
+  if (!book) view.replaceChildren(list);
+  book = { taken, isLive, search: searchIn(taken) };
+  document.getElementById('link')?.classList.toggle('near-live', isLive);
+  drawRows();
+}
+
+function showUnpaired(failure?: string): void {
+  view.innerHTML = html`<h2>Not paired</h2>
+    <p class="${failure ? 'near-bad' : 'near-quiet'}">${failure ?? 'This phone has no pairing token for this Mac.'}</p>
+    <p>On the Mac: <b>Settings → System → Phone &amp; LAN sync</b>, then <b>Pair a phone</b> and scan the code.</p>
+    <p class="near-quiet">The code works only on this wifi, and only until it expires.</p>`.text;
+}
+
+async function start(): Promise<void> {
+  if (!takeToken()) return showUnpaired();
+  const kept = await keptSnapshot();
+  if (kept) take(kept, false);
+  try {
+    const { at, companies, contacts } = await askDesk(snapshot, {});
+    await keepSnapshot({ at, companies, contacts });
+    take({ at, companies, contacts }, true);
+  } catch (error) {
+    if (!kept) showUnpaired((error as Error).message);
+  }
+}
+
+field.addEventListener('input', drawRows);
+view.addEventListener('click', ({ target }) => {
+  const pressed = (target as Element).closest<HTMLElement>('[data-id], [data-back]');
+  if (!pressed) return;
+  const { type, id } = pressed.dataset;
+  const place = id ? document.createElement('div') : list;
+  view.replaceChildren(place);
+  scrollTo(0, 0);
+  if (id) void showRecord(place, { type, id } as Target);
+});
+void start();

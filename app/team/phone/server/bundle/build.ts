@@ -1,0 +1,89 @@
+// The one builder of what a phone carries: its own pull, the push to the relay and the file all hold the same.
+import { people } from '#book/contacts/server/door.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName, personName } from '#book/records/shared/record-name.ts';
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { ownName } from '#core/shared/self.ts';
+import { _mailHappened, type AnyMail } from '#mail/mailbox/shared/message.ts';
+import { recentEvents, rosters, type Roster } from '../events.ts';
+import { _mailRow, zoneEntry, type MailLine } from './rows.ts';
+
+/** Of each mail table, for each account. */
+const newestMails = 25;
+
+type Line = Record<string, string>;
+export interface BundledAccount {
+  company: Line;
+  contacts: Line[];
+  deals: Line[];
+  notes: Line[];
+  activities: Line[];
+  mail: MailLine[];
+  zones: Record<string, unknown>[];
+}
+export interface Bundle {
+  at: string;
+  accounts: BundledAccount[];
+  events: ({ id: string; name: string } & Partial<Roster>)[];
+}
+
+const lineOf = (record: object, fields: string, more: Line = {}): Line => ({
+  ...Object.fromEntries(`id updatedAt ${fields}`.split(' ').map((field) => [field, firstText(record, field)])),
+  ...more,
+});
+
+/** `contactIds` are the account's own people. */
+function isOfAccount(row: object, accountId: string, contactIds: readonly string[]): boolean {
+  const [companyId, type, entityId] = ['companyId', 'entityType', 'entityId'].map((field) => firstText(row, field));
+  if (companyId || type === 'company') return (companyId || entityId) === accountId;
+  return contactIds.includes(firstText(row, 'contactId') || (type === 'contact' && entityId) || '');
+}
+
+async function bundleAccount(app: App, company: AnyRecord): Promise<BundledAccount> {
+  const { store } = app;
+  const { id } = company;
+  const contacts = (await app.use(people).of({ companyId: id })).map(({ record }) => record);
+  const contactIds = contacts.map((contact) => contact.id);
+  const rowsOf = async (table: string, byEntity = true): Promise<AnyRecord[]> => {
+    const wanted = { companyId: [id], contactId: contactIds, ...(byEntity && { entityId: [id, ...contactIds] }) };
+    return (await store.findAny(tableName(table), wanted)).filter((row) => isOfAccount(row, id, contactIds));
+  };
+  const config = app.loadConfig();
+  const me = { name: ownName(config), email: config.userEmail || config.gmailEmail || '' };
+  const mail: MailLine[] = [];
+  for (const table of ['email', 'email_send'] as const) {
+    const when = (row: object): string => firstText(row, 'sentAt', 'date', 'createdAt');
+    const real = ((await rowsOf(table, false)) as AnyMail[]).filter((row) => !row.inboxHidden && (table === 'email' || _mailHappened(row)));
+    const newest = real.sort((a, b) => when(b).localeCompare(when(a))).slice(0, newestMails);
+    await eachInSteps(newest, (row) => mail.push(_mailRow(row, table, me)));
+  }
+  return {
+    company: lineOf(company, 'companyUrl companyPhone companyIndustry companyStreet companyCity companyState', {
+      name: displayName('company', company),
+    }),
+    contacts: contacts.map((contact) => lineOf(contact, 'email phone mobile jobTitle', { name: personName(contact) })),
+    deals: (await rowsOf('opportunity', false)).map((deal) => lineOf(deal, 'name stage amount closeDate nextStep')),
+    notes: (await rowsOf('note')).map((note) =>
+      lineOf(note, 'date title contactId', { text: firstText(note, 'text', 'content', 'body').slice(0, 6000) }),
+    ),
+    activities: (await rowsOf('activity')).map((activity) => lineOf(activity, 'activityType subject status dueDate date contactId')),
+    mail: mail.sort((a, b) => firstText(b, 'sentAt').localeCompare(firstText(a, 'sentAt'))),
+    zones: (await store.find('prospect_room', { entityId: id })).map(zoneEntry),
+  };
+}
+
+export async function buildBundle(app: App, accountIds: readonly string[]): Promise<Bundle> {
+  const accounts: BundledAccount[] = [];
+  for (const id of new Set(accountIds)) {
+    const company = app.store.get(tableName('company'), id);
+    if (company) accounts.push(await bundleAccount(app, company));
+  }
+  const events = (await recentEvents(app)).map((event) => ({
+    id: event.id,
+    name: firstText(event, 'name', 'title'),
+    ...app.use(rosters).get(event.id),
+  }));
+  return { at: new Date(app.now()).toISOString(), accounts, events };
+}

@@ -1,0 +1,36 @@
+import { firstText } from '#book/records/shared/first-text.ts';
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import type { AccountChoice } from '../../shared/devices.ts';
+
+const mostAccounts = 200;
+
+export function _devOppClosed(deal: object): boolean {
+  return /closed|won|lost/i.test(firstText(deal, 'stage', 'status'));
+}
+
+export async function _deviceTopAccountIds({ store }: App, asked?: number): Promise<string[]> {
+  const most = Math.min(mostAccounts, Math.max(1, Math.trunc(asked ?? 0) || 50));
+  const stamps = ['updatedAt', 'lastActivityAt', 'createdAt'];
+  const newest: { id: string; at: number }[] = [];
+  await eachInSteps(await store.findLiteSoon('company', stamps), (row) => {
+    const at = Date.parse(firstText(row, ...stamps)) || 0;
+    newest.splice(newest.findLastIndex((kept) => kept.at >= at) + 1, 0, { id: row.id, at });
+    newest.length = Math.min(newest.length, most);
+  });
+  return newest.map(({ id }) => id);
+}
+
+export async function _deviceOpenOppAccountIds({ store }: App): Promise<string[]> {
+  const ids = new Set<string>();
+  await eachInSteps(await store.findLiteSoon('opportunity', ['stage', 'status', 'companyId', 'entityType', 'entityId']), (deal) => {
+    const id = deal.companyId || (deal.entityType === 'company' && deal.entityId);
+    if (id && !_devOppClosed(deal)) ids.add(String(id));
+    return ids.size < mostAccounts;
+  });
+  return [...ids];
+}
+
+export async function chosenAccounts(app: App, { ids, myDeals, n }: AccountChoice): Promise<string[]> {
+  return ids ?? (myDeals ? _deviceOpenOppAccountIds(app) : _deviceTopAccountIds(app, n));
+}

@@ -1,0 +1,88 @@
+// What a phone changes on a record, by whichever door it comes.
+import { normalizeFieldName } from '#book/imports/shared/field-names.ts';
+import { isAiProtected } from '#ai/tools/shared/protected-fields.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { notes } from '#book/notes/server/door.ts';
+import type { App } from '#core/server/app.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { newId, tableName } from '#core/shared/records.ts';
+import type { FieldConflict } from '../shared/log.ts';
+import type { DealUpdate, FieldEdit } from '../shared/near.ts';
+
+const _DEVICE_EDITABLE: ReadonlySet<string> = new Set(['company', 'contact', 'note', 'activity', 'opportunity', 'lead']);
+
+const asText = (value: unknown): string => (value && typeof value === 'object' ? JSON.stringify(value) : String(value ?? ''));
+const cut = (value: unknown): string => asText(value).slice(0, 300);
+
+export interface Merged {
+  id: string;
+  applied: string[];
+  conflicts: FieldConflict[];
+  refused: string[];
+}
+
+/** A value lands only where the record still holds what the phone saw; what moved underneath stays, and is noted. */
+export async function _deviceApplyEdit({ store, now }: App, edit: FieldEdit): Promise<Merged> {
+  const { entityType = '', entityId: id = '', fields, base = {}, capturedAt = '' } = edit;
+  if (!entityType || !id) throw new Refusal('a record edit needs entityType and entityId');
+  if (!_DEVICE_EDITABLE.has(entityType)) throw new Refusal(`this record type cannot be edited from a device: ${entityType}`);
+  const record = store.get(tableName(entityType), id);
+  if (!record) throw new Refusal('that record no longer exists here');
+  const changes = new Map<string, unknown>();
+  const [conflicts, refused]: [FieldConflict[], string[]] = [[], []];
+  for (const [name, value] of Object.entries(fields)) {
+    const field = normalizeFieldName(name, entityType);
+    const seen = base[name] ?? base[field];
+    if (isAiProtected(field)) refused.push(field);
+    else if (asText(record[field]) === asText(seen)) changes.set(field, value);
+    else conflicts.push({ field, mine: cut(record[field]), theirs: cut(value), base: cut(seen) });
+  }
+  if (changes.size) await store.patch(tableName(entityType), id, { ...Object.fromEntries(changes), updatedByDevice: 'mobile' });
+  if (conflicts.length) {
+    const at = new Date(now()).toISOString();
+    await store
+      .put('mobile_conflict', { id: newId('MCon-'), entityType, entityId: id, conflicts, capturedAt, at, resolved: false })
+      .catch(() => {});
+  }
+  return { id, applied: [...changes.keys()], conflicts, refused };
+}
+
+function amountIn(value: unknown): number {
+  const digits = String(value ?? '').replace(/[^\d.-]/g, '');
+  return digits ? Number(digits) : NaN;
+}
+
+/** What does not read as a number or a day is passed over. */
+function changesOf(deal: Opportunity, sent: DealUpdate): Partial<Opportunity> {
+  const [stage, amount] = [sent.stage?.trim(), amountIn(sent.amount)];
+  const [closeDate, nextStep] = [sent.closeDate?.slice(0, 10), sent.nextStep?.slice(0, 500).trim()];
+  const isDay = closeDate !== undefined && /^(\d{4}-\d\d-\d\d)?$/.test(closeDate);
+  return {
+    ...(stage && stage !== deal.stage && { stage }),
+    ...(amount >= 0 && amount !== amountIn(deal.amount) && { amount: String(amount) }),
+    ...(isDay && closeDate !== (deal.closeDate ?? '').slice(0, 10) && { closeDate }),
+    ...(nextStep !== undefined && nextStep !== (deal.nextStep ?? '').trim() && { nextStep }),
+  };
+}
+
+/** The store notes the way of a deal's stages, under the name of the actor. */
+export async function oppUpdate(app: App, sent: DealUpdate, actor = 'phone'): Promise<{ id: string; changed: string[]; unchanged?: true }> {
+  const id = (sent.id || sent.oppId || '').trim();
+  if (!id) throw new Refusal('no deal named');
+  const deal = app.store.get('opportunity', id);
+  if (!deal) throw new Refusal('no such deal');
+  const changes = changesOf(deal, sent);
+  const changed = Object.keys(changes);
+  if (!changed.length) return { id, changed, unchanged: true };
+  const outcome = /closed[\s_-]*(won|lost)/i.exec(changes.stage ?? '')?.[1]?.toLowerCase();
+  const stamp = outcome && `${outcome}At`;
+  const ended = stamp && !(stamp in deal) && { [stamp]: new Date(app.now()).toISOString() };
+  await app.store.patch('opportunity', id, { ...changes, ...ended }, { actor });
+  if (changes.stage) {
+    const text = `Stage moved from ${deal.stage || '—'} to ${changes.stage} from your phone.`;
+    await app
+      .use(notes)
+      .addNoteToEntity('opportunity', id, { kind: 'stage_change', channel: 'system', system: true, noteType: 'info', text });
+  }
+  return { id, changed };
+}

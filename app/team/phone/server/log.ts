@@ -1,0 +1,123 @@
+import { z } from 'zod';
+import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { promisedActivityId } from '#book/notes/shared/promise.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import { newId, tableName } from '#core/shared/records.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { mobileLog, reassignNote, rescanNote, settleAction, type LogRow, type MobileAction, type MobileLog } from '../shared/log.ts';
+import { _mobileProposeNewRecords, followUp, fromPhone, parseNote } from './capture.ts';
+import { _mkCompany } from './resolve.ts';
+
+const noNote: Refused = { ok: false, error: 'That note no longer exists.' };
+const capturedAtOf = ({ capturedAt, date, createdAt }: Note): string => capturedAt || date || createdAt || '';
+
+function rowOf({ store }: App, note: Note, actions: MobileAction[]): LogRow {
+  const nameOf = (type: string, id: string): string => {
+    const record = id && store.get(tableName(type), id);
+    return record ? displayName(type, record) : '';
+  };
+  const { id, entityType = '', entityId = '', companyId = '' } = note;
+  const task = store.get('activity', promisedActivityId(note));
+  const datePhrase = /follow[ -]?up\s+([^.,;\n]{1,40})/i.exec(textOf(note))?.[1] ?? '';
+  return {
+    id,
+    text: textOf(note),
+    capturedAt: capturedAtOf(note),
+    appliedAt: note.appliedAt ?? '',
+    aboutText: note.aboutText ?? '',
+    unfiled: Boolean(note.mobileUnfiled) || !entityId,
+    filedTo: entityId ? { type: entityType, id: entityId, label: nameOf(entityType, entityId) || entityId } : null,
+    companyId,
+    companyName: nameOf('company', companyId),
+    parse: note.mobileParse ?? null,
+    tags: note.mobileTags ?? [],
+    activity: task && { id: task.id, subject: task.subject ?? '', dueDate: task.dueDate ?? '', status: task.status ?? '', datePhrase },
+    created: note.mobileCreated ?? null,
+    ran: note.mobileRan ?? null,
+    actions: actions.map(({ id, kind, preview, status, result = '' }) => ({ id, kind, preview, status, result })),
+  };
+}
+
+async function readLog(app: App, days: number): Promise<MobileLog> {
+  const since = app.now() - days * 86_400_000;
+  const recent = (await app.store.find('note', { source: fromPhone })).filter((note) => Date.parse(capturedAtOf(note)) >= since);
+  const actions = Map.groupBy(await app.store.find('mobile_action'), ({ noteId }) => noteId);
+  const rows: LogRow[] = [];
+  await eachInSteps(recent, (note) => rows.push(rowOf(app, note, actions.get(note.id) ?? [])));
+  rows.sort((a, b) => Date.parse(b.capturedAt) - Date.parse(a.capturedAt));
+  const pendingActions = rows.flatMap((row) => row.actions).filter(({ status }) => status === 'proposed').length;
+  return { days, count: rows.length, unfiled: rows.filter(({ unfiled }) => unfiled).length, pendingActions, rows };
+}
+
+/** Gives whether a follow-up moved along. */
+async function fileUnder(app: App, note: Note, companyId: string): Promise<boolean> {
+  const place = { entityType: 'company', entityId: companyId, companyId, contactId: undefined };
+  const filed = await app.store.patch('note', note.id, {
+    ...place,
+    contactName: undefined,
+    contactEmail: undefined,
+    mobileUnfiled: undefined,
+  });
+  const moved = await app.store.patch('activity', promisedActivityId(note), place);
+  if (filed && !note.entityId) await followUp(app, filed);
+  return moved !== null;
+}
+
+async function run(app: App, { args, noteId }: MobileAction): Promise<string> {
+  const origin = { source: 'mobile_note', sourceNoteId: noteId, createdByDevice: 'mobile' };
+  const companyId = args.record?.companyId || (await _mkCompany(app, args.companyName || args.name || '', origin));
+  if (args.record) await app.store.put('contact', { id: newId('Cont-', 8), ...args.record, companyId, ...origin });
+  const note = app.store.get('note', noteId);
+  if (note?.mobileUnfiled && companyId) await fileUnder(app, note, companyId);
+  return args.record ? `Added ${args.record.name}${phrase(' to ', args.record.company)}.` : `Added the account ${args.name}.`;
+}
+
+async function settle(
+  { id, do: choice }: { id: string; do: 'run' | 'dismiss' },
+  app: App,
+): Promise<{ ok: true; result: string } | Refused> {
+  const { store } = app;
+  const action = store.get('mobile_action', id);
+  if (action?.status !== 'proposed') return { ok: false, error: 'That proposal is no longer open.' };
+  // Closed before it runs: a second press must not add the person twice.
+  await store.patch('mobile_action', id, { status: choice === 'run' ? 'done' : 'dismissed' });
+  if (choice === 'dismiss') return { ok: true, result: action.preview };
+  try {
+    const result = await run(app, action);
+    await store.patch('mobile_action', id, { result });
+    await store.patch('note', action.noteId, { mobileRan: [...(store.get('note', action.noteId)?.mobileRan ?? []), result] });
+    return { ok: true, result };
+  } catch (error) {
+    await store.patch('mobile_action', id, { status: 'proposed' });
+    throw error;
+  }
+}
+
+export const answerLog: Answered[] = [
+  answer(mobileLog, { days: z.coerce.number().min(1).optional() }, async ({ days = 60 }, app) => ({
+    ok: true,
+    ...(await readLog(app, days)),
+  })),
+  answer(rescanNote, { noteId: z.string() }, async ({ noteId }, app) => {
+    const note = app.store.get('note', noteId);
+    if (!note) return noNote;
+    const parse = await parseNote(app, textOf(note));
+    await app.store.patch('note', noteId, { mobileParse: parse });
+    return { ok: true, parse, proposed: await _mobileProposeNewRecords(app, note, parse) };
+  }),
+  answer(settleAction, { id: z.string(), do: z.enum(['run', 'dismiss']) }, settle, { anyOrigin: true }),
+  answer(
+    reassignNote,
+    { noteId: z.string(), entityType: z.literal('company'), entityId: z.string() },
+    async ({ noteId, entityId }, app) => {
+      const note = app.store.get('note', noteId);
+      if (!note) return noNote;
+      if (!app.store.get('company', entityId)) return { ok: false, error: 'That account no longer exists.' };
+      return { ok: true, movedActivity: await fileUnder(app, note, entityId) };
+    },
+  ),
+];

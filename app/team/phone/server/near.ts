@@ -1,0 +1,130 @@
+import { z } from 'zod';
+import { textOf } from '#book/notes/shared/note.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName, personName } from '#book/records/shared/record-name.ts';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { builtPage } from '#core/server/http/page.ts';
+import { listOf } from '#core/server/list-reply.ts';
+import { refuse, Reply, storedJson } from '#core/server/reply.ts';
+import { route, type Refused } from '#core/shared/route.ts';
+import { captureAtEvent, nearNote, nearOperation, nearRecord, snapshot, type NearRecord, type Target } from '../shared/near.ts';
+import { captureNote } from './capture.ts';
+import { _deviceApplyEdit, oppUpdate } from './edits.ts';
+import { addMet } from './events.ts';
+
+const gone: Refused = { ok: false, error: 'That record no longer exists.' };
+/** The companion app is a page of another origin; its token lets it in. */
+const forPhones = { anyOrigin: true };
+
+function* each<Row>(rows: readonly Row[], entryOf: (row: Row) => object): Iterable<object> {
+  for (const row of rows) yield entryOf(row);
+}
+
+/** Written piece by piece, as it is sent. */
+async function wholeBook({ store, now }: App): Promise<Reply> {
+  const companies = await store.findLiteSoon('company', ['companyName', 'name', 'companyUrl', 'url']);
+  const contacts = await store.findLiteSoon('contact', ['name', 'firstName', 'lastName', 'email']);
+  function* pieces(): Iterable<string> {
+    yield `{"ok":true,"at":"${new Date(now()).toISOString()}","companies":`;
+    yield* listOf(
+      each(companies, (row) => ({ i: row.id, n: firstText(row, 'companyName', 'name'), d: firstText(row, 'companyUrl', 'url') })),
+    );
+    yield ',"contacts":';
+    yield* listOf(each(contacts, (row) => ({ i: row.id, n: personName(row), e: firstText(row, 'email') })));
+    yield '}';
+  }
+  return storedJson(pieces());
+}
+
+/** What the phone calls a field, and the names it may be stored under. */
+const shown = {
+  company: {
+    url: ['companyUrl', 'url'],
+    phone: ['companyPhone', 'phone'],
+    industry: ['companyIndustry', 'industry'],
+    city: ['companyCity', 'city'],
+    state: ['companyState', 'state'],
+    owner: ['owner', 'accountOwner'],
+  },
+  contact: { email: ['email'], phone: ['phone', 'mobile'], title: ['jobTitle', 'title'], company: ['company'] },
+};
+
+async function readRecord({ store }: App, { type, id }: Target): Promise<NearRecord | undefined> {
+  const record = store.get(type, id);
+  if (!record) return undefined;
+  const fields = Object.entries(shown[type]).map(([name, stored]) => [name, firstText(record, ...stored)]);
+  const account = type === 'contact' && store.get('company', firstText(record, 'companyId'));
+  const written = await store.findAny('note', { entityId: [id], [`${type}Id`]: [id] });
+  const notes = written.map((note) => ({ at: note.date || note.createdAt || '', text: textOf(note), system: note.system === true }));
+  return {
+    type,
+    rec: {
+      id,
+      name: displayName(type, record),
+      ...Object.fromEntries(fields),
+      ...(account && { company: displayName('company', account) }),
+    },
+    notes: notes.sort((a, b) => Date.parse(b.at) - Date.parse(a.at)),
+  };
+}
+
+function phonePage(app: App): Reply {
+  const built = app.use(builtPage)('/pages/phone');
+  if (!built) return refuse(503, 'The phone page is not built.');
+  return new Reply(
+    200,
+    { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-cache', 'referrer-policy': 'no-referrer' },
+    built.body,
+  );
+}
+
+const target = { type: z.enum(['company', 'contact']), id: z.string().min(1) };
+const [words, values] = [z.string().optional(), z.record(z.string(), z.unknown())];
+const operation = z.discriminatedUnion('op', [
+  z.object({
+    op: z.literal('edit'),
+    payload: z.object({ entityType: words, entityId: words, fields: values, base: values.optional(), capturedAt: words }),
+  }),
+  z.object({
+    op: z.literal('oppUpdate'),
+    payload: z.object({ id: words, oppId: words, stage: words, amount: z.union([words, z.number()]), closeDate: words, nextStep: words }),
+  }),
+]);
+
+export const answerNear: Answered[] = [
+  // The page holds no data, and drops its token from the address: a reload comes without one.
+  answer(route('GET', '/m'), {}, (_, app) => phonePage(app), { admits: () => true }),
+  answer(snapshot, {}, (_, app) => wholeBook(app), forPhones),
+  answer(
+    nearRecord,
+    target,
+    async (sent, app) => {
+      const read = await readRecord(app, sent);
+      return read ? { ok: true, ...read } : gone;
+    },
+    forPhones,
+  ),
+  answer(
+    nearNote,
+    { ...target, text: z.string().trim().min(1, 'A note needs some text.') },
+    async ({ text, ...target }, app) =>
+      app.store.get(target.type, target.id) ? { ok: true, at: (await captureNote(app, { text, target })).capturedAt ?? '' } : gone,
+    forPhones,
+  ),
+  answer(
+    nearOperation,
+    operation,
+    async ({ op, payload }, app) => ({ ok: true, ...(await (op === 'edit' ? _deviceApplyEdit(app, payload) : oppUpdate(app, payload))) }),
+    forPhones,
+  ),
+  answer(
+    captureAtEvent,
+    { eventId: words, name: z.string().trim().min(1), email: words, jobTitle: words, company: words },
+    async (met, app) => ({ ok: true, ...(await addMet(app, met)) }),
+    forPhones,
+  ),
+  ...(['GET', 'POST'] as const).map((method) =>
+    answer(route(method, '/api/m/:other'), {}, () => refuse(404, 'unknown m route'), forPhones),
+  ),
+];

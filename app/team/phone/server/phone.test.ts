@@ -1,0 +1,186 @@
+import { inflateRawSync } from 'node:zlib';
+import { expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { _e2eOpen, _e2eSeal, newKeyPair, shareKeys } from '#team/sharing/server/door.ts';
+import type { Envelope } from '#team/sharing/shared/transport.ts';
+import { startWorld } from '../../../../services/cloud/testing.ts';
+import { claimPairCode, deviceStatus, mintPairCode, pushBundle, revokeDevice } from '../shared/devices.ts';
+import { mobileLog, reassignNote, rescanNote, settleAction } from '../shared/log.ts';
+import { captureAtEvent, nearOperation, nearRecord } from '../shared/near.ts';
+import type { Bundle } from './bundle/build.ts';
+import { _deviceTopAccountIds } from './bundle/choose.ts';
+import { _mailRow } from './bundle/rows.ts';
+import { captureNote } from './capture.ts';
+import { meetPhonesAtRelay } from './intents.ts';
+import { _mobileResolveEntity } from './resolve.ts';
+
+const { e2ePubKey: pub, e2ePrivKey: priv } = await newKeyPair();
+
+async function fill({ store }: TestApp): Promise<void> {
+  await store.put('company', { id: 'harbor', companyName: 'Harbor Foods', companyUrl: 'https://www.harborfoods.example' });
+  await store.put('company', { id: 'tokyo', companyName: '東京商事' });
+  await store.put('contact', {
+    id: 'dana',
+    firstName: 'Dana',
+    lastName: 'Whit',
+    email: 'dana@harborfoods.example',
+    companyId: 'harbor',
+    jobTitle: 'Buyer',
+  });
+  await store.put('opportunity', { id: 'deal', name: 'Cold rooms', companyId: 'harbor', stage: 'Proposal', amount: '1200' });
+}
+async function startBook(): Promise<TestApp & AsyncDisposable> {
+  const app = await startTestApp(features);
+  await fill(app);
+  return Object.assign(app, { [Symbol.asyncDispose]: app.close });
+}
+const opened = (sealed: Envelope): Bundle =>
+  JSON.parse(inflateRawSync(Buffer.from(String(_e2eOpen(sealed, priv)['z']), 'base64')).toString());
+const codeOf = async (app: TestApp): Promise<string> => ((await app.api(mintPairCode, {})) as { code: string }).code;
+
+test('a code pairs one phone, once; its token brings the sealed accounts until it is revoked', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await fill(app);
+  const code = await codeOf(app);
+  const claims = await Promise.all([` ${code.toLowerCase()} `, code, 'WRONG'].map((typed) => app.api(claimPairCode, { code: typed, pub })));
+  const [{ token, device }] = claims.filter((claim) => claim.ok) as [Extract<(typeof claims)[number], { ok: true }>];
+  expect(claims.flatMap((claim) => (claim.ok ? [] : claim.error))).toEqual([
+    'that pairing code has already been used',
+    'that pairing code is not recognised',
+  ]);
+  expect(await world.post('/transport', { op: 'devicePairClaim', code, pub })).toMatchObject({ ok: false });
+  expect(JSON.stringify(app.loadConfig())).not.toMatch(new RegExp(`${token}|${code}`));
+  const published = async (): Promise<string[]> =>
+    (await app.use(shareKeys)._e2eFetchPubKeys('ann@quill.example')).map((key) => key.installId);
+  expect([device.cloud, await published()]).toEqual([true, expect.arrayContaining([device.id])]);
+
+  const pull = (): Promise<Response> => app.request('/api/device/bundle?myDeals=true', { headers: { authorization: `Bearer ${token}` } });
+  const { bundle } = (await (await pull()).json()) as { bundle: Envelope };
+  expect(opened(bundle).accounts).toMatchObject([
+    { company: { name: 'Harbor Foods' }, contacts: [{ name: 'Dana Whit' }], deals: [{ id: 'deal' }] },
+  ]);
+  await world.restartCloud(async () => expect(await app.api(revokeDevice, { id: device.id })).toEqual({ ok: true, unpublished: false }));
+  expect((await pull()).status).toBe(401);
+  expect(await app.api(revokeDevice, { id: device.id })).toEqual({ ok: true, unpublished: true });
+  expect(await published()).not.toContain(device.id);
+});
+
+test('on the road a phone pairs at the relay, fetches its accounts and parks what it wrote, all unread by the relay', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await fill(app);
+  await app.use(shareKeys)._e2eEnsureKeys();
+  await app.use(shareKeys).publish();
+  const code = await codeOf(app);
+  const { token: deviceToken, desktopPub } = await world.post<Record<'token' | 'desktopPub', string>>('/transport', {
+    op: 'devicePairClaim',
+    code,
+    pub,
+  });
+  const intents = {
+    a: { do: 'note', about: 'dana@harborfoods.example', text: 'Wants a quote.' },
+    b: { do: 'edit', about: 'Dana Whit', fields: { title: 'Chief buyer' }, base: { title: 'Buyer' } },
+    c: { do: 'note', about: 'Nobody Inc', text: 'Do not lose this.' },
+  };
+  for (const [id, intent] of [...Object.entries(intents), ...Object.entries(intents)])
+    await world.post('/transport', { op: 'intentPark', deviceToken, id, e2e: _e2eSeal(intent, desktopPub) });
+  await meetPhonesAtRelay(app);
+  await meetPhonesAtRelay(app);
+  expect(await world.post('/transport', { op: 'intentStatus', deviceToken })).toMatchObject({
+    intents: [{ state: 'saved' }, { state: 'saved' }, { state: 'error', error: expect.stringContaining('Nobody Inc') }],
+  });
+  expect(await app.api(nearRecord, { type: 'contact', id: 'dana' })).toMatchObject({
+    rec: { title: 'Chief buyer' },
+    notes: [{ text: 'Wants a quote.' }],
+  });
+  expect(await app.api(mobileLog, {})).toMatchObject({ count: 2, unfiled: 1 });
+  expect(await app.api(claimPairCode, { code, pub })).toEqual({ ok: false, error: 'that pairing code has already been used' });
+
+  expect(await app.api(pushBundle, { ids: ['harbor'] })).toMatchObject({ ok: true, accounts: 1 });
+  const { bundle } = await world.post<{ bundle: Envelope }>('/transport', { op: 'deviceBundleGet', deviceToken });
+  expect(opened(bundle).accounts[0]?.notes).toMatchObject([{ text: 'Wants a quote.' }]);
+  expect(await world.post('/transport', { op: 'deviceBundleGet', deviceToken: 'another' })).toMatchObject({ ok: false });
+  expect(await app.api(deviceStatus, {})).toMatchObject({ devices: [{ cloud: true }], lastBundle: { accounts: 1 } });
+});
+
+test('an edit lands only where nothing moved underneath, and a deal takes only what reads rightly', async () => {
+  await using app = await startBook();
+  const edit = {
+    entityType: 'contact',
+    entityId: 'dana',
+    fields: { title: 'Boss', city: 'Tacoma', createdAt: 'x' },
+    base: { title: 'Clerk' },
+  };
+  const conflicts = [{ field: 'jobTitle', mine: 'Buyer', theirs: 'Boss', base: 'Clerk' }];
+  expect(await app.api(nearOperation, { op: 'edit', payload: edit })).toMatchObject({
+    applied: ['location'],
+    refused: ['createdAt'],
+    conflicts,
+  });
+  expect([app.store.get('contact', 'dana')?.jobTitle, app.store.getAll('mobile_conflict')]).toMatchObject([
+    'Buyer',
+    [{ conflicts, resolved: false }],
+  ]);
+  expect(await app.api(nearOperation, { op: 'edit', payload: { ...edit, entityType: 'email' } })).toMatchObject({ ok: false });
+
+  const update = (payload: object): Promise<unknown> => app.api(nearOperation, { op: 'oppUpdate', payload: { id: 'deal', ...payload } });
+  for (const idle of [{ amount: '$1,200.0' }, { amount: '-5' }, { amount: 'lots' }, { closeDate: 'next week' }, { stage: ' ' }])
+    expect(await update(idle)).toMatchObject({ unchanged: true });
+  expect(await update({ stage: 'closed-won', amount: '$2,500' })).toMatchObject({ changed: ['stage', 'amount'] });
+  expect(app.store.get('opportunity', 'deal')).toMatchObject({
+    wonAt: expect.any(String),
+    stageHistory: [{ from: 'Proposal', by: 'phone' }],
+  });
+  expect(app.store.getAll('note')).toMatchObject([{ text: 'Stage moved from Proposal to closed-won from your phone.' }]);
+});
+
+test('free text finds its record in any script, and nothing where it names none', async () => {
+  await using app = await startBook();
+  const found = { 'dana whit': 'dana', 'x@harborfoods.example': 'harbor', 'HARBOR foods': 'harbor', 東京商事: 'tokyo' };
+  for (const [text, id] of Object.entries(found)) expect(await _mobileResolveEntity(app, text)).toMatchObject({ id });
+  for (const text of ['大阪商事', '—', 'x@foods.example']) expect(await _mobileResolveEntity(app, text)).toBeUndefined();
+});
+
+test('a note that names strangers proposes them once, and one run files it under their new account', async () => {
+  await using app = await startBook();
+  const { id: noteId } = await captureNote(app, { text: 'Met Imke Sorel, plant manager at Tidewater Oysters. Follow up in 3 days.' });
+  expect(await app.api(rescanNote, { noteId })).toMatchObject({ proposed: 0 });
+  const [action] = app.store.getAll('mobile_action');
+  expect(action?.preview).toBe('Add Imke Sorel (plant manager) — new account Tidewater Oysters');
+  const runs = await Promise.all([1, 2].map(() => app.api(settleAction, { id: action!.id, do: 'run' })));
+  expect([runs.filter(({ ok }) => ok).length, app.store.count('contact')]).toEqual([1, 2]);
+  expect(await app.api(mobileLog, {})).toMatchObject({
+    unfiled: 0,
+    rows: [{ companyName: 'Tidewater Oysters', activity: { datePhrase: 'in 3 days' } }],
+  });
+  expect(await app.api(reassignNote, { noteId, entityType: 'company', entityId: 'harbor' })).toEqual({ ok: true, movedActivity: true });
+  expect(app.store.getAll('activity')).toMatchObject([{ companyId: 'harbor' }]);
+  expect(await captureNote(app, { text: 'Called Dana Whit about Harbor Foods' })).toMatchObject({ entityId: 'dana', companyId: 'harbor' });
+  expect(app.store.count('mobile_action')).toBe(1);
+});
+
+test('somebody met twice is one contact, of the first event', async () => {
+  await using app = await startBook();
+  for (const eventId of ['fair', 'dinner']) await app.api(captureAtEvent, { eventId, name: 'Ola Berg', company: 'harbor  FOODS' });
+  expect([app.store.count('company'), await app.store.find('contact', { firstName: 'Ola' })]).toMatchObject([
+    2,
+    [{ companyId: 'harbor', source: 'event', sourceEventId: 'fair' }],
+  ]);
+  expect(await _deviceTopAccountIds(app, -3)).toHaveLength(1);
+});
+
+test('a mail is carried as its own words', () => {
+  const me = { name: 'Ann Lee', email: 'ann@quill.example' };
+  expect(_mailRow({ id: 'a', bodyText: 'See you then.\nAnn Lee\nQuill' }, 'email_send', me)).toMatchObject({
+    text: 'See you then.',
+    fromName: 'Ann Lee',
+  });
+  const body = 'Yes.\n\nOn Mon, Dec 7, 2026 at 9:00 AM Ann Lee <ann@quill.example> wrote:\n> Shall we?';
+  expect(_mailRow({ id: 'b', from: 'Dana@x.example', body }, 'email', me)).toMatchObject({
+    text: 'Yes.',
+    fromName: '',
+    fromEmail: 'dana@x.example',
+  });
+});

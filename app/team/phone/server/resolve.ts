@@ -1,0 +1,47 @@
+// A phone names records by free text; nothing found is never guessed at.
+import { companies } from '#book/companies/server/door.ts';
+import type { Company } from '#book/companies/shared/company.ts';
+import { nameIndex } from '#book/search/server/door.ts';
+import type { App } from '#core/server/app.ts';
+import { newId } from '#core/shared/records.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import type { Target } from '../shared/near.ts';
+
+const letters = (text: string): string => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
+
+export async function _mobileResolveCompany(app: App, name: string, email = ''): Promise<string | undefined> {
+  const index = await app.use(companies).index();
+  const named = letters(name) ? index.named(name) : undefined;
+  const domain = email.split('@')[1]?.toLowerCase() ?? '';
+  if (named || !domain || isFreeMail(domain)) return named;
+  return index.at(domain) ?? index.named(domain.split('.')[0] ?? '');
+}
+
+export async function _mobileResolveEntity(app: App, given: string): Promise<Target | undefined> {
+  const text = given.trim();
+  if (!letters(text)) return undefined;
+  const names = await app.use(nameIndex)();
+  const isAddress = text.indexOf('@') > 0;
+  const known = isAddress
+    ? names.withAddress(text.toLowerCase())
+    : names.mentionedIn(text).flatMap((mention) => (letters(mention.text) === letters(text) ? mention.records : []));
+  const contact = known.find(({ type }) => type === 'contact');
+  if (contact) return { type: 'contact', id: contact.id };
+  const id = await (isAddress ? _mobileResolveCompany(app, '', text) : _mobileResolveCompany(app, text));
+  return id ? { type: 'company', id } : undefined;
+}
+
+/** The id of the company of that name, made with `fields` when there is none; empty for an empty name. */
+export async function _mkCompany(app: App, given: string, fields: Partial<Company> & Record<string, unknown>): Promise<string> {
+  const name = given.trim();
+  const known = name && (await _mobileResolveCompany(app, name));
+  if (known !== undefined) return known;
+  const id = newId('Comp-');
+  const made = { companyName: name, name, createdByDevice: 'mobile', ...fields, id, cardId: `Card-${id}` };
+  return (await app.store.put('company', made)).id;
+}
+
+export function nameParts(name: string): Record<'name' | 'firstName' | 'lastName', string> {
+  const [firstName = '', ...rest] = name.trim().split(/\s+/);
+  return { name: name.trim(), firstName, lastName: rest.join(' ') };
+}

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { startApp } from './kit/app.ts';
+
+test('a phone finds an account and saves a note that the open record shows; it opens again after a reload, and off the network', async () => {
+  await using app = await startApp({ companies: 12 });
+  const desk = await app.open();
+  await desk.evaluate("_ceOpenLinkedRecord('company', 'company-1')");
+  const { rec } = await (await app.request('/api/m/entity?type=company&id=company-1')).json();
+
+  // A window stands in for the phone: the LAN door has tests of its own.
+  const phone = await app.open({ viewport: { width: 390, height: 844 } });
+  await phone.goto(`${app.server.address}/m`);
+  await phone.getByText('This phone has no pairing token for this Mac.').waitFor();
+  await phone.goto(`${app.server.address}/m?lan=a-token-of-twenty-characters`);
+  await phone.getByText('live from your Mac').waitFor();
+  expect(phone.url()).toBe(`${app.server.address}/m`);
+  await phone.getByRole('searchbox').fill(rec.name.toUpperCase());
+  await phone.locator('[data-id=company-1]').click();
+  await phone.getByRole('textbox').fill('Wants the <b>big</b> freezer watched');
+  await phone.getByRole('button', { name: 'Save to the Mac' }).click();
+  await phone.getByText('Saved to your Mac.').waitFor();
+  await desk.getByText('Wants the <b>big</b> freezer watched').first().waitFor();
+
+  await phone.route('**/api/m/snapshot', (asked) => asked.abort());
+  await phone.reload();
+  await phone.getByText('cached copy, last synced').waitFor();
+});
