@@ -41,6 +41,9 @@ export interface BlockRow {
   pages?: string[];
   headline?: string;
   cta?: string;
+  /** Of `qa`. */
+  q?: string;
+  a?: string;
   [field: string]: unknown;
 }
 
@@ -53,6 +56,9 @@ export interface CallLogRow {
   /** The recording, and its password. */
   url?: string;
   pw?: string;
+  /** On a Work Zone: a transcript exists, and on a partner's page its text. */
+  has?: boolean;
+  transcript?: string;
 }
 
 export interface PublishedThread {
@@ -95,6 +101,32 @@ export interface Block {
   items?: (BlockRow | PublishedComponent)[];
   quoteFields?: string[];
   quoteGroups?: QuoteGroup[];
+  /** The label of the document that holds the quote. */
+  quoteLabel?: string;
+  /** Of `form`; `ref` is the owner's own reference for its answers. */
+  fields?: (string | { label?: string })[];
+  groups?: QuoteGroup[];
+  submitLabel?: string;
+  once?: boolean;
+  ref?: string;
+  /** Of `schedule`. */
+  slots?: string[];
+  calUrl?: string;
+  /** Of a card: its text, and a line about a transcript. */
+  text?: string;
+  meta?: string;
+  /** Of `about`; with `embed` the party's site shows inside the card. */
+  name?: string;
+  tagline?: string;
+  blurb?: string;
+  site?: string;
+  location?: string;
+  logo?: string;
+  embed?: boolean;
+  embedHeight?: number;
+  examples?: BlockRow[];
+  /** Of a Work Zone's section: its account, since two accounts can share the name in `tab`. */
+  cid?: string;
   /** Of `embed`: a whole document, which wins over `url`, and the address that it came from. */
   html?: string;
   url?: string;
@@ -103,7 +135,7 @@ export interface Block {
   raw?: Block;
   /** Of a Work Zone's section: who wrote it (`ai` for the AI summaries), and its days; `t` names a prompt. */
   team?: string;
-  log?: { items?: { t?: string; [field: string]: unknown }[]; [field: string]: unknown }[];
+  log?: { day?: string; items?: { k?: string; t?: string; x?: string; ai?: 1; n?: number; [field: string]: unknown }[]; [field: string]: unknown }[];
   [field: string]: unknown;
 }
 

@@ -1,5 +1,6 @@
 // What the app and the zone page ask of the rooms service, and what it answers beside `ok`.
 import type { Act, ReaderMarks } from './acts.ts';
+import type { ChatTurn } from './extras.ts';
 import type { ZonePayload } from './payload.ts';
 
 export const tokenForm: RegExp = /^[0-9a-f]{32}$/;
@@ -97,12 +98,17 @@ export interface ReaderEnvelope {
   sid?: string;
   /** The owner's preview key. */
   pk?: string;
+  /** Of the account that is signed in. */
+  idToken?: string;
 }
 /** Why a reader was not let in. */
 export interface ReaderRefusal {
   ok: false;
   error: string;
   needPassword?: boolean;
+  /** The zone is for accounts; `notOnRoom` when the one that is signed in is none of its readers. */
+  needSignIn?: boolean;
+  notOnRoom?: boolean;
   gone?: boolean;
   expired?: boolean;
   /** Of an expired zone. */
@@ -139,6 +145,7 @@ export interface ReaderOperations {
   roomDoc: Operation<{ h: string }, { mime: string; b64: string }>;
   roomIdentStart: Operation<{ email: string; name?: string }, { cooldown?: true }>;
   roomIdentVerify: Operation<{ email: string; code: string }, { ref: string; name: string }>;
+  roomAsk: Operation<{ text: string; history?: ChatTurn[] }, { answer: string }>;
   roomSubscribe: Operation<{ email: string; name?: string }>;
   roomEmailMe: Operation<{ email: string; scope?: string }>;
   roomPushKey: Operation<object, { enabled: boolean; key: string }>;

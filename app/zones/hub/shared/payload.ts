@@ -1,4 +1,6 @@
 import type { Block } from './blocks.ts';
+import type { AskMark, BookingPart, CaseKit, Highlight } from './extras.ts';
+import type { Work } from './work.ts';
 
 /** The most characters of JSON text that a zone may hold. */
 export const zoneBudget: number = 2 * 1024 * 1024;
@@ -24,6 +26,7 @@ export interface ZonePerson {
   email?: string;
   jobTitle?: string;
   photo?: string;
+  phone?: string;
 }
 /** A row whose `name` is its `org` and that has no address carries only the logo. */
 export interface PartnerPerson extends ZonePerson {
@@ -109,8 +112,11 @@ export interface ZonePayload extends ZoneSections {
   siteLook?: object;
   /** `work` for a Work, Partner or Sales Zone. */
   zoneKind?: string;
-  work?: { [field: string]: unknown };
-  booking?: { [field: string]: unknown };
+  work?: Work;
+  booking?: BookingPart;
+  highlights?: Highlight[];
+  ask?: AskMark;
+  caseKit?: CaseKit;
 }
 
 /** What the builder sends, to publish and to preview. */

@@ -1,0 +1,131 @@
+// A booking page: a zone whose payload lists open slots.
+import { attributes, html, type Html } from '#core/page/html.ts';
+import type { Slot } from '#zones/hub/shared/extras.ts';
+import type { ZonePayload } from '#zones/hub/shared/payload.ts';
+import { readBookingLink, type BookingLink } from '../../shared/links.ts';
+import { act, element } from '../base/act.ts';
+import { readZone } from '../base/api.ts';
+import { busy, byId, say } from '../base/controls.ts';
+import { monthAndDay, timeOfDay, weekDay } from '../base/dates.ts';
+import { sendAct } from '../base/live.ts';
+import { _linkify, button, chip, dotted, errorLine, form, inRow, input, noteLine, submit, textBox } from '../base/markup.ts';
+import { _whoName, holdPayload, inBrowser, query, redraw, zone } from '../base/state.ts';
+
+const link = readBookingLink(query.get('bk') ?? '');
+const timeZone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+const takenMeanwhile = 'That time was just taken — pick another.';
+
+const booking: {
+  chosen?: Slot;
+  booked?: { slot: Slot; email: string };
+  isBookingFromLink?: boolean;
+  /** Why the slot that the visitor wanted was not booked. */
+  failure?: string;
+} = {};
+
+const bookedMarker = ({ s }: Slot): string => `zvbk_${zone.TOKEN}_${s}`;
+const labelOf = ({ s }: Slot): string => `${weekDay(s)} · ${timeOfDay(s)}`;
+const isOpen = ({ s }: Slot): boolean => _bkSlotsNow().some(({ ms }) => ms === Date.parse(s));
+
+export function _bkSlotsNow(payload: ZonePayload | undefined = zone.PAYLOAD): (Slot & { ms: number })[] {
+  const slots = (payload?.booking?.slots ?? []).map(({ s, e }) => ({ s, e, ms: Date.parse(s) }));
+  return slots.filter(({ ms }) => ms > Date.now()).sort((a, b) => a.ms - b.ms);
+}
+
+export function _bkDecode(): BookingLink | undefined {
+  return link;
+}
+
+function slotPicker(): Html {
+  const days = new Map<string, Html[]>();
+  for (const { s, e } of _bkSlotsNow()) {
+    const marks = { 'data-key': s, 'data-bkslot': s, 'data-bkend': e, 'aria-pressed': String(s === booking.chosen?.s) };
+    days.set(weekDay(s), [...(days.get(weekDay(s)) ?? []), button(timeOfDay(s), act('_bkPick', element), marks)]);
+  }
+  const picker = [...days].map(([day, slots]) => html`<div data-key="${day}"><h2 class="zp-label">${day}</h2>${inRow(slots)}</div>`);
+  return html`<div class="zp-stack">${picker.length ? picker : noteLine('No open times right now — please check back soon.')}</div>`;
+}
+
+function bookingForm(): Html {
+  const { chosen } = booking;
+  const parts = [
+    html`<b>${chosen && labelOf(chosen)}</b>`,
+    input('name', 'Your name', { id: 'bkName', autocomplete: 'name', maxlength: 120, value: link?.nm || _whoName() }),
+    input('email', 'you@company.com', { id: 'bkEmail', type: 'email', autocomplete: 'email', 'aria-label': 'Your email address', value: link?.em || zone.VIEWER?.email }),
+    textBox('note', 'Anything they should know? (optional)', { id: 'bkNote2', maxlength: 1000 }),
+    errorLine('bkErr'),
+    inRow(submit(`Book ${monthAndDay(chosen?.s)}, ${timeOfDay(chosen?.s)}`, { id: 'bkGo' })),
+  ];
+  return html`<div class="zp-panel" id="bkFormWrap"${attributes({ hidden: !chosen })}>${form(act('_bkSubmit'), parts, { novalidate: true })}</div>`;
+}
+
+export function renderBookingPage({ title, booking: { host, org, slotMin, location, note } = {} }: ZonePayload): Html {
+  const { booked, isBookingFromLink, failure } = booking;
+  if (booked)
+    return html`<main class="zp-screen" role="status">${chip('✓ Booked', 'good')}<h1>${labelOf(booked.slot)}</h1>${noteLine(`The confirmation and a calendar invite go to ${booked.email}.`)}</main>`;
+  if (isBookingFromLink) return html`<p class="zp-notice" role="status">Booking…</p>`;
+  return html`<main class="zp-paper">
+    <h1>${title || `Book a time with ${host || org || 'us'}`}</h1>
+    ${noteLine(dotted(host, slotMin && `${slotMin} minutes`, location && _linkify(location), timeZone && `Times in ${timeZone.replaceAll('_', ' ')}`))}
+    <p class="zp-lines">${_linkify(note)}</p><p class="zp-said" role="alert">${failure}</p>${slotPicker()}${bookingForm()}
+  </main>`;
+}
+
+/** Gives the sentence of a refusal, or nothing once the slot is booked. */
+async function book(slot: Slot, email: string, name: string, more: Record<string, string>, fallback: string): Promise<string | undefined> {
+  const further = Object.entries({ ...more, tz: timeZone }).filter(([, value]) => value);
+  const fields = { slot: slot.s, end: slot.e ?? '', name, email, ...Object.fromEntries(further) };
+  const answer = await sendAct({ kind: 'form', formTitle: 'booking', fields, name }, fallback);
+  if (!answer.ok) return answer.error;
+  inBrowser.set(bookedMarker(slot), '1');
+  booking.booked = { slot, email };
+  return undefined;
+}
+
+export async function _bkAutoBook(slot: Slot, email: string, name: string, guests: readonly string[] = []): Promise<void> {
+  booking.isBookingFromLink = true;
+  redraw();
+  booking.failure = await book(slot, email, name, { guests: guests.slice(0, 10).join(', ') }, 'could not book — try below');
+  booking.isBookingFromLink = false;
+  redraw();
+}
+
+/** A link that names a slot books it at once; opened again, it only shows the booking. */
+export async function bookFromLink(): Promise<void> {
+  if (!link?.s || !zone.PAYLOAD?.booking || zone.PEEK) return;
+  if (inBrowser.get(bookedMarker(link))) booking.booked = { slot: link, email: link.em };
+  else if (isOpen(link)) return _bkAutoBook(link, link.em, link.nm || link.em, link.guests);
+  else booking.failure = takenMeanwhile;
+  redraw();
+}
+
+export function _bkPick({ dataset }: HTMLElement): void {
+  booking.chosen = { s: dataset['bkslot'] ?? '', e: dataset['bkend'] };
+  booking.failure = '';
+  redraw();
+  say(byId('bkErr'), '', byId('bkName').value ? undefined : 'name');
+  byId('bkFormWrap').scrollIntoView({ behavior: 'smooth', block: 'nearest' });
+}
+
+async function bookIfStillOpen(slot: Slot, email: string, name: string): Promise<void> {
+  const fresh = await readZone({ have: zone.PAYLOAD?.publishedAt });
+  if (fresh.ok && fresh.payload) holdPayload(fresh.payload);
+  if (!isOpen(slot)) {
+    Object.assign(booking, { chosen: undefined, failure: takenMeanwhile });
+    return;
+  }
+  inBrowser.set('zv_room_name', name);
+  say(byId('bkErr'), (await book(slot, email, name, { note: byId('bkNote2').value.trim() }, 'could not submit — try again')) ?? '');
+}
+
+export async function _bkSubmit(): Promise<void> {
+  if (!booking.chosen) return;
+  const pressed = byId<HTMLButtonElement>('bkGo');
+  const name = byId('bkName').value.trim();
+  const email = byId('bkEmail').value.trim();
+  if (!name) return say(pressed, 'Your name, so they know who booked.', 'name');
+  if (email.indexOf('@') < 1 || !email.includes('.')) return say(pressed, 'A valid email — it’s where your confirmation goes.', 'email');
+  say(pressed, '');
+  await busy(pressed, 'Booking…', bookIfStillOpen(booking.chosen, email, name));
+  redraw();
+}

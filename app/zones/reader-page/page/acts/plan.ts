@@ -1,0 +1,50 @@
+// The mutual action plan, which both sides tick off.
+import { attributes, html, type Html } from '#core/page/html.ts';
+import type { PlanStep, TimelineEvent, ZonePayload } from '#zones/hub/shared/payload.ts';
+import { act, element } from '../base/act.ts';
+import { busy } from '../base/controls.ts';
+import { monthAndDay, nowText } from '../base/dates.ts';
+import { sendAct } from '../base/live.ts';
+import { asLink, button, dotted, meter, type Markup } from '../base/markup.ts';
+import { _whoName, redraw, zone } from '../base/state.ts';
+
+function stepsOf({ tasks, blocks = [] }: ZonePayload): PlanStep[] {
+  const steps: PlanStep[] = tasks?.length ? tasks : blocks.filter(({ kind }) => kind === 'tasks').flatMap(({ rows = [] }) => rows);
+  return steps.filter(({ label }) => label).map((step, at) => {
+    const id = step.id || `t${at}`;
+    return { ...step, id, done: zone.TASKSTATE[id]?.done ?? step.done };
+  });
+}
+
+function step({ id = '', label, due, done }: PlanStep): Html {
+  const by = done && zone.TASKSTATE[id]?.name;
+  return html`<li data-key="${id}"><label>
+    <input type="checkbox" onchange="${act('toggleTask', element, id)}"${attributes({ checked: Boolean(done) })}>
+    <span>${label}<small>${dotted(monthAndDay(due), by !== 'Prospect' && by)}</small></span>
+  </label></li>`;
+}
+
+/** What has happened already stands before the steps. */
+function pastEvent({ id, title, at, kind, txId }: TimelineEvent): Html {
+  const words = kind === 'call' ? button(title, act('aeGo', txId || id), asLink) : title;
+  return html`<li class="zp-past" data-key="${id}"><span>${words}<small>${monthAndDay(at)}</small></span></li>`;
+}
+
+export function planStrip(payload: ZonePayload, goal: Markup): Markup {
+  const steps = stepsOf(payload);
+  const events = (payload.autoEvents ?? []).toSorted((a, b) => a.at.localeCompare(b.at));
+  const done = steps.filter((one) => one.done).length;
+  if (!steps.length && !events.length && !goal) return '';
+  const progress = steps.length > 0 &&
+    html`<div class="zp-progress"><p class="zp-label">Mutual action plan</p><span><b>${done}</b> of ${steps.length} complete</span>${meter((done / steps.length) * 100)}</div>`;
+  return html`<div class="zp-plan"><div class="zp-title">${progress}${goal}</div><ol class="zp-steps">${events.map(pastEvent)}${steps.map(step)}</ol></div>`;
+}
+
+export async function toggleTask(box: HTMLInputElement, taskId: string): Promise<void> {
+  const done = box.checked;
+  const name = _whoName() || 'Prospect';
+  const answer = await busy(box, '', sendAct({ kind: 'task', taskId, done, name }));
+  if (answer.ok) zone.TASKSTATE[taskId] = { done, name, at: answer.at || nowText() };
+  else box.checked = !done;
+  redraw();
+}

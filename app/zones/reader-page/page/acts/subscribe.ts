@@ -1,0 +1,113 @@
+// Taking the zone home: mailed once, a mail whenever it changes, and a notification on this device.
+import { html, type Html } from '#core/page/html.ts';
+import { act } from '../base/act.ts';
+import { send, type Answer } from '../base/api.ts';
+import { busy, byId, flash, flashesPreview, readsAsAddress, say, submitOf } from '../base/controls.ts';
+import { cancelButton, closeDialog, standingDialog } from '../base/dialogs.ts';
+import { button, card, errorLine, form, inRow, input, noteLine, submit, type Markup } from '../base/markup.ts';
+import { inBrowser, redraw, zone } from '../base/state.ts';
+
+let scope: 'room' | 'qa' = 'room';
+/** The service's key for device push; empty where it offers none. */
+let pushKey: Promise<string> | undefined;
+const subscribedMarker = `zv_room_sub_${zone.TOKEN}`;
+
+export function takeHomeButtons(): Html {
+  const subscribe = inBrowser.get(subscribedMarker)
+    ? button('✓ Subscribed', act('openSubscribe'), { id: 'subBtn', title: 'You’re subscribed to updates — click to manage' })
+    : button('Subscribe', act('openSubscribe'), { id: 'subBtn', title: 'Get an email whenever this room is updated' });
+  return html`${subscribe}${button('Send this to me', act('emailMe', 'room'), { id: 'emailBtn', title: 'Email this whole room to yourself' })}`;
+}
+
+export function subscribeCard(): Markup {
+  return card('Get updates by email', [noteLine('One note when something new lands here. Nothing else.'), inRow(button('Subscribe', act('openSubscribe')))]);
+}
+
+export function takeHomeDialogs(): Html {
+  const address = (id: string): Html => input('email', 'you@company.com', { id, type: 'email', autocomplete: 'email', 'aria-label': 'Your email address' });
+  const foot = (label: string): Html => html`${errorLine()}<div class="zp-row zp-end">${cancelButton()}${submit(label)}</div>`;
+  const known = zone.VIEWER?.email;
+  const words = `We’ll email ${scope === 'qa' ? 'the questions & answers' : 'this room'} to ${known ? `${known}. Confirm or change it below.` : 'this address.'}`;
+  const device = html`<label class="zp-tick" id="subPushRow" hidden data-held><input type="checkbox" id="subPush"> Also notify me on this device (browser notification when the room updates)</label>`;
+  const subscribing = [noteLine("Get an email whenever this room is updated. We'll send a quick confirmation."), address('subEmail'), device, foot('Subscribe')];
+  return html`${[
+    standingDialog('emailDialog', `Send ${scope === 'qa' ? 'the Q&A' : 'this room'} to your inbox`, form(act('confirmEmailMe'), [noteLine(words), address('emailTo'), foot('Send it')], { novalidate: true })),
+    standingDialog('subDialog', 'Subscribe to this room', form(act('confirmSubscribe'), subscribing, { novalidate: true })),
+  ]}`;
+}
+
+function openAt(box: HTMLInputElement): void {
+  box.value = zone.VIEWER?.email || inBrowser.get('zv_room_email');
+  say(box, '');
+  box.closest('dialog')?.showModal();
+  box.select();
+}
+
+/** Sends the address in the box, and gives it back once the service has taken it. */
+async function sendAddress(box: HTMLInputElement, label: string, how: (email: string) => Promise<Answer<'roomSubscribe'>>): Promise<string | void> {
+  const email = box.value.trim();
+  if (!readsAsAddress(email)) return say(box, 'Enter a valid email address.', 'email');
+  inBrowser.set('zv_room_email', email);
+  const answer = await busy(submitOf(box), label, how(email));
+  if (!answer.ok) return say(box, answer.needPassword ? 'This room needs a password first.' : answer.error);
+  closeDialog(box);
+  return email;
+}
+
+export function emailMe(wanted: string): void {
+  scope = wanted === 'qa' ? 'qa' : 'room';
+  if (flashesPreview(scope === 'qa' ? 'qaEmailBtn' : 'emailBtn')) return;
+  redraw();
+  openAt(byId('emailTo'));
+}
+
+export async function confirmEmailMe(): Promise<void> {
+  const sentTo = await sendAddress(byId('emailTo'), 'Sending…', (email) => send('roomEmailMe', { email, scope }));
+  if (sentTo) flash(scope === 'qa' ? 'qaEmailBtn' : 'emailBtn', `✓ Sent to ${sentTo}`, 4000);
+}
+
+export function openSubscribe(): void {
+  if (flashesPreview('subBtn', 'Preview — not saved')) return;
+  openAt(byId('subEmail'));
+  void _pushCheckAvailable();
+}
+
+export async function confirmSubscribe(): Promise<void> {
+  const subscribe = (email: string): Promise<Answer<'roomSubscribe'>> =>
+    send('roomSubscribe', { email, name: zone.VIEWER?.name ?? '' }, 'Could not subscribe — try again.');
+  if (!(await sendAddress(byId('subEmail'), 'Subscribing…', subscribe))) return;
+  _markSubscribed();
+  if (byId('subPush').checked) await _pushSubscribe();
+}
+
+export function _markSubscribed(): void {
+  inBrowser.set(subscribedMarker, '1');
+  redraw();
+}
+
+export async function _pushCheckAvailable(): Promise<void> {
+  try {
+    if (!navigator.serviceWorker || !('PushManager' in window && 'Notification' in window)) return;
+    pushKey ??= send('roomPushKey', {}).then((answer) => (answer.ok && answer.enabled ? answer.key : ''));
+    if (!(await pushKey)) return;
+    byId('subPushRow').hidden = false;
+    const worker = await navigator.serviceWorker.getRegistration('/');
+    if (await worker?.pushManager.getSubscription()) byId('subPush').checked = true;
+  } catch {
+    // A sandboxed frame may not even ask for workers: the row stays hidden.
+  }
+}
+
+export async function _pushSubscribe(): Promise<void> {
+  try {
+    const key = await pushKey;
+    if (!key || (await Notification.requestPermission()) !== 'granted') return;
+    await navigator.serviceWorker.register('/zone-sw.js', { scope: '/' });
+    const { pushManager } = await navigator.serviceWorker.ready;
+    const subscription = (await pushManager.getSubscription()) ?? (await pushManager.subscribe({ userVisibleOnly: true, applicationServerKey: key }));
+    const { p256dh = '', auth = '' } = subscription.toJSON().keys ?? {};
+    await send('roomPushSubscribe', { sub: { endpoint: subscription.endpoint, keys: { p256dh, auth } } });
+  } catch {
+    // The mail is the subscription; the device is an extra.
+  }
+}

@@ -1,0 +1,22 @@
+// Dates in the reader's own locale; empty where a value can't be read.
+
+/** A bare date is read as local noon, so that no time zone moves it to another day. */
+function written(text: string | undefined, format: Intl.DateTimeFormat): string {
+  const time = Date.parse(text?.length === 10 ? `${text}T12:00` : (text ?? ''));
+  return Number.isNaN(time) ? '' : format.format(time);
+}
+
+function inForm(options: Intl.DateTimeFormatOptions): (text: string | undefined) => string {
+  const format = new Intl.DateTimeFormat(undefined, options);
+  return (text) => written(text, format);
+}
+
+type Writer = ReturnType<typeof inForm>;
+export const monthAndDay: Writer = inForm({ month: 'short', day: 'numeric' });
+export const fullDay: Writer = inForm({ month: 'short', day: 'numeric', year: 'numeric' });
+export const weekDay: Writer = inForm({ weekday: 'long', month: 'short', day: 'numeric' });
+export const timeOfDay: Writer = inForm({ hour: 'numeric', minute: '2-digit' });
+export const dayAndTime: Writer = inForm({ dateStyle: 'medium', timeStyle: 'short' });
+export const _fmtDate: Writer = inForm({});
+
+export const nowText = (): string => new Date().toISOString();

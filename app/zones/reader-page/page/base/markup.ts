@@ -1,0 +1,139 @@
+// The escaping rules, and the small pieces of which the page is made.
+import { attributes, escape, html, trusted, type Call, type Html } from '#core/page/html.ts';
+import { zoneMarkdown } from '../../shared/markdown.ts';
+
+export type Markup = Html | '';
+/** What may stand in a template. */
+export type Content = Html | string | number | false | undefined | readonly Content[];
+
+export const esc: (value: unknown) => Html = (value) => trusted(escape(value));
+export const escAttr: (value: unknown) => Html = esc;
+
+export const isWeb = (address: string = ''): boolean => /^https?:\/\//i.test(address.trim());
+export const isPicture = (address: string = ''): boolean => /^(?:https?:|data:image\/)/i.test(address.trim());
+
+/** Only web, mail and phone addresses become live links. */
+export function escHref(address: string = ''): Html {
+  return esc(/^(?:https?|mailto|tel|sms):/i.test(address.trim()) ? address.trim() : '#');
+}
+
+export function escSrc(address: string = ''): Html {
+  return esc(isPicture(address) ? address.trim() : '');
+}
+
+export function mailAddress(email: string, subject?: string): string {
+  return `mailto:${encodeURIComponent(email).replace('%40', '@')}${subject ? `?subject=${encodeURIComponent(subject)}` : ''}`;
+}
+
+/** A link that leaves the zone. */
+export function outLink(address: string | undefined, label: Content, look?: string): Html {
+  return html`<a${attributes({ class: look })} href="${escHref(address)}" target="_blank" rel="noopener noreferrer">${label}</a>`;
+}
+
+export function _linkify(text: string = ''): Html {
+  return html`${text.split(/(https?:\/\/[^\s<]*[^\s<.,;:)])/).map((part, at) => (at % 2 ? outLink(part, part) : part))}`;
+}
+
+export function mdHtml(text: string = ''): Markup {
+  return text.trim() ? trusted(zoneMarkdown(text)) : '';
+}
+
+/** Those of the parts that are there, with a dot between them. */
+export function dotted(...parts: Content[]): Html {
+  return html`${parts.filter(Boolean).map((part, at) => [at ? ' · ' : '', part])}`;
+}
+
+export function picture(address: string | undefined, look: string, alt: string = ''): Markup {
+  return isPicture(address) ? html`<img class="${look}" src="${escSrc(address)}" alt="${alt}" loading="lazy" referrerpolicy="no-referrer">` : '';
+}
+
+export function _initials(name: string = ''): string {
+  const letters = name.match(/(?<![\p{L}\p{N}'’])[\p{L}\p{N}]/gu) ?? [];
+  return [letters[0], letters.slice(1).at(-1)].join('').toUpperCase();
+}
+
+export function avatar(name: string | undefined, photo?: string, look: string = 'zp-avatar'): Html {
+  return picture(photo, look) || html`<span class="${look}" aria-hidden="true">${_initials(name) || '?'}</span>`;
+}
+
+export const firstName = (name: string = ''): string => name.trim().split(/\s+/)[0] ?? '';
+export const noteLine = (text: Content): Markup => (text ? html`<p class="zp-note">${text}</p>` : '');
+export const chip = (text: Content, tone?: 'good' | 'soon' | 'late'): Html => html`<span class="zp-chip"${attributes({ 'data-tone': tone })}>${text}</span>`;
+
+/** A card of the page; nothing where it would be empty. `blockTitle` is what the builder calls its block. */
+export function card(title: string, body: Content, blockTitle?: string): Markup {
+  const inner = html`${body}`;
+  if (!inner.text.trim()) return '';
+  return html`<section class="zp-card"${attributes({ 'data-key': title, 'data-block-title': blockTitle })}><h3>${title}</h3>${inner}</section>`;
+}
+
+/** A list under a small label; nothing without entries. */
+export function labelledList(label: string, entries: readonly Content[] = [], colour?: string): Markup {
+  if (!entries.length) return '';
+  return html`<h4 class="zp-label"${attributes({ style: colour && `--tint:${colour}` })}>${label}</h4><ul class="zp-list">${entries.map((entry) => html`<li>${entry}</li>`)}</ul>`;
+}
+
+/** A line of a list: what it is on the left, when and from whom on the right. */
+export function line(what: Content, side?: Content, below?: Content): Html {
+  return html`<div class="zp-line"><div>${what}${below && html`<div class="zp-below">${below}</div>`}</div><span class="zp-side">${side}</span></div>`;
+}
+
+export function table(headings: readonly string[], rows: readonly (readonly Content[])[]): Markup {
+  if (!rows.length) return '';
+  const body = rows.map((cells) => html`<tr>${cells.map((cell) => html`<td>${cell}</td>`)}</tr>`);
+  return html`<div class="zp-table"><table><thead><tr>${headings.map((heading) => html`<th>${heading}</th>`)}</tr></thead><tbody>${body}</tbody></table></div>`;
+}
+
+export function figures(all: readonly (readonly [value: Content, caption: string])[]): Html {
+  return html`<div class="zp-figures">${all.map(([value, caption]) => html`<div><b>${value}</b><small>${caption}</small></div>`)}</div>`;
+}
+
+export function meter(percent: number): Html {
+  return html`<span class="zp-meter"><i style="width:${Math.max(0, Math.min(100, Math.round(Number(percent) || 0)))}%"></i></span>`;
+}
+
+export function fold(title: Content, body: Content, more: Record<string, unknown> = {}): Html {
+  return html`<details class="zp-fold"${attributes(more)}><summary>${title}</summary><div>${body}</div></details>`;
+}
+
+type Attributes = Record<string, string | number | boolean | Call | undefined>;
+
+export function button(label: Content, press: Call, more: Attributes = {}): Html {
+  return html`<button${attributes({ type: 'button', class: 'zp-button', onclick: press, ...more })}>${label}</button>`;
+}
+export const asLink = { class: 'zp-link' } as const;
+
+export function submit(label: string, more: Attributes = {}): Html {
+  return html`<button${attributes({ class: 'zp-button zp-main', ...more })}>${label}</button>`;
+}
+
+/** A box whose placeholder is its label. */
+export function input(name: string, label: string, more: Attributes = {}): Html {
+  return html`<input${attributes({ name, placeholder: label, 'aria-label': label, autocomplete: 'off', ...more })}>`;
+}
+
+export function textBox(name: string, label: string, more: Attributes = {}, text: string = ''): Html {
+  return html`<textarea${attributes({ name, placeholder: label, 'aria-label': label, rows: 2, ...more })}>${text}</textarea>`;
+}
+
+export function choice(name: string, label: string, options: readonly (readonly [value: string, words: string])[], chosen?: string, more: Attributes = {}): Html {
+  const all = options.map(([value, words]) => html`<option${attributes({ value, 'data-key': value, selected: value === chosen })}>${words}</option>`);
+  return html`<select${attributes({ name, 'aria-label': label, ...more })}>${all}</select>`;
+}
+
+export const hidden = (name: string, value: string): Html => html`<input type="hidden" name="${name}" value="${value}">`;
+export const inRow = (...parts: Content[]): Html => html`<div class="zp-row">${parts}</div>`;
+/** Where a form says what went wrong; `say` writes to it. */
+export const errorLine = (id?: string): Html => html`<p class="zp-said" role="alert" data-held${attributes({ id })}></p>`;
+
+export function form(send: Call, parts: Content, more: Attributes = {}): Html {
+  return html`<form class="zp-form" onsubmit="${send}"${attributes(more)}>${parts}</form>`;
+}
+
+const shapes = {
+  mail: 'M3 6h18v12H3zM3 7l9 7 9-7',
+  call: 'M5 4h4l2 5-2.5 1.5a11 11 0 0 0 5 5L15 13l5 2v4a2 2 0 0 1-2 2A16 16 0 0 1 3 6a2 2 0 0 1 2-2',
+  calendar: 'M4 6h16v14H4zM4 10h16M8 3v4M16 3v4',
+  clip: 'M16 7l-7 7a2 2 0 0 0 3 3l7-7a4.2 4.2 0 0 0-6-6l-7 7a6.4 6.4 0 0 0 9 9l5-5',
+};
+export const mark = (shape: keyof typeof shapes): Html => html`<svg class="zp-mark" viewBox="0 0 24 24" aria-hidden="true"><path d="${shapes[shape]}"/></svg>`;

@@ -1,0 +1,124 @@
+// The builder's blocks as cards.
+import { attributes, html, type Html } from '#core/page/html.ts';
+import type { Block, BlockRow, CallLogRow } from '#zones/hub/shared/blocks.ts';
+import type { PublishedComponent } from '#zones/hub/shared/component.ts';
+import { _linkDomain } from '../../shared/links.ts';
+import { quotePanelHtml } from '../acts/forms.ts';
+import { fullDay } from '../base/dates.ts';
+import { _linkify, chip, dotted, isWeb, line, mdHtml, meter, noteLine, outLink, picture, table, type Content, type Markup } from '../base/markup.ts';
+import { cardInner } from './card.ts';
+import { casesHtml, documentsHtml, quoteDocHtml } from './documents.ts';
+import { linksHtml, mediaHtml, pageEmbedHtml } from './media.ts';
+import { briefHtml, callEntry, clSummaryHtml } from './summaries.ts';
+
+const kindLabels = new Map(
+  Object.entries({
+    overview: 'Overview',
+    section: 'Section',
+    notes: 'Call notes',
+    pricing: 'Pricing',
+    links: 'Links',
+    docs: 'Documents',
+    video: 'Video',
+    schedule: 'Schedule',
+    cases: 'Customer examples',
+    form: 'Form',
+    emails: 'Emails',
+    component: 'From your account',
+    calllog: 'Call log',
+    about: 'About us',
+    embed: 'Page',
+  }),
+);
+
+export function titleOf({ title, kind }: Block): string {
+  return title?.trim() || kindLabels.get(kind) || kind;
+}
+
+function componentData({ kind, data = {}, summary }: PublishedComponent): Content {
+  const { groups = [], columns = [], rows = [], items = [], brief, text } = data;
+  if (kind === 'summary') return brief ? briefHtml(brief) : mdHtml(text || summary);
+  const scores = groups.map(({ label, metrics }) => {
+    const all = metrics.map(({ label: caption, value, score }) => html`<div><b>${value}</b><small>${caption}</small>${typeof score === 'number' && meter(score)}</div>`);
+    return html`<p class="zp-label">${label}</p><div class="zp-figures">${all}</div>`;
+  });
+  const listings = items.map(({ title, subtitle, image, url, meta = [] }) => {
+    const inner = html`${picture(image, 'zp-cover')}<span class="zp-tile-words"><b>${title}</b> ${subtitle} <small>${dotted(...meta)}</small></span>`;
+    return url ? outLink(url, inner, 'zp-tile') : html`<div class="zp-tile">${inner}</div>`;
+  });
+  return [noteLine(summary), scores, table(columns, rows), listings.length > 0 && html`<div class="zp-grid">${listings}</div>`];
+}
+
+function component(one: PublishedComponent): Html {
+  return html`<div class="zp-stack">${line(html`<b>${one.title}</b>`, dotted(one.provider, fullDay(one.generatedAt)))}${componentData(one)}</div>`;
+}
+
+function about({ name, tagline, blurb, site = '', location, logo, embed, embedHeight, examples }: Block): Content {
+  const address = !site || isWeb(site) ? site : `https://${site}`;
+  const facts = dotted(location, address && outLink(address, _linkDomain(address)));
+  return [
+    html`<div class="zp-row">${picture(logo, 'zp-logo')}<div><b>${name}</b>${noteLine(tagline)}${noteLine(facts)}</div></div>`,
+    mdHtml(blurb),
+    casesHtml(examples),
+    embed && pageEmbedHtml({ title: name, url: address, height: embedHeight }),
+  ];
+}
+
+/** The days of an account, on a Work Zone. */
+function logDays(days: Block['log'] = []): Content {
+  return days.map(({ day, items = [] }) => [
+    html`<h4 class="zp-label">${fullDay(day)}</h4>`,
+    items.map(({ k, t, x, ai, n }) => line(html`<b>${t}</b> ${ai && chip('✨ AI')}`, dotted(k, n && `×${n}`), mdHtml(x))),
+  ]);
+}
+
+/** What a Work Zone adds under a call. */
+export type CallExtra = (call: CallLogRow) => Content;
+
+function inside(block: Block, underCall?: CallExtra): Content {
+  const { kind, body, note, role, url, calls = [] } = block;
+  const rows = block.rows?.length ? block.rows : ((block.items ?? []) as BlockRow[]);
+  const entries = (): Content => calls.map((call, at) => callEntry(call, at, underCall?.(call)));
+  switch (kind) {
+    case 'overview':
+    case 'section':
+    case 'calllog':
+      return [noteLine(role && `For ${role}`), noteLine(note && _linkify(note)), mdHtml(body), logDays(block.log), entries()];
+    case 'notes':
+      return [noteLine(note), /^\s*•/m.test(body ?? '') ? clSummaryHtml(body) : mdHtml(body)];
+    case 'links':
+    case 'video':
+      return [mdHtml(body), url && mediaHtml(url), rows.length > 0 && linksHtml(rows), noteLine(note)];
+    case 'docs':
+      return [mdHtml(body), documentsHtml(rows), noteLine(note)];
+    case 'cases':
+      return [mdHtml(body), casesHtml(rows), noteLine(note)];
+    case 'component':
+      return ((block.items ?? []) as PublishedComponent[]).map(component);
+    case 'about':
+      return about(block);
+    case 'pricing':
+      // Without a price there may still be a quote to ask for.
+      return [cardInner(block), !block.rows?.length && [quoteDocHtml(block.quoteLabel), quotePanelHtml(block)]];
+    case 'schedule':
+      return cardInner({ ...block, slots: block.slots ?? rows.map(({ label = '' }) => label).filter(Boolean) });
+    default:
+      return [cardInner(block), logDays(block.log), entries()];
+  }
+}
+
+function blockCard(block: Block, underCall?: CallExtra): Markup {
+  try {
+    const inner = html`${inside(block, underCall)}`;
+    const marks = { 'data-key': block.id ?? titleOf(block), 'data-block-title': block.title, 'data-calls': block.callIds?.join(' ') };
+    return inner.text ? html`<section class="zp-card"${attributes(marks)}><h3>${titleOf(block)}</h3>${inner}</section>` : '';
+  } catch (failure) {
+    // One block that can't be read must not take the zone with it.
+    console.error('[room] a block could not be drawn:', failure);
+    return html`<section class="zp-card">${noteLine('This part could not be shown.')}</section>`;
+  }
+}
+
+export function renderBlocks(blocks: readonly Block[], underCall?: CallExtra): Html {
+  return html`${blocks.map((block) => blockCard(block, underCall))}`;
+}

@@ -1,0 +1,111 @@
+// The whole page, from its state.
+import { attributes, html, type Html } from '#core/page/html.ts';
+import type { ZonePayload } from '#zones/hub/shared/payload.ts';
+import type { SiteLook } from '#zones/looks/shared/site-look.ts';
+import { renderBookingPage } from './acts/booking.ts';
+import { chatPanel } from './acts/chat.ts';
+import { roomExportMenu } from './acts/export.ts';
+import { _whoChipFill, identDialog } from './acts/identity.ts';
+import { planStrip } from './acts/plan.ts';
+import { requestCard, requestDialog } from './acts/requests.ts';
+import { subscribeCard, takeHomeButtons, takeHomeDialogs } from './acts/subscribe.ts';
+import { act } from './base/act.ts';
+import { fullDay, monthAndDay } from './base/dates.ts';
+import { _linkify, button, card, chip, dotted, isWeb, line, outLink, picture, type Content, type Markup } from './base/markup.ts';
+import { nothingDrawn, zone } from './base/state.ts';
+import { renderBlocks } from './cards/blocks.ts';
+import { highlightsBanner } from './cards/highlights.ts';
+import { contactsFooter } from './cards/people.ts';
+import { renderGoal } from './cards/summaries.ts';
+import { closedScreen } from './entrance.ts';
+import { blocksOf, customerPanes, isForCustomer, type Arrangement, type Pane } from './sections.ts';
+import { wzAsideFor, wzPages } from './work/pages.ts';
+
+function previewBar(): Html {
+  const whose = zone.VIEWER?.name ? `exactly what ${zone.VIEWER.name} sees` : 'the shared link (no per-person targeting)';
+  return html`<p class="zp-preview-bar">Preview — ${whose}. Nothing here is live.</p>`;
+}
+
+function topBar({ title, sharedBy, booking }: ZonePayload): Html {
+  const live = zone.live > 1 && html`<span class="zp-live" title="People with this zone open right now">${zone.live} here now</span>`;
+  return html`<header class="zp-top">
+    <b class="zp-org">${dotted(sharedBy?.company || booking?.org, title && html`<span>${title}</span>`)}</b>
+    ${!booking && html`<div class="zp-row">${live}${_whoChipFill()}${takeHomeButtons()}${roomExportMenu()}</div>`}
+  </header>`;
+}
+
+function band(payload: ZonePayload): Html {
+  const { title, sharedBy, companyName, publishedAt, logoMine, logoTheirs, work } = payload;
+  const ownLogo = logoMine || (payload.siteLook as SiteLook | undefined)?.logo;
+  const logos = !work && [picture(ownLogo, 'zp-logo', sharedBy?.company), picture(logoTheirs, 'zp-logo', companyName)];
+  const status = dotted(sharedBy?.name && `Shared by ${sharedBy.name}`, fullDay(publishedAt) && `Updated ${fullDay(publishedAt)}`);
+  const chips = [!work && companyName, zone.VIEWER?.name && `For ${zone.VIEWER.name}`].map((words) => words && chip(words));
+  return html`<section class="zp-band"><div class="zp-wrap">
+    <div class="zp-title">
+      <div><p class="zp-label">Shared workspace</p><h1>${title || 'Shared workspace'}</h1><p class="zp-note">${status}</p><div class="zp-row">${chips}</div></div>
+      <div class="zp-row">${logos}</div>
+    </div>
+    ${highlightsBanner()}${isForCustomer(payload) && planStrip(payload, renderGoal(payload))}
+  </div></section>`;
+}
+
+function updatesCard(payload: ZonePayload): Markup {
+  const posted = blocksOf(payload).filter(({ kind }) => kind === 'updates').flatMap(({ rows = [] }) => rows).map(({ label = '' }) => {
+    const [, at, text = label] = /^(\d{4}-\d\d-\d\d) · (.*)/s.exec(label) ?? [];
+    return { at, text };
+  });
+  const updates = payload.blocks?.some(({ kind }) => kind === 'updates') ? posted : (payload.updates ?? []);
+  return card('Recent updates', updates.map(({ at, text }) => line(_linkify(text), monthAndDay(at))));
+}
+
+export function zrAside(payload: ZonePayload): Html {
+  const people = wzAsideFor(zone.active) || contactsFooter(payload);
+  const own = renderBlocks(blocksOf(payload).filter(({ col }) => col === 'side'));
+  return html`<aside class="zp-aside">${people}${updatesCard(payload)}${own}${requestCard()}${subscribeCard()}</aside>`;
+}
+
+const badge = (count?: number): Content => count !== undefined && html`<span class="zp-count">${count}</span>`;
+
+function foldedSection({ key, label, count, body }: Pane): Html {
+  const isOpen = zone.open?.has(key) ?? false;
+  return html`<section class="zp-pane" data-pane="${key}" data-key="${key}">
+    <h2>${button([html`<span>${label}</span>`, badge(count)], act('zrToggle', key), { class: 'zp-pane-head', 'aria-expanded': String(isOpen) })}</h2>
+    <div class="zp-pane-body"${attributes({ hidden: !isOpen })}>${body()}</div>
+  </section>`;
+}
+
+function folds(payload: ZonePayload): Arrangement {
+  const panes = customerPanes(payload);
+  const first = panes[0]?.key ?? '';
+  zone.drawn.panes = panes;
+  // The builder's preview shows every edit; a reader begins with the first section.
+  if (zone.PREVIEW && !zone.active) zone.open = new Set(panes.map(({ key }) => key));
+  zone.open ??= new Set([first]);
+  zone.inView ||= first;
+  return { tabs: panes, lit: zone.inView, content: panes.map(foldedSection) };
+}
+
+export function zrScaffold(payload: ZonePayload): Html {
+  const { tabs, lit, content } = payload.work ? wzPages(payload) : folds(payload);
+  const rail = tabs.map(({ key, label, count }) =>
+    button([html`<span>${label}</span>`, badge(count)], act('switchTab', key), { class: 'zp-tab', 'data-tab': key, 'data-key': key, 'aria-current': String(key === lit) }),
+  );
+  return html`${band(payload)}<div class="zp-body zp-wrap">
+    <div class="zp-left"><nav class="zp-rail" aria-label="Sections">${rail}</nav>${zrAside(payload)}</div>
+    <main id="zrPanes">${content}</main>
+  </div>${chatPanel(payload)}${requestDialog()}${takeHomeDialogs()}${identDialog()}`;
+}
+
+function footer({ privacyUrl, privacyLabel }: ZonePayload): Html {
+  const zonesPage = `${location.origin}/site/zones?utm_source=zone_footer&utm_medium=referral&utm_campaign=zones`;
+  const credit = html`Made with ${outLink(zonesPage, 'zovira')} by ${outLink(zonesPage, 'Quorvel')}`;
+  const privacy = isWeb(privacyUrl) && outLink(privacyUrl, privacyLabel || 'Privacy');
+  return html`<footer class="zp-foot">${dotted(credit, privacy, outLink(zonesPage, 'Want a workspace like this for your own deals? →'))}</footer>`;
+}
+
+export function render(): Html {
+  const payload = zone.PAYLOAD;
+  zone.drawn = nothingDrawn();
+  if (zone.refusal || !payload) return closedScreen(zone.refusal ?? { gone: true });
+  return html`${zone.PREVIEW && previewBar()}${topBar(payload)}${payload.booking ? renderBookingPage(payload) : zrScaffold(payload)}${footer(payload)}`;
+}

@@ -1,0 +1,100 @@
+// Going places: the sections of a customer zone are folds on one long page, those of a Work Zone are pages of their own.
+import { beacon } from './base/beacons.ts';
+import { redraw, zone } from './base/state.ts';
+
+export const homeKey = 'tab-home';
+const currentKey = (key: string): string => (key === 'sec-qa' ? 'qa' : key);
+const labelOf = (key: string): string | undefined => zone.drawn.panes.find((pane) => pane.key === key)?.label;
+const paneOf = (key: string): Element | null => document.querySelector(`[data-pane="${CSS.escape(key)}"]`);
+
+export function zrOpen(key: string, scroll: boolean = false): void {
+  zone.open?.add(key);
+  redraw();
+  if (scroll) paneOf(key)?.scrollIntoView({ behavior: 'smooth', block: 'start' });
+}
+
+export function zrToggle(key: string): void {
+  if (zone.open?.delete(key)) return redraw();
+  zone.active = zone.inView = key;
+  zrOpen(key);
+  beacon('tab', labelOf(key));
+}
+
+export function switchTab(wanted: string): void {
+  if (zone.PAYLOAD?.work) return wzShow(wanted, true);
+  const key = currentKey(wanted);
+  if (key !== zone.active) beacon('tab', labelOf(key));
+  zone.active = zone.inView = key;
+  zrOpen(key, true);
+}
+
+const readingLine = new IntersectionObserver(
+  (entries) => {
+    const reached = entries.findLast(({ isIntersecting }) => isIntersecting)?.target.getAttribute('data-pane');
+    if (!reached) return;
+    zone.inView = reached;
+    for (const tab of document.querySelectorAll<HTMLElement>('[data-tab]')) tab.ariaCurrent = String(tab.dataset['tab'] === reached);
+  },
+  { rootMargin: '-35% 0px -55% 0px' },
+);
+
+/** Lights the rail's tab of the section that is being read; a section that is watched already stays so. */
+export function zrWatch(): void {
+  if (zone.PAYLOAD?.work) return readingLine.disconnect();
+  for (const pane of document.querySelectorAll('[data-pane]')) readingLine.observe(pane);
+}
+
+/** A jump link in a text. It answers false, so that the browser does not follow the link's own address. */
+export function zGo(link: HTMLElement): false {
+  const wanted = link.dataset['zjump']?.trim().toLowerCase();
+  if (!wanted) return false;
+  const tabs = zone.drawn.panes.map(({ key, label }) => ({ key, label: label.replace(/\s+/g, ' ').trim().toLowerCase() }));
+  const tab = tabs.find(({ label }) => label === wanted) ?? tabs.find(({ label }) => label.startsWith(wanted)) ?? tabs.find(({ label }) => label.includes(wanted));
+  if (tab) switchTab(tab.key);
+  return false;
+}
+
+/** Opens the section in which something stands, scrolls to it and marks it for a moment. */
+export function reveal(target: Element, block: ScrollLogicalPosition): void {
+  const key = target.closest('[data-pane]')?.getAttribute('data-pane');
+  if (key) zrOpen(key);
+  if (target instanceof HTMLDetailsElement) target.open = true;
+  target.scrollIntoView({ behavior: 'smooth', block });
+  target.animate({ outline: ['2px solid var(--accent)', '2px solid var(--accent)', '2px solid transparent'] }, 1800);
+}
+
+/** From an event of the timeline to the notes of its call. */
+export function aeGo(callId: string): void {
+  const entry = document.querySelector(`[data-call="${CSS.escape(callId)}"]`);
+  const target = entry ?? document.querySelector(`[data-calls~="${CSS.escape(callId)}"]`);
+  if (target) reveal(target, entry ? 'center' : 'start');
+}
+
+const reported = new Set([homeKey]);
+
+/** Shows one page of a Work Zone. */
+export function wzShow(wanted: string = homeKey, scroll: boolean = false): void {
+  const key = labelOf(currentKey(wanted)) === undefined ? homeKey : currentKey(wanted);
+  zone.active = zone.inView = key;
+  redraw();
+  const fragment = key === homeKey ? '' : `#p=${encodeURIComponent(key)}`;
+  try {
+    if (location.hash !== fragment) history.replaceState(null, '', location.pathname + location.search + fragment);
+  } catch {
+    // A sandboxed frame may not touch its address.
+  }
+  const bodyTop = Math.max(0, scrollY + (document.querySelector('.zp-body')?.getBoundingClientRect().top ?? 0) - 72);
+  if (scroll && scrollY > bodyTop) scrollTo({ top: bodyTop, behavior: 'smooth' });
+  if (!reported.has(key)) beacon('tab', labelOf(key));
+  reported.add(key);
+}
+
+/** A tile or a row leads to its page; the keyboard goes on from there. */
+export function wzGo(key: string): void {
+  wzShow(key, true);
+  document.querySelector<HTMLElement>('[data-pane]')?.focus({ preventScroll: true });
+}
+
+export function openAddressedPage(): void {
+  if (zone.PAYLOAD?.work) wzShow(new URLSearchParams(location.hash.slice(1)).get('p') ?? homeKey);
+}

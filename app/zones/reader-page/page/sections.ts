@@ -1,0 +1,85 @@
+// Which sections a payload makes, and in which order.
+import { html } from '#core/page/html.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import type { Block } from '#zones/hub/shared/blocks.ts';
+import type { ZonePayload } from '#zones/hub/shared/payload.ts';
+import { commentsCard } from './acts/comments.ts';
+import { questionsCard, threadsShown } from './acts/questions.ts';
+import { card, line, type Content } from './base/markup.ts';
+import { zone } from './base/state.ts';
+import { renderBlocks, titleOf } from './cards/blocks.ts';
+import { businessCase } from './cards/business-case.ts';
+
+export interface Pane {
+  key: string;
+  label: string;
+  count?: number;
+  /** Called only for what is drawn. */
+  body(): Content;
+}
+
+/** The tabs of the rail, the one that is lit, and what stands beside them. */
+export interface Arrangement {
+  tabs: Pane[];
+  lit: string;
+  content: Content;
+}
+
+/** They have their fixed places. */
+const notSections = new Set(['contacts', 'tasks', 'updates', 'qa']);
+const sharedTab = new Set(['links', 'video', 'docs']);
+
+/** A block may be for some readers only, or for some days. */
+function isShown({ hidden, audIds, aud, showFrom, showUntil }: Block): boolean {
+  const audience = audIds?.length ? audIds : (aud ?? []);
+  const today = localDay(new Date());
+  const isForReader = !audience.length || audience.includes(zone.VIEWER?.id ?? '') || audience.includes(zone.REF);
+  return !hidden && isForReader && (!showFrom || showFrom.slice(0, 10) <= today) && (!showUntil || today <= showUntil.slice(0, 10));
+}
+
+/** A payload without blocks has the same content in fields of its own. */
+export function blocksOf({ blocks, overview, sections = [], cards = [], docs = [] }: ZonePayload): Block[] {
+  if (blocks?.length) return blocks.filter(isShown);
+  const older: Block[] = [
+    ...(overview ? [{ kind: 'overview', body: overview }] : []),
+    ...sections.map((section) => ({ ...section, kind: 'section' })),
+    ...cards,
+    ...(docs.length ? [{ kind: 'docs', rows: docs }] : []),
+  ];
+  return older.filter(isShown);
+}
+
+export function blockPanes(blocks: Block[]): Pane[] {
+  const tabs = new Map<string, Block[]>();
+  for (const block of blocks.filter(({ kind, col }) => !notSections.has(kind) && col !== 'side')) {
+    const label = block.tab?.trim() || (sharedTab.has(block.kind) ? 'Links & video' : titleOf(block));
+    tabs.set(label, [...(tabs.get(label) ?? []), block]);
+  }
+  return [...tabs].map(([label, own]) => ({
+    key: `sec-${label}`,
+    label,
+    count: own.reduce((sum, { rows, calls, threads, items }) => sum + (calls ?? threads ?? rows ?? items ?? []).length, 0) || undefined,
+    body: () => renderBlocks(own),
+  }));
+}
+
+export function questionsPane(payload: ZonePayload): Pane {
+  const label = payload.work ? 'Questions' : blocksOf(payload).find(({ kind }) => kind === 'qa')?.title?.trim() || 'Q&A';
+  return { key: 'qa', label, count: threadsShown().length || undefined, body: () => [questionsCard(), commentsCard()] };
+}
+
+/** A zone for the seller's own side has nothing that speaks to a customer. */
+export function isForCustomer({ work, zoneKind }: ZonePayload): boolean {
+  return !work && zoneKind !== 'team';
+}
+
+export function customerPanes(payload: ZonePayload): Pane[] {
+  const { agenda = [], caseKit } = payload;
+  const panes = blockPanes(blocksOf(payload));
+  if (agenda.length && isForCustomer(payload)) {
+    const body = (): Content => card('Demo agenda', agenda.map(({ time, label, who }) => line(html`<b>${time}</b> ${label}`, who)));
+    panes.splice(1, 0, { key: 'agenda', label: 'Demo agenda', count: agenda.length, body });
+  }
+  if (caseKit) panes.push({ key: 'case', label: 'Business case', body: () => businessCase(caseKit) });
+  return [...panes, questionsPane(payload)];
+}
