@@ -12,7 +12,7 @@ const usualAllowance = 5_000_000;
 interface Relayed {
   status: number;
   /** Absent where the answer was no JSON. */
-  data?: { usage?: { total_tokens?: number }; error?: { message?: string; code?: string } };
+  data?: { choices?: { message?: { content?: string } }[]; usage?: { total_tokens?: number }; error?: { message?: string; code?: string } };
 }
 
 function baseOf(cloud: Cloud, setting: string, service: OutsideService): string {
@@ -67,6 +67,14 @@ async function askModel(cloud: Cloud, caller: Caller, api: string, body: { model
   } finally {
     spend(cloud, caller, used - guessed);
   }
+}
+
+/** An answer that the cloud itself needs, counted against a user's allowance; empty where the model gave none. */
+export async function answerFor(cloud: Cloud, email: string, messages: { role: string; content: string }[]): Promise<string> {
+  const [model = ''] = (cloud.setting('AI_MODELS') ?? usualModels).split(/\s*,\s*/);
+  const body = { model, messages, max_completion_tokens: 700 };
+  const { data } = await askModel(cloud, { email, installId: '' }, 'chat/completions', body);
+  return data?.choices?.[0]?.message?.content?.trim() ?? '';
 }
 
 const request = { body: z.looseObject({ model: z.string() }) };

@@ -1,4 +1,5 @@
-// Who may read a zone: its owner by the preview key, the browser that took a personal link, whoever knows the password.
+// Who may read a zone: its owner by the preview key, the browser that took a personal link, whoever knows the password;
+// and where it requires an account, only its viewers by theirs.
 import { scrypt } from 'node:crypto';
 import { promisify } from 'node:util';
 import { z } from 'zod';
@@ -8,6 +9,7 @@ import type { ReaderEnvelope, ReaderOperations } from '#zones/hub/shared/operati
 import type { Viewer, Viewers } from '#zones/hub/shared/payload.ts';
 import { hashOf } from '../callers.ts';
 import { forAnyone, operation, Refusal, type Cloud, type Endpoint, type Limits } from '../cloud.ts';
+import { accountAddress } from './accounts.ts';
 import { cutTo, findRoom, functionPath, isoNow, minute, payloadOf, randomHex, spend, type Room } from './room.ts';
 
 export interface Reader {
@@ -67,19 +69,30 @@ export function liveRoom(cloud: Cloud, token: string): Room {
   return room;
 }
 
+/** The reference of the viewer whose account is signed in; nothing for a reader without one, where the zone allows that. */
+async function accountRef(cloud: Cloud, room: Room, idToken: string | undefined, from: string): Promise<string | undefined> {
+  if (!idToken && !room.needsAccount) return undefined;
+  const email = idToken && (await accountAddress(cloud, idToken, from));
+  if (!email) throw new Refusal(401, 'Sign in to open this room.', { needSignIn: true });
+  const [ref] = [...viewersOf(room)].find(([, viewer]) => viewer.email?.toLowerCase() === email) ?? [];
+  if (!ref && room.needsAccount) throw new Refusal(403, 'This account is not on this room.', { needSignIn: true, notOnRoom: true });
+  return ref;
+}
+
 async function admit(cloud: Cloud, sent: ReaderEnvelope, from: string): Promise<Reader> {
   const room = liveRoom(cloud, sent.room);
-  const ref = sent.viewer || sent.ref || '';
+  const isOwner = sameSecret(sent.pk ?? '', room.previewKey);
+  const signedIn = isOwner ? undefined : await accountRef(cloud, room, sent.idToken, from);
+  const ref = signedIn || sent.viewer || sent.ref || '';
   const invited = viewersOf(room).get(ref);
   const viewer =
     invited ??
     cloud.db.prepare<[string, string], Viewer>('SELECT name, email FROM room_guests WHERE room = ? AND ref = ?').get(room.token, ref);
-  const isOwner = sameSecret(sent.pk ?? '', room.previewKey);
   const reader = { room, ref: viewer ? ref : '', viewer, isOwner, device: sent.dev ? hashOf(sent.dev) : '', sid: sent.sid ?? '', from };
   if (isOwner) return reader;
 
   const isLetIn =
-    (invited && holdsLink(cloud, reader)) || !room.password || (sent.password && (await knowsPassword(cloud, room, sent.password, from)));
+    signedIn || (invited && holdsLink(cloud, reader)) || !room.password || (sent.password && (await knowsPassword(cloud, room, sent.password, from)));
   if (!isLetIn) throw new Refusal(401, 'This room needs a password first.', { needPassword: true });
   // It may have been taken down while the password was worked out.
   if (hasExpired(liveRoom(cloud, room.token), cloud.now())) {
@@ -92,7 +105,7 @@ async function admit(cloud: Cloud, sent: ReaderEnvelope, from: string): Promise<
 const id = cutTo(80)
   .nullable()
   .transform((text) => text ?? '');
-const envelope = { room: z.string(), password: z.string().max(1000).nullish(), ref: id, viewer: id, dev: id, sid: id, pk: id };
+const envelope = { room: z.string(), password: z.string().max(1000).nullish(), ref: id, viewer: id, dev: id, sid: id, pk: id, idToken: z.string().max(8000).optional() };
 
 type Sent<Op extends keyof ReaderOperations> = ReaderOperations[Op]['sent'];
 type Answer<Op extends keyof ReaderOperations> = ReaderOperations[Op]['answer'];

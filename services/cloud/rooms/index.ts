@@ -1,5 +1,7 @@
 // The rooms service: holds each published zone, serves it to its readers and keeps what they do for its owner.
 import type { Cloud, CloudService } from '../cloud.ts';
+import { accountEndpoints } from './accounts.ts';
+import { askEndpoints } from './ask.ts';
 import { consoleEndpoints } from './console.ts';
 import { fileEndpoints } from './files.ts';
 import { ownerEndpoints } from './owner.ts';
@@ -23,6 +25,8 @@ export const rooms: CloudService = {
     ownerEndpoints,
     readerEndpoints,
     signInEndpoints,
+    accountEndpoints,
+    askEndpoints,
     subscriptionEndpoints,
     fileEndpoints,
     pageEndpoints,

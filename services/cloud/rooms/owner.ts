@@ -38,9 +38,10 @@ export function ownRoom(cloud: Cloud, { email }: Caller, token: string): Room {
 function keepPayload(cloud: Cloud, { token }: Room, payload: ZonePayload): void {
   const { db } = cloud;
   const viewers = JSON.stringify(payload.viewers ?? {});
-  db.prepare('UPDATE rooms SET build = ?, viewers = ?, updatedAt = ? WHERE token = ?').run(
+  db.prepare('UPDATE rooms SET build = ?, viewers = ?, needsAccount = ?, updatedAt = ? WHERE token = ?').run(
     payload.publishedAt ?? '',
     viewers,
+    Number(payload.requireSignIn === true),
     isoNow(cloud),
     token,
   );

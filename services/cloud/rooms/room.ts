@@ -21,6 +21,8 @@ export interface Room {
   viewers: string;
   /** Salt and scrypt hash; empty for none. */
   password: string;
+  /** 1 where only the accounts of its viewers are let in. */
+  needsAccount: number;
   expiresAt: string;
   downAt: string;
   local: string | null;

@@ -3,7 +3,7 @@ export const tables = `
   CREATE TABLE IF NOT EXISTS rooms (
     token TEXT PRIMARY KEY, owner TEXT NOT NULL, previewKey TEXT NOT NULL, build TEXT NOT NULL, viewers TEXT NOT NULL,
     password TEXT NOT NULL DEFAULT '', expiresAt TEXT NOT NULL DEFAULT '', downAt TEXT NOT NULL DEFAULT '', local TEXT,
-    lastActMs INTEGER NOT NULL DEFAULT 0, createdAt TEXT NOT NULL, updatedAt TEXT NOT NULL);
+    needsAccount INTEGER NOT NULL DEFAULT 0, lastActMs INTEGER NOT NULL DEFAULT 0, createdAt TEXT NOT NULL, updatedAt TEXT NOT NULL);
   CREATE INDEX IF NOT EXISTS rooms_owner ON rooms (owner);
   -- Apart from the room, so that a poll reads none of it.
   CREATE TABLE IF NOT EXISTS room_pages (room TEXT PRIMARY KEY, payload TEXT NOT NULL, ask TEXT);

@@ -110,7 +110,9 @@ export interface ZonePayload extends ZoneSections {
   lookSet?: 1;
   siteLookId?: string;
   siteLook?: object;
-  /** `work` for a Work, Partner or Sales Zone. */
+  /** Only its viewers are let in, each by the account of their address. */
+  requireSignIn?: boolean;
+  /** `work` for a Work, Partner or Sales Zone; `team` for a Team Zone. */
   zoneKind?: string;
   work?: Work;
   booking?: BookingPart;

@@ -118,6 +118,16 @@ export function closedScreen(refusal: Refusal & { _status?: number }): Html {
   return screen('The room did not open', refusal.error ?? '', button('Try again', act('boot')));
 }
 
+export function showPreview(payload: ZonePayload): void {
+  try {
+    holdPayload(payload);
+    zone.TASKSTATE = {};
+    redraw();
+  } catch (failure) {
+    console.error('[room] preview render failed:', failure);
+  }
+}
+
 export function previewBoot(): void {
   const builder = parent === window ? (opener as Window | null) : parent;
   let shown = '';
@@ -126,13 +136,7 @@ export function previewBoot(): void {
     const text = JSON.stringify(data.payload ?? {});
     if (text === shown) return;
     shown = text;
-    try {
-      holdPayload(data.payload ?? {});
-      zone.TASKSTATE = {};
-      redraw();
-    } catch (failure) {
-      console.error('[room] preview render failed:', failure);
-    }
+    showPreview(data.payload ?? {});
   });
   const editBlock = (click: MouseEvent): void => {
     const heading = click.target instanceof Element ? click.target.closest('.zp-card > h3') : null;

@@ -97,7 +97,7 @@ export function zrScaffold(payload: ZonePayload): Html {
 }
 
 function footer({ privacyUrl, privacyLabel }: ZonePayload): Html {
-  const zonesPage = `${location.origin}/site/zones?utm_source=zone_footer&utm_medium=referral&utm_campaign=zones`;
+  const zonesPage = `${location.origin}/zones?utm_source=zone_footer&utm_medium=referral&utm_campaign=zones`;
   const credit = html`Made with ${outLink(zonesPage, 'zovira')} by ${outLink(zonesPage, 'Quorvel')}`;
   const privacy = isWeb(privacyUrl) && outLink(privacyUrl, privacyLabel || 'Privacy');
   return html`<footer class="zp-foot">${dotted(credit, privacy, outLink(zonesPage, 'Want a workspace like this for your own deals? →'))}</footer>`;

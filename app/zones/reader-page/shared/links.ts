@@ -1,4 +1,5 @@
 // What the zone page makes of an address.
+import { _isHomepage } from '#zones/hub/shared/links.ts';
 
 /** The line of the page that sets where its operations go; an app that serves the page itself replaces it. */
 export const FN_LINE = `var FN_URL = document.querySelector('meta[name="zv-fn"]')?.content;`;
@@ -35,10 +36,8 @@ export function _linkDomain(address: string = ''): string {
 
 /** The label of a customer example's link: a site's front door is visited, anything deeper is a story. */
 export function caseCta({ url = '', cta = '' }: { url?: string; cta?: string }): string {
-  const path = /^https?:\/\/[^/?#]*([^?#]*)/i.exec(url.trim())?.[1] ?? '';
-  const isFrontDoor = /^(?:\/(?:home|index(?:\.html?|\.php)?|en|us|en[-_]us|default(?:\.aspx)?))?\/*$/i.test(path);
   const wanted = cta.toLowerCase();
-  return wanted === 'visit' || (wanted !== 'story' && isFrontDoor) ? 'Visit site →' : 'Read the full story →';
+  return wanted === 'visit' || (wanted !== 'story' && _isHomepage(url.trim())) ? 'Visit site →' : 'Read the full story →';
 }
 
 /** Whom a booking link was written to and, for a booking in one tap, the slot and who else attends. */

@@ -146,6 +146,7 @@ export async function _roomBuildPayload(
   const payload: ZonePayload = {
     title: body.title?.trim() || companyName,
     publishedAt: nextBuild(app, stored),
+    ...(body.variant === 'team' && { zoneKind: 'team' }),
     sharedBy: {
       name: ownName(config),
       company: firstText(config, 'companyName', 'orgName'),

@@ -14,5 +14,5 @@ type Arguments<Handler> = Handler extends (...given: infer List) => unknown ? { 
 
 /** `call` for this page, whose functions are not the app's. */
 export function act<Name extends keyof Own>(name: Name, ...given: Arguments<Own[Name]>): Call {
-  return (call as (name: string, ...given: unknown[]) => Call)(name, ...given);
+  return (call as (name: string, ...given: unknown[]) => Call)(name, ...(given as unknown[]));
 }

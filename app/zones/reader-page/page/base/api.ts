@@ -27,7 +27,7 @@ export async function api<Name extends Op>(body: { op: Name } & Sent<Name>): Pro
 /** An operation on this zone. It never rejects, a refusal always has its sentence, and nothing leaves a preview. */
 export async function send<Name extends Op>(op: Name, sent: Sent<Name>, fallback: string = notSent): Promise<Answer<Name>> {
   if (zone.PREVIEW) return { ok: false, error: previewRefusal };
-  const answer = await api<Name>({ op, room: zone.TOKEN, password: zone.PW, ...sent }).catch(() => ({}));
+  const answer = await api<Name>(Object.assign({ op, room: zone.TOKEN, password: zone.PW }, sent)).catch(() => ({}));
   const { ok, error } = answer as { ok?: boolean; error?: string };
   return (ok ? answer : { ...answer, ok: false, error: error || fallback }) as Answer<Name>;
 }

@@ -1,5 +1,5 @@
 // Customer examples, decks that are turned page by page, and the documents that a quote names.
-import { attributes, html, type Html } from '#core/page/html.ts';
+import { attributes, html, type Call, type Html } from '#core/page/html.ts';
 import type { BlockRow } from '#zones/hub/shared/blocks.ts';
 import { caseCta } from '../../shared/links.ts';
 import { act, element } from '../base/act.ts';
@@ -61,7 +61,7 @@ const within = ({ pages = [] }: BlockRow, page: number): number => Math.max(0, M
 const counter = ({ pages = [] }: BlockRow, page: number): string => `page ${page + 1} of ${pages.length}`;
 
 /** At either end of the deck an arrow is hidden, and keeps its place. */
-function arrows(deck: BlockRow, page: number, turn: (direction: number) => ReturnType<typeof act>): [Html, Html] {
+function arrows(deck: BlockRow, page: number, turn: (direction: number) => Call): [Html, Html] {
   const arrow = (sign: string, label: string, direction: number): Html =>
     button(sign, turn(direction), { class: 'zp-arrow', 'aria-label': label, disabled: within(deck, page + direction) === page });
   return [arrow('‹', 'Previous page', -1), arrow('›', 'Next page', 1)];

@@ -1,5 +1,5 @@
 // The tools with which a reader works an account together with its rep.
-import { html, type Html } from '#core/page/html.ts';
+import { html, type Call, type Html } from '#core/page/html.ts';
 import type { Sender, WorkAccount } from '#zones/hub/shared/work.ts';
 import { act, element, event } from '../base/act.ts';
 import { send } from '../base/api.ts';
@@ -175,8 +175,8 @@ export async function wzDrop(picker: HTMLInputElement, cid: string): Promise<voi
 }
 
 /** A form that is folded away until it is wanted. */
-export function addingFold(title: string, send: ReturnType<typeof act>, parts: Content, label: string): Html {
-  return fold(title, form(send, [parts, inRow(submit(label))]), { 'data-key': title });
+export function addingFold(title: string, sending: Call, parts: Content, label: string): Html {
+  return fold(title, form(sending, [parts, inRow(submit(label))]), { 'data-key': title });
 }
 
 export function addContactForm(cid: string): Html {

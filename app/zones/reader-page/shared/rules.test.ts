@@ -1,0 +1,65 @@
+import { readFileSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { idFields, listedNames, nameParts, pastedText, pasteFields, planParts } from '#zones/hub/shared/work-forms.ts';
+import { caseCta, embedUrl, findToken, FN_LINE, readBookingLink } from './links.ts';
+import { zoneMarkdown } from './markdown.ts';
+
+const [a, b] = ['a'.repeat(32), 'b'.repeat(32)];
+
+test.each([
+  [`zone:${a}`, `/r/${b}/slug?r=${b}`, a],
+  ['', `/r/${b}/slug?r=${a}`, b],
+  ['', `/?r=${a}`, a],
+  ['', `/?r=${a}0`, ''],
+  ['', `/?r=${a.toUpperCase()}`, ''],
+])('the token of %j at %s', (link, address, token) => {
+  expect(findToken(link, new URL(address, 'https://zones.example'))).toBe(token);
+});
+
+test('the page holds the line that an app replaces when it serves the page itself', () => {
+  expect(readFileSync(new URL('../page/zone.html', import.meta.url), 'utf8')).toContain(FN_LINE);
+});
+
+test.each([
+  ['https://youtu.be/abc_def-1', 'https://www.youtube.com/embed/abc_def-1'],
+  ['https://www.youtube.com/watch?t=4&v=abcdefg', ''],
+  ['https://evil.example/?https://vimeo.com/1', ''],
+  ['https://www.loom.com/share/a1b2?x', 'https://www.loom.com/embed/a1b2'],
+  ['https://video.tv.adobe.com/v/77', 'https://video.tv.adobe.com/v/77/?quality=12&learn=on'],
+  ['https://video.tv.adobe.com/v/77/?t=3', 'https://video.tv.adobe.com/v/77/?t=3'],
+])('the player of %s', (address, player) => {
+  expect(embedUrl(address)).toBe(player);
+});
+
+test('an example’s link is labelled by where it leads, unless its row says', () => {
+  const rows = [{ url: 'https://a.example/en/' }, { url: 'https://a.example/story' }, { url: 'https://a.example', cta: 'STORY' }];
+  expect(rows.map(caseCta)).toEqual(['Visit site →', 'Read the full story →', 'Read the full story →']);
+});
+
+test('a booking link needs an address, and may name somebody in any script', () => {
+  const link = (given: object): string => Buffer.from(JSON.stringify(given)).toString('base64url');
+  expect(readBookingLink(link({ em: 'Yu@A.example', nm: '山田 優?>' }))).toMatchObject({ em: 'yu@a.example', nm: '山田 優?>', s: '' });
+  expect([link({ em: '@a.example' }), link({}), '%%'].map(readBookingLink)).toEqual([undefined, undefined, undefined]);
+});
+
+test.each([
+  ['- a\n    - b\n1. c', '<ul><li>a<ul><li>b</li></ul></li></ul><ol><li>c</li></ol>'],
+  ['## T\none\n*two*\n> q\n---', '<h4>T</h4><p>one<br><em>two</em></p><blockquote>q</blockquote><hr>'],
+  ['[x](javascript:alert(1)) `<b>`', '<p>[x](javascript:alert(1)) <code>&lt;b&gt;</code></p>'],
+  ['[x](#a" https://b/onclick=c)', '<p><a class="zjump" href="#" data-zjump="a https://b/onclick=c" onclick="return zGo(this)">x</a></p>'],
+])('the formatting of %j', (text, written) => {
+  expect(zoneMarkdown(text)).toBe(`<div class="md">${written}</div>`);
+});
+
+test('what is too long for a field arrives whole through a service that trims and cuts', () => {
+  const kept = (fields: Record<string, string>): Record<string, string> =>
+    Object.fromEntries(Object.entries(fields).slice(0, 20).map(([name, value]) => [name, value.trim().slice(0, 1000).toWellFormed()]));
+  const text = 'a 🐟 \n '.repeat(2000);
+  const names = Array.from({ length: 500 }, (_, at) => `The account with the rather long name and number ${at}`);
+  const ids = Array.from({ length: 400 }, (_, at) => `Comp-${String(at).padStart(36, '0')}`);
+  expect(pastedText(kept(pasteFields(text)))).toBe(text);
+  expect(nameParts(names).map(kept).flatMap(listedNames)).toEqual(names);
+  expect(Object.values(kept(idFields(ids))).join().split(',')).toEqual(ids);
+  const plan = planParts(text).flatMap(({ part: _, ...pieces }) => Object.values(kept(pieces)));
+  expect(Buffer.from(plan.join(''), 'base64').toString()).toBe(text);
+});

@@ -1,0 +1,249 @@
+// The zone page in real browsers, on the real rooms service, with the owner's install behind it.
+import { readFile } from 'node:fs/promises';
+import { chromium as driver, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { features } from '#features.server.ts';
+import { publishing, zoneActivity } from '#zones/hub/server/door.ts';
+import type { Act } from '#zones/hub/shared/acts.ts';
+import type { PublishOptions } from '#zones/hub/shared/operations.ts';
+import type { ZonePayload } from '#zones/hub/shared/payload.ts';
+import { bookingPage, customerZone, workZone } from '#zones/reader-page/shared/samples.ts';
+import { hashOf } from '../services/cloud/callers.ts';
+import { startWorld, type World } from '../services/cloud/testing.ts';
+import { accountsClient, startAccounts } from '../services/stand-ins/accounts.ts';
+import type { StandIn } from '../services/stand-ins/stand-in.ts';
+import { chromium, findProgram } from '../tools/programs.ts';
+
+let browser: Browser;
+let accounts: StandIn;
+let world: World<[string]>;
+
+beforeAll(async () => {
+  [browser, accounts] = await Promise.all([driver.launch({ executablePath: findProgram(chromium) ?? '' }), startAccounts()]);
+  world = await startWorld(features, ['ann@quill.example'] as [string], { more: { SIGN_IN_KEY: 'web-key', SIGN_IN_URL: accounts.url } });
+});
+afterAll(() => Promise.all([browser.close(), accounts.close(), world[Symbol.asyncDispose]()]));
+
+async function publish(payload: ZonePayload, options: PublishOptions = {}) {
+  const [ann] = world.installs;
+  const { zone } = await ann.use(publishing).publish({ payload, fields: { entityType: 'company', entityId: 'Comp-1' }, ...options });
+  return {
+    url: `${world.cloud.address}/r/${zone.roomToken}/the-zone`,
+    change: (more: ZonePayload) => ann.use(publishing).republish(zone.id, (content) => ({ ...content, ...more })),
+    /** What the owner's app has of the readers' acts of these kinds. */
+    async acts(...kinds: string[]): Promise<Act[]> {
+      const pulled = await ann.use(zoneActivity)._roomPullMerge(ann.loadConfig(), zone);
+      return (pulled.ok ? pulled.activity : []).filter(({ kind }) => kinds.includes(kind)).toSorted((a, b) => a.at.localeCompare(b.at));
+    },
+  };
+}
+
+/** A browser of its own that reaches nothing but the service; a fault of the page fails the test. */
+async function visit(url: string, look: BrowserContextOptions = {}, before?: string): Promise<Page> {
+  const context = await browser.newContext({ reducedMotion: 'reduce', ...look });
+  await context.route(({ origin }) => origin !== world.cloud.address, (route) => route.abort());
+  const page = await context.newPage();
+  const faults: string[] = [];
+  page.on('pageerror', ({ message }) => faults.push(message));
+  page.on('console', (line) => line.text().startsWith('[room]') && faults.push(line.text()));
+  onTestFinished(async () => {
+    await context.close();
+    expect(faults).toEqual([]);
+  });
+  if (before) await page.addInitScript(before);
+  await page.goto(url);
+  return page;
+}
+
+const press = (page: Page, name: string | RegExp): Promise<void> => page.getByRole('button', { name, exact: true }).first().click();
+const shows = (page: Page, words: string): Promise<void> => page.getByText(words).filter({ visible: true }).first().waitFor();
+const openTab = (page: Page, label: string): Promise<void> => page.locator('.zp-rail button', { hasText: label }).click();
+
+test('two readers see each other’s acts and a new build, and a half-typed answer stays', async () => {
+  const zone = await publish(customerZone());
+  const [elin, guest] = await Promise.all([visit(`${zone.url}?p=elin`), visit(zone.url)]);
+  await Promise.all([openTab(elin, 'Q&A'), openTab(guest, 'Q&A')]);
+  expect([await elin.getByText('For Elin', { exact: true }).count() > 0, await guest.getByText('For Elin').count()]).toEqual([true, 0]);
+  const answerBox = guest.locator('.zp-thread', { hasText: 'keep packing' }).getByPlaceholder('Add an answer…');
+  await answerBox.fill('We could move to');
+
+  await elin.getByLabel('Ask a question here').fill('=HYPERLINK("https://evil.example")');
+  await press(elin, 'Ask a question');
+  await elin.getByLabel('Agree the layout').check();
+  await zone.change({ title: 'Two cold rooms', blocks: [{ kind: 'section', title: 'News', body: 'A second room.' }, ...customerZone().blocks!] });
+  for (const words of ['=HYPERLINK', '2 of 3 complete', 'Two cold rooms']) await shows(guest, words);
+  await guest.keyboard.type(' the shed');
+  expect(await answerBox.inputValue()).toBe('We could move to the shed');
+
+  await guest.locator('.zp-thread', { hasText: 'keep packing' }).getByPlaceholder('Your name').fill('Tor');
+  await guest.keyboard.press('Enter');
+  await shows(elin, 'We could move to the shed');
+  await press(guest, '↓ Export ▾');
+  const [saved] = await Promise.all([guest.waitForEvent('download'), press(guest, 'Spreadsheet (.csv)')]);
+  expect(await readFile(await saved.path(), 'utf8')).toContain(`"'=HYPERLINK(`);
+
+  await openTab(elin, 'Pricing');
+  await elin.getByLabel('Tonnes a week').fill('40');
+  await press(elin, 'Request a quote');
+  await press(elin, 'OK');
+  await shows(elin, 'Quote requested — the team has been emailed.');
+  await expect.poll(() => guest.getByLabel('Tonnes a week').inputValue()).toBe('40');
+  expect(await zone.acts('question', 'task', 'quote')).toMatchObject([{ ref: 'elin' }, { taskId: 't2', done: true }, { requested: true }]);
+});
+
+test('markup and script addresses in every text run nothing, and an embedded page can’t reach the zone', async () => {
+  const attack = `javascript:top.ran=1//"'><img src=x onerror=top.ran=1>[a](javascript:top.ran=1)</textarea><script>top.ran=1</script>`;
+  const kept = new Set(['kind', 'publishedAt', 'lens']);
+  const poisoned = (payload: ZonePayload): ZonePayload =>
+    JSON.parse(JSON.stringify(payload), (key, value: unknown) => (typeof value === 'string' && !kept.has(key) ? attack + value : value));
+  const html = `<body><script>try { localStorage.length; document.write('read') } catch { document.write('kept out') }</script>`;
+  const customer = poisoned(customerZone());
+  customer.blocks?.unshift({ kind: 'embed', html });
+
+  for (const payload of [customer, poisoned(workZone('partner')), poisoned(workZone())]) {
+    const page = await visit((await publish(payload)).url);
+    await page.locator('.zp-rail').waitFor();
+    if (payload === customer) await page.frameLocator('iframe[sandbox]').getByText('kept out').waitFor();
+    const found = await page.evaluate(() => {
+      const unsafe = (): Element[] => [...document.querySelectorAll('#zone :is(script, [href^="javascript" i], [src^="javascript" i], [src="x"])')];
+      const places = [...document.querySelectorAll<HTMLElement>('.zp-rail button, .zp-covering')].map((one) => one.getAttribute('onclick') ?? '');
+      return places.flatMap((go) => (new Function(go)(), unsafe().map(({ outerHTML }) => outerHTML)));
+    });
+    expect([found, await page.evaluate('window.ran')]).toEqual([[], undefined]);
+  }
+});
+
+test('the password opens the zone, and a mailed code gives a reader on the shared link their name', async () => {
+  const zone = await publish(customerZone(), { passwordHash: hashOf('fjord') });
+  const page = await visit(zone.url);
+  await page.getByPlaceholder('Password').fill('lake');
+  await press(page, 'Open');
+  await shows(page, 'That password didn’t work.');
+  expect(await page.locator('#zone').textContent()).not.toContain('Marsvik');
+  await page.getByPlaceholder('Password').fill('fjord');
+  await press(page, 'Open');
+
+  await press(page, 'Sign in');
+  await page.locator('#identDialog').getByPlaceholder('Your name').fill('Tor Lund');
+  await page.locator('#identDialog').getByPlaceholder('you@company.com').fill('tor@marsvik.example');
+  await press(page, 'Email me the code');
+  await shows(page, 'Code sent to tor@marsvik.example');
+  const [, code = ''] = /code is (\d{6})/.exec(String(world.smtp.deliveries.at(-1)?.source)) ?? [];
+  await page.keyboard.type(`${code.slice(0, 3)}-${code.slice(3)}\n`);
+  await shows(page, 'You: Tor');
+  await openTab(page, 'Q&A');
+  await page.getByPlaceholder('Write a comment…').fill('Looks right.');
+  await press(page, 'Post comment');
+  await page.locator('.zp-line', { hasText: 'Looks right.' }).waitFor();
+  expect(await zone.acts('comment')).toMatchObject([{ name: 'Tor Lund', ref: expect.any(String) }]);
+  expect(await page.evaluate('JSON.stringify(localStorage)')).not.toContain('fjord');
+});
+
+test('a zone that requires an account turns a stranger away and opens to its viewer', async () => {
+  const page = await visit((await publish({ ...customerZone(), requireSignIn: true })).url, {}, accountsClient);
+  async function signIn(email: string): Promise<void> {
+    await page.getByPlaceholder('you@company.com').fill(email);
+    await page.getByPlaceholder('Password').fill('right');
+    await press(page, 'Sign in');
+  }
+  await signIn('eve@else.example');
+  await press(page, 'Use another account');
+  await signIn('elin@marsvik.example');
+  await shows(page, 'You: Elin · sign out');
+});
+
+test('whatever is pressed in the preview, the service receives nothing', async () => {
+  const builder = await visit(`${world.cloud.address}/nothing`);
+  const sent: string[] = [];
+  builder.on('request', (request) => request.method() === 'POST' && sent.push(request.postData() ?? ''));
+  for (const payload of [customerZone(), workZone('partner'), bookingPage()]) {
+    await builder.setContent(`<iframe src="${world.cloud.address}/r/?preview=1&p=elin"></iframe>`);
+    const frame = builder.frames()[1]!;
+    await builder.evaluate((shown) => frames[0]?.postMessage({ type: 'zv-room-preview', payload: shown }, '*'), payload);
+    await frame.getByText('Nothing here is live.').waitFor();
+    const refusals = await frame.evaluate(async () => {
+      const all = <Kind extends HTMLElement>(selector: string): Kind[] => [...document.querySelectorAll<Kind>(selector)];
+      addEventListener('click', (click) => (click.target as Element).closest('a') && click.preventDefault());
+      let told = 0;
+      for (const go of ['', ...all('.zp-rail button, .zp-covering').map((one) => one.getAttribute('onclick') ?? '')]) {
+        if (document.querySelector('.zp-pane') && go) break;
+        new Function(go)();
+        for (const box of all<HTMLInputElement>('textarea, input:is(:not([type]), [type=email])')) box.value = 'ann@quill.example';
+        for (const control of all('a, [type=checkbox], button:not(.zp-covering, .zp-tab, [onclick*=wzShow], [onclick*=wzGo])')) control.click();
+        for (const form of all('form[onsubmit]')) form.dispatchEvent(new Event('submit', { cancelable: true }));
+        await new Promise((done) => setTimeout(done));
+        told += all('dialog, .zp-said').filter(({ textContent }) => textContent.includes('This is a preview')).length;
+        for (const dialog of all<HTMLDialogElement>('dialog')) dialog.close();
+      }
+      return told;
+    });
+    expect(refusals).toBeGreaterThan(0);
+  }
+  expect(sent).toEqual([]);
+});
+
+test('a slot that was booked meanwhile is refused before anything is sent, and a one-tap link books once', async () => {
+  const payload = bookingPage();
+  const [first, ...others] = payload.booking!.slots!;
+  const zone = await publish(payload);
+  const late = await visit(zone.url);
+  await late.locator('[data-bkslot]').first().click();
+  await late.keyboard.type('Tor\ttor@marsvik.example');
+
+  const early = await visit(`${zone.url}?bk=${Buffer.from(JSON.stringify({ ...first, em: 'elin@marsvik.example', nm: 'Elin' })).toString('base64url')}`);
+  await shows(early, 'Booked');
+  await early.reload();
+  await shows(early, 'Booked');
+  await zone.change({ booking: { ...payload.booking, slots: others } });
+  await late.keyboard.press('Enter');
+  await shows(late, 'That time was just taken');
+  expect(await late.locator('[data-bkslot]').count()).toBe(2);
+  expect(await zone.acts('form')).toMatchObject([{ formTitle: 'booking', fields: { slot: first?.s, email: 'elin@marsvik.example' } }]);
+});
+
+test('on a phone, and by keyboard alone, a Work Zone’s reader adds a to-do, logs a call and drops a file', async () => {
+  const zone = await publish(workZone());
+  const page = await visit(`${zone.url}?p=ben`, { viewport: { width: 375, height: 740 } });
+  async function tabTo(selector: string): Promise<void> {
+    await page.locator(selector).first().waitFor();
+    while (!(await page.evaluate((wanted) => document.activeElement?.matches(wanted), selector))) await page.keyboard.press('Tab');
+  }
+  await tabTo('[data-key="Comp-1"] .zp-covering');
+  await page.keyboard.press('Enter');
+  await tabTo('[placeholder="Add a to-do…"]');
+  await page.keyboard.type('Measure the door\n');
+  await shows(page, 'Measure the door');
+
+  // A send that fails gives the text back.
+  await page.route('**/transport', (route) => (route.request().postData()?.includes('wz_log') ? route.abort() : route.fallback()));
+  await tabTo('[placeholder^="What was said"]');
+  await page.keyboard.type('She wants two doors.');
+  await tabTo('form[onsubmit^="wzLog"] button');
+  await page.keyboard.press('Enter');
+  await shows(page, 'Could not save — try again.');
+  await page.unroute('**/transport');
+  await page.keyboard.press('Escape');
+  await tabTo('form[onsubmit^="wzLog"] button');
+  await page.keyboard.press('Enter');
+
+  await tabTo('[type="file"]');
+  await page.setInputFiles('[type="file"]', { name: 'PLAN.PDF', mimeType: 'application/pdf', buffer: Buffer.from('%PDF-1.4\n%%EOF') });
+  await shows(page, 'PLAN.PDF');
+  await expect.poll(() => zone.acts('form', 'drop')).toMatchObject([
+    { formTitle: 'wz_todo', name: 'Ben Ash', fields: { text: 'Measure the door', accountId: 'Comp-1' } },
+    { formTitle: 'wz_log', fields: { text: 'She wants two doors.', channel: 'call' } },
+    { label: 'PLAN.PDF', about: 'account:Comp-1' },
+  ]);
+  expect(await page.evaluate('[location.hash, document.documentElement.scrollWidth]')).toEqual(['#p=acct-Comp-1', 375]);
+
+  // What was typed on a page waits there, and a to-do that is unticked returns to its list.
+  await page.getByPlaceholder('Write a note…').fill('Half a thought');
+  await openTab(page, 'Home');
+  const tick = page.locator('[data-id="k1"] input');
+  await tick.check();
+  await tick.uncheck();
+  await press(page, 'Accept');
+  expect(await page.getByLabel('Done').count()).toBe(3);
+  await page.locator('[data-key="Comp-1"] .zp-covering').click();
+  expect(await page.getByPlaceholder('Write a note…').inputValue()).toBe('Half a thought');
+});
