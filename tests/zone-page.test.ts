@@ -2,11 +2,12 @@
 import { readFile } from 'node:fs/promises';
 import { chromium as driver, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { features } from '#features.server.ts';
 import { publishing, zoneActivity } from '#zones/hub/server/door.ts';
+import { hub } from '#zones/hub/server/index.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
 import type { PublishOptions } from '#zones/hub/shared/operations.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
+import { FN_LINE } from '#zones/reader-page/shared/links.ts';
 import { bookingPage, customerZone, workZone } from '#zones/reader-page/shared/samples.ts';
 import { hashOf } from '../services/cloud/callers.ts';
 import { startWorld, type World } from '../services/cloud/testing.ts';
@@ -20,7 +21,7 @@ let world: World<[string]>;
 
 beforeAll(async () => {
   [browser, accounts] = await Promise.all([driver.launch({ executablePath: findProgram(chromium) ?? '' }), startAccounts()]);
-  world = await startWorld(features, ['ann@quill.example'] as [string], { more: { SIGN_IN_KEY: 'web-key', SIGN_IN_URL: accounts.url } });
+  world = await startWorld([hub], ['ann@quill.example'] as [string], { more: { SIGN_IN_KEY: 'web-key', SIGN_IN_URL: accounts.url } });
 });
 afterAll(() => Promise.all([browser.close(), accounts.close(), world[Symbol.asyncDispose]()]));
 
@@ -29,7 +30,8 @@ async function publish(payload: ZonePayload, options: PublishOptions = {}) {
   const { zone } = await ann.use(publishing).publish({ payload, fields: { entityType: 'company', entityId: 'Comp-1' }, ...options });
   return {
     url: `${world.cloud.address}/r/${zone.roomToken}/the-zone`,
-    change: (more: ZonePayload) => ann.use(publishing).republish(zone.id, (content) => ({ ...content, ...more })),
+    change: (more: ZonePayload) =>
+      ann.use(publishing).republish(zone.id, (content) => ({ ...content, ...more, publishedAt: new Date().toISOString() })),
     /** What the owner's app has of the readers' acts of these kinds. */
     async acts(...kinds: string[]): Promise<Act[]> {
       const pulled = await ann.use(zoneActivity)._roomPullMerge(ann.loadConfig(), zone);
@@ -41,7 +43,10 @@ async function publish(payload: ZonePayload, options: PublishOptions = {}) {
 /** A browser of its own that reaches nothing but the service; a fault of the page fails the test. */
 async function visit(url: string, look: BrowserContextOptions = {}, before?: string): Promise<Page> {
   const context = await browser.newContext({ reducedMotion: 'reduce', ...look });
-  await context.route(({ origin }) => origin !== world.cloud.address, (route) => route.abort());
+  await context.route(
+    ({ origin }) => origin !== world.cloud.address,
+    (route) => route.abort(),
+  );
   const page = await context.newPage();
   const faults: string[] = [];
   page.on('pageerror', ({ message }) => faults.push(message));
@@ -59,18 +64,25 @@ const press = (page: Page, name: string | RegExp): Promise<void> => page.getByRo
 const shows = (page: Page, words: string): Promise<void> => page.getByText(words).filter({ visible: true }).first().waitFor();
 const openTab = (page: Page, label: string): Promise<void> => page.locator('.zp-rail button', { hasText: label }).click();
 
+test('the built page holds the line that an app replaces when it serves the page itself', () => {
+  expect(world.cloud.page('zone')).toContain(FN_LINE);
+});
+
 test('two readers see each other’s acts and a new build, and a half-typed answer stays', async () => {
   const zone = await publish(customerZone());
   const [elin, guest] = await Promise.all([visit(`${zone.url}?p=elin`), visit(zone.url)]);
   await Promise.all([openTab(elin, 'Q&A'), openTab(guest, 'Q&A')]);
-  expect([await elin.getByText('For Elin', { exact: true }).count() > 0, await guest.getByText('For Elin').count()]).toEqual([true, 0]);
+  expect([(await elin.getByText('For Elin', { exact: true }).count()) > 0, await guest.getByText('For Elin').count()]).toEqual([true, 0]);
   const answerBox = guest.locator('.zp-thread', { hasText: 'keep packing' }).getByPlaceholder('Add an answer…');
   await answerBox.fill('We could move to');
 
   await elin.getByLabel('Ask a question here').fill('=HYPERLINK("https://evil.example")');
   await press(elin, 'Ask a question');
   await elin.getByLabel('Agree the layout').check();
-  await zone.change({ title: 'Two cold rooms', blocks: [{ kind: 'section', title: 'News', body: 'A second room.' }, ...customerZone().blocks!] });
+  await zone.change({
+    title: 'Two cold rooms',
+    blocks: [{ kind: 'section', title: 'News', body: 'A second room.' }, ...customerZone().blocks!],
+  });
   for (const words of ['=HYPERLINK', '2 of 3 complete', 'Two cold rooms']) await shows(guest, words);
   await guest.keyboard.type(' the shed');
   expect(await answerBox.inputValue()).toBe('We could move to the shed');
@@ -105,8 +117,12 @@ test('markup and script addresses in every text run nothing, and an embedded pag
     await page.locator('.zp-rail').waitFor();
     if (payload === customer) await page.frameLocator('iframe[sandbox]').getByText('kept out').waitFor();
     const found = await page.evaluate(() => {
-      const unsafe = (): Element[] => [...document.querySelectorAll('#zone :is(script, [href^="javascript" i], [src^="javascript" i], [src="x"])')];
-      const places = [...document.querySelectorAll<HTMLElement>('.zp-rail button, .zp-covering')].map((one) => one.getAttribute('onclick') ?? '');
+      const unsafe = (): Element[] => [
+        ...document.querySelectorAll('#zone :is(script, [href^="javascript" i], [src^="javascript" i], [src="x"])'),
+      ];
+      const places = [...document.querySelectorAll<HTMLElement>('.zp-rail button, .zp-covering')].map(
+        (one) => one.getAttribute('onclick') ?? '',
+      );
       return places.flatMap((go) => (new Function(go)(), unsafe().map(({ outerHTML }) => outerHTML)));
     });
     expect([found, await page.evaluate('window.ran')]).toEqual([[], undefined]);
@@ -169,7 +185,8 @@ test('whatever is pressed in the preview, the service receives nothing', async (
         if (document.querySelector('.zp-pane') && go) break;
         new Function(go)();
         for (const box of all<HTMLInputElement>('textarea, input:is(:not([type]), [type=email])')) box.value = 'ann@quill.example';
-        for (const control of all('a, [type=checkbox], button:not(.zp-covering, .zp-tab, [onclick*=wzShow], [onclick*=wzGo])')) control.click();
+        for (const control of all('a, [type=checkbox], button:not(.zp-covering, .zp-tab, [onclick*=wzShow], [onclick*=wzGo])'))
+          control.click();
         for (const form of all('form[onsubmit]')) form.dispatchEvent(new Event('submit', { cancelable: true }));
         await new Promise((done) => setTimeout(done));
         told += all('dialog, .zp-said').filter(({ textContent }) => textContent.includes('This is a preview')).length;
@@ -188,9 +205,12 @@ test('a slot that was booked meanwhile is refused before anything is sent, and a
   const zone = await publish(payload);
   const late = await visit(zone.url);
   await late.locator('[data-bkslot]').first().click();
-  await late.keyboard.type('Tor\ttor@marsvik.example');
+  await late.keyboard.type('Tor');
+  await late.locator('#bkEmail').fill('tor@marsvik.example');
 
-  const early = await visit(`${zone.url}?bk=${Buffer.from(JSON.stringify({ ...first, em: 'elin@marsvik.example', nm: 'Elin' })).toString('base64url')}`);
+  const early = await visit(
+    `${zone.url}?bk=${Buffer.from(JSON.stringify({ ...first, em: 'elin@marsvik.example', nm: 'Elin' })).toString('base64url')}`,
+  );
   await shows(early, 'Booked');
   await early.reload();
   await shows(early, 'Booked');
@@ -229,11 +249,13 @@ test('on a phone, and by keyboard alone, a Work Zone’s reader adds a to-do, lo
   await tabTo('[type="file"]');
   await page.setInputFiles('[type="file"]', { name: 'PLAN.PDF', mimeType: 'application/pdf', buffer: Buffer.from('%PDF-1.4\n%%EOF') });
   await shows(page, 'PLAN.PDF');
-  await expect.poll(() => zone.acts('form', 'drop')).toMatchObject([
-    { formTitle: 'wz_todo', name: 'Ben Ash', fields: { text: 'Measure the door', accountId: 'Comp-1' } },
-    { formTitle: 'wz_log', fields: { text: 'She wants two doors.', channel: 'call' } },
-    { label: 'PLAN.PDF', about: 'account:Comp-1' },
-  ]);
+  await expect
+    .poll(() => zone.acts('form', 'drop'))
+    .toMatchObject([
+      { formTitle: 'wz_todo', name: 'Ben Ash', fields: { text: 'Measure the door', accountId: 'Comp-1' } },
+      { formTitle: 'wz_log', fields: { text: 'She wants two doors.', channel: 'call' } },
+      { label: 'PLAN.PDF', about: 'account:Comp-1' },
+    ]);
   expect(await page.evaluate('[location.hash, document.documentElement.scrollWidth]')).toEqual(['#p=acct-Comp-1', 375]);
 
   // What was typed on a page waits there, and a to-do that is unticked returns to its list.

@@ -39,7 +39,11 @@ function instructions({ name = 'zovira assistant', seller, company, product, pro
     .join('\n\n');
 }
 
-async function answer({ text, history = [] }: { text: string; history?: ChatTurn[] }, cloud: Cloud, { room, from }: Reader): Promise<{ answer: string }> {
+async function answer(
+  { text, history = [] }: { text: string; history?: ChatTurn[] },
+  cloud: Cloud,
+  { room, from }: Reader,
+): Promise<{ answer: string }> {
   const stored = cloud.db.prepare('SELECT ask FROM room_pages WHERE room = ?').pluck().get(room.token) as string | null;
   const bundle = JSON.parse(stored ?? 'null') as AskBundle | null;
   if (!Array.isArray(bundle?.know)) throw new Refusal(404, 'This page has no chat.');
@@ -58,12 +62,19 @@ async function answer({ text, history = [] }: { text: string; history?: ChatTurn
   const about = `${text} ${history.findLast(({ role }) => role === 'user')?.content ?? ''}`;
   const messages = [{ role: 'system', content: instructions(bundle, about) }, ...history, { role: 'user', content: text }];
   // Why the AI failed is the owner's business, not the reader's.
-  const said = await answerFor(cloud, room.owner, messages).catch((failure: unknown) => cloud.log(`[rooms] the chat failed: ${String(failure)}`));
+  const said = await answerFor(cloud, room.owner, messages).catch((failure: unknown) =>
+    cloud.log(`[rooms] the chat failed: ${String(failure)}`),
+  );
   if (said) return { answer: said };
   giveBack();
   throw new Refusal(503, 'The chat can’t answer right now. Try again later, or ask under the questions.');
 }
 
-const history = z.array(z.object({ role: z.enum(['user', 'assistant']), content: cutTo(2000) })).max(8).optional();
+const history = z
+  .array(z.object({ role: z.enum(['user', 'assistant']), content: cutTo(2000) }))
+  .max(8)
+  .optional();
 
-export const askEndpoints: Endpoint[] = [forReaders<'roomAsk', Parameters<typeof answer>[0]>('roomAsk', { text: cutTo(1000), history }, answer)];
+export const askEndpoints: Endpoint[] = [
+  forReaders<'roomAsk', Parameters<typeof answer>[0]>('roomAsk', { text: cutTo(1000), history }, answer),
+];

@@ -92,7 +92,10 @@ async function admit(cloud: Cloud, sent: ReaderEnvelope, from: string): Promise<
   if (isOwner) return reader;
 
   const isLetIn =
-    signedIn || (invited && holdsLink(cloud, reader)) || !room.password || (sent.password && (await knowsPassword(cloud, room, sent.password, from)));
+    signedIn ||
+    (invited && holdsLink(cloud, reader)) ||
+    !room.password ||
+    (sent.password && (await knowsPassword(cloud, room, sent.password, from)));
   if (!isLetIn) throw new Refusal(401, 'This room needs a password first.', { needPassword: true });
   // It may have been taken down while the password was worked out.
   if (hasExpired(liveRoom(cloud, room.token), cloud.now())) {
@@ -105,7 +108,16 @@ async function admit(cloud: Cloud, sent: ReaderEnvelope, from: string): Promise<
 const id = cutTo(80)
   .nullable()
   .transform((text) => text ?? '');
-const envelope = { room: z.string(), password: z.string().max(1000).nullish(), ref: id, viewer: id, dev: id, sid: id, pk: id, idToken: z.string().max(8000).optional() };
+const envelope = {
+  room: z.string(),
+  password: z.string().max(1000).nullish(),
+  ref: id,
+  viewer: id,
+  dev: id,
+  sid: id,
+  pk: id,
+  idToken: z.string().max(8000).optional(),
+};
 
 type Sent<Op extends keyof ReaderOperations> = ReaderOperations[Op]['sent'];
 type Answer<Op extends keyof ReaderOperations> = ReaderOperations[Op]['answer'];

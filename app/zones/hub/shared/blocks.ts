@@ -135,7 +135,11 @@ export interface Block {
   raw?: Block;
   /** Of a Work Zone's section: who wrote it (`ai` for the AI summaries), and its days; `t` names a prompt. */
   team?: string;
-  log?: { day?: string; items?: { k?: string; t?: string; x?: string; ai?: 1; n?: number; [field: string]: unknown }[]; [field: string]: unknown }[];
+  log?: {
+    day?: string;
+    items?: { k?: string; t?: string; x?: string; ai?: 1; n?: number; [field: string]: unknown }[];
+    [field: string]: unknown;
+  }[];
   [field: string]: unknown;
 }
 

@@ -47,15 +47,23 @@ export function idFields(ids: readonly string[]): Fields {
 
 /** Of `wz_paste`. Each piece stands between bars, for the services trim a field. */
 export function pasteFields(text: string): Fields {
-  return numbered('t', piecesOf(text, fieldLength - 2).map((piece) => `|${piece}|`));
+  return numbered(
+    't',
+    piecesOf(text, fieldLength - 2).map((piece) => `|${piece}|`),
+  );
 }
 export function pastedText(fields: Fields): string {
-  return valuesOf('t', fields).map((piece) => piece.slice(1, -1)).join('');
+  return valuesOf('t', fields)
+    .map((piece) => piece.slice(1, -1))
+    .join('');
 }
 
 /** Of `wz_target_list`: the fields of each of its forms. */
 export function nameParts(names: readonly string[]): Fields[] {
-  const texts = packed(names.map((name) => name.slice(0, 120)), '\n');
+  const texts = packed(
+    names.map((name) => name.slice(0, 120)),
+    '\n',
+  );
   const count = Math.ceil(texts.length / fieldsForText);
   return Array.from({ length: count }, (_, at) => ({
     part: `${at}/${count}`,

@@ -8,7 +8,20 @@ import { act, element } from './base/act.ts';
 import { readZone } from './base/api.ts';
 import { busy, byId, say, sayDone, submitOf, typedIn } from './base/controls.ts';
 import { keepLive, liveUpdate } from './base/live.ts';
-import { asLink, button, chip, errorLine, escHref, form, inRow, input, mailAddress, noteLine, submit, type Content } from './base/markup.ts';
+import {
+  asLink,
+  button,
+  chip,
+  errorLine,
+  escHref,
+  form,
+  inRow,
+  input,
+  mailAddress,
+  noteLine,
+  submit,
+  type Content,
+} from './base/markup.ts';
 import { holdPayload, inTab, redraw, zone } from './base/state.ts';
 import { openAddressedPage } from './navigation.ts';
 
@@ -60,7 +73,8 @@ export async function siSignIn(control: HTMLElement, how: 'enter' | 'create' | '
   if (!email.includes('@')) return say(control, 'Enter your email address first.', 'email');
   try {
     const accounts = await authLoad();
-    if (how === 'reset') return await accounts.sendPasswordResetEmail(email).then(() => sayDone(control, `A link is on its way to ${email}.`));
+    if (how === 'reset')
+      return await accounts.sendPasswordResetEmail(email).then(() => sayDone(control, `A link is on its way to ${email}.`));
     const { user } = await accounts[how === 'create' ? 'createUserWithEmailAndPassword' : 'signInWithEmailAndPassword'](email, password);
     AUTH.user = user;
     if (!user.emailVerified) await user.sendEmailVerification();
@@ -83,7 +97,8 @@ export function renderSignIn({ notOnRoom, error = '' }: Refusal): Html {
   if (signInFailure) return screen('Sign in', signInFailure);
   const { user } = AUTH;
   const another = button('Use another account', act('siSignOut'));
-  if (notOnRoom) return screen('This room is for other people', `${user?.email} is not on this room. Ask the person who shared it to add you.`, another);
+  if (notOnRoom)
+    return screen('This room is for other people', `${user?.email} is not on this room. Ask the person who shared it to add you.`, another);
   if (user) {
     const words = user.emailVerified ? error : `Open the link that we sent to ${user.email}, then continue here.`;
     return screen('Sign in', words, inRow(button('Continue', act('boot')), another));
@@ -92,17 +107,29 @@ export function renderSignIn({ notOnRoom, error = '' }: Refusal): Html {
     input('email', 'you@company.com', { type: 'email', autocomplete: 'email' }),
     input('password', 'Password', { id: 'siPw', type: 'password', autocomplete: 'current-password' }),
     submit('Sign in'),
-    inRow(button('Create an account', act('siSignIn', element, 'create'), asLink), button('Forgot the password?', act('siSignIn', element, 'reset'), asLink)),
+    inRow(
+      button('Create an account', act('siSignIn', element, 'create'), asLink),
+      button('Forgot the password?', act('siSignIn', element, 'reset'), asLink),
+    ),
     errorLine(),
   ];
-  return screen('Sign in', 'Use the address that this room was shared with.', form(act('siSignIn', element, 'enter'), parts, { id: 'siForm' }));
+  return screen(
+    'Sign in',
+    'Use the address that this room was shared with.',
+    form(act('siSignIn', element, 'enter'), parts, { id: 'siForm' }),
+  );
 }
 
 export function showExpired({ title, sharedBy = {} }: Refusal): Html {
   const whom = sharedBy.name || sharedBy.company || 'the person who shared it';
   const address = sharedBy.email && mailAddress(sharedBy.email, `${title || 'Shared room'} — refreshed link?`);
   const write = address && html`<a class="zp-button zp-main" href="${escHref(address)}">Email them</a>`;
-  return screen(`${title || 'This room'} has expired`, `This shared room is no longer available. Reach out to ${whom} for an up-to-date link.`, write, 'Expired');
+  return screen(
+    `${title || 'This room'} has expired`,
+    `This shared room is no longer available. Reach out to ${whom} for an up-to-date link.`,
+    write,
+    'Expired',
+  );
 }
 
 /** What stands in the place of a zone that does not show. */
@@ -142,7 +169,10 @@ export function previewBoot(): void {
     const heading = click.target instanceof Element ? click.target.closest('.zp-card > h3') : null;
     if (!heading) return;
     click.stopPropagation();
-    builder?.postMessage({ type: 'zv-room-edit', title: (heading.parentElement?.dataset['blockTitle'] || heading.textContent).trim() }, '*');
+    builder?.postMessage(
+      { type: 'zv-room-edit', title: (heading.parentElement?.dataset['blockTitle'] || heading.textContent).trim() },
+      '*',
+    );
   };
   addEventListener('click', editBlock, { capture: true });
   document.body.classList.add('zp-preview');

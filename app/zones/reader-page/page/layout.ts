@@ -50,12 +50,18 @@ function band(payload: ZonePayload): Html {
 }
 
 function updatesCard(payload: ZonePayload): Markup {
-  const posted = blocksOf(payload).filter(({ kind }) => kind === 'updates').flatMap(({ rows = [] }) => rows).map(({ label = '' }) => {
-    const [, at, text = label] = /^(\d{4}-\d\d-\d\d) · (.*)/s.exec(label) ?? [];
-    return { at, text };
-  });
+  const posted = blocksOf(payload)
+    .filter(({ kind }) => kind === 'updates')
+    .flatMap(({ rows = [] }) => rows)
+    .map(({ label = '' }) => {
+      const [, at, text = label] = /^(\d{4}-\d\d-\d\d) · (.*)/s.exec(label) ?? [];
+      return { at, text };
+    });
   const updates = payload.blocks?.some(({ kind }) => kind === 'updates') ? posted : (payload.updates ?? []);
-  return card('Recent updates', updates.map(({ at, text }) => line(_linkify(text), monthAndDay(at))));
+  return card(
+    'Recent updates',
+    updates.map(({ at, text }) => line(_linkify(text), monthAndDay(at))),
+  );
 }
 
 export function zrAside(payload: ZonePayload): Html {
@@ -88,7 +94,12 @@ function folds(payload: ZonePayload): Arrangement {
 export function zrScaffold(payload: ZonePayload): Html {
   const { tabs, lit, content } = payload.work ? wzPages(payload) : folds(payload);
   const rail = tabs.map(({ key, label, count }) =>
-    button([html`<span>${label}</span>`, badge(count)], act('switchTab', key), { class: 'zp-tab', 'data-tab': key, 'data-key': key, 'aria-current': String(key === lit) }),
+    button([html`<span>${label}</span>`, badge(count)], act('switchTab', key), {
+      class: 'zp-tab',
+      'data-tab': key,
+      'data-key': key,
+      'aria-current': String(key === lit),
+    }),
   );
   return html`${band(payload)}<div class="zp-body zp-wrap">
     <div class="zp-left"><nav class="zp-rail" aria-label="Sections">${rail}</nav>${zrAside(payload)}</div>

@@ -32,7 +32,8 @@ function siteProperties({ colors, fonts, radius, head, art, btnHead, dark }: Sit
 function loadFonts({ fonts }: SiteLook): void {
   for (const family of [fonts?.heading, fonts?.body].map(familyOf).filter(Boolean)) {
     const href = `https://fonts.googleapis.com/css?family=${family.replaceAll(' ', '+')}:400,600,700&display=swap`;
-    if (!document.querySelector(`link[href="${href}"]`)) document.head.append(Object.assign(document.createElement('link'), { rel: 'stylesheet', href }));
+    if (!document.querySelector(`link[href="${href}"]`))
+      document.head.append(Object.assign(document.createElement('link'), { rel: 'stylesheet', href }));
   }
 }
 

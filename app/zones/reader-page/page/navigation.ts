@@ -49,7 +49,10 @@ export function zGo(link: HTMLElement): false {
   const wanted = link.dataset['zjump']?.trim().toLowerCase();
   if (!wanted) return false;
   const tabs = zone.drawn.panes.map(({ key, label }) => ({ key, label: label.replace(/\s+/g, ' ').trim().toLowerCase() }));
-  const tab = tabs.find(({ label }) => label === wanted) ?? tabs.find(({ label }) => label.startsWith(wanted)) ?? tabs.find(({ label }) => label.includes(wanted));
+  const tab =
+    tabs.find(({ label }) => label === wanted) ??
+    tabs.find(({ label }) => label.startsWith(wanted)) ??
+    tabs.find(({ label }) => label.includes(wanted));
   if (tab) switchTab(tab.key);
   return false;
 }

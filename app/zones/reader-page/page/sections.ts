@@ -64,7 +64,11 @@ export function blockPanes(blocks: Block[]): Pane[] {
 }
 
 export function questionsPane(payload: ZonePayload): Pane {
-  const label = payload.work ? 'Questions' : blocksOf(payload).find(({ kind }) => kind === 'qa')?.title?.trim() || 'Q&A';
+  const label = payload.work
+    ? 'Questions'
+    : blocksOf(payload)
+        .find(({ kind }) => kind === 'qa')
+        ?.title?.trim() || 'Q&A';
   return { key: 'qa', label, count: threadsShown().length || undefined, body: () => [questionsCard(), commentsCard()] };
 }
 
@@ -77,7 +81,11 @@ export function customerPanes(payload: ZonePayload): Pane[] {
   const { agenda = [], caseKit } = payload;
   const panes = blockPanes(blocksOf(payload));
   if (agenda.length && isForCustomer(payload)) {
-    const body = (): Content => card('Demo agenda', agenda.map(({ time, label, who }) => line(html`<b>${time}</b> ${label}`, who)));
+    const body = (): Content =>
+      card(
+        'Demo agenda',
+        agenda.map(({ time, label, who }) => line(html`<b>${time}</b> ${label}`, who)),
+      );
     panes.splice(1, 0, { key: 'agenda', label: 'Demo agenda', count: agenda.length, body });
   }
   if (caseKit) panes.push({ key: 'case', label: 'Business case', body: () => businessCase(caseKit) });

@@ -6,7 +6,8 @@ export const FN_LINE = `var FN_URL = document.querySelector('meta[name="zv-fn"]'
 
 /** The zone's token: from the head of a named page, else from the path, else from the query. */
 export function findToken(link: string, { pathname, searchParams }: URL): string {
-  const found = /^zone:([0-9a-f]{32})$/.exec(link) ?? /\/r\/([0-9a-f]{32})/.exec(pathname) ?? /^([0-9a-f]{32})$/.exec(searchParams.get('r') ?? '');
+  const found =
+    /^zone:([0-9a-f]{32})$/.exec(link) ?? /\/r\/([0-9a-f]{32})/.exec(pathname) ?? /^([0-9a-f]{32})$/.exec(searchParams.get('r') ?? '');
   return found?.[1] ?? '';
 }
 
@@ -14,7 +15,10 @@ const players: [recognised: RegExp, player: (id: string, query?: string) => stri
   [/^https?:\/\/(?:(?:www\.|m\.)?youtube\.com\/watch\?v=|youtu\.be\/)([\w-]{6,})/i, (id) => `https://www.youtube.com/embed/${id}`],
   [/^https?:\/\/(?:www\.)?vimeo\.com\/(\d+)/i, (id) => `https://player.vimeo.com/video/${id}`],
   [/^https?:\/\/(?:www\.)?loom\.com\/share\/([a-z0-9]+)/i, (id) => `https://www.loom.com/embed/${id}`],
-  [/^https?:\/\/video\.tv\.adobe\.com\/v\/(\d+)[^?#]*(\?[^#]*)?/i, (id, query = '?quality=12&learn=on') => `https://video.tv.adobe.com/v/${id}/${query}`],
+  [
+    /^https?:\/\/video\.tv\.adobe\.com\/v\/(\d+)[^?#]*(\?[^#]*)?/i,
+    (id, query = '?quality=12&learn=on') => `https://video.tv.adobe.com/v/${id}/${query}`,
+  ],
 ];
 
 /** The player of a video service; empty for any other address. */

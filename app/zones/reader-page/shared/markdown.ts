@@ -9,7 +9,9 @@ const marks = new RegExp(
     /(?<=^|[\s(])\*(?<italic>[^*\n]+)\*(?=[\s).,;:!?]|$)/,
     /\[(?<label>[^\]\n]{1,300})\]\((?:#(?<jump>[^)\n]{0,200})|(?<address>(?:https?:\/\/|mailto:)[^\s)"]{1,2000}))\)/,
     /(?<=^|\s)(?<bare>https?:\/\/[^\s<"]+)/,
-  ].map(({ source }) => source).join('|'),
+  ]
+    .map(({ source }) => source)
+    .join('|'),
   'g',
 );
 
@@ -25,7 +27,9 @@ function marked({ 0: whole, groups = {} }: RegExpExecArray): string {
   if (address) return webLink(address, /https?:/.test(label) ? xmlText(label) : inline(label));
   if (bare) return webLink(bare, xmlText(bare));
   const target = jump?.replace(/["']/g, '').trim();
-  return target ? `<a class="zjump" href="#" data-zjump="${xmlText(target)}" onclick="return zGo(this)">${inline(label)}</a>` : xmlText(whole);
+  return target
+    ? `<a class="zjump" href="#" data-zjump="${xmlText(target)}" onclick="return zGo(this)">${inline(label)}</a>`
+    : xmlText(whole);
 }
 
 function inline(text: string): string {

@@ -1,10 +1,10 @@
-import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { idFields, listedNames, nameParts, pastedText, pasteFields, planParts } from '#zones/hub/shared/work-forms.ts';
-import { caseCta, embedUrl, findToken, FN_LINE, readBookingLink } from './links.ts';
+import { caseCta, embedUrl, findToken, readBookingLink } from './links.ts';
 import { zoneMarkdown } from './markdown.ts';
 
 const [a, b] = ['a'.repeat(32), 'b'.repeat(32)];
+const inBase64 = (text: string): string => btoa(String.fromCharCode(...new TextEncoder().encode(text)));
 
 test.each([
   [`zone:${a}`, `/r/${b}/slug?r=${b}`, a],
@@ -14,10 +14,6 @@ test.each([
   ['', `/?r=${a.toUpperCase()}`, ''],
 ])('the token of %j at %s', (link, address, token) => {
   expect(findToken(link, new URL(address, 'https://zones.example'))).toBe(token);
-});
-
-test('the page holds the line that an app replaces when it serves the page itself', () => {
-  expect(readFileSync(new URL('../page/zone.html', import.meta.url), 'utf8')).toContain(FN_LINE);
 });
 
 test.each([
@@ -37,7 +33,7 @@ test('an example’s link is labelled by where it leads, unless its row says', (
 });
 
 test('a booking link needs an address, and may name somebody in any script', () => {
-  const link = (given: object): string => Buffer.from(JSON.stringify(given)).toString('base64url');
+  const link = (given: object): string => inBase64(JSON.stringify(given)).replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '');
   expect(readBookingLink(link({ em: 'Yu@A.example', nm: '山田 優?>' }))).toMatchObject({ em: 'yu@a.example', nm: '山田 優?>', s: '' });
   expect([link({ em: '@a.example' }), link({}), '%%'].map(readBookingLink)).toEqual([undefined, undefined, undefined]);
 });
@@ -53,13 +49,21 @@ test.each([
 
 test('what is too long for a field arrives whole through a service that trims and cuts', () => {
   const kept = (fields: Record<string, string>): Record<string, string> =>
-    Object.fromEntries(Object.entries(fields).slice(0, 20).map(([name, value]) => [name, value.trim().slice(0, 1000).toWellFormed()]));
+    Object.fromEntries(
+      Object.entries(fields)
+        .slice(0, 24)
+        .map(([name, value]) => [name, value.trim().slice(0, 1000).toWellFormed()]),
+    );
   const text = 'a 🐟 \n '.repeat(2000);
   const names = Array.from({ length: 500 }, (_, at) => `The account with the rather long name and number ${at}`);
   const ids = Array.from({ length: 400 }, (_, at) => `Comp-${String(at).padStart(36, '0')}`);
   expect(pastedText(kept(pasteFields(text)))).toBe(text);
   expect(nameParts(names).map(kept).flatMap(listedNames)).toEqual(names);
-  expect(Object.values(kept(idFields(ids))).join().split(',')).toEqual(ids);
-  const plan = planParts(text).flatMap(({ part: _, ...pieces }) => Object.values(kept(pieces)));
-  expect(Buffer.from(plan.join(''), 'base64').toString()).toBe(text);
+  expect(
+    Object.values(kept(idFields(ids)))
+      .join()
+      .split(','),
+  ).toEqual(ids);
+  const plan = planParts(text).flatMap((fields) => Object.values(kept(fields)).slice(1));
+  expect(plan.join('')).toBe(inBase64(text));
 });

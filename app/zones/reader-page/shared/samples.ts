@@ -8,12 +8,33 @@ const slide = (words: string): string =>
   `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" width="960" height="480"><rect width="960" height="480" fill="#16324f"/><text x="70" y="260" fill="#fff" font-family="sans-serif" font-size="54">${words}</text></svg>`)}`;
 const sharedBy = { name: 'Ann Quill', company: 'Quill Cooling', email: 'ann@quill.example', phone: '+47 555 01 234' };
 const calls = [
-  { id: 'Call-1', title: 'Walk through the plant', at: day(-9), ai: true, has: true, url: 'https://calls.example/1', pw: 'herring', summary: 'The old room loses two degrees a night.\nHighlights:\n• Budget is approved\nNext steps:\n- Send the layout' },
+  {
+    id: 'Call-1',
+    title: 'Walk through the plant',
+    at: day(-9),
+    ai: true,
+    has: true,
+    url: 'https://calls.example/1',
+    pw: 'herring',
+    summary: 'The old room loses two degrees a night.\nHighlights:\n• Budget is approved\nNext steps:\n- Send the layout',
+  },
 ];
 
 export function customerZone(): ZonePayload {
-  const metrics = [{ label: 'Insulation', value: '41', score: 41 }, { label: 'Compressors', value: '78', score: 78 }];
-  const brief = { summary: 'A family firm that freezes at the quay.', whatTheyDo: ['Export: cod and haddock'], priorities: ['Less waste'], tech: [], signals: [], risks: ['A short season'], people: [{ name: 'Elin Berg', title: 'Operations' }], timeline: [{ date: day(-20), what: 'A second line opened' }] };
+  const metrics = [
+    { label: 'Insulation', value: '41', score: 41 },
+    { label: 'Compressors', value: '78', score: 78 },
+  ];
+  const brief = {
+    summary: 'A family firm that freezes at the quay.',
+    whatTheyDo: ['Export: cod and haddock'],
+    priorities: ['Less waste'],
+    tech: [],
+    signals: [],
+    risks: ['A short season'],
+    people: [{ name: 'Elin Berg', title: 'Operations' }],
+    timeline: [{ date: day(-20), what: 'A second line opened' }],
+  };
   const component = { provider: 'Site survey', generatedAt: day(-5), summary: '' };
   return {
     title: 'A new cold room for Marsvik',
@@ -22,25 +43,77 @@ export function customerZone(): ZonePayload {
     companyName: 'Marsvik Seafood',
     viewers: { elin: { id: 'Cont-1', name: 'Elin Berg', email: 'elin@marsvik.example' } },
     contacts: [{ name: 'Elin Berg', jobTitle: 'Head of operations', email: 'elin@marsvik.example' }],
-    partners: [{ org: 'Nord Fitters', name: 'Nord Fitters' }, { org: 'Nord Fitters', name: 'Ola Vik', jobTitle: 'Partner team' }],
+    partners: [
+      { org: 'Nord Fitters', name: 'Nord Fitters' },
+      { org: 'Nord Fitters', name: 'Ola Vik', jobTitle: 'Partner team' },
+    ],
     goal: { date: day(34), label: 'In use' },
     agenda: [{ time: '10:00', label: 'The layout', who: 'Ann' }],
     autoEvents: [{ id: 'Call-1', title: 'Walk through the plant', at: day(-9), kind: 'call' }],
-    tasks: [{ id: 't1', label: 'Survey the site', due: day(-5), done: true }, { id: 't2', label: 'Agree the layout', due: day(4) }, { id: 't3', label: 'Sign the order', due: day(12) }],
+    tasks: [
+      { id: 't1', label: 'Survey the site', due: day(-5), done: true },
+      { id: 't2', label: 'Agree the layout', due: day(4) },
+      { id: 't3', label: 'Sign the order', due: day(12) },
+    ],
     qa: [{ q: 'Can we keep packing during the work?', a: 'Yes: we build **beside** the old room.', name: 'Ann Quill' }],
-    highlights: [{ title: 'A third less power', line: 'Heat from the compressors warms the packing hall.', more: ['Measured at four plants'] }, { title: 'No stop', line: 'The old room runs until the new one is cold.' }],
+    highlights: [
+      { title: 'A third less power', line: 'Heat from the compressors warms the packing hall.', more: ['Measured at four plants'] },
+      { title: 'No stop', line: 'The old room runs until the new one is cold.' },
+    ],
     ask: { on: true, name: 'Ask Quill' },
-    caseKit: { v: 1, product: 'Cold room', their: 'Marsvik Seafood', why: 'The old room costs more each year.', points: [{ title: 'Power', text: 'A third less.' }], steps: ['Agree the layout'] },
+    caseKit: {
+      v: 1,
+      product: 'Cold room',
+      their: 'Marsvik Seafood',
+      why: 'The old room costs more each year.',
+      points: [{ title: 'Power', text: 'A third less.' }],
+      steps: ['Agree the layout'],
+    },
     blocks: [
-      { kind: 'overview', body: 'Everything about the new room, in one place.\n\n### What we propose\n- **420 m³** at −25 °C\n  - two doors to the quay\n- Heat recovery for the hall\n\nSee the [prices](#Pricing).' },
-      { kind: 'pricing', rows: [{ item: 'Cold room', price: '$184,000', note: 'Fitted and tested' }, { item: 'Service', price: 'First year free' }], quoteFields: ['## Size', 'Tonnes a week', 'Doors'], quoteLabel: 'Proposal' },
-      { kind: 'docs', rows: [{ label: 'Proposal', url: 'https://quill.example/proposal.pdf', pages: [slide('A new cold room'), slide('The layout')] }] },
-      { kind: 'links', rows: [{ label: 'How we build', url: 'https://quill.example/build', blurb: 'From slab to first frost' }, { label: 'Tour', url: 'https://vimeo.com/12345' }] },
-      { kind: 'cases', rows: [{ label: 'Harlow Foods', headline: 'Waste down by half', url: 'https://quill.example/harlow' }, { label: 'Isfjord', image: slide('Isfjord') }] },
+      {
+        kind: 'overview',
+        body: 'Everything about the new room, in one place.\n\n### What we propose\n- **420 m³** at −25 °C\n  - two doors to the quay\n- Heat recovery for the hall\n\nSee the [prices](#Pricing).',
+      },
+      {
+        kind: 'pricing',
+        rows: [
+          { item: 'Cold room', price: '$184,000', note: 'Fitted and tested' },
+          { item: 'Service', price: 'First year free' },
+        ],
+        quoteFields: ['## Size', 'Tonnes a week', 'Doors'],
+        quoteLabel: 'Proposal',
+      },
+      {
+        kind: 'docs',
+        rows: [{ label: 'Proposal', url: 'https://quill.example/proposal.pdf', pages: [slide('A new cold room'), slide('The layout')] }],
+      },
+      {
+        kind: 'links',
+        rows: [
+          { label: 'How we build', url: 'https://quill.example/build', blurb: 'From slab to first frost' },
+          { label: 'Tour', url: 'https://vimeo.com/12345' },
+        ],
+      },
+      {
+        kind: 'cases',
+        rows: [
+          { label: 'Harlow Foods', headline: 'Waste down by half', url: 'https://quill.example/harlow' },
+          { label: 'Isfjord', image: slide('Isfjord') },
+        ],
+      },
       { kind: 'calllog', calls },
-      { kind: 'component', items: [{ ...component, id: 'c1', kind: 'scorecard', title: 'The room today', data: { groups: [{ label: 'Condition', metrics }] } }, { ...component, id: 'c2', kind: 'summary', title: 'Account brief', data: { brief } }] },
+      {
+        kind: 'component',
+        items: [
+          { ...component, id: 'c1', kind: 'scorecard', title: 'The room today', data: { groups: [{ label: 'Condition', metrics }] } },
+          { ...component, id: 'c2', kind: 'summary', title: 'Account brief', data: { brief } },
+        ],
+      },
       { kind: 'form', title: 'About your site', fields: ['Floor load', 'Power supply'], once: true },
-      { kind: 'emails', threads: [{ subject: 'The doors', msgs: [{ dir: 'in', from: 'Elin Berg', at: inDays(-3), body: 'Can both face the quay?' }] }] },
+      {
+        kind: 'emails',
+        threads: [{ subject: 'The doors', msgs: [{ dir: 'in', from: 'Elin Berg', at: inDays(-3), body: 'Can both face the quay?' }] }],
+      },
       { kind: 'schedule', rows: [{ label: 'Tuesday 10:00' }], url: 'https://quill.example/book' },
       { kind: 'about', name: 'Quill Cooling', tagline: 'Cold since 1987', blurb: 'We build cold rooms.', site: 'quill.example' },
       { kind: 'section', title: 'For Elin', body: 'The shift plan.', audIds: ['Cont-1'] },
@@ -68,7 +141,14 @@ export function workZone(lens: string = 'manager'): ZonePayload {
     opps: [deal],
     next: inDays(2),
     nextLabel: 'Layout review',
-    deal: { name: 'Cold room', grade: 'B', word: 'On track', score: 74, factors: [{ key: 'power', label: 'Power', score: 60, weight: 20, known: true }], risks: ['No date for the board'] },
+    deal: {
+      name: 'Cold room',
+      grade: 'B',
+      word: 'On track',
+      score: 74,
+      factors: [{ key: 'power', label: 'Power', score: 60, weight: 20, known: true }],
+      risks: ['No date for the board'],
+    },
     counts: { emailsIn: 14, emailsOut: 17, threads: 5, calls: 3, meetingsHeld: 2, notes: 4, lastTouch: day(-3) },
     contacts: [{ name: 'Elin Berg', title: 'Head of operations', email: 'elin@marsvik.example' }],
     team: [{ name: 'Ben Ash', role: 'Engineer', you: true }],
@@ -85,13 +165,36 @@ export function workZone(lens: string = 'manager'): ZonePayload {
       lens,
       visits: 3,
       senders: [{ ...sender, record }],
-      accounts: [marsvik, { cid: 'Comp-2', name: 'Isfjord', sender, target: { state: 'new' } }, { cid: 'Comp-3', name: 'Harlow Foods', sender, status: 'previous', why: 'won' }],
+      accounts: [
+        marsvik,
+        { cid: 'Comp-2', name: 'Isfjord', sender, target: { state: 'new' } },
+        { cid: 'Comp-3', name: 'Harlow Foods', sender, status: 'previous', why: 'won' },
+      ],
       lists: { pipeline: [{ ...deal, cid: 'Comp-1', account: marsvik.name, deal: deal.name }] },
       week: [{ at: inDays(2), label: 'Layout review', cid: 'Comp-1', account: marsvik.name }],
       todos: [{ id: 'k1', text: 'Check the floor load', due: day(3), account: marsvik.name, own: true }],
       suggested: [{ id: 's1', text: 'Join the review', from: 'Ann', offer: true }],
       updates: [{ id: 'u1', at: inDays(-1), cid: 'Comp-1', account: marsvik.name, text: '3 new emails (2 in, 1 out)' }],
-      timeline: { from: day(-42), back: 42, ahead: 14, lanes: [{ cid: 'Comp-1', name: marsvik.name, pace: 'up', quiet: 3, recent: 6, prior: 2, ev: [[12, 'email', 2], [33, 'call', 1], [44, 'meeting', 1]] }] },
+      timeline: {
+        from: day(-42),
+        back: 42,
+        ahead: 14,
+        lanes: [
+          {
+            cid: 'Comp-1',
+            name: marsvik.name,
+            pace: 'up',
+            quiet: 3,
+            recent: 6,
+            prior: 2,
+            ev: [
+              [12, 'email', 2],
+              [33, 'call', 1],
+              [44, 'meeting', 1],
+            ],
+          },
+        ],
+      },
       sharedDocs: [{ name: 'Price list.pdf', ext: 'PDF', text: 'Prices from January.' }],
       partner: { wins: [{ id: 'w1', customer: 'Harlow Foods', source: 'page' }], events: [{ id: 'e1', name: 'Cold fair', date: day(20) }] },
     },

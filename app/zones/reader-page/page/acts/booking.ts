@@ -51,7 +51,13 @@ function bookingForm(): Html {
   const parts = [
     html`<b>${chosen && labelOf(chosen)}</b>`,
     input('name', 'Your name', { id: 'bkName', autocomplete: 'name', maxlength: 120, value: link?.nm || _whoName() }),
-    input('email', 'you@company.com', { id: 'bkEmail', type: 'email', autocomplete: 'email', 'aria-label': 'Your email address', value: link?.em || zone.VIEWER?.email }),
+    input('email', 'you@company.com', {
+      id: 'bkEmail',
+      type: 'email',
+      autocomplete: 'email',
+      'aria-label': 'Your email address',
+      value: link?.em || zone.VIEWER?.email,
+    }),
     textBox('note', 'Anything they should know? (optional)', { id: 'bkNote2', maxlength: 1000 }),
     errorLine('bkErr'),
     inRow(submit(`Book ${monthAndDay(chosen?.s)}, ${timeOfDay(chosen?.s)}`, { id: 'bkGo' })),

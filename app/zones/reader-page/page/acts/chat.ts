@@ -14,14 +14,16 @@ let isOpen = false;
 export function chatPanel({ ask }: ZonePayload): Markup {
   if (!ask?.on) return '';
   const name = ask.name || 'zovira assistant';
-  const said = turns.map(({ role, content }) => html`<div class="zp-turn-of" data-role="${role}">${role === 'user' ? content : mdHtml(content)}</div>`);
+  const said = turns.map(
+    ({ role, content }) => html`<div class="zp-turn-of" data-role="${role}">${role === 'user' ? content : mdHtml(content)}</div>`,
+  );
   return html`<div class="zp-chat">
     <section aria-label="${name}"${attributes({ hidden: !isOpen })}>
       <div class="zp-title"><b>${name}</b>${button('Close', act('toggleChat'), asLink)}</div>
       <div id="chatLog" role="log">${noteLine(`Answers come from this page and ${ask.owner ? `${ask.owner}’s` : 'its'} documents. An AI writes them, so check what matters.`)}${said}</div>
       ${form(act('askChat', element), [inRow(input('text', 'Ask about anything here…', { id: 'chatText', maxlength: 1000 }), submit('Ask')), errorLine()])}
     </section>
-    ${button('✨ Ask this page', act('toggleChat'), { id: 'chatOpen', class: 'zp-button zp-main', hidden: isOpen })}
+    ${button('Ask this page', act('toggleChat'), { id: 'chatOpen', class: 'zp-button zp-main', hidden: isOpen })}
   </div>`;
 }
 

@@ -27,7 +27,12 @@ export function _qaExportModel(): QaExport {
 }
 
 export function _safeName(title: string = ''): string {
-  return title.replace(/[^a-z0-9]+/gi, '-').replace(/^-|-$/g, '').toLowerCase() || 'room';
+  return (
+    title
+      .replace(/[^a-z0-9]+/gi, '-')
+      .replace(/^-|-$/g, '')
+      .toLowerCase() || 'room'
+  );
 }
 
 export function _dl(name: string, type: string, data: string): void {
@@ -39,10 +44,12 @@ function standalone(title: string, body: Content): string {
   const styles = Array.from(document.querySelectorAll('style'), ({ outerHTML }) => trusted(outerHTML));
   const head = html`<meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1"><title>${title}</title>${styles}`;
   const facts = dotted(zone.PAYLOAD?.companyName, `Exported ${_fmtDate(nowText())}`);
-  return html`<!doctype html><html lang="en"><head>${head}</head><body><main class="zp-paper"><h1>${title}</h1>${noteLine(facts)}${body}</main></body></html>`.text;
+  return html`<!doctype html><html lang="en"><head>${head}</head><body><main class="zp-paper"><h1>${title}</h1>${noteLine(facts)}${body}</main></body></html>`
+    .text;
 }
 
-const signed = (text: string, name: string, at?: string): string => [text, [name, _fmtDate(at)].filter(Boolean).join(' · ')].filter(Boolean).join(' — ');
+const signed = (text: string, name: string, at?: string): string =>
+  [text, [name, _fmtDate(at)].filter(Boolean).join(' · ')].filter(Boolean).join(' — ');
 const noAnswer = 'No answer yet.';
 
 function asText({ title, company, when, rows }: QaExport, marks: { title: string; question: string; answer: string }): string {
@@ -54,15 +61,32 @@ function asText({ title, company, when, rows }: QaExport, marks: { title: string
 }
 
 const writers = {
-  html: ['text/html', ({ title, rows }) => standalone(`${title} — questions & answers`, rows.map(({ q, asker, answers }) =>
-    card(signed(q, asker), answers.length ? answers.map(({ text, name, at }) => [mdHtml(text), noteLine(signed('', name, at))]) : noteLine(noAnswer))))],
+  html: [
+    'text/html',
+    ({ title, rows }) =>
+      standalone(
+        `${title} — questions & answers`,
+        rows.map(({ q, asker, answers }) =>
+          card(
+            signed(q, asker),
+            answers.length ? answers.map(({ text, name, at }) => [mdHtml(text), noteLine(signed('', name, at))]) : noteLine(noAnswer),
+          ),
+        ),
+      ),
+  ],
   md: ['text/markdown', (model) => asText(model, { title: '# ', question: '## ', answer: '- ' })],
   txt: ['text/plain', (model) => asText(model, { title: '', question: 'Q: ', answer: 'A: ' })],
-  csv: ['text/csv', ({ title, rows }) => toCsv({
-    name: title,
-    headings: ['Question', 'Asked by', 'Answer', 'Answered by', 'Answered on'],
-    rows: rows.flatMap(({ q, asker, answers }) => (answers.length ? answers.map(({ text, name, at }) => [q, asker, text, name, _fmtDate(at)]) : [[q, asker, '', '', '']])),
-  })],
+  csv: [
+    'text/csv',
+    ({ title, rows }) =>
+      toCsv({
+        name: title,
+        headings: ['Question', 'Asked by', 'Answer', 'Answered by', 'Answered on'],
+        rows: rows.flatMap(({ q, asker, answers }) =>
+          answers.length ? answers.map(({ text, name, at }) => [q, asker, text, name, _fmtDate(at)]) : [[q, asker, '', '', '']],
+        ),
+      }),
+  ],
 } satisfies Record<string, [type: string, write: (model: QaExport) => string]>;
 
 export function exportQA(format: 'html' | 'md' | 'csv' | 'txt'): void {
@@ -86,7 +110,10 @@ function shownContent(): Html {
 
 function roomPage(): string {
   const parties = zone.PAYLOAD?.showContacts === false ? [] : partiesOf(zone.PAYLOAD ?? {});
-  const groups = parties.map(({ org, logo, people }) => [partyHead(org, logo), people.map((person) => html`<p>${dotted(personName(person), person.jobTitle)}</p>`)]);
+  const groups = parties.map(({ org, logo, people }) => [
+    partyHead(org, logo),
+    people.map((person) => html`<p>${dotted(personName(person), person.jobTitle)}</p>`),
+  ]);
   return standalone(zoneTitle(), [shownContent(), card('Contacts', groups)]);
 }
 

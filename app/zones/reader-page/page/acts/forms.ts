@@ -17,7 +17,13 @@ interface FieldList {
 }
 
 export function qfParse(fields: readonly unknown[] = [], groups: readonly Partial<QuoteGroup>[] = []): FieldList {
-  const list = _qfTrim(fields.map((field) => String(field ?? '').trimStart()), (value) => String(value ?? ''), 'page', groups, () => {});
+  const list = _qfTrim(
+    fields.map((field) => String(field ?? '').trimStart()),
+    (value) => String(value ?? ''),
+    'page',
+    groups,
+    () => {},
+  );
   const grp: FieldList['grp'] = {};
   for (const { label, at } of list.groups) (grp[at] ??= []).push(label);
   return { qf: list.fields, grp };
@@ -46,7 +52,11 @@ export function formPanelHtml({ fields, groups, body = '', title: given, once, r
   const index = zone.drawn.forms.push({ fields: list.qf, title, once, ref }) - 1;
   if (once && inBrowser.get(sentMarker(title))) return html`<p class="zp-panel" role="status">Thanks — your answers were sent.</p>`;
   const status = html`<span class="zp-note" role="status">${sentHere.has(title) && 'Sent · thank you'}</span>`;
-  return form(act('formSend', index, element), [noteLine(note && _linkify(note)), boxes(list), inRow(submit(submitLabel || 'Send'), status)]);
+  return form(act('formSend', index, element), [
+    noteLine(note && _linkify(note)),
+    boxes(list),
+    inRow(submit(submitLabel || 'Send'), status),
+  ]);
 }
 
 export async function formSend(index: number, control: HTMLElement): Promise<void> {
@@ -81,7 +91,9 @@ export function quotePanelHtml({ quoteFields, quoteGroups }: Block): Markup {
   const index = zone.drawn.quotes.push(list.qf) - 1;
   const parts = [
     html`<b>Get a quote</b>`,
-    noteLine('Fill in what you can — a number, a range, or a few words is fine. Save keeps them on this page for your whole team; Request a quote sends them to ours.'),
+    noteLine(
+      'Fill in what you can — a number, a range, or a few words is fine. Save keeps them on this page for your whole team; Request a quote sends them to ours.',
+    ),
     boxes(list, zone.QSTATE?.fields, 'number, range, or a few words'),
     inRow(
       submit('Save values', { class: 'zp-button' }),
@@ -102,7 +114,11 @@ export async function quoteSave(index: number, request: boolean, control: HTMLEl
   if (!name) return;
   const fields = Object.fromEntries(filled);
   const pressed = control instanceof HTMLButtonElement ? control : submitOf(control);
-  const answer = await busy(pressed, request ? 'Sending…' : 'Saving…', sendAct({ kind: 'quote', fields, request, name }, 'Could not save — try again.'));
+  const answer = await busy(
+    pressed,
+    request ? 'Sending…' : 'Saving…',
+    sendAct({ kind: 'quote', fields, request, name }, 'Could not save — try again.'),
+  );
   if (!answer.ok) return tell(answer.error);
   savedHereAt = answer.at || nowText();
   zone.QSTATE = { fields, name, at: savedHereAt, requested: request };

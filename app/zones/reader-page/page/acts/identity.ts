@@ -4,7 +4,7 @@ import { AUTH } from '../base/account.ts';
 import { act, element } from '../base/act.ts';
 import { send } from '../base/api.ts';
 import { boxOf, busy, byId, say, sayDone, submitOf, typedIn } from '../base/controls.ts';
-import { cancelButton, standingDialog } from '../base/dialogs.ts';
+import { cancelButton, closeDialog, standingDialog } from '../base/dialogs.ts';
 import { asLink, button, errorLine, firstName, form, input, noteLine, submit, type Markup } from '../base/markup.ts';
 import { _whoName, inBrowser, redraw, verifiedName, zone } from '../base/state.ts';
 
@@ -13,7 +13,11 @@ export { _whoName, whoAmI } from '../base/state.ts';
 export function _whoChipFill(): Markup {
   if (zone.PREVIEW || zone.PEEK) return '';
   const name = firstName(zone.VIEWER?.name || verifiedName());
-  if (AUTH.user) return button(`You: ${name || AUTH.user.email} · sign out`, act('siSignOut'), { id: 'whoChip', title: `Signed in as ${AUTH.user.email}` });
+  if (AUTH.user)
+    return button(`You: ${name || AUTH.user.email} · sign out`, act('siSignOut'), {
+      id: 'whoChip',
+      title: `Signed in as ${AUTH.user.email}`,
+    });
   const title = 'Sign in with your email so your views and questions carry your name on any link';
   return button(name ? `You: ${name}` : 'Sign in', act('identOpen'), { id: 'whoChip', title });
 }
@@ -30,7 +34,11 @@ export function identDialog(): Html {
   const parts = html`${noteLine('We’ll email you a code, so that what you do here carries your name.')}
     <div class="zp-form"${attributes({ hidden: Boolean(codeSentTo) })}>${first}</div><div class="zp-form"${attributes({ hidden: !codeSentTo })}>${second}</div>
     ${errorLine()}<div class="zp-row zp-end">${cancelButton()}${submit(codeSentTo ? 'Verify' : 'Email me the code')}</div>`;
-  return standingDialog('identDialog', 'Sign in', form(act(codeSentTo ? 'identVerify' : 'identSend', element), parts, { novalidate: true }));
+  return standingDialog(
+    'identDialog',
+    'Sign in',
+    form(act(codeSentTo ? 'identVerify' : 'identSend', element), parts, { novalidate: true }),
+  );
 }
 
 export function identOpen(): void {
@@ -60,20 +68,13 @@ export async function identVerify(control: HTMLElement): Promise<void> {
   inBrowser.set(`zv_ident_${zone.TOKEN}`, JSON.stringify({ ref, name }));
   inBrowser.set(`zv_identoff_${zone.TOKEN}`, '1');
   sayDone(control, `Verified — welcome, ${name || 'you'}!`);
-  // The link may have been somebody else's; in the address the reference also outlives a browser that stores nothing.
-  const own = new URL(location.href);
-  own.searchParams.delete('p');
-  own.searchParams.delete('ref');
-  if (!canStore()) own.searchParams.set('ref', ref);
-  setTimeout(() => (own.href === location.href ? location.reload() : location.replace(own)), 600);
-}
-
-function canStore(): boolean {
-  try {
-    return localStorage.getItem(`zv_ref_${zone.TOKEN}`) !== null;
-  } catch {
-    return false;
-  }
+  setTimeout(() => {
+    if (inBrowser.lasts(`zv_ref_${zone.TOKEN}`)) return location.reload();
+    // Where the browser stores nothing, the sign-in holds for this page.
+    zone.REF = ref;
+    closeDialog(control);
+    redraw();
+  }, 600);
 }
 
 /** The name field of the comment card. */

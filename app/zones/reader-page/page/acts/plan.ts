@@ -10,10 +10,12 @@ import { _whoName, redraw, zone } from '../base/state.ts';
 
 function stepsOf({ tasks, blocks = [] }: ZonePayload): PlanStep[] {
   const steps: PlanStep[] = tasks?.length ? tasks : blocks.filter(({ kind }) => kind === 'tasks').flatMap(({ rows = [] }) => rows);
-  return steps.filter(({ label }) => label).map((step, at) => {
-    const id = step.id || `t${at}`;
-    return { ...step, id, done: zone.TASKSTATE[id]?.done ?? step.done };
-  });
+  return steps
+    .filter(({ label }) => label)
+    .map((step, at) => {
+      const id = step.id || `t${at}`;
+      return { ...step, id, done: zone.TASKSTATE[id]?.done ?? step.done };
+    });
 }
 
 function step({ id = '', label, due, done }: PlanStep): Html {
@@ -35,7 +37,8 @@ export function planStrip(payload: ZonePayload, goal: Markup): Markup {
   const events = (payload.autoEvents ?? []).toSorted((a, b) => a.at.localeCompare(b.at));
   const done = steps.filter((one) => one.done).length;
   if (!steps.length && !events.length && !goal) return '';
-  const progress = steps.length > 0 &&
+  const progress =
+    steps.length > 0 &&
     html`<div class="zp-progress"><p class="zp-label">Mutual action plan</p><span><b>${done}</b> of ${steps.length} complete</span>${meter((done / steps.length) * 100)}</div>`;
   return html`<div class="zp-plan"><div class="zp-title">${progress}${goal}</div><ol class="zp-steps">${events.map(pastEvent)}${steps.map(step)}</ol></div>`;
 }

@@ -27,7 +27,12 @@ let order: keyof typeof orders = 'newest';
 
 /** An answer without a time still counts for more than none. */
 const lastAnswerOf = ({ answers }: Thread): string => answers.reduce((last, { at }) => (`@${at}` > last ? `@${at}` : last), '');
-const normalised = (text: string = ''): string => text.toLowerCase().replace(/\s+/g, ' ').replace(/[?!. ]{1,9}$/, '').trim();
+const normalised = (text: string = ''): string =>
+  text
+    .toLowerCase()
+    .replace(/\s+/g, ' ')
+    .replace(/[?!. ]{1,9}$/, '')
+    .trim();
 
 function published(): QaEntry[] {
   const { qa, blocks = [] } = zone.PAYLOAD ?? {};
@@ -52,12 +57,14 @@ export function threadsShown(): Thread[] {
   }
   function addAnswer(thread: Thread | undefined, text: string = '', name: string = '', at: string = ''): void {
     // An answer given in the app is both published and among the acts.
-    if (text.trim() && !thread?.answers.some((one) => one.text.trim() === text.trim() && (one.name === name || !one.name))) thread?.answers.push({ text, name, at });
+    if (text.trim() && !thread?.answers.some((one) => one.text.trim() === text.trim() && (one.name === name || !one.name)))
+      thread?.answers.push({ text, name, at });
   }
 
   for (const entry of published()) {
     const thread = ensureQ(entry.q, entry.askedBy, entry.at, entry.at);
-    for (const { a, name, at } of entry.answers?.length ? entry.answers : [{ ...entry, at: entry.answeredAt }]) addAnswer(thread, a, name, at);
+    for (const { a, name, at } of entry.answers?.length ? entry.answers : [{ ...entry, at: entry.answeredAt }])
+      addAnswer(thread, a, name, at);
   }
   for (const { text, name, at, id } of zone.QLIST) ensureQ(text, name, at, id);
   for (const { qid, text, name, at } of zone.QANS) addAnswer(byAnyId.get(qid), text, name, at);
@@ -69,11 +76,16 @@ export function setQASort(mode: string): void {
   redraw();
 }
 
-const byline = (name: string, more: string = ''): Markup => (name ? html`<span class="zp-note"> — ${name}${more && ` · ${more}`}</span>` : '');
+const byline = (name: string, more: string = ''): Markup =>
+  name ? html`<span class="zp-note"> — ${name}${more && ` · ${more}`}</span>` : '';
 
 function threadHtml({ id, q, name, answers }: Thread): Html {
   const said = answers.map(({ text, name: who, at }) => html`<div class="zp-answer">${mdHtml(text)}${byline(who, _fmtDate(at))}</div>`);
-  const box = [textBox('text', 'Add an answer…', { maxlength: 2000 }), inRow(signature('Answering'), submit('Answer', { class: 'zp-button' })), errorLine()];
+  const box = [
+    textBox('text', 'Add an answer…', { maxlength: 2000 }),
+    inRow(signature('Answering'), submit('Answer', { class: 'zp-button' })),
+    errorLine(),
+  ];
   return html`<article class="zp-thread" data-key="${normalised(q)}">
     <p><b>${q}</b>${byline(name)}</p>
     <div class="zp-stack">${said.length ? said : noteLine('No answer yet — be the first to answer.')}</div>
@@ -91,7 +103,11 @@ export function renderPendingQs(threads: Thread[] = threadsShown()): Markup {
 
 export function questionsCard(): Html {
   const threads = threadsShown();
-  const sorts = [['newest', 'Recently asked'], ['recent', 'Recently answered'], ['asked', 'Oldest first']] as const;
+  const sorts = [
+    ['newest', 'Recently asked'],
+    ['recent', 'Recently answered'],
+    ['asked', 'Oldest first'],
+  ] as const;
   const tools = [
     choice('sort', 'Order the questions', sorts, order, { title: 'Order the questions', onchange: act('setQASort', value) }),
     button('Send this to me', act('emailMe', 'qa'), { id: 'qaEmailBtn', title: 'Get these questions and answers emailed to you' }),
@@ -105,10 +121,16 @@ export function questionsCard(): Html {
   const team = zone.PAYLOAD?.sharedBy?.company || 'the team';
   const askBox = [
     html`<label for="askText"><b>Ask a question here</b></label>`,
-    textBox('text', 'Type your question — pricing, timelines, security, anything…', { id: 'askText', 'aria-label': undefined, maxlength: 2000 }),
+    textBox('text', 'Type your question — pricing, timelines, security, anything…', {
+      id: 'askText',
+      'aria-label': undefined,
+      maxlength: 2000,
+    }),
     inRow(signature('Asking'), submit('Ask a question')),
     errorLine(),
-    noteLine(`Questions go to ${team} — any team member can answer, and a question can collect several answers. They all land right here. Ask as many as you need.`),
+    noteLine(
+      `Questions go to ${team} — any team member can answer, and a question can collect several answers. They all land right here. Ask as many as you need.`,
+    ),
   ];
   return html`<section class="zp-card" id="qaCard"><h3>Questions & answers</h3><div class="zp-row zp-tools">${tools}</div>
     ${form(act('askQuestion'), askBox, { id: 'askBox' })}
@@ -117,7 +139,12 @@ export function questionsCard(): Html {
 }
 
 /** Sends what stands in an ask or answer box; nothing comes back unless the service took it. */
-async function sendBox(control: Element, withoutText: string, kind: 'question' | 'answer', qid?: string): Promise<{ text: string; name: string; at: string } | void> {
+async function sendBox(
+  control: Element,
+  withoutText: string,
+  kind: 'question' | 'answer',
+  qid?: string,
+): Promise<{ text: string; name: string; at: string } | void> {
   const { text, name: typed } = typedIn(control, 'text', 'name');
   const name = typed || _whoName();
   if (!text) return say(control, withoutText, 'text');

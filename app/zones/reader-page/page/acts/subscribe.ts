@@ -20,18 +20,31 @@ export function takeHomeButtons(): Html {
 }
 
 export function subscribeCard(): Markup {
-  return card('Get updates by email', [noteLine('One note when something new lands here. Nothing else.'), inRow(button('Subscribe', act('openSubscribe')))]);
+  return card('Get updates by email', [
+    noteLine('One note when something new lands here. Nothing else.'),
+    inRow(button('Subscribe', act('openSubscribe'))),
+  ]);
 }
 
 export function takeHomeDialogs(): Html {
-  const address = (id: string): Html => input('email', 'you@company.com', { id, type: 'email', autocomplete: 'email', 'aria-label': 'Your email address' });
+  const address = (id: string): Html =>
+    input('email', 'you@company.com', { id, type: 'email', autocomplete: 'email', 'aria-label': 'Your email address' });
   const foot = (label: string): Html => html`${errorLine()}<div class="zp-row zp-end">${cancelButton()}${submit(label)}</div>`;
   const known = zone.VIEWER?.email;
   const words = `We’ll email ${scope === 'qa' ? 'the questions & answers' : 'this room'} to ${known ? `${known}. Confirm or change it below.` : 'this address.'}`;
   const device = html`<label class="zp-tick" id="subPushRow" hidden data-held><input type="checkbox" id="subPush"> Also notify me on this device (browser notification when the room updates)</label>`;
-  const subscribing = [noteLine("Get an email whenever this room is updated. We'll send a quick confirmation."), address('subEmail'), device, foot('Subscribe')];
+  const subscribing = [
+    noteLine("Get an email whenever this room is updated. We'll send a quick confirmation."),
+    address('subEmail'),
+    device,
+    foot('Subscribe'),
+  ];
   return html`${[
-    standingDialog('emailDialog', `Send ${scope === 'qa' ? 'the Q&A' : 'this room'} to your inbox`, form(act('confirmEmailMe'), [noteLine(words), address('emailTo'), foot('Send it')], { novalidate: true })),
+    standingDialog(
+      'emailDialog',
+      `Send ${scope === 'qa' ? 'the Q&A' : 'this room'} to your inbox`,
+      form(act('confirmEmailMe'), [noteLine(words), address('emailTo'), foot('Send it')], { novalidate: true }),
+    ),
     standingDialog('subDialog', 'Subscribe to this room', form(act('confirmSubscribe'), subscribing, { novalidate: true })),
   ]}`;
 }
@@ -44,7 +57,11 @@ function openAt(box: HTMLInputElement): void {
 }
 
 /** Sends the address in the box, and gives it back once the service has taken it. */
-async function sendAddress(box: HTMLInputElement, label: string, how: (email: string) => Promise<Answer<'roomSubscribe'>>): Promise<string | void> {
+async function sendAddress(
+  box: HTMLInputElement,
+  label: string,
+  how: (email: string) => Promise<Answer<'roomSubscribe'>>,
+): Promise<string | void> {
   const email = box.value.trim();
   if (!readsAsAddress(email)) return say(box, 'Enter a valid email address.', 'email');
   inBrowser.set('zv_room_email', email);
@@ -104,7 +121,8 @@ export async function _pushSubscribe(): Promise<void> {
     if (!key || (await Notification.requestPermission()) !== 'granted') return;
     await navigator.serviceWorker.register('/zone-sw.js', { scope: '/' });
     const { pushManager } = await navigator.serviceWorker.ready;
-    const subscription = (await pushManager.getSubscription()) ?? (await pushManager.subscribe({ userVisibleOnly: true, applicationServerKey: key }));
+    const subscription =
+      (await pushManager.getSubscription()) ?? (await pushManager.subscribe({ userVisibleOnly: true, applicationServerKey: key }));
     const { p256dh = '', auth = '' } = subscription.toJSON().keys ?? {};
     await send('roomPushSubscribe', { sub: { endpoint: subscription.endpoint, keys: { p256dh, auth } } });
   } catch {

@@ -38,7 +38,9 @@ export function _siLoadScript(src: string): Promise<unknown> {
 }
 
 async function start(): Promise<Accounts> {
-  const settings = (await fetch('/__/firebase/init.json').then((answer) => answer.json()).catch(() => undefined)) as { apiKey?: string } | undefined;
+  const settings = (await fetch('/__/firebase/init.json')
+    .then((answer) => answer.json())
+    .catch(() => undefined)) as { apiKey?: string } | undefined;
   if (!settings?.apiKey) throw new Error('Sign-in is not set up on this copy of the page.');
   // A site that serves the page may have brought the library along.
   if (typeof firebase === 'undefined') for (const src of pinned.keys()) await _siLoadScript(src);

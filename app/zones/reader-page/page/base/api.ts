@@ -20,7 +20,12 @@ export async function api<Name extends Op>(body: { op: Name } & Sent<Name>): Pro
     ...(AUTH.token && { idToken: await authToken() }),
   };
   const signal = AbortSignal.timeout(body.op === 'roomGet' && zone.PAYLOAD ? 30_000 : 180_000);
-  const answer = await fetch(FN_URL, { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(whole), signal });
+  const answer = await fetch(FN_URL, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(whole),
+    signal,
+  });
   return { ...(await answer.json().catch(() => ({}))), _status: answer.status };
 }
 
@@ -34,5 +39,9 @@ export async function send<Name extends Op>(op: Name, sent: Sent<Name>, fallback
 
 /** Reads the zone; the payload is left out where `have` names its build. */
 export function readZone(more: Sent<'roomGet'> = {}): Promise<Answer<'roomGet'>> {
-  return send('roomGet', { sid: zone.SID, preview: Number(zone.PEEK), ...more }, 'The room could not be reached. Check your connection and try again.');
+  return send(
+    'roomGet',
+    { sid: zone.SID, preview: Number(zone.PEEK), ...more },
+    'The room could not be reached. Check your connection and try again.',
+  );
 }

@@ -13,7 +13,9 @@ export function bumpLive(): void {
 
 /** The service's lists are capped, so the newest time of each counts beside its length. */
 function signatureOf({ payload, publishedAt, comments, questions, answers, taskState = {}, quoteState }: RoomState): string {
-  const lists = [comments, questions, answers].map((list = []) => `${list.length} ${list.reduce((last, { at }) => (at > last ? at : last), '')}`);
+  const lists = [comments, questions, answers].map(
+    (list = []) => `${list.length} ${list.reduce((last, { at }) => (at > last ? at : last), '')}`,
+  );
   return [payload?.publishedAt ?? publishedAt, ...lists, JSON.stringify(taskState), JSON.stringify(quoteState ?? null)].join('|');
 }
 

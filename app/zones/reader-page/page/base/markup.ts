@@ -44,7 +44,9 @@ export function dotted(...parts: Content[]): Html {
 }
 
 export function picture(address: string | undefined, look: string, alt: string = ''): Markup {
-  return isPicture(address) ? html`<img class="${look}" src="${escSrc(address)}" alt="${alt}" loading="lazy" referrerpolicy="no-referrer">` : '';
+  return isPicture(address)
+    ? html`<img class="${look}" src="${escSrc(address)}" alt="${alt}" loading="lazy" referrerpolicy="no-referrer">`
+    : '';
 }
 
 export function _initials(name: string = ''): string {
@@ -58,13 +60,14 @@ export function avatar(name: string | undefined, photo?: string, look: string = 
 
 export const firstName = (name: string = ''): string => name.trim().split(/\s+/)[0] ?? '';
 export const noteLine = (text: Content): Markup => (text ? html`<p class="zp-note">${text}</p>` : '');
-export const chip = (text: Content, tone?: 'good' | 'soon' | 'late'): Html => html`<span class="zp-chip"${attributes({ 'data-tone': tone })}>${text}</span>`;
+export const chip = (text: Content, tone?: 'good' | 'soon' | 'late'): Html =>
+  html`<span class="zp-chip"${attributes({ 'data-tone': tone })}>${text}</span>`;
 
-/** A card of the page; nothing where it would be empty. `blockTitle` is what the builder calls its block. */
-export function card(title: string, body: Content, blockTitle?: string): Markup {
+/** A card of the page; nothing where it would be empty. */
+export function card(title: string, body: Content): Markup {
   const inner = html`${body}`;
   if (!inner.text.trim()) return '';
-  return html`<section class="zp-card"${attributes({ 'data-key': title, 'data-block-title': blockTitle })}><h3>${title}</h3>${inner}</section>`;
+  return html`<section class="zp-card" data-key="${title}"><h3>${title}</h3>${inner}</section>`;
 }
 
 /** A list under a small label; nothing without entries. */
@@ -116,8 +119,16 @@ export function textBox(name: string, label: string, more: Attributes = {}, text
   return html`<textarea${attributes({ name, placeholder: label, 'aria-label': label, rows: 2, ...more })}>${text}</textarea>`;
 }
 
-export function choice(name: string, label: string, options: readonly (readonly [value: string, words: string])[], chosen?: string, more: Attributes = {}): Html {
-  const all = options.map(([value, words]) => html`<option${attributes({ value, 'data-key': value, selected: value === chosen })}>${words}</option>`);
+export function choice(
+  name: string,
+  label: string,
+  options: readonly (readonly [value: string, words: string])[],
+  chosen?: string,
+  more: Attributes = {},
+): Html {
+  const all = options.map(
+    ([value, words]) => html`<option${attributes({ value, 'data-key': value, selected: value === chosen })}>${words}</option>`,
+  );
   return html`<select${attributes({ name, 'aria-label': label, ...more })}>${all}</select>`;
 }
 
@@ -136,4 +147,5 @@ const shapes = {
   calendar: 'M4 6h16v14H4zM4 10h16M8 3v4M16 3v4',
   clip: 'M16 7l-7 7a2 2 0 0 0 3 3l7-7a4.2 4.2 0 0 0-6-6l-7 7a6.4 6.4 0 0 0 9 9l5-5',
 };
-export const mark = (shape: keyof typeof shapes): Html => html`<svg class="zp-mark" viewBox="0 0 24 24" aria-hidden="true"><path d="${shapes[shape]}"/></svg>`;
+export const mark = (shape: keyof typeof shapes): Html =>
+  html`<svg class="zp-mark" viewBox="0 0 24 24" aria-hidden="true"><path d="${shapes[shape]}"/></svg>`;

@@ -9,7 +9,8 @@ const putBy = new Map<string, ChildNode>();
 
 function identityOf(node: Node): string {
   if (!(node instanceof Element)) return node.nodeName;
-  const name = node.id || (node.getAttribute('data-keep') ?? node.getAttribute('data-key') ?? node.getAttribute('name') ?? node.classList[0]);
+  const name =
+    node.id || (node.getAttribute('data-keep') ?? node.getAttribute('data-key') ?? node.getAttribute('name') ?? node.classList[0]);
   return `${node.nodeName} ${name}`;
 }
 
@@ -25,7 +26,8 @@ function patchNode(node: Node, wanted: Node): void {
   const isTicked = wanted.hasAttribute('checked');
   if (node instanceof HTMLInputElement && node.defaultChecked !== isTicked) node.checked = isTicked;
   for (const name of node.getAttributeNames()) if (!wanted.hasAttribute(name) && !isReaders(name)) node.removeAttribute(name);
-  for (const { name, value } of wanted.attributes) if (node.getAttribute(name) !== value && !isReaders(name)) node.setAttribute(name, value);
+  for (const { name, value } of wanted.attributes)
+    if (node.getAttribute(name) !== value && !isReaders(name)) node.setAttribute(name, value);
   patchChildren(node, wanted);
 }
 

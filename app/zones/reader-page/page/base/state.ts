@@ -6,12 +6,15 @@ import { findToken } from '../../shared/links.ts';
 export interface Store {
   get(key: string): string;
   set(key: string, value: string): void;
+  /** Whether what was set will be there after a reload. */
+  lasts(key: string): boolean;
 }
 
 /** Where the browser refuses its storage, what is kept lasts as long as the page. */
 function guarded(kind: 'localStorage' | 'sessionStorage'): Store {
   const instead = new Map<string, string>();
   return {
+    lasts: (key) => !instead.has(key),
     get(key) {
       try {
         return instead.get(key) ?? window[kind].getItem(key) ?? '';
@@ -90,7 +93,8 @@ const previewKey = query.get('pk') ?? '';
 export const zone: ZoneState = {
   TOKEN: token,
   PW: inTab.get(`zv_pw_${token}`),
-  REF: query.get('ref') || query.get('p') || inBrowser.get(`zv_ref_${token}`),
+  // Whoever signed in by a code reads as themselves on any link.
+  REF: (!previewKey && inBrowser.get(`zv_ref_${token}`)) || query.get('ref') || query.get('p') || '',
   DEV: inBrowser.get('zv_dev') || randomId(),
   SID: randomId(),
   PK: previewKey,

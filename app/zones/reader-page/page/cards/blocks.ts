@@ -5,7 +5,21 @@ import type { PublishedComponent } from '#zones/hub/shared/component.ts';
 import { _linkDomain } from '../../shared/links.ts';
 import { quotePanelHtml } from '../acts/forms.ts';
 import { fullDay } from '../base/dates.ts';
-import { _linkify, chip, dotted, isWeb, line, mdHtml, meter, noteLine, outLink, picture, table, type Content, type Markup } from '../base/markup.ts';
+import {
+  _linkify,
+  chip,
+  dotted,
+  isWeb,
+  line,
+  mdHtml,
+  meter,
+  noteLine,
+  outLink,
+  picture,
+  table,
+  type Content,
+  type Markup,
+} from '../base/markup.ts';
 import { cardInner } from './card.ts';
 import { casesHtml, documentsHtml, quoteDocHtml } from './documents.ts';
 import { linksHtml, mediaHtml, pageEmbedHtml } from './media.ts';
@@ -39,7 +53,10 @@ function componentData({ kind, data = {}, summary }: PublishedComponent): Conten
   const { groups = [], columns = [], rows = [], items = [], brief, text } = data;
   if (kind === 'summary') return brief ? briefHtml(brief) : mdHtml(text || summary);
   const scores = groups.map(({ label, metrics }) => {
-    const all = metrics.map(({ label: caption, value, score }) => html`<div><b>${value}</b><small>${caption}</small>${typeof score === 'number' && meter(score)}</div>`);
+    const all = metrics.map(
+      ({ label: caption, value, score }) =>
+        html`<div><b>${value}</b><small>${caption}</small>${typeof score === 'number' && meter(score)}</div>`,
+    );
     return html`<p class="zp-label">${label}</p><div class="zp-figures">${all}</div>`;
   });
   const listings = items.map(({ title, subtitle, image, url, meta = [] }) => {

@@ -9,7 +9,10 @@ export function businessCase({ product, their, seller, why, points = [], pointsT
   const cases = examples.map(({ label, headline, blurb, industry }) => line(html`<b>${dotted(label, headline)}</b>`, industry, blurb));
   return card('Business case', [
     html`<p class="zp-lead">${[product, their].filter(Boolean).join(' for ')}</p><p>${why}</p>`,
-    labelledList(pointsTitle || 'What it changes', points.map(({ title, text }) => html`<b>${title}</b> — ${text}`)),
+    labelledList(
+      pointsTitle || 'What it changes',
+      points.map(({ title, text }) => html`<b>${title}</b> — ${text}`),
+    ),
     cases.length > 0 && html`<h4 class="zp-label">Who has done it</h4>${cases}`,
     pricing?.rows.length ? priceHtml(pricing.rows, pricing.note) : noteLine(pricing?.note),
     pricing?.asks ? noteLine(`A quote needs ${counted(pricing.asks, 'figure')} from you.`) : '',

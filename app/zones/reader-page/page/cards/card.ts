@@ -20,7 +20,9 @@ export function threadsHtml(threads: readonly PublishedThread[]): Html {
   const thread = ({ subject, msgs }: PublishedThread, at: number): Html =>
     fold(
       html`<b>${subject || 'No subject'}</b><span class="zp-count">${msgs.length}</span>`,
-      msgs.map(({ dir, from, at: sent, body }) => line(html`<b>${from || (dir === 'out' ? 'Sent' : 'Received')}</b>`, dayAndTime(sent), _linkify(body))),
+      msgs.map(({ dir, from, at: sent, body }) =>
+        line(html`<b>${from || (dir === 'out' ? 'Sent' : 'Received')}</b>`, dayAndTime(sent), _linkify(body)),
+      ),
       { open: at === 0 },
     );
   return html`${threads.map(thread)}`;

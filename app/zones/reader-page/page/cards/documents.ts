@@ -21,11 +21,14 @@ export function dropCover(cover: HTMLImageElement): void {
 function caseCard(row: BlockRow): Html {
   const { label, headline, blurb, image = '', url } = row;
   const cover = isPicture(image)
-    ? !brokenCovers.has(image) && html`<img class="zp-cover zp-whole" src="${escSrc(image)}" alt="" loading="lazy" onerror="${act('dropCover', element)}">`
+    ? !brokenCovers.has(image) &&
+      html`<img class="zp-cover zp-whole" src="${escSrc(image)}" alt="" loading="lazy" onerror="${act('dropCover', element)}">`
     : html`<span class="zp-cover">${label || headline || 'Case study'}</span>`;
   const inner = html`${cover}<span class="zp-tile-words"><span class="zp-label">${label}</span> <b>${headline}</b> ${blurb} ${url && html`<span class="zp-link">${caseCta(row)}</span>`}</span>`;
   if (url) return outLink(url, inner, 'zp-tile');
-  return isPicture(image) ? button(inner, act('csOpen', zone.drawn.cases.push(row) - 1), { class: 'zp-tile' }) : html`<div class="zp-tile">${inner}</div>`;
+  return isPicture(image)
+    ? button(inner, act('csOpen', zone.drawn.cases.push(row) - 1), { class: 'zp-tile' })
+    : html`<div class="zp-tile">${inner}</div>`;
 }
 
 export function casesHtml(rows: readonly BlockRow[] = []): Markup {
@@ -52,7 +55,10 @@ export function csOpen(index: number): void {
   if (!row) return;
   const words = [row.label, row.headline].filter(Boolean).join(' — ');
   const link = row.url && outLink(row.url, caseCta(row).replace(' →', ''), 'zp-button');
-  openLightbox(words || 'Case study', html`${picture(row.image, 'zp-sheet', words)}${inRow(html`<b>${words}</b>`, link, cancelButton('Close'))}`);
+  openLightbox(
+    words || 'Case study',
+    html`${picture(row.image, 'zp-sheet', words)}${inRow(html`<b>${words}</b>`, link, cancelButton('Close'))}`,
+  );
 }
 
 /** The page that each inline viewer shows, by its deck's position. */
@@ -70,7 +76,10 @@ function arrows(deck: BlockRow, page: number, turn: (direction: number) => Call)
 function deckViewer(deck: BlockRow, index: number): Html {
   const page = within(deck, turnedTo.get(index) ?? 0);
   const [back, forward] = arrows(deck, page, (direction) => act('dsiNav', index, direction));
-  const sheet = button(picture(deck.pages?.[page], 'zp-sheet'), act('dsOpen', index, page), { class: 'zp-bare', 'aria-label': `Open ${deck.label || 'the document'} full size` });
+  const sheet = button(picture(deck.pages?.[page], 'zp-sheet'), act('dsOpen', index, page), {
+    class: 'zp-bare',
+    'aria-label': `Open ${deck.label || 'the document'} full size`,
+  });
   return html`<div class="zp-deck"${attributes({ 'data-key': deck.label })}>
     ${inRow(html`<b>${deck.label || 'Document'}</b><small aria-live="polite">${counter(deck, page)}</small>`, deck.url && outLink(deck.url, 'Download'))}
     <div class="zp-turn">${back}${sheet}${forward}</div>
@@ -113,20 +122,30 @@ export function dsPaint(): void {
   if (!enlarged || !lightbox) return;
   const { deck, page } = enlarged;
   const [back, forward] = arrows(deck, page, (direction) => act('dsNav', direction));
-  const bar = inRow(html`<b>${deck.label || 'Document'}</b> <small>· ${counter(deck, page)}</small>`, deck.url && outLink(deck.url, 'Download', 'zp-button'), cancelButton('Close'));
+  const bar = inRow(
+    html`<b>${deck.label || 'Document'}</b> <small>· ${counter(deck, page)}</small>`,
+    deck.url && outLink(deck.url, 'Download', 'zp-button'),
+    cancelButton('Close'),
+  );
   patch(lightbox, html`<div class="zp-turn">${back}${picture(deck.pages?.[page], 'zp-sheet', counter(deck, page))}${forward}</div>${bar}`);
   if (!lightbox.querySelector(':focus:enabled')) lightbox.focus();
 }
 
 export function _quoteDocRow(label: string = ''): BlockRow | undefined {
   const { blocks = [], cards = [], docs = [] } = zone.PAYLOAD ?? {};
-  const rows = [...blocks.flatMap((block) => block.rows ?? []), ...cards.flatMap((one) => (one.items ?? one.rows ?? []) as BlockRow[]), ...docs];
+  const rows = [
+    ...blocks.flatMap((block) => block.rows ?? []),
+    ...cards.flatMap((one) => (one.items ?? one.rows ?? []) as BlockRow[]),
+    ...docs,
+  ];
   return label.trim() ? rows.find((row) => row?.label?.trim() === label.trim()) : undefined;
 }
 
 /** The button of the document that holds a quote, where the zone has that document. */
 export function quoteDocHtml(label: string = ''): Markup {
-  return _quoteDocRow(label) ? inRow(button('Open the quote', act('quoteDocOpen', zone.drawn.quoteDocs.push(label) - 1), { title: label })) : '';
+  return _quoteDocRow(label)
+    ? inRow(button('Open the quote', act('quoteDocOpen', zone.drawn.quoteDocs.push(label) - 1), { title: label }))
+    : '';
 }
 
 export function quoteDocOpen(index: number): void {

@@ -15,7 +15,9 @@ function shownLine(): Html {
   const shown = turn % all.length;
   const { title, line, source, more = [] } = all[shown] ?? { title: '', line: '' };
   const points = more.length > 0 && fold('More', html`<ul class="zp-list">${more.map((point) => html`<li>${point}</li>`)}</ul>`);
-  const dots = all.map((one, at) => button('', act('showHighlight', at), { class: 'zp-dot', 'aria-label': one.title, 'aria-current': String(at === shown) }));
+  const dots = all.map((one, at) =>
+    button('', act('showHighlight', at), { class: 'zp-dot', 'aria-label': one.title, 'aria-current': String(at === shown) }),
+  );
   return html`<div data-key="${shown}"><b>${title}</b><p>${line} <small>${source}</small></p>${points}</div><div class="zp-row">${all.length > 1 && dots}</div>`;
 }
 

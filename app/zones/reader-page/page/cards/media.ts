@@ -26,7 +26,11 @@ function previewCard({ url, label = '', image, blurb }: BlockRow): Html {
   const domain = _linkDomain(url);
   const [letter = '?'] = domain || label;
   const cover = picture(image, 'zp-cover') || html`<span class="zp-cover" aria-hidden="true" data-letter="${letter.toUpperCase()}"></span>`;
-  return outLink(url, html`${cover}<span class="zp-tile-words"><b>${label || domain || 'Open'}</b> <small>${domain}</small> ${blurb}</span>`, 'zp-tile');
+  return outLink(
+    url,
+    html`${cover}<span class="zp-tile-words"><b>${label || domain || 'Open'}</b> <small>${domain}</small> ${blurb}</span>`,
+    'zp-tile',
+  );
 }
 
 export function linksHtml(items: readonly BlockRow[]): Html {

@@ -24,7 +24,15 @@ function partnerParties(partners: readonly PartnerPerson[]): Party[] {
 }
 
 /** The seller's side, the customer's, then the partners'; none without people. */
-export function partiesOf({ sharedBy = {}, team = [], contacts = [], partners = [], companyName, logoMine, logoTheirs }: ZonePayload): Party[] {
+export function partiesOf({
+  sharedBy = {},
+  team = [],
+  contacts = [],
+  partners = [],
+  companyName,
+  logoMine,
+  logoTheirs,
+}: ZonePayload): Party[] {
   const own: ZonePerson[] = team.map(({ name, email, role }) => ({ name, email, jobTitle: role }));
   const listed = own.find(({ name, email }) => (email ? email.toLowerCase() === sharedBy.email?.toLowerCase() : name === sharedBy.name));
   if (listed) listed.phone = sharedBy.phone;
@@ -62,5 +70,8 @@ export function partyHead(org: string, logo?: string): Html {
 
 export function contactsFooter(payload: ZonePayload): Markup {
   if (payload.showContacts === false) return '';
-  return card('Contacts', partiesOf(payload).map(({ org, logo, people }) => [partyHead(org, logo), people.map(_conRow)]));
+  return card(
+    'Contacts',
+    partiesOf(payload).map(({ org, logo, people }) => [partyHead(org, logo), people.map(_conRow)]),
+  );
 }

@@ -27,7 +27,9 @@ export function clSummaryHtml(text: string = '', isAi: boolean = false): Markup 
     else parts.push((bullets = [bullet.trim()]));
   }
   if (!parts.length) return '';
-  const body = parts.map((part) => (Array.isArray(part) ? html`<ul class="zp-list">${part.map((one) => html`<li>${one}</li>`)}</ul>` : part));
+  const body = parts.map((part) =>
+    Array.isArray(part) ? html`<ul class="zp-list">${part.map((one) => html`<li>${one}</li>`)}</ul>` : part,
+  );
   return isAi ? html`<div class="zp-panel"><b>✨ AI meeting evaluation</b>${body}</div>` : html`<div class="zp-stack">${body}</div>`;
 }
 
@@ -54,7 +56,11 @@ export function briefHtml(brief: Partial<ShownBrief>): Html {
     ['Tech', brief.tech?.map(briefItem), plain],
     ['Buying signals', brief.signals?.map(briefItem), '#d97706'],
     ['Risks', brief.risks?.map(briefItem), '#dc2626'],
-    ['People', brief.people?.map(({ name, title }) => html`<b>${name}</b>${title && html`<span class="zp-note"> — ${title}</span>`}`), '#7c3aed'],
+    [
+      'People',
+      brief.people?.map(({ name, title }) => html`<b>${name}</b>${title && html`<span class="zp-note"> — ${title}</span>`}`),
+      '#7c3aed',
+    ],
     ['What changed', brief.timeline?.map(({ date = '', what }) => html`<b>${date.slice(0, 10)}</b> · ${what}`), plain],
   ];
   const prose = brief.summary?.replace(/^Update \d{4}-\d\d-\d\d:\s*/i, '');

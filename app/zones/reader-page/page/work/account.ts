@@ -7,7 +7,26 @@ import { _linkDomain } from '../../shared/links.ts';
 import { act, element } from '../base/act.ts';
 import { busy } from '../base/controls.ts';
 import { tellsPreview } from '../base/dialogs.ts';
-import { _linkify, asLink, avatar, button, card, chip, dotted, figures, fold, inRow, isWeb, labelledList, line, meter, noteLine, outLink, type Content, type Markup } from '../base/markup.ts';
+import {
+  _linkify,
+  asLink,
+  avatar,
+  button,
+  card,
+  chip,
+  dotted,
+  figures,
+  fold,
+  inRow,
+  isWeb,
+  labelledList,
+  line,
+  meter,
+  noteLine,
+  outLink,
+  type Content,
+  type Markup,
+} from '../base/markup.ts';
 import { redraw } from '../base/state.ts';
 import { renderBlocks } from '../cards/blocks.ts';
 import { personName } from '../cards/people.ts';
@@ -23,7 +42,13 @@ export const secureLogo = ({ logo = '' }: WorkAccount): string => (/^(?:https:|d
 export const homeButton = (): Html => inRow(button('← Home', act('wzShow', 'tab-home', true), asLink));
 
 function standing({ headline, wonDeal, wonAt, openNext, stage, amount, closeDate }: WorkAccount): Html {
-  if (headline === 'won') return dotted(chip('Won', 'good'), wonDeal, wzFmtD(wonAt), openNext && `next: ${[openNext.name, openNext.stage].filter(Boolean).join(', ')}`);
+  if (headline === 'won')
+    return dotted(
+      chip('Won', 'good'),
+      wonDeal,
+      wzFmtD(wonAt),
+      openNext && `next: ${[openNext.name, openNext.stage].filter(Boolean).join(', ')}`,
+    );
   return dotted(stage, moneyIfAny(amount), wzFmtD(closeDate) && `closes ${wzFmtD(closeDate)}`);
 }
 
@@ -31,7 +56,9 @@ function standing({ headline, wonDeal, wonAt, openNext, stage, amount, closeDate
 export function wzTileHtml(account: WorkAccount): Html {
   const { cid, name, why, next, nextLabel, deal, counts } = account;
   const previous = isPrevious(account);
-  const coming = next ? `${nextLabel || 'Next meeting'} · ${wzFmtD(next, true)}` : counts?.lastTouch && `Last touch ${wzFmtD(counts.lastTouch)}`;
+  const coming = next
+    ? `${nextLabel || 'Next meeting'} · ${wzFmtD(next, true)}`
+    : counts?.lastTouch && `Last touch ${wzFmtD(counts.lastTouch)}`;
   return html`<div class="zp-box"${attributes({ 'data-key': cid, 'data-previous': previous })}>
     <div class="zp-person">${avatar(name, secureLogo(account), 'zp-avatar zp-square')}<div>${button(name, act('wzGo', wzTabKey(cid)), { class: 'zp-covering' })}</div>${deal && chip(deal.grade)}</div>
     <p>${standing(account)}</p>
@@ -40,26 +67,33 @@ export function wzTileHtml(account: WorkAccount): Html {
 }
 
 export function tiles(label: string, accounts: readonly WorkAccount[]): Markup {
-  return accounts.length ? html`<h4 class="zp-label">${label}</h4><div class="zp-grid" data-key="${label}">${accounts.map(wzTileHtml)}</div>` : '';
+  return accounts.length
+    ? html`<h4 class="zp-label">${label}</h4><div class="zp-grid" data-key="${label}">${accounts.map(wzTileHtml)}</div>`
+    : '';
 }
 
 export async function wzArchive(accountId: string, archive: boolean, pressed: HTMLButtonElement): Promise<void> {
   if (tellsPreview()) return;
   if (!(await busy(pressed, archive ? 'Archiving…' : 'Restoring…', wzSend(archive ? 'wz_archive' : 'wz_restore', { accountId })))) return;
-  Object.assign(accountOf(accountId) ?? {}, archive ? { status: 'previous', why: `archived by ${readerName()}` } : { status: 'current', why: '' });
+  Object.assign(
+    accountOf(accountId) ?? {},
+    archive ? { status: 'previous', why: `archived by ${readerName()}` } : { status: 'current', why: '' },
+  );
   redraw();
 }
 
 function head(account: WorkAccount): Html {
   const { name, website = '', industry, address, tell, why, stageSince, deals, counts } = account;
   const site = !website || isWeb(website) ? website : `https://${website}`;
-  const numbers = counts && figures([
-    [`${counts.emailsIn ?? 0} / ${counts.emailsOut ?? 0}`, `emails in / out, ${counted(counts.threads ?? 0, 'thread')}`],
-    [counts.calls ?? 0, 'calls'],
-    [counts.meetingsHeld ?? 0, 'meetings held'],
-    [counts.notes ?? 0, 'notes'],
-    [wzFmtD(counts.lastTouch) || '—', 'last touch'],
-  ]);
+  const numbers =
+    counts &&
+    figures([
+      [`${counts.emailsIn ?? 0} / ${counts.emailsOut ?? 0}`, `emails in / out, ${counted(counts.threads ?? 0, 'thread')}`],
+      [counts.calls ?? 0, 'calls'],
+      [counts.meetingsHeld ?? 0, 'meetings held'],
+      [counts.notes ?? 0, 'notes'],
+      [wzFmtD(counts.lastTouch) || '—', 'last touch'],
+    ]);
   return html`<section class="zp-card">${homeButton()}
     <div class="zp-person">${avatar(name, secureLogo(account), 'zp-avatar zp-square zp-large')}<div><h2>${name}</h2><small>${dotted(industry, address, site && outLink(site, _linkDomain(site)))}</small></div>${stateChoice(account)}</div>
     <p>${dotted(standing(account).text && standing(account), stageSince && `in this stage since ${wzFmtD(stageSince)}`, deals && counted(deals, 'deal'))}</p>
@@ -68,13 +102,19 @@ function head(account: WorkAccount): Html {
 }
 
 function rating({ name, grade, word, score, note, why, factors = [], risk, qual = [], risks, nextSteps, flagged = 0 }: DealCard): Content {
-  const parts = factors.map(({ label, score: own, known }) => html`<div><b>${known ? own : '—'}</b><small>${label}</small>${meter(known ? own : 0)}</div>`);
+  const parts = factors.map(
+    ({ label, score: own, known }) => html`<div><b>${known ? own : '—'}</b><small>${label}</small>${meter(known ? own : 0)}</div>`,
+  );
   return [
     html`<div class="zp-person"><span class="zp-avatar zp-large">${grade}</span><div><b>${dotted(name, word)}</b><small>${dotted(`${score} of 100`, risk?.level && `${risk.level} risk`, note)}</small></div></div>`,
     why && html`<p>${why}</p>`,
     html`<div class="zp-figures">${parts}</div>`,
     inRow(qual.map(({ label, value }) => chip(`${label}: ${value}`))),
-    labelledList('Risks', risks?.map((one, at) => (at < flagged ? html`<b>${one}</b>` : one)), 'var(--late)'),
+    labelledList(
+      'Risks',
+      risks?.map((one, at) => (at < flagged ? html`<b>${one}</b>` : one)),
+      'var(--late)',
+    ),
     labelledList('Next steps', nextSteps, 'var(--good)'),
   ];
 }
@@ -85,8 +125,12 @@ function dealsCard(account: WorkAccount): Markup {
   return card('Deals', [
     deal && rating(deal),
     html`<div>${[
-      open.map(({ name, stage, amount, closeDate }) => line(dotted(html`<b>${name || 'Deal'}</b>`, stage), dotted(moneyIfAny(amount), wzFmtD(closeDate)))),
-      closed.map(({ name, won, amount, at }) => line(html`<b>${name}</b> ${won ? chip('won', 'good') : chip('lost', 'late')}`, dotted(moneyIfAny(amount), wzFmtD(at)))),
+      open.map(({ name, stage, amount, closeDate }) =>
+        line(dotted(html`<b>${name || 'Deal'}</b>`, stage), dotted(moneyIfAny(amount), wzFmtD(closeDate))),
+      ),
+      closed.map(({ name, won, amount, at }) =>
+        line(html`<b>${name}</b> ${won ? chip('won', 'good') : chip('lost', 'late')}`, dotted(moneyIfAny(amount), wzFmtD(at))),
+      ),
     ]}</div>`,
     ownDeals(account),
   ]);
@@ -94,23 +138,35 @@ function dealsCard(account: WorkAccount): Markup {
 
 function meetingsCard({ upcoming = [], held = [] }: WorkAccount): Markup {
   const past = held.map(({ label, at }) => line(label, wzFmtD(at)));
-  return card('Meetings', [upcoming.map(({ label, at }) => line(html`<b>${label}</b>`, wzFmtD(at, true))), past.length > 0 && fold(`Held (${past.length})`, past)]);
+  return card('Meetings', [
+    upcoming.map(({ label, at }) => line(html`<b>${label}</b>`, wzFmtD(at, true))),
+    past.length > 0 && fold(`Held (${past.length})`, past),
+  ]);
 }
 
 function teamCard({ cid, team = [], access = [] }: WorkAccount): Markup {
   return card('Account team', [
-    team.map((member) => line([dotted(personName(member), member.role), ' ', member.you && chip('you')], member.zone && outLink(member.zone, 'Their page'))),
+    team.map((member) =>
+      line([dotted(personName(member), member.role), ' ', member.you && chip('you')], member.zone && outLink(member.zone, 'Their page')),
+    ),
     noteLine(access.length > 0 && `On the pages of ${access.map(({ name, me }) => (me ? 'you' : name)).join(', ')}`),
     colleagueSuggestions(cid),
   ]);
 }
 
 function factsCard(title: string, facts: readonly WorkFact[] = []): Markup {
-  return card(title, facts.map(({ title: what, text, at, url }) => line(html`<b>${url ? outLink(url, what) : what}</b>`, wzFmtD(at), text && _linkify(text))));
+  return card(
+    title,
+    facts.map(({ title: what, text, at, url }) =>
+      line(html`<b>${url ? outLink(url, what) : what}</b>`, wzFmtD(at), text && _linkify(text)),
+    ),
+  );
 }
 
 export function sharedDocument({ name, ext, at, about, digest, text }: SharedDoc): Html {
-  const inside = digest ? [html`<p class="zp-lines">${digest.summary}</p>`, labelledList('Key points', digest.points)] : html`<p class="zp-lines">${text}</p>`;
+  const inside = digest
+    ? [html`<p class="zp-lines">${digest.summary}</p>`, labelledList('Key points', digest.points)]
+    : html`<p class="zp-lines">${text}</p>`;
   return fold(html`<b>${name}</b>${ext && chip(ext)}<span class="zp-side">${dotted(about, wzFmtD(at))}</span>`, inside);
 }
 

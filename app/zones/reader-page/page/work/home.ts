@@ -4,7 +4,22 @@ import { counted } from '#core/shared/counted.ts';
 import type { ListRow, OtherZones, Work, WorkTimeline, WorkUpdate } from '#zones/hub/shared/work.ts';
 import { act, element, value } from '../base/act.ts';
 import { busy } from '../base/controls.ts';
-import { button, card, chip, dotted, figures, fold, inRow, input, line, noteLine, outLink, table, type Content, type Markup } from '../base/markup.ts';
+import {
+  button,
+  card,
+  chip,
+  dotted,
+  figures,
+  fold,
+  inRow,
+  input,
+  line,
+  noteLine,
+  outLink,
+  table,
+  type Content,
+  type Markup,
+} from '../base/markup.ts';
 import { redraw } from '../base/state.ts';
 import { isPrevious, tiles } from './account.ts';
 import { wzRepBox, wzRepRows, type Rep } from './reps.ts';
@@ -33,7 +48,10 @@ function accountsCard({ accounts = [] }: Work): Markup {
   return card('Accounts', [
     accounts.length > 12 && input('find', 'Find an account', { type: 'search', oninput: act('wzFind', value) }),
     !found.length && noteLine(accounts.length ? 'No account of that name.' : 'No accounts are shared here yet.'),
-    tiles('Current', drawn.filter((account) => !isPrevious(account))),
+    tiles(
+      'Current',
+      drawn.filter((account) => !isPrevious(account)),
+    ),
     tiles('Previous', drawn.filter(isPrevious)),
     found.length > drawn.length && inRow(button(`Show more (${found.length - drawn.length})`, act('wzMoreTiles'))),
     targetLists(),
@@ -45,13 +63,18 @@ function homeFigures({ accounts = [], lists = {}, week = [], lens, senders = [] 
   const { pipeline = [], won = [] } = lists;
   const sum = (rows: ListRow[]): number => rows.reduce((total, { amount = 0 }) => total + amount, 0);
   // The lists are capped; the reps' own figures are not.
-  const ofReps = (figure: 'pipeline' | 'openDeals' | 'wonAmount'): number => senders.reduce((total, { kpis }) => total + (kpis?.[figure] ?? 0), 0);
+  const ofReps = (figure: 'pipeline' | 'openDeals' | 'wonAmount'): number =>
+    senders.reduce((total, { kpis }) => total + (kpis?.[figure] ?? 0), 0);
   const deals: [Content, string][] = [
     [wzMoney(ofReps('pipeline') || sum(pipeline)), 'open pipeline'],
     [ofReps('openDeals') || pipeline.length, 'open deals'],
     [wzMoney(ofReps('wonAmount') || sum(won)), 'won'],
   ];
-  return figures([[accounts.filter((account) => !isPrevious(account)).length, 'current accounts'], ...(lens === 'partner' ? [] : deals), [week.length, 'meetings this week']]);
+  return figures([
+    [accounts.filter((account) => !isPrevious(account)).length, 'current accounts'],
+    ...(lens === 'partner' ? [] : deals),
+    [week.length, 'meetings this week'],
+  ]);
 }
 
 function updateLine({ id, at, cid, account, text, on, by, detail = [] }: WorkUpdate): Html {
@@ -70,7 +93,10 @@ function lanes({ from, back, ahead, lanes: all }: WorkTimeline): Content {
   const dayText = (day: number): string => wzFmtD(new Date(Date.parse(from) + day * 86_400_000).toJSON()?.slice(0, 10));
   const paces = { up: 'picking up', down: 'slowing', steady: 'steady', quiet: 'quiet' };
   const rows = all.map(({ cid, name, pace, quiet, ev }) => {
-    const marks = ev.map(([day, kind, count, label]) => html`<i${attributes({ style: place(day), 'data-kind': kind, title: `${dayText(day)} · ${label || `${count} × ${kind}`}` })}></i>`);
+    const marks = ev.map(
+      ([day, kind, count, label]) =>
+        html`<i${attributes({ style: place(day), 'data-kind': kind, title: `${dayText(day)} · ${label || `${count} × ${kind}`}` })}></i>`,
+    );
     const words = pace === 'quiet' && quiet > 0 ? `quiet for ${counted(quiet, 'day')}` : paces[pace];
     return html`<div class="zp-track"><span>${accountLink(cid, name)}</span><div><hr style="${place(back)}">${marks}</div>${chip(words, pace === 'up' ? 'good' : pace === 'steady' ? undefined : 'soon')}</div>`;
   });
@@ -81,7 +107,11 @@ function otherZones({ teams = [], customers = [] }: OtherZones): Content {
   const named = (name: string, url?: string): Html => html`<b>${url ? outLink(url, name) : name}</b>`;
   return [
     teams.map(({ name, url, people = 0, accounts = 0, shared = [] }) =>
-      line(named(name, url), dotted(counted(people, 'person', 'people'), counted(accounts, 'account')), shared.length > 0 && `Also on your page: ${shared.join(', ')}`),
+      line(
+        named(name, url),
+        dotted(counted(people, 'person', 'people'), counted(accounts, 'account')),
+        shared.length > 0 && `Also on your page: ${shared.join(', ')}`,
+      ),
     ),
     customers.map(({ name, url }) => line(named(name, url), 'Customer zone')),
   ];
@@ -99,7 +129,8 @@ export function wzHome(work: Work, reps: readonly Rep[]): Content {
   const updates = (work.updates ?? []).toSorted((a, b) => b.at.localeCompare(a.at)).map(updateLine);
   return [
     homeFigures(work),
-    reps.length > 0 && (work.lens === 'manager' ? card('Reps', wzRepRows(reps)) : card('Shared by', html`<div class="zp-grid">${reps.map(wzRepBox)}</div>`)),
+    reps.length > 0 &&
+      (work.lens === 'manager' ? card('Reps', wzRepRows(reps)) : card('Shared by', html`<div class="zp-grid">${reps.map(wzRepBox)}</div>`)),
     card('What’s new', [updates.slice(0, 6), updates.length > 6 && fold(`Earlier (${updates.length - 6})`, updates.slice(6))]),
     todosCard(),
     accountsCard(work),
@@ -111,9 +142,18 @@ export function wzHome(work: Work, reps: readonly Rep[]): Content {
 
 export function dealLists({ lists = {} }: Work): Content {
   const link = ({ cid, account }: ListRow): Content => accountLink(cid, account);
-  const closed = (rows: ListRow[] = []): Markup => table(['Account', 'Deal', 'Amount', 'Closed'], rows.map((row) => [link(row), row.deal, moneyIfAny(row.amount), wzFmtD(row.at)]));
+  const closed = (rows: ListRow[] = []): Markup =>
+    table(
+      ['Account', 'Deal', 'Amount', 'Closed'],
+      rows.map((row) => [link(row), row.deal, moneyIfAny(row.amount), wzFmtD(row.at)]),
+    );
   const open = (lists.pipeline ?? []).map((row) => [link(row), row.deal, row.stage, moneyIfAny(row.amount), wzFmtD(row.closeDate)]);
-  const byStatus = (title: string, rows: ListRow[] = []): Content => rows.length > 0 && fold(`${title} (${rows.length})`, rows.map((row) => line(link(row), row.note)));
+  const byStatus = (title: string, rows: ListRow[] = []): Content =>
+    rows.length > 0 &&
+    fold(
+      `${title} (${rows.length})`,
+      rows.map((row) => line(link(row), row.note)),
+    );
   return [
     card('Pipeline', table(['Account', 'Deal', 'Stage', 'Amount', 'Closes'], open) || noteLine('No open deals.')),
     card('Won', closed(lists.won)),

@@ -32,7 +32,12 @@ export function wzRail(payload: ZonePayload, blocks: Block[]): Pane[] {
     { key: 'deals', label: 'Deals', body: () => dealLists(work) },
     targets > 0 && { key: 'targets', label: 'Targets', count: targets, body: targetsCard },
     lens === 'partner' && { key: 'partner', label: 'Together', body: partnerCards },
-    sharedDocs.length > 0 && { key: 'docs', label: 'Documents', count: sharedDocs.length, body: () => card('Documents', sharedDocs.map(sharedDocument)) },
+    sharedDocs.length > 0 && {
+      key: 'docs',
+      label: 'Documents',
+      count: sharedDocs.length,
+      body: () => card('Documents', sharedDocs.map(sharedDocument)),
+    },
     ...blockPanes(blocks.filter(({ cid, tab = '' }) => !cid && !names.has(tab))),
     questionsPane(payload),
   ];
@@ -45,7 +50,11 @@ export function wzPages(payload: ZonePayload): Arrangement {
   const accounts = (heldWork().accounts ?? []).map((account): Pane => ({
     key: wzTabKey(account.cid),
     label: account.name,
-    body: () => accountPage(account, blocks.filter((block) => isOf(block, account))),
+    body: () =>
+      accountPage(
+        account,
+        blocks.filter((block) => isOf(block, account)),
+      ),
   }));
   const pages = [...tabs, ...accounts];
   const { key, label, body } = pages.find((page) => page.key === zone.active) ?? tabs[0]!;

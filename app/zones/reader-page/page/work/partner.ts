@@ -5,7 +5,24 @@ import { _linkDomain } from '../../shared/links.ts';
 import { act, element } from '../base/act.ts';
 import { typedIn } from '../base/controls.ts';
 import { agrees, tellsPreview } from '../base/dialogs.ts';
-import { asLink, button, card, chip, dotted, fold, hidden, inRow, input, line, mdHtml, noteLine, outLink, textBox, type Content, type Markup } from '../base/markup.ts';
+import {
+  asLink,
+  button,
+  card,
+  chip,
+  dotted,
+  fold,
+  hidden,
+  inRow,
+  input,
+  line,
+  mdHtml,
+  noteLine,
+  outLink,
+  textBox,
+  type Content,
+  type Markup,
+} from '../base/markup.ts';
 import { redraw } from '../base/state.ts';
 import { accountLink, heldWork, readerName, wzFmtD, wzSend } from './send.ts';
 import { sendFolded } from './suggestions.ts';
@@ -23,7 +40,23 @@ function inThree(prefix: string, text: string): Record<string, string> {
 /** Short of 900, since the pieces end between words. */
 const longText = { rows: 4, maxlength: 850 };
 
-function winLine({ id, cid, customer, title, summary, industry, platform, products, kind, rep, year, url, source, like = [], rp = '' }: PartnerWin): Html {
+function winLine({
+  id,
+  cid,
+  customer,
+  title,
+  summary,
+  industry,
+  platform,
+  products,
+  kind,
+  rep,
+  year,
+  url,
+  source,
+  like = [],
+  rp = '',
+}: PartnerWin): Html {
   const report = partnership().reports?.[rp];
   return line(dotted(html`<b>${accountLink(cid, customer)}</b>`, title), dotted(year, source === 'page' && removal(id)), [
     summary,
@@ -34,7 +67,10 @@ function winLine({ id, cid, customer, title, summary, industry, platform, produc
 }
 
 function eventLine({ id, name, date, end, where, url, note }: PartnerEvent): Html {
-  const days = [date, end !== date && end].filter(Boolean).map((day) => wzFmtD(String(day))).join(' – ');
+  const days = [date, end !== date && end]
+    .filter(Boolean)
+    .map((day) => wzFmtD(String(day)))
+    .join(' – ');
   return line(dotted(html`<b>${url ? outLink(url, name) : name}</b>`, where), dotted(days, removal(id)), note);
 }
 
@@ -43,7 +79,11 @@ export function partnerCards(): Content {
   const win = [
     inRow(input('customer', 'Customer', { required: true, maxlength: 120 }), input('title', 'What was won', { maxlength: 160 })),
     textBox('summary', 'What happened', longText),
-    inRow(input('industry', 'Industry', { maxlength: 80 }), input('platform', 'Platform', { maxlength: 160 }), input('year', 'Year', { pattern: '\\d{4}', inputmode: 'numeric' })),
+    inRow(
+      input('industry', 'Industry', { maxlength: 80 }),
+      input('platform', 'Platform', { maxlength: 160 }),
+      input('year', 'Year', { pattern: '\\d{4}', inputmode: 'numeric' }),
+    ),
     webBox(),
   ];
   const event = [
@@ -52,13 +92,22 @@ export function partnerCards(): Content {
     webBox(),
     input('note', 'Note', { maxlength: 300 }),
   ];
-  const own = [textBox('text', 'Who you are and what you do best', { ...longText, minlength: 10, required: true }, about.text), webBox(about.url)];
+  const own = [
+    textBox('text', 'Who you are and what you do best', { ...longText, minlength: 10, required: true }, about.text),
+    webBox(about.url),
+  ];
   return [
     card('Wins together', [wins.map(winLine), addingFold('Add a win', act('wzWin', element), win, 'Add the win')]),
     card('Events', [events.map(eventLine), addingFold('Add an event', act('wzEvent', element), event, 'Add the event')]),
     card('About', [
       html`<p class="zp-lines">${about.text}</p>`,
-      noteLine(dotted(about.type && chip(about.type), about.url && outLink(about.url, _linkDomain(about.url)), about.mine && about.by && `Written by ${about.by}`)),
+      noteLine(
+        dotted(
+          about.type && chip(about.type),
+          about.url && outLink(about.url, _linkDomain(about.url)),
+          about.mine && about.by && `Written by ${about.by}`,
+        ),
+      ),
       addingFold(about.text ? 'Change the text' : 'Say it in your own words', act('wzAbout', element), own, 'Save'),
     ]),
   ];
@@ -66,7 +115,9 @@ export function partnerCards(): Content {
 
 export function wzWin(form: HTMLFormElement): Promise<void> {
   const { summary, ...typed } = typedIn(form, 'customer', 'title', 'summary', 'industry', 'platform', 'year', 'url');
-  return sendFolded(form, 'wz_win', [{ ...typed, ...inThree('s', summary) }], (id) => (partnership().wins ??= []).push({ ...typed, id, summary, source: 'page' }));
+  return sendFolded(form, 'wz_win', [{ ...typed, ...inThree('s', summary) }], (id) =>
+    (partnership().wins ??= []).push({ ...typed, id, summary, source: 'page' }),
+  );
 }
 
 export function wzEvent(form: HTMLFormElement): Promise<void> {
@@ -76,7 +127,9 @@ export function wzEvent(form: HTMLFormElement): Promise<void> {
 
 export function wzAbout(form: HTMLFormElement): Promise<void> {
   const { text, url } = typedIn(form, 'text', 'url');
-  return sendFolded(form, 'wz_about', [{ ...inThree('a', text), url }], () => Object.assign((partnership().about ??= {}), { text, url, mine: true, by: readerName() }));
+  return sendFolded(form, 'wz_about', [{ ...inThree('a', text), url }], () =>
+    Object.assign((partnership().about ??= {}), { text, url, mine: true, by: readerName() }),
+  );
 }
 
 export async function wzEntryRemove(id: string): Promise<void> {
@@ -90,8 +143,14 @@ export async function wzEntryRemove(id: string): Promise<void> {
 const shared = new Set<string>();
 
 export function shareCard(accountId: string): Markup {
-  const parts = [hidden('accountId', accountId), textBox('text', 'Who you know there, what you have done for them, what you have heard', { rows: 3, maxlength: 1000, required: true })];
-  return card('What you know', [noteLine(shared.has(accountId) && 'Sent — the rep has it.'), addingFold('Share something about this account', act('wzShare', element), parts, 'Share')]);
+  const parts = [
+    hidden('accountId', accountId),
+    textBox('text', 'Who you know there, what you have done for them, what you have heard', { rows: 3, maxlength: 1000, required: true }),
+  ];
+  return card('What you know', [
+    noteLine(shared.has(accountId) && 'Sent — the rep has it.'),
+    addingFold('Share something about this account', act('wzShare', element), parts, 'Share'),
+  ]);
 }
 
 export function wzShare(form: HTMLFormElement): Promise<void> {

@@ -26,7 +26,8 @@ export function wzReps({ accounts = [], senders = [] }: Work): Rep[] {
     if (!name) return undefined;
     const key = wzRepKey(sender);
     const rep = reps.get(key) ?? { ...sender, key, name, cur: 0, prev: 0, accounts: [] };
-    for (const field of ['photo', 'title', 'kpis', 'phone', 'record', 'forecast'] as const) Object.assign(rep, { [field]: rep[field] || sender[field] });
+    for (const field of ['photo', 'title', 'kpis', 'phone', 'record', 'forecast'] as const)
+      Object.assign(rep, { [field]: rep[field] || sender[field] });
     reps.set(key, rep);
     return rep;
   }
@@ -50,7 +51,8 @@ export function wzRepBox(rep: Rep): Html {
 }
 
 export function wzRepRows(reps: readonly Rep[]): Html {
-  const cell = (value: Content, caption: string, isFlagged = false): Html => html`<div${attributes({ 'data-tone': isFlagged && 'soon' })}><b>${value ?? 0}</b><small>${caption}</small></div>`;
+  const cell = (value: Content, caption: string, isFlagged = false): Html =>
+    html`<div${attributes({ 'data-tone': isFlagged && 'soon' })}><b>${value ?? 0}</b><small>${caption}</small></div>`;
   const rows = reps.map((rep) => {
     const { pipeline, current = rep.cur, openDeals, movedWeek, idle = 0, meetingsWeek, won = 0, lost = 0, wonAmount } = rep.kpis ?? {};
     const cells = [
@@ -88,7 +90,10 @@ export function wzRepPane(rep: Rep): Pane {
       ${wzReachHtml(rep)}${wzRepKpis(rep)}
     </section>`,
     card(`Accounts from ${firstName(name)}`, [
-      tiles('Current', accounts.filter((account) => !isPrevious(account))) || noteLine(`No current accounts from ${name}.`),
+      tiles(
+        'Current',
+        accounts.filter((account) => !isPrevious(account)),
+      ) || noteLine(`No current accounts from ${name}.`),
       tiles('Previous', accounts.filter(isPrevious)),
     ]),
     trackRecord(rep),

@@ -5,7 +5,10 @@ import type { PageRead, ReviewDeal, SalesRecord, Sender } from '#zones/hub/share
 import { card, chip, dotted, figures, fold, labelledList, line, mdHtml, meter, noteLine, table, type Content } from '../base/markup.ts';
 import { wzFmtD, wzMoney } from './send.ts';
 
-function closedDeal({ name, account, amount, at, won, why, reason, vs, cycle, meet, product, rp = '' }: ReviewDeal, reports: SalesRecord['reports']): Html {
+function closedDeal(
+  { name, account, amount, at, won, why, reason, vs, cycle, meet, product, rp = '' }: ReviewDeal,
+  reports: SalesRecord['reports'],
+): Html {
   const facts = dotted(reason, vs && `against ${vs}`, cycle && counted(cycle, 'day'), meet && counted(meet, 'meeting'), product);
   const report = reports?.[rp];
   const head = html`${chip(won ? 'won' : 'lost', won ? 'good' : 'late')} ${dotted(html`<b>${name}</b>`, account)}`;
@@ -25,14 +28,20 @@ function quarters({ quarters: all = [], deals = [], reports }: SalesRecord): Con
 function reasons(deals: readonly ReviewDeal[]): Content {
   const names = [...new Set(deals.flatMap(({ reason }) => reason || []))];
   const count = (name: string, isWon: boolean): number => deals.filter(({ reason, won }) => reason === name && won === isWon).length;
-  return table(['Reason', 'Won', 'Lost'], names.map((name) => [name, count(name, true), count(name, false)]));
+  return table(
+    ['Reason', 'Won', 'Lost'],
+    names.map((name) => [name, count(name, true), count(name, false)]),
+  );
 }
 
 function read({ label, window, at, headline, evaluation, keyAccounts, highlights, nextSteps }: PageRead, position: number): Html {
   const body = [
     html`<b>${headline}</b>`,
     mdHtml(evaluation),
-    labelledList('Key accounts', keyAccounts?.map(({ account, status }) => html`<b>${account}</b> — ${status}`)),
+    labelledList(
+      'Key accounts',
+      keyAccounts?.map(({ account, status }) => html`<b>${account}</b> — ${status}`),
+    ),
     labelledList('Highlights', highlights),
     labelledList('Next steps', nextSteps),
   ];
@@ -43,11 +52,22 @@ export function trackRecord({ record = {}, forecast = [] }: Sender): Content {
   const { deals = [], acts = [], reads = [], talks = [] } = record;
   const months = (some: typeof acts): Content => table(['Month', 'Meetings', 'Calls', 'Emails', 'Notes'], some.toReversed());
   return [
-    forecast.length > 0 && card('Forecast', figures(forecast.map(({ label, amount, deals: count }) => [wzMoney(amount), count ? `${label} · ${counted(count, 'deal')}` : label]))),
+    forecast.length > 0 &&
+      card(
+        'Forecast',
+        figures(
+          forecast.map(({ label, amount, deals: count }) => [wzMoney(amount), count ? `${label} · ${counted(count, 'deal')}` : label]),
+        ),
+      ),
     card('Quarters', quarters(record)),
     card('Why deals closed', reasons(deals)),
     card('✨ AI reads', reads.map(read)),
     card('Activity', [months(acts.slice(-12)), acts.length > 12 && fold('Earlier months', months(acts.slice(0, -12)))]),
-    card('Conversations', talks.map(({ at, kind, account, title, sum, ai }) => line([dotted(html`<b>${title || kind}</b>`, account), ' ', ai && chip('✨ AI')], wzFmtD(at), sum))),
+    card(
+      'Conversations',
+      talks.map(({ at, kind, account, title, sum, ai }) =>
+        line([dotted(html`<b>${title || kind}</b>`, account), ' ', ai && chip('✨ AI')], wzFmtD(at), sum),
+      ),
+    ),
   ];
 }

@@ -7,13 +7,36 @@ import { act, element } from '../base/act.ts';
 import { busy, submitOf, typedIn } from '../base/controls.ts';
 import { nowText } from '../base/dates.ts';
 import { tell } from '../base/dialogs.ts';
-import { asLink, button, card, chip, choice, dotted, fold, hidden, inRow, input, labelledList, line, mdHtml, noteLine, textBox, type Content, type Markup } from '../base/markup.ts';
+import {
+  asLink,
+  button,
+  card,
+  chip,
+  choice,
+  dotted,
+  fold,
+  hidden,
+  inRow,
+  input,
+  labelledList,
+  line,
+  mdHtml,
+  noteLine,
+  textBox,
+  type Content,
+  type Markup,
+} from '../base/markup.ts';
 import { redraw } from '../base/state.ts';
 import { accountLink, accountOf, heldWork, moneyIfAny, readerName, wzFmtD, wzKey, wzSend } from './send.ts';
 import { addingFold, stageNames } from './tools.ts';
 
 /** Sends what a folded form holds, in one or several parts. Once the service has all, `show` puts it on the page and the form is put away. */
-export async function sendFolded(form: HTMLFormElement, formTitle: string, parts: Record<string, string>[], show: (key: string) => unknown): Promise<void> {
+export async function sendFolded(
+  form: HTMLFormElement,
+  formTitle: string,
+  parts: Record<string, string>[],
+  show: (key: string) => unknown,
+): Promise<void> {
   const key = wzKey('f');
   async function sendAll(): Promise<boolean> {
     for (const part of parts) if (!(await wzSend(formTitle, { ...part, key }))) return false;
@@ -32,10 +55,19 @@ function requestsOf(kind: WorkRequest['kind'], cid?: string): WorkRequest[] {
 
 export function colleagueSuggestions(cid: string): Content {
   const states = { open: 'suggested', done: 'added', closed: 'not added', own: '' };
-  const boxes = [input('name', 'Name', { required: true, maxlength: 90 }), input('email', 'Email', { type: 'email' }), input('title', 'Title', { maxlength: 90 })];
+  const boxes = [
+    input('name', 'Name', { required: true, maxlength: 90 }),
+    input('email', 'Email', { type: 'email' }),
+    input('title', 'Title', { maxlength: 90 }),
+  ];
   return [
     requestsOf('teammate', cid).map(({ name, title, status }) => line(dotted(html`<b>${name}</b>`, title), chip(states[status]))),
-    addingFold('Suggest a colleague', act('wzTeammate', element), [hidden('accountId', cid), inRow(boxes), input('note', 'Why they should join', { maxlength: 300 })], 'Suggest'),
+    addingFold(
+      'Suggest a colleague',
+      act('wzTeammate', element),
+      [hidden('accountId', cid), inRow(boxes), input('note', 'Why they should join', { maxlength: 300 })],
+      'Suggest',
+    ),
   ];
 }
 
@@ -49,11 +81,21 @@ export function wzTeammate(form: HTMLFormElement): Promise<void> {
 /** The reader's own deals: on one account, or all. */
 export function ownDeals(account?: WorkAccount): Content {
   const deals = requestsOf('deal', account?.cid).map(({ id, cid, deal, account: name, stage, amount, closeDate }) =>
-    line(dotted(html`<b>${deal}</b>`, !account && accountLink(cid, name), stage, moneyIfAny(amount), wzFmtD(closeDate)), button('Remove', act('wzDealRemove', id), asLink)),
+    line(
+      dotted(html`<b>${deal}</b>`, !account && accountLink(cid, name), stage, moneyIfAny(amount), wzFmtD(closeDate)),
+      button('Remove', act('wzDealRemove', id), asLink),
+    ),
   );
   const parts = [
-    inRow(input('deal', 'Deal name', { required: true, maxlength: 120 }), account ? hidden('accountName', account.name) : input('accountName', 'Account', { maxlength: 120 })),
-    inRow(choice('stage', 'Stage', stageNames()), input('amount', 'Amount', { type: 'number', min: 0 }), input('closeDate', 'Close date', { type: 'date' })),
+    inRow(
+      input('deal', 'Deal name', { required: true, maxlength: 120 }),
+      account ? hidden('accountName', account.name) : input('accountName', 'Account', { maxlength: 120 }),
+    ),
+    inRow(
+      choice('stage', 'Stage', stageNames()),
+      input('amount', 'Amount', { type: 'number', min: 0 }),
+      input('closeDate', 'Close date', { type: 'date' }),
+    ),
     input('note', 'Note', { maxlength: 300 }),
     hidden('accountId', account?.cid ?? ''),
   ];
@@ -62,9 +104,18 @@ export function ownDeals(account?: WorkAccount): Content {
 
 export function wzDeal(form: HTMLFormElement): Promise<void> {
   const typed = typedIn(form, 'deal', 'accountName', 'accountId', 'stage', 'amount', 'closeDate', 'note');
-  const cid = typed.accountId || (heldWork().accounts?.find(({ name }) => name.toLowerCase() === typed.accountName.toLowerCase())?.cid ?? '');
+  const cid =
+    typed.accountId || (heldWork().accounts?.find(({ name }) => name.toLowerCase() === typed.accountName.toLowerCase())?.cid ?? '');
   return sendFolded(form, 'wz_deal', [{ ...typed, accountId: cid }], (id) =>
-    (heldWork().requests ??= []).push({ ...typed, id, kind: 'deal', cid, account: typed.accountName, amount: Number(typed.amount), status: 'own' }),
+    (heldWork().requests ??= []).push({
+      ...typed,
+      id,
+      kind: 'deal',
+      cid,
+      account: typed.accountName,
+      amount: Number(typed.amount),
+      status: 'own',
+    }),
   );
 }
 
@@ -103,12 +154,23 @@ export async function wzPlan(form: HTMLFormElement): Promise<void> {
   const { accountId, plan } = typedIn(form, 'accountId', 'plan');
   const parts = planParts(plan).map((part) => ({ ...part, accountId }));
   if (!parts.length) return tell(plan ? 'This plan is too long to send. Shorten it and try again.' : 'Write the plan first.');
-  await sendFolded(form, 'wz_plan', parts, () => Object.assign(accountOf(accountId)?.demoPlan ?? {}, { plan, by: readerName(), at: nowText() }));
+  await sendFolded(form, 'wz_plan', parts, () =>
+    Object.assign(accountOf(accountId)?.demoPlan ?? {}, { plan, by: readerName(), at: nowText() }),
+  );
 }
 
 export function pasteFold(cid: string): Markup {
-  const kinds = [['note', 'A note'], ['call', 'A call'], ['meeting', 'A meeting'], ['email', 'An email']] as const;
-  const parts = [hidden('accountId', cid), choice('kind', 'What it is', kinds), textBox('text', 'Paste it here…', { rows: 8, required: true })];
+  const kinds = [
+    ['note', 'A note'],
+    ['call', 'A call'],
+    ['meeting', 'A meeting'],
+    ['email', 'An email'],
+  ] as const;
+  const parts = [
+    hidden('accountId', cid),
+    choice('kind', 'What it is', kinds),
+    textBox('text', 'Paste it here…', { rows: 8, required: true }),
+  ];
   return addingFold('Paste notes, a transcript or an email', act('wzPaste', element), parts, 'Add to the account');
 }
 

@@ -20,7 +20,10 @@ export const targetAccounts = (): WorkAccount[] => heldWork().accounts?.filter((
 /** Keyed by its state, so that it follows a change made elsewhere. */
 export function stateChoice({ cid, name, target }: WorkAccount): Markup {
   if (!target) return '';
-  return choice('', `Where ${name} stands`, stateOptions, target.state, { 'data-key': `${cid} ${target.state}`, onchange: act('wzTarget', element, cid) });
+  return choice('', `Where ${name} stands`, stateOptions, target.state, {
+    'data-key': `${cid} ${target.state}`,
+    onchange: act('wzTarget', element, cid),
+  });
 }
 
 function holdState(account: WorkAccount | undefined, state: string): void {
@@ -40,7 +43,12 @@ export function targetsCard(): Markup {
     dotted(account.target?.by, wzFmtD(account.target?.at)),
   ]);
   const all: Html = html`<label class="zp-tick"><input type="checkbox" onchange="${act('wzChooseAll', element)}"> All</label>`;
-  const bulk = inRow(all, choice('state', 'New state', [['', 'State stays'], ...stateOptions]), input('text', 'A note for each', { maxlength: 300 }), submit('Apply to the chosen'));
+  const bulk = inRow(
+    all,
+    choice('state', 'New state', [['', 'State stays'], ...stateOptions]),
+    input('text', 'A note for each', { maxlength: 300 }),
+    submit('Apply to the chosen'),
+  );
   return card('Targets', form(act('wzBulk', element), [bulk, table(['Account', 'Where it stands', 'Moved'], rows)]));
 }
 
@@ -63,7 +71,9 @@ export async function wzBulk(list: HTMLFormElement): Promise<void> {
 
 /** The lists that wait for the rep, and the form for a new one. */
 export function targetLists(): Content {
-  const waiting = heldWork().targetAsks?.map(({ names, more, at }) => line([names.join(', '), more > 0 && ` and ${more} more`], dotted(wzFmtD(at), chip('waiting for the rep'))));
+  const waiting = heldWork().targetAsks?.map(({ names, more, at }) =>
+    line([names.join(', '), more > 0 && ` and ${more} more`], dotted(wzFmtD(at), chip('waiting for the rep'))),
+  );
   const parts = [
     textBox('names', 'Account names, one a line', { rows: 4, required: true }),
     inRow(input('site', 'Website (for a single account)', { maxlength: 200 }), input('note', 'A line about it', { maxlength: 300 })),
@@ -73,10 +83,27 @@ export function targetLists(): Content {
 
 export async function wzTargetList(box: HTMLFormElement): Promise<void> {
   const { names: typed, ...about } = typedIn(box, 'names', 'site', 'note');
-  const names = [...new Set(typed.split('\n').map((name) => name.trim()).filter(Boolean))];
+  const names = [
+    ...new Set(
+      typed
+        .split('\n')
+        .map((name) => name.trim())
+        .filter(Boolean),
+    ),
+  ];
   if (names.length > mostNames) return tell(`Up to ${counted(mostNames, 'name')} in one list.`);
   if (!names.length) return;
-  await sendFolded(box, 'wz_target_list', nameParts(names).map((part) => ({ ...part, ...about })), (id) =>
-    (heldWork().targetAsks ??= []).push({ id, names: names.slice(0, 8), more: Math.max(0, names.length - 8), status: 'open', at: nowText() }),
+  await sendFolded(
+    box,
+    'wz_target_list',
+    nameParts(names).map((part) => ({ ...part, ...about })),
+    (id) =>
+      (heldWork().targetAsks ??= []).push({
+        id,
+        names: names.slice(0, 8),
+        more: Math.max(0, names.length - 8),
+        status: 'open',
+        at: nowText(),
+      }),
   );
 }

@@ -4,7 +4,23 @@ import type { WorkAccount, WorkMeeting, WorkNote, WorkTodo } from '#zones/hub/sh
 import { act, element } from '../base/act.ts';
 import { clear, typedIn } from '../base/controls.ts';
 import { nowText } from '../base/dates.ts';
-import { button, card, chip, choice, dotted, form, hidden, inRow, input, line, mark, noteLine, submit, textBox, type Markup } from '../base/markup.ts';
+import {
+  button,
+  card,
+  chip,
+  choice,
+  dotted,
+  form,
+  hidden,
+  inRow,
+  input,
+  line,
+  mark,
+  noteLine,
+  submit,
+  textBox,
+  type Markup,
+} from '../base/markup.ts';
 import { redraw, zone } from '../base/state.ts';
 import { accountOf, heldWork, readerName, sendText, wzFmtD, wzKey, wzSend } from './send.ts';
 
@@ -33,8 +49,14 @@ export function wzTodoListHtml(items: readonly WorkTodo[] = [], events: readonly
 /** Of one account, or of the whole page. */
 export function todosCard(account?: WorkAccount): Markup {
   const { todos = [], suggested = [], week = [], accounts = [] } = heldWork();
-  const list = account ? wzTodoListHtml(account.todos, week.filter(({ cid }) => cid === account.cid)) : wzTodoListHtml([...todos, ...suggested], week);
-  const chosen = !account && choice('cid', 'Account', [['', 'No account'], ...accounts.map(({ cid, name }): [string, string] => [cid, name])]);
+  const list = account
+    ? wzTodoListHtml(
+        account.todos,
+        week.filter(({ cid }) => cid === account.cid),
+      )
+    : wzTodoListHtml([...todos, ...suggested], week);
+  const chosen =
+    !account && choice('cid', 'Account', [['', 'No account'], ...accounts.map(({ cid, name }): [string, string] => [cid, name])]);
   const adding = inRow(input('text', 'Add a to-do…', { maxlength: 300 }), input('due', 'Due', { type: 'date' }), chosen, submit('Add'));
   return card('To-dos', [list, form(act('wzTodoAdd', element), [hidden('fixed', account?.cid ?? ''), adding])]);
 }

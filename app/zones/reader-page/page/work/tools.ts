@@ -7,7 +7,26 @@ import { busy, clear, submitOf, typedIn } from '../base/controls.ts';
 import { nowText } from '../base/dates.ts';
 import { tell, tellsPreview } from '../base/dialogs.ts';
 import { bumpLive, sendAct } from '../base/live.ts';
-import { card, chip, choice, dotted, firstName, fold, form, hidden, inRow, input, line, mailAddress, mark, noteLine, submit, textBox, type Content, type Markup } from '../base/markup.ts';
+import {
+  card,
+  chip,
+  choice,
+  dotted,
+  firstName,
+  fold,
+  form,
+  hidden,
+  inRow,
+  input,
+  line,
+  mailAddress,
+  mark,
+  noteLine,
+  submit,
+  textBox,
+  type Content,
+  type Markup,
+} from '../base/markup.ts';
 import { redraw, zone } from '../base/state.ts';
 import { accountOf, readerName, sendText, wzFmtD, wzKey, wzSend } from './send.ts';
 
@@ -32,17 +51,36 @@ export function wzReachHtml(rep?: Sender, accountId: string = '', accountName: s
 /** The link opens whatever becomes of its record. */
 export function wzReach(click: Event, channel: string, accountId: string, to: string): void {
   click.stopPropagation();
-  void sendAct({ kind: 'form', formTitle: 'wz_reach', fields: { channel, accountId, to, key: `r${Date.now().toString(36)}` }, name: readerName() });
+  void sendAct({
+    kind: 'form',
+    formTitle: 'wz_reach',
+    fields: { channel, accountId, to, key: `r${Date.now().toString(36)}` },
+    name: readerName(),
+  });
 }
 
 export function wzAskHtml({ cid, name }: WorkAccount): Markup {
-  const asked = zone.QLIST.filter(({ about }) => about === `account:${cid}`).slice(-8).reverse().map(({ id, text, at }) => {
-    const published = zone.PAYLOAD?.qa?.find((entry) => entry.at === id);
-    const answer = zone.QANS.findLast(({ qid }) => qid === id) ?? (published?.a ? { text: published.a, name: published.name } : undefined);
-    return line(html`<b>${text}</b>`, '', answer ? [answer.text, answer.name && ` — ${answer.name}`] : `Asked ${wzFmtD(at, true)} · waiting for an answer`);
+  const asked = zone.QLIST.filter(({ about }) => about === `account:${cid}`)
+    .slice(-8)
+    .reverse()
+    .map(({ id, text, at }) => {
+      const published = zone.PAYLOAD?.qa?.find((entry) => entry.at === id);
+      const answer =
+        zone.QANS.findLast(({ qid }) => qid === id) ?? (published?.a ? { text: published.a, name: published.name } : undefined);
+      return line(
+        html`<b>${text}</b>`,
+        '',
+        answer ? [answer.text, answer.name && ` — ${answer.name}`] : `Asked ${wzFmtD(at, true)} · waiting for an answer`,
+      );
+    });
+  const box = textBox('text', 'Ask the rep something about this account — it lands on the account and under Questions', {
+    maxlength: 1000,
+    required: true,
   });
-  const box = textBox('text', 'Ask the rep something about this account — it lands on the account and under Questions', { maxlength: 1000, required: true });
-  return card(`Ask about ${name}`, [asked, form(act('wzAsk', element), [hidden('cid', cid), box, foot('Answers show here and under Questions.', 'Ask')])]);
+  return card(`Ask about ${name}`, [
+    asked,
+    form(act('wzAsk', element), [hidden('cid', cid), box, foot('Answers show here and under Questions.', 'Ask')]),
+  ]);
 }
 
 export async function wzAsk(box: HTMLFormElement): Promise<void> {
@@ -58,16 +96,33 @@ export async function wzAsk(box: HTMLFormElement): Promise<void> {
 }
 
 const someoneElse = '__other';
-const verbs = new Map([['email', 'Emailed'], ['meeting', 'Met'], ['text', 'Texted']]);
+const verbs = new Map([
+  ['email', 'Emailed'],
+  ['meeting', 'Met'],
+  ['text', 'Texted'],
+]);
 
 export function wzLogHtml({ cid, logs = [], contacts = [], sender }: WorkAccount): Markup {
-  const logged = logs.slice(-6).reverse().map(({ who, channel = '', text, at }) => line(html`${verbs.get(channel) ?? 'Spoke with'} <b>${who || 'the customer'}</b>`, wzFmtD(at), text));
-  const people = contacts.map(({ name, email = '', title }): [string, string] => [name || email, [name || email, title].filter(Boolean).join(' — ')]);
+  const logged = logs
+    .slice(-6)
+    .reverse()
+    .map(({ who, channel = '', text, at }) =>
+      line(html`${verbs.get(channel) ?? 'Spoke with'} <b>${who || 'the customer'}</b>`, wzFmtD(at), text),
+    );
+  const people = contacts.map(({ name, email = '', title }): [string, string] => [
+    name || email,
+    [name || email, title].filter(Boolean).join(' — '),
+  ]);
   const parts = [
     hidden('cid', cid),
     inRow(
       choice('who', 'Who you talked to', [['', 'Who you talked to'], ...people, [someoneElse, 'Someone else…']]),
-      choice('channel', 'How you talked', [['call', 'Call'], ['meeting', 'Meeting'], ['email', 'Email'], ['text', 'Text']]),
+      choice('channel', 'How you talked', [
+        ['call', 'Call'],
+        ['meeting', 'Meeting'],
+        ['email', 'Email'],
+        ['text', 'Text'],
+      ]),
       input('other', 'Their name (if not in the list)', { class: 'zp-other', maxlength: 90 }),
     ),
     textBox('text', 'What was said, what they asked for, what you promised', { rows: 3, maxlength: 4000, required: true }),
@@ -89,19 +144,33 @@ export async function wzLog(box: HTMLFormElement): Promise<void> {
 /** The usual stages, and those that the page's deals are in. */
 export function stageNames(): [string, string][] {
   const used = zone.PAYLOAD?.work?.lists?.pipeline?.flatMap(({ stage }) => stage || []) ?? [];
-  return [...new Set(['Prospecting', 'Qualification', 'Proposal', 'Negotiation', ...used, 'Closed Won', 'Closed Lost'])].map((stage) => [stage, stage]);
+  return [...new Set(['Prospecting', 'Qualification', 'Proposal', 'Negotiation', ...used, 'Closed Won', 'Closed Lost'])].map((stage) => [
+    stage,
+    stage,
+  ]);
 }
 
 export function wzProposeHtml(account: WorkAccount): Markup {
   const { cid, opps = [], proposals = [] } = account;
   const proposed = proposals.toReversed().map(({ deal, stage, closeDate, status, note }) => {
     const change = [stage && `stage → ${stage}`, closeDate && `close ${wzFmtD(closeDate)}`].filter(Boolean).join(', ');
-    return line(html`<b>${deal || 'Deal'}</b> — ${change}`, status === 'accepted' ? chip('accepted', 'good') : chip(`waiting on ${repOf(account)}`), note);
+    return line(
+      html`<b>${deal || 'Deal'}</b> — ${change}`,
+      status === 'accepted' ? chip('accepted', 'good') : chip(`waiting on ${repOf(account)}`),
+      note,
+    );
   });
-  const deals = opps.map(({ id, name, stage, closeDate }): [string, string] => [id, `${name || 'Deal'}${stage ? ` — ${stage}` : ''}${closeDate ? ` · ${wzFmtD(closeDate)}` : ''}`]);
+  const deals = opps.map(({ id, name, stage, closeDate }): [string, string] => [
+    id,
+    `${name || 'Deal'}${stage ? ` — ${stage}` : ''}${closeDate ? ` · ${wzFmtD(closeDate)}` : ''}`,
+  ]);
   const parts = [
     hidden('cid', cid),
-    inRow(choice('oppId', 'Deal', deals), choice('stage', 'New stage', [['', 'Stage stays'], ...stageNames()]), input('closeDate', 'New close date', { type: 'date', title: 'New close date' })),
+    inRow(
+      choice('oppId', 'Deal', deals),
+      choice('stage', 'New stage', [['', 'Stage stays'], ...stageNames()]),
+      input('closeDate', 'New close date', { type: 'date', title: 'New close date' }),
+    ),
     input('note', 'Why (one line)', { maxlength: 300 }),
     foot('A task lands on the account for the rep to apply it or pass.', 'Propose'),
   ];
@@ -116,7 +185,8 @@ export async function wzPropose(box: HTMLFormElement): Promise<void> {
   const deal = account.opps?.find(({ id }) => id === change.oppId)?.name ?? '';
   (account.proposals ??= []).push({ ...change, id: key, deal, by: readerName(), at: nowText(), status: 'open' });
   redraw();
-  if (await busy(submitOf(box), '', wzSend('wz_propose', { ...change, accountId: cid, deal, key }))) clear(box, 'note', 'stage', 'closeDate');
+  if (await busy(submitOf(box), '', wzSend('wz_propose', { ...change, accountId: cid, deal, key })))
+    clear(box, 'note', 'stage', 'closeDate');
 }
 
 const largestDrop = 10 * 1024 * 1024;
@@ -134,9 +204,14 @@ const fileTypes = new Map([
 
 export function wzDropHtml(account: WorkAccount): Html {
   const rep = repOf(account);
-  const dropped = (account.drops ?? []).toReversed().map(({ name, at, saved }) =>
-    line(html`${mark('clip')} <b>${name}</b>`, dotted(wzFmtD(at), saved ? chip('filed on the account', 'good') : chip(`waiting for ${rep}`))),
-  );
+  const dropped = (account.drops ?? [])
+    .toReversed()
+    .map(({ name, at, saved }) =>
+      line(
+        html`${mark('clip')} <b>${name}</b>`,
+        dotted(wzFmtD(at), saved ? chip('filed on the account', 'good') : chip(`waiting for ${rep}`)),
+      ),
+    );
   return html`${dropped}<label class="zp-drop">
     <span><b>Drop a file for ${rep}</b> — PDF, Word or Excel (.docx / .xlsx), image, text or CSV, up to 10 MB. It stays here until they look at it and file it.</span>
     <input type="file" accept="${[...fileTypes.keys()].map((ending) => `.${ending}`).join()}" onchange="${act('wzDrop', element, account.cid)}">
