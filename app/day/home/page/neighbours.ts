@@ -4,8 +4,6 @@ import type { ToCome } from '#core/page/to-come.ts';
 interface Neighbours {
   _dashLoadSlots(): unknown;
   _zvSignalsInit(): unknown;
-  /** There when sharing is. */
-  _chatBadgeRefresh(): unknown;
   _briefOpen(): unknown;
   _wrapOpen(): unknown;
 }

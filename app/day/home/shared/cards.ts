@@ -117,6 +117,3 @@ export interface FeedItem {
   at: string;
 }
 export const feedItems: Route<{ url: string }, { ok: true; items: FeedItem[] }> = route('GET', '/api/dashboard/feed');
-
-/** Answered by sharing. */
-export const sharedUpdates: Route<object, { ok?: true; unread?: number }> = route('GET', '/api/shared-updates/count');

@@ -6,7 +6,6 @@ import { iconButton } from '#core/page/kit/button.ts';
 import { openMenu, type MenuEntry, type MenuItem } from '#core/page/kit/menu.ts';
 import { newId } from '#core/shared/records.ts';
 import { metrics, pinnedCards, type HomeCard } from '../../shared/cards.ts';
-import { neighbours } from '../neighbours.ts';
 import { _dashCardStore, _dpCardLink, followLink } from './actions.ts';
 import { fillBody } from './bodies.ts';
 
@@ -172,7 +171,7 @@ export function _dpAddMenu(control: HTMLElement, zone: string): void {
     offer('Quote of the day', 'quote', { cardType: 'quote' }),
     offer('Weather', 'cloud', { cardType: 'weather' }),
     offer('Feed', 'news', { cardType: 'feed' }),
-    ...(neighbours._chatBadgeRefresh ? [offer('Shared updates', 'share', { cardType: 'shared_updates', link: 'shared' })] : []),
+    offer('Shared updates', 'share', { cardType: 'shared_updates', link: 'shared-accounts' }),
     { heading: 'Figures' },
     ...Object.entries(metrics).map(([metric, { label, cardType }]) =>
       offer(label, cardType === 'stat' ? 'hash' : 'chart', { cardType, metric }),

@@ -4,7 +4,8 @@ import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
-import { currentWeather, feedItems, sharedUpdates, type CardData, type CardRow, type HomeCard } from '../../shared/cards.ts';
+import { unreadUpdates } from '#team/sharing/shared/received.ts';
+import { currentWeather, feedItems, type CardData, type CardRow, type HomeCard } from '../../shared/cards.ts';
 import { _dpRenderQuote } from './quote.ts';
 
 const noData = html`<p class="muted">(no data)</p>`;
@@ -98,9 +99,9 @@ async function feed({ id, data: { url } = {} }: HomeCard): Promise<Html> {
   return items.length ? html`${items}` : noData;
 }
 
-async function unreadUpdates(): Promise<Html | undefined> {
-  const answer = await ask(sharedUpdates, {});
-  if (answer.ok === false) return undefined;
+async function sharedUpdates(): Promise<Html | undefined> {
+  const answer = await ask(unreadUpdates, {});
+  if (!answer.ok) return undefined;
   const { unread = 0 } = answer;
   return html`<p class="dc-figure ${unread > 0 && 'some'}">${unread}</p>${muted(`${unread} unread`)}`;
 }
@@ -123,7 +124,7 @@ function bodyOf(card: HomeCard): Html | Promise<Html | undefined> {
     case 'feed':
       return feed(card);
     case 'shared_updates':
-      return unreadUpdates();
+      return sharedUpdates();
     case 'action':
       return button({ label: data.text || 'Open', icon: 'next', small: true, kind: 'line', press: call('_dashRunAction', card.id) });
     default:
