@@ -1,5 +1,6 @@
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
+import { bareIcons } from './tools/bare-icons.ts';
 import { chromium, findProgram } from './tools/programs.ts';
 import { secondHalfNames } from './tools/second-half-names.ts';
 
@@ -12,7 +13,7 @@ const ofTheShell = ['app/desktop/{main,start-shell}.test.ts'];
 const heavy = ['tests/writes.test.ts', 'tests/guide.test.ts', 'tests/chaos/*.test.ts'];
 
 export default defineConfig({
-  plugins: [secondHalfNames(import.meta.dirname)],
+  plugins: [secondHalfNames(import.meta.dirname), bareIcons],
   cacheDir: '.cache/vite',
   build: { outDir: 'dist', target: 'es2024' },
   test: {
@@ -30,7 +31,7 @@ export default defineConfig({
       },
       {
         // Found in the middle of a run, a package would load every open page again.
-        optimizeDeps: { include: ['axe-core', 'dompurify', 'fflate'] },
+        optimizeDeps: { include: ['axe-core', 'dompurify', 'fflate', 'markdown-it', 'qrcode-generator'] },
         test: {
           name: 'page',
           include: ['app/**/*.page.test.ts'],
