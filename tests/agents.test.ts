@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { fails, startAi } from '../services/stand-ins/ai.ts';
 import { startApp } from './kit/app.ts';
 import { button, openFromList } from './kit/go.ts';
 
@@ -53,4 +54,25 @@ test('rows of Needs doing are cleared one by one and together, and come back wit
   await button(page, 'Run agents').click();
   await page.locator('[data-needpid]').getByRole('button', { name: 'Review' }).click();
   await page.locator('[data-needbox]').getByText('Also adds 1 task').waitFor();
+});
+
+test('a document’s row stays when its scan fails, and goes when its review is applied', async () => {
+  await using app = await startApp();
+  const model = await startAi(fails.down);
+  onTestFinished(() => model.close());
+  const post = (path: string, body: object) => app.request(path, { method: 'POST', body: JSON.stringify(body) });
+  await post('/api/config', model.config('custom'));
+  await post('/api/entity/company', { record: { id: 'sea', companyName: 'Marsvik' } });
+  const upload = '/api/documents/stream?entityType=company&entityId=sea&filename=rfp.txt&mimeType=text/plain';
+  expect((await app.request(upload, { method: 'PUT', body: 'Send us your bid. '.repeat(30) })).ok).toBe(true);
+  const page = await app.open();
+  await openFromList(page, 'Companies', 'Marsvik');
+
+  await button(page, 'Read it in').click();
+  await page.getByText('Could not enrich').first().waitFor();
+  model.say({ json: { tasks: [{ subject: 'Send the bid', due: '2099-01-02' }] } });
+  await button(page, 'Read it in').click();
+  await button(page, 'Apply').click();
+  await page.locator('[data-needrow]', { hasText: 'Send the bid' }).waitFor();
+  await page.locator('[data-needrow]', { hasText: 'rfp.txt' }).waitFor({ state: 'detached' });
 });

@@ -1,5 +1,5 @@
 /** What the rows of Needs doing do. */
-import { ask } from '#core/page/ask.ts';
+import { ask, noServer } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { _zvCardRefresh } from '#core/page/card-refresh.ts';
 import { call, on, wrap } from '#core/page/handlers.ts';
@@ -109,6 +109,7 @@ export async function _zvNeedsEnrichDoc(docId: string): Promise<void> {
   // Facts are kept on an account, also when the document lies with one of its people or deals.
   const companyId = (page.type !== 'company' && firstText(page.record, 'companyId')) || page.id;
   const read = await ask(documentText, { docId });
+  if (!read.ok && read.error === noServer) return sayFailed('Could not read the document', read.error);
   if (!read.ok || !read.text.trim())
     return void showToast({
       kind: 'warning',
