@@ -2,7 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import { chromium as driver, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { publishing, zoneActivity } from '#zones/hub/server/door.ts';
+import { publishing, rooms, zoneActivity } from '#zones/hub/server/door.ts';
 import { hub } from '#zones/hub/server/index.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
 import type { PublishOptions } from '#zones/hub/shared/operations.ts';
@@ -101,6 +101,50 @@ test('two readers see each other’s acts and a new build, and a half-typed answ
   await shows(elin, 'Quote requested — the team has been emailed.');
   await expect.poll(() => guest.getByLabel('Tonnes a week').inputValue()).toBe('40');
   expect(await zone.acts('question', 'task', 'quote')).toMatchObject([{ ref: 'elin' }, { taskId: 't2', done: true }, { requested: true }]);
+});
+
+test('decks, calls, requests, subscriptions and the export work, and the owner learns what was read', async () => {
+  const [ann] = world.installs;
+  const h = await ann.use(rooms).deliverDocument(Buffer.from('%PDF-1.4 terms'), 'application/pdf');
+  const zone = await publish({
+    ...customerZone(),
+    blocks: [{ kind: 'section', title: 'Terms', docs: [{ name: 'Terms.pdf', h }] }, ...customerZone().blocks!],
+  });
+  const page = await visit(`${zone.url}?ref=elin`);
+  async function saved(button: string): Promise<string> {
+    const [file] = await Promise.all([page.waitForEvent('download'), press(page, button)]);
+    return readFile(await file.path(), 'utf8');
+  }
+  expect(await saved('Download')).toBe('%PDF-1.4 terms');
+  await openTab(page, 'Overview');
+  await page.getByRole('link', { name: 'prices' }).click();
+  await press(page, 'Open the quote');
+  await page.keyboard.press('ArrowRight');
+  await shows(page, '· page 2 of 2');
+  await page.keyboard.press('Escape');
+  await press(page, 'Walk through the plant');
+  await shows(page, 'Recording password — herring');
+  expect(await page.locator('.zp-player iframe').getAttribute('src')).toBe('https://player.vimeo.com/video/12345');
+
+  await openTab(page, 'About your site');
+  await page.getByLabel('Floor load').fill('2 t');
+  await press(page, 'Send');
+  await shows(page, 'Thanks — your answers were sent.');
+  await press(page, 'Make a request');
+  await page.keyboard.type('A visit to Harlow');
+  await press(page, 'Send request');
+  await page.locator('#reqDialog').waitFor({ state: 'hidden' });
+  await press(page, 'Subscribe');
+  await page.keyboard.press('Enter');
+  await shows(page, '✓ Subscribed');
+  await press(page, 'Export ▾');
+  const exported = await saved('Download the page (HTML)');
+  expect(exported).toContain('Fitted and tested');
+  expect(exported).not.toMatch(/onclick|<form|<script/);
+
+  expect(await zone.acts('form', 'request')).toMatchObject([{ fields: { 'Floor load': '2 t' } }, { to: ['ann@quill.example'] }]);
+  const read = (await zone.acts('tab', 'doc')).map(({ label }) => label);
+  expect(read.toSorted()).toEqual(['About your site', 'Overview', 'Pricing', 'Proposal', 'Terms.pdf']);
 });
 
 test('markup and script addresses in every text run nothing, and an embedded page can’t reach the zone', async () => {

@@ -47,6 +47,15 @@ export interface BlockRow {
   [field: string]: unknown;
 }
 
+/** A row of `bz_inspections`. */
+export interface InspectionRow extends BlockRow {
+  homeLabel?: string;
+  when?: string;
+  who?: string;
+  result?: string;
+  items?: { section?: string; severity?: string; ratingLabel?: string; text?: string }[];
+}
+
 export interface CallLogRow {
   id?: string;
   title?: string;
@@ -127,6 +136,8 @@ export interface Block {
   examples?: BlockRow[];
   /** Of a Work Zone's section: its account, since two accounts can share the name in `tab`. */
   cid?: string;
+  /** Of a Work Zone's section: files that the service holds by their hash, and hands to the page's readers. */
+  docs?: { name: string; h: string; at?: string }[];
   /** Of `embed`: a whole document, which wins over `url`, and the address that it came from. */
   html?: string;
   url?: string;

@@ -30,23 +30,22 @@ const notSections = new Set(['contacts', 'tasks', 'updates', 'qa']);
 const sharedTab = new Set(['links', 'video', 'docs']);
 
 /** A block may be for some readers only, or for some days. */
-function isShown({ hidden, audIds, aud, showFrom, showUntil }: Block): boolean {
+function isShown({ hidden, audIds, aud, showFrom, showUntil }: Block, today: string): boolean {
   const audience = audIds?.length ? audIds : (aud ?? []);
-  const today = localDay(new Date());
   const isForReader = !audience.length || audience.includes(zone.VIEWER?.id ?? '') || audience.includes(zone.REF);
   return !hidden && isForReader && (!showFrom || showFrom.slice(0, 10) <= today) && (!showUntil || today <= showUntil.slice(0, 10));
 }
 
 /** A payload without blocks has the same content in fields of its own. */
 export function blocksOf({ blocks, overview, sections = [], cards = [], docs = [] }: ZonePayload): Block[] {
-  if (blocks?.length) return blocks.filter(isShown);
   const older: Block[] = [
     ...(overview ? [{ kind: 'overview', body: overview }] : []),
     ...sections.map((section) => ({ ...section, kind: 'section' })),
     ...cards,
     ...(docs.length ? [{ kind: 'docs', rows: docs }] : []),
   ];
-  return older.filter(isShown);
+  const today = localDay(new Date());
+  return (blocks?.length ? blocks : older).filter((block) => isShown(block, today));
 }
 
 export function blockPanes(blocks: Block[]): Pane[] {

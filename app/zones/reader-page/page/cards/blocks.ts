@@ -1,6 +1,6 @@
 // The builder's blocks as cards.
 import { attributes, html, type Html } from '#core/page/html.ts';
-import type { Block, BlockRow, CallLogRow } from '#zones/hub/shared/blocks.ts';
+import type { Block, BlockRow, CallLogRow, InspectionRow } from '#zones/hub/shared/blocks.ts';
 import type { PublishedComponent } from '#zones/hub/shared/component.ts';
 import { _linkDomain } from '../../shared/links.ts';
 import { quotePanelHtml } from '../acts/forms.ts';
@@ -21,7 +21,7 @@ import {
   type Markup,
 } from '../base/markup.ts';
 import { cardInner } from './card.ts';
-import { casesHtml, documentsHtml, quoteDocHtml } from './documents.ts';
+import { casesHtml, documentsHtml, heldDocuments, quoteDocHtml } from './documents.ts';
 import { linksHtml, mediaHtml, pageEmbedHtml } from './media.ts';
 import { briefHtml, callEntry, clSummaryHtml } from './summaries.ts';
 
@@ -42,6 +42,7 @@ const kindLabels = new Map(
     calllog: 'Call log',
     about: 'About us',
     embed: 'Page',
+    bz_inspections: 'Inspections',
   }),
 );
 
@@ -81,6 +82,22 @@ function about({ name, tagline, blurb, site = '', location, logo, embed, embedHe
   ];
 }
 
+function inspection(row: InspectionRow): Content {
+  const { item, homeLabel, when, who, result, note, items = [], url, pages } = row;
+  const outcomes = new Map([
+    ['clear', chip('Clear', 'good')],
+    ['items', chip('Items to review', 'soon')],
+    ['major', chip('Major findings', 'late')],
+  ]);
+  return [
+    line([dotted(html`<b>${item || 'General home'}</b>`, homeLabel), ' ', outcomes.get(result ?? '')], dotted(who, fullDay(when)), note),
+    items.map(({ section, severity, ratingLabel, text }) =>
+      line(section, chip(ratingLabel || severity, severity === 'major' ? 'late' : undefined), text),
+    ),
+    Boolean(url || pages?.length) && documentsHtml([row]),
+  ];
+}
+
 /** The days of an account, on a Work Zone. */
 function logDays(days: Block['log'] = []): Content {
   return days.map(({ day, items = [] }) => [
@@ -112,6 +129,8 @@ function inside(block: Block, underCall?: CallExtra): Content {
       return [mdHtml(body), casesHtml(rows), noteLine(note)];
     case 'component':
       return ((block.items ?? []) as PublishedComponent[]).map(component);
+    case 'bz_inspections':
+      return rows.map(inspection);
     case 'about':
       return about(block);
     case 'pricing':
@@ -126,7 +145,7 @@ function inside(block: Block, underCall?: CallExtra): Content {
 
 function blockCard(block: Block, underCall?: CallExtra): Markup {
   try {
-    const inner = html`${inside(block, underCall)}`;
+    const inner = html`${inside(block, underCall)}${heldDocuments(block.docs)}`;
     const marks = { 'data-key': block.id ?? titleOf(block), 'data-block-title': block.title, 'data-calls': block.callIds?.join(' ') };
     return inner.text ? html`<section class="zp-card"${attributes(marks)}><h3>${titleOf(block)}</h3>${inner}</section>` : '';
   } catch (failure) {

@@ -1,11 +1,15 @@
 // Customer examples, decks that are turned page by page, and the documents that a quote names.
+import { download } from '#core/page/download.ts';
 import { attributes, html, type Call, type Html } from '#core/page/html.ts';
-import type { BlockRow } from '#zones/hub/shared/blocks.ts';
+import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
 import { caseCta } from '../../shared/links.ts';
 import { act, element } from '../base/act.ts';
+import { send } from '../base/api.ts';
 import { beacon } from '../base/beacons.ts';
-import { cancelButton, openDialog } from '../base/dialogs.ts';
-import { button, escSrc, inRow, isPicture, isWeb, outLink, picture, type Markup } from '../base/markup.ts';
+import { busy } from '../base/controls.ts';
+import { monthAndDay } from '../base/dates.ts';
+import { cancelButton, openDialog, tell } from '../base/dialogs.ts';
+import { button, escSrc, inRow, isPicture, isWeb, line, outLink, picture, type Markup } from '../base/markup.ts';
 import { patch } from '../base/patch.ts';
 import { redraw, zone } from '../base/state.ts';
 import { reveal } from '../navigation.ts';
@@ -129,6 +133,17 @@ export function dsPaint(): void {
   );
   patch(lightbox, html`<div class="zp-turn">${back}${picture(deck.pages?.[page], 'zp-sheet', counter(deck, page))}${forward}</div>${bar}`);
   if (!lightbox.querySelector(':focus:enabled')) lightbox.focus();
+}
+
+export function heldDocuments(documents: Block['docs'] = []): Html {
+  return html`${documents.map(({ name, h, at }) => line(html`<b>${name}</b>`, [monthAndDay(at), ' ', button('Download', act('fetchDocument', element, h, name))]))}`;
+}
+
+export async function fetchDocument(pressed: HTMLButtonElement, h: string, name: string): Promise<void> {
+  const answer = await busy(pressed, 'Fetching…', send('roomDoc', { h }, 'Could not fetch the document — try again.'));
+  if (!answer.ok) return tell(answer.error);
+  download(name, new Blob([Uint8Array.from(atob(answer.b64), (byte) => byte.charCodeAt(0))], { type: answer.mime }));
+  beacon('doc', name);
 }
 
 export function _quoteDocRow(label: string = ''): BlockRow | undefined {

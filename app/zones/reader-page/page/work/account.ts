@@ -66,10 +66,19 @@ export function wzTileHtml(account: WorkAccount): Html {
   </div>`;
 }
 
+/** A manager's page can hold hundreds of accounts: so many more tiles come with each press. */
+const tilesAtOnce = 48;
+let mostTiles = tilesAtOnce;
+
+export function wzMoreTiles(): void {
+  mostTiles += tilesAtOnce;
+  redraw();
+}
+
 export function tiles(label: string, accounts: readonly WorkAccount[]): Markup {
-  return accounts.length
-    ? html`<h4 class="zp-label">${label}</h4><div class="zp-grid" data-key="${label}">${accounts.map(wzTileHtml)}</div>`
-    : '';
+  if (!accounts.length) return '';
+  const more = accounts.length > mostTiles && inRow(button(`Show more (${accounts.length - mostTiles})`, act('wzMoreTiles')));
+  return html`<h4 class="zp-label">${label}</h4><div class="zp-grid" data-key="${label}">${accounts.slice(0, mostTiles).map(wzTileHtml)}</div>${more}`;
 }
 
 export async function wzArchive(accountId: string, archive: boolean, pressed: HTMLButtonElement): Promise<void> {

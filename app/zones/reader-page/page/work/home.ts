@@ -11,7 +11,6 @@ import {
   dotted,
   figures,
   fold,
-  inRow,
   input,
   line,
   noteLine,
@@ -28,32 +27,23 @@ import { ownDeals } from './suggestions.ts';
 import { targetLists } from './targets.ts';
 import { todosCard } from './todos.ts';
 
-/** A manager's page can hold hundreds of accounts: so many more tiles come with each press. */
-const tilesAtOnce = 48;
-const shown = { tiles: tilesAtOnce, matching: '' };
+let sought = '';
 
 export function wzFind(words: string): void {
-  shown.matching = words.trim().toLowerCase();
-  redraw();
-}
-
-export function wzMoreTiles(): void {
-  shown.tiles += tilesAtOnce;
+  sought = words.trim().toLowerCase();
   redraw();
 }
 
 function accountsCard({ accounts = [] }: Work): Markup {
-  const found = accounts.filter(({ name }) => name.toLowerCase().includes(shown.matching));
-  const drawn = found.toSorted((a, b) => Number(isPrevious(a)) - Number(isPrevious(b))).slice(0, shown.tiles);
+  const found = accounts.filter(({ name }) => name.toLowerCase().includes(sought));
   return card('Accounts', [
-    accounts.length > 12 && input('find', 'Find an account', { type: 'search', oninput: act('wzFind', value) }),
+    (accounts.length > 12 || sought) && input('find', 'Find an account', { type: 'search', oninput: act('wzFind', value) }),
     !found.length && noteLine(accounts.length ? 'No account of that name.' : 'No accounts are shared here yet.'),
     tiles(
       'Current',
-      drawn.filter((account) => !isPrevious(account)),
+      found.filter((account) => !isPrevious(account)),
     ),
-    tiles('Previous', drawn.filter(isPrevious)),
-    found.length > drawn.length && inRow(button(`Show more (${found.length - drawn.length})`, act('wzMoreTiles'))),
+    tiles('Previous', found.filter(isPrevious)),
     targetLists(),
   ]);
 }
