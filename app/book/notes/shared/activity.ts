@@ -1,4 +1,5 @@
 import type { BaseRecord } from '#core/shared/records.ts';
+import type { Mention } from './note.ts';
 
 /** Something done or to be done: a task, a call, a meeting. */
 export interface Activity extends BaseRecord {
@@ -32,6 +33,46 @@ export interface Activity extends BaseRecord {
   outcome?: string;
   transcriptId?: string;
   source?: string;
+  /** The last day of one that runs over several. */
+  endDate?: string;
+  /** Older names of `activityType`, `subject` and `notes`. */
+  type?: string;
+  title?: string;
+  description?: string;
+  details?: string;
+  entityName?: string;
+  mentions?: Mention[];
+  meetingDurationMin?: number;
+  /** The "When" line of a meeting found in mail. */
+  meetingWhen?: string;
+  allDay?: boolean;
+  /** The meeting that it follows, and the saved event that it was made from. */
+  sourceMeetingId?: string;
+  eventId?: string;
+
+  /** The invitation that it came from, and the user's answer to it. */
+  icsUid?: string;
+  icsOrganizer?: string;
+  icsSequence?: number;
+  rsvp?: { [field: string]: unknown };
+
+  /** When its prep was ready, how it was logged as held, and what followed. */
+  prepAt?: string;
+  heldVia?: string;
+  heldAt?: string;
+  heldDecision?: unknown;
+  rescheduleMail?: unknown;
+  afterAt?: string;
+  afterDone?: unknown;
+
+  /** Its event in Google Calendar. */
+  gcalEventId?: string;
+  gcalLink?: string;
+  gcalAt?: string;
+  gcalResponses?: unknown;
+  gcalSyncedAt?: string;
+  gcalError?: string;
+  gcalCancelledAt?: string;
 }
 
 declare module '#core/shared/records.ts' {

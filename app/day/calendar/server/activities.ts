@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { listReply } from '#core/server/list-reply.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import type { Cells, Store } from '#core/server/store.ts';
 import { newId } from '#core/shared/records.ts';
@@ -10,6 +11,8 @@ import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import { activityList, createActivity, videoMeeting, type ActivityQuery, type Stored } from '../shared/activity-routes.ts';
+import { daysOf } from '../shared/activity-days.ts';
+import { googleMeetings, meetingFold } from './door.ts';
 
 /** Whom each activity tags; no index finds a value within a list. */
 export function readTags(store: Store): Promise<readonly Cells[]> {
@@ -62,6 +65,15 @@ async function activitiesOf(app: App, query: ActivityQuery): Promise<Activity[]>
   return [...new Map(found.flat().map((activity) => [activity.id, activity])).values()];
 }
 
+async function activitiesBetween({ store }: App, from: string, to: string): Promise<Activity[]> {
+  const ids: string[] = [];
+  await eachInSteps(await store.findLiteSoon('activity', ['dueDate', 'endDate', 'meetingStart']), (activity) => {
+    const { dateKey, endKey } = daysOf(activity);
+    if (dateKey && dateKey <= to && (endKey || dateKey) >= from) ids.push(activity.id);
+  });
+  return store.findAny('activity', { id: ids });
+}
+
 /** A meeting that is only given another day stays at its time of day, and as long as it was. */
 function moved(activity: Activity, { dueDate, meetingStart }: Partial<Activity>): Partial<Activity> {
   const start = new Date(activity.meetingStart ?? '');
@@ -91,6 +103,8 @@ function edits(app: App, { action, updates = {} }: Change, activity: Activity): 
 async function apply(app: App, sent: Change): Promise<Stored | { ok: true } | Reply> {
   const { store } = app;
   if (sent.action === 'create') {
+    const meeting = await app.maybe(meetingFold)?.fold(sent.activity ?? {});
+    if (meeting) return { ok: true, activity: meeting, foldedInto: meeting.id };
     const id = sent.activity?.id || newId('Act-');
     const activity = await store.put('activity', {
       date: new Date(app.now()).toISOString(),
@@ -104,20 +118,27 @@ async function apply(app: App, sent: Change): Promise<Stored | { ok: true } | Re
   if (!known) return refuse(404, 'This activity is not there any more.');
   if (sent.action === 'delete') {
     await store.remove('activity', known.id);
+    if (known.gcalEventId) await app.maybe(googleMeetings)?.removed(known);
     return { ok: true };
   }
   const activity = await store.patch('activity', known.id, edits(app, sent, known));
+  if (activity?.gcalEventId && sent.action === 'update') await app.maybe(googleMeetings)?.changed(known, activity);
   return activity ? { ok: true, activity } : refuse(404, 'This activity is not there any more.');
 }
 
 const key = z.string().optional();
 export const answerActivities: Answered[] = [
-  answer(activityList, { companyId: key, rollup: key, name: key, contactId: key, oppId: key, entityId: key }, async (query, app, asked) => {
-    const { store } = app;
-    if (query.companyId || query.contactId || query.oppId || query.entityId)
-      return { ok: true, activities: await activitiesOf(app, query) };
-    return listReply(asked, 'activities', `activity.${store.tableVersion('activity')}`, () => store.texts('activity'));
-  }),
+  answer(
+    activityList,
+    { companyId: key, rollup: key, name: key, contactId: key, oppId: key, entityId: key, from: key, to: key },
+    async (query, app, asked) => {
+      const { store } = app;
+      if (query.from && query.to) return { ok: true, activities: await activitiesBetween(app, query.from, query.to) };
+      if (query.companyId || query.contactId || query.oppId || query.entityId)
+        return { ok: true, activities: await activitiesOf(app, query) };
+      return listReply(asked, 'activities', `activity.${store.tableVersion('activity')}`, () => store.texts('activity'));
+    },
+  ),
   answer(
     change,
     {

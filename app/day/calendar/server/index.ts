@@ -1,9 +1,16 @@
-import type { ServerFeature } from '#core/server/feature.ts';
+import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { activitiesCard } from './ai-card.ts';
 import { answerActivities, readTags } from './activities.ts';
+import { feedReader } from './door.ts';
+import { answerBusy } from './feeds/busy.ts';
+import { makeFeedReader } from './feeds/reader.ts';
+import { feedRoutes } from './feeds/routes.ts';
 
 export const calendar: ServerFeature = {
-  routes: answerActivities,
+  services: [provide(feedReader, makeFeedReader)],
+  routes: [...answerActivities, ...feedRoutes, answerBusy],
+  // Whoever has the address of a calendar can read it.
+  config: { secrets: ['calendarFeeds[].url'] },
   cardContracts: { activities: activitiesCard },
   start(app) {
     app.after('reading whom activities tag, for the first record that is opened', 1000, () => readTags(app.store));

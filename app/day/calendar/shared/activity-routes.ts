@@ -14,6 +14,9 @@ export interface ActivityQuery {
   oppId?: string;
   /** Any record, by its id. */
   entityId?: string;
+  /** With `to`: those on the calendar from this day to that one, whosever they are. */
+  from?: string;
+  to?: string;
 }
 /** Whose activities a record's page shows; an account's are also those of its people and deals. */
 export function activitiesFor(type: string, id: string): ActivityQuery {
@@ -55,8 +58,13 @@ export interface BusyEvent {
   free?: boolean;
   allDay?: boolean;
 }
+export interface BusyTimes extends Done {
+  configured: boolean;
+  events: BusyEvent[];
+  /** One for each calendar that could not be read. */
+  errors: string[];
+  /** How many series repeat in a way that is not followed. */
+  skippedRecurrences: number;
+}
 /** What the user's own calendars hold between two days; `configured` is false without any. */
-export const busyTimes: Route<{ from: string; to: string }, Done & { configured: boolean; events: BusyEvent[] }> = route(
-  'GET',
-  '/api/calendar/busy',
-);
+export const busyTimes: Route<{ from: string; to: string }, BusyTimes> = route('GET', '/api/calendar/busy');

@@ -1,0 +1,73 @@
+import { readFileSync } from 'node:fs';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { activityList, busyTimes } from '../../shared/activity-routes.ts';
+import { calendarFeeds, changeFeeds } from '../../shared/feeds.ts';
+import { _calIcsDate, _icsToIso, _tzNormalize } from './dates.ts';
+import { windowsZones } from './windows-zones.ts';
+
+test.each([
+  ['pacific standard TIME', '20250310T090000', '2025-03-10T16:00:00.000Z'],
+  ['"America/New_York"', '20250309T040000', '2025-03-09T08:00:00.000Z'],
+  ['/vendor.example/2005_1/America/New_York', '20250310T090000', '2025-03-10T13:00:00.000Z'],
+  ['America/Argentina/Salta', '20250310T090000', '2025-03-10T12:00:00.000Z'],
+  ['Asia/Tokyo', '20250310', '2025-03-10T00:00:00.000Z'],
+  ['', '20250310T0900', ''],
+])('%s %s', (TZID, value, iso) => {
+  expect(_icsToIso(value, false, { TZID })).toBe(iso);
+});
+
+test('an unknown zone is said, and read as this computer’s', () => {
+  const log = vi.fn();
+  expect(_calIcsDate('20250310T090000', { TZID: 'Mars/Olympus' }, log)).toEqual({ d: new Date(2025, 2, 10, 9), allDay: false });
+  expect(log).toHaveBeenCalledWith(expect.stringMatching(/^\[ics\] unknown TZID "Mars\/Olympus".*as local time$/));
+  expect([...windowsZones.values()].filter((zone) => !_tzNormalize(zone))).toEqual([]);
+});
+
+const weekly = `BEGIN:VCALENDAR
+BEGIN:VEVENT
+SUMMARY:Forecast
+DESCRIPTION:Numbers
+DTSTART:20250303T120000Z
+DTEND:20250303T130000Z
+RRULE:FREQ=WEEKLY
+BEGIN:VALARM
+DESCRIPTION:Reminder
+END:VALARM
+END:VEVENT
+END:VCALENDAR`;
+
+test('a calendar is added, shown, counted as busy, marked when it fails, and removed', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const fetched = vi.spyOn(app, 'fetch').mockImplementation(async () => new Response('<html>'));
+  const add = (url: string): Promise<unknown> => app.api(changeFeeds, { action: 'add', feed: { name: 'Work', url } });
+  expect(await add('file:///etc/passwd')).toMatchObject({ ok: false });
+  expect(await add('https://cal.example/page')).toMatchObject({ error: expect.stringContaining('Not an iCalendar feed') });
+
+  fetched.mockClear().mockImplementation(async () => new Response(weekly));
+  expect(await add('webcal://cal.example/private-key.ics')).toEqual({ ok: true });
+  expect(readFileSync(app.config.path, 'utf8')).not.toContain('private-key');
+  expect(await app.api(calendarFeeds, {})).toMatchObject({ events: [{ title: 'Forecast', description: 'Numbers', calName: 'Work' }] });
+  expect(await app.api(busyTimes, { from: '2025-06-01', to: '2025-06-07' })).toMatchObject({
+    configured: true,
+    events: [{ summary: 'Forecast', start: '2025-06-02T12:00:00.000Z', end: '2025-06-02T13:00:00.000Z' }],
+  });
+  expect(fetched).toHaveBeenCalledOnce();
+
+  fetched.mockImplementation(async () => new Response('', { status: 404 }));
+  expect(await app.api(calendarFeeds, { refresh: '1' })).toMatchObject({
+    feeds: [{ error: expect.stringContaining('HTTP 404') }],
+    events: [],
+  });
+  await app.api(changeFeeds, { action: 'remove', id: app.loadConfig().calendarFeeds?.[0]?.id ?? '' });
+  expect(await app.api(busyTimes, { from: '2025-06-01', to: '2025-06-07' })).toMatchObject({ configured: false });
+
+  await app.store.put('activity', { id: 'before', dueDate: '2025-05-31' });
+  await app.store.put('activity', { id: 'running', dueDate: '2025-05-30', endDate: '2025-06-01' });
+  await app.store.put('activity', { id: 'timed', meetingStart: '2025-06-03T12:00:00Z' });
+  expect(await app.api(activityList, { from: '2025-06-01', to: '2025-06-07' })).toMatchObject({
+    activities: [{ id: 'running' }, { id: 'timed' }],
+  });
+});

@@ -1,0 +1,108 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { newId } from '#core/shared/records.ts';
+import type { Route } from '#core/shared/route.ts';
+import { googleCalendar, tokens } from '#mail/mailbox/server/door.ts';
+import {
+  calendarFeeds,
+  type Calendars,
+  changeFeeds,
+  type FeedEvent,
+  googleFeedId,
+  type ShownEvent,
+  type ShownFeed,
+} from '../../shared/feeds.ts';
+import { feedReader } from '../door.ts';
+import { dayMs } from '../ics/date-time.ts';
+
+const colors = ['#0ea5e9', '#ec4899', '#14b8a6', '#f97316', '#84cc16', '#64748b'] as const;
+const googleColor = '#4285f4';
+
+interface Source extends Omit<ShownFeed, 'error'> {
+  read(): Promise<FeedEvent[]>;
+}
+interface Window {
+  from: string;
+  to: string;
+}
+
+const shifted = (moment: number, days: number): string => new Date(moment + days * dayMs).toISOString();
+
+async function googleEvents(app: App, { from, to }: Window): Promise<FeedEvent[]> {
+  const listed = await app.use(googleCalendar).listEvents(await app.use(tokens)._googleToken(), from, to);
+  return listed.map(({ summary, start, end, allDay, gid, meetUrl, guests, url = '', location = '', description = '' }) => {
+    const iso = (time: string): string => time && new Date(allDay ? time.slice(0, 10) : time).toISOString();
+    return { title: summary, start: iso(start), end: iso(end), allDay, uid: gid ?? '', gid, meetUrl, guests, url, location, description };
+  });
+}
+
+function sourcesOf(app: App, force: boolean, window: Window | undefined): Source[] {
+  const { calendarFeeds: feeds = [], googleOAuth } = app.loadConfig();
+  const sources = feeds.map((feed, at): Source => ({
+    id: feed.id,
+    name: feed.name,
+    color: colors[at % colors.length] ?? colors[0],
+    read: async () => (feed.enabled === false ? [] : app.use(feedReader)._calFetchFeed(feed, force)),
+  }));
+  if (!googleOAuth?.refreshToken || googleOAuth.calendar === false) return sources;
+  const asked = window ?? { from: shifted(app.now(), -14), to: shifted(app.now(), 60) };
+  return [...sources, { id: googleFeedId, name: 'Google Calendar', color: googleColor, read: () => googleEvents(app, asked) }];
+}
+
+/** A calendar that fails says why, and keeps no other from showing. */
+async function readCalendars(app: App, force: boolean, window: Window | undefined): Promise<Calendars> {
+  const isShown = ({ start, end }: FeedEvent): boolean => !window || (start < window.to && (end || start) >= window.from);
+  async function readOne({ read, ...feed }: Source): Promise<{ feed: ShownFeed; events: ShownEvent[] }> {
+    try {
+      const events = (await read()).filter(isShown).map((event) => ({ ...event, feedId: feed.id, calName: feed.name, color: feed.color }));
+      return { feed: { ...feed, error: '' }, events };
+    } catch (error) {
+      return { feed: { ...feed, error: reasonOf(error) }, events: [] };
+    }
+  }
+  const all = await Promise.all(sourcesOf(app, force, window).map(readOne));
+  return { ok: true, feeds: all.map(({ feed }) => feed), events: all.flatMap(({ events }) => events) };
+}
+
+/** Only an address that answers with a calendar is kept. */
+async function addFeed(app: App, name: string, typed: string): Promise<{ ok: true } | Reply> {
+  const url = typed.trim().replace(/^webcal:/i, 'https:');
+  if (app.loadConfig().calendarFeeds?.some((feed) => feed.url === url)) return refuse(400, 'That calendar is synced already.');
+  const feed = { id: newId('feed_'), name: name.trim() || URL.parse(url)?.hostname || 'Calendar', url, enabled: true };
+  try {
+    await app.use(feedReader)._calFetchFeed(feed);
+  } catch (error) {
+    return refuse(400, reasonOf(error));
+  }
+  await app.saveConfig(({ calendarFeeds: feeds = [] }) => ({ calendarFeeds: [...feeds, feed] }));
+  return { ok: true };
+}
+
+const change: Route<{ action: 'add' | 'remove'; feed?: { name: string; url: string }; id?: string }, { ok: true }> = {
+  method: changeFeeds.method,
+  path: changeFeeds.path,
+};
+const day = z.iso.date().optional();
+
+export const feedRoutes: Answered[] = [
+  answer(calendarFeeds, { refresh: z.string().optional(), from: day, to: day }, ({ refresh, from, to }, app) =>
+    // A day more at each end covers every zone that the days may be meant in.
+    readCalendars(app, refresh === '1', from && to ? { from: shifted(Date.parse(from), -1), to: shifted(Date.parse(to), 2) } : undefined),
+  ),
+  answer(
+    change,
+    {
+      action: z.enum(['add', 'remove']),
+      feed: z.object({ name: z.string().default(''), url: z.string() }).optional(),
+      id: z.string().optional(),
+    },
+    async ({ action, feed, id }, app) => {
+      if (action === 'add') return addFeed(app, feed?.name ?? '', feed?.url ?? '');
+      await app.saveConfig(({ calendarFeeds: feeds = [] }) => ({ calendarFeeds: feeds.filter((one) => one.id !== id) }));
+      return { ok: true };
+    },
+  ),
+];

@@ -1,0 +1,97 @@
+import type { Attendee } from '../../shared/meeting.ts';
+import { type DateTime, parseDT } from './date-time.ts';
+import { type Block, blocksOf, type Line, lineOf, textIn, valueIn } from './lines.ts';
+import { parseRule, type Rule } from './rule.ts';
+import type { ZonePart, Zones } from './zones.ts';
+
+export interface EventFacts {
+  uid: string;
+  allDay: boolean;
+  /** In upper case. */
+  status: string;
+  summary: string;
+  location: string;
+  description: string;
+  attendees: Attendee[];
+  organizer: Attendee | undefined;
+  joinUrl: string;
+  /** It leaves its time free. */
+  free: boolean;
+}
+export interface CalendarEvent extends EventFacts {
+  /** The date of its series that it stands in for. */
+  recurrenceId: DateTime | undefined;
+  dtstart: DateTime | undefined;
+  dtend: DateTime | undefined;
+  /** Its length, where it names no end. */
+  durationMs: number;
+  rrule: Rule | undefined;
+  /** Dates taken out of its series, and dates added. */
+  exdates: DateTime[];
+  rdates: DateTime[];
+}
+export interface Calendar {
+  zones: Zones;
+  events: CalendarEvent[];
+}
+
+function timesIn({ lines }: Block, wanted: string): DateTime[] {
+  return lines
+    .filter(({ name }) => name === wanted)
+    .flatMap(({ value, params }) => value.split(',').flatMap((one) => parseDT(one.split('/')[0] ?? '', params) ?? []));
+}
+
+function ruleIn(block: Block): Rule | undefined {
+  const written = valueIn(block, 'RRULE');
+  return written ? parseRule(written) : undefined;
+}
+
+function personOf({ value, params }: Line): Attendee {
+  return { email: /^mailto:(.*)/i.exec(value.trim())?.[1]?.toLowerCase() ?? '', name: params['CN'] ?? '' };
+}
+
+function lengthOf(duration: string): number {
+  const found = /^\+?P(?:(\d+)W)?(?:(\d+)D)?(?:T(?:(\d+)H)?(?:(\d+)M)?(?:(\d+)S)?)?$/.exec(duration.trim());
+  return [604_800, 86_400, 3600, 60, 1].reduce((sum, seconds, at) => sum + seconds * 1000 * Number(found?.[at + 1] ?? 0), 0);
+}
+
+const joinLink =
+  /https:\/\/(?:[\w-]+\.)*(?:teams\.(?:microsoft|live)\.com|zoom\.us|meet\.google\.com|webex\.com|gotomeeting\.com|whereby\.com)\/[^\s<>"]+/i;
+
+function eventOf(block: Block): CalendarEvent {
+  const [dtstart] = timesIn(block, 'DTSTART');
+  const [location, description, organizer] = [textIn(block, 'LOCATION'), textIn(block, 'DESCRIPTION'), lineOf(block, 'ORGANIZER')];
+  return {
+    uid: valueIn(block, 'UID'),
+    recurrenceId: timesIn(block, 'RECURRENCE-ID')[0],
+    dtstart,
+    dtend: timesIn(block, 'DTEND')[0],
+    durationMs: lengthOf(valueIn(block, 'DURATION')),
+    rrule: ruleIn(block),
+    exdates: timesIn(block, 'EXDATE'),
+    rdates: timesIn(block, 'RDATE'),
+    allDay: dtstart?.date === true,
+    status: valueIn(block, 'STATUS').trim().toUpperCase(),
+    summary: textIn(block, 'SUMMARY'),
+    location,
+    description,
+    attendees: block.lines.filter(({ name }) => name === 'ATTENDEE').map(personOf),
+    organizer: organizer && personOf(organizer),
+    joinUrl: joinLink.exec(`${valueIn(block, 'URL')} ${location} ${description}`)?.[0] ?? '',
+    free: /^transparent/i.test(valueIn(block, 'TRANSP')),
+  };
+}
+
+function partOf(block: Block): ZonePart {
+  const [, sign, hours = 0, minutes = 0] = /([+-])(\d\d)(\d\d)/.exec(valueIn(block, 'TZOFFSETTO')) ?? [];
+  const offset = (sign === '-' ? -1 : 1) * (Number(hours) * 60 + Number(minutes));
+  return { kind: block.kind, offset, rule: ruleIn(block), start: timesIn(block, 'DTSTART')[0], dates: timesIn(block, 'RDATE') };
+}
+
+export function parseCalendar(text: string): Calendar {
+  const blocks = [...blocksOf(text)];
+  const zones = new Map<string, ZonePart[]>();
+  for (const [zone, parts] of Map.groupBy(blocks, ({ within }) => within))
+    if (zone?.kind === 'VTIMEZONE') zones.set(textIn(zone, 'TZID'), parts.map(partOf));
+  return { zones, events: blocks.filter(({ kind }) => kind === 'VEVENT').map(eventOf) };
+}

@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest';
+import { agendaOf } from './agenda.ts';
+import { parseLine } from './lines.ts';
+import { meetingsFromIcs } from './occurrences.ts';
+
+const block = (kind: string, ...lines: string[]): string => [`BEGIN:${kind}`, ...lines, `END:${kind}`].join('\r\n');
+const part = (kind: string, start: string, offset: string, rule: string): string =>
+  block(kind, `DTSTART:${start}T020000`, `TZOFFSETTO:${offset}`, `RRULE:FREQ=YEARLY;${rule}`);
+const east = block(
+  'VTIMEZONE',
+  'TZID:East',
+  part('STANDARD', '19671029', '-0500', 'BYMONTH=10;BYDAY=-1SU;UNTIL=20061029T060000Z'),
+  part('STANDARD', '20071104', '-0500', 'BYMONTH=11;BYDAY=1SU'),
+  part('DAYLIGHT', '20070311', '-0400', 'BYMONTH=3;BYDAY=2SU'),
+);
+const south = block(
+  'VTIMEZONE',
+  'TZID:South',
+  part('STANDARD', '16010101', '+1000', 'BYMONTH=4;BYDAY=1SU'),
+  part('DAYLIGHT', '16010101', '+1100', 'BYMONTH=10;BYDAY=1SU'),
+);
+const event = (...lines: string[]): string => block('VEVENT', 'UID:1', ...lines);
+const read = (...events: string[]): ReturnType<typeof meetingsFromIcs> =>
+  meetingsFromIcs(block('VCALENDAR', east, south, ...events), Date.parse('2025-01-01'), Date.parse('2026-01-01'));
+const starts = (...events: string[]): string[] => read(...events).map(({ start }) => new Date(start).toISOString().slice(5, 16));
+
+test('a weekly series keeps its hour when the clocks change, with one date moved and two taken out', () => {
+  expect(
+    starts(
+      event('DTSTART;TZID=East:20250303T090000', 'RRULE:FREQ=WEEKLY;UNTIL=20250331T130000Z', 'EXDATE;TZID=East:20250317T090000'),
+      event('RECURRENCE-ID;TZID=East:20250310T090000', 'DTSTART;TZID=East:20250311T1100'),
+      event('RECURRENCE-ID;TZID=East:20250324T090000', 'DTSTART;TZID=East:20250324T090000', 'STATUS:CANCELLED'),
+    ),
+  ).toEqual(['03-03T14:00', '03-11T15:00', '03-31T13:00']);
+});
+
+test.each([
+  ['East:20251029T090000', '10-29T13:00'],
+  ['East:20251103T090000', '11-03T14:00'],
+  ['South:20250115T120000', '01-15T01:00'],
+  ['South:20250715T120000', '07-15T02:00'],
+])('%s follows the rule of its own year', (time, utc) => {
+  expect(starts(event(`DTSTART;TZID=${time}`))).toEqual([utc]);
+});
+
+test.each([
+  ['20250131', 'MONTHLY;COUNT=3', '01-31 03-31 05-31'],
+  ['20250131', 'MONTHLY;BYMONTHDAY=-1;COUNT=2', '01-31 02-28'],
+  ['20250430', 'MONTHLY;BYDAY=MO,TU,WE,TH,FR;BYSETPOS=-1;COUNT=3', '04-30 05-30 06-30'],
+  ['20250131', 'MONTHLY;BYDAY=-1FR;COUNT=2', '01-31 02-28'],
+  ['20250124', 'MONTHLY;BYDAY=-2FR;COUNT=2', '01-24 02-21'],
+  ['20250106', 'WEEKLY;INTERVAL=2;BYDAY=MO,SU;COUNT=3;WKST=XX', '01-06 01-12 01-20'],
+  ['20250106', 'WEEKLY;INTERVAL=2;BYDAY=MO,SU;COUNT=3;WKST=SU', '01-06 01-19 01-20'],
+  ['20241230', 'DAILY;INTERVAL=0;COUNT=4', '01-01 01-02'],
+  ['20200301', 'YEARLY', '03-01'],
+  ['20240229', 'YEARLY', ''],
+  ['20250101', 'HOURLY', ''],
+])('from %s, %s', (day, rule, days) => {
+  expect(
+    starts(event(`DTSTART:${day}T100000Z`, `RRULE:FREQ=${rule}`))
+      .map((start) => start.slice(0, 5))
+      .join(' '),
+  ).toBe(days);
+});
+
+test('a date without its series is a meeting, with its people and its link', () => {
+  const lines = ['RECURRENCE-ID:20250310T090000Z', 'DTSTART:20250310T100000Z', 'DURATION:PT45M', 'SUMMARY:Cold\\, \r\n dry'];
+  expect(read(event(...lines, 'ATTENDEE;CN="Lee; Dana: CFO":mailto:Dana@x.example', 'LOCATION:https://a.zoom.us/j/1'))).toMatchObject([
+    {
+      summary: 'Cold, dry',
+      end: Date.parse('2025-03-10T10:45Z'),
+      override: true,
+      recurring: true,
+      attendees: [{ name: 'Lee; Dana: CFO', email: 'dana@x.example' }],
+      joinUrl: 'https://a.zoom.us/j/1',
+    },
+  ]);
+  expect(parseLine('x;=1;a=b=c')).toEqual({ name: 'X', params: { A: 'b=c' }, value: '' });
+});
+
+test('an agenda ends where the way to join begins', () => {
+  expect(agendaOf('<p>Prices</p>\r\n\r\nDates\njoin zoom meeting\n123')).toBe('Prices \nDates');
+  expect(agendaOf('x'.repeat(5000))).toHaveLength(900);
+});

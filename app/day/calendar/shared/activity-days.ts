@@ -1,0 +1,17 @@
+import { localDay } from '#book/records/shared/calendar-day.ts';
+
+export interface Days {
+  /** The first day on this computer's clock; empty for what has no place on the calendar. */
+  dateKey: string;
+  /** The last day, when that is a later one. */
+  endKey: string;
+}
+
+const dayIn = (value: unknown): string => (typeof value === 'string' ? value.slice(0, 10) : '');
+
+/** Where an activity stands on the calendar: at its start when it has one, else on the day it is due. */
+export function daysOf({ meetingStart, dueDate, endDate }: { meetingStart?: unknown; dueDate?: unknown; endDate?: unknown }): Days {
+  const start = Date.parse(String(meetingStart));
+  const dateKey = Number.isNaN(start) ? dayIn(dueDate) : localDay(new Date(start));
+  return { dateKey, endKey: dayIn(endDate) > dateKey ? dayIn(endDate) : '' };
+}

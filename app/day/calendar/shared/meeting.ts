@@ -1,0 +1,53 @@
+import type { BaseRecord } from '#core/shared/records.ts';
+
+export interface Attendee {
+  email: string;
+  name: string;
+  /** `accepted`, `declined`, `tentative` or `waiting`; a feed knows none. */
+  response?: string;
+}
+
+/** A meeting found in mail or read from a calendar. Mail, calendars, prep and reminders share the row: each patches its own fields. */
+export interface Meeting extends BaseRecord {
+  subject?: string;
+  kind?: string;
+  /** ISO times. */
+  startsAt?: string;
+  endsAt?: string;
+  /** Where it is joined. */
+  url?: string;
+
+  /** The mail that it was found in, with its sender and its "When" line. */
+  emailId?: string;
+  from?: string;
+  when?: string;
+
+  /** `outlook` on every row from a calendar, whichever that is. */
+  source?: string;
+  via?: 'google' | 'feed';
+  calendar?: string;
+  uid?: string;
+  gcalId?: string;
+  gcalLink?: string;
+  location?: string;
+  organizer?: Attendee | null;
+  /** The user is its organizer. */
+  mine?: boolean;
+  /** The first sixty of `attendeeCount`. */
+  attendees?: Attendee[];
+  attendeeCount?: number;
+  agenda?: string;
+  recurring?: boolean;
+
+  prepAt?: string;
+  /** The record that it is about. */
+  rec?: { id: string; type?: string; name?: string };
+  /** Its reminder was dismissed; its time stays taken. */
+  dismissedAt?: string;
+}
+
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    meeting: Meeting;
+  }
+}
