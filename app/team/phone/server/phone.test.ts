@@ -1,17 +1,29 @@
 import { inflateRawSync } from 'node:zlib';
 import { expect, test } from 'vitest';
+import { makeLanDoor } from '#core/server/lan/door.ts';
+import type { Asked } from '#core/server/reply.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { _e2eOpen, _e2eSeal, newKeyPair, shareKeys } from '#team/sharing/server/door.ts';
 import type { Envelope } from '#team/sharing/shared/transport.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
-import { claimPairCode, deviceStatus, mintPairCode, pushBundle, revokeDevice } from '../shared/devices.ts';
+import {
+  claimPairCode,
+  deviceStatus,
+  enableLan,
+  mintLanToken,
+  mintPairCode,
+  pushBundle,
+  revokeDevice,
+  revokeLanToken,
+} from '../shared/devices.ts';
 import { mobileLog, reassignNote, rescanNote, settleAction } from '../shared/log.ts';
 import { captureAtEvent, nearOperation, nearRecord } from '../shared/near.ts';
 import type { Bundle } from './bundle/build.ts';
 import { _deviceTopAccountIds } from './bundle/choose.ts';
 import { _mailRow } from './bundle/rows.ts';
 import { captureNote } from './capture.ts';
+import { phone } from './index.ts';
 import { meetPhonesAtRelay } from './intents.ts';
 import { _mobileResolveEntity } from './resolve.ts';
 
@@ -65,6 +77,24 @@ test('a code pairs one phone, once; its token brings the sealed accounts until i
   expect((await pull()).status).toBe(401);
   expect(await app.api(revokeDevice, { id: device.id })).toEqual({ ok: true, unpublished: true });
   expect(await published()).not.toContain(device.id);
+});
+
+test('from the network only the page and the claim come without a token, and a revoked one is refused at once', async () => {
+  await using app = await startBook();
+  await app.api(enableLan, { enabled: true });
+  const { token } = (await app.api(mintLanToken, {})) as { token: string };
+  const { guard } = makeLanDoor(app);
+  const openTo = (headers: object): string[] =>
+    (phone.routes ?? []).flatMap((entry) => {
+      const req = { method: entry.method, headers, socket: { remoteAddress: '192.168.1.5' } };
+      return guard({ req, url: new URL(entry.path, 'http://192.168.1.2'), fromLan: true } as Asked, entry) ? [] : entry.path;
+    });
+  const withoutToken = ['/api/device/pair/claim', '/m'];
+  expect(openTo({})).toEqual(withoutToken);
+  const others = openTo({ 'x-zv-lan': token }).filter((path) => !path.startsWith('/api/m/') && !withoutToken.includes(path));
+  expect(others).toEqual(['/api/device/bundle', '/api/mobile/action']);
+  await app.api(revokeLanToken, { id: app.loadConfig().lanSync!.tokens![0]!.id });
+  expect(openTo({ 'x-zv-lan': token })).toEqual(withoutToken);
 });
 
 test('on the road a phone pairs at the relay, fetches its accounts and parks what it wrote, all unread by the relay', async () => {

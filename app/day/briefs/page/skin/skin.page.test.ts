@@ -2,6 +2,8 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
 
+Object.assign(window, { _qvlWaitingInto: vi.fn() });
+
 let served: Served;
 const section = (key: string, title: string): string =>
   `<section data-zvbsec="${key}"><div><span style="color:red">${title}</span> <small>3</small></div><p>${key}</p></section>`;
