@@ -1,0 +1,116 @@
+// What others shared, while it waits to be added, accepted or dismissed.
+import { ask } from '#core/page/ask.ts';
+import { call, expose, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { avatar, button, empty, iconButton, logoTile, row, sectionHead, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { showConfirm } from '#core/page/questions.ts';
+import { singularLabel } from '#book/records/shared/type-label.ts';
+import { acceptItem, dismissShare, shareInbox, type ReceivedShare } from '../../shared/received.ts';
+import { isAccountShare } from '../../shared/room-rules.ts';
+import { sharedRooms, type SharedRoom } from '../../shared/share-routes.ts';
+import { accountName, say } from '../pieces.ts';
+import { drawAccounts } from './list.ts';
+
+declare module '#core/page/handlers.ts' {
+  interface Handlers {
+    _inboundRecordCache: Record<string, ReceivedShare>;
+  }
+}
+expose({ _inboundRecordCache: {} });
+
+/** The inbox is a tab of the Shares page, and stands above the feed too. */
+const places = (): Element[] => [...document.querySelectorAll('#saInbox, #suInbox')];
+let turn = 0;
+
+export function sharedByChip(item?: { fromName?: string | undefined; fromEmail?: string | undefined } | null): Html | '' {
+  if (!item) return '';
+  const words = `Shared by ${item.fromName || item.fromEmail || 'a teammate'}`;
+  return html`<span class="shared-glow" title="${words}">${words}</span>`;
+}
+
+function itemRow(item: ReceivedShare): Html {
+  const { id, entityType, entityLabel, fromEmail, createdAt } = item;
+  const [name, kind] = [entityLabel || 'Untitled', entityType === 'followup' ? 'Template' : singularLabel(entityType, on._edtDef(entityType))];
+  return row({
+    mark: ['contact', 'lead'].includes(entityType) ? avatar({ name }) : logoTile({ name }),
+    title: name,
+    detail: html`<span>${kind}</span>${sharedByChip(item)}<span class="cut">${fromEmail}</span>`,
+    figure: createdAt?.slice(0, 10) ?? '',
+    actions: html`${button({ label: 'Add', small: true, kind: 'line', press: call('_shareItemAccept', id) })}
+      ${button({ label: 'Dismiss', small: true, press: call('_shareItemDismiss', id) })}`,
+  });
+}
+
+function roomRow(room: SharedRoom): Html {
+  const { id, ownerName: fromName, ownerEmail: fromEmail, message, createdAt } = room;
+  return row({
+    mark: logoTile({ name: accountName(room) }),
+    title: accountName(room),
+    detail: html`${sharedByChip({ fromName, fromEmail })}<span class="cut">${[fromEmail, message].filter(Boolean).join(' · ')}</span>`,
+    figure: createdAt?.slice(0, 10) ?? '',
+    press: call('loadSharedRoom', id),
+    actions: html`${button({ label: 'Accept', small: true, kind: 'line', press: call('_roomAcceptFromModal', id, 'inbox') })}
+      ${button({ label: 'Decline', small: true, press: call('_saStopConfirm', id) })}`,
+  });
+}
+
+function inboxHtml(items: readonly ReceivedShare[], rooms: readonly SharedRoom[], trouble?: string): Html {
+  const all = button({ label: 'Accept all', small: true, press: call('_roomAcceptFromModal', rooms.map(({ id }) => id).join(), 'inbox') });
+  const actions = html`${items.length > 0 && button({ label: 'Clear all', small: true, press: call('_shareItemClearAll') })}
+    ${iconButton({ label: 'Look for new shares', icon: 'refresh', small: true, press: call('loadSharesInbox'), more: { id: 'saRefreshBtn2' } })}`;
+  return html`${trouble && empty({ text: `New shares could not be fetched: ${trouble}`, alert: true })}
+    ${rooms.length > 0 && sectionHead({ title: 'Accounts to accept', count: rooms.length, actions: rooms.length > 1 ? all : [] })}${rooms.map(roomRow)}
+    ${sectionHead({ title: 'Records shared with you', count: items.length, actions })}
+    ${items.length ? items.map(itemRow) : empty({ text: 'No record is waiting.' })}`;
+}
+
+export async function _loadShareInbox(): Promise<void> {
+  const own = ++turn;
+  const inbox = await ask(shareInbox, {});
+  const read = await ask(sharedRooms, {});
+  if (own !== turn) return;
+  if (inbox.ok) on._inboundRecordCache = Object.fromEntries(inbox.items.map((item) => [item.id, item]));
+  const rooms = read.ok ? read.rooms.filter((room) => isAccountShare(room) && room.mine === false && !room.accepted) : [];
+  const content = inbox.ok
+    ? inboxHtml(inbox.items, rooms, read.ok ? inbox.trouble : read.error)
+    : empty({ text: inbox.error, alert: true, action: tryAgain(call('loadSharesInbox')) });
+  for (const place of places()) place.innerHTML = content.text;
+}
+
+export async function loadSharesInbox(): Promise<void> {
+  if (!places().length) return;
+  for (const place of places()) if (!place.childElementCount) place.innerHTML = waitingRows({ rows: 2 }).text;
+  _wireInboxTabs();
+  await _loadShareInbox();
+}
+
+export function _wireInboxTabs(): void {
+  const presses = { saTabMine: () => on._zvSharesTab('main'), saTabInbox: () => on._zvSharesTab('inbox'), saRefreshBtn2: loadSharesInbox };
+  for (const [id, onclick] of Object.entries(presses)) Object.assign(document.getElementById(id) ?? {}, { onclick });
+}
+
+async function afterwards(): Promise<void> {
+  await Promise.all([loadSharesInbox(), drawAccounts(), on.refreshSharedUpdateCount()]);
+}
+
+export async function _shareItemAccept(id: string): Promise<void> {
+  const answer = await ask(acceptItem, { id });
+  if (!answer.ok) return say('error', 'Add failed', answer.error || 'Failed');
+  say('success', 'Added', answer.createdNew ? `Added to your CRM (${answer.entityType || 'record'}).` : 'Already in your CRM — linked.');
+  await afterwards();
+}
+
+export async function _shareItemDismiss(id: string): Promise<void> {
+  const answer = await ask(dismissShare, { id });
+  if (!answer.ok) return say('error', 'Dismiss failed', answer.error || 'Failed');
+  await afterwards();
+}
+
+export async function _shareItemClearAll(): Promise<void> {
+  const lines = [`This dismisses all ${Object.keys(on._inboundRecordCache).length} record(s) shared with you.`, 'Anything you already added to your CRM is kept.'];
+  if (!(await showConfirm('Clear all shared records?', lines, 'Clear all'))) return;
+  const answer = await ask(dismissShare, { all: true });
+  if (!answer.ok) return say('error', 'Clear failed', answer.error || 'Failed');
+  say('success', 'Cleared', `${answer.removed ?? 0} dismissed.`);
+  await afterwards();
+}

@@ -1,0 +1,163 @@
+// Puts one item of an account into the rooms in which that account is shared.
+import { ask } from '#core/page/ask.ts';
+import { call, expose, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { checkbox, logoTile, row } from '#core/page/kit.ts';
+import type { Shareable } from '#core/page/offer-to-share.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import { isTableName } from '#core/shared/records.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { oneRecord } from '#book/records/shared/record-routes.ts';
+import { plainName } from '../../shared/plain-name.ts';
+import { isAccountShare } from '../../shared/room-rules.ts';
+import { pushRoomItem, saveShareSettings, sharedRooms, type SharedRoom, type ShareSettings } from '../../shared/share-routes.ts';
+import { box, closeDialog, say, showDialog, tellUndelivered } from '../pieces.ts';
+
+export interface ItemToShare extends Shareable {
+  rootType?: string;
+  /** In silence, and only where a standing rule asks for it. */
+  auto?: boolean;
+}
+/** `exact` when a record links it to the account; otherwise only the names agree. */
+type Candidate = SharedRoom & { exact?: boolean };
+
+declare module '#core/page/handlers.ts' {
+  interface Handlers {
+    /** The deals whose Share buttons are on screen. */
+    _oppShareCache: Record<string, Opportunity>;
+  }
+}
+expose({ _oppShareCache: {} });
+
+let waiting: ItemToShare | undefined;
+let offered: readonly Candidate[] = [];
+let confirming: { room: Candidate; item: ItemToShare } | undefined;
+
+const kindLabels = new Map([['email_history', 'Email History'], ['activities', 'Activity'], ['', 'Item']]);
+
+export function _shareKindLabel(kind = ''): string {
+  return kindLabels.get(kind) ?? kind.charAt(0).toUpperCase() + kind.slice(1);
+}
+
+export function _shareRoomWho({ mine, ownerName, ownerEmail, collaborators = [] }: SharedRoom): string {
+  if (mine === false) return `Shared by ${ownerName ? `${ownerName} (${ownerEmail})` : ownerEmail || 'somebody else'}`;
+  return `Shared with ${collaborators.flatMap(({ name, email }) => name || email || []).join(', ') || 'nobody yet'}`;
+}
+
+/** Throws when the rooms can't be read. */
+export async function _shareTargetRooms(accountId: string, rootType = 'company'): Promise<Candidate[]> {
+  const read = await ask(sharedRooms, {});
+  if (!read.ok) throw new Error(read.error);
+  const rooms = read.rooms.filter(isAccountShare);
+  const found = rooms.length && isTableName(rootType) ? await ask(oneRecord, { type: rootType, id: accountId }) : undefined;
+  const account: Fields = found?.ok ? found.record : {};
+  const name = plainName(firstText(account, 'companyName', 'name'));
+  const accountIds = new Set([accountId, firstText(account, 'companyId')].filter(Boolean));
+  return rooms.flatMap((room) => {
+    const linked = [room.rootOriginId, room.partnerCompanyId, room.copyId];
+    // Anybody can send a room that names a record of the user's; that counts once it is accepted.
+    const isNamed = linked.some((id) => accountIds.has(id ?? '')) || room.id === account['sharedFromRoom'];
+    const exact = isNamed && (room.mine !== false || room.accepted === true);
+    return isNamed || (name && plainName(room.title || room.rootLabel || '') === name) ? [{ ...room, exact }] : [];
+  });
+}
+
+export async function _getRoomShareSettings(roomId: string): Promise<ShareSettings> {
+  const read = await ask(sharedRooms, {});
+  return (read.ok && read.rooms.find(({ id }) => id === roomId)?.shareSettings) || {};
+}
+
+const covers = ({ shareSettings: rule }: SharedRoom, kind: string): boolean => Boolean(rule?.accountWide || rule?.cards?.[kind]);
+
+export async function _pushShare(roomId: string, { entityType, kind, record, label, auto }: ItemToShare): Promise<void> {
+  const answer = await ask(pushRoomItem, { roomId, entityType, kind, record: { ...record, label }, share: 'shared' });
+  if (auto) return;
+  if (!answer.ok) return say('error', 'Share failed', answer.error);
+  say('success', 'Shared', `${label} is now in the shared account.`);
+  tellUndelivered(answer);
+}
+
+export async function _maybeShare(item: ItemToShare): Promise<void> {
+  const rooms = await _shareTargetRooms(item.accountId, item.rootType).catch((error: Error) => error);
+  if (rooms instanceof Error) return item.auto ? undefined : say('error', 'Share failed', rooms.message);
+  if (item.auto) {
+    for (const room of rooms) if (room.exact && covers(room, item.kind)) await _pushShare(room.id, item);
+    return;
+  }
+  const [first] = rooms;
+  if (!first) return say('info', 'No shared view for this account', 'Use the account’s share button to create one, then you can share items into it.');
+  if (rooms.length === 1 && first.exact) return covers(first, item.kind) ? _pushShare(first.id, item) : _shareConfirm(first, item);
+  waiting = item;
+  _sharePickRoom(rooms);
+}
+
+export function _sharePickRoom(rooms: readonly Candidate[]): void {
+  offered = rooms;
+  const guess = html`<i>matched by name</i>`;
+  const note = html`<p class="muted">Rows marked ${guess} are a guess: the account name lines up, but nothing links your record to that share. Check the owner before sending.</p>`;
+  const rows = rooms.map((room) =>
+    row({
+      mark: logoTile({ name: room.title ?? '' }),
+      title: room.title || 'Shared account',
+      detail: html`<span class="share-who">${_shareRoomWho(room)}${!room.exact && html` · ${guess}`}</span>`,
+      press: call('_shareConfirmById', room.id),
+    }),
+  );
+  showDialog({ id: 'sharePickModal', title: 'Share into which account view?', width: 480, body: html`${rooms.some(({ exact }) => !exact) && note}${rows}` });
+}
+
+export function _shareConfirmById(roomId: string): void {
+  closeDialog('sharePickModal');
+  if (waiting) _shareConfirm(offered.find(({ id }) => id === roomId) ?? { id: roomId, title: 'shared account' }, waiting);
+}
+
+export function _shareConfirm(room: Candidate, item: ItemToShare): void {
+  confirming = { room, item };
+  const body = html`<p><b>${item.label}</b></p><p>Everybody on ${room.title || 'the shared account'} will see it. ${_shareRoomWho(room)}.</p>
+    <div class="share-ticks">${checkbox({ label: `Always share ${_shareKindLabel(item.kind)} here without asking`, more: { id: 'scAlwaysCard' } })}
+    ${checkbox({ label: 'Always share everything on this account without asking', more: { id: 'scAlwaysAll' } })}</div>`;
+  showDialog({ id: 'shareConfirmModal', title: `Share into ${room.title || 'the shared account'}?`, width: 480, body }, { label: 'Share', press: call('_shareConfirmGo') });
+}
+
+export async function _shareConfirmGo(): Promise<void> {
+  if (!confirming || !document.querySelector('#shareConfirmModal[open]')) return;
+  const { room, item } = confirming;
+  const [thisKind, all] = [box('scAlwaysCard')?.checked, box('scAlwaysAll')?.checked];
+  closeDialog('shareConfirmModal');
+  if (thisKind || all) {
+    const rule = await _getRoomShareSettings(room.id);
+    const shareSettings = { ...rule, ...(all && { accountWide: true }), ...(thisKind && { cards: { ...rule.cards, [item.kind]: true } }) };
+    await ask(saveShareSettings, { roomId: room.id, shareSettings });
+  }
+  await _pushShare(room.id, item);
+}
+
+/** The account on screen: a person's items go to the room of their company. */
+export function _shareNoteAccountId(): string {
+  const page = on._entityDetailState;
+  return (
+    on._customEntityCurrentRecord?.id ||
+    (page?.id && (firstText(page.record, 'companyId', 'id') || page.id)) ||
+    firstText(on.currentCompany ?? {}, 'companyId', 'id') ||
+    firstText(on.currentContactDetail ?? {}, 'companyId')
+  );
+}
+
+export async function _shareEntityNote(noteId: string): Promise<void> {
+  const [record, accountId] = [on._ceNotesCache[noteId], _shareNoteAccountId()];
+  if (!record) return say('error', 'Could not find that note', 'Reopen the record and try again.');
+  if (!accountId) return say('error', 'Open the account first', 'Share a note from the account or contact page it belongs to.');
+  const label = firstText(record, 'text', 'content').slice(0, 100) || 'Note';
+  const page = on._entityDetailState;
+  await _maybeShare({ accountId, rootType: page?.id === accountId ? page.type : 'company', kind: 'notes', entityType: 'note', record, label });
+}
+
+export async function _shareEntityOpp(oppId: string): Promise<void> {
+  const record = on._oppShareCache[oppId];
+  if (!record) return say('error', 'Could not find that opportunity', 'Reopen the record and try again.');
+  if (!record.companyId)
+    return say('info', 'This deal has no account', 'Link it to a company first — a shared view is rooted on the account, so there is nowhere to put a deal without one.');
+  const label = (record.name || 'Opportunity') + phrase(' · ', record.amount);
+  await _maybeShare({ accountId: record.companyId, kind: 'opportunities', entityType: 'opportunity', record, label });
+}

@@ -1,0 +1,72 @@
+// Sends one record, or several, to an address.
+import { ask } from '#core/page/ask.ts';
+import { call, expose, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { field } from '#core/page/kit.ts';
+import { createShare, type ShareItem } from '../../shared/received.ts';
+import { _zvE2eWaitingToast, box, closeDialog, say, showDialog, tellIn, typedIn } from '../pieces.ts';
+
+type ShareContext = ShareItem | { entityLabel: string; bulk: ShareItem[] };
+declare module '#core/page/handlers.ts' {
+  interface Handlers {
+    _shareCtx: ShareContext | null;
+  }
+}
+expose({ _shareCtx: null });
+
+const closesAfterMs = 900;
+
+function open(context: ShareContext, label: string): void {
+  on._shareCtx = context;
+  const body = html`${field({ label: 'To', type: 'email', more: { id: 'shareToEmail', placeholder: 'The address their zovira shares as', autofocus: true } })}
+    ${field({ label: 'Password', type: 'password', hint: 'Not needed: a share is sealed so that only its recipient can open it.', more: { id: 'sharePassword' } })}
+    <p id="shareModalStatus" class="share-status" role="status"></p>`;
+  showDialog({ id: 'shareModal', titleId: 'shareModalTitle', title: `Share ${label}`, width: 460, body }, { label: 'Share', press: call('submitShare') });
+}
+
+export function openShareModal(entityType: string, entityId = '', entityLabel = '', payload: object | null = null): void {
+  open({ entityType, entityId, entityLabel, payload }, entityLabel || entityType || 'item');
+}
+
+export function openShareModalBulk(items: ShareItem[] = [], summary = ''): void {
+  const entityLabel = summary || `${items.length} records`;
+  open({ entityLabel, bulk: items }, entityLabel);
+}
+
+export function closeShareModal(): void {
+  closeDialog('shareModal');
+}
+
+export async function submitShare(): Promise<void> {
+  const context = on._shareCtx;
+  if (!context) return;
+  const [toEmail, password] = [typedIn('shareToEmail'), box('sharePassword')?.value ?? ''];
+  if (!toEmail) return tellIn('shareModalStatus', 'Enter a recipient email.', 'late');
+  tellIn('shareModalStatus', 'Sharing…');
+  const tell = (text: string, tone: 'share-done' | 'late'): void => void (on._shareCtx === context && tellIn('shareModalStatus', text, tone));
+
+  const isBulk = 'bulk' in context;
+  const items = isBulk ? context.bulk : [context];
+  const failed: [ShareItem, string][] = [];
+  let waiting = false;
+  for (const item of items) {
+    const answer = await ask(createShare, { ...item, toEmail, password });
+    if (answer.ok) waiting ||= answer.waiting;
+    else failed.push([item, answer.error]);
+  }
+
+  const sent = items.length - failed.length;
+  if (!sent || failed.length) {
+    const [why = 'There is nothing to share.'] = failed.map(([, error]) => error);
+    const message = sent ? `Shared ${sent} with ${toEmail}. Not shared: ${failed.map(([item]) => item.entityLabel).join(', ')}. ${why}` : why;
+    // Another press sends only what is left.
+    if (isBulk) context.bulk = failed.map(([item]) => item);
+    tell(message, 'late');
+    say('error', 'Share failed', message);
+  } else {
+    tell(isBulk ? `Shared ${sent} with ${toEmail}` : `Shared with ${toEmail}`, 'share-done');
+    say('success', 'Shared', isBulk ? `${sent} sent to ${toEmail}` : `Sent to ${toEmail}`);
+    setTimeout(() => on._shareCtx === context && closeShareModal(), closesAfterMs);
+  }
+  _zvE2eWaitingToast(waiting);
+}
