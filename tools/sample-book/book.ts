@@ -18,6 +18,7 @@ import { makeProposals } from './proposals.ts';
 import { randomOf } from './random.ts';
 import { products } from './words.ts';
 import { makeActivity, makeNote } from './work.ts';
+import { makeShares } from './shares.ts';
 import { makeZones } from './zones.ts';
 
 export interface Size {
@@ -126,6 +127,7 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   yield* makeTemplates();
   yield homeCards;
   yield* makeZones(clients, calendar);
+  yield* makeShares(clients, calendar);
   yield* makeSequences(size.contacts, now);
   yield* makeAutomations(clients, calendar);
   yield* makeProposals(clients, now);

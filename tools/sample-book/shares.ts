@@ -1,12 +1,17 @@
-import { tableName } from '#core/shared/records.ts';
+import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import type { SharedNode } from '#team/sharing/shared/room-view.ts';
 import type { Client, Entry } from './book.ts';
 import type { Calendar } from './calendar.ts';
 
 const partner = { name: 'Noor Haddad', email: 'noor@coldline.example', company: 'Coldline Installers' };
 
-const item = (id: string, entityType: string, payload: { [field: string]: unknown }): SharedNode => ({ id, share: 'shared', entityType, payload });
-const entry = (table: string, record: Entry['record']): Entry => ({ table: tableName(table), record });
+const item = (id: string, entityType: string, payload: { [field: string]: unknown }): SharedNode => ({
+  id,
+  share: 'shared',
+  entityType,
+  payload,
+});
+const entry = (table: string, record: AnyRecord): Entry => ({ table: tableName(table), record });
 
 /** Two accounts that were shared with an installer, and an account and a person that came from there. */
 export function* makeShares(clients: Client[], calendar: Calendar): Generator<Entry> {
@@ -14,7 +19,15 @@ export function* makeShares(clients: Client[], calendar: Calendar): Generator<En
     const { id, companyName: title, companyUrl } = company;
     const collaborators = [{ ...partner, status: at % 2 ? 'pending' : 'accepted' }];
     const nodes = [item('root', 'company', { companyName: title, companyUrl })];
-    yield entry('shared_room', { id: `room_sample_${at}`, title, rootType: 'company', rootOriginId: id, collaborators, nodes, createdAt: calendar.past(-9, 10, 0) });
+    yield entry('shared_room', {
+      id: `room_sample_${at}`,
+      title,
+      rootType: 'company',
+      rootOriginId: id,
+      collaborators,
+      nodes,
+      createdAt: calendar.past(-9, 10, 0),
+    });
   }
   const from = { ownerName: partner.name, ownerEmail: partner.email, createdAt: calendar.past(-1, 14, 0) };
   const [title, message] = ['Tessaly Creamery', 'They are fitting out two cold rooms in May.'];

@@ -8,6 +8,5 @@ interface Neighbours {
   /** Opens the shares on a zone's activity, at the entry of that moment. */
   _zvSignalsLine(): string;
   _chatBadgeRefresh(): unknown;
-  _shareGreen: boolean;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

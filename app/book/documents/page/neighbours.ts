@@ -1,12 +1,9 @@
 import type { Html } from '#core/page/html.ts';
-import type { Shareable } from '#core/page/offer-to-share.ts';
 import type { ToCome } from '#core/page/to-come.ts';
 import type { FileGroup, GroupHead } from '../shared/files.ts';
 
 /** What the documents call of features that may be absent: what leads there is left out then. */
 interface Neighbours {
-  /** Shares an item into a view of its account, asking which where there are several. */
-  _maybeShare(item: Shareable & { rootType?: string }): unknown;
   /** Takes the first file into the shared view. */
   _roomUploadDoc(roomId: string, files: FileList): unknown;
   /** The tiles at the head of the Files page, and of one group. */

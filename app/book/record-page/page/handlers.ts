@@ -50,7 +50,7 @@ export { _edCardHead, _entityPlaceholder, _entitySectionBody, _entitySectionCard
 export { _edCardCtx, _isMirror } from './draw/context.ts';
 export { _cardDrawerClose, _cardDrawerOpen, _cardDrawerResync, _zvDrawer } from './draw/drawer.ts';
 export { _cdcFold, _cdcFoldRead, _cdcFoldToggle } from './draw/fold.ts';
-export { _edGroupTab, _entityGroupCard } from './draw/group-card.ts';
+export { _edGroupTab, _roomGroupCard, _roomSwitchTab, _entityGroupCard } from './draw/group-card.ts';
 export { _zvFlowPageHtml } from './draw/lanes.ts';
 export { _edPageTabStrip, _edShowPage, _edSplitPages, _edTabBadges } from './draw/pages.ts';
 export { _zvEntitySignals } from './draw/load-board.ts';

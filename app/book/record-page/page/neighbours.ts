@@ -26,8 +26,6 @@ interface Neighbours {
   _rbDraftFlush(): unknown;
   /** Shows what the organization did around a record, in the place of its page for that. */
   _tsCorpHubFill(mount: HTMLElement): unknown;
-  /** Offers a record to a colleague. */
-  openShareAccountModal(type: string, id: string, name: string): unknown;
   /** Makes a view of the record that a teammate or a partner shares. */
   _edCreateRoom(type: string, id: string, name: string): unknown;
   /** Walks through the publishing of an account's zone. */

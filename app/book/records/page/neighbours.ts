@@ -3,20 +3,10 @@ import type { ToCome } from '#core/page/to-come.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { CustomCard } from './types/custom-cards.ts';
 
-export interface ShareItem {
-  entityType: string;
-  entityId: string;
-  entityLabel: string;
-  payload: object;
-}
-
 /** What the lists call of other features. Each may be absent: the step is left out then. */
 interface Neighbours {
-  openShareAccountModal(type: string, id: string, name: string): unknown;
   /** The buttons that an event adds to its details. */
   _edtEventHeaderBtns(record: AnyRecord): Html | string;
-  openShareModal(type: string, id: string, label: string, payload: object): unknown;
-  openShareModalBulk(items: ShareItem[], summary: string): unknown;
   /** Reads the cards that users wrote into `_ccRegCache`. */
   _ccRegistryLoad(): unknown;
   _ccRegCache: { [id: string]: CustomCard };

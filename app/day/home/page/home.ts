@@ -25,7 +25,7 @@ function homeHtml(): Html {
   return html`<div id="dashCenter">
     ${cardPanel('left', 'Recently viewed', html`<div class="dash-rv-live"></div>`)}
     <div id="dashMain">
-      <h1 id="dashHeroHead"><span id="dashHeroLogo">${icon('logo')}</span>What are you working on?</h1>
+      <h1 id="dashHeroHead"><span id="dashHeroLogo" onclick="${call('_heroLogoClick')}">${icon('logo')}<span id="dashSharedBadge" class="num" hidden></span></span>What are you working on?</h1>
       ${on._dashChatHtml()}
       <div id="dashHotList" hidden></div>
       <div id="dashPinned" data-zone="dashboard"></div>

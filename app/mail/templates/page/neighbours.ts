@@ -3,7 +3,6 @@ import type { Followup } from '../shared/template.ts';
 
 /** What the templates call of features that may be absent: what leads there is left out then. */
 interface Neighbours {
-  openShareModal(type: string, id: string, label: string, payload: object): unknown;
   _ddState: { companyId?: string } | null;
 
   /** The record page from whose card of emails the editor was opened. */

@@ -1,5 +1,8 @@
-import { expose, later, loader, type LaterOf, type Loader } from '#core/page/handlers.ts';
+import { expose, later, loader, on, type LaterOf, type Loader } from '#core/page/handlers.ts';
+import { panel } from '#core/page/panels.ts';
 import { settingsCard } from '#core/page/settings-cards.ts';
+
+panel({ key: 'shared', label: 'Shared Activities', icon: 'share', open: (place) => on.openSharedActivities(place) });
 
 settingsCard({
   tab: 'integrations',

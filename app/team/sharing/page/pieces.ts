@@ -40,7 +40,10 @@ export function closeDialog(id: string): void {
 export function showDialog(options: DialogOptions & { id: string }, main?: ButtonOptions): HTMLDialogElement {
   closeDialog(options.id);
   const cancel = button({ label: 'Cancel', kind: 'line', press: call('_dialogClose', element) });
-  const dialog = openDialog({ ...options, actions: html`${options.actions}<span class="grow"></span>${cancel}${main && button({ kind: 'primary', ...main })}` });
+  const dialog = openDialog({
+    ...options,
+    actions: html`${options.actions}<span class="grow"></span>${cancel}${main && button({ kind: 'primary', ...main })}`,
+  });
   dialog.addEventListener('keydown', (press) => {
     if (press.key !== 'Enter' || !(press.target instanceof HTMLInputElement)) return;
     press.preventDefault();
@@ -63,5 +66,6 @@ export function _zvE2eWaitingToast(waiting?: unknown): void {
 /** Says what of a sending has not arrived yet. */
 export function tellUndelivered({ waiting, failed = [] }: Partial<Delivery>): void {
   _zvE2eWaitingToast(waiting);
-  if (failed.length) say('warning', 'Not delivered yet', `The sharing service did not take it for ${failed.join(', ')}. It is tried again.`);
+  if (failed.length)
+    say('warning', 'Not delivered yet', `The sharing service did not take it for ${failed.join(', ')}. It is tried again.`);
 }

@@ -11,7 +11,7 @@ export async function _shareResolveRooms(id: string, record: Fields = {}): Promi
   const name = plainName(firstText(record, 'companyName', 'name'));
   return answer.rooms.filter((room) => {
     if (isConversation(room)) return false;
-    const isRoot = Boolean(id) && [room.rootOriginId, room.partnerCompanyId].includes(id);
+    const isRoot = Boolean(id) && [room.rootOriginId, room.partnerCompanyId, room.copyId].includes(id);
     return isRoot || room.id === record['sharedFromRoom'] || (name !== '' && plainName(room.title || room.rootLabel || '') === name);
   });
 }

@@ -1,4 +1,6 @@
-import { expose } from '#core/page/handlers.ts';
+import { expose, wrap } from '#core/page/handlers.ts';
+import { followPages, shownPanel, touches } from '#core/page/panels.ts';
+import { drawAccounts } from './accounts/list.ts';
 import * as handlers from './handlers.ts';
 import './shares-card.ts';
 import './sharing.css';
@@ -8,3 +10,14 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
+
+wrap('_zvDataApply', 'shares', (before) => (changed) => {
+  before(changed);
+  if (!touches(changed, ['shared_update', 'shared_room', 'shared_with_me', 'zone_share'])) return;
+  void handlers.refreshShareStatus();
+  if (['shared', 'shared-accounts'].includes(shownPanel()))
+    void Promise.all([drawAccounts(), handlers.loadSharesInbox(), handlers.loadSharedFeed()]);
+});
+// The home page draws its mark when it is first opened.
+followPages(() => requestAnimationFrame(handlers._heroLogoSignal));
+void handlers.refreshShareStatus();

@@ -7,7 +7,6 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
 import { type Collaborator, roomOf } from '../shared/room-view.ts';
 import { type SharedRoom, sharedRooms, type ZoneShare, zoneShares } from '../shared/share-routes.ts';
-import { neighbours } from './neighbours.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
@@ -38,7 +37,7 @@ function roomRow(room: SharedRoom): Html {
     title: room.title || room.rootLabel || 'Shared view',
     detail,
     mark: icon('share'),
-    press: call('_entityOpenLinked', 'shared_room', room.id),
+    press: call('_saOpenRoom', room.id),
   });
 }
 
@@ -51,9 +50,9 @@ function part(title: string, rows: Html[]): Html | false {
   return rows.length > 0 && html`${sectionHead({ title, count: rows.length })}${rows}`;
 }
 
-function person({ name, email, status, contactId }: Collaborator): Html {
+function person({ name, email, status, contactId }: Collaborator, roomId: string): Html {
   const called = name || email || 'Unknown';
-  const remove = html`<button type="button" class="btn icon small room-collab-x" title="Remove" data-cid="${contactId}">×</button>`;
+  const remove = html`<button type="button" class="btn icon small room-collab-x" title="Remove" data-cid="${contactId}" onclick="${call('_roomRecipRemove', roomId, contactId ?? '', email ?? '')}">×</button>`;
   const letters = (name || email || '?').charAt(0).toUpperCase();
   return row({
     title: called,
@@ -89,14 +88,21 @@ registerSection({
       part('Zones', zones.map(zoneRow)),
     ];
     if (parts.some(Boolean)) return html`${parts}`;
-    const share = neighbours.openShareAccountModal && button({ label: 'Share it', small: true, press: call('_edShare', element) });
-    return empty({ text: 'Shared with nobody yet.', ...(share && { action: share }) });
+    const share = button({ label: 'Share it', small: true, press: call('_edShare', element) });
+    return empty({ text: 'Shared with nobody yet.', action: share });
   },
   renderRoom(context) {
-    const people = roomOf(context)?.room.collaborators ?? [];
+    const { id = '', collaborators: people = [] } = roomOf(context)?.room ?? {};
     const groups = Map.groupBy(people, ({ company, partnerRef }) => (company || partnerRef || '').trim() || 'No company');
-    const listed = [...groups].map(([company, members]) => html`<h3><small>Shared with</small> ${company}</h3>${members.map(person)}`);
-    const search = field({ label: 'Add a recipient', bare: true, more: { id: 'roomRecipSearch', placeholder: 'Add a recipient…' } });
+    const listed = [...groups].map(
+      ([company, members]) => html`<h3><small>Shared with</small> ${company}</h3>${members.map((member) => person(member, id))}`,
+    );
+    const search = field({
+      label: 'Add a recipient',
+      bare: true,
+      input: call('_roomRecipSearch', id),
+      more: { id: 'roomRecipSearch', placeholder: 'Add a recipient…' },
+    });
     return html`${listed.length ? listed : empty({ text: 'No one yet — add a recipient below.' })}<div class="room-people">${search}<div id="roomRecipResults"></div></div>`;
   },
 });

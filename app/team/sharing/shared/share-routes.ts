@@ -33,6 +33,8 @@ export interface SharedRoom extends BaseRecord {
   accepted?: boolean;
   shareSettings?: ShareSettings;
   copies?: Record<string, string>;
+  /** Its record of the account itself. */
+  copyId?: string;
   /** The user stopped it: it is empty, and takes nothing until it is allowed again. */
   deleted?: boolean;
   deletedAt?: string;

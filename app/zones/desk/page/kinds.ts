@@ -161,12 +161,12 @@ async function startCustomerZone(): Promise<void> {
 /** What starts a zone of this kind; nothing while the feature that makes it is missing. */
 function makerOf({ k, soon, call: name = '', press = '' }: KindBox): (() => unknown) | undefined {
   const [named, pressed, reader] = [Reflect.get(window, name) as unknown, document.getElementById(press), readers[k]];
-  const { _roomOpen, _zvZoneFor, openShareAccountModal } = neighbours;
+  const { _roomOpen, _zvZoneFor } = neighbours;
   if (soon) return undefined;
   if (typeof named === 'function') return () => named();
   if (pressed) return () => pressed.click();
   if (reader) return _zvZoneFor && (() => _zvZoneFor(reader));
-  return k === 'share' ? openShareAccountModal : k === 'customer' && _roomOpen ? startCustomerZone : undefined;
+  return k === 'share' ? () => on.openShareAccountModal() : k === 'customer' && _roomOpen ? startCustomerZone : undefined;
 }
 
 export async function _zvZoneKindCreate(at: number): Promise<void> {

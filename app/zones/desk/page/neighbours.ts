@@ -2,14 +2,6 @@ import type { ToCome } from '#core/page/to-come.ts';
 
 /** What the Shares page calls of other features; it is left out where it is missing. */
 interface Neighbours {
-  /** Draw into `saAccounts` and `saInbox`. */
-  loadSharedAccounts(): unknown;
-  loadSharesInbox(): unknown;
-  loadSharedOrg(recipient: unknown): unknown;
-  _sharedLastRecip: unknown;
-  _sharedStats: { accounts?: number; orgs?: number; inbound?: number; pending?: number };
-  openShareAccountModal(): unknown;
-  _zvE2eWaitingToast(waiting: unknown): void;
   _zvZonesForMeDraw(): unknown;
 
   _roomOpen(entityId: string, entityType: string, options: { variant?: string }): unknown;

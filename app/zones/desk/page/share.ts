@@ -11,7 +11,6 @@ import { resetLinks } from '#zones/hub/shared/zone.ts';
 import { colleagues, plainAddress, switchReminders, type Colleague } from '#zones/mails/shared/digest.ts';
 import { shareZone, unshareZone, zoneUsage, type Reader, type Usage } from '../shared/routes.ts';
 import { boxOf, dayText, pressing, sayDone, sayFailed, tiles } from './drawing.ts';
-import { neighbours } from './neighbours.ts';
 
 const flipWords = { a: 'Share inside zovira instead', b: 'Back to sending the link' };
 
@@ -90,7 +89,7 @@ export async function _roomShareTeam(id: string, pressed: HTMLButtonElement): Pr
       if (!answer.ok) failures.push(`${toEmail}: ${answer.error || 'share failed'}`);
       else {
         mailError ||= answer.mailError ?? '';
-        neighbours._zvE2eWaitingToast?.(answer.waiting);
+        on._zvE2eWaitingToast(answer.waiting);
       }
     }
   });
@@ -110,7 +109,7 @@ export async function _roomShareLegacy(id: string): Promise<void> {
   const answer = await ask(shareZone, { id, toEmail });
   if (!answer.ok) return sayFailed('Could not share the zone', answer, 'share failed');
   sayDone('Zone shared', `${toEmail} gets it in their share inbox - it lands under Shares - Zones once accepted.`);
-  neighbours._zvE2eWaitingToast?.(answer.waiting);
+  on._zvE2eWaitingToast(answer.waiting);
 }
 
 /** `after` says where the call came from; a record's page follows the change by itself. */
@@ -126,8 +125,7 @@ export async function _saZoneUnshare(shareId: string, id: string, toEmail: strin
   on.showToast({ kind: answer.revoked ? 'success' : 'warning', title: `Stopped sharing with ${toEmail}`, msg });
   if (after === 'record') return;
   if (after === 'modal') return _roomShare(id).then(() => _roomShareTab('b'));
-  await neighbours.loadSharedAccounts?.();
-  if (neighbours._sharedLastRecip) await neighbours.loadSharedOrg?.(neighbours._sharedLastRecip);
+  await on.loadSharedOrg(on._sharedLastRecip);
 }
 
 function readerRow(

@@ -1,5 +1,5 @@
 // The frame of the Shares page: its buttons, its tabs, and the places that its parts draw into.
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, pageHead, tabs } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -22,14 +22,14 @@ const places: Record<Tab, string[]> = {
 const amber = '#d97706';
 
 function frame(): Html {
-  const { _evtZoneNew, _zvNzNew, loadSharesInbox } = neighbours;
+  const { _evtZoneNew, _zvNzNew } = neighbours;
   const actions = html`${_evtZoneNew && button({ label: '+ Event Zone', press: call('_zvSharesNew', '_evtZoneNew') })}
     ${_zvNzNew && button({ label: '+ Connected Zone', press: call('_zvSharesNew', '_zvNzNew') })}
     ${button({ label: 'New zone', icon: 'plus', kind: 'primary', press: call('_zvZoneNewMenu', element), more: { id: 'saNewBtn' } })}`;
   const offered = [
     { key: 'home', label: 'Home' },
     { key: 'main', label: 'Shares and Zones' },
-    ...(loadSharesInbox ? [{ key: 'inbox', label: 'Inbox' }] : []),
+    { key: 'inbox', label: 'Inbox' },
   ];
   return html`${pageHead({ title: 'Shares', actions })}<div id="sharedAccountsMount" class="zone-desk zvst-${tab}">
     <div id="zvShTabs">${tabs({ label: 'Shares', tabs: offered, on: tab, press: (key) => call('_zvSharesTab', key) })}</div>
@@ -39,7 +39,8 @@ function frame(): Html {
 /** Draws the numbers and the kinds; whoever changes one of them calls this. */
 export function _zvSharesTidy(): void {
   const summary = home.answer?.summary;
-  const { _evtRooms: events = [], _zvNz, _sharedStats: { accounts = 0, orgs = 0, inbound = 0, pending = 0 } = {} } = neighbours;
+  const { _evtRooms: events = [], _zvNz } = neighbours;
+  const { accounts, orgs, inbound, pending } = on._sharedStats;
   const kinds = (['customer', 'work', 'partner', 'sales'] as const).flatMap((kind) =>
     summary?.kinds[kind] ? `${summary.kinds[kind]} ${kind}` : [],
   );
@@ -85,11 +86,11 @@ export async function loadSharesPage(): Promise<void> {
   const [, mine, inbox] = document.querySelectorAll('#zvShTabs [role=tab]');
   mine?.setAttribute('id', 'saTabMine');
   inbox?.setAttribute('id', 'saTabInbox');
-  if (tab === 'inbox') return void (await neighbours.loadSharesInbox?.());
+  if (tab === 'inbox') return void (await on.loadSharesInbox());
   paintBoard();
   _zvSharesTidy();
   _saRoomsRender();
-  await Promise.all([_zvSharesRefresh(), tab === 'main' && neighbours.loadSharedAccounts?.()]);
+  await Promise.all([_zvSharesRefresh(), tab === 'main' && on.loadSharedAccounts()]);
   _zvSharesTidy();
   void (tab === 'home' ? _zvZbLoad() : _saLoadProspectRooms(true));
 }

@@ -1,5 +1,4 @@
 import { on } from '#core/page/handlers.ts';
-import { neighbours } from '../neighbours.ts';
 
 /** A kind of news that waits. */
 export interface Waiting {
@@ -37,7 +36,7 @@ export function _zvNotifyTop(): Waiting | null {
 export function _footerLogoSignal(): void {
   const { msgUnread } = on._ZV_CHAT;
   const top = _zvNotifyTop();
-  const shares = neighbours._shareGreen ? { color: _zvNotifyColor('reply'), label: 'New shared items' } : undefined;
+  const shares = on._shareGreen ? { color: _zvNotifyColor('reply'), label: 'New shared items' } : undefined;
   const news = top?.k === 'reply' ? undefined : top;
   const messages = msgUnread ? waitingKind('msg', msgUnread) : undefined;
   const mail = on._mailNew ? { color: '#eab308', label: `New email (${on._mailCount || 1})` } : undefined;

@@ -36,6 +36,7 @@ export async function _entityOppMenu(button: Element, dealId: string): Promise<v
   if (!page || !answer.ok || !button.isConnected) return;
   const deal = answer.record as Opportunity;
   const name = deal.name ?? '';
+  on._oppShareCache = { [dealId]: deal };
   const contract: MenuEntry[] =
     isWon(deal) && !deal.contractEndDate ? [{ label: 'End the contract', icon: 'contract', run: () => _oppEndContract(dealId, name) }] : [];
   openMenu(
@@ -44,6 +45,7 @@ export async function _entityOppMenu(button: Element, dealId: string): Promise<v
       { label: 'Open', icon: 'handshake', run: () => on._entityOpenLinked('opportunity', dealId) },
       { label: 'Edit here', icon: 'pencil', run: () => on._oppEditInline(dealId) },
       { label: 'Deal rating', icon: 'gauge', run: () => on._oppDealModal(dealId) },
+      { label: 'Share into the shared view', icon: 'share', run: () => on._shareEntityOpp(dealId) },
       ...contract,
       'line',
       {

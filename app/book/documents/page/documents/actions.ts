@@ -13,7 +13,6 @@ import { _SHARE_DOC_BYTES_MAX, nameOf, type ListedDocument } from '../../shared/
 import type { FileEntry } from '../../shared/files.ts';
 import { chooseFiles, fileAll } from '../drop/file.ts';
 import { _docSuggestQueuePush, _docSuggestRun } from '../drop/suggestions.ts';
-import { neighbours } from '../neighbours.ts';
 import { tell, whilePressed, whileSaying } from '../tell.ts';
 import { _entityDocsCache, _zvDocPaneClose, _zvDocPaneDocId } from '../viewer/pane.ts';
 import { _docShowTextModal, _docSummarize } from './text.ts';
@@ -147,7 +146,7 @@ export async function shareInto(accountId: string, file: FileEntry, rootType?: s
   const record = await _zvDocShareRecord(file);
   if (record.size > _SHARE_DOC_BYTES_MAX)
     tell.info('Sharing the name only', `${record.filename} is over 4 MB, so the file itself stays here. Email it, or share a link.`);
-  neighbours._maybeShare?.({
+  void on._maybeShare({
     accountId,
     ...(rootType && { rootType }),
     kind: 'documents',

@@ -7,7 +7,6 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { _ZV_DOC_CATS } from '../../shared/document-category.ts';
 import { kindOf } from '../../shared/file-kind.ts';
 import { _zvFileKey, removeMailFile, type FileEntry } from '../../shared/files.ts';
-import { neighbours } from '../neighbours.ts';
 import { tell } from '../tell.ts';
 import { _entityDocsCache, _zvDocPaneClose, _zvDocPaneDocId } from '../viewer/pane.ts';
 import {
@@ -102,12 +101,11 @@ function entriesFor(file: FileEntry, surface: 'files' | 'doc', selection: string
       { label: 'Move to…', icon: 'move', run: () => moveFiles([file]) },
       docId && { label: 'Category', icon: 'tag', items: categories(docId, file.docCategory) },
       { label: 'Add to a list…', icon: 'list', run: () => (isFiles ? on._zvFilesAddToList(key) : addToList(file)) },
-      neighbours._maybeShare &&
-        (isFiles || docId) && {
-          label: 'Share into the shared view',
-          icon: 'share',
-          run: () => (isFiles ? on._zvFilesShareRoom(key) : _docAction('share', docId!)),
-        },
+      (isFiles || docId) && {
+        label: 'Share into the shared view',
+        icon: 'share',
+        run: () => (isFiles ? on._zvFilesShareRoom(key) : _docAction('share', docId!)),
+      },
     ],
     [{ label: 'Delete', icon: 'trash', danger: true, run: () => _zvFilesDelete(key) }],
   ];

@@ -20,7 +20,7 @@ export function detailsActions({ type, id, record }: CardContext): Html {
   const ofEvent = neighbours._edtEventHeaderBtns?.(record);
   const name = displayName(type, record).replaceAll('"', '');
   return html`${typeof ofEvent === 'string' ? trusted(ofEvent) : ofEvent}
-    ${neighbours.openShareAccountModal && action('Share Account', 'Share this record with a teammate', 'share', call('_accountShare', type, record.id || id, name))}
+    ${action('Share Account', 'Share this record with a teammate', 'share', call('_accountShare', type, record.id || id, name))}
     ${on._crResearchBtn({ type, id })}
     ${action('Edit', 'Edit details', 'pencil', call('_edtDetailsEdit'))}
     ${action('Fields', 'Add or hide fields', 'rows', call('_ceDvManageFieldsFromEngine'))}

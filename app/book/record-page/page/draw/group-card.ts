@@ -14,11 +14,11 @@ export function keyOnPage(entry: LayoutEntry): string {
   return cardKey(entry) || 'grp';
 }
 
-function tabButton(type: string, group: string, first: boolean): Html {
+function tabButton(type: string, group: string, first: boolean, { mode }: CardContext): Html {
   const own = {
     type: 'button',
     role: 'tab',
-    class: first ? 'cap on' : 'cap',
+    class: ['cap', first && 'on', mode === 'room' && 'room-tab'].filter(Boolean).join(' '),
     'aria-selected': String(first),
     tabindex: first ? 0 : -1,
     'data-group': group,
@@ -29,7 +29,7 @@ function tabButton(type: string, group: string, first: boolean): Html {
 }
 
 function pane(type: string, group: string, first: boolean, context: CardContext): Html {
-  const own = { role: 'tabpanel', 'data-group': group, 'data-tab': type, hidden: !first };
+  const own = { role: 'tabpanel', class: context.mode === 'room' && 'room-pane', 'data-group': group, 'data-tab': type, hidden: !first };
   return html`<div${attributes(own)}>${_entitySectionBody(type, context) ?? _entityPlaceholder(type)}</div>`;
 }
 
@@ -37,18 +37,25 @@ function pane(type: string, group: string, first: boolean, context: CardContext)
 export function _entityGroupCard(grp: LayoutEntry, context: CardContext): Html {
   const entry = { ...grp, id: keyOnPage(grp), h: grp.h || usualHeight };
   const types = grp.tabs ?? [];
-  if (!types.length) return cardFrame({ entry, context, head: cardHead(entry, context), body: empty({ text: 'Empty combined card.' }) });
-  const buttons = types.map((type, at) => tabButton(type, entry.id, at === 0));
+  const none = context.mode === 'room' ? 'Empty combined card — add tabs in Customize layout.' : 'Empty combined card.';
+  if (!types.length) return cardFrame({ entry, context, head: cardHead(entry, context), body: empty({ text: none }) });
+  const buttons = types.map((type, at) => tabButton(type, entry.id, at === 0, context));
   const head = cardHead(entry, context, html`<div class="tabs caps" role="tablist" aria-label="${titleOf(entry)}">${buttons}</div>`);
   return cardFrame({ entry, context, head, body: html`${types.map((type, at) => pane(type, entry.id, at === 0, context))}` });
 }
 
-/** Shows the pane of a pressed tab in its combined card. */
+/** The same in a shared view, as wide as the page until somebody sizes it. */
+export function _roomGroupCard(grp: LayoutEntry, context: object): Html {
+  return _entityGroupCard({ ...grp, w: grp.w || 12 }, { ...context, mode: 'room' } as CardContext);
+}
+
 export function _edGroupTab(pressed: HTMLElement): void {
-  const { tab } = pressed.dataset;
-  for (const one of pressed
-    .closest('.card')
-    ?.querySelectorAll<HTMLElement>(`[data-group="${CSS.escape(pressed.dataset['group'] ?? '')}"]`) ?? []) {
+  _roomSwitchTab(pressed.closest('.card'), pressed.dataset['group'] ?? '', pressed.dataset['tab'] ?? '');
+}
+
+/** Shows one tab of one combined card within `root`. */
+export function _roomSwitchTab(root: Element | null, group: string, tab: string): void {
+  for (const one of root?.querySelectorAll<HTMLElement>(`[data-group="${CSS.escape(group)}"]`) ?? []) {
     const shown = one.dataset['tab'] === tab;
     if (one.role === 'tabpanel') one.hidden = !shown;
     else {

@@ -14,7 +14,7 @@ function way(item: MenuItem, run: (() => unknown) | undefined, waitsFor: string)
 
 /** The ways to hand the open record to somebody in zovira, or to anybody with a browser. */
 function liveWays({ type, id, record }: Open, noun: string): MenuItem[] {
-  const { openShareAccountModal: share, _edCreateRoom: createRoom, _zvZoneLaunch: launch } = neighbours;
+  const { _edCreateRoom: createRoom, _zvZoneLaunch: launch } = neighbours;
   const name = (displayName(type, record) || id).replaceAll('"', '');
   const teammate: MenuItem = {
     id: 'edShare',
@@ -35,7 +35,7 @@ function liveWays({ type, id, record }: Open, noun: string): MenuItem[] {
     detail: 'a link they open in any browser: the plan, comments, next steps',
   };
   return [
-    way(teammate, share && (() => share(type, id, name)), 'sharing between computers is not set up yet'),
+    { ...teammate, run: () => on.openShareAccountModal(type, id, name) },
     ...(createRoom ? [{ ...room, run: () => createRoom(type, id, name) }] : []),
     ...(type === 'company' ? [way(zone, launch && (() => launch(id)), 'zones are not set up yet')] : []),
   ];

@@ -16,11 +16,9 @@ beforeEach(async () => {
   await openBoard([{ type: 'hull', enabled: true, w: 6, h: 1 }]);
 });
 
-test('what can be done stands first, and what is not set up yet says so', () => {
+test('the menu offers the ways to share a record', () => {
   on._edShare();
-  expect(labels()).toEqual(['vCard (.vcf)', 'Email it', 'Share with a teammate']);
-  const later = document.querySelector<HTMLButtonElement>('.menu #edShare');
-  expect([later?.disabled, later?.textContent]).toEqual([true, expect.stringContaining('not set up yet')]);
+  expect(labels()).toEqual(['Share with a teammate', 'vCard (.vcf)', 'Email it']);
 });
 
 test('a press on the button of the open menu closes it', async () => {

@@ -1,9 +1,10 @@
+import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
+import type { ShareItem } from '#team/sharing/shared/received.ts';
 import { displayName } from '../../shared/record-name.ts';
 import { openRecord } from '../custom/state.ts';
 import { _getSelectionForType } from '../grid/selection.ts';
 import { _entityRenderOpts, idOf } from '../grid/state.ts';
-import { neighbours, type ShareItem } from '../neighbours.ts';
 
 /** Shares the ticked records with a colleague. */
 export function _etShareSelected(type: string): void {
@@ -15,16 +16,13 @@ export function _etShareSelected(type: string): void {
     return { entityType: type, entityId, entityLabel: displayName(type, row) || entityId, payload: row };
   });
   const [only] = given;
-  if (given.length > 1 && neighbours.openShareModalBulk) neighbours.openShareModalBulk(given, `${given.length} ${type} records`);
-  else if (only && neighbours.openShareModal) neighbours.openShareModal(type, only.entityId, only.entityLabel, only.payload);
-  else showToast('Sharing is not set up yet');
+  if (given.length > 1) on.openShareModalBulk(given, `${given.length} ${type} records`);
+  else if (only) on.openShareModal(type, only.entityId, only.entityLabel, only.payload);
 }
 
 /** Shares the record of a user-defined type whose page is on screen, with its account. */
 export function _ceDvShare(): void {
   const open = openRecord();
   if (!open) showToast('No record selected');
-  else if (neighbours.openShareAccountModal)
-    neighbours.openShareAccountModal(open.type, open.id, displayName(open.type, open.record) || open.id);
-  else showToast('Sharing is not set up yet');
+  else void on.openShareAccountModal(open.type, open.id, displayName(open.type, open.record) || open.id);
 }

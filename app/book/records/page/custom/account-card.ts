@@ -28,20 +28,18 @@ export function fieldCell(key: string, value: unknown): Html | undefined {
 
 /** Offers a record to a colleague. */
 export function _accountShare(type: string, id: string, name: string): void {
-  neighbours.openShareAccountModal?.(type, id, name);
+  void on.openShareAccountModal(type, id, name);
 }
 
 function actions({ type, id, record }: CardContext): Html {
   const own = neighbours._edtEventHeaderBtns?.(record);
   const name = displayName(type, record).replaceAll('"', '');
-  const share =
-    neighbours.openShareAccountModal &&
-    button({
-      label: '↗ Share Account',
-      small: true,
-      press: call('_accountShare', type, record.id || id, name),
-      more: { title: 'Share this record with a teammate' },
-    });
+  const share = button({
+    label: '↗ Share Account',
+    small: true,
+    press: call('_accountShare', type, record.id || id, name),
+    more: { title: 'Share this record with a teammate' },
+  });
   return html`${typeof own === 'string' ? trusted(own) : own}${share}
     ${button({ label: 'Edit', small: true, press: call('_edtDetailsEdit'), more: { title: 'Edit details' } })}
     ${button({ label: 'Fields', small: true, press: call('_ceDvManageFieldsFromEngine'), more: { title: 'Add or hide fields' } })}`;

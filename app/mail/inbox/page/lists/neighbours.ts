@@ -7,7 +7,6 @@ export interface Neighbours {
   _evtListToggle(event: Event): unknown;
   _inboxQaTable(hash: string): unknown;
   _zvInbAToFileReload(): unknown;
-  _heroLogoSignal(): unknown;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;
 

@@ -10,7 +10,6 @@ import type { Side } from '#mail/mailbox/shared/mailbox-side.ts';
 import { syncRoute, type SyncAnswer } from '#mail/mailbox/shared/sync.ts';
 import type { NewMail } from '../../shared/routes.ts';
 import { _zvCfgEnsure } from '../config.ts';
-import { neighbours } from '../lists/neighbours.ts';
 import { inbox } from '../state.ts';
 
 const fetchEveryMs = 2 * 60_000;
@@ -24,7 +23,7 @@ export function paintNewMail(): void {
   const pill = html`<button id="footerMailPill" type="button" class="btn small" onclick="${call('_inboxNewMailClick')}">${icon('mail', 's')}${counted(inbox._mailCount, 'new email')}</button>`;
   if (inbox._mailNew) document.getElementById('footerHome')?.insertAdjacentHTML('afterend', pill.text);
   on._footerLogoSignal();
-  neighbours._heroLogoSignal?.();
+  on._heroLogoSignal();
 }
 
 /** The other side's mail is not seen yet, and stays counted. */

@@ -8,7 +8,6 @@ import { showToast } from '#core/page/toast.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { removeRoomItem, type RoomView, type SharedNode } from '#team/sharing/shared/room-view.ts';
 import { emailDetail, type HistoryMail, noSubject } from '../../shared/record-mail.ts';
-import { neighbours } from './neighbours.ts';
 import { _ceEmailsCache, _ehEmailDir } from './state.ts';
 
 const kinds: { [kind: string]: [label: string, colour: string] } = {
@@ -37,11 +36,9 @@ export function personOf(mail: HistoryMail): { person: string; address: string }
   return { person, address: address.toLowerCase() === person.toLowerCase() ? '' : address };
 }
 
-export function shareButton(id: string): Html | false {
+export function shareButton(id: string): Html {
   const title = 'Share this email into the shared account view';
-  return (
-    neighbours._maybeShare !== undefined && button({ label: 'Share', small: true, press: call('_shareEntityEmail', id), more: { title } })
-  );
+  return button({ label: 'Share', small: true, press: call('_shareEntityEmail', id), more: { title } });
 }
 
 export function mailRow(mail: HistoryMail, press: Call, more: Record<string, unknown> = {}): Html {
@@ -51,7 +48,7 @@ export function mailRow(mail: HistoryMail, press: Call, more: Record<string, unk
     title: html`${on._emDot(mail)}<span class="cut">${mail.subject || noSubject}</span>`,
     figure: mail.sentAt.slice(0, 10),
     detail: html`${tag(...kindOf(mail))}${mail.status && html`<span class="mail-status">${mail.status}</span>`}<span class="cut">${whom}</span>`,
-    actions: shareButton(mail.id) || html``,
+    actions: shareButton(mail.id),
     press,
     more,
   });
@@ -65,7 +62,7 @@ export function column(label: string, count: number, rows: Html | Html[], none: 
 export function shareFromRecord(entityType: string, record: object, label: string): void {
   const page = on._entityDetailState;
   const msg = 'Share needs an account open so it knows which shared account to push this email into.';
-  if (page) neighbours._maybeShare?.({ accountId: page.id, rootType: page.type, kind: 'email_history', entityType, record, label });
+  if (page) void on._maybeShare({ accountId: page.id, rootType: page.type, kind: 'email_history', entityType, record, label });
   else showToast({ kind: 'info', title: 'No record open', msg });
 }
 

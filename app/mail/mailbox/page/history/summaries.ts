@@ -4,7 +4,6 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { threadSummary } from '#mail/inbox/shared/summaries.ts';
-import { neighbours } from './neighbours.ts';
 import { shareFromRecord } from './rows.ts';
 import { _ehThreads, type HistoryThread } from './state.ts';
 
@@ -24,14 +23,12 @@ export function _ehThreadSumBoxHtml(thread: HistoryThread, summary: string, isSt
       ? ['↻ record updated', 'Something was filed to this account since this summary was written']
       : ['↻ new reply', 'A new message arrived since this summary'];
   const stale = isStale && button({ label, small: true, kind: 'line', press: call('_ehGenThreadSummary', index), more: { title } });
-  const share =
-    neighbours._maybeShare &&
-    button({
-      label: '↗ Share',
-      small: true,
-      press: call('_ehShareThread', index),
-      more: { title: 'Share this summary into the shared account' },
-    });
+  const share = button({
+    label: '↗ Share',
+    small: true,
+    press: call('_ehShareThread', index),
+    more: { title: 'Share this summary into the shared account' },
+  });
   return html`<div class="row"><span class="mail-status">Thread summary</span>${stale}<span class="grow"></span>${share}</div>${on._threadSumLinesHtml(summary)}`;
 }
 

@@ -7,7 +7,6 @@ import { showToast } from '#core/page/toast.ts';
 import { type AllSendStats, type Followup, followupTemplates, type SendStats, sendStats } from '../../shared/template.ts';
 import { populateOneoffTemplatePicker } from '../files/saved.ts';
 import { byId, setChoices } from '../forms.ts';
-import { neighbours } from '../neighbours.ts';
 
 export let _followupLibraryData: Followup[] = [];
 export let _zvTplStats: AllSendStats | undefined;
@@ -131,6 +130,5 @@ export const libraryTemplate = (id: string): Followup | undefined => _followupLi
 export function _shareFollowupTemplate(id: string): void {
   const template = libraryTemplate(id);
   if (!template) showToast({ kind: 'error', title: 'Template not found' });
-  else if (!neighbours.openShareModal) showToast({ kind: 'info', title: 'Sharing is not set up yet' });
-  else neighbours.openShareModal('followup', id, template.name || 'Template', template);
+  else on.openShareModal('followup', id, template.name || 'Template', template);
 }

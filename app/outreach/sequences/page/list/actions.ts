@@ -10,7 +10,6 @@ import { counted } from '#core/shared/counted.ts';
 import type { Route } from '#core/shared/route.ts';
 import { deleteFollowup, followupTemplates } from '#mail/templates/shared/template.ts';
 import { archiveRecord, removeSequence, type Archivable, type Sequence } from '../../shared/sequence.ts';
-import { neighbours } from '../neighbours.ts';
 import { failed } from '../parts.ts';
 import { shelf } from '../state.ts';
 
@@ -51,12 +50,11 @@ export async function _zvArchive(type: Archivable, id: string, archived: boolean
 export async function _shareSequence(id: string): Promise<void> {
   const sequence = shelf.sequences.find((one) => one.id === id);
   if (!sequence) return failed('Sequence not found', '');
-  if (!neighbours.openShareModal) return void showToast({ kind: 'info', title: 'Sharing is not set up yet' });
   const library = await ask(followupTemplates, { includeArchived: '1' });
   if (!library.ok) return failed('Not shared', library.error);
   const ids = new Set(sequence.steps?.map(({ followupId }) => followupId));
   const templates = [...ids].flatMap((used) => library.followups.find((template) => template.id === used) ?? []);
-  neighbours.openShareModal('sequence', id, `${sequence.name || 'Sequence'} (${counted(templates.length, 'template')})`, {
+  on.openShareModal('sequence', id, `${sequence.name || 'Sequence'} (${counted(templates.length, 'template')})`, {
     sequence,
     templates,
   });

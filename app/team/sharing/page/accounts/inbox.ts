@@ -30,7 +30,10 @@ export function sharedByChip(item?: { fromName?: string | undefined; fromEmail?:
 
 function itemRow(item: ReceivedShare): Html {
   const { id, entityType, entityLabel, fromEmail, createdAt } = item;
-  const [name, kind] = [entityLabel || 'Untitled', entityType === 'followup' ? 'Template' : singularLabel(entityType, on._edtDef(entityType))];
+  const [name, kind] = [
+    entityLabel || 'Untitled',
+    entityType === 'followup' ? 'Template' : singularLabel(entityType, on._edtDef(entityType)),
+  ];
   return row({
     mark: ['contact', 'lead'].includes(entityType) ? avatar({ name }) : logoTile({ name }),
     title: name,
@@ -48,7 +51,7 @@ function roomRow(room: SharedRoom): Html {
     title: accountName(room),
     detail: html`${sharedByChip({ fromName, fromEmail })}<span class="cut">${[fromEmail, message].filter(Boolean).join(' · ')}</span>`,
     figure: createdAt?.slice(0, 10) ?? '',
-    press: call('loadSharedRoom', id),
+    press: call('_saOpenRoom', id),
     actions: html`${button({ label: 'Accept', small: true, kind: 'line', press: call('_roomAcceptFromModal', id, 'inbox') })}
       ${button({ label: 'Decline', small: true, press: call('_saStopConfirm', id) })}`,
   });
@@ -107,7 +110,10 @@ export async function _shareItemDismiss(id: string): Promise<void> {
 }
 
 export async function _shareItemClearAll(): Promise<void> {
-  const lines = [`This dismisses all ${Object.keys(on._inboundRecordCache).length} record(s) shared with you.`, 'Anything you already added to your CRM is kept.'];
+  const lines = [
+    `This dismisses all ${Object.keys(on._inboundRecordCache).length} record(s) shared with you.`,
+    'Anything you already added to your CRM is kept.',
+  ];
   if (!(await showConfirm('Clear all shared records?', lines, 'Clear all'))) return;
   const answer = await ask(dismissShare, { all: true });
   if (!answer.ok) return say('error', 'Clear failed', answer.error || 'Failed');

@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, checked, element, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { avatar, button, empty, icon, iconButton, logoTile, pill, row, sectionHead, tryAgain } from '#core/page/kit.ts';
+import { avatar, button, empty, icon, iconButton, logoTile, pill, row, sectionHead, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { panelOf } from '#core/page/panels.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import type { ToCome } from '#core/page/to-come.ts';
@@ -11,7 +11,15 @@ import { phrase } from '#core/shared/phrase.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import type { KeyChangeWarning } from '../../shared/config.ts';
 import { isAccountShare } from '../../shared/room-rules.ts';
-import { restoreRoom, sharedRooms, stoppedRooms, stopRoom, zoneShares, type SharedRoom, type ZoneShare } from '../../shared/share-routes.ts';
+import {
+  restoreRoom,
+  sharedRooms,
+  stoppedRooms,
+  stopRoom,
+  zoneShares,
+  type SharedRoom,
+  type ZoneShare,
+} from '../../shared/share-routes.ts';
 import { repin } from '../../shared/transport-routes.ts';
 import { accountName, closeDialog, draw, say, showDialog } from '../pieces.ts';
 import { _saRoomAccepted, countsOf, groupRooms, type Group, type Grouped } from './groups.ts';
@@ -25,7 +33,12 @@ declare module '#core/page/handlers.ts' {
     _saStopCtx: { ids: string[] } | null;
   }
 }
-expose({ _sharedStats: { accounts: 0, orgs: 0, inbound: 0, pending: 0 }, _sharedLastRecip: null, _saSelected: new Set(), _saStopCtx: null });
+expose({
+  _sharedStats: { accounts: 0, orgs: 0, inbound: 0, pending: 0 },
+  _sharedLastRecip: null,
+  _saSelected: new Set(),
+  _saStopCtx: null,
+});
 const neighbours = window as unknown as ToCome<{ _chatOpenRoom(roomId: string): unknown; _chatBadgeRefresh(): unknown }>;
 
 const foldKey = 'zovira_stopped_open';
@@ -34,7 +47,12 @@ let turn = 0;
 
 function chatButton({ id, chatUpdatedAt = '' }: SharedRoom): Html {
   const isUnread = Date.parse(chatUpdatedAt) > Number(localStorage.getItem(seenKey(id)));
-  return button({ label: isUnread ? 'New in chat' : 'Chat', small: true, ...(isUnread && { kind: 'line' }), press: call('_saOpenRoomChat', id) });
+  return button({
+    label: isUnread ? 'New in chat' : 'Chat',
+    small: true,
+    ...(isUnread && { kind: 'line' }),
+    press: call('_saOpenRoomChat', id),
+  });
 }
 
 function accountRow(room: SharedRoom, group?: Group): Html {
@@ -48,7 +66,7 @@ function accountRow(room: SharedRoom, group?: Group): Html {
     title: html`<span class="cut">${name}</span>${draft ? pill('Draft', 'amber') : pill(mine === false ? 'Shared in' : 'Shared', 'muted')}`,
     detail: html`<span>${rootType || 'account'}</span>${who && html`<span class="cut" title="${access}">${who}</span>`}`,
     figure: createdAt.slice(0, 10),
-    press: call('loadSharedRoom', id),
+    press: call('_saOpenRoom', id),
     actions: html`${mine === false && !accepted && button({ label: 'Accept', small: true, kind: 'line', press: call('_roomAcceptFromModal', id, 'inbox') })}
       ${chatButton(room)}${iconButton({ label: `Stop sharing ${name}`, icon: 'close', small: true, press: call('_saStopConfirm', id) })}`,
     more: { class: 'li can-press sa-acct', 'data-room': id },
@@ -59,7 +77,7 @@ function groupRow(group: Group): Html {
   const { key, label, isOrg, rooms, inRooms, contacts } = group;
   const { accepted, pending, firstPending } = countsOf(group);
   const waiting = firstPending
-    ? html`<button type="button" class="btn small sa-pending" title="${pending.tip}" onclick="${call('_saOpenPending', firstPending)}"><span class="cut">${pending.label}</span></button>`
+    ? html`<button type="button" class="btn small sa-pending" title="${pending.tip}" onclick="${call('_saOpenRoom', firstPending)}"><span class="cut">${pending.label}</span></button>`
     : html`<span class="sm muted" title="${pending.tip}">${pending.label}</span>`;
   const people = [...contacts.values()].map((person) => `${person.inbound ? '↙' : person.accepted ? '✓' : '○'} ${person.name}`);
   const numbers = [rooms.length && `${rooms.length} shared out`, inRooms.length && `${inRooms.length} shared in`].filter(Boolean);
@@ -82,7 +100,13 @@ function keyWarning({ email }: KeyChangeWarning): Html {
     mark: icon('lock'),
     title: html`<span class="cut late">The encryption key of ${email} has changed</span>`,
     detail: 'What you share stays sealed to the key that they had before, until you trust the new one.',
-    actions: button({ label: 'Trust the new key', small: true, kind: 'line', press: call('_zvE2eRepin', element), more: { 'data-em': email } }),
+    actions: button({
+      label: 'Trust the new key',
+      small: true,
+      kind: 'line',
+      press: call('_zvE2eRepin', element),
+      more: { 'data-em': email },
+    }),
   });
 }
 
@@ -93,13 +117,25 @@ function overview({ groups, unaddressed, strays }: Grouped, zones: readonly Zone
   const isEmpty = !groups.length && !unaddressed.length && !strays.length;
   return html`${sectionHead({ title: 'Shared accounts', count: groups.length, actions: share })}
     ${isEmpty ? empty({ text: 'No shared accounts yet. Share one, and both sides work on it live.' }) : groups.map(groupRow)}
-    ${part('Shared with you', strays.map((room) => accountRow(room)))}${part('Without a recipient', unaddressed.map((room) => accountRow(room)))}
+    ${part(
+      'Shared with you',
+      strays.map((room) => accountRow(room)),
+    )}${part(
+      'Without a recipient',
+      unaddressed.map((room) => accountRow(room)),
+    )}
     ${part('Zones you shared', zones.map(zoneRow))}`;
 }
 
 function groupView(group: Group, zones: readonly ZoneShare[]): Html {
   const addresses = new Set([...group.contacts.values()].map(({ email }) => email));
-  const stop = button({ label: 'Stop sharing the ticked', small: true, disabled: !on._saSelected.size, press: call('_saStopConfirm'), more: { id: 'saStopBtn' } });
+  const stop = button({
+    label: 'Stop sharing the ticked',
+    small: true,
+    disabled: !on._saSelected.size,
+    press: call('_saStopConfirm'),
+    more: { id: 'saStopBtn' },
+  });
   const back = button({ label: 'All shared accounts', icon: 'left', small: true, press: call('loadSharedAccounts') });
   const rooms = [...group.rooms, ...group.inRooms];
   return html`${sectionHead({ title: group.label, count: rooms.length, actions: [stop, back] })}${rooms.map((room) => accountRow(room, group))}
@@ -115,25 +151,48 @@ function count(rooms: readonly SharedRoom[], { groups }: Grouped): void {
 }
 
 /** Draws whichever of the two is open, as things are now. */
-export async function drawAccounts(): Promise<void> {
+async function drawList(): Promise<void> {
   if (!document.getElementById('saAccounts')) return;
   const own = ++turn;
   const stopped = document.createElement('div');
-  const [read, shares, config] = await Promise.all([ask(sharedRooms, {}), ask(zoneShares, {}), ask(readConfig, {}), _saStoppedNote(stopped)]);
+  const [read, shares, config] = await Promise.all([
+    ask(sharedRooms, {}),
+    ask(zoneShares, {}),
+    ask(readConfig, {}),
+    _saStoppedNote(stopped),
+  ]);
   if (own !== turn) return;
   if (!read.ok) return draw('saAccounts', empty({ text: read.error, alert: true, action: tryAgain(call('loadSharedAccounts')) }));
   const [grouped, zones] = [groupRooms(read.rooms), shares.ok ? shares.shares : []];
   const open = grouped.groups.find(({ key }) => key === on._sharedLastRecip?.key);
   const warnings = ('e2eKeyChangeWarnings' in config && config.e2eKeyChangeWarnings) || [];
-  draw('saAccounts', html`${warnings.map(keyWarning)}${open ? groupView(open, zones) : overview(grouped, zones)}`);
+  draw('saAccounts', html`<div id="saList">${warnings.map(keyWarning)}${open ? groupView(open, zones) : overview(grouped, zones)}</div>`);
   if (!open) document.getElementById('saAccounts')?.append(stopped);
   count(read.rooms, grouped);
+}
+
+/** Follows a change, unless a shared view stands in the list's place. */
+export async function drawAccounts(): Promise<void> {
+  if (document.getElementById('saList')) await drawList();
+}
+
+/** Opens a shared view in the list's place, from anywhere. */
+export async function _saOpenRoom(roomId: string): Promise<void> {
+  if (!document.getElementById('saAccounts')?.checkVisibility()) {
+    on._zvSharesTabNext('main');
+    await on.goPanel('shared-accounts');
+  }
+  turn++;
+  draw('saAccounts', html`<div data-roomfill="${roomId}">${waitingRows({ rows: 4 })}</div>`);
+  const mount = document.querySelector<HTMLElement>('#saAccounts > div');
+  await on.loadSharedRoom(roomId, mount);
+  mount?.scrollIntoView({ block: 'start' });
 }
 
 export function loadSharedOrg(recipient: Pick<Group, 'key'> | null): Promise<void> {
   on._sharedLastRecip = recipient;
   on._saSelected.clear();
-  return drawAccounts();
+  return drawList();
 }
 
 export function loadSharedAccounts(): Promise<void> {
@@ -190,7 +249,10 @@ export async function _saStopConfirm(roomId = ''): Promise<void> {
   on._saStopCtx = { ids };
   const body = html`<p><b>${names.join(', ')}</b></p>
     <p>The shared view and what is in it go from this computer. One that you shared ends for the others too. Your own records stay.</p>`;
-  showDialog({ id: 'saStopModal', title: `Stop sharing ${counted(ids.length, 'account')}?`, body }, { label: 'Stop sharing', kind: 'danger', press: call('_saStopConfirmGo') });
+  showDialog(
+    { id: 'saStopModal', title: `Stop sharing ${counted(ids.length, 'account')}?`, body },
+    { label: 'Stop sharing', kind: 'danger', press: call('_saStopConfirmGo') },
+  );
 }
 
 export async function _saStopConfirmGo(): Promise<void> {

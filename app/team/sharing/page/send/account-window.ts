@@ -40,7 +40,10 @@ expose({ _shareModalState: null, _inviteTplCache: null });
 const messageTemplates: Route<{ category: string }, { ok: true; templates: InviteTemplate[] }> = route('GET', '/api/message-templates');
 const builtInTemplates: InviteTemplate[] = [
   { label: 'A teammate', body: 'I have shared {{account}} with you, so that we both see its people, its notes and what happens next.' },
-  { label: 'A partner', body: 'Let’s work {{account}} together. Whatever either of us adds to the shared account, the other sees at once.' },
+  {
+    label: 'A partner',
+    body: 'Let’s work {{account}} together. Whatever either of us adds to the shared account, the other sees at once.',
+  },
   { label: 'A handover', body: 'I am handing {{account}} over to you. Accept it with your own copy, and ask me anything in its chat.' },
 ];
 const previewHeadings: Record<keyof PreviewSections, string> = {
@@ -115,7 +118,14 @@ export async function openShareAccountModal(rootType = '', rootId = '', rootName
     partnerRef: '',
   };
   const actions = button({ label: 'Preview', icon: 'eye', press: call('_shareModalPreview') });
-  const options = { id: 'shareAccountOverlay', titleId: 'smTitle', title: 'Share an account', width: 560, body: windowHtml(Boolean(rootId)), actions };
+  const options = {
+    id: 'shareAccountOverlay',
+    titleId: 'smTitle',
+    title: 'Share an account',
+    width: 560,
+    body: windowHtml(Boolean(rootId)),
+    actions,
+  };
   const dialog = showDialog(options, { label: 'Share', press: call('_shareModalCreate', element) });
   const isTyped = (): boolean => Boolean(typedIn('smMessage'));
   keepsTyped(dialog, isTyped);
@@ -140,7 +150,8 @@ export async function _shareApplyTemplate(): Promise<void> {
   if (!picker || !message) return;
   const picked = _inviteTemplates(on._shareModalState.rootName).find(({ key }) => key === picker.value);
   picker.value = '';
-  if (picked && (!message.value.trim() || (await showConfirm('Replace the current message with this template?', [], 'Replace')))) message.value = picked.body;
+  if (picked && (!message.value.trim() || (await showConfirm('Replace the current message with this template?', [], 'Replace'))))
+    message.value = picked.body;
 }
 
 /** Draws what a search field finds. A failed search, and an answer to words that were typed over, change nothing. */
@@ -155,7 +166,9 @@ export function _shareModalSearchCompanies(): Promise<void> {
     const answer = await ask(recordSearch, { q, type: 'company' });
     if (!answer.ok) return undefined;
     const hits = answer.results.filter(({ entityType }) => entityType === 'company');
-    const rows = hits.map(({ id, name, sub }) => row({ mark: logoTile({ name }), title: name, detail: sub, press: call('_shareModalPickCompany', id, name) }));
+    const rows = hits.map(({ id, name, sub }) =>
+      row({ mark: logoTile({ name }), title: name, detail: sub, press: call('_shareModalPickCompany', id, name) }),
+    );
     return rows.length ? html`${rows}` : empty({ text: 'No companies found.' });
   });
 }
@@ -193,7 +206,9 @@ export function _shareModalInclude(id: string, isTicked: boolean): void {
 export async function peopleRows(q: string, press: (contact: Contact) => ReturnType<typeof call>): Promise<Html | undefined> {
   const answer = await ask(contactSearch, { page: 1, pageSize: 20, includePartner: 1, q, state: '', sort: 'name' });
   if (!('contacts' in answer)) return undefined;
-  const rows = answer.contacts.map((contact) => row({ mark: avatar({ name: contactName(contact) }), title: contactName(contact), detail: contact.email ?? '', press: press(contact) }));
+  const rows = answer.contacts.map((contact) =>
+    row({ mark: avatar({ name: contactName(contact) }), title: contactName(contact), detail: contact.email ?? '', press: press(contact) }),
+  );
   return rows.length ? html`${rows}` : empty({ text: 'Nobody found.' });
 }
 
@@ -225,7 +240,11 @@ export function _shareModalAddInvite(): boolean {
     box('smInviteEmail')?.focus();
     return false;
   }
-  choose({ id: `invite:${email.toLowerCase()}`, label: name ? `${name} <${email}>` : email, email, name, invite: true }, 'smInviteName', 'smInviteEmail');
+  choose(
+    { id: `invite:${email.toLowerCase()}`, label: name ? `${name} <${email}>` : email, email, name, invite: true },
+    'smInviteName',
+    'smInviteEmail',
+  );
   return true;
 }
 
@@ -253,7 +272,9 @@ export async function _shareModalPreview(): Promise<void> {
   const answer = await ask(previewShare, _shareModalBody());
   if (!answer.ok) return draw('smPreview', html`<p class="share-status late">${answer.error || 'Preview failed.'}</p>`);
   const parts = Object.entries(previewHeadings).map(([level, title]) => {
-    const lines = answer.sections[level as keyof PreviewSections].map(({ entityType, label }) => html`<p><span class="muted">${singularLabel(entityType, on._edtDef(entityType))}</span> ${label}</p>`);
+    const lines = answer.sections[level as keyof PreviewSections].map(
+      ({ entityType, label }) => html`<p><span class="muted">${singularLabel(entityType, on._edtDef(entityType))}</span> ${label}</p>`,
+    );
     return html`${sectionHead({ title })}<div class="share-ticks">${lines.length ? lines : html`<p class="muted">None</p>`}</div>`;
   });
   draw('smPreview', html`${parts}${answer.warnings.map((warning) => html`<p class="share-status soon">${warning}</p>`)}`);
@@ -273,5 +294,5 @@ export async function _shareModalCreate(pressed: HTMLButtonElement): Promise<voi
   if (answer.sentTo) say('success', 'Shared', `${state.rootName} went to ${counted(answer.sentTo, 'person', 'people')}.`);
   tellUndelivered(answer);
   if (answer.mailErrors.length) say('warning', 'An invitation did not go', answer.mailErrors.join(' · '));
-  await on.loadSharedRoom(answer.roomId);
+  await on._saOpenRoom(answer.roomId);
 }

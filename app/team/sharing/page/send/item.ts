@@ -34,7 +34,11 @@ let waiting: ItemToShare | undefined;
 let offered: readonly Candidate[] = [];
 let confirming: { room: Candidate; item: ItemToShare } | undefined;
 
-const kindLabels = new Map([['email_history', 'Email History'], ['activities', 'Activity'], ['', 'Item']]);
+const kindLabels = new Map([
+  ['email_history', 'Email History'],
+  ['activities', 'Activity'],
+  ['', 'Item'],
+]);
 
 export function _shareKindLabel(kind = ''): string {
   return kindLabels.get(kind) ?? kind.charAt(0).toUpperCase() + kind.slice(1);
@@ -86,7 +90,12 @@ export async function _maybeShare(item: ItemToShare): Promise<void> {
     return;
   }
   const [first] = rooms;
-  if (!first) return say('info', 'No shared view for this account', 'Use the account’s share button to create one, then you can share items into it.');
+  if (!first)
+    return say(
+      'info',
+      'No shared view for this account',
+      'Use the account’s share button to create one, then you can share items into it.',
+    );
   if (rooms.length === 1 && first.exact) return covers(first, item.kind) ? _pushShare(first.id, item) : _shareConfirm(first, item);
   waiting = item;
   _sharePickRoom(rooms);
@@ -104,7 +113,12 @@ export function _sharePickRoom(rooms: readonly Candidate[]): void {
       press: call('_shareConfirmById', room.id),
     }),
   );
-  showDialog({ id: 'sharePickModal', title: 'Share into which account view?', width: 480, body: html`${rooms.some(({ exact }) => !exact) && note}${rows}` });
+  showDialog({
+    id: 'sharePickModal',
+    title: 'Share into which account view?',
+    width: 480,
+    body: html`${rooms.some(({ exact }) => !exact) && note}${rows}`,
+  });
 }
 
 export function _shareConfirmById(roomId: string): void {
@@ -117,7 +131,10 @@ export function _shareConfirm(room: Candidate, item: ItemToShare): void {
   const body = html`<p><b>${item.label}</b></p><p>Everybody on ${room.title || 'the shared account'} will see it. ${_shareRoomWho(room)}.</p>
     <div class="share-ticks">${checkbox({ label: `Always share ${_shareKindLabel(item.kind)} here without asking`, more: { id: 'scAlwaysCard' } })}
     ${checkbox({ label: 'Always share everything on this account without asking', more: { id: 'scAlwaysAll' } })}</div>`;
-  showDialog({ id: 'shareConfirmModal', title: `Share into ${room.title || 'the shared account'}?`, width: 480, body }, { label: 'Share', press: call('_shareConfirmGo') });
+  showDialog(
+    { id: 'shareConfirmModal', title: `Share into ${room.title || 'the shared account'}?`, width: 480, body },
+    { label: 'Share', press: call('_shareConfirmGo') },
+  );
 }
 
 export async function _shareConfirmGo(): Promise<void> {
@@ -150,14 +167,25 @@ export async function _shareEntityNote(noteId: string): Promise<void> {
   if (!accountId) return say('error', 'Open the account first', 'Share a note from the account or contact page it belongs to.');
   const label = firstText(record, 'text', 'content').slice(0, 100) || 'Note';
   const page = on._entityDetailState;
-  await _maybeShare({ accountId, rootType: page?.id === accountId ? page.type : 'company', kind: 'notes', entityType: 'note', record, label });
+  await _maybeShare({
+    accountId,
+    rootType: page?.id === accountId ? page.type : 'company',
+    kind: 'notes',
+    entityType: 'note',
+    record,
+    label,
+  });
 }
 
 export async function _shareEntityOpp(oppId: string): Promise<void> {
   const record = on._oppShareCache[oppId];
   if (!record) return say('error', 'Could not find that opportunity', 'Reopen the record and try again.');
   if (!record.companyId)
-    return say('info', 'This deal has no account', 'Link it to a company first — a shared view is rooted on the account, so there is nowhere to put a deal without one.');
+    return say(
+      'info',
+      'This deal has no account',
+      'Link it to a company first — a shared view is rooted on the account, so there is nowhere to put a deal without one.',
+    );
   const label = (record.name || 'Opportunity') + phrase(' · ', record.amount);
   await _maybeShare({ accountId: record.companyId, kind: 'opportunities', entityType: 'opportunity', record, label });
 }

@@ -21,7 +21,10 @@ function open(context: ShareContext, label: string): void {
   const body = html`${field({ label: 'To', type: 'email', more: { id: 'shareToEmail', placeholder: 'The address their zovira shares as', autofocus: true } })}
     ${field({ label: 'Password', type: 'password', hint: 'Not needed: a share is sealed so that only its recipient can open it.', more: { id: 'sharePassword' } })}
     <p id="shareModalStatus" class="share-status" role="status"></p>`;
-  showDialog({ id: 'shareModal', titleId: 'shareModalTitle', title: `Share ${label}`, width: 460, body }, { label: 'Share', press: call('submitShare') });
+  showDialog(
+    { id: 'shareModal', titleId: 'shareModalTitle', title: `Share ${label}`, width: 460, body },
+    { label: 'Share', press: call('submitShare') },
+  );
 }
 
 export function openShareModal(entityType: string, entityId = '', entityLabel = '', payload: object | null = null): void {
@@ -43,7 +46,8 @@ export async function submitShare(): Promise<void> {
   const [toEmail, password] = [typedIn('shareToEmail'), box('sharePassword')?.value ?? ''];
   if (!toEmail) return tellIn('shareModalStatus', 'Enter a recipient email.', 'late');
   tellIn('shareModalStatus', 'Sharing…');
-  const tell = (text: string, tone: 'share-done' | 'late'): void => void (on._shareCtx === context && tellIn('shareModalStatus', text, tone));
+  const tell = (text: string, tone: 'share-done' | 'late'): void =>
+    void (on._shareCtx === context && tellIn('shareModalStatus', text, tone));
 
   const isBulk = 'bulk' in context;
   const items = isBulk ? context.bulk : [context];
@@ -58,7 +62,9 @@ export async function submitShare(): Promise<void> {
   const sent = items.length - failed.length;
   if (!sent || failed.length) {
     const [why = 'There is nothing to share.'] = failed.map(([, error]) => error);
-    const message = sent ? `Shared ${sent} with ${toEmail}. Not shared: ${failed.map(([item]) => item.entityLabel).join(', ')}. ${why}` : why;
+    const message = sent
+      ? `Shared ${sent} with ${toEmail}. Not shared: ${failed.map(([item]) => item.entityLabel).join(', ')}. ${why}`
+      : why;
     // Another press sends only what is left.
     if (isBulk) context.bulk = failed.map(([item]) => item);
     tell(message, 'late');

@@ -11,7 +11,7 @@ import { ownName } from '#core/shared/self.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { diagnose, enroll, verify } from '../../shared/transport-routes.ts';
 
-const neighbours = window as unknown as ToCome<{ _maybeStartTour(): unknown; refreshShareStatus(): unknown }>;
+const neighbours = window as unknown as ToCome<{ _maybeStartTour(): unknown }>;
 
 const status = 'obStatus';
 const finishedDomain = /^(?:[a-z0-9-]+\.)+[a-z]{2,}$/;
@@ -104,7 +104,7 @@ async function obVerify(): Promise<void> {
   if (await on._cfgSave(change, status, { saved: 'Verified!', failed: 'Verified, but your details were not saved' }))
     document.querySelector<HTMLDialogElement>('#onboardingGate')?.close();
   neighbours._maybeStartTour?.();
-  neighbours.refreshShareStatus?.();
+  void on.refreshShareStatus();
   await on._loadIdentityIntoSettings();
 }
 

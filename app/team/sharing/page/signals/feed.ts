@@ -28,7 +28,9 @@ export async function loadSharedFeed(): Promise<void> {
   if (!answer.ok) return draw('suFeed', empty({ text: answer.error, alert: true, action: tryAgain(call('loadSharedFeed')) }));
   const { updates } = answer;
   const actions = button({ label: 'Clear', small: true, disabled: !updates.length, press: call('_clearSharedActivity') });
-  const rows = updates.length ? updates.map(feedRow) : empty({ text: 'Nothing yet. What others share with you, and add to a shared account, is told here.' });
+  const rows = updates.length
+    ? updates.map(feedRow)
+    : empty({ text: 'Nothing yet. What others share with you, and add to a shared account, is told here.' });
   draw('suFeed', html`${sectionHead({ title: 'Activity', count: updates.length, actions })}${rows}`);
   const newest = updates.find(({ read }) => !read);
   if (newest && on._activePanel === 'shared') await ask(markRead, { seenAt: newest.createdAt });
@@ -36,13 +38,18 @@ export async function loadSharedFeed(): Promise<void> {
 
 export async function openSharedActivities(place: HTMLElement): Promise<void> {
   const actions = button({ label: 'Shared accounts', icon: 'share', press: call('_saBackToList') });
-  if (!place.childElementCount) place.innerHTML = html`${pageHead({ title: 'Shared Activities', actions })}<div class="share-page"><div id="suInbox"></div><div id="suFeed"></div></div>`.text;
+  if (!place.childElementCount)
+    place.innerHTML =
+      html`${pageHead({ title: 'Shared Activities', actions })}<div class="share-page"><div id="suInbox"></div><div id="suFeed"></div></div>`.text;
   void on.loadSharesInbox();
   await loadSharedFeed();
 }
 
 export async function _clearSharedActivity(): Promise<void> {
-  const lines = ['This clears the activity log and removes non-share items like transport test pings and telemetry.', 'Your real shared records are kept.'];
+  const lines = [
+    'This clears the activity log and removes non-share items like transport test pings and telemetry.',
+    'Your real shared records are kept.',
+  ];
   if (!(await showConfirm('Clear shared activity?', lines, 'Clear'))) return;
   const answer = await ask(clearFeed, {});
   if (!answer.ok) say('error', 'Clear failed', answer.error);
@@ -56,6 +63,6 @@ export async function _fetchEntityRecord(type: string, id: string): Promise<AnyR
 
 export async function _suOpenEntity(type: string, id: string, label = ''): Promise<void> {
   if (!type || !id) return;
-  if (type === 'shared_room') await on.loadSharedRoom(id);
+  if (type === 'shared_room') await on._saOpenRoom(id);
   else await on._openEntityPage(type, id, { name: label, ...(await _fetchEntityRecord(type, id)) });
 }

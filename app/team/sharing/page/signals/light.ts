@@ -30,7 +30,8 @@ function signal(): { look?: (typeof looks)[number]; count?: number; title: strin
   if (on._shareGreen) return { look: 'su-unread', count: on._shareCount, title: 'New shared items — click to view' };
   const chats = neighbours._chatUnreadRoomCount?.() ?? 0;
   if (chats > 0) return { look: 'su-msg', count: chats, title: `New chat ${chats > 1 ? 'messages' : 'message'} — click to open Chat` };
-  if (on._mailNew && on._mailCount > 0) return { look: 'su-mail', count: on._mailCount, title: `New email (${on._mailCount}) — click to open Inbox` };
+  if (on._mailNew && on._mailCount > 0)
+    return { look: 'su-mail', count: on._mailCount, title: `New email (${on._mailCount}) — click to open Inbox` };
   if (on._shareRed) return { look: 'su-update', title: `Update available${phrase(' (', on._shareUpdateVersion, ')')}` };
   return { title: 'Shared Activities' };
 }
@@ -47,7 +48,7 @@ function paintPill(isOn: boolean, count: number): void {
   const pill = document.getElementById('footerSharedDot');
   pill?.classList.toggle('on', isOn);
   pill?.replaceChildren(count > 1 ? `${notice} (${capped(count)})` : notice);
-  if (pill) pill.onclick = _footerShareClick;
+  if (pill) Object.assign(pill, { hidden: !isOn, onclick: _footerShareClick });
 }
 
 export function _heroLogoSignal(): void {
@@ -58,7 +59,13 @@ export async function refreshShareStatus(): Promise<void> {
   const status = await ask(shareStatus, {});
   if (!status.ok) return;
   const { green, red, count = 0, updateVersion = '', latestShareAt = '' } = status;
-  Object.assign(on, { _shareGreen: green, _shareRed: red, _shareCount: count, _shareUpdateVersion: updateVersion, _shareLatest: latestShareAt });
+  Object.assign(on, {
+    _shareGreen: green,
+    _shareRed: red,
+    _shareCount: count,
+    _shareUpdateVersion: updateVersion,
+    _shareLatest: latestShareAt,
+  });
   Object.assign(on, { _shareEnabled: status.enabled, _shareHasAny: status.hasAny });
   _heroLogoSignal();
   paintPill(green, count);

@@ -1,10 +1,12 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
 import { empty } from '#core/page/kit.ts';
 import { _lmRect } from '#book/record-page/shared/grid.ts';
 import { _lmEnsurePages, firstPage, type LayoutEntry } from '#book/record-page/shared/layout.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import type { SharedRoom } from '../../shared/share-routes.ts';
+import { _roomContextHtml, roomBar } from '../accounts/frame.ts';
 import { _roomLifecycleTypes, _roomLoadCardData } from './card-data.ts';
 import { cardContext, contextOf } from './context.ts';
 import { isDrawable } from './section-body.ts';
@@ -45,5 +47,5 @@ export async function loadSharedRoom(roomId: string, mount: HTMLElement | null =
   // Somebody went back to the record meanwhile, whose page keeps its buttons.
   if (!mount.isConnected || mount.closest('[hidden]')) return;
   on._entityDetailState = { type, id: roomId, roomId, scope: 'room', record: { ...room }, layout, mountEl: mount };
-  mount.innerHTML = on._edViewBoard(layout, cardContext(context)).text;
+  mount.innerHTML = html`${roomBar(room)}${on._edViewBoard(layout, cardContext(context))}${_roomContextHtml(room, context.nodes)}`.text;
 }

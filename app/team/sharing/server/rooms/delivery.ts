@@ -48,7 +48,7 @@ export function othersIn(app: App, room: SharedRoom): string[] {
 
 /** The room without what is this install's own business. */
 export function travelling<Room extends SharedRoom>(room: Room): Room {
-  const { accepted: _1, shareSettings: _2, copies: _3, deleted: _4, deletedAt: _5, mine: _6, ...shared } = room;
+  const { accepted: _1, shareSettings: _2, copies: _3, deleted: _4, deletedAt: _5, mine: _6, copyId: _7, ...shared } = room;
   return shared as Room;
 }
 

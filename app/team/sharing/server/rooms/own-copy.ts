@@ -46,6 +46,7 @@ export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Pro
   }
 
   const rootId = types.includes(rootType) ? await copyAccount(root) : '';
+  await store.patch('shared_room', room.id, { copyId: rootId }, { onlyChanges: true });
   const onRoot = rootType === 'company' ? { companyId: rootId } : {};
   let sendersCompany = {};
   for (const node of room.nodes ?? []) {

@@ -4,7 +4,7 @@ import { isTableName, newId, type AnyRecord } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _roomOwnedByMe, rootNodeOf } from '../../shared/room-rules.ts';
+import { _roomOwnedByMe } from '../../shared/room-rules.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
 import type { SharedRoom } from '../../shared/share-routes.ts';
 
@@ -20,9 +20,9 @@ const origin = 'shared-room';
 
 /** The record that the user made of the room's account, or joined it to, on accepting. */
 export async function copyOf({ store }: App, room: SharedRoom): Promise<AnyRecord | null> {
-  const { id, rootType = '', copies = {} } = room;
+  const { id, rootType = '', copyId = '' } = room;
   if (!isTableName(rootType)) return null;
-  return store.get(rootType, copies[rootNodeOf(room)?.id ?? ''] ?? '') ?? (await store.find(rootType, { sharedFromRoom: id }))[0] ?? null;
+  return store.get(rootType, copyId) ?? (await store.find(rootType, { sharedFromRoom: id }))[0] ?? null;
 }
 
 export interface RoomNotes {

@@ -30,15 +30,18 @@ export async function _acceptModalGo(roomsCsv: string, ctx = ''): Promise<void> 
     else failures.push(answer.error);
   }
   const sum = (key: keyof AcceptResult): number => results.reduce((total, result) => total + result[key], 0);
-  const told = copyToOwn ? `${sum('accountsCreated')} added, ${sum('contacts')} contacts.` : 'Shared view added — collaborate live; nothing copied to your CRM.';
+  const told = copyToOwn
+    ? `${sum('accountsCreated')} added, ${sum('contacts')} contacts.`
+    : 'Shared view added — collaborate live; nothing copied to your CRM.';
   if (results.length) say('success', 'Accepted', told);
   if (failures.length) say('error', `Could not accept ${counted(failures.length, 'share')}`, failures[0]);
-  if (ctx !== 'inbox' && ids.length === 1) await on.loadSharedRoom(ids[0]!);
+  if (ctx !== 'inbox' && ids.length === 1) await (on._roomMountFor(roomsCsv) ? on.loadSharedRoom(roomsCsv) : on._saOpenRoom(roomsCsv));
   else await (on._activePanel === 'shared' ? on.loadSharesInbox() : on._saBackToList());
 }
 
 export async function _roomCopyToOwn(roomId: string): Promise<void> {
-  const effect = 'The company, its contacts, notes and related records become records you own. You keep collaborating in the shared view either way.';
+  const effect =
+    'The company, its contacts, notes and related records become records you own. You keep collaborating in the shared view either way.';
   if (!roomId || !(await showConfirm('Copy this shared account into your own CRM?', [effect], 'Copy'))) return;
   say('info', 'Copying to your CRM…');
   const answer = await ask(acceptRoom, { roomId, copyToOwn: true, merge: true });

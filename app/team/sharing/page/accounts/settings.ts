@@ -23,7 +23,8 @@ expose({ _roomAddContactsCache: {} });
 const cardKinds = ['notes', 'contacts', 'documents', 'activities', 'opportunities', 'email_history'];
 /** Ids and stamps say nothing to the other side, and the name always goes. */
 const neverPicked = /^(?:id|name|companyName|_.*|.*Ids?|.*At|.*By)$/;
-const ticks = (boxes: Html[], none = ''): Html => html`<div class="share-ticks">${boxes.length ? boxes : html`<p class="muted">${none}</p>`}</div>`;
+const ticks = (boxes: Html[], none = ''): Html =>
+  html`<div class="share-ticks">${boxes.length ? boxes : html`<p class="muted">${none}</p>`}</div>`;
 
 /** The room with its items; a failure is told. */
 async function roomToChange(roomId: string): Promise<SharedRoom | undefined> {
@@ -41,7 +42,10 @@ export async function _roomShareSettings(roomId: string): Promise<void> {
       checkbox({ label: 'Everything on this account', checked: accountWide, more: { id: 'rssAll' } }),
       ...cardKinds.map((kind) => checkbox({ label: on._shareKindLabel(kind), value: kind, name: 'card', checked: cards[kind] === true })),
     ])}`;
-  showDialog({ id: 'roomShareSettingsModal', title: 'Share without asking', width: 440, body }, { label: 'Save', press: call('_roomShareSettingsSave', roomId) });
+  showDialog(
+    { id: 'roomShareSettingsModal', title: 'Share without asking', width: 440, body },
+    { label: 'Save', press: call('_roomShareSettingsSave', roomId) },
+  );
 }
 
 export async function _roomShareSettingsSave(roomId: string): Promise<void> {
@@ -60,9 +64,14 @@ export async function _roomEditFields(roomId: string): Promise<void> {
   const all = { ...(await on._fetchEntityRecord(room.rootType || 'company', room.rootOriginId ?? '')), ...shared };
   const boxes = Object.entries(all)
     .filter(([key, value]) => !neverPicked.test(key) && hasValue(value) && (typeof value !== 'object' || key in shared))
-    .map(([key, value]) => checkbox({ label: `${on._edtHumanize(key)}: ${String(value).slice(0, 48)}`, value: key, checked: key in shared }));
+    .map(([key, value]) =>
+      checkbox({ label: `${on._edtHumanize(key)}: ${String(value).slice(0, 48)}`, value: key, checked: key in shared }),
+    );
   const body = ticks(boxes, 'The account has nothing but its name yet.');
-  showDialog({ id: 'roomEditFieldsModal', title: 'Shared fields', width: 480, body }, { label: 'Save', press: call('_roomEditFieldsSave', roomId) });
+  showDialog(
+    { id: 'roomEditFieldsModal', title: 'Shared fields', width: 480, body },
+    { label: 'Save', press: call('_roomEditFieldsSave', roomId) },
+  );
 }
 
 export async function _roomEditFieldsSave(roomId: string): Promise<void> {
@@ -80,9 +89,14 @@ export async function _roomAddContacts(roomId: string): Promise<void> {
   const people = own.ok && own.owned ? await contactsOfAccount(own.owned.id, own.owned.name) : [];
   const offered = people.filter(({ id, email }) => !known.has(id) && !known.has(email));
   on._roomAddContactsCache = Object.fromEntries(offered.map((contact) => [contactIdOf(contact), contact]));
-  const boxes = offered.map((contact) => checkbox({ label: contactName(contact) + phrase(' · ', contact.email), value: contactIdOf(contact) }));
+  const boxes = offered.map((contact) =>
+    checkbox({ label: contactName(contact) + phrase(' · ', contact.email), value: contactIdOf(contact) }),
+  );
   const body = ticks(boxes, 'You have no further contacts at this account.');
-  showDialog({ id: 'roomAddContactsModal', title: 'Add contacts', width: 480, body }, { label: 'Add', press: call('_roomAddContactsSave', roomId) });
+  showDialog(
+    { id: 'roomAddContactsModal', title: 'Add contacts', width: 480, body },
+    { label: 'Add', press: call('_roomAddContactsSave', roomId) },
+  );
 }
 
 export async function _roomAddContactsSave(roomId: string): Promise<void> {
@@ -100,7 +114,9 @@ export async function _roomAddContactsSave(roomId: string): Promise<void> {
 }
 
 export function _roomRecipSearch(roomId: string): Promise<void> {
-  return searchInto('roomRecipSearch', 'roomRecipResults', (q) => peopleRows(q, (contact) => call('_roomRecipAdd', roomId, contactIdOf(contact))));
+  return searchInto('roomRecipSearch', 'roomRecipResults', (q) =>
+    peopleRows(q, (contact) => call('_roomRecipAdd', roomId, contactIdOf(contact))),
+  );
 }
 
 export async function _roomRecipAdd(roomId: string, contactId: string): Promise<void> {

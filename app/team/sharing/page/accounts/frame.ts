@@ -21,7 +21,8 @@ export function _otherKey({ id, mine, collaborators = [], ownerInstallId, ownerE
 
 export function roomBar(room: SharedRoom): Html {
   const { id, mine, accepted, message } = room;
-  const accept = mine === false && !accepted && button({ label: 'Accept', small: true, kind: 'primary', press: call('_roomAcceptFromModal', id) });
+  const accept =
+    mine === false && !accepted && button({ label: 'Accept', small: true, kind: 'primary', press: call('_roomAcceptFromModal', id) });
   return html`<div class="room-bar" data-other="${_otherKey(room)}"><span class="cut grow muted">${on._shareRoomWho(room)}${mine === false && message && ` · ${message}`}</span>${accept}
     ${button({ label: 'Chat', small: true, press: call('_saOpenRoomChat', id) })}
     ${button({ label: 'Customize layout', small: true, press: call('_roomOpenLayoutMgr', id), more: { id: 'saLayoutBtn' } })}
@@ -32,7 +33,9 @@ export function _roomMenu(pressed: Element, roomId: string, isMine: boolean): vo
   const entries: MenuEntry[] = [
     { label: 'Share without asking…', run: () => on._roomShareSettings(roomId) },
     { label: 'Add contacts…', run: () => on._roomAddContacts(roomId) },
-    isMine ? { label: 'Shared fields…', run: () => on._roomEditFields(roomId) } : { label: 'Copy to my CRM…', run: () => on._roomCopyToOwn(roomId) },
+    isMine
+      ? { label: 'Shared fields…', run: () => on._roomEditFields(roomId) }
+      : { label: 'Copy to my CRM…', run: () => on._roomCopyToOwn(roomId) },
     'line',
     { label: 'Stop sharing…', danger: true, run: () => on._saStopConfirm(roomId) },
   ];
@@ -42,8 +45,11 @@ export function _roomMenu(pressed: Element, roomId: string, isMine: boolean): vo
 /** What stands below the cards. */
 export function _roomContextHtml({ rootType = '' }: SharedRoom, nodes: readonly SharedNode[]): Html {
   if (!nodes.length)
-    return empty({ text: 'This shared account has no shared records yet. Share notes, contacts, documents, or emails from the account to populate it.' });
-  const tagged = (node: SharedNode, detail: string): Html => row({ mark: logoTile({ name: _nodeName(node) }), title: _nodeName(node), detail });
+    return empty({
+      text: 'This shared account has no shared records yet. Share notes, contacts, documents, or emails from the account to populate it.',
+    });
+  const tagged = (node: SharedNode, detail: string): Html =>
+    row({ mark: logoTile({ name: _nodeName(node) }), title: _nodeName(node), detail });
   const accounts = /list/i.test(rootType) ? nodes.filter(({ share, entityType }) => share === 'shared' && entityType === 'company') : [];
   const context = nodes.filter(({ share }) => share === 'context');
   const travelling = html`${sectionHead({ title: `Shared accounts (${accounts.length})` })}

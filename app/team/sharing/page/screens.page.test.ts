@@ -1,0 +1,127 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import { countsOf, groupRooms } from './accounts/groups.ts';
+
+const served = serve({});
+await import('./second-half.ts');
+const toasts: { title: string; msg?: string }[] = [];
+Object.assign(window, { showToast: (toast: { title: string }) => toasts.push(toast), _footerLogoSignal() {}, _zvSharesTidy() {} });
+const sentTo = (path: string): unknown[] => served.asked.filter((asked) => asked.path === path).map(({ body }) => body);
+const box = (id: string): HTMLInputElement => document.getElementById(id) as HTMLInputElement;
+
+afterEach(() => {
+  [toasts.length, served.asked.length] = [0, 0];
+  for (const dialog of document.querySelectorAll('dialog')) dialog.remove();
+});
+
+test('accounts stand on the card of who is at their other end, each room and each person once', () => {
+  const [ann, bo] = [
+    { name: 'Ann', email: 'ann@birch.io', company: 'Birch' },
+    { name: 'Bo', email: 'bo@birch.io', company: 'BIRCH' },
+  ];
+  const { groups, strays, unaddressed } = groupRooms([
+    { id: 'in', mine: false, ownerEmail: 'ANN@birch.io' },
+    { id: 'out', title: 'Marsvik', collaborators: [ann, bo] },
+    { id: 'free', mine: false, ownerEmail: 'cy@gmail.com' },
+    { id: 'd1', mine: false, ownerEmail: 'di@elm.io', ownerCompany: 'Elm' },
+    { id: 'd2', mine: false, ownerEmail: 'ed@elm.io' },
+    { id: 'dm_1', collaborators: [ann] },
+    { id: 'nobody' },
+  ]);
+  expect(groups.map(({ label, rooms, inRooms, contacts }) => [label, rooms.length, inRooms.length, contacts.size])).toEqual([
+    ['Birch', 1, 1, 2],
+    ['Elm', 0, 2, 2],
+  ]);
+  expect([strays, unaddressed]).toMatchObject([[{ id: 'free' }], [{ id: 'nobody' }]]);
+  expect(countsOf(groups[0]!).pending.label).toBe('○ Marsvik — waiting on Ann, Bo to accept');
+});
+
+test('a bulk share goes on past a refusal, names what failed, and sends only that again', async () => {
+  served.answers['/api/share/create'] = ({ entityId }: { entityId: string }) =>
+    entityId === 'b' ? { ok: false, error: 'No.' } : { ok: true, waiting: true };
+  on.openShareModalBulk(['a', 'b', 'c'].map((id) => ({ entityType: 'company', entityId: id, entityLabel: id, payload: {} })));
+  box('shareToEmail').value = ' bo@x.io ';
+  await on.submitShare();
+  expect(box('shareModalStatus').textContent).toBe('Shared 2 with bo@x.io. Not shared: b. No.');
+  expect(toasts.map(({ title }) => title)).toEqual(['Share failed', 'Waiting for their key']);
+  await on.submitShare();
+  expect(sentTo('/api/share/create')).toHaveLength(4);
+  on.openShareModal('followup');
+  expect([box('shareToEmail').value, box('shareModalTitle').textContent]).toEqual(['', 'Share followup']);
+});
+
+test('an item goes in silence only into a linked room with a rule; a guess is always asked about', async () => {
+  const shareSettings = { cards: { notes: true } };
+  const guess = { id: 'guess', title: 'marsvik', shareSettings };
+  const rooms = [
+    guess,
+    { id: 'ruled', rootOriginId: 'c1', shareSettings },
+    { id: 'plain', rootOriginId: 'c1' },
+    { id: 'stranger', mine: false, rootOriginId: 'c1', shareSettings },
+  ];
+  Object.assign(served.answers, {
+    '/api/shared/rooms': { ok: true, rooms },
+    '/api/entity/company/c1': { ok: true, record: { id: 'c1', companyName: 'Marsvik' } },
+    '/api/shared/room/push-item': { ok: true },
+  });
+  const item = { accountId: 'c1', kind: 'notes', entityType: 'note', record: { id: 'n' }, label: 'Hi' };
+  await on._maybeShare({ ...item, auto: true });
+  expect([sentTo('/api/shared/room/push-item'), toasts]).toMatchObject([[{ roomId: 'ruled' }], []]);
+
+  served.answers['/api/shared/rooms'] = { ok: true, rooms: [guess] };
+  await on._maybeShare(item);
+  expect(document.querySelector('dialog')?.textContent).toContain('are a guess');
+  on._shareConfirmById('guess');
+  box('scAlwaysAll').checked = true;
+  await on._shareConfirmGo();
+  expect(sentTo('/api/shared/room/share-settings')).toEqual([{ roomId: 'guess', shareSettings: { ...shareSettings, accountWide: true } }]);
+  expect(sentTo('/api/shared/room/push-item')).toHaveLength(2);
+});
+
+test('the window shares an account with its ticked people, invites an address once, and keeps all after a refusal', async () => {
+  const contacts = [
+    { id: 'p1', companyId: 'c1' },
+    { id: 'p2', company: 'MARSVIK' },
+    { id: 'p3', company: 'Marsvik Two' },
+  ];
+  Object.assign(served.answers, { '/api/allcontacts': { contacts }, '/api/shared/room/create': { ok: false, error: 'Not now.' } });
+  await on.openShareAccountModal('', 'c1', 'Marsvik');
+  document.querySelector<HTMLElement>('#smIncludeList input')?.click();
+  for (const address of ['@x.io', 'bo@x.io', 'BO@x.io']) {
+    box('smInviteEmail').value = address;
+    on._shareModalAddInvite();
+  }
+  await on._shareModalCreate(document.querySelector('footer .primary')!);
+  expect(sentTo('/api/shared/room/create')).toMatchObject([
+    { rootType: 'company', includeContactIds: ['p2'], recipientContactIds: ['invite:bo@x.io'] },
+  ]);
+  expect(box('smMsg').textContent).toBe('Not now.');
+});
+
+test('a refused accept is told as such', async () => {
+  served.answers['/api/shared/room/accept'] = { ok: false, error: 'Gone.' };
+  vi.stubGlobal('_saBackToList', () => {});
+  await on._acceptModalGo('r1', 'inbox');
+  expect(toasts.slice(1)).toMatchObject([{ title: 'Could not accept 1 share', msg: 'Gone.' }]);
+});
+
+test('shares light the mark before anything else, and leave a busy footer alone', async () => {
+  openFrame();
+  document.body.insertAdjacentHTML('beforeend', '<span id="dashHeroLogo"><span id="dashSharedBadge"></span></span>');
+  vi.stubGlobal('_chatUnreadRoomCount', () => 2);
+  const shown = async (green: boolean, line?: string): Promise<unknown[]> => {
+    if (line) box('footerStatus').textContent = line;
+    served.answers['/api/share/status'] = { ok: true, green, red: true, count: 150 };
+    await on.refreshShareStatus();
+    return [
+      box('dashHeroLogo').className,
+      box('dashSharedBadge').textContent,
+      box('footerSharedDot').hidden,
+      box('footerStatus').textContent,
+    ];
+  };
+  expect(await shown(true, 'Importing')).toEqual(['su-unread', '99+', false, 'Importing']);
+  expect(await shown(true, 'Ready')).toEqual(['su-unread', '99+', false, 'Shared Activity available']);
+  expect(await shown(false)).toEqual(['su-msg', '2', true, 'ready']);
+});
