@@ -1,6 +1,6 @@
 // What others shared, while it waits to be added, accepted or dismissed.
 import { ask } from '#core/page/ask.ts';
-import { call, expose, on } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, iconButton, logoTile, row, sectionHead, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
@@ -16,7 +16,7 @@ declare module '#core/page/handlers.ts' {
     _inboundRecordCache: Record<string, ReceivedShare>;
   }
 }
-expose({ _inboundRecordCache: {} });
+Object.assign(on, { _inboundRecordCache: {} });
 
 /** The inbox is a tab of the Shares page, and stands above the feed too. */
 const places = (): Element[] => [...document.querySelectorAll('#saInbox, #suInbox')];

@@ -1,6 +1,6 @@
 // The shared accounts on the Shares page: by organization, and one organization's own view.
 import { ask } from '#core/page/ask.ts';
-import { call, checked, element, expose, on } from '#core/page/handlers.ts';
+import { call, checked, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, icon, iconButton, logoTile, pill, row, sectionHead, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { panelOf } from '#core/page/panels.ts';
@@ -33,7 +33,7 @@ declare module '#core/page/handlers.ts' {
     _saStopCtx: { ids: string[] } | null;
   }
 }
-expose({
+Object.assign(on, {
   _sharedStats: { accounts: 0, orgs: 0, inbound: 0, pending: 0 },
   _sharedLastRecip: null,
   _saSelected: new Set(),

@@ -1,6 +1,6 @@
 // The settings of a shared view: what goes without a question, which fields and contacts it holds, and who sees it.
 import { ask } from '#core/page/ask.ts';
-import { call, expose, on } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { checkbox } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
@@ -18,7 +18,7 @@ declare module '#core/page/handlers.ts' {
     _roomAddContactsCache: Record<string, Contact>;
   }
 }
-expose({ _roomAddContactsCache: {} });
+Object.assign(on, { _roomAddContactsCache: {} });
 
 const cardKinds = ['notes', 'contacts', 'documents', 'activities', 'opportunities', 'email_history'];
 /** Ids and stamps say nothing to the other side, and the name always goes. */

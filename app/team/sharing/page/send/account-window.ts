@@ -1,6 +1,6 @@
 // The window that makes a shared account: what goes along, to whom, and with which words.
 import { ask } from '#core/page/ask.ts';
-import { call, checked, element, expose, on } from '#core/page/handlers.ts';
+import { call, checked, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, checkbox, empty, field, iconButton, logoTile, row, sectionHead, select, textArea } from '#core/page/kit.ts';
 import { closeOrAsk, keepsTyped, showConfirm } from '#core/page/questions.ts';
@@ -35,7 +35,7 @@ declare module '#core/page/handlers.ts' {
     _inviteTplCache: InviteTemplate[] | null;
   }
 }
-expose({ _shareModalState: null, _inviteTplCache: null });
+Object.assign(on, { _shareModalState: null, _inviteTplCache: null });
 
 const messageTemplates: Route<{ category: string }, { ok: true; templates: InviteTemplate[] }> = route('GET', '/api/message-templates');
 const builtInTemplates: InviteTemplate[] = [

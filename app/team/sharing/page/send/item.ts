@@ -1,6 +1,6 @@
 // Puts one item of an account into the rooms in which that account is shared.
 import { ask } from '#core/page/ask.ts';
-import { call, expose, on } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { checkbox, logoTile, row } from '#core/page/kit.ts';
 import type { Shareable } from '#core/page/offer-to-share.ts';
@@ -28,7 +28,7 @@ declare module '#core/page/handlers.ts' {
     _oppShareCache: Record<string, Opportunity>;
   }
 }
-expose({ _oppShareCache: {} });
+Object.assign(on, { _oppShareCache: {} });
 
 let waiting: ItemToShare | undefined;
 let offered: readonly Candidate[] = [];

@@ -1,6 +1,6 @@
 // Sends one record, or several, to an address.
 import { ask } from '#core/page/ask.ts';
-import { call, expose, on } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { field } from '#core/page/kit.ts';
 import { createShare, type ShareItem } from '../../shared/received.ts';
@@ -12,7 +12,7 @@ declare module '#core/page/handlers.ts' {
     _shareCtx: ShareContext | null;
   }
 }
-expose({ _shareCtx: null });
+Object.assign(on, { _shareCtx: null });
 
 const closesAfterMs = 900;
 

@@ -24,6 +24,7 @@ test('the organization follows the address until the user types one', async () =
 });
 
 test('the code is checked for the address it went to, and the details are kept only then', async () => {
+  vi.stubGlobal('refreshShareStatus', () => {});
   await openOnboarding(true);
   setValue('obEmail', 'elin@quill.example');
   await on.obSendCode();

@@ -1,7 +1,7 @@
 // Tells without a dialog that something waits: on the home page's mark, and in the footer.
 import { ask } from '#core/page/ask.ts';
 import { lineText, writeLine } from '#core/page/footer-line.ts';
-import { expose, on } from '#core/page/handlers.ts';
+import { on } from '#core/page/handlers.ts';
 import type { ToCome } from '#core/page/to-come.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { shareStatus, unreadUpdates } from '../../shared/received.ts';
@@ -19,7 +19,7 @@ declare module '#core/page/handlers.ts' {
     _shareHasAny: boolean;
   }
 }
-expose({ _shareGreen: false, _shareRed: false, _shareCount: 0, _shareUpdateVersion: '', _shareLatest: '' });
+Object.assign(on, { _shareGreen: false, _shareRed: false, _shareCount: 0, _shareUpdateVersion: '', _shareLatest: '' });
 const neighbours = window as unknown as ToCome<{ _chatUnreadRoomCount(): number }>;
 
 const notice = 'Shared Activity available';
