@@ -1,4 +1,5 @@
 import { expose, later, type LaterOf, type Loader, loader, on } from '#core/page/handlers.ts';
+import { panel } from '#core/page/panels.ts';
 import { settingsCard } from '#core/page/settings-cards.ts';
 import type { ActivityType } from '../shared/activity-types.ts';
 
@@ -23,6 +24,8 @@ declare module '#core/page/handlers.ts' {
 }
 on._activityTypes = [];
 expose(later(types, ofTypes));
+
+panel({ key: 'activities', label: 'Activities', icon: 'activity', tables: ['activity'], open: (place) => on._actOpenPanel(place) });
 
 settingsCard({
   tab: 'data',

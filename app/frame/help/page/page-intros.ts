@@ -133,7 +133,7 @@ export const pageIntros: Record<string, Intro> = {
     b: 'Every file that you keep, in folders and on records.',
     p: ['Drop a file on the window to file it.', 'What the chat writes for you is under Reports.'],
   },
-  activities: { t: 'Activities', b: 'Your tasks, calls and meetings.', p: ['Tick a task when it is done.'] },
+  activities: { t: 'Activities', b: 'Your tasks, calls and meetings.', p: ['Click a day to add a task, and an entry to mark it done.'] },
   qvl: {
     t: 'Waiting on you',
     b: 'Work that the AI prepares by itself, and that waits for your yes.',

@@ -17,7 +17,7 @@ declare module '#core/page/sections.ts' {
   }
 }
 
-function labelOfType(key = ''): string {
+export function labelOfType(key = ''): string {
   return typesFrom(on._activityTypes).find((type) => type.key === key)?.label || wordsOf(key) || 'Activity';
 }
 export function subjectOf({ subject, activityType }: Activity): string {

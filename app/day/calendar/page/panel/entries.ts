@@ -1,0 +1,122 @@
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { daysOf } from '../../shared/activity-days.ts';
+import { wordsOf } from '../../shared/activity-types.ts';
+import type { ShownEvent, ShownFeed } from '../../shared/feeds.ts';
+import { _actDateKeyLocal, _actDaySpan, daysAfter, noonOf } from './days.ts';
+import { neighbours } from './neighbours.ts';
+
+/** One thing on the calendar: an activity, or an event of a subscribed calendar. */
+export interface Entry extends Partial<Pick<ShownEvent, 'calName' | 'gid' | 'meetUrl' | 'url' | 'guests' | 'description'>> {
+  /** Its place in `_actState.events`, by which a click names it. */
+  _i: number;
+  kind: 'activity' | 'feed';
+  ref?: Activity;
+  /** Its key in the legend. */
+  source: string;
+  dateKey: string;
+  /** Its last day, when it runs over several. */
+  endKey: string;
+  startMs: number;
+  endMs: number | undefined;
+  allDay: boolean;
+  title: string;
+  color: string;
+  done: boolean;
+  sub: string;
+  /** The Google calendar that holds this meeting too. */
+  onGoogle?: string;
+}
+/** An entry on one of its days. */
+export interface DayEntry extends Entry {
+  _spanIdx?: number;
+  _spanLen?: number;
+}
+
+export type View = 'month' | 'week' | 'list';
+interface State {
+  view: View;
+  /** A day of the month or week that shows. */
+  cursor: Date;
+  loaded: boolean;
+  feeds: ShownFeed[];
+  events: Entry[];
+  hidden: Set<string>;
+  openOnly: boolean;
+}
+export const _actState: State = { view: 'month', cursor: new Date(), loaded: false, feeds: [], events: [], hidden: new Set(), openOnly: false };
+
+export const ownSource: ShownFeed = { id: 'activities', name: 'My activities', color: '#7b6dff', error: '' };
+
+const isDone = ({ status }: Activity): boolean => status === 'done' || status === 'cancelled';
+export const typeOf = ({ activityType, type }: Activity): string => activityType || type || '';
+export const notesOf = ({ notes, description, details }: Activity): string => notes || description || details || '';
+
+export function _actActivityColor(activity: Activity): string {
+  const type = typeOf(activity).toLowerCase();
+  if (isDone(activity)) return '#22c55e';
+  if (/meeting|demo/.test(type)) return '#f59e0b';
+  if (type.includes('call')) return '#3b82f6';
+  return type.includes('email') ? '#a78bfa' : ownSource.color;
+}
+
+function ofActivity(activity: Activity): Entry {
+  const [days, start] = [daysOf(activity), Date.parse(activity.meetingStart ?? '')];
+  const allDay = Number.isNaN(start);
+  return {
+    _i: 0,
+    kind: 'activity',
+    ref: activity,
+    source: ownSource.id,
+    ...days,
+    startMs: allDay ? Date.parse(`${days.dateKey}T00:00`) : start,
+    endMs: Date.parse(activity.meetingEnd ?? '') || undefined,
+    allDay,
+    title: activity.subject || activity.title || wordsOf(typeOf(activity)) || 'Activity',
+    color: _actActivityColor(activity),
+    done: isDone(activity),
+    sub: activity.entityName ?? '',
+  };
+}
+
+/** An all-day event stands on its date wherever the user is. No event reaches into the day at whose first moment it ends. */
+function ofFeed({ start, end, feedId, location, title, ...facts }: ShownEvent): Entry {
+  const { allDay } = facts;
+  const dateKey = allDay ? start.slice(0, 10) : _actDateKeyLocal(Date.parse(start));
+  const lastKey = end && _actDateKeyLocal(allDay ? daysAfter(noonOf(end.slice(0, 10)), -1) : Date.parse(end) - 1);
+  return {
+    ...facts,
+    _i: 0,
+    kind: 'feed',
+    source: feedId,
+    dateKey,
+    endKey: lastKey > dateKey ? lastKey : '',
+    startMs: Date.parse(allDay ? `${dateKey}T00:00` : start),
+    endMs: Date.parse(end) || undefined,
+    title: title || '(no title)',
+    done: false,
+    sub: location,
+  };
+}
+
+export function _actBuildEvents(activities: readonly Activity[], feedEvents: readonly ShownEvent[]): Entry[] {
+  const entries = [...activities.map(ofActivity).filter(({ dateKey }) => dateKey), ...feedEvents.map(ofFeed)];
+  return (neighbours._zvCalMerge?.(entries) ?? entries).map((entry, _i) => Object.assign(entry, { _i }));
+}
+
+export function _actVisible(): Entry[] {
+  const { events, hidden, openOnly } = _actState;
+  return events.filter(({ source, done }) => !hidden.has(source) && !(openOnly && done));
+}
+
+function onItsDays(entry: Entry): DayEntry[] {
+  if (!entry.endKey) return [entry];
+  const keys = _actDaySpan(entry.dateKey, entry.endKey);
+  return keys.map((dateKey, at) => ({ ...entry, dateKey, _spanIdx: at + 1, _spanLen: keys.length, allDay: entry.allDay || at > 0 }));
+}
+
+/** What shows on each day: that without a time first, then by its start. */
+export function _actBucket(): Map<string, DayEntry[]> {
+  const all = _actVisible().flatMap(onItsDays);
+  all.sort((a, b) => Number(b.allDay) - Number(a.allDay) || a.startMs - b.startMs);
+  return Map.groupBy(all, ({ dateKey }) => dateKey);
+}

@@ -1,0 +1,66 @@
+import { call } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, empty, facts } from '#core/page/kit.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { wordsOf } from '../../shared/activity-types.ts';
+import { labelOfType } from '../activities/card.ts';
+import { dayTitle } from './days.ts';
+import { _actBucket, _actState, type Entry, notesOf, typeOf } from './entries.ts';
+import { neighbours } from './neighbours.ts';
+import { entryRow, timesOf } from './views.ts';
+import { closeButton, openWindow } from './window.ts';
+
+export function _actDayClick(dayKey: string): void {
+  const entries = (_actBucket().get(dayKey) ?? []).toSorted((a, b) => a.startMs - b.startMs);
+  openWindow({
+    title: dayTitle(dayKey),
+    body: entries.length ? entries.map((entry) => entryRow(entry)) : empty({ text: 'Nothing scheduled.' }),
+    actions: [closeButton('Close'), button({ label: '+ Add task this day', kind: 'primary', press: call('_actAddTask', dayKey) })],
+  });
+}
+
+/** A click on a chip is that entry's, not the day's. */
+export function _actCellClick(dayKey: string, click: Event): void {
+  if (!(click.target as Element).closest('.cal-chip')) _actDayClick(dayKey);
+}
+
+function link(url: string | undefined): Html | '' {
+  return url && /^https?:\/\//i.test(url) ? html`<a href="${url}" target="_blank" rel="noopener noreferrer">${url}</a>` : '';
+}
+
+function detailsOf(entry: Entry): Html {
+  const { ref, dateKey, endKey, calName, sub } = entry;
+  const block = neighbours._zvCalDetailHtml?.(entry);
+  const lines: [string, unknown][] = [
+    ['When', `${dayTitle(dateKey)}${endKey && ` – ${dayTitle(endKey)}`} · ${timesOf(entry)}`],
+    ['Type', ref && labelOfType(typeOf(ref))],
+    ['Status', ref && wordsOf(ref.status || 'open')],
+    ['Calendar', calName],
+    [ref ? 'For' : 'Where', sub],
+    ['Join', !block && link(ref?.meetingUrl || ref?.joinUrl || entry.meetUrl)],
+    ['Link', !block && link(entry.url)],
+    ['Guests', !block && entry.guests?.map(({ name, email }) => name || email).join(', ')],
+  ];
+  const notes = ref ? notesOf(ref) : !block && entry.description;
+  return html`${facts(lines.filter(([, value]) => value))}${notes && html`<p class="cal-notes">${notes}</p>`}${block}`;
+}
+
+function actionsOn({ id }: Activity, isDone: boolean): Html[] {
+  return [
+    button({ label: 'Delete', icon: 'trash', kind: 'danger', press: call('_actDeleteTask', id) }),
+    html`<span class="grow"></span>`,
+    closeButton('Close'),
+    button({ label: 'Edit', press: call('_actEditTask', id) }),
+    button({
+      label: isDone ? 'Reopen' : 'Mark done',
+      kind: 'primary',
+      press: call(isDone ? '_actReopenActivity' : '_actCompleteActivity', id),
+      more: { autofocus: true },
+    }),
+  ];
+}
+
+export function _actEventClick(index: number): void {
+  const entry = _actState.events[index];
+  if (entry) openWindow({ title: entry.title, body: detailsOf(entry), actions: entry.ref ? actionsOn(entry.ref, entry.done) : closeButton('Close') });
+}

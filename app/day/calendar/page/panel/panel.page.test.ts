@@ -1,0 +1,94 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { showPanel } from '#core/page/panels.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const { answers, asked } = serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} } });
+vi.spyOn(console, 'debug').mockReturnValue();
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+const iso = (day: number, time: string): string => new Date(`2025-12-${day}T${time}`).toISOString();
+const activities = [
+  { id: 'fair', subject: 'Fair', meetingStart: iso(15, '09:00'), meetingEnd: iso(15, '10:30'), endDate: '2025-12-18' },
+  ...['a', 'b', 'c'].map((id) => ({ id, subject: id, dueDate: '2025-12-15', status: id === 'c' ? 'done' : 'open' })),
+];
+const work = { id: 'f1', name: 'Work', color: '#0ea5e9', error: '' };
+const holiday = { title: 'Holiday', start: '2025-12-24T00:00:00.000Z', end: '2025-12-25T00:00:00.000Z', allDay: true, feedId: 'f1', calName: 'Work' };
+
+const texts = (selector: string): string[] => [...document.querySelectorAll(selector)].map(({ textContent }) => textContent.trim());
+const chips = (day: number): string[] => texts(`[data-day="2025-12-${day}"] :is(.cal-chip, .cal-more)`);
+const control = (selector: string): HTMLInputElement => document.querySelector<HTMLInputElement>(selector)!;
+const sent = (): unknown[] => asked.flatMap(({ path, body }) => (path === '/api/activities' && body ? [body] : []));
+
+beforeEach(async () => {
+  for (const old of document.querySelectorAll('.toast')) old.remove();
+  for (const old of document.querySelectorAll('dialog')) old.close();
+  Object.assign(answers, {
+    'GET /api/activities': { ok: true, activities },
+    'POST /api/activities': { ok: true },
+    'GET /api/calendar/feeds': { ok: true, feeds: [work], events: [holiday] },
+  });
+  Object.assign(on._actState, { view: 'month', cursor: new Date(2025, 11, 15), hidden: new Set(), openOnly: false });
+  await showPanel('activities');
+  asked.length = 0;
+});
+
+test('a month shows runs of days, three chips a day, and what the filters leave', () => {
+  expect([15, 16, 18, 23, 24, 25].map(chips)).toEqual([['a', 'b', 'c', '+1 more'], ['… cont.'], ['… ends'], [], ['Holiday'], []]);
+  on._actToggleOpenOnly();
+  on._actToggleSource('f1');
+  expect([chips(15), chips(24), texts('#actLegend .num')]).toEqual([['a', 'b', '09:00 Fair'], [], ['3 events']]);
+  control('[data-day="2025-12-17"] .cal-chip').click();
+  expect(texts('dialog[open] h2')).toEqual(['Fair']);
+  control('[data-day="2025-12-17"]').click();
+  expect(control('dialog[open]').textContent).toMatch(/Wednesday, December 17.*Fair\s+All day/s);
+  Object.assign(on._actState, { view: 'week', cursor: new Date(2025, 11, 30) });
+  on._actRenderWeek();
+  expect(texts('#actPeriodLabel')).toEqual(['December 28 – January 3, 2026']);
+});
+
+test('an edited meeting keeps its time and its length', async () => {
+  on._actEditTask('fair');
+  control('#actEditDue').value = '2025-12-16';
+  await on._actEditTaskSave('fair');
+  expect(sent()).toMatchObject([{ updates: { meetingStart: iso(16, '09:00'), meetingEnd: iso(16, '10:30'), meetingTime: '09:00' } }]);
+});
+
+test('a new task is for whoever was picked; a refused one stays in its form', async () => {
+  answers['/api/entity-search'] = { ok: true, results: [{ id: 'co', entityType: 'company', name: 'Marsvik' }] };
+  on._actAddTask('2025-12-20');
+  on._actTaskForSearch('ma');
+  await vi.waitFor(() => control('#actTaskForList button').click());
+  on._actTaskForPick('contact', 'dana', 'Dana');
+  control('#actTaskTime').value = '09:45';
+  control('#actTaskEnd').value = '2025-12-19';
+  answers['POST /api/activities'] = { ok: false, error: 'The disk is full.' };
+  await on._actAddTaskSave();
+  answers['POST /api/activities'] = { ok: true };
+  await on._actAddTaskSave();
+  expect(sent()[1]).toMatchObject({ activity: { companyId: 'co', contactId: 'dana', status: 'open', meetingEnd: iso(20, '10:15') } });
+  expect(sent()[1]).not.toHaveProperty('activity.endDate');
+  expect(on._actTaskCtx).toEqual({});
+});
+
+test('deleting several says how many failed', async () => {
+  on._actSetView('list');
+  for (const id of ['a', 'b', 'c']) control(`[data-actsel=${id}]`).click();
+  expect(texts('#actSelN')).toEqual(['3 selected']);
+  answers['POST /api/activities'] = ({ activityId }: { activityId: string }) => ({ ok: activityId !== 'b', error: 'Locked.' });
+  const deleting = on._actDeleteSelected();
+  await vi.waitFor(() => control('#confirmModal [value=ok]').click());
+  await deleting;
+  expect(texts('.toast-title')).toContain('2 deleted, 1 failed');
+});
+
+test('a refused calendar leaves its window ready for another try', async () => {
+  answers['POST /api/calendar/feeds'] = { ok: false, error: 'HTTP 404' };
+  on._actOpenFeeds();
+  control('#actFeedUrl').value = 'https://cal.example/a.ics';
+  await on._actFeedAdd();
+  expect(control('dialog[open] #actFeedAddBtn')).toMatchObject({ disabled: false, textContent: 'Add calendar' });
+  expect(texts('.toast-title')).toContain('Could not add');
+});

@@ -1,0 +1,135 @@
+import { ask } from '#core/page/ask.ts';
+import { drawInto, show } from '#core/page/form-lines.ts';
+import { rememberFocus } from '#core/page/focus-again.ts';
+import { call } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, empty, iconButton, pageHead } from '#core/page/kit.ts';
+import { capital } from '#core/shared/capital.ts';
+import { activityList } from '../../shared/activity-routes.ts';
+import { calendarFeeds } from '../../shared/feeds.ts';
+import { _actDateKeyLocal, daysAfter, daysAround } from './days.ts';
+import { _actBuildEvents, _actState, type View } from './entries.ts';
+import { _actRenderAgenda, _actRenderLegend, _actRenderList, _actRenderMonth, _actRenderWeek, _actSelToggle } from './views.ts';
+
+const views: View[] = ['month', 'week', 'list'];
+
+function frame(): Html {
+  const actions = html`${iconButton({ label: 'Previous', icon: 'left', press: call('_actStep', -1) })}
+    <span id="actPeriodLabel" role="status"></span>
+    ${iconButton({ label: 'Next', icon: 'right', press: call('_actStep', 1) })}${button({ label: 'Today', press: call('_actToday') })}
+    ${views.map((view) => button({ label: capital(view), press: call('_actSetView', view), more: { 'data-actview': view } }))}
+    ${button({ label: 'Open only', press: call('_actToggleOpenOnly'), more: { id: 'actOpenOnlyBtn' } })}
+    ${button({ label: 'Calendars', icon: 'calendar', press: call('_actOpenFeeds') })}
+    ${button({ label: 'Add task', icon: 'plus', kind: 'primary', press: call('_actAddTask', '') })}`;
+  return html`${pageHead({ title: 'Activities', actions })}
+    <div id="actLegend" class="cal-bar"></div>
+    <div id="actSelBar" class="cal-bar" hidden>
+      <span id="actSelN" class="num"></span>${button({ label: 'Delete', icon: 'trash', kind: 'danger', small: true, press: call('_actDeleteSelected') })}
+    </div>
+    <div id="actCalWrap"><div id="actCalGrid"></div><aside id="actAgenda" aria-label="Agenda"></aside></div>
+    <div id="actListWrap" hidden></div>`;
+}
+
+export function _actOpenPanel(place: HTMLElement): Promise<void> {
+  if (!place.querySelector('#actCalWrap')) place.innerHTML = frame().text;
+  return loadActivitiesPanel();
+}
+
+function daysShown(): { from: string; to: string } {
+  const keys = daysAround(_actState.cursor, _actState.view === 'week').map(_actDateKeyLocal);
+  return { from: keys[0] ?? '', to: keys.at(-1) ?? '' };
+}
+
+/** The days that the latest load asked for; an answer to an earlier one is dropped. */
+let asked = { from: '', to: '' };
+
+function draw(): void {
+  const { view, loaded } = _actState;
+  const focusAgain = rememberFocus();
+  _actOpenOnlyPaint();
+  _actSetViewButtons();
+  _actRenderLegend();
+  show('actCalWrap', view !== 'list');
+  show('actListWrap', view === 'list');
+  if (!loaded) drawInto('actCalGrid', empty({ text: 'Loading activities…' }));
+  else if (view === 'list') _actRenderList();
+  else {
+    drawInto('actListWrap', html``);
+    (view === 'week' ? _actRenderWeek : _actRenderMonth)();
+    _actRenderAgenda();
+  }
+  _actSelToggle();
+  if (document.activeElement === document.body) focusAgain(document);
+}
+
+/** A slow calendar holds the user's own activities back for no longer than this. */
+const patienceMs = 100;
+
+/** Reads the days that show. What can't be read is left out; `force` has every subscribed calendar fetched anew. */
+export async function loadActivitiesPanel(force = false): Promise<void> {
+  _actState.view ||= 'month';
+  const days = (asked = daysShown());
+  if (!_actState.loaded) draw();
+  const others = ask(calendarFeeds, { ...days, ...(force && { refresh: '1' }) });
+  const own = await ask(activityList, days);
+  const activities = own.ok ? own.activities : [];
+  const take = (events: Parameters<typeof _actBuildEvents>[1]): void => {
+    if (asked !== days) return;
+    Object.assign(_actState, { events: _actBuildEvents(activities, events), loaded: true });
+    draw();
+  };
+  const meanwhile = setTimeout(take, patienceMs, []);
+  const calendars = await others;
+  clearTimeout(meanwhile);
+  if (asked === days) _actState.feeds = calendars.ok ? calendars.feeds : [];
+  take(calendars.ok ? calendars.events : []);
+}
+
+/** Draws at once what is known; days that were not read yet follow. */
+export function _actRender(): void {
+  draw();
+  const { from, to } = daysShown();
+  if (from !== asked.from || to !== asked.to) void loadActivitiesPanel();
+}
+
+function mark(control: Element, isOn: boolean): void {
+  control.classList.toggle('on', isOn);
+  control.ariaPressed = String(isOn);
+}
+
+export function _actSetViewButtons(): void {
+  for (const one of document.querySelectorAll<HTMLElement>('[data-actview]')) mark(one, one.dataset['actview'] === _actState.view);
+}
+
+export function _actOpenOnlyPaint(): void {
+  const control = document.getElementById('actOpenOnlyBtn');
+  if (!control) return;
+  mark(control, _actState.openOnly);
+  control.title = _actState.openOnly ? 'Showing open activities only — click to include finished ones' : 'Hide activities you have already finished';
+}
+
+export function _actSetView(view: View): void {
+  _actState.view = view;
+  _actRender();
+}
+
+export function _actStep(by: number): void {
+  const { cursor, view } = _actState;
+  _actState.cursor = view === 'week' ? daysAfter(cursor, 7 * by) : new Date(cursor.getFullYear(), cursor.getMonth() + by, 1, 12);
+  _actRender();
+}
+
+export function _actToday(): void {
+  _actState.cursor = new Date();
+  _actRender();
+}
+
+export function _actToggleOpenOnly(): void {
+  _actState.openOnly = !_actState.openOnly;
+  _actRender();
+}
+
+export function _actToggleSource(source: string): void {
+  if (!_actState.hidden.delete(source)) _actState.hidden.add(source);
+  _actRender();
+}

@@ -1,0 +1,166 @@
+import { ask } from '#core/page/ask.ts';
+import { typed } from '#core/page/form-lines.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { type Call, html, type Html } from '#core/page/html.ts';
+import { button, field, select, textArea } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
+import type { Refused } from '#core/shared/route.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { createActivity, settleActivity, updateActivity } from '../../shared/activity-routes.ts';
+import { typeChoices } from '../activities/add-form.ts';
+import { slotOf } from '../activities/conflicts.ts';
+import { _actFmtTime } from './days.ts';
+import { _actState, type Entry, notesOf, typeOf } from './entries.ts';
+import { loadActivitiesPanel } from './screen.ts';
+import { _actTaskCtx, _actTaskForClear, showTaskFor, taskForField } from './task-for.ts';
+import { tickedIds } from './views.ts';
+import { closeButton, closeWindow, openWindow } from './window.ts';
+
+/** What the ids of a form's fields begin with. */
+type Form = 'actTask' | 'actEdit';
+type Values = Record<'type' | 'subject' | 'day' | 'time' | 'until' | 'notes', string>;
+
+const untilTip = 'For something that spans several days — a conference, a trip. Leave empty for a single day.';
+const forGood = ['It is removed from the calendar and every list. This cannot be undone.'];
+
+function fields(form: Form, { type = 'task', subject, day, time, until, notes }: Partial<Values>, whom?: Html): Html[] {
+  return [
+    select({ label: 'Type', value: type, choices: typeChoices(type), more: { id: `${form}Type` } }),
+    field({ label: 'Subject', value: subject, more: { id: `${form}Subj`, placeholder: 'What to do…', autofocus: true } }),
+    html`${whom}`,
+    field({ label: 'Day', type: 'date', value: day, more: { id: `${form}Due` } }),
+    field({ label: 'Time', type: 'time', value: time, more: { id: `${form}Time` } }),
+    field({ label: 'runs until', type: 'date', value: until, more: { id: `${form}End`, title: untilTip } }),
+    textArea({ label: 'Notes', value: notes, more: { id: `${form}Notes`, placeholder: 'Notes / details…' } }),
+  ];
+}
+
+function valuesOf(form: Form): Values {
+  const read = (name: string): string => typed(form + name);
+  return { type: read('Type') || 'task', subject: read('Subj'), day: read('Due'), time: read('Time'), until: read('End'), notes: read('Notes') };
+}
+
+const foot = (label: string, press: Call): Html[] => [
+  closeButton('Cancel'),
+  button({ label, kind: 'primary', press, more: { type: 'submit', id: 'actSaveBtn' } }),
+];
+
+function slotIn({ day, time }: Values, minutes = 0): Partial<Activity> | null {
+  const slot = slotOf(day, time, minutes);
+  return slot && { meetingStart: slot.start.toISOString(), meetingEnd: slot.end.toISOString(), meetingTime: time };
+}
+
+/** Tells how a write went, and shows what is stored now. A form that was refused stays, with what was typed. */
+async function write(request: Promise<{ ok: true } | Refused>, done: string, failed: string): Promise<void> {
+  const save = document.querySelector<HTMLButtonElement>('#actSaveBtn');
+  if (save) save.disabled = true;
+  const answer = await request;
+  if (answer.ok || !save) closeWindow();
+  else save.disabled = false;
+  on.showToast(answer.ok ? { kind: 'success', title: done } : { kind: 'error', title: failed, msg: answer.error });
+  await loadActivitiesPanel();
+  if (on._briefData) await on._briefRenderPage();
+}
+
+const mentionKey = 'actTask';
+
+export function _actAddTask(dayKey = ''): void {
+  const whom = html`<div id="mchips_${mentionKey}" class="note-chips"></div>${taskForField()}`;
+  openWindow({ title: 'Add task', body: fields('actTask', { day: dayKey }, whom), actions: foot('Add task', call('_actAddTaskSave')) });
+  on._mentionClear(mentionKey);
+  on._mentionAttach('actTaskSubj', mentionKey);
+  showTaskFor();
+}
+
+/** An account that is mentioned counts before one that was picked. */
+function owners(): Partial<Activity> {
+  const mentions = [...on._mentionGet(mentionKey)];
+  const contactIds = mentions.filter(({ type }) => type === 'contact').map(({ id }) => id);
+  const { contactId, opportunityId } = _actTaskCtx;
+  const companyId = mentions.find(({ type }) => type === 'company')?.id ?? _actTaskCtx.companyId;
+  return {
+    ...(mentions.length && { mentions }),
+    ...(contactIds.length && { contactIds }),
+    ...(companyId && { companyId }),
+    ...(contactId && { contactId }),
+    ...(opportunityId && { opportunityId }),
+  };
+}
+
+/** A task without a day tells of something that is done. */
+export async function _actAddTaskSave(): Promise<void> {
+  const values = valuesOf('actTask');
+  const { type, subject, day, until, notes } = values;
+  if (!subject && !day) return void on.showToast({ kind: 'error', title: 'Add a subject or a date' });
+  const now = new Date().toISOString();
+  const activity: Partial<Activity> = {
+    activityType: type,
+    subject,
+    dueDate: day,
+    date: now,
+    ...(day ? { status: 'open' } : { status: 'done', completedAt: now }),
+    ...(day && until > day && { endDate: until }),
+    ...(notes && { notes }),
+    ...owners(),
+    ...slotIn(values),
+  };
+  const request = ask(createActivity, { action: 'create', activity });
+  void request.then(({ ok }) => ok && _actTaskForClear());
+  await write(request, 'Task added', 'Could not add');
+}
+
+const entryOf = (id: string): Entry | undefined => _actState.events.find(({ ref }) => ref && String(ref.id) === String(id));
+
+export function _actEditTask(id: string): void {
+  const entry = entryOf(id);
+  if (!entry?.ref) return void on.showToast({ kind: 'error', title: 'Task not found' });
+  const { ref } = entry;
+  const values = {
+    type: typeOf(ref) || 'task',
+    subject: ref.subject || ref.title || '',
+    day: entry.dateKey,
+    time: entry.allDay ? (ref.meetingTime ?? '') : _actFmtTime(entry.startMs),
+    until: ref.endDate?.slice(0, 10) ?? '',
+    notes: notesOf(ref),
+  };
+  openWindow({ title: 'Edit task', body: fields('actEdit', values), actions: foot('Save', call('_actEditTaskSave', id)) });
+}
+
+/** A meeting keeps its length; without a time it stands on its whole day. */
+export function _actEditTaskSave(id: string): Promise<void> {
+  const [values, { startMs = 0, endMs = 0, allDay, ref } = {} as Partial<Entry>] = [valuesOf('actEdit'), entryOf(id)];
+  const minutes = !allDay && endMs > startMs ? (endMs - startMs) / 60_000 : ref?.meetingDurationMin;
+  const updates: Partial<Activity> = {
+    activityType: values.type,
+    subject: values.subject,
+    dueDate: values.day,
+    endDate: values.until,
+    notes: values.notes,
+    updatedAt: new Date().toISOString(),
+    ...(slotIn(values, minutes) ?? { meetingStart: '', meetingEnd: '', meetingTime: '' }),
+  };
+  return write(ask(updateActivity, { action: 'update', activityId: id, updates }), 'Task updated', 'Could not update');
+}
+
+export function _actCompleteActivity(activityId: string): Promise<void> {
+  return write(ask(settleActivity, { action: 'complete', activityId }), 'Marked done', 'Could not update');
+}
+
+export function _actReopenActivity(activityId: string): Promise<void> {
+  return write(ask(settleActivity, { action: 'reopen', activityId }), 'Reopened', 'Could not update');
+}
+
+export async function _actDeleteTask(activityId: string): Promise<void> {
+  if (await on.showConfirm('Delete this task?', forGood, 'Delete'))
+    await write(ask(settleActivity, { action: 'delete', activityId }), 'Task deleted', 'Could not delete');
+}
+
+export async function _actDeleteSelected(): Promise<void> {
+  const ids = tickedIds();
+  const warning = 'They are removed from the calendar and every list. This cannot be undone.';
+  if (!ids.length || !(await on.showConfirm(`Delete ${counted(ids.length, 'task')}?`, [warning], 'Delete'))) return;
+  let failed = 0;
+  for (const activityId of ids) if (!(await ask(settleActivity, { action: 'delete', activityId })).ok) failed++;
+  on.showToast({ kind: failed ? 'warning' : 'success', title: `${ids.length - failed} deleted${failed ? `, ${failed} failed` : ''}` });
+  await loadActivitiesPanel();
+}
