@@ -39,6 +39,8 @@ async function open(page: Page, { address = '/', call }: Shot, theme: string): P
   await page.goto(new URL(address, page.url()).href);
   if (call) {
     const [name, ...given] = call;
+    // Not every function of the second half is announced.
+    await page.waitForFunction((wanted) => wanted in globalThis, name);
     await page.evaluate(`Promise.resolve(window[${JSON.stringify(name)}](...${JSON.stringify(given)})).then(() => {})`);
   }
   await page.evaluate(settled);

@@ -1,6 +1,8 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
 
-export const _ACT_MO: readonly string[] = 'January February March April May June July August September October November December'.split(' ');
+export const _ACT_MO: readonly string[] = 'January February March April May June July August September October November December'.split(
+  ' ',
+);
 export const _ACT_WD: readonly string[] = 'Sunday Monday Tuesday Wednesday Thursday Friday Saturday'.split(' ');
 export const _ACT_SPAN_MAX = 366;
 

@@ -43,7 +43,15 @@ interface State {
   hidden: Set<string>;
   openOnly: boolean;
 }
-export const _actState: State = { view: 'month', cursor: new Date(), loaded: false, feeds: [], events: [], hidden: new Set(), openOnly: false };
+export const _actState: State = {
+  view: 'month',
+  cursor: new Date(),
+  loaded: false,
+  feeds: [],
+  events: [],
+  hidden: new Set(),
+  openOnly: false,
+};
 
 export const ownSource: ShownFeed = { id: 'activities', name: 'My activities', color: '#7b6dff', error: '' };
 

@@ -62,5 +62,10 @@ function actionsOn({ id }: Activity, isDone: boolean): Html[] {
 
 export function _actEventClick(index: number): void {
   const entry = _actState.events[index];
-  if (entry) openWindow({ title: entry.title, body: detailsOf(entry), actions: entry.ref ? actionsOn(entry.ref, entry.done) : closeButton('Close') });
+  if (entry)
+    openWindow({
+      title: entry.title,
+      body: detailsOf(entry),
+      actions: entry.ref ? actionsOn(entry.ref, entry.done) : closeButton('Close'),
+    });
 }

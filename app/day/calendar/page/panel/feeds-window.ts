@@ -13,7 +13,12 @@ function feedRow({ id, name, color, error }: ShownFeed): Html {
   const isGoogle = id === googleFeedId;
   const remove = iconButton({ label: `Remove ${name}`, icon: 'trash', small: true, press: call('_actFeedRemove', id) });
   const state = isGoogle ? 'Connected in Settings' : 'Synced';
-  return row({ title: name, detail: error ? html`<span class="cut late">${error}</span>` : state, mark: swatch(color), actions: html`${!isGoogle && remove}` });
+  return row({
+    title: name,
+    detail: error ? html`<span class="cut late">${error}</span>` : state,
+    mark: swatch(color),
+    actions: html`${!isGoogle && remove}`,
+  });
 }
 
 export function _actOpenFeeds(): void {
@@ -23,7 +28,11 @@ export function _actOpenFeeds(): void {
     body: [
       feeds.length ? html`${feeds.map(feedRow)}` : empty({ text: 'No calendar is synced yet.' }),
       field({ label: 'Name', more: { id: 'actFeedName', placeholder: 'Work', autofocus: true } }),
-      field({ label: 'Address', hint: 'The ICS link of a published calendar. It is only read.', more: { id: 'actFeedUrl', placeholder: 'https://…' } }),
+      field({
+        label: 'Address',
+        hint: 'The ICS link of a published calendar. It is only read.',
+        more: { id: 'actFeedUrl', placeholder: 'https://…' },
+      }),
     ],
     actions: [
       closeButton('Close'),

@@ -15,7 +15,14 @@ const activities = [
   ...['a', 'b', 'c'].map((id) => ({ id, subject: id, dueDate: '2025-12-15', status: id === 'c' ? 'done' : 'open' })),
 ];
 const work = { id: 'f1', name: 'Work', color: '#0ea5e9', error: '' };
-const holiday = { title: 'Holiday', start: '2025-12-24T00:00:00.000Z', end: '2025-12-25T00:00:00.000Z', allDay: true, feedId: 'f1', calName: 'Work' };
+const holiday = {
+  title: 'Holiday',
+  start: '2025-12-24T00:00:00.000Z',
+  end: '2025-12-25T00:00:00.000Z',
+  allDay: true,
+  feedId: 'f1',
+  calName: 'Work',
+};
 
 const texts = (selector: string): string[] => [...document.querySelectorAll(selector)].map(({ textContent }) => textContent.trim());
 const chips = (day: number): string[] => texts(`[data-day="2025-12-${day}"] :is(.cal-chip, .cal-more)`);

@@ -105,7 +105,9 @@ export function _actOpenOnlyPaint(): void {
   const control = document.getElementById('actOpenOnlyBtn');
   if (!control) return;
   mark(control, _actState.openOnly);
-  control.title = _actState.openOnly ? 'Showing open activities only — click to include finished ones' : 'Hide activities you have already finished';
+  control.title = _actState.openOnly
+    ? 'Showing open activities only — click to include finished ones'
+    : 'Hide activities you have already finished';
 }
 
 export function _actSetView(view: View): void {

@@ -7,7 +7,8 @@ import { typedSearch } from '#core/page/typing-pause.ts';
 import { type RecordHit, recordSearch } from '#book/search/shared/record-search.ts';
 
 /** Whom the next new task is for. */
-export const _actTaskCtx: { companyId?: string; companyName?: string; contactId?: string; contactName?: string; opportunityId?: string } = {};
+export const _actTaskCtx: { companyId?: string; companyName?: string; contactId?: string; contactName?: string; opportunityId?: string } =
+  {};
 
 export function taskForField(): Html {
   const clear = iconButton({ label: 'For nobody', icon: 'close', small: true, press: call('_actTaskForClear') });

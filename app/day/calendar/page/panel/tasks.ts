@@ -37,7 +37,14 @@ function fields(form: Form, { type = 'task', subject, day, time, until, notes }:
 
 function valuesOf(form: Form): Values {
   const read = (name: string): string => typed(form + name);
-  return { type: read('Type') || 'task', subject: read('Subj'), day: read('Due'), time: read('Time'), until: read('End'), notes: read('Notes') };
+  return {
+    type: read('Type') || 'task',
+    subject: read('Subj'),
+    day: read('Due'),
+    time: read('Time'),
+    until: read('End'),
+    notes: read('Notes'),
+  };
 }
 
 const foot = (label: string, press: Call): Html[] => [

@@ -2,7 +2,7 @@ import { drawInto, show } from '#core/page/form-lines.ts';
 import { call, event } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, row, sectionHead } from '#core/page/kit.ts';
-import { lateRows } from '#core/page/late-rows.ts';
+import { fillRows, lateRows } from '#core/page/late-rows.ts';
 import type { ShownFeed } from '../../shared/feeds.ts';
 import { _ACT_MO, _ACT_WD, _actDateKeyLocal, _actFmtTime, daysAfter, daysAround, dayTitle, monthAndDay } from './days.ts';
 import { _actBucket, _actState, _actVisible, type DayEntry, ownSource } from './entries.ts';
@@ -62,7 +62,10 @@ export function _actRenderMonth(): void {
     return cell(day, '', html`${entries.slice(0, mostChips).map(_actEvChip)}${more}`, day.getMonth() !== cursor.getMonth());
   });
   nameMonth();
-  drawInto('actCalGrid', html`<div class="cal-month">${_ACT_WD.map((name) => html`<div class="cal-weekday">${name.slice(0, 3)}</div>`)}${cells}</div>`);
+  drawInto(
+    'actCalGrid',
+    html`<div class="cal-month">${_ACT_WD.map((name) => html`<div class="cal-weekday">${name.slice(0, 3)}</div>`)}${cells}</div>`,
+  );
 }
 
 export function _actRenderWeek(): void {
@@ -94,7 +97,10 @@ export function _actRenderAgenda(): void {
   const days = daysAround(_actState.cursor, _actState.view === 'week');
   const coming = days.filter((day) => _actDateKeyLocal(day) >= _actDateKeyLocal(Date.now()));
   const entries = entriesOn(coming.length ? coming : days).slice(0, mostOnAgenda);
-  drawInto('actAgenda', underDays(entries, (entry) => entryRow(entry), 'Nothing scheduled.'));
+  drawInto(
+    'actAgenda',
+    underDays(entries, (entry) => entryRow(entry), 'Nothing scheduled.'),
+  );
 }
 
 export const tickedIds = (): string[] =>
@@ -117,11 +123,20 @@ export function _actRenderList(): void {
   };
   const entries = entriesOn(daysAround(cursor, false).filter((day) => day.getMonth() === cursor.getMonth()));
   nameMonth();
-  drawInto('actListWrap', underDays(entries, (entry) => entryRow(entry, box(entry)), 'Nothing scheduled this month.'));
+  drawInto(
+    'actListWrap',
+    underDays(entries, (entry) => entryRow(entry, box(entry)), 'Nothing scheduled this month.'),
+  );
+  if (ticked.size) fillRows(document.getElementById('actListWrap') ?? document);
 }
 
 function legendItem({ id, name, color, error }: ShownFeed): Html {
-  const given = { class: 'btn small', title: 'Click to show/hide', 'aria-pressed': String(!_actState.hidden.has(id)), onclick: call('_actToggleSource', id) };
+  const given = {
+    class: 'btn small',
+    title: 'Click to show/hide',
+    'aria-pressed': String(!_actState.hidden.has(id)),
+    onclick: call('_actToggleSource', id),
+  };
   return html`<button type="button"${attributes(given)}>${swatch(color)}<span class="${error && 'late'}">${name}${error && ' (error)'}</span></button>`;
 }
 
