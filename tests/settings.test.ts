@@ -9,7 +9,8 @@ test('App Lock is turned on in Settings, locks at a press, and opens with the pa
   const openSecurity = async (): Promise<void> => {
     await page.keyboard.press('Control+,');
     await expect.poll(() => page.evaluate(() => document.activeElement?.role)).toBe('tab');
-    for (const _ of ['Appearance', 'Integrations', 'Security']) await page.keyboard.press('ArrowRight');
+    const tabs = await page.getByRole('tab').filter({ visible: true }).allInnerTexts();
+    for (let steps = tabs.indexOf('Security'); steps > 0; steps -= 1) await page.keyboard.press('ArrowRight');
     await page.keyboard.press('Enter');
   };
   await openSecurity();

@@ -37,7 +37,7 @@ test('what is typed outlives Escape, a click in the menu and Done', async () => 
   await page.getByRole('textbox', { name: 'First name' }).fill('Ysolde');
   await page.keyboard.press('Escape');
   await page.locator('#confirmModal').getByRole('button', { name: 'Cancel' }).click();
-  await button(page, 'Done').click();
+  await page.getByRole('dialog', { name: 'Add a contact' }).getByRole('button', { name: 'Done', exact: true }).click();
   await page.getByText('Ysolde was added').first().waitFor();
 });
 

@@ -38,18 +38,18 @@ afterAll(async () => {
 
 async function visit(): Promise<{ window: ShellWindow; look: Promise<SiteLook> }> {
   const look = shell.main.run(`zvSiteLook('${address}')`) as Promise<SiteLook>;
-  const window = await vi.waitFor(() => shell.windows().find((each) => each !== shell.main) ?? expect.fail('no window'), 10_000);
-  await vi.waitFor(async () => expect(await window.run(bars)).toBe(1), 10_000);
+  const window = await vi.waitFor(() => shell.windows().find((each) => each !== shell.main) ?? expect.fail('no window'));
+  await vi.waitFor(async () => expect(await window.run(bars)).toBe(1));
   return { window, look };
 }
 const bars = `document.querySelectorAll('#zv-site-look-bar').length`;
 const press = (at: number): string => `document.getElementById('zv-site-look-bar').shadowRoot.querySelectorAll('button')[${at}].click()`;
 
-test('the look is taken from the page that the user walked to', { timeout: 30_000 }, async () => {
+test('the look is taken from the page that the user walked to', async () => {
   const { window, look } = await visit();
   await window.run(`document.querySelector('.btn').click()`);
-  await vi.waitFor(() => expect(window.address()).toBe(`${address}next`), 10_000);
-  await vi.waitFor(async () => expect(await window.run(bars)).toBe(1), 10_000);
+  await vi.waitFor(() => expect(window.address()).toBe(`${address}next`));
+  await vi.waitFor(async () => expect(await window.run(bars)).toBe(1));
   expect(await window.run('Notification.permission')).toBe('denied');
   await window.run(press(1)).catch(() => {});
   expect(await look).toMatchObject({
@@ -69,7 +69,7 @@ test('the look is taken from the page that the user walked to', { timeout: 30_00
   expect(asked.filter((line) => !line.endsWith('no key') || line.startsWith('/pop'))).toEqual([]);
 });
 
-test('cancelling and closing both say so, and no other page may ask', { timeout: 30_000 }, async () => {
+test('cancelling and closing both say so, and no other page may ask', async () => {
   const first = await visit();
   await first.window.run(press(0)).catch(() => {});
   expect(await first.look).toEqual({ ok: false, cancelled: true });

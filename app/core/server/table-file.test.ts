@@ -13,12 +13,12 @@ test('a text file is read from its first line that holds anything, and counted t
     total: 3000,
   });
   expect((await _sheetParse(bytes, 'book.csv')).rows).toHaveLength(5000);
-  expect(await _sheetParse(Buffer.from('\n,\n'), 'empty.csv')).toEqual({ headers: [], rows: [] });
+  expect(await _sheetParse(Buffer.from('\n,\n'), 'empty.csv')).toEqual({ headers: [], rows: [], total: 0 });
 });
 
 test('a workbook gives its first sheet; what is neither is refused with a sentence', async () => {
   const book = workbookOf({ One: [['Name'], [null, 7]], Two: [['Other']] });
-  expect(await _sheetParse(book, 'book.xlsx')).toEqual({ headers: ['Name'], rows: [['', '7']] });
+  expect(await _sheetParse(book, 'book.xlsx')).toEqual({ headers: ['Name'], rows: [['', '7']], total: 1 });
   await expect(_sheetParse(Buffer.from('%PDF-1.7'), 'offer.pdf')).rejects.toThrow(
     '“offer.pdf” is no table that can be read here. Save it as .xlsx or .csv and choose it again.',
   );
