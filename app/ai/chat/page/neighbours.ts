@@ -7,6 +7,5 @@ interface Neighbours {
   _wzOpen(id: string): unknown;
   /** Opens the shares on a zone's activity, at the entry of that moment. */
   _zvSignalsLine(): string;
-  _chatBadgeRefresh(): unknown;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

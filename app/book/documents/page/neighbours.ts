@@ -4,8 +4,6 @@ import type { FileGroup, GroupHead } from '../shared/files.ts';
 
 /** What the documents call of features that may be absent: what leads there is left out then. */
 interface Neighbours {
-  /** Takes the first file into the shared view. */
-  _roomUploadDoc(roomId: string, files: FileList): unknown;
   /** The tiles at the head of the Files page, and of one group. */
   _zvFilesStrip(groups: { byCo: { [key: string]: GroupHead }; accounts: string[]; archived: string[] }): Html | '';
   _zvFilesStripDrill(group: FileGroup): Html | '';

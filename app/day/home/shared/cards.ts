@@ -27,9 +27,26 @@ export interface CardData {
   money?: boolean;
   rows?: CardRow[];
   columns?: string[];
+  /** The room whose conversation a chat card shows. */
+  roomId?: string | undefined;
+  roomTitle?: string | undefined;
+  roomKind?: string | undefined;
 }
 
-export const cardTypes = ['note', 'stat', 'bar', 'line', 'table', 'list', 'quote', 'weather', 'feed', 'action', 'shared_updates'] as const;
+export const cardTypes = [
+  'note',
+  'stat',
+  'bar',
+  'line',
+  'table',
+  'list',
+  'quote',
+  'weather',
+  'feed',
+  'action',
+  'shared_updates',
+  'room_chat',
+] as const;
 export type CardType = (typeof cardTypes)[number];
 
 export interface HomeCard {

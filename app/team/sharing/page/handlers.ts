@@ -72,8 +72,77 @@ export { _clearSharedActivity, _fetchEntityRecord, _suOpenEntity, loadSharedFeed
 export { _footerShareClick, _heroLogoClick, _heroLogoSignal, refreshShareStatus, refreshSharedUpdateCount } from './signals/light.ts';
 export { _zvE2eWaitingToast } from './pieces.ts';
 export { _shareResolveRooms } from './rooms-of.ts';
-export { _roomAddNoteInline, _roomAddOpp } from './view/add.ts';
 export { _roomLifecycleTypes, _roomLoadCardData } from './view/card-data.ts';
 export { _roomEntityCtx } from './view/context.ts';
-export { _roomMountFor, loadSharedRoom } from './view/load.ts';
+export { _roomMountFor, _saOpenPending, loadSharedRoom } from './view/load.ts';
 export { _ROOM_ENTITY_CARDS, _roomSectionBody } from './view/section-body.ts';
+export {
+  _roomAcceptToEnroll,
+  _roomAiInsights,
+  _roomComposeTo,
+  _roomEditAccount,
+  _roomEditAccountGo,
+  _roomEnrollSeq,
+  _roomLastInsight,
+  _roomOpenSharedContact,
+  _roomRunLighthouse,
+  _roomSaveInsightGo,
+  _stripHtml,
+} from './view/account.ts';
+export {
+  _oppAddRoomCtx,
+  _roomAddActivity,
+  _roomAddLightOpp,
+  _roomAddNote,
+  _roomAddNoteGo,
+  _roomAddNoteInline,
+  _roomAddOpp,
+  _roomAddOppGo,
+  _roomRemoveDoc,
+  _roomShareCardPiece,
+  _roomShareCardPieceGo,
+  _roomUploadDoc,
+} from './view/add.ts';
+export {
+  _roomChatExample,
+  _roomChatExamples,
+  _roomChatMessagesHtml,
+  _roomChatOpen,
+  _roomChatRender,
+  _roomChatSaveNote,
+  _roomChatSend,
+  _roomChatSetWeb,
+  _roomChatState,
+  _roomChatWeb,
+  _roomEnterSends,
+} from './view/ai-chat.ts';
+export { _chatBadgeRefresh, _chatBadgeRooms, _chatBadgeStart } from './view/chat-badge.ts';
+export { _rcBind, _rcFlash, _rcInit, _rcLoad, _rcOpen, _rcPick, _rcRenderMsgs, _rcSend, _rcCardHtml } from './view/chat-card.ts';
+export { _ROOM_HIDDEN_CARDS, _zvRoomCan, _zvRoomDrawable, _zvRoomFollowing, _zvRoomOnePage } from './view/follow.ts';
+export { _ensureMyIdentity, _myIdentity, _roomDirectionBadge, _roomIsMine, _siteBeacon } from './view/identity.ts';
+export { _roomCloseMini, _roomMiniModal } from './view/mini-modal.ts';
+export {
+  _portalPreview,
+  _portalRender,
+  _ptlCard,
+  _roomMatLink,
+  _roomMatOpen,
+  _roomMatRemove,
+  _roomMatUpload,
+  _roomPortalSend,
+  _roomPortalToolsHtml,
+  _roomSolutionCardHtml,
+} from './view/portal.ts';
+export { _roomFetch, _roomFreshId, _roomGatedPush, _roomPush, _roomShareGate } from './view/push.ts';
+export {
+  _teamChatHtml,
+  _teamChatLoad,
+  _teamChatRender,
+  _teamChatSend,
+  _teamChatSetNewPill,
+  _teamChatStart,
+  _teamChatTime,
+  _teamChatToEnd,
+} from './view/team-chat.ts';
+export { _roomAddMenu } from './view/tools.ts';
+export { _roomCollabLabel, _roomEmailSubst } from '../shared/room-words.ts';

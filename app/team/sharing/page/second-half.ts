@@ -4,12 +4,16 @@ import { drawAccounts } from './accounts/list.ts';
 import * as handlers from './handlers.ts';
 import './shares-card.ts';
 import './sharing.css';
+import { _chatUnreadRoomCount } from './view/chat-badge.ts';
+import './view/view.css';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
+// The menus need the count at once or not at all, so it is not among the names that are announced before they are loaded.
+expose({ _chatUnreadRoomCount });
 
 wrap('_zvDataApply', 'shares', (before) => (changed) => {
   before(changed);

@@ -9,10 +9,12 @@ import { _shareableTypes, adopt } from './received/adopt.ts';
 import { answerFeed, createSharedUpdate } from './received/feed.ts';
 import { answerReceived, receivedKinds } from './received/items.ts';
 import { answerRooms } from './rooms/answer-rooms.ts';
+import { answerAskAi } from './rooms/ask-ai.ts';
 import { answerChat, chatKind } from './rooms/chat.ts';
 import { _fanoutRoomChange, liveRoom, recordDelivery, roomDelivery, sendWhole } from './rooms/delivery.ts';
 import { roomKinds } from './rooms/inbound.ts';
 import { pushItem, removeItem } from './rooms/items.ts';
+import { answerLayoutFollow } from './rooms/layout-follow.ts';
 import { answerPeople } from './rooms/people.ts';
 import { answerIdentity } from './identity.ts';
 import { makeShareKeys } from './sealing/keys.ts';
@@ -45,6 +47,8 @@ export const sharing: ServerFeature = {
     ...answerRooms,
     ...answerPeople,
     ...answerChat,
+    answerAskAi,
+    ...answerLayoutFollow,
     ...answerReceived,
     ...answerFeed,
     ...answerConnections,

@@ -3,7 +3,6 @@ import { call, on } from '#core/page/handlers.ts';
 import { chip } from '#core/page/kit/marks.ts';
 import { waitingCount } from '#outreach/automations/shared/routes.ts';
 import { chatInbox } from '../../shared/conversations.ts';
-import { neighbours } from '../neighbours.ts';
 
 function paintBadge(id: string, count: number): void {
   const badge = document.getElementById(id);
@@ -38,7 +37,7 @@ export async function _zvChatInboxLoad({ fresh }: { fresh?: boolean } = {}): Pro
   on._ZV_CHAT.msgUnread = answer.unread;
   on._zvChatBadgeRender();
   on._footerLogoSignal();
-  neighbours._chatBadgeRefresh?.();
+  on._chatBadgeRefresh();
   if (answer.unread > before) on._zvChatNotify(1);
   if (on._ZV_DOCK.view === 'messages' && !on._zvChatThread) on._zvDockRenderMessages();
   on._zvChatRenderStrip();

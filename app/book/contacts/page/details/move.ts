@@ -15,7 +15,6 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { recordSearch, type RecordHit } from '#book/search/shared/record-search.ts';
 import { moveContact } from '../../shared/people-routes.ts';
-import { neighbours } from '../neighbours.ts';
 
 /** The domain of the contact's mail and the company name it gives, while the dialog is open. */
 export let _ctMoveDom = '';
@@ -95,7 +94,7 @@ export async function _ctMoveDo(contactId: string, toCompanyId: string, fromDedu
   on.dismissToast('ctMoving');
   if (!answer.ok) return void on.showToast({ kind: 'error', title: answer.error || 'Could not move contact' });
   document.querySelector<HTMLDialogElement>(`#${dialogId}`)?.close();
-  if (fromDedup) neighbours._roomCloseMini?.();
+  if (fromDedup) on._roomCloseMini();
   const { company, notesMoved } = answer;
   const notes = notesMoved > 0 ? ` · ${counted(notesMoved, 'note')} moved` : '';
   on.showToast({ kind: 'success', title: `Moved to ${company.name || 'company'}${notes}` });

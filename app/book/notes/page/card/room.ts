@@ -1,6 +1,6 @@
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, textArea } from '#core/page/kit.ts';
+import { button, checkbox, empty, select, textArea } from '#core/page/kit.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { textOf, type Note } from '../../shared/note.ts';
@@ -21,6 +21,8 @@ declare module '#core/page/sections.ts' {
   }
 }
 
+const kinds = ['Note', 'Call', 'Meeting', 'Email'].map((label) => ({ value: label.toLowerCase(), label }));
+
 function sharedNote({ payload = {}, label = '', sharedAt = '' }: SharedItem): Html {
   const meta = [payload.author || payload.createdBy, nearDay(payload.createdAt || sharedAt)].filter(Boolean).join(' · ');
   return html`<div class="shared-note"><div class="note-text">${textOf(payload) || label}</div>${_noteMentionChips(payload)}<div class="muted">${meta}</div></div>`;
@@ -34,9 +36,10 @@ export function drawRoomNotes({ shared = [], room }: CardContext): Html {
   const more = { id: box, placeholder: 'Write a note… type @ to mention any record', onfocus: call('_mentionAttach', box, key) };
   return html`${notes.length ? notes.map(sharedNote) : empty({ text: 'No notes yet.' })}
     <div class="shared-note">${textArea({ label: 'Note', bare: true, rows: 2, more })}<div id="mchips_${key}" class="note-tags"></div>
-      ${button({ label: 'Save note', small: true, press: call('_roomNoteSave', id) })}</div>`;
+      <div class="room-line">${select({ label: 'Kind', bare: true, choices: kinds, more: { id: `rmNoteKind_${id}` } })}
+        ${checkbox({ label: 'Transcript', more: { id: `rmNoteTx_${id}` } })}${button({ label: 'Save note', small: true, press: call('_roomNoteSave', id) })}</div></div>`;
 }
 
 export function _roomNoteSave(roomId: string): void {
-  on._roomAddNoteInline(roomId);
+  void on._roomAddNoteInline(roomId);
 }

@@ -172,6 +172,7 @@ export function _dpAddMenu(control: HTMLElement, zone: string): void {
     offer('Weather', 'cloud', { cardType: 'weather' }),
     offer('Feed', 'news', { cardType: 'feed' }),
     offer('Shared updates', 'share', { cardType: 'shared_updates', link: 'shared-accounts' }),
+    offer('Room chat', 'message', { cardType: 'room_chat' }),
     { heading: 'Figures' },
     ...Object.entries(metrics).map(([metric, { label, cardType }]) =>
       offer(label, cardType === 'stat' ? 'hash' : 'chart', { cardType, metric }),

@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { call } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
@@ -125,6 +125,8 @@ function bodyOf(card: HomeCard): Html | Promise<Html | undefined> {
       return feed(card);
     case 'shared_updates':
       return sharedUpdates();
+    case 'room_chat':
+      return on._rcCardHtml(card.id, data);
     case 'action':
       return button({ label: data.text || 'Open', icon: 'next', small: true, kind: 'line', press: call('_dashRunAction', card.id) });
     default:

@@ -6,7 +6,9 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
+import { _roomCollabLabel } from '../../shared/room-words.ts';
 import type { SharedRoom } from '../../shared/share-routes.ts';
+import { _roomDirectionBadge, isSender } from '../view/identity.ts';
 
 export function _nodeName({ entityType = '', payload = {}, label }: SharedNode): string {
   return displayName(entityType, payload) || label || 'Untitled';
@@ -19,13 +21,13 @@ export function _otherKey({ id, mine, collaborators = [], ownerInstallId, ownerE
   return `recip:${other?.toLowerCase() ?? id}`;
 }
 
-export function roomBar(room: SharedRoom): Html {
+export function roomBar(room: SharedRoom, hasCards = true): Html {
   const { id, mine, accepted, message } = room;
   const accept =
     mine === false && !accepted && button({ label: 'Accept', small: true, kind: 'primary', press: call('_roomAcceptFromModal', id) });
-  return html`<div class="room-bar" data-other="${_otherKey(room)}"><span class="cut grow muted">${on._shareRoomWho(room)}${mine === false && message && ` · ${message}`}</span>${accept}
+  return html`<div class="room-bar" data-other="${_otherKey(room)}">${_roomDirectionBadge(room)}<span class="cut grow muted">${isSender(room) ? _roomCollabLabel(room, true) : message}</span>${accept}
     ${button({ label: 'Chat', small: true, press: call('_saOpenRoomChat', id) })}
-    ${button({ label: 'Customize layout', small: true, press: call('_roomOpenLayoutMgr', id), more: { id: 'saLayoutBtn' } })}
+    ${hasCards && button({ label: 'Customize layout', small: true, press: call('_roomOpenLayoutMgr', id), more: { id: 'saLayoutBtn' } })}
     ${iconButton({ label: 'More about this share', icon: 'more', small: true, press: call('_roomMenu', element, id, mine !== false) })}</div>`;
 }
 

@@ -23,6 +23,7 @@ import {
 import { repin } from '../../shared/transport-routes.ts';
 import { accountName, closeDialog, draw, say, showDialog } from '../pieces.ts';
 import { _saRoomAccepted, countsOf, groupRooms, type Group, type Grouped } from './groups.ts';
+import { markSeen, seenKey } from '../view/chat-badge.ts';
 
 declare module '#core/page/handlers.ts' {
   interface Handlers {
@@ -39,10 +40,9 @@ Object.assign(on, {
   _saSelected: new Set(),
   _saStopCtx: null,
 });
-const neighbours = window as unknown as ToCome<{ _chatOpenRoom(roomId: string): unknown; _chatBadgeRefresh(): unknown }>;
+const neighbours = window as unknown as ToCome<{ _chatOpenRoom(roomId: string): unknown }>;
 
 const foldKey = 'zovira_stopped_open';
-const seenKey = (roomId: string): string => `zovira_roomChatSeen_${roomId}`;
 let turn = 0;
 
 function chatButton({ id, chatUpdatedAt = '' }: SharedRoom): Html {
@@ -283,8 +283,7 @@ export async function _saBackToList(): Promise<void> {
 /** Where there is no page of chats, the conversation opens in the dock. */
 export async function _saOpenRoomChat(roomId: string): Promise<void> {
   if (!roomId) return;
-  localStorage.setItem(seenKey(roomId), String(Date.now()));
-  neighbours._chatBadgeRefresh?.();
+  markSeen(roomId);
   if (panelOf('chat') && neighbours._chatOpenRoom) {
     await on.goPanel('chat');
     return void neighbours._chatOpenRoom(roomId);

@@ -67,6 +67,7 @@ export async function refreshShareStatus(): Promise<void> {
     _shareLatest: latestShareAt,
   });
   Object.assign(on, { _shareEnabled: status.enabled, _shareHasAny: status.hasAny });
+  if (status.enabled) on._chatBadgeStart();
   _heroLogoSignal();
   paintPill(green, count);
   on._footerLogoSignal();

@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { ownedRecord, type SharedRoom } from '../../shared/share-routes.ts';
 import type { RoomContext } from './context.ts';
+import { _roomIsMine } from './identity.ts';
 import { _ROOM_ENTITY_CARDS } from './section-body.ts';
 
 const patienceMs = 4000;
@@ -23,11 +24,17 @@ async function load(type: string, context: CardContext): Promise<object> {
   }
 }
 
+async function ownRecordOf(room: SharedRoom): Promise<{ id: string; name: string } | null> {
+  if (_roomIsMine(room) && room.rootOriginId) return { id: room.rootOriginId, name: room.title || room.rootLabel || '' };
+  const answer = await ask(ownedRecord, { roomId: room.id });
+  return answer.ok ? answer.owned : null;
+}
+
 /** Fills the gaps of a shared view from the user's own record of the account; nothing that was shared is replaced. */
 export async function _roomLoadCardData(room: SharedRoom, context: RoomContext, types: readonly string[]): Promise<void> {
-  const answer = types.length ? await ask(ownedRecord, { roomId: room.id }) : undefined;
-  if (!answer?.ok || !answer.owned) return;
-  const { id, name } = answer.owned;
+  const owned = types.length ? await ownRecordOf(room) : null;
+  if (!owned) return;
+  const { id, name } = owned;
   context.ownedId = id;
   const type = room.rootType || 'company';
   const own = {

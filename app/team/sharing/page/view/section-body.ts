@@ -1,27 +1,35 @@
-import { on } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { avatar, empty, row } from '#core/page/kit.ts';
+import { avatar, button, empty, row } from '#core/page/kit.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
 import { _roomEntityCtx, cardContext, type RoomContext } from './context.ts';
+import { roomActivities } from './tools.ts';
 
 /** Cards whose usual drawing knows that it is in a shared view. */
 export const _ROOM_ENTITY_CARDS: { readonly [section: string]: true } = { opportunities: true, documents: true };
 
-function person({ payload = {}, label = '' }: SharedNode): Html {
-  const name = firstText(payload, 'name') || personName(payload) || label || firstText(payload, 'email');
+const nobody = { firstName: '', lastName: '', jobTitle: '', companyId: '', company: '', url: '' };
+
+function person(roomId: string, { payload = {}, label = '' }: SharedNode): Html {
+  const email = firstText(payload, 'email');
+  const name = firstText(payload, 'name') || personName(payload) || label || email;
+  if (email) on._entityContactObjs[email] ??= { ...nobody, ...payload, id: '', email, name };
   return row({
     title: name,
-    detail: [firstText(payload, 'jobTitle'), firstText(payload, 'email')].filter(Boolean).join(' · '),
+    detail: [firstText(payload, 'jobTitle'), email].filter(Boolean).join(' · '),
     mark: avatar({ name }),
+    ...(email && { press: call('_roomOpenSharedContact', roomId, email) }),
   });
 }
 
-function people({ shared }: RoomContext): Html {
+function people({ room, shared }: RoomContext): Html {
   const contacts = shared.filter(({ entityType }) => entityType === 'contact');
-  return contacts.length ? html`${contacts.map(person)}` : empty({ text: 'No contacts shared yet.' });
+  const add = button({ label: '+ Add contacts', small: true, press: call('_roomAddContacts', room.id) });
+  if (!contacts.length) return empty({ text: 'No contacts shared yet.', action: add });
+  return html`${contacts.map((node) => person(room.id, node))}<div class="card-foot">${add}</div>`;
 }
 
 /** The plain fields of the record, as they were shared. */
@@ -35,6 +43,8 @@ function facts(context: RoomContext): Html {
 /** What a shared view draws by itself. A record's details are edited on its own page alone. */
 function ownCard(type: string): ((context: RoomContext) => Html) | undefined {
   if (type === 'account' || type.endsWith('_details')) return facts;
+  if (type === 'activities') return roomActivities;
+  if (type === 'chat') return () => empty({ text: 'Real-time chat is coming soon.' });
   return type === 'contacts' ? people : undefined;
 }
 

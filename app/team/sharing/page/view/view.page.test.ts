@@ -15,6 +15,7 @@ const room = {
   id: 'r1',
   title: 'Marsvik',
   rootOriginId: 'theirs',
+  ownerEmail: 'ann@quill.example',
   nodes: [
     { share: 'shared', entityType: 'company', label: 'Marsvik', originRef: { id: 'theirs' }, payload: { id: 'theirs', industry: 'Fish' } },
     { share: 'shared', entityType: 'contact', payload: { firstName: 'Dana', lastName: 'Castell' } },
@@ -34,6 +35,7 @@ beforeEach(() => {
   };
   Object.assign(answers, {
     '/api/entity/shared_room/r1': { ok: true, record: structuredClone(room) },
+    '/api/entity-layout/follow': { ok: true, following: true },
     '/api/entity-layout': {
       ok: true,
       layout: [at('company_details', 'a'), at('own_only', 'a'), at('opportunities', 'b'), at('contacts', 'b'), pages],

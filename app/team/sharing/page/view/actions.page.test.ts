@@ -1,0 +1,137 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const pushPath = '/api/shared/room/push-item';
+const { answers, asked } = serve({
+  '/api/config': {},
+  '/api/entity-types': { ok: true, types: {} },
+  '/api/identity': { installId: 'me', userEmail: 'ann@quill.example', userName: 'Ann' },
+  '/api/entity-layout/follow': { ok: true, following: false },
+  '/api/entity-layout': {
+    ok: true,
+    layout: ['notes', 'activities'].map((type, at) => ({ type, enabled: true, x: 1 + 6 * at, y: 1, w: 6, h: 4 })),
+  },
+});
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+const nodes = [
+  { share: 'shared', entityType: 'company', payload: { id: 'c', city: 'Bodø', about: 'Two\nlines', staff: 40, tags: [] } },
+  { id: 'm1', share: 'shared', entityType: 'material', payload: { name: 'Deck', url: 'javascript:alert(1)' } },
+];
+const mount = document.body.appendChild(document.createElement('div'));
+mount.dataset['roomfill'] = 'r1';
+const sentTo = (path: string): unknown[] => asked.flatMap((one) => (one.path === path && one.body ? [one.body] : []));
+const input = (selector: string): HTMLInputElement => document.querySelector(selector)!;
+
+async function open(more: object = {}): Promise<void> {
+  const room = { id: 'r1', title: 'Marsvik', ownerEmail: 'ANN@quill.example', nodes, ...more };
+  Object.assign(answers, { '/api/entity/shared_room/r1': { ok: true, record: room }, '/api/shared/room': { ok: true, room, nodes } });
+  await on.loadSharedRoom('r1');
+}
+async function reply(answer: 'yes' | 'no', always = false): Promise<void> {
+  await expect.poll(() => input('#roomShareGate')).not.toBeNull();
+  input('#roomShareGate input').checked = always;
+  input(`#roomShareGate [value=${answer}]`).click();
+}
+
+beforeEach(async () => {
+  localStorage.removeItem('zovira_room_autoshare_r1');
+  answers[pushPath] = { ok: true };
+  await open();
+  asked.length = 0;
+});
+
+test('Cancel saves nothing and keeps the text; a refusal is told; after "always" nobody is asked', async () => {
+  const toast = vi.spyOn(on, 'showToast');
+  input('#rmNoteBox_r1').value = 'The roof leaks';
+  await Promise.all([on._roomAddNoteInline('r1'), reply('no', true)]);
+  await Promise.all([on._roomUploadDoc('r1', [new File(['x'], 'a.txt')]), reply('no')]);
+  expect(asked.filter(({ body }) => body)).toEqual([]);
+  answers[pushPath] = { ok: false, error: 'It was stopped.' };
+  await Promise.all([on._roomAddNoteInline('r1'), reply('yes', true)]);
+  expect(toast).toHaveBeenLastCalledWith({ kind: 'error', title: 'Failed', msg: 'It was stopped.' });
+  answers[pushPath] = { ok: true };
+  await on._roomAddNoteInline('r1');
+  expect(sentTo(pushPath)[1]).toMatchObject({ entityType: 'note', record: { text: 'The roof leaks', author: 'Ann', noteType: 'note' } });
+  expect(input('#rmNoteBox_r1').value).toBe('');
+});
+
+test('a second question answers the first with no', async () => {
+  const both = [on._roomShareGate('r1', 'note'), on._roomShareGate('r1', 'activity')];
+  await reply('yes');
+  expect(await Promise.all(both)).toEqual([false, true]);
+});
+
+test('an edit of the account sends only what was typed over', async () => {
+  await on._roomEditAccount('r1');
+  expect([...document.querySelectorAll<HTMLElement>('.rmAcctF')].map(({ dataset }) => dataset['k'])).toEqual([
+    'name',
+    'city',
+    'about',
+    'staff',
+  ]);
+  input('[data-k=city]').value = 'Oslo';
+  await Promise.all([on._roomEditAccountGo('r1'), reply('yes')]);
+  expect(sentTo('/api/shared/room/update-root')).toEqual([{ roomId: 'r1', fields: { city: 'Oslo' } }]);
+});
+
+test('each answer of the AI lands under its own question, and a failed one can not be saved', async () => {
+  const first = Promise.withResolvers<object>();
+  answers['/api/ai/room-chat'] = ({ messages }: { messages: unknown[] }) =>
+    messages.length === 1 ? first.promise : { ok: false, error: 'No key.' };
+  const waiting = on._roomChatExample('r1', 'One');
+  await on._roomChatExample('r1', 'Two');
+  first.resolve({ ok: true, text: 'Fine' });
+  await waiting;
+  expect(on._roomChatState['r1']?.messages.map(({ content }) => content)).toEqual(['One', 'Fine', 'Two', '✗ No key.']);
+  expect(on._roomChatMessagesHtml('r1').text.match(/Save as note/g)).toHaveLength(1);
+});
+
+test('the chat card shows the last 14, flashes only for what others wrote since, and keeps what was not sent', async () => {
+  const messages = Array.from({ length: 15 }, (_, at) => ({ text: `m${at}`, authorEmail: 'ben@birch.example' }));
+  answers['GET /api/shared/room/chat'] = { ok: true, messages, participants: [], me: { email: 'ann@quill.example', installId: 'me' } };
+  mount.innerHTML = on._rcCardHtml('c', { roomId: 'r1', roomTitle: 'Marsvik' }).text;
+  await expect.poll(() => mount.querySelectorAll('#rc_c_msgs p').length).toBe(14);
+  for (const [authorEmail, flashes] of [
+    ['ANN@quill.example', false],
+    ['ben@birch.example', true],
+  ] as const) {
+    messages.push({ text: 'more', authorEmail });
+    await expect
+      .poll(async () => (await on._rcLoad('rc_c'), (input('#rc_c') as { _rcLastCount?: number })._rcLastCount))
+      .toBe(messages.length);
+    expect(mount.matches('.rc-flash-green')).toBe(flashes);
+  }
+  input('#rc_c_inp').value = 'Hello';
+  await on._rcSend('rc_c');
+  expect(input('#rc_c_inp')).toMatchObject({ value: 'Hello', disabled: false });
+});
+
+test('a portal has tools for its seller, and for the prospect materials that run nothing, and the conversation', async () => {
+  await open({ portal: true, draft: true, partnerRef: 'Birch', collaborators: [{ company: 'A' }, { company: 'A' }, { name: 'B' }] });
+  for (const words of ['Shared toA +1', 'Draft — not sent', 'Send to Birch', 'No product information yet'])
+    expect(mount.textContent).toContain(words);
+  answers['GET /api/shared/room/chat'] = {
+    ok: true,
+    messages: [{ text: '', shared: [{}] }],
+    participants: [],
+    me: { email: 'a', installId: 'me' },
+  };
+  await open({ portal: true, ownerEmail: '', ownerInstallId: 'abcdefgh' });
+  expect(mount.textContent).toContain('Sender abcdef');
+  expect(mount.textContent).not.toMatch(/Solution overview|Preview/);
+  expect(mount.querySelector('.ptl a')?.getAttribute('href')).toMatch(/^https:/);
+  await expect.poll(() => mount.textContent).toContain('shared a record 📎');
+});
+
+test('matching the account page takes two presses', async () => {
+  input('#zvRoomFollow').click();
+  expect([input('#zvRoomFollow').textContent, asked]).toEqual(['Press again to match', []]);
+  answers['/api/entity-layout/follow'] = { ok: true, following: true };
+  input('#zvRoomFollow').click();
+  await expect.poll(() => input('#zvRoomFollow').textContent).toBe('Laid out like your account page');
+  expect(sentTo('/api/entity-layout/follow')).toEqual([{ type: 'company' }]);
+});

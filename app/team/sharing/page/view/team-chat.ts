@@ -1,0 +1,104 @@
+// The box in which the people of a room write to one another.
+import { ask } from '#core/page/ask.ts';
+import { call, element, event, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, field } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
+import { isMine, sendToRoom, type ChatMessage, type Me } from '#ai/chat/shared/conversations.ts';
+import { roomChat, type Participant } from '../../shared/share-routes.ts';
+import { box, say } from '../pieces.ts';
+import { markSeen } from './chat-badge.ts';
+
+let timer: ReturnType<typeof setInterval> | undefined;
+const listOf = (roomId: string): HTMLElement | null => document.getElementById(`teamChatMsgs_${roomId}`);
+
+export const noMessages: Html = html`<p class="muted">No messages yet — say hi.</p>`;
+export const authorOf = (message: ChatMessage, me: Me): string =>
+  isMine(message, me) ? 'You' : message.authorName || message.authorEmail || 'Someone';
+export const wordsOf = ({ text, shared }: ChatMessage): string => (shared?.length ? `${text || 'shared a record'} 📎` : text);
+
+/** Call `_teamChatStart` once it stands in the page. */
+export function _teamChatHtml(roomId: string): Html {
+  const id = `teamChatInput_${roomId}`;
+  const more = {
+    id,
+    placeholder: 'Write a message',
+    onfocus: call('_mentionAttach', id, id),
+    onkeydown: call('_roomEnterSends', event, element),
+  };
+  return html`<div class="room-thread"><div class="room-talk" id="teamChatMsgs_${roomId}"></div></div><div id="mchips_${id}" class="note-tags"></div>
+    <div class="room-line">${field({ label: 'Message', bare: true, more })}${button({ label: 'Send', press: call('_teamChatSend', roomId) })}</div>`;
+}
+
+export function _teamChatTime(time?: string): string {
+  const at = new Date(time ?? '');
+  if (Number.isNaN(at.getTime())) return '';
+  const day = at.toDateString() === new Date().toDateString() ? '' : `${at.getMonth() + 1}/${at.getDate()} `;
+  return `${day}${at.getHours() % 12 || 12}:${String(at.getMinutes()).padStart(2, '0')} ${at.getHours() < 12 ? 'AM' : 'PM'}`;
+}
+
+export function _teamChatSetNewPill(roomId: string, count: number): void {
+  const [id, list] = [`teamChatNew_${roomId}`, listOf(roomId)];
+  if (count && !box(id))
+    list?.insertAdjacentHTML(
+      'afterend',
+      button({ label: '', kind: 'primary', small: true, press: call('_teamChatToEnd', roomId), more: { id } }).text,
+    );
+  Object.assign(box(id) ?? {}, { hidden: !count, textContent: `${counted(count, 'new message')} ↓` });
+}
+
+export function _teamChatToEnd(roomId: string): Promise<void> {
+  const list = listOf(roomId);
+  list?.scrollTo(0, list.scrollHeight);
+  _teamChatSetNewPill(roomId, 0);
+  return _teamChatLoad(roomId);
+}
+
+/** Who has scrolled up stays where they are, and is told how much came meanwhile. */
+export function _teamChatRender(roomId: string, messages: ChatMessage[], me: Me, participants: Participant[]): void {
+  const list = listOf(roomId);
+  if (!list) return;
+  const drawn = Number(list.dataset['count'] ?? -1);
+  if (list.scrollHeight - list.scrollTop - list.clientHeight > 40) return _teamChatSetNewPill(roomId, messages.length - drawn);
+  _teamChatSetNewPill(roomId, 0);
+  if (drawn === messages.length) return;
+  const bubbles = messages.map(
+    (message) =>
+      html`<div class="room-bubble ${isMine(message, me) && 'own'}"><small class="muted">${authorOf(message, me)} · ${_teamChatTime(message.createdAt)}</small>${wordsOf(message)}</div>`,
+  );
+  list.innerHTML =
+    html`<p class="muted">${participants.map(({ name }) => name).join(', ')}</p>${bubbles.length ? bubbles : noMessages}`.text;
+  list.dataset['count'] = String(messages.length);
+  list.scrollTo(0, list.scrollHeight);
+  markSeen(roomId);
+}
+
+export async function _teamChatLoad(roomId: string): Promise<void> {
+  const answer = listOf(roomId) && (await ask(roomChat, { roomId }));
+  if (answer?.ok) _teamChatRender(roomId, answer.messages, answer.me, answer.participants);
+}
+
+export function _teamChatStart(roomId: string): void {
+  if (!roomId) return;
+  clearInterval(timer);
+  timer = setInterval(() => (listOf(roomId)?.checkVisibility() ? _teamChatLoad(roomId) : clearInterval(timer)), 4000);
+  void _teamChatLoad(roomId);
+}
+
+/** Sends what a field holds; what does not go through is put back. */
+export async function sendTyped(roomId: string, input: HTMLInputElement, mentions: object[] = []): Promise<boolean> {
+  const text = input.value.trim();
+  if (!text && !mentions.length) return false;
+  Object.assign(input, { value: '', disabled: true });
+  const answer = await ask(sendToRoom, { roomId, text, mentions });
+  Object.assign(input, { value: answer.ok ? '' : text, disabled: false });
+  input.focus();
+  if (answer.ok) markSeen(roomId);
+  else say('error', 'Message not sent', answer.error || 'The app could not send it.');
+  return answer.ok === true;
+}
+
+export async function _teamChatSend(roomId: string): Promise<void> {
+  const input = box(`teamChatInput_${roomId}`);
+  if (input && (await sendTyped(roomId, input, on._noteMentionsTake(input.id)))) await _teamChatToEnd(roomId);
+}
