@@ -55,6 +55,7 @@ import { phone } from '#team/phone/server/index.ts';
 import { sharing } from '#team/sharing/server/index.ts';
 import { teamSync } from '#team/sync/server/index.ts';
 import { usage } from '#team/usage/server/index.ts';
+import { zoneBuilder } from '#zones/builder/server/index.ts';
 import { desk } from '#zones/desk/server/index.ts';
 import { defaultsOfZones } from '#zones/defaults/server/index.ts';
 import { hub } from '#zones/hub/server/index.ts';
@@ -130,4 +131,5 @@ export const features: ServerFeature[] = [
   looks,
   zoneMail,
   zoneTriggers,
+  zoneBuilder,
 ];

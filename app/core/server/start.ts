@@ -13,6 +13,7 @@ import { makeGuard } from './http/guard.ts';
 import { makeLoopback } from './http/loopback.ts';
 import { makeOauthState, oauthState } from './http/oauth-state.ts';
 import { ownRoutes } from './http/own-routes.ts';
+import { address } from '../shared/addresses.ts';
 import { builtPage, readPage } from './http/page.ts';
 import { makeHandleRequest, refuseBroken } from './http/server.ts';
 import { makeJobs, within, type Jobs } from './jobs.ts';
@@ -80,7 +81,8 @@ function open(server: Server, features: ServerFeature[], settings: Opened, invit
   const app = {} as App;
   const browser = makeBrowserDoor(app, key);
   const lan = makeLanDoor(app);
-  const page = settings.page ? readPage(settings.page, log) : () => undefined;
+  const zonesAddress = (): string => address(app.loadConfig(), 'roomBaseUrl') || address(app.loadConfig(), 'siteBaseUrl');
+  const page = settings.page ? readPage(settings.page, log, zonesAddress) : () => undefined;
   const ground: ServerFeature = {
     services: [
       provide(ledger, () => openLedger(app.dataDir)),

@@ -20,10 +20,6 @@ interface Neighbours {
   /** Cards that are of use only where homes are sold, and whether that is so here. */
   _RE_PACK_CARDS: ReadonlySet<string>;
   _reZonesOn(): boolean;
-  /** Opens the builder of a zone in a place of the page; what goes wrong is thrown as a sentence. */
-  _roomOpen(entityId: string, entityType: string, options: { inline: true; mount: string; variant: string }): Promise<unknown>;
-  /** Saves what was typed in the builder of a zone. */
-  _rbDraftFlush(): unknown;
   /** Shows what the organization did around a record, in the place of its page for that. */
   _tsCorpHubFill(mount: HTMLElement): unknown;
   /** Makes a view of the record that a teammate or a partner shares. */

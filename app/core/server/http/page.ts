@@ -27,7 +27,7 @@ const types: Record<string, string> = {
  * Reads the whole build once: a new one takes effect at the next start. `/name` stands for `name.html`. Nothing is
  * compressed, since on one computer unpacking takes longer than the few bytes more.
  */
-export function readPage(folder: string, log: (line: string) => void): Page {
+export function readPage(folder: string, log: (line: string) => void, framed: () => string = () => ''): Page {
   const files = new Map<string, Reply>();
   try {
     for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
@@ -40,7 +40,18 @@ export function readPage(folder: string, log: (line: string) => void): Page {
     log(`[server] the page is not built, run "npm run build": ${error instanceof Error ? error.message : error}`);
   }
   if (!files.has('/')) files.set('/', plainPage(503, 'zovira is not built yet', 'Run <code>npm run build</code>, then start it again.'));
-  return (path) => files.get(path);
+  return (path) => {
+    const file = files.get(path);
+    return file?.headers['content-security-policy'] ? allowingFrames(file, framed()) : file;
+  };
+}
+
+/** Zones may be served without https, as on this computer; their preview stands in a frame all the same. */
+function allowingFrames(file: Reply, address: string): Reply {
+  const origin = URL.parse(address)?.origin ?? '';
+  if (!/^http:\/\/[\w.:-]+$/.test(origin)) return file;
+  const policy = file.headers['content-security-policy']!.replace('frame-src', `frame-src ${origin}`);
+  return new Reply(file.status, { ...file.headers, 'content-security-policy': policy }, file.body);
 }
 
 function fileReply(path: string, body: Buffer): Reply {

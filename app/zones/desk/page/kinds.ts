@@ -7,6 +7,7 @@ import { companyLogo } from '#book/companies/shared/logo.ts';
 import type { ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
 import type { ZoneRow } from '#zones/hub/shared/zone.ts';
 import { kindOf, type Kind } from '../shared/kinds.ts';
+import { openBuilder } from './list/actions.ts';
 import { neighbours } from './neighbours.ts';
 
 type Row = Partial<ZoneRow>;
@@ -155,18 +156,18 @@ const readers: Record<string, string> = { work: 'teammate', partner: 'partner', 
 
 async function startCustomerZone(): Promise<void> {
   const company = await on._zvCompanyPick({ title: 'Whom is the zone for?' });
-  if (company && 'id' in company) neighbours._roomOpen?.(company.id, 'company', {});
+  if (company && 'id' in company) await openBuilder(company.id, 'company');
 }
 
 /** What starts a zone of this kind; nothing while the feature that makes it is missing. */
 function makerOf({ k, soon, call: name = '', press = '' }: KindBox): (() => unknown) | undefined {
   const [named, pressed, reader] = [Reflect.get(window, name) as unknown, document.getElementById(press), readers[k]];
-  const { _roomOpen, _zvZoneFor } = neighbours;
+  const { _zvZoneFor } = neighbours;
   if (soon) return undefined;
   if (typeof named === 'function') return () => named();
   if (pressed) return () => pressed.click();
   if (reader) return _zvZoneFor && (() => _zvZoneFor(reader));
-  return k === 'share' ? () => on.openShareAccountModal() : k === 'customer' && _roomOpen ? startCustomerZone : undefined;
+  return k === 'share' ? () => on.openShareAccountModal() : k === 'customer' ? startCustomerZone : undefined;
 }
 
 export async function _zvZoneKindCreate(at: number): Promise<void> {

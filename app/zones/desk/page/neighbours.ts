@@ -4,7 +4,6 @@ import type { ToCome } from '#core/page/to-come.ts';
 interface Neighbours {
   _zvZonesForMeDraw(): unknown;
 
-  _roomOpen(entityId: string, entityType: string, options: { variant?: string }): unknown;
   _wzOpen(id: string): unknown;
   _zvZoneFor(whom: string): unknown;
   _reZonesPaintRooms(): unknown;

@@ -42,7 +42,7 @@ export const hub: ServerFeature = {
       psi_audit: ['companyId'],
       room_draft: ['entityId'],
     },
-    heavy: { prospect_room: ['content'] },
+    heavy: { prospect_room: ['content', 'rawBlocks'] },
   },
   config: { secrets: ['agentConsoleUrl'] },
   retried: [takeDown],

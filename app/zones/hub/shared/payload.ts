@@ -144,6 +144,8 @@ export interface PublishBody extends ZoneSections {
   team?: TeamPerson[];
   /** Every teammate that the builder listed, ticked or not. */
   teamSeen?: string[];
+  /** Kept on the zone's record, to open the builder from. */
+  rawBlocks?: Block[];
   partnerIds?: string[];
   /** Without either, the page has no password after this publish. */
   password?: string;

@@ -1,6 +1,7 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import type { Act, ReaderMarks } from './acts.ts';
+import type { Block } from './blocks.ts';
 import type { PublishBody, ZonePayload } from './payload.ts';
 
 /** A page about a record that its readers open in a browser. The booking page is stored among them and is none. */
@@ -23,6 +24,8 @@ export interface Zone extends BaseRecord, ReaderMarks {
   linkName?: string;
   /** Exactly what the service holds. */
   content?: ZonePayload;
+  /** The builder's own list, with what is hidden; never sent to the service. */
+  rawBlocks?: Block[];
   publishedAt?: string;
   unpublishedAt?: string;
   unpublishReason?: string;

@@ -20,7 +20,7 @@ await import('./second-half.ts');
 test('a publish carries only a new pick, the latest one, and only of its own zone', async () => {
   const place = document.body.appendChild(document.createElement('div'));
   const chosen = (): string | undefined => place.querySelector('[aria-pressed=true]')?.textContent.trim();
-  vi.stubGlobal('_roomState', { entityType: 'company', entityId: 'c1' });
+  vi.stubGlobal('_roomState', { entityType: 'company', companyId: 'c1' });
   place.innerHTML = on._zvZoneLookRow({ look: 'editorial', lookSet: 1 }).text;
   expect([chosen(), on._zvZoneLookVal()]).toEqual(['Editorial', undefined]);
 
@@ -30,6 +30,6 @@ test('a publish carries only a new pick, the latest one, and only of its own zon
   on._zvZoneLookPick('midnight');
   expect([chosen(), on._zvZoneLookVal()]).toEqual(['Midnight', 'midnight']);
 
-  vi.stubGlobal('_roomState', { entityType: 'company', entityId: 'c2' });
+  vi.stubGlobal('_roomState', { entityType: 'company', companyId: 'c2' });
   expect(on._zvZoneLookVal()).toBeUndefined();
 });

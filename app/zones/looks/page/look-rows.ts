@@ -11,7 +11,6 @@ import type { ShellBridge } from '#core/shared/shell.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { changeSavedLooks, savedLooks, type SavedLook } from '../shared/site-look.ts';
 import { defaultLook, LOOKS, normLook, setDefaultLook, siteId, type LookName } from '../shared/zone-look.ts';
-import { neighbours } from './neighbours.ts';
 
 const siteTitle = 'Match a website';
 const swatches: Record<LookName, string[]> = {
@@ -27,7 +26,7 @@ let busy = '';
 /** Look values by zone: what was picked in this page, and what the zone had picked when its row was drawn. */
 const [picks, worn] = [new Map<string, string>(), new Map<string, string>()];
 
-const openZone = (): string => `${neighbours._roomState?.entityType ?? ''}:${neighbours._roomState?.entityId ?? ''}`;
+const openZone = (): string => `${on._roomState?.entityType ?? ''}:${on._roomState?.companyId ?? ''}`;
 const isSaved = (id: string): boolean => saved.some((look) => look.id === id);
 const exists = (value: string | undefined): value is string => Boolean(normLook(value)) || isSaved(siteId(value));
 const addressBox = (): HTMLInputElement | null => document.querySelector('#roomSiteLookUrl');

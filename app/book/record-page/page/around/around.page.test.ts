@@ -120,8 +120,10 @@ test('the editor of a zone opens in its page, says why when it can’t, and keep
   await openWith([], [zone({ variant: 'team' })]);
   tab('Team Zone').click();
   const edit = document.querySelector<HTMLButtonElement>('[data-keep^=zone-editor-button]')!;
+  neighbours['_roomOpen'] = () => Promise.reject(new Error('the record is gone'));
+  neighbours['_rbDraftFlush'] = () => {};
   edit.click();
-  await vi.waitFor(() => expect(shown()).toContain('Could not open the editor: the zone builder is not set up yet'));
+  await vi.waitFor(() => expect(shown()).toContain('Could not open the editor: the record is gone'));
   expect([edit.textContent, edit.disabled]).toEqual(['Edit this zone', false]);
   edit.click();
   await vi.waitFor(() => expect(shown()).not.toContain('Could not'));

@@ -1,7 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { empty } from '#core/page/kit.ts';
-import { neighbours } from '../neighbours.ts';
 
 function say(mount: HTMLElement, text: string, alert = false): void {
   mount.innerHTML = (alert ? empty({ text, alert }) : html`<p class="muted">${text}</p>`).text;
@@ -12,7 +11,7 @@ const isOpen = (place: HTMLElement): boolean => !place.hidden && place.innerHTML
 /** What was typed in the builder is kept, as when the whole builder is left. */
 async function closeEditor(mount: HTMLElement, btn: HTMLButtonElement): Promise<void> {
   try {
-    await neighbours._rbDraftFlush?.();
+    await on._rbDraftFlush();
   } catch (error) {
     console.warn('[zone] the draft was not saved:', error);
   }
@@ -38,8 +37,7 @@ export async function _edZoneEditToggle(
   mount.hidden = false;
   say(mount, 'Loading the zone…');
   try {
-    if (!neighbours._roomOpen) throw new Error('the zone builder is not set up yet');
-    await neighbours._roomOpen(entityId, entityType || 'company', { inline: true, mount: mount.id, variant: String(variant) });
+    await on._roomOpen(entityId, entityType || 'company', { inline: true, mount: mount.id, variant: String(variant) });
     btn.textContent = 'Close editor';
   } catch (error) {
     say(mount, `Could not open the editor: ${error instanceof Error ? error.message : String(error)}`, true);

@@ -94,16 +94,22 @@ export async function _reZoneDelete(zoneId: string, roomId: string, given: strin
   await neighbours._reZonesLoad?.();
 }
 
+export async function openBuilder(entityId: string, entityType: string, variant: string = ''): Promise<void> {
+  await on
+    ._roomOpen(entityId, entityType, { variant })
+    .catch((error: Error) => sayFailed('Could not open the zone', { error: error.message }));
+}
+
 export function _roomManage(id: string, entityId: string, entityType: string, variant: string): unknown {
   void markSeen(id);
-  const { _wzOpen, _roomOpen } = neighbours;
+  const { _wzOpen } = neighbours;
   if (entityType === 'work_zone' && _wzOpen) return _wzOpen(entityId);
   if (variant === 'team') {
     const msg =
       'Work Zones replaced them: share the account with the person and it lands on their page. This old record stays in the list for its history.';
     return on.showToast({ kind: 'info', title: 'Team Zones are retired', msg });
   }
-  if (entityType !== 'work_zone' && _roomOpen) return _roomOpen(entityId, entityType || 'company', variant ? { variant } : {});
+  if (entityType !== 'work_zone') return openBuilder(entityId, entityType, variant);
   return on.showToast({ kind: 'info', title: 'The zone builder is not set up yet' });
 }
 

@@ -1,0 +1,157 @@
+// The controls of each kind of block.
+import { call, checked, value } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, checkbox, field, iconButton, pill, textArea } from '#core/page/kit.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
+import { _rbTaskId } from '../shared/blocks.ts';
+import { _rbRender } from './canvas.ts';
+import { editors, type KindEditor } from './kinds.ts';
+import { _rbFind, _roomState, chooseFile } from './state.ts';
+
+type Draw = KindEditor['draw'];
+type Column = [name: string, label: string, type?: 'date' | 'checkbox'];
+
+const relativePath = /\b(?:src|href)\s*=\s*["'](?!https?:|data:|#|\/\/)/i;
+
+function line(name: string, label: string): Draw {
+  return (block, id) => field({ label, value: String(block[name] ?? ''), input: call('_rbSet', id, name, value) });
+}
+
+function text(name: string, label: string): Draw {
+  return (block, id) => textArea({ label, over: true, rows: 7, value: String(block[name] ?? ''), input: call('_rbSet', id, name, value) });
+}
+
+function rows(add: string, columns: Column[], fresh: () => BlockRow = () => ({})): Draw {
+  return (block, id) => {
+    const cell = (row: BlockRow, at: number, [name, label, type]: Column): Html =>
+      type === 'checkbox'
+        ? checkbox({ label, checked: row[name] === true, change: call('_rbRow', id, at, name, checked) })
+        : field({ label, type, value: String(row[name] ?? ''), input: call('_rbRow', id, at, name, value) });
+    const drawn = (block.rows ?? []).map(
+      (row, at) => html`<div class="rb-row"><div class="grow">${columns.map((column) => cell(row, at, column))}</div>
+        ${iconButton({ label: 'Remove row', icon: 'close', small: true, press: call('_rbRowDel', id, at) })}</div>`,
+    );
+    return html`${drawn}${button({ label: add, icon: 'plus', small: true, press: call('_rbRowAdd', id, fresh()) })}`;
+  };
+}
+
+function picks(name: 'threadKeys' | 'componentIds', none: string, choices: () => [key: string, label: string][]): Draw {
+  return (block, id) => {
+    const ticks = choices().map(([key, label]) =>
+      checkbox({ label, checked: block[name]?.includes(key), change: call('_rbPick', id, name, key, checked) }),
+    );
+    return ticks.length ? html`${ticks}` : html`<p class="hint">${none}</p>`;
+  };
+}
+
+export function _rbPick(id: string, list: 'threadKeys' | 'componentIds' | 'autoOff' | 'audIds', key: string, isIn: boolean): void {
+  const block = _rbFind(id);
+  if (block) block[list] = [...(block[list] ?? []).filter((other) => other !== key), ...(isIn ? [key] : [])];
+}
+
+export function _rbAutoToggle(id: string, stepId: string, isOn: boolean): void {
+  _rbPick(id, 'autoOff', stepId, !isOn);
+}
+
+function autoSteps({ autoOff = [] }: Block, id: string): Html {
+  return html`${_roomState.pf.autoSteps.map((step) => {
+    const day = new Date(`${step.at}T12:00`).toLocaleDateString(undefined, { month: 'short', day: 'numeric', year: 'numeric' });
+    return html`<label class="tick rb-step"><input type="checkbox" class="chk" ${!autoOff.includes(step.id) && 'checked'} onchange="${call('_rbAutoToggle', id, step.id, checked)}" />
+      ${step.kind === 'intake' && pill('ZONE', 'green')}<span class="grow">${step.title || 'Meeting'}</span><time class="sm muted">${day}</time></label>`;
+  })}`;
+}
+
+function setPage(id: string, fields: Partial<Block>): void {
+  Object.assign(_rbFind(id) ?? {}, fields);
+  _rbRender();
+}
+
+export function _rbEmbedClear(id: string): void {
+  setPage(id, { html: '' });
+}
+
+export function _rbEmbedImport(id: string): void {
+  chooseFile('.html,.htm,text/html', async (file) => setPage(id, { html: await file.text(), url: '' }));
+}
+
+function embed({ html: page = '', base, url }: Block, id: string): Html {
+  const box = (name: string, label: string, held: string | undefined, placeholder: string, disabled = false): Html =>
+    field({
+      label,
+      bare: true,
+      value: held,
+      disabled,
+      input: call('_rbSet', id, name, value),
+      change: call('_rbRenderSoon'),
+      more: { placeholder },
+    });
+  const footnote = page
+    ? 'The imported file wins — remove it to use a URL instead. An imported page cannot be blocked by the original host.'
+    : 'A URL embed depends on that site allowing itself to be framed; many refuse and show blank. Importing the file avoids that entirely.';
+  return html`${page && html`<p>Page imported — <b>${Math.round(page.length / 1024)} KB</b> of markup, carried inside the zone ${button({ label: 'Remove', small: true, press: call('_rbEmbedClear', id) })}</p>`}
+    ${!base && relativePath.test(page) && html`<p class="sm soon">This page loads images or styles by relative path. Set the original site address below, or they will not load.</p>`}
+    ${button({ label: page ? 'Replace HTML file…' : 'Import an HTML file…', kind: 'line', small: true, press: call('_rbEmbedImport', id) })}
+    ${box('base', 'Original site address', base, 'Original site address — makes relative images and styles load')}
+    <p class="hint">— or, instead of a file, embed a live URL —</p>${box('url', 'Live URL', url, 'https…', page !== '')}<p class="hint">${footnote}</p>`;
+}
+
+const link: Column[] = [
+  ['label', 'Label'],
+  ['url', 'Address'],
+];
+const controls: Record<string, Draw[]> = {
+  overview: [text('body', 'Text')],
+  section: [line('role', 'For whom'), text('body', 'Text')],
+  notes: [line('note', 'Note'), text('body', 'Text')],
+  tasks: [
+    rows(
+      'Add a step',
+      [
+        ['label', 'Step'],
+        ['due', 'Due', 'date'],
+        ['done', 'Done', 'checkbox'],
+      ],
+      () => ({ id: _rbTaskId(), label: '', due: '', done: false }),
+    ),
+    autoSteps,
+  ],
+  pricing: [
+    rows('Add a price', [
+      ['item', 'Item'],
+      ['price', 'Price'],
+      ['note', 'Note'],
+    ]),
+    line('note', 'Footnote'),
+  ],
+  links: [rows('Add a link', [...link, ['blurb', 'Description'], ['image', 'Picture']])],
+  docs: [rows('Add a document by its address', link)],
+  video: [line('url', 'Address')],
+  qa: [
+    rows('Add a question', [
+      ['q', 'Question'],
+      ['a', 'Answer'],
+    ]),
+  ],
+  updates: [rows('Add an update', [['label', 'Update']], () => ({ label: `${localDay(new Date())} · ` }))],
+  schedule: [rows('Add a time', [['label', 'Time']]), line('calUrl', 'Booking link'), line('note', 'Note')],
+  cases: [rows('Add an example', [...link, ['headline', 'Headline'], ['blurb', 'Story'], ['image', 'Picture'], ['cta', 'Link text']])],
+  form: [line('note', 'Lead-in'), text('body', 'Questions')],
+  emails: [
+    picks('threadKeys', 'There is no mail with this account yet.', () => _roomState.pf.threads.map(({ key, subject }) => [key, subject])),
+  ],
+  component: [
+    picks('componentIds', 'This account holds no such data yet.', () => _roomState.pf.components.map(({ id, title }) => [id, title])),
+  ],
+  about: [
+    line('name', 'Name'),
+    line('tagline', 'Tagline'),
+    line('site', 'Website'),
+    line('location', 'Location'),
+    line('logo', 'Logo'),
+    text('blurb', 'Text'),
+  ],
+  embed: [embed],
+};
+for (const [kind, parts] of Object.entries(controls))
+  editors.set(kind, { draw: (block, id) => html`${parts.map((draw) => draw(block, id))}` });

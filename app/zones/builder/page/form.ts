@@ -1,0 +1,144 @@
+// The builder's form, drawn from the zone as last published, and what a publish sends of it.
+import { dataAddress } from '#core/page/data-address.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, field, pill, sectionHead, select, textArea } from '#core/page/kit.ts';
+import type { PublishBody, ZoneSections } from '#zones/hub/shared/payload.ts';
+import { isLive } from '#zones/hub/shared/zone.ts';
+import { projection } from '../shared/blocks.ts';
+import { _roomDefaultTitle } from '../shared/title.ts';
+import { _rbPeople, _rbTeamSeen, peopleBlock, team, teamReaders } from './people.ts';
+import { _roomBlocks, _roomState, boxes, byId, chooseFile, tell, zoneKey } from './state.ts';
+
+const largestLogo = 300 * 1024;
+const mostOfTeam = 25;
+const kept = { placeholder: 'unchanged — type to replace, leave empty to keep', label: '✕ Remove password' };
+const removed = { placeholder: 'password will be REMOVED on publish — anyone with the link can open', label: '↩ Keep password' };
+
+function box(id: string, label: string, value = '', type = 'text'): Html {
+  return field({ label, value, type, more: { id } });
+}
+
+function logoBox(id: string, label: string, value = ''): Html {
+  const end = html`<img id="${id}Prev" class="rb-logo" alt="" hidden />${button({ label: 'Upload', small: true, press: call('_roomLogoUpload', id) })}`;
+  return field({ label, value, end, input: call('_roomLogoSync', id), more: { id, placeholder: 'https://…' } });
+}
+
+function head(): Html {
+  const { pf, inline } = _roomState;
+  const live = pf.room !== undefined && isLive(pf.room);
+  return html`<header class="rb-top">${!inline && html`${button({ label: 'Back', press: call('_rbBack') })}<h1 class="cut">${pf.company?.name}</h1>`}
+    ${live ? pill('Live', 'green') : pill(pf.room ? 'Unpublished' : 'Not published yet', 'muted')}<span id="rbDraftStatus" role="status"></span><span class="grow"></span>
+    ${select({ label: 'Preview as', bare: true, choices: [{ value: '', label: 'Anyone with the link' }], change: call('_rbLiveKick', true), more: { id: 'rbPvAs' } })}
+    ${button({ label: 'Preview', press: call('_rbPreviewPop', element) })}${button({ label: 'Full screen', press: call('_roomPreview') })}
+    ${button({ label: 'Save draft', press: call('_rbDraftSaveNow', true) })}
+    ${live && html`${button({ label: 'Copy link', press: call('_roomCopyLink', pf.room?.url ?? '') })}${button({ label: 'Unpublish', kind: 'danger', press: call('_roomUnpublish') })}`}
+    ${button({ label: 'Publish', kind: 'primary', press: call('_roomPublish', element) })}</header><p id="rbPopNote" role="status"></p>`;
+}
+
+export function formHtml(): Html {
+  const { pf, variant, inline } = _roomState;
+  const { content = {}, passwordSet, expiresAt } = pf.room ?? {};
+  const agenda = content.agenda?.map(({ time, label, who }) => [time, label, who].join(' | ')).join('\n');
+  const password = field({
+    label: 'Password',
+    type: 'password',
+    end: passwordSet ? button({ label: kept.label, kind: 'danger', small: true, press: call('_roomPwClear', element) }) : undefined,
+    more: {
+      id: 'roomPassword',
+      autocomplete: 'new-password',
+      placeholder: passwordSet ? kept.placeholder : 'none — anyone with the link can open',
+    },
+  });
+  return html`${head()}<div class="rb-sides"><div id="rbLeft"><div id="rbDraftBanner" hidden></div>
+    ${box('roomTitle', 'Title', _roomDefaultTitle(pf, variant))}
+    ${sectionHead({ title: 'The page', actions: button({ label: 'Add a block', icon: 'plus', kind: 'line', small: true, press: call('_rbAddMenu', element) }) })}
+    <div id="rbCanvas"></div>${peopleBlock()}
+    ${textArea({ label: 'More teammates', over: true, rows: 2, more: { id: 'roomTeam', placeholder: 'Name | role | e-mail, one a line' } })}
+    ${box('roomPhone', 'Your phone', content.sharedBy?.phone, 'tel')}
+    ${sectionHead({ title: 'Goal' })}${box('roomGoalLabel', 'Goal', content.goal?.label)}${box('roomGoalDate', 'By', content.goal?.date, 'date')}
+    ${textArea({ label: 'Agenda', over: true, value: agenda, more: { id: 'roomAgenda', placeholder: 'Time | topic | who, one a line' } })}
+    ${sectionHead({ title: 'Look' })}${logoBox('roomLogoMine', 'Your logo', content.logoMine)}${logoBox('roomLogoTheirs', 'Their logo', content.logoTheirs)}
+    ${box('roomAccent', 'Accent colour', content.accent)}<div id="rbLooks">${on._zvZoneLookRow(content)}</div>
+    ${sectionHead({ title: 'Access' })}${password}${box('roomExpires', 'Link expires', expiresAt?.slice(0, 10), 'date')}
+    ${box('roomPrivacy', 'Privacy policy', content.privacyPolicy)}${box('roomPrivacyUrl', 'Privacy link', content.privacyUrl)}${box('roomPrivacyLabel', 'Its label', content.privacyLabel)}
+    </div>${!inline && html`<iframe id="rbLive" title="Live preview"></iframe>`}</div>`;
+}
+
+export function _roomLogoSync(inputId: string): void {
+  const address = byId(inputId)?.value.trim() ?? '';
+  const picture = byId<HTMLImageElement>(`${inputId}Prev`);
+  if (!picture) return;
+  picture.hidden = !/^(https?:\/\/|data:image\/)/i.test(address);
+  if (picture.hidden) picture.removeAttribute('src');
+  else picture.src = address;
+}
+
+export function syncForm(): void {
+  _roomLogoSync('roomLogoMine');
+  _roomLogoSync('roomLogoTheirs');
+  on._rbPeopleCounts();
+  on._rbRender();
+}
+
+export function _roomLogoUpload(inputId: string): void {
+  const input = byId(inputId);
+  chooseFile('image/png,image/jpeg,image/gif,image/webp,image/svg+xml', async (file) => {
+    if (file.size > largestLogo) return tell('warn', 'Image too large', 'Pick one ≤ ~300KB — a square PNG or SVG is ideal.');
+    const address = await dataAddress(file).catch(() => undefined);
+    if (address === undefined || !input?.isConnected) return tell('error', 'Upload failed');
+    if (!address.startsWith('data:image/')) return tell('error', 'Not an image');
+    input.value = address;
+    input.dispatchEvent(new Event('input', { bubbles: true }));
+    tell('success', 'Logo added', 'Publish to send it with the room.');
+  });
+}
+
+/** A locked password box means that the next publish drops the password. */
+export function _roomPwClear(pressed: HTMLElement): void {
+  const input = byId('roomPassword');
+  if (!input) return;
+  const arms = !input.disabled;
+  const { placeholder, label } = arms ? removed : kept;
+  Object.assign(input, { disabled: arms, value: '', placeholder });
+  pressed.textContent = label;
+  pressed.classList.toggle('danger', !arms);
+  pressed.classList.toggle('on', arms);
+}
+
+export function _roomBlocksPayload(contactIds: string[], partnerIds: string[]): ZoneSections {
+  return projection(_roomBlocks, [...contactIds, ...partnerIds, ...teamReaders().map(({ id }) => id)]);
+}
+
+export function _roomCollectBody(): PublishBody {
+  const typed = (id: string): string => byId(id)?.value.trim() ?? '';
+  const contacts = _rbPeople();
+  const partnerIds = boxes('.roomPartner:checked').map(({ value }) => value);
+  const password = typed('roomPassword');
+  const keepPassword = _roomState.pf.room?.passwordSet && !byId('roomPassword')?.disabled;
+  return {
+    ...zoneKey(),
+    ..._roomBlocksPayload(
+      contacts.map(({ id }) => id),
+      partnerIds,
+    ),
+    ...(password ? { password } : keepPassword && { keepPassword }),
+    title: typed('roomTitle'),
+    goalDate: typed('roomGoalDate'),
+    goalLabel: typed('roomGoalLabel'),
+    agendaText: typed('roomAgenda'),
+    expiresAt: typed('roomExpires'),
+    privacyPolicy: typed('roomPrivacy'),
+    privacyUrl: typed('roomPrivacyUrl'),
+    privacyLabel: typed('roomPrivacyLabel'),
+    logoMine: typed('roomLogoMine'),
+    logoTheirs: typed('roomLogoTheirs'),
+    accent: typed('roomAccent'),
+    phone: typed('roomPhone'),
+    contacts,
+    partnerIds,
+    team: team().slice(0, mostOfTeam),
+    teamSeen: _rbTeamSeen(),
+    look: on._zvZoneLookVal(),
+  };
+}

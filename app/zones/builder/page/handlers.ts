@@ -1,0 +1,14 @@
+// The ways into the builder. The rest of it comes with the first opening.
+import { loader } from '#core/page/handlers.ts';
+import type { Opening } from './open.ts';
+
+const builder = loader(() => import('./builder.ts'));
+
+/** Settles once the form is drawn and its draft is looked for; what goes wrong is thrown as a sentence. */
+export async function _roomOpen(entityId: string, entityType: string = 'company', options: Opening = {}): Promise<void> {
+  await (await builder()).open(entityId, entityType || 'company', options);
+}
+
+export function _rbDraftFlush(): void {
+  builder.loaded?.flush();
+}

@@ -1,0 +1,10 @@
+import type { ToCome } from '#core/page/to-come.ts';
+
+/** What the builder calls of what is still to come; it is left out where it is missing. */
+interface Neighbours {
+  _roomInvitesOffer(): unknown;
+  _zvZoneCampOffer(): unknown;
+  _roomTabStatus(companyId: string): unknown;
+  _roomTabLoad(companyId: string): unknown;
+}
+export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

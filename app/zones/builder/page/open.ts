@@ -1,0 +1,162 @@
+// Opening a zone in the builder, publishing it, and taking it down.
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import { goTo, revealPanel, shownPanel } from '#core/page/panels.ts';
+import { showConfirm } from '#core/page/questions.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { recordDeals } from '#book/records/shared/link-routes.ts';
+import { publishZone, unpublishZone } from '#zones/hub/shared/zone.ts';
+import { _roomBlocksFromLegacy } from '../shared/blocks.ts';
+import { readPrefill } from '../shared/routes.ts';
+import { _rbDraftBoot, flush, rest, resume } from './drafts.ts';
+import { _roomCollectBody, formHtml, syncForm } from './form.ts';
+import { neighbours } from './neighbours.ts';
+import { _roomBlocks, _roomState, byId, holdBlocks, holdZone, openEditor, tell, type RoomState } from './state.ts';
+
+export interface Opening {
+  /** The id of the element to draw into, in place of the builder's own page. */
+  mount?: string;
+  /** The form alone, without Back and without the preview beside it. */
+  inline?: boolean;
+  variant?: string;
+}
+
+const fullPage = 'roomBuilderMount';
+let openings = 0;
+
+export function _zvRbOthers(hostIds: string[], target: string): string[] {
+  return [...new Set(hostIds)].filter((id) => id !== target);
+}
+
+/** Closes the editors in all other hosts, their work kept as a draft; gives their number. */
+export function _zvRbOneEditor(mountId: string = fullPage): number {
+  const parts = [...document.querySelectorAll('#rbCanvas, #rbLeft, #roomTitle')];
+  const stale = _zvRbOthers(
+    parts.flatMap((part) => part.closest(`[data-rb-host], #${fullPage}, #companyRoomEditor`)?.id ?? []),
+    mountId,
+  );
+  if (stale.length) flush();
+  for (const host of stale.flatMap((id) => byId<HTMLElement>(id) ?? [])) {
+    host.replaceChildren();
+    host.removeAttribute('data-rb-host');
+    if (host.id === 'companyRoomEditor') host.hidden = true;
+  }
+  byId(mountId)?.setAttribute('data-rb-host', '1');
+  return stale.length;
+}
+
+function showFullPage(origin: string): void {
+  const place = revealPanel('roombuilder');
+  if (!byId(fullPage)) place?.append(Object.assign(document.createElement('div'), { id: fullPage }));
+  // After a restart the builder holds no zone.
+  localStorage.setItem('zovira_active_panel', origin);
+}
+
+async function readDeals(state: RoomState): Promise<void> {
+  const id = state.pf.company?.id;
+  const answer = id ? await ask(recordDeals, { id, type: 'company' }) : undefined;
+  if (!answer?.ok) return;
+  state.opps = answer.links
+    .map((deal) => ({ id: deal.id, name: deal.name || 'Deal', stage: firstText(deal.record, 'stage') }))
+    .filter((deal) => deal.id && !/closed/i.test(deal.stage));
+}
+
+function edited({ type, target }: Event): void {
+  on._rbLiveKick();
+  on._rbDraftTouch();
+  if (type !== 'change' || !(target instanceof Element) || !target.matches('.rbP')) return;
+  on._rbPeopleCounts();
+  on._rbRender();
+}
+
+export async function open(entityId: string, entityType: string, { mount, inline, variant = '' }: Opening): Promise<void> {
+  const turn = ++openings;
+  const answer = await ask(readPrefill, { entityType, entityId, ...(variant && { variant }) });
+  if (turn !== openings) return;
+  if (!answer.ok) throw new Error(answer.error);
+  if (mount && !byId(mount)) throw new Error('The place for the editor is gone.');
+  await rest();
+  if (turn !== openings) return;
+
+  const origin = (shownPanel() === 'roombuilder' ? _roomState?.origin : shownPanel()) || 'summary';
+  if (!mount) showFullPage(origin);
+  _zvRbOneEditor(mount);
+  const { room } = answer;
+  holdZone({ companyId: entityId, entityType, variant, roomId: room?.id ?? '', pf: answer, origin, opps: [], mount, inline });
+  holdBlocks(room?.rawBlocks ? structuredClone(room.rawBlocks) : _roomBlocksFromLegacy(room?.content ?? {}));
+  openEditor('');
+  const host = byId<HTMLElement>(mount ?? fullPage);
+  if (host) host.innerHTML = formHtml().text;
+  for (const type of ['input', 'change']) byId('rbLeft')?.addEventListener(type, edited);
+  byId('rbLooks')?.addEventListener('click', () => on._rbLiveKick());
+  void readDeals(_roomState);
+  syncForm();
+  on._rbLiveKick(true);
+  await _rbDraftBoot();
+}
+
+export function _rbBack(): void {
+  flush();
+  goTo(_roomState.origin);
+}
+
+/** Draws the zone as it stands now, unless the user has gone on to something else. */
+async function reopen(state: RoomState): Promise<void> {
+  const { companyId, entityType, mount, inline, variant } = state;
+  if (state !== _roomState || !byId('rbLeft')) return;
+  if (!mount && shownPanel() !== 'roombuilder') return byId(fullPage)?.replaceChildren();
+  await on._roomOpen(companyId, entityType, { mount, inline, variant }).catch((error: Error) => {
+    resume();
+    tell('error', 'Could not open the zone again', error.message);
+  });
+}
+
+export async function _roomPublish(pressed?: HTMLButtonElement): Promise<boolean> {
+  const [state, rail] = [_roomState, byId<HTMLElement>('rbLeft')];
+  if (!rail || rail.inert) return false;
+  const body = { ..._roomCollectBody(), rawBlocks: _roomBlocks };
+  const showBusy = (busy: boolean): void => {
+    // What would be typed meanwhile would be lost when the form is drawn again.
+    rail.inert = busy;
+    if (pressed) Object.assign(pressed, { disabled: busy, textContent: busy ? 'Publishing…' : 'Publish' });
+  };
+  showBusy(true);
+  await rest();
+  const answer = await ask(publishZone, body);
+  if (answer.ok) {
+    tell('success', 'Zone published', answer.url);
+    await reopen(state);
+    neighbours._roomInvitesOffer?.();
+    neighbours._zvZoneCampOffer?.();
+  } else {
+    if (state === _roomState) resume();
+    tell('error', 'Publish failed', answer.error);
+  }
+  showBusy(false);
+  return answer.ok;
+}
+
+export async function _roomUnpublish(): Promise<void> {
+  const state = _roomState;
+  const lines = [
+    'The hosted page goes down immediately; the link stops working.',
+    'Publish again any time — the same link comes back to life, so bookmarks survive.',
+  ];
+  if (!state.roomId || !(await showConfirm('Unpublish this zone?', lines, 'Unpublish'))) return;
+  const progress = on.zvProgress.open({ title: 'Taking the page down', msg: 'Telling the page to stop…' });
+  progress.stages([
+    [1200, 'Waiting for the cloud…', 50],
+    [4000, 'Almost there…', 85],
+  ]);
+  const answer = await ask(unpublishZone, { id: state.roomId });
+  if (!answer.ok) {
+    progress.fail(`Could not unpublish: ${answer.error}`);
+    return tell('error', 'Unpublish failed', answer.error);
+  }
+  progress.done('The page is down. The same link revives when you publish again.');
+  tell('success', state.entityType === 'buyer_zone' ? 'Rudi Zadu unpublished' : 'Room unpublished');
+  // The Shares page follows the table of zones by itself.
+  const views = state.entityType === 'company' ? [neighbours._roomTabStatus, neighbours._roomTabLoad] : [];
+  await Promise.allSettled(views.map(async (refresh) => refresh?.(state.companyId)));
+  await reopen(state);
+}

@@ -1,0 +1,140 @@
+// Whom the zone is for, and who sends it.
+import { call, on, value } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { button, field, pill, sectionHead } from '#core/page/kit.ts';
+import { personalLink } from '#zones/hub/shared/addresses.ts';
+import type { TeamPerson } from '#zones/hub/shared/payload.ts';
+import { isLive } from '#zones/hub/shared/zone.ts';
+import type { Person } from '../shared/routes.ts';
+import { _roomState, boxes, byId } from './state.ts';
+
+const mostSeen = 200;
+const mostHits = 8;
+const plain = (text = ''): string => text.trim().toLowerCase();
+
+export function keyOf({ email, name }: TeamPerson): string {
+  return plain(email) || plain(name);
+}
+
+function linkCell({ email, name }: TeamPerson): Html | '' {
+  const { room } = _roomState.pf;
+  if (!room?.url || !isLive(room)) return '';
+  const readers = Object.entries(room.content?.viewers ?? {});
+  const [ref] =
+    readers.find(([, one]) => email && plain(one.email) === plain(email)) ??
+    readers.find(([, one]) => name && plain(one.name) === plain(name)) ??
+    [];
+  if (!ref) return '';
+  const link = personalLink(room.url, ref);
+  // With the owner's key, a look at the page counts as no visit.
+  const unseen = room.previewKey ? `${link}&pk=${encodeURIComponent(room.previewKey)}` : link;
+  return html`${button({ label: 'Copy link', small: true, press: call('_roomCopyLink', link), more: { title: 'Copy this person’s own link', 'data-url': link } })}
+    <a class="btn small" href="${unseen}" target="_blank" rel="noopener noreferrer" title="Open the zone as they see it">Open</a>`;
+}
+
+function personRow(person: TeamPerson, family: string, key: string, ticked: boolean, isNew = false): Html {
+  const { name = '', role = '', email = '' } = person;
+  const box = {
+    type: 'checkbox',
+    class: `${family} rbP chk`,
+    value: key,
+    checked: ticked,
+    'data-name': name,
+    'data-role': role,
+    'data-email': email,
+  };
+  return html`<div class="rb-person"><label class="tick grow"><input${attributes(box)} />
+    <span><b>${name}</b>${role && html`<span class="muted"> · ${role}</span>`} ${isNew && pill('new on the account', 'green')}<br /><span class="sm muted">${email}</span></span></label>${linkCell(person)}</div>`;
+}
+
+function group(name: string, title: string, rows: Html[] | Html): Html {
+  return html`${sectionHead({ title, actions: html`<span class="sm muted" id="rbCnt-${name}"></span>` })}<div data-grp="${name}">${rows}</div>`;
+}
+
+function _rbTeamSection(): Html {
+  const { roster, room } = _roomState.pf;
+  const onZone = room?.content?.team ?? [];
+  const rows = [...new Map([...onZone, ...roster].map((one) => [keyOf(one), one]))].map(([key, one]) => {
+    const isOn = onZone.some((other) => keyOf(other) === key);
+    const isNew = !isOn && !room?.teamSeen?.includes(key);
+    return personRow(one, 'roomTeamPick', key, isOn || isNew, isNew && room !== undefined);
+  });
+  return html`${group('team', 'Your team', rows.length ? rows : html`<p class="hint" id="rbTeamEmpty">Nobody from your side yet.</p>`)}
+    ${field({ label: 'Add a teammate', input: call('_rbTeamSearch', value), more: { id: 'rbTeamQ', placeholder: 'Search your organization' } })}<div id="rbTeamHits"></div>`;
+}
+
+export function peopleBlock(): Html {
+  const { pf, entityType, companyId } = _roomState;
+  const { room, contacts, partnerRoster } = pf;
+  const ticked = room ? (room.contactIds ?? room.content?.contactIds ?? []) : entityType === 'contact' ? [companyId] : [];
+  const buyers = contacts.map((one) => personRow({ ...one, role: one.jobTitle }, 'roomCon', one.id, ticked.includes(one.id)));
+  const partners = partnerRoster.map((one) =>
+    personRow({ ...one, role: one.org }, 'roomPartner', one.id, room?.content?.partnerIds?.includes(one.id) === true),
+  );
+  return html`${group('buyer', 'Their people', buyers.length ? buyers : html`<p class="hint">This account has no contacts yet.</p>`)}
+    ${partners.length > 0 && group('partner', 'Partners', partners)}${_rbTeamSection()}`;
+}
+
+export function _rbPeopleCounts(): void {
+  for (const { dataset } of boxes('[data-grp]')) {
+    const all = boxes(`[data-grp="${dataset['grp']}"] .rbP`);
+    byId(`rbCnt-${dataset['grp']}`)?.replaceChildren(`${all.filter(({ checked }) => checked).length} of ${all.length}`);
+  }
+}
+
+export function _rbPeople(): Person[] {
+  return boxes('.roomCon:checked').flatMap((box) => _roomState.pf.contacts.find(({ id }) => id === box.value) ?? []);
+}
+
+/** The ticked teammates, then those of the typed lines. */
+export function team(): TeamPerson[] {
+  const ticked = boxes('.roomTeamPick:checked').map(({ dataset: { name, role, email } }) => ({ name, role, email }));
+  const typed = (byId('roomTeam')?.value ?? '').split('\n').map((line) => {
+    const [name = '', role = '', email = ''] = line.split('|').map((part) => part.trim());
+    return { name, role, email };
+  });
+  return [...new Map([...ticked, ...typed].filter(keyOf).map((one) => [keyOf(one), one])).values()];
+}
+
+export function teamReaders(): Person[] {
+  return team().map((one) => ({ id: `team:${keyOf(one)}`, name: one.name ?? '', jobTitle: one.role ?? '', email: one.email ?? '' }));
+}
+
+export function _rbTeamSeen(): string[] {
+  return boxes('.roomTeamPick')
+    .map((box) => box.value)
+    .slice(0, mostSeen);
+}
+
+export function _rbTeamSearch(typed: string): void {
+  const wanted = plain(typed);
+  const shown = new Set(_rbTeamSeen());
+  const hits: Html[] = [];
+  for (const [at, { name, email, role }] of _roomState.pf.orgRoster.entries()) {
+    if (shown.has(keyOf({ name, email })) || !plain([name, email, role].join(' ')).includes(wanted)) continue;
+    shown.add(keyOf({ name, email }));
+    hits.push(
+      html`<button type="button" class="rb-entry" onclick="${call('_rbTeamAdd', at)}">+ <b>${name}</b>${role && ` · ${role}`} <span class="sm muted">${email}</span></button>`,
+    );
+  }
+  const found = hits.length ? html`${hits.slice(0, mostHits)}` : html`<p class="hint">Nobody in your organization matches.</p>`;
+  const list = byId<HTMLElement>('rbTeamHits');
+  if (list) list.innerHTML = wanted.length < 2 ? '' : found.text;
+}
+
+export function showTeammate(member: TeamPerson): void {
+  if (_rbTeamSeen().includes(keyOf(member))) return;
+  byId('rbTeamEmpty')?.remove();
+  boxes('[data-grp="team"]')[0]?.insertAdjacentHTML('beforeend', personRow(member, 'roomTeamPick', keyOf(member), true).text);
+}
+
+export function _rbTeamAdd(at: number): void {
+  const [member, search] = [_roomState.pf.orgRoster[at], byId('rbTeamQ')];
+  if (!member || !search) return;
+  showTeammate(member);
+  search.value = '';
+  search.focus();
+  _rbTeamSearch('');
+  on._rbRender();
+  _rbPeopleCounts();
+}

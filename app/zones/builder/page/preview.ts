@@ -1,0 +1,149 @@
+// The zone's own page, fed with what a publish would send. The payload holds every personal link, so it goes to that page's origin alone.
+import { ask } from '#core/page/ask.ts';
+import { call, on, value } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button, select, type Choice } from '#core/page/kit.ts';
+import type { ZonePayload } from '#zones/hub/shared/payload.ts';
+import { previewZone } from '#zones/hub/shared/zone.ts';
+import { _roomCollectBody } from './form.ts';
+import { titleOf } from './kinds.ts';
+import { _roomBlocks, _roomState, byId, cardOf, openEditor, tell, writeLine, type RoomState } from './state.ts';
+
+const [soonMs, pauseMs, ringMs] = [60, 700, 1600];
+
+let built: { payload: ZonePayload; url: string; of: RoomState } | undefined;
+let timer: ReturnType<typeof setTimeout> | undefined;
+let building: Promise<string> | undefined;
+let again = false;
+let popped: Window | null = null;
+
+const frameOf = (id: string): HTMLIFrameElement | null => byId<HTMLIFrameElement>(id);
+const chosenReader = (): string => byId('rbPvAs')?.value ?? '';
+const originOf = (): string | undefined => built && URL.parse(built.url)?.origin;
+
+function addressFor(ref: string, fresh = true): string {
+  return `${built?.url}?preview=1${fresh ? `&_=${Date.now()}` : ''}${ref && `&p=${encodeURIComponent(ref)}`}`;
+}
+
+function readers(between: string): Choice[] {
+  const named = Object.entries(built?.payload.viewers ?? {}).map(([ref, { name, role }]) => ({
+    value: ref,
+    label: (name || ref) + (role ? between + role : ''),
+  }));
+  return [{ value: '', label: 'Anyone with the link' }, ...named];
+}
+
+function pages(): Window[] {
+  return [frameOf('rbLive')?.contentWindow, frameOf('roomPvFrame')?.contentWindow, popped].flatMap((page) =>
+    page && !page.closed ? [page] : [],
+  );
+}
+
+export function _rbLiveSend(): void {
+  const origin = originOf();
+  if (origin && built?.of === _roomState)
+    for (const page of pages()) page.postMessage({ type: 'zv-room-preview', payload: built.payload }, origin);
+}
+
+addEventListener('message', ({ source, origin, data }: MessageEvent<{ type?: string; title?: unknown } | null>) => {
+  if (origin !== originOf() || !pages().some((page) => page === source)) return;
+  if (data?.type === 'zv-room-preview-ready') _rbLiveSend();
+  if (data?.type !== 'zv-room-edit' || typeof data.title !== 'string') return;
+  _rbEditByTitle(data.title);
+  window.focus();
+});
+
+/** Gives what went wrong, or an empty text. */
+async function build(): Promise<string> {
+  const of = _roomState;
+  const answer = await ask(previewZone, _roomCollectBody());
+  if (!answer.ok) return answer.error;
+  if (of !== _roomState) return 'Another zone was opened meanwhile.';
+  built = { payload: answer.payload, url: answer.previewUrl || (built?.url ?? ''), of };
+  const [choices, before] = [readers(' - '), chosenReader()];
+  byId('rbPvAs')?.replaceChildren(...choices.map((one) => new Option(one.label, one.value, false, one.value === before)));
+  const frame = frameOf('rbLive');
+  if (frame && frame.dataset['ref'] !== chosenReader()) {
+    frame.dataset['ref'] = chosenReader();
+    frame.onload = _rbLiveSend;
+    frame.src = addressFor(chosenReader());
+  }
+  _rbLiveSend();
+  return '';
+}
+
+export async function _rbLiveGo(): Promise<void> {
+  if (!byId('rbLeft')) return;
+  if (building) {
+    again = true;
+    return void (await building);
+  }
+  const error = await (building = build());
+  building = undefined;
+  if (error) console.warn(`[builder] live preview: ${error}`);
+  if (again) _rbLiveKick();
+  again = false;
+}
+
+export function _rbLiveKick(now: boolean = false): void {
+  clearTimeout(timer);
+  timer = setTimeout(() => void _rbLiveGo(), now ? soonMs : pauseMs);
+}
+
+export function _rbPopNote(text: string, tone: '' | 'ok' | 'late' = ''): void {
+  writeLine('rbPopNote', text, tone);
+}
+
+export async function _rbPreviewPop(pressed: HTMLButtonElement): Promise<void> {
+  if (popped && !popped.closed) {
+    popped.focus();
+    return _rbLiveSend();
+  }
+  const label = pressed.textContent;
+  Object.assign(pressed, { disabled: true, textContent: 'Opening…' });
+  if (built?.of !== _roomState) await _rbLiveGo();
+  Object.assign(pressed, { disabled: false, textContent: label });
+  if (!originOf()) return tell('error', 'No preview address yet', 'Give it a moment and try again — the zone payload is still building.');
+  // The page asks for its payload once it runs, and the listener stands before that.
+  popped = window.open(addressFor(chosenReader()), 'zvZonePreview', 'width=1280,height=900');
+  if (popped)
+    return _rbPopNote(
+      'Preview is open in its own window and following your edits. Close it there, or press Preview again to bring it forward.',
+      'ok',
+    );
+  _rbPopNote(
+    'The preview could not open in its own window — this build of the app hands outside links to your browser instead, and a browser tab cannot receive the live updates. Use the full-page builder for the side-by-side preview.',
+    'late',
+  );
+  tell('warn', 'Preview opened outside the app', 'It cannot receive live updates there. See the note under the editor.');
+}
+
+export function _rbEditByTitle(title: string): void {
+  const { id } = _roomBlocks.find((block) => titleOf(block).toLowerCase() === title.trim().toLowerCase()) ?? {};
+  if (!id) return;
+  openEditor(id);
+  on._rbRender();
+  const card = cardOf(id);
+  card?.scrollIntoView({ behavior: 'smooth', block: 'start' });
+  card?.classList.add('rb-ringed');
+  setTimeout(() => card?.classList.remove('rb-ringed'), ringMs);
+}
+
+export function _roomPvClose(): void {
+  byId('roomPvOverlay')?.remove();
+}
+
+export async function _roomPreview(asRef: string = ''): Promise<void> {
+  const error = await build();
+  _roomPvClose();
+  if (error) return tell('error', 'Preview', error);
+  const choices = readers(' · ');
+  const ref = choices.some((one) => one.value === asRef) ? asRef : '';
+  const overlay = Object.assign(document.createElement('dialog'), { id: 'roomPvOverlay', ariaLabel: 'Preview', onclose: _roomPvClose });
+  overlay.innerHTML = html`<header class="rb-top"><b class="grow">PREVIEW — the live page, nothing published</b>
+    ${choices.length > 1 && select({ label: 'Viewing as', choices, value: ref, change: call('_roomPreview', value) })}
+    ${button({ label: 'Close ✕', press: call('_roomPvClose') })}</header><iframe id="roomPvFrame" title="Preview" src="${addressFor(ref, false)}"></iframe>`.text;
+  overlay.querySelector('iframe')?.addEventListener('load', _rbLiveSend);
+  document.body.append(overlay);
+  overlay.showModal();
+}

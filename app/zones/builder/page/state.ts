@@ -1,0 +1,71 @@
+// The one zone that the builder holds.
+import { on } from '#core/page/handlers.ts';
+import type { Block } from '#zones/hub/shared/blocks.ts';
+import type { Prefill, ZoneKey } from '../shared/routes.ts';
+
+export interface RoomState {
+  /** The record that the zone is about, of whatever type. */
+  companyId: string;
+  entityType: string;
+  variant: string;
+  roomId: string;
+  pf: Prefill;
+  /** The page that Back leads to. */
+  origin: string;
+  opps: { id: string; name: string; stage: string }[];
+  mount?: string;
+  inline?: boolean;
+}
+
+export let _roomState: RoomState;
+/** Raw: with hidden blocks, and with readers who have left the zone. */
+export let _roomBlocks: Block[] = [];
+export let _rbOpenId: string = '';
+
+export function holdZone(state: RoomState): void {
+  _roomState = state;
+}
+
+export function holdBlocks(blocks: Block[]): void {
+  _roomBlocks = blocks;
+}
+
+export function openEditor(id: string): void {
+  _rbOpenId = id;
+}
+
+export function _rbFind(id: string): Block | undefined {
+  return _roomBlocks.find((block) => block.id === id);
+}
+
+export function zoneKey(): ZoneKey {
+  return { entityType: _roomState.entityType, entityId: _roomState.companyId, variant: _roomState.variant };
+}
+
+export function byId<Found extends HTMLElement = HTMLInputElement>(id: string): Found | null {
+  return document.querySelector<Found>(`#${CSS.escape(id)}`);
+}
+
+export function boxes(selector: string): HTMLInputElement[] {
+  return [...document.querySelectorAll<HTMLInputElement>(`#rbLeft ${selector}`)];
+}
+
+export function cardOf(id: string = ''): HTMLElement | null {
+  return document.querySelector(`.rb-block[data-id="${CSS.escape(id)}"]`);
+}
+
+export function tell(kind: 'success' | 'info' | 'warn' | 'error', title: string, msg?: string): void {
+  on.showToast({ kind, title, msg });
+}
+
+/** Writes one of the builder's status lines. */
+export function writeLine(id: string, text: string, tone: '' | 'ok' | 'late' = ''): void {
+  const line = byId<HTMLElement>(id);
+  if (line) Object.assign(line, { textContent: text, className: `sm ${tone || 'muted'}` });
+}
+
+export function chooseFile(accept: string, take: (file: File) => unknown): void {
+  const chooser = Object.assign(document.createElement('input'), { type: 'file', accept });
+  chooser.addEventListener('change', () => chooser.files?.[0] && take(chooser.files[0]));
+  chooser.click();
+}

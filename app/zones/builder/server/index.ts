@@ -1,0 +1,47 @@
+import { z } from 'zod';
+import { answer, type ServerFeature } from '#core/server/feature.ts';
+import { clearDraft, readDraft, readPrefill, saveDraft, type ZoneKey } from '../shared/routes.ts';
+import { prefill } from './prefill.ts';
+
+const key = {
+  entityType: z
+    .string()
+    .optional()
+    .transform((type) => type || 'company'),
+  entityId: z.string().min(1),
+  variant: z.string().default(''),
+};
+const blocks = z.array(z.looseObject({ kind: z.string() }));
+const snapshot = z.object({
+  v: z.literal(1),
+  blocks,
+  fields: z.array(z.object({ k: z.string(), c: z.boolean().optional(), v: z.string().optional() })),
+});
+
+const draftId = ({ entityType, entityId, variant }: ZoneKey): string => ['Draft', entityType, entityId, variant].join('_');
+
+export const zoneBuilder: ServerFeature = {
+  routes: [
+    answer(readPrefill, key, prefill),
+    answer(readDraft, key, (sent, { store }) => {
+      const stored = store.get('room_draft', draftId(sent));
+      if (!stored) return { ok: true };
+      if (!snapshot.safeParse(stored.snapshot).success) return { ok: true, corrupt: true };
+      return { ok: true, draft: { savedAt: stored.savedAt, bytes: stored.bytes, snapshot: stored.snapshot } };
+    }),
+    answer(saveDraft, { ...key, snapshot }, async (sent, { store, now }) => {
+      const bytes = Buffer.byteLength(JSON.stringify(sent.snapshot));
+      await store.put('room_draft', { id: draftId(sent), ...sent, bytes, savedAt: new Date(now()).toISOString() });
+      return { ok: true, bytes };
+    }),
+    answer(clearDraft, key, async (sent, { store }) => {
+      await store.remove('room_draft', draftId(sent));
+      return { ok: true };
+    }),
+  ],
+  zones: {
+    beforePublish({ fields }, { rawBlocks }) {
+      fields.rawBlocks = blocks.safeParse(rawBlocks).data;
+    },
+  },
+};

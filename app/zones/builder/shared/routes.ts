@@ -1,0 +1,60 @@
+import type { BaseRecord } from '#core/shared/records.ts';
+import { route, type Route } from '#core/shared/route.ts';
+import type { Block } from '#zones/hub/shared/blocks.ts';
+import type { PublishedComponent } from '#zones/hub/shared/component.ts';
+import type { AccountCall, AccountThread } from '#zones/hub/shared/material.ts';
+import type { TeamPerson, TimelineEvent } from '#zones/hub/shared/payload.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
+
+/** A record has one zone of each variant, and one draft. */
+export interface ZoneKey {
+  entityType?: string;
+  entityId: string;
+  variant?: string;
+}
+export interface Person {
+  id: string;
+  name: string;
+  jobTitle: string;
+  email: string;
+}
+
+/** What the builder opens with. */
+export interface Prefill {
+  ok: true;
+  company?: { id: string; name: string };
+  sharedBy?: { name?: string; company?: string };
+  contacts: Person[];
+  partnerRoster: (Person & { org: string })[];
+  /** The account's team, and the user's whole organization. */
+  roster: TeamPerson[];
+  orgRoster: TeamPerson[];
+  /** As last published. */
+  room?: Zone;
+  components: PublishedComponent[];
+  calls: AccountCall[];
+  threads: AccountThread[];
+  autoSteps: TimelineEvent[];
+}
+export const readPrefill: Route<ZoneKey, Prefill> = route('GET', '/api/room/prefill');
+
+export interface Snapshot {
+  v: 1;
+  blocks: Block[];
+  /** A control's key, with its tick or its value. */
+  fields: { k: string; c?: boolean; v?: string }[];
+}
+export interface Draft {
+  savedAt?: string;
+  bytes: number;
+  snapshot: Snapshot;
+}
+export interface StoredDraft extends BaseRecord, ZoneKey, Draft {}
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    room_draft: StoredDraft;
+  }
+}
+export const readDraft: Route<ZoneKey, { ok: true; draft?: Draft; corrupt?: boolean }> = route('GET', '/api/room/draft');
+export const saveDraft: Route<ZoneKey & { snapshot: Snapshot }, { ok: true; bytes: number }> = route('POST', '/api/room/draft');
+export const clearDraft: Route<ZoneKey, { ok: true }> = route('POST', '/api/room/draft-clear');
