@@ -50,7 +50,6 @@ test('a zone is written, left, restored and published, and opens again with its 
   expect(await page.locator('.rb-block[data-hidden]').count()).toBe(1);
   expect(await page.locator('.roomCon:checked').count()).toBe(1);
 
-  await page.screenshot({ path: '/tmp/builder.png' });
   await press('Unpublish');
   await page.locator('#confirmModal').getByRole('button', { name: 'Unpublish' }).click();
   await page.locator('.rb-top').getByText('Unpublished').waitFor();

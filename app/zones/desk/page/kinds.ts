@@ -7,7 +7,7 @@ import { companyLogo } from '#book/companies/shared/logo.ts';
 import type { ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
 import type { ZoneRow } from '#zones/hub/shared/zone.ts';
 import { kindOf, type Kind } from '../shared/kinds.ts';
-import { openBuilder } from './list/actions.ts';
+import { openBuilder } from './open-builder.ts';
 import { neighbours } from './neighbours.ts';
 
 type Row = Partial<ZoneRow>;

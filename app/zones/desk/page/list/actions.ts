@@ -7,6 +7,7 @@ import { counted } from '#core/shared/counted.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { archiveZone, deleteZone, markZoneSeen, unpublishZone, type ZoneRow } from '#zones/hub/shared/zone.ts';
 import { pressing, sayDone, sayFailed } from '../drawing.ts';
+import { openBuilder } from '../open-builder.ts';
 import { neighbours } from '../neighbours.ts';
 import { zvProgress } from '../progress.ts';
 import { _saLoadProspectRooms, _saRoomsData, _saRoomsRender, unpublishedZones, wasNew } from './card.ts';
@@ -92,12 +93,6 @@ export async function _reZoneDelete(zoneId: string, roomId: string, given: strin
   if (record && !record.ok && !/not found/i.test(record.error)) return sayFailed('Delete failed', record, 'record delete failed');
   sayDone('Rudi Zadu deleted', name);
   await neighbours._reZonesLoad?.();
-}
-
-export async function openBuilder(entityId: string, entityType: string, variant: string = ''): Promise<void> {
-  await on
-    ._roomOpen(entityId, entityType, { variant })
-    .catch((error: Error) => sayFailed('Could not open the zone', { error: error.message }));
 }
 
 export function _roomManage(id: string, entityId: string, entityType: string, variant: string): unknown {

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { _roomBlocksFromLegacy, projection } from './blocks.ts';
+import type { Prefill } from './routes.ts';
+import { _roomDefaultTitle } from './title.ts';
+
+test('what is hidden, or written for readers who have left, is published nowhere', () => {
+  const { blocks, ...fixed } = projection(
+    [
+      { kind: 'section', body: 'secret', hidden: true },
+      { kind: 'section', body: 'secret', audIds: ['gone'] },
+      { kind: 'overview', body: 'secret', audIds: ['elin', 'gone'] },
+    ],
+    ['elin'],
+  );
+  expect(blocks).toEqual([{ kind: 'overview', body: 'secret', audIds: ['elin'] }]);
+  expect(JSON.stringify(fixed)).not.toContain('secret');
+});
+
+test('a zone without blocks is published again with what it held', () => {
+  const held = {
+    overview: 'Welcome',
+    sections: [{ title: 'Why', body: 'Cold' }],
+    tasks: [{ id: 't1', label: 'Sign' }],
+    docs: [{ label: 'Terms', url: 'https://quill.example/terms' }],
+    updates: [{ at: '2026-02-03', text: 'New price' }],
+    qa: [{ q: 'When?', a: 'Soon' }],
+    showContacts: false,
+  };
+  expect(projection(_roomBlocksFromLegacy(held), [])).toMatchObject(held);
+});
+
+test.each([
+  ['', 'P × M × X × Y × Z'],
+  ['P × Ann', 'P × M × X × Y × Z'],
+  ['P × Ann · M', 'P × M × X × Y × Z'],
+  ['The pilot', 'The pilot'],
+])('a zone saved as "%s" is titled "%s"', (title, shown) => {
+  const partnerRoster = ['X', 'm', 'Y', 'X', 'Z', 'W'].map((org) => ({ org })) as Prefill['partnerRoster'];
+  const parties = { company: { id: 'c', name: 'P' }, sharedBy: { name: 'Ann', company: 'M' }, partnerRoster };
+  expect(_roomDefaultTitle({ ...parties, room: { id: 'r', title } })).toBe(shown);
+});
