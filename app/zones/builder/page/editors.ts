@@ -62,6 +62,22 @@ function autoSteps({ autoOff = [] }: Block, id: string): Html {
   })}`;
 }
 
+/** A call is listed by its title and its day; nothing of what was said travels. */
+export function _rbCallPick(id: string, callId: string, isIn: boolean): void {
+  const block = _rbFind(id);
+  const added = _roomState.pf.calls
+    .filter((one) => isIn && one.id === callId)
+    .map(({ subject, at }) => ({ id: callId, title: subject, at }));
+  if (block) block.calls = [...(block.calls ?? []).filter((one) => one.id !== callId), ...added];
+}
+
+function callLog({ calls = [] }: Block, id: string): Html {
+  const ticks = _roomState.pf.calls.map((one) =>
+    checkbox({ label: one.subject, checked: calls.some((row) => row.id === one.id), change: call('_rbCallPick', id, one.id, checked) }),
+  );
+  return ticks.length ? html`${ticks}` : html`<p class="hint">There is no call with this account yet.</p>`;
+}
+
 function setPage(id: string, fields: Partial<Block>): void {
   Object.assign(_rbFind(id) ?? {}, fields);
   _rbRender();
@@ -151,6 +167,7 @@ const controls: Record<string, Draw[]> = {
     line('logo', 'Logo'),
     text('blurb', 'Text'),
   ],
+  calllog: [callLog],
   embed: [embed],
 };
 for (const [kind, parts] of Object.entries(controls))

@@ -45,11 +45,9 @@ export function _zvRbOneEditor(mountId: string = fullPage): number {
   return stale.length;
 }
 
-function showFullPage(origin: string): void {
+function showFullPage(): void {
   const place = revealPanel('roombuilder');
   if (!byId(fullPage)) place?.append(Object.assign(document.createElement('div'), { id: fullPage }));
-  // After a restart the builder holds no zone.
-  localStorage.setItem('zovira_active_panel', origin);
 }
 
 async function readDeals(state: RoomState): Promise<void> {
@@ -79,7 +77,7 @@ export async function open(entityId: string, entityType: string, { mount, inline
   if (turn !== openings) return;
 
   const origin = (shownPanel() === 'roombuilder' ? _roomState?.origin : shownPanel()) || 'summary';
-  if (!mount) showFullPage(origin);
+  if (!mount) showFullPage();
   _zvRbOneEditor(mount);
   const { room } = answer;
   holdZone({ companyId: entityId, entityType, variant, roomId: room?.id ?? '', pf: answer, origin, opps: [], mount, inline });
@@ -89,6 +87,8 @@ export async function open(entityId: string, entityType: string, { mount, inline
   if (host) host.innerHTML = formHtml().text;
   for (const type of ['input', 'change']) byId('rbLeft')?.addEventListener(type, edited);
   byId('rbLooks')?.addEventListener('click', () => on._rbLiveKick());
+  // After a restart the builder holds no zone, so the page to come back to is the one before it.
+  if (!mount) void on.goPanel('roombuilder').then(() => localStorage.setItem('zovira_active_panel', origin));
   void readDeals(_roomState);
   syncForm();
   on._rbLiveKick(true);
@@ -124,7 +124,7 @@ export async function _roomPublish(pressed?: HTMLButtonElement): Promise<boolean
   await rest();
   const answer = await ask(publishZone, body);
   if (answer.ok) {
-    tell('success', 'Zone published', answer.url);
+    tell('success', 'Zone published', 'Each person has their own link beside their name.');
     await reopen(state);
     neighbours._roomInvitesOffer?.();
     neighbours._zvZoneCampOffer?.();
