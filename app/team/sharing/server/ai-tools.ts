@@ -109,7 +109,8 @@ async function shareRecord(input: ToolInput, call: ToolCall): Promise<string> {
       message,
       draft: false,
     });
-    return `Shared ${type} "${name}" with ${withAddress(recipient)}. Invite sent${phrase(' · shared account ', made.roomId ?? made.room?.id ?? made.id)}.`;
+    const invite = made.mailErrors?.length ? `The invite did not go (${made.mailErrors.join('; ')})` : 'Invite sent';
+    return `Shared ${type} "${name}" with ${withAddress(recipient)}. ${invite}${phrase(' · shared account ', made.roomId ?? made.room?.id ?? made.id)}.`;
   });
 }
 

@@ -38,7 +38,7 @@ export async function loadSharedFeed(): Promise<void> {
 
 export async function openSharedActivities(place: HTMLElement): Promise<void> {
   const actions = button({ label: 'Shared accounts', icon: 'share', press: call('_saBackToList') });
-  if (!place.childElementCount)
+  if (!place.querySelector('#suFeed'))
     place.innerHTML =
       html`${pageHead({ title: 'Shared Activities', actions })}<div class="share-page"><div id="suInbox"></div><div id="suFeed"></div></div>`.text;
   void on.loadSharesInbox();

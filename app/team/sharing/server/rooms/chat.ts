@@ -5,6 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { sendToRoom, type ChatMessage } from '#ai/chat/shared/conversations.ts';
+import { messages } from '#outreach/texts/server/door.ts';
 import { _roomChatParticipants } from '../../shared/room-rules.ts';
 import { roomChat } from '../../shared/share-routes.ts';
 import { plainAddress } from '../../shared/transport.ts';
@@ -21,6 +22,12 @@ const said = {
 async function keep(app: App, message: ChatMessage): Promise<void> {
   await app.store.put('room_chat', message);
   await app.store.patch('shared_room', message.roomId, { chatUpdatedAt: nowText(app) });
+}
+
+/** Texts the message too, where the user asked for that in this conversation. */
+async function textRecipient(app: App, { roomId, text }: ChatMessage): Promise<boolean> {
+  const { enabled, phone, service } = app.store.get('chat_mark', roomId)?.recipient ?? {};
+  return Boolean(enabled && phone && text && (await app.maybe(messages)?._imsgSendText(phone, text, service)));
 }
 
 /** A message whose room is not here stays on the hub: it comes once the user has accepted the connection. */
@@ -42,8 +49,8 @@ export const answerChat: Answered[] = [
       .takeIn()
       .catch(() => {});
     const participants = _roomChatParticipants(liveRoom(app, roomId));
-    const messages = (await app.store.find('room_chat', { roomId })).sort((a, b) => (a.createdAt ?? '').localeCompare(b.createdAt ?? ''));
-    return { ok: true, messages, participants, me: { email: myAddress(app), installId: app.loadConfig().installId ?? '' } };
+    const thread = (await app.store.find('room_chat', { roomId })).sort((a, b) => (a.createdAt ?? '').localeCompare(b.createdAt ?? ''));
+    return { ok: true, messages: thread, participants, me: { email: myAddress(app), installId: app.loadConfig().installId ?? '' } };
   }),
   answer(sendToRoom, z.object({ roomId: z.string(), ...said }), async (sent, app) => {
     const room = liveRoom(app, sent.roomId);
@@ -54,6 +61,6 @@ export const answerChat: Answered[] = [
     const msg = { ...sent, id: newId('msg_', 12), authorInstallId, authorName, authorEmail: myAddress(app), createdAt: nowText(app) };
     await keep(app, msg);
     await _fanoutRoomChange(app, room, { kind: 'room_chat', id: msg.id, msg });
-    return { ok: true };
+    return { ok: true, notifiedRecipient: await textRecipient(app, msg) };
   }),
 ];
