@@ -127,6 +127,9 @@ function overview({ groups, unaddressed, strays }: Grouped, zones: readonly Zone
     ${part('Zones you shared', zones.map(zoneRow))}`;
 }
 
+const backButton = (): Html => button({ label: 'All shared accounts', icon: 'left', small: true, press: call('loadSharedAccounts') });
+const openView = (): HTMLElement | null => document.querySelector('#saAccounts > [data-roomfill]');
+
 function groupView(group: Group, zones: readonly ZoneShare[]): Html {
   const addresses = new Set([...group.contacts.values()].map(({ email }) => email));
   const stop = button({
@@ -136,9 +139,8 @@ function groupView(group: Group, zones: readonly ZoneShare[]): Html {
     press: call('_saStopConfirm'),
     more: { id: 'saStopBtn' },
   });
-  const back = button({ label: 'All shared accounts', icon: 'left', small: true, press: call('loadSharedAccounts') });
   const rooms = [...group.rooms, ...group.inRooms];
-  return html`${sectionHead({ title: group.label, count: rooms.length, actions: [stop, back] })}${rooms.map((room) => accountRow(room, group))}
+  return html`${sectionHead({ title: group.label, count: rooms.length, actions: [stop, backButton()] })}${rooms.map((room) => accountRow(room, group))}
     ${part('Zones you shared', zones.filter(({ toEmail }) => addresses.has(toEmail)).map(zoneRow))}`;
 }
 
@@ -171,9 +173,14 @@ async function drawList(): Promise<void> {
   count(read.rooms, grouped);
 }
 
-/** Follows a change, unless a shared view stands in the list's place. */
+/** Follows a change: the list, or the shared view in its place unless the user is writing or arranging there. */
 export async function drawAccounts(): Promise<void> {
-  if (document.getElementById('saList')) await drawList();
+  if (document.getElementById('saList')) return drawList();
+  const view = openView();
+  const isTyped = [...(view?.querySelectorAll<HTMLInputElement>('textarea, input[type=text]') ?? [])].some(
+    (box) => box.value || box === document.activeElement,
+  );
+  if (view && !isTyped && !on._edInlineEdit) await on.loadSharedRoom(view.dataset['roomfill'] ?? '', view);
 }
 
 /** Opens a shared view in the list's place, from anywhere. */
@@ -182,11 +189,18 @@ export async function _saOpenRoom(roomId: string): Promise<void> {
     on._zvSharesTabNext('main');
     await on.goPanel('shared-accounts');
   }
-  turn++;
-  draw('saAccounts', html`<div data-roomfill="${roomId}">${waitingRows({ rows: 4 })}</div>`);
-  const mount = document.querySelector<HTMLElement>('#saAccounts > div');
-  await on.loadSharedRoom(roomId, mount);
-  mount?.scrollIntoView({ block: 'start' });
+  const own = ++turn;
+  const read = await ask(sharedRooms, {});
+  if (own !== turn) return;
+  const room = read.ok ? read.rooms.find(({ id }) => id === roomId) : undefined;
+  if (!room) {
+    say('error', 'Could not open it', read.ok ? 'That account is not shared any more.' : read.error);
+    return drawList();
+  }
+  const head = sectionHead({ title: accountName(room), actions: backButton() });
+  draw('saAccounts', html`${head}<div data-roomfill="${roomId}">${waitingRows({ rows: 4 })}</div>`);
+  await on.loadSharedRoom(roomId, openView());
+  document.getElementById('saAccounts')?.scrollIntoView({ block: 'start' });
 }
 
 export function loadSharedOrg(recipient: Pick<Group, 'key'> | null): Promise<void> {
