@@ -15,20 +15,21 @@ export function _nodeName({ entityType = '', payload = {}, label }: SharedNode):
 }
 
 /** Rooms with the same key have the same party at their other end. */
-export function _otherKey({ id, mine, collaborators = [], ownerInstallId, ownerEmail }: SharedRoom): string {
-  if (mine === false) return `owner:${ownerInstallId || ownerEmail || ''}`.toLowerCase();
+export function _otherKey(room: SharedRoom): string {
+  const { id, collaborators = [], ownerInstallId, ownerEmail } = room;
+  if (!isSender(room)) return `owner:${ownerInstallId || ownerEmail || ''}`.toLowerCase();
   const [other] = collaborators.flatMap((recipient) => firstText(recipient, 'company', 'email') || []);
   return `recip:${other?.toLowerCase() ?? id}`;
 }
 
 export function roomBar(room: SharedRoom, hasCards = true): Html {
-  const { id, mine, accepted, message } = room;
+  const { id, accepted, message } = room;
   const accept =
-    mine === false && !accepted && button({ label: 'Accept', small: true, kind: 'primary', press: call('_roomAcceptFromModal', id) });
+    !isSender(room) && !accepted && button({ label: 'Accept', small: true, kind: 'primary', press: call('_roomAcceptFromModal', id) });
   return html`<div class="room-bar" data-other="${_otherKey(room)}">${_roomDirectionBadge(room)}<span class="cut grow muted">${isSender(room) ? _roomCollabLabel(room, true) : message}</span>${accept}
     ${button({ label: 'Chat', small: true, press: call('_saOpenRoomChat', id) })}
     ${hasCards && button({ label: 'Customize layout', small: true, press: call('_roomOpenLayoutMgr', id), more: { id: 'saLayoutBtn' } })}
-    ${iconButton({ label: 'More about this share', icon: 'more', small: true, press: call('_roomMenu', element, id, mine !== false) })}</div>`;
+    ${iconButton({ label: 'More about this share', icon: 'more', small: true, press: call('_roomMenu', element, id, isSender(room)) })}</div>`;
 }
 
 export function _roomMenu(pressed: Element, roomId: string, isMine: boolean): void {

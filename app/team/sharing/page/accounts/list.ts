@@ -77,7 +77,7 @@ function groupRow(group: Group): Html {
   const { key, label, isOrg, rooms, inRooms, contacts } = group;
   const { accepted, pending, firstPending } = countsOf(group);
   const waiting = firstPending
-    ? html`<button type="button" class="btn small sa-pending" title="${pending.tip}" onclick="${call('_saOpenRoom', firstPending)}"><span class="cut">${pending.label}</span></button>`
+    ? html`<button type="button" class="btn small sa-pending" title="${pending.tip}" onclick="${call('_saOpenPending', firstPending)}"><span class="cut">${pending.label}</span></button>`
     : html`<span class="sm muted" title="${pending.tip}">${pending.label}</span>`;
   const people = [...contacts.values()].map((person) => `${person.inbound ? '↙' : person.accepted ? '✓' : '○'} ${person.name}`);
   const numbers = [rooms.length && `${rooms.length} shared out`, inRooms.length && `${inRooms.length} shared in`].filter(Boolean);
