@@ -59,6 +59,14 @@ async function tell(app: App, op: string, sent: object): Promise<boolean> {
     );
 }
 
+const _devPairOfferCloud = (app: App, { hash, label }: PairingCode): Promise<boolean> =>
+  tell(app, 'devicePairOffer', { codeHash: hash, label });
+/** The code that it spent here is withdrawn there. */
+const _devRegisterCloud = (app: App, { id, tokenHash }: Device, code: PairingCode): Promise<boolean> =>
+  tell(app, 'registerDeviceInstall', { deviceId: id, tokenHash, codeHash: code.hash });
+const _devUnregisterCloud = (app: App, deviceId: string): Promise<boolean> =>
+  tell(app, 'registerDeviceInstall', { deviceId, remove: true });
+
 export function _devCheckPairCode({ pending }: Required<Devices>, typed: string, now: number): { ok: true; row: PairingCode } | Refused {
   const row = pending.find(({ hash }) => tokensMatch(typed.trim().toUpperCase(), hash));
   if (!row) return { ok: false, error: 'that pairing code is not recognised' };
@@ -100,9 +108,8 @@ async function claim(
   });
   if (!checked.ok) return checked;
   const keys = app.use(shareKeys);
-  const registration = { deviceId: device.id, tokenHash: device.tokenHash, codeHash: checked.row.hash };
   const [cloud] = await Promise.all([
-    tell(app, 'registerDeviceInstall', registration),
+    _devRegisterCloud(app, device, checked.row),
     keys._devPublishKey(device.id, pub),
     keys._e2eEnsureKeys(),
   ]);
@@ -147,7 +154,7 @@ export const answerDevices: Answered[] = [
     const row = { hash: _devHash(code), expiresAt: timeOf(app.now() + codeMs), label: label || 'Phone' };
     const isRecent = ({ expiresAt }: PairingCode): boolean => app.now() - Date.parse(expiresAt) < spentKeptMs;
     await changeDevices(app, ({ pending }) => ({ pending: [...pending.filter(isRecent), row] }));
-    const isOffered = await tell(app, 'devicePairOffer', { codeHash: row.hash, label: row.label });
+    const isOffered = await _devPairOfferCloud(app, row);
     return { ok: true, code, expiresAt: row.expiresAt, relay: isOffered ? _transportProxyUrl(app.loadConfig()) : '', ...whereabouts(app) };
   }),
   answer(
@@ -166,10 +173,7 @@ export const answerDevices: Answered[] = [
     const device = _devCfg(app.loadConfig()).devices.find((known) => known.id === id);
     if (!device) return { ok: false, error: 'That phone is not paired.' };
     await changeDevice(app, id, { revokedAt: device.revokedAt || timeOf(app.now()) });
-    const [unpublished] = await Promise.all([
-      app.use(shareKeys)._devUnpublishKey(id),
-      tell(app, 'registerDeviceInstall', { deviceId: id, remove: true }),
-    ]);
+    const [unpublished] = await Promise.all([app.use(shareKeys)._devUnpublishKey(id), _devUnregisterCloud(app, id)]);
     return { ok: true, unpublished };
   }),
 ];

@@ -34,11 +34,11 @@ const lineOf = (record: object, fields: string, more: Line = {}): Line => ({
   ...more,
 });
 
-/** `contactIds` are the account's own people. */
-function isOfAccount(row: object, accountId: string, contactIds: readonly string[]): boolean {
-  const [companyId, type, entityId] = ['companyId', 'entityType', 'entityId'].map((field) => firstText(row, field));
-  if (companyId || type === 'company') return (companyId || entityId) === accountId;
-  return contactIds.includes(firstText(row, 'contactId') || (type === 'contact' && entityId) || '');
+/** `accountOf` tells the account of the contacts that were read. */
+function _acctOfRow(row: object, accountOf: ReadonlyMap<string, string>): string | undefined {
+  const named = (type: string): string =>
+    firstText(row, `${type}Id`) || (firstText(row, 'entityType') === type ? firstText(row, 'entityId') : '');
+  return named('company') || accountOf.get(named('contact'));
 }
 
 async function bundleAccount(app: App, company: AnyRecord): Promise<BundledAccount> {
@@ -46,9 +46,10 @@ async function bundleAccount(app: App, company: AnyRecord): Promise<BundledAccou
   const { id } = company;
   const contacts = (await app.use(people).of({ companyId: id })).map(({ record }) => record);
   const contactIds = contacts.map((contact) => contact.id);
+  const accountOf = new Map(contactIds.map((contactId) => [contactId, id]));
   const rowsOf = async (table: string, byEntity = true): Promise<AnyRecord[]> => {
     const wanted = { companyId: [id], contactId: contactIds, ...(byEntity && { entityId: [id, ...contactIds] }) };
-    return (await store.findAny(tableName(table), wanted)).filter((row) => isOfAccount(row, id, contactIds));
+    return (await store.findAny(tableName(table), wanted)).filter((row) => _acctOfRow(row, accountOf) === id);
   };
   const config = app.loadConfig();
   const me = { name: ownName(config), email: config.userEmail || config.gmailEmail || '' };

@@ -91,7 +91,7 @@ async function _e2eLastPullAt(app: App, address: string): Promise<LastPull> {
 }
 
 /** What is published is read from the stored configuration, so a pair whose save failed is never made known. */
-async function publish(app: App): Promise<void> {
+async function _e2ePublishPubKey(app: App): Promise<void> {
   const config = app.loadConfig();
   const { e2ePubKey: pub, userEmail = '' } = config;
   if (!pub || !userEmail.trim()) return;
@@ -136,7 +136,7 @@ export function makeShareKeys(app: App): ShareKeys {
       // Behind the App Lock the real pair only reads as missing.
       if (!hasPair(app.loadConfig()) && !app.config.isLocked()) await (making ??= makePair());
     },
-    publish: () => publish(app),
+    publish: () => _e2ePublishPubKey(app),
     _e2eFetchPubKeys: (address) => _e2eFetchPubKeys(app, address),
     _devPublishKey: (deviceId, pub) => setDeviceKey(app, deviceId, pub),
     _devUnpublishKey: (deviceId) => setDeviceKey(app, deviceId),
