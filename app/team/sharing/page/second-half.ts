@@ -5,6 +5,7 @@ import * as handlers from './handlers.ts';
 import './shares-card.ts';
 import './sharing.css';
 import { _chatUnreadRoomCount } from './view/chat-badge.ts';
+import { refreshOpenRoom } from './view/load.ts';
 import './view/view.css';
 
 type Own = typeof handlers;
@@ -19,6 +20,7 @@ wrap('_zvDataApply', 'shares', (before) => (changed) => {
   before(changed);
   if (!touches(changed, ['shared_update', 'shared_room', 'shared_with_me', 'zone_share'])) return;
   void handlers.refreshShareStatus();
+  if (touches(changed, ['shared_room'])) void refreshOpenRoom();
   if (['shared', 'shared-accounts'].includes(shownPanel()))
     void Promise.all([drawAccounts(), handlers.loadSharesInbox(), handlers.loadSharedFeed()]);
 });

@@ -127,6 +127,17 @@ test('a portal has tools for its seller, and for the prospect materials that run
   await expect.poll(() => mount.textContent).toContain('shared a record 📎');
 });
 
+test('what others add shows by itself, but never over what the user is writing', async () => {
+  const { refreshOpenRoom } = await import('./load.ts');
+  const theirs = { share: 'shared', entityType: 'note', payload: { text: 'From Ben' } };
+  answers['/api/entity/shared_room/r1'] = { ok: true, record: { id: 'r1', nodes: [theirs] } };
+  for (const typed of ['Half a thought', '']) {
+    input('#rmNoteBox_r1').value = typed;
+    await refreshOpenRoom();
+    expect(mount.textContent.includes('From Ben')).toBe(typed === '');
+  }
+});
+
 test('matching the account page takes two presses', async () => {
   input('#zvRoomFollow').click();
   expect([input('#zvRoomFollow').textContent, asked]).toEqual(['Press again to match', []]);

@@ -42,6 +42,15 @@ export async function loadSharedRoom(roomId: string, mount: HTMLElement | null =
   placeFollowMark(roomId, type, mount);
 }
 
+/** Shows what others changed in the view that is on screen, unless the user is writing in it or arranging it. */
+export async function refreshOpenRoom(): Promise<void> {
+  const mount = [...document.querySelectorAll<HTMLElement>('[data-roomfill]')].find((place) => place.checkVisibility());
+  if (!mount || on._edInlineEdit) return;
+  const fields = [...mount.querySelectorAll<HTMLInputElement>('textarea, input:not([type=checkbox])')];
+  if (fields.some((one) => one.value || one.disabled || one === document.activeElement)) return;
+  await on.loadSharedRoom(mount.dataset['roomfill'] ?? '', mount);
+}
+
 /** Opens the account of an organization that waits to be accepted. */
 export async function _saOpenPending(roomId: string): Promise<void> {
   try {
