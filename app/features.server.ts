@@ -52,6 +52,7 @@ import { showings } from '#packs/showings/server/index.ts';
 import { websites } from '#packs/websites/server/index.ts';
 import { ownerConsole } from '#team/owner-console/server/index.ts';
 import { phone } from '#team/phone/server/index.ts';
+import { netZones } from '#team/net-zones/server/index.ts';
 import { sharing } from '#team/sharing/server/index.ts';
 import { teamSync } from '#team/sync/server/index.ts';
 import { usage } from '#team/usage/server/index.ts';
@@ -120,6 +121,7 @@ export const features: ServerFeature[] = [
   showings,
   websites,
   ownerConsole,
+  netZones,
   sharing,
   phone,
   teamSync,

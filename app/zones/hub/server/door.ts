@@ -17,6 +17,8 @@ import type { PublishBody, TimelineEvent, ZonePayload } from '../shared/payload.
 import type { ZoneEvent } from '../shared/room-inbox.ts';
 import type { Refreshed, Zone, ZoneRow } from '../shared/zone.ts';
 
+export { turns } from './turns.ts';
+
 export interface FunctionAnswer {
   status: number;
   /** Whether the status and the answer both say that it worked. */

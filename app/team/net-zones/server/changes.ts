@@ -1,0 +1,113 @@
+// Makes a change of what the page sent, and applies one to a zone: the same for a change made here and a partner's.
+import { randomBytes } from 'node:crypto';
+import { merge, sent } from '#book/proposals/shared/quote-merge.ts';
+import type { Act } from '#zones/hub/shared/acts.ts';
+import { cut } from '#zones/hub/shared/cut.ts';
+import type { Change, ChangeFields, SharedKind, SignedChange } from '../shared/change.ts';
+import type { NetZone, Person } from '../shared/net-zone.ts';
+import { refOf } from './people.ts';
+
+export const OPS_KEEP = 4000;
+export const ACT_KEEP = 1000;
+
+export type PageRequest = Record<string, unknown>;
+type Read = ChangeFields | { error: string };
+
+const recordReference = /^[a-z_]{2,24}:[\w-]{1,32}$/;
+const stepNames: Record<string, string> = { sign: 'agreed', edit: 'changed the wording' };
+
+const tidy = (value: unknown, most: number): string => cut(value, most).trim();
+const textsOf = (list: unknown, longest: number, most: number): string[] =>
+  (Array.isArray(list) ? list : [])
+    .map((entry) => tidy(entry, longest))
+    .filter(Boolean)
+    .slice(0, most);
+
+function saying({ kind, text }: PageRequest, longest: number, more: ChangeFields = {}): Read {
+  return tidy(text, longest) ? { text: tidy(text, longest), ...more } : { error: `empty ${kind}` };
+}
+
+/** An agreement is not among them: its steps come from the app's own panel, never from a page that somebody else wrote. */
+const readers: Record<Exclude<SharedKind, 'agree'>, (request: PageRequest) => Read> = {
+  comment: (request) => saying(request, 2000),
+  question(request) {
+    const about = tidy(request['about'], 60);
+    return saying(request, 1000, recordReference.test(about) ? { about } : {});
+  },
+  answer(request) {
+    const qid = tidy(request['qid'], 40);
+    return qid ? saying(request, 2000, { qid }) : { error: 'missing question ref' };
+  },
+  request: (request) => saying(request, 2000, { category: tidy(request['category'], 60), to: textsOf(request['to'], 160, 12) }),
+  form({ formTitle, fields }) {
+    const entries = Object.entries(typeof fields === 'object' ? (fields ?? {}) : {})
+      .map(([name, value]) => [tidy(name, 60), tidy(value, 1000)] as const)
+      .filter(([name, value]) => name && value);
+    return entries.length ? { formTitle: tidy(formTitle, 80), fields: Object.fromEntries(entries.slice(0, 24)) } : { error: 'empty form' };
+  },
+  task: ({ taskId, done }) => (cut(taskId, 24) ? { taskId: cut(taskId, 24), done: Boolean(done) } : { error: 'unknown task' }),
+  quote: ({ fields, cleared, request }) => ({ fields: sent(fields), cleared: textsOf(cleared, 60, 60), requested: Boolean(request) }),
+};
+
+export function newChange(kind: SharedKind, { email, name }: Person, now: number): Change {
+  const opId = `op_${now.toString(36)}${randomBytes(5).toString('hex')}`;
+  return { opId, at: new Date(now).toISOString(), kind, name: tidy(name, 80) || 'Someone', email, ref: refOf(email) };
+}
+
+/** Nothing for a beacon, which stays on this computer. */
+export function opFrom(request: PageRequest, { email, name }: Person, now: number): Change | { error: string } | undefined {
+  const kind = String(request['kind']) as keyof typeof readers;
+  if (!Object.hasOwn(readers, kind)) return undefined;
+  const fields = readers[kind](request);
+  return 'error' in fields ? fields : { ...newChange(kind, { email, name: name || cut(request['name'], 80) }, now), ...fields };
+}
+
+function newest<Entry>(entries: Record<string, Entry>, keep: number, timeOf: (entry: Entry) => string): Record<string, Entry> {
+  const all = Object.entries(entries);
+  if (all.length <= keep) return entries;
+  return Object.fromEntries(all.sort(([, a], [, b]) => timeOf(a).localeCompare(timeOf(b))).slice(-keep));
+}
+
+export function trim(zone: NetZone): void {
+  zone.ops = newest(zone.ops, OPS_KEEP, (at) => at);
+  zone.activity = newest(zone.activity, ACT_KEEP, ({ at }) => at);
+}
+
+function tick(zone: NetZone, { taskId = '', done = false, at }: Change, name: string): Partial<Act> | undefined {
+  const task = zone.payload?.tasks?.find(({ id }) => id === taskId);
+  if (!task) return undefined;
+  if ((zone.taskState[taskId]?.at ?? '') <= at) zone.taskState = { ...zone.taskState, [taskId]: { done, at, name } };
+  return { taskId, label: cut(task.label, 200), done };
+}
+
+function price(zone: NetZone, { fields, cleared, requested = false, at }: Change, name: string): Partial<Act> {
+  const merged = merge(zone.quoteState?.fields, fields, cleared);
+  zone.quoteState = { fields: merged.fields, name, at, requested };
+  return { fields: merged.sent, requested, changedKeys: merged.diff };
+}
+
+/** Changes the zone's state, and gives what the change's row tells of it. */
+function carryOut(zone: NetZone, change: Change, name: string): Partial<Act> | undefined {
+  if (change.kind === 'task') return tick(zone, change, name);
+  if (change.kind === 'quote') return price(zone, change, name);
+  const { text, about, qid, category, to, formTitle, fields, title, agreeId, action = '' } = change;
+  if (change.kind !== 'agree') return { text, about, qid, category, to, formTitle, fields };
+  const Did = Object.hasOwn(stepNames, action) ? stepNames[action]! : 'proposed';
+  return { kind: 'form', formTitle: 'Agreement', fields: { Agreement: cut(title || agreeId, 160), Did } };
+}
+
+/** Takes a change at most once; gives its row when it was taken. */
+export function applyOp(zone: NetZone, change: SignedChange): Act | undefined {
+  const { opId, kind, at, ref } = change;
+  if (zone.ops[opId] || zone.log[opId]) return undefined;
+  const name = cut(change.name, 80) || 'Someone';
+  const told = carryOut(zone, change, name);
+  if (!told) return undefined;
+  const row: Act = { kind, name, at, ...(ref && { ref }), ...told };
+  zone.ops[opId] = at;
+  zone.log[opId] = change;
+  if (kind === 'agree') return row;
+  zone.activity[opId] = row;
+  trim(zone);
+  return row;
+}

@@ -1,0 +1,108 @@
+// What every operation on a net zone stands on: this install's identity, the keys of others, and one turn at a time.
+import { randomBytes } from 'node:crypto';
+import { promisify } from 'node:util';
+import { deflate } from 'node:zlib';
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { installIdentity } from '#frame/security/server/door.ts';
+import { shareKeys, transport } from '#team/sharing/server/door.ts';
+import { plainAddress } from '#team/sharing/shared/transport.ts';
+import { turns } from '#zones/hub/server/door.ts';
+import type { NetZone, Person } from '../shared/net-zone.ts';
+import { hashOp, sha256, sigOk } from './ledger.ts';
+import { memberOf } from './people.ts';
+import type { Judge } from './vetting.ts';
+
+/** The relay sees only this kind; which of the inner ones a record has travels sealed. */
+export const WIRE_KIND = 'netzone';
+export type InnerKind = `netzone_${'invite' | 'accept' | 'decline' | 'page' | 'roster' | 'op' | 'need' | 'leave' | 'removed'}`;
+
+const keyMemoMs = 600_000;
+const wakeEveryMs = 20_000;
+const padStep = 2048;
+
+export interface Engine {
+  app: App;
+  judge(): Promise<Judge>;
+  /** Gives `work` the zone once all that was asked of it before has ended. */
+  inTurn<Result>(id: string, work: (zone: NetZone | null, judge: Judge) => Promise<Result>): Promise<Result>;
+  save(zone: NetZone): Promise<void>;
+  /** The published key of one computer; empty when there is none. */
+  keyOf(person: Person): Promise<string>;
+  /** Whether it was pushed. Nothing is tried again. */
+  send(zone: NetZone, address: string, kind: InnerKind, fields?: object): Promise<boolean>;
+  /** Asks for an early pull, so that an open page hears its partners soon. */
+  wake(): void;
+}
+export const _netZone: Service<Engine> = service('net zones');
+
+/** Hides a record's length. It is compressed before it is sealed, so the filling is random and measured against that. */
+async function padTo<Inner extends object>(record: Inner): Promise<Inner & { pad: string }> {
+  const { length } = await promisify(deflate)(JSON.stringify(record));
+  return { ...record, pad: randomBytes(padStep - (length % padStep)).toString('base64') };
+}
+
+export function newZone(head: Pick<NetZone, 'id' | 'title' | 'role' | 'status' | 'owner'> & Partial<NetZone>): NetZone {
+  return { members: [], log: {}, ops: {}, activity: {}, taskState: {}, pending: [], problems: [], ...head };
+}
+
+export function createNetZone(app: App): Engine {
+  const keys = new Map<string, { at: number; pub: string }>();
+  const verdicts = new Map<string, boolean>();
+  let wokeAt = -Infinity;
+
+  const verifies: typeof sigOk = (change, pub) => {
+    const key = sha256(hashOp(change) + pub);
+    const verdict = verdicts.get(key) ?? sigOk(change, pub);
+    verdicts.set(key, verdict);
+    return verdict;
+  };
+
+  async function judge(): Promise<Judge> {
+    const installId = await app.use(installIdentity)._ensureInstallId();
+    const { userEmail, userName = '', e2ePubKey = '' } = app.loadConfig();
+    return { me: { email: plainAddress(userEmail), name: userName, installId, pub: e2ePubKey }, now: app.now(), verifies };
+  }
+
+  return {
+    app,
+    judge,
+    inTurn: (id, work) =>
+      app.use(turns)(`net zone ${id}`, async () => {
+        await app.use(shareKeys)._e2eEnsureKeys();
+        return work(app.store.get('net_zone', id), await judge());
+      }),
+    async save(zone) {
+      zone.updatedAt = new Date(app.now()).toISOString();
+      zone.createdAt ??= zone.updatedAt;
+      await app.store.put('net_zone', zone);
+    },
+    async keyOf({ email, installId }) {
+      if (!installId) return '';
+      const known = keys.get(`${email}|${installId}`);
+      if (known && app.now() - known.at < keyMemoMs) return known.pub;
+      const published = await app.use(shareKeys)._e2eFetchPubKeys(email).catch(() => []);
+      const pub = published.find((key) => key.installId === installId)?.pub ?? '';
+      keys.set(`${email}|${installId}`, { at: app.now(), pub });
+      return pub;
+    },
+    async send(zone, toEmail, nzKind, fields) {
+      const { installId, pub }: Partial<Person> = (toEmail === zone.owner.email ? zone.owner : memberOf(zone, toEmail)) ?? {};
+      const computer = installId && { toInstallId: installId, ...(pub && { toPub: pub }) };
+      const id = `nz_${randomBytes(12).toString('hex')}`;
+      try {
+        await app.use(transport).shareHubPush(await padTo({ toEmail, ...computer, zoneId: zone.id, ...fields, kind: WIRE_KIND, nzKind, id }));
+        return true;
+      } catch (error) {
+        app.log(`[netzone] ${nzKind} to ${toEmail} not sent: ${reasonOf(error)}`);
+        return false;
+      }
+    },
+    wake() {
+      if (app.now() - wokeAt < wakeEveryMs) return;
+      wokeAt = app.now();
+      app.use(transport)._hubPullWake();
+    },
+  };
+}

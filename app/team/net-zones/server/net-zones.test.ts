@@ -1,0 +1,126 @@
+import { randomBytes } from 'node:crypto';
+import { expect, test } from 'vitest';
+import { askSelf } from '#core/server/own-route.ts';
+import type { TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { transport } from '#team/sharing/server/door.ts';
+import { publishTestZone } from '#zones/hub/server/testing.ts';
+import { startWorld } from '../../../../services/cloud/testing.ts';
+import {
+  acceptZone, agreeOnZone, allowPartner, connectZone, disconnectZone, listNetZones, netZoneDetail, netZoneFn, updatePage,
+  type NetZone, type Summary,
+} from '../shared/net-zone.ts';
+import { views } from './views.ts';
+
+const people = ['ann@quill.example', 'ben@harbor.example', 'cy@other.example'] as const;
+const [annAt, benAt, cyAt] = people;
+const logo = `data:image/png;base64,${Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex'), randomBytes(2000)]).toString('base64')}`;
+
+async function hear(...apps: TestApp[]): Promise<void> {
+  for (const app of apps) await app.use(transport).takeIn({ fresh: true });
+}
+const listed = async (app: TestApp): Promise<Summary | undefined> => (await askSelf(app, listNetZones, {})).zones[0];
+const copyOf = (app: TestApp, id: string): NetZone => app.store.get('net_zone', id)!;
+const say = (app: TestApp, zoneId: string, text: string): Promise<unknown> => askSelf(app, netZoneFn, { zoneId, op: 'roomDelta', kind: 'comment', text });
+const said = async (app: TestApp, zoneId: string): Promise<string[]> =>
+  ((await askSelf(app, netZoneFn, { zoneId, op: 'roomGet' }))['comments'] as { text: string }[]).map(({ text }) => text).sort();
+const forge = (app: TestApp, toEmail: string, nzKind: string, fields: object): Promise<unknown> =>
+  app.use(transport).shareHubPush({ kind: 'netzone', id: randomBytes(8).toString('hex'), toEmail, nzKind, ...fields });
+
+/** Ann's zone, which Ben and Cy have accepted; only Ben is allowed yet. */
+async function connected([ann, ben, cy]: readonly [TestApp, TestApp, TestApp]): Promise<{ id: string; hosted: { id: string; ref: string } }> {
+  await hear(ann, ben, cy);
+  const hosted = await publishTestZone(ann, { logoMine: logo, tasks: [{ id: 't1', label: 'Measure the room' }] });
+  const { id } = (await askSelf(ann, connectZone, { srcRecId: hosted.id, partners: [{ email: benAt }, { email: cyAt }] })).zone;
+  expect(await ann.api(allowPartner, { id, email: benAt })).toEqual({ ok: false, error: 'They have not accepted yet.' });
+  await hear(ben, cy);
+  for (const app of [ben, cy]) await askSelf(app, acceptZone, { id });
+  await hear(ann);
+  await askSelf(ann, allowPartner, { id, email: benAt });
+  await hear(ben, cy);
+  return { id, hosted };
+}
+
+test('an allowed computer gets the page with its pictures and without the hosted readers, and all work on one history', async () => {
+  await using world = await startWorld(features, people);
+  const [ann, ben, cy] = world.installs;
+  const { id, hosted } = await connected(world.installs);
+  const codes = (await listed(ann))?.members.map(({ code }) => code);
+  expect(codes).toEqual([(await listed(ben))?.code, (await listed(cy))?.code]);
+  expect(codes?.[0]).toMatch(/^\d{4} \d{4} \d{4}$/);
+  expect(codes?.[0]).not.toBe(codes?.[1]);
+  expect(await cy.api(netZoneFn, { zoneId: id, op: 'roomGet' })).toEqual({ ok: false, error: 'room not found' });
+  const { payload, publishedAt } = await askSelf(ben, netZoneFn, { zoneId: id, op: 'roomGet' });
+  expect(payload).toMatchObject({ title: 'The cold room', logoMine: logo });
+  expect(copyOf(ben, id).payload?.viewers).not.toHaveProperty(hosted.ref);
+  expect(JSON.stringify(copyOf(ben, id).payload?.viewers)).not.toContain('elin');
+  expect(await ben.api(netZoneFn, { zoneId: id, op: 'roomGet', have: publishedAt })).toMatchObject({ payloadUnchanged: true });
+
+  const tick = { zoneId: id, op: 'roomDelta', kind: 'task', done: true };
+  expect(await ben.api(netZoneFn, { ...tick, taskId: 'none' })).toEqual({ ok: false, error: 'unknown task' });
+  await Promise.all([ben.api(netZoneFn, { ...tick, taskId: 't1' }), say(ben, id, 'Before Cy')]);
+  await hear(ann);
+  await askSelf(ann, allowPartner, { id, email: cyAt });
+  // Ben has not heard of Cy yet, so the owner passes this on.
+  await say(ben, id, 'Past Cy');
+  await hear(ann, ben, cy);
+  for (const app of world.installs) {
+    expect(await said(app, id)).toEqual(['Before Cy', 'Past Cy']);
+    expect(copyOf(app, id).taskState).toMatchObject({ t1: { done: true, name: 'Ben' } });
+    expect(await app.api(netZoneDetail, { id })).toMatchObject({ check: { ok: true, total: 3 }, problems: [] });
+  }
+  expect(ann.store.get('prospect_room', hosted.id)?.activity).toHaveLength(3);
+
+  await askSelf(ann, disconnectZone, { id, email: cyAt });
+  await hear(ben, cy);
+  expect(await cy.api(netZoneFn, { zoneId: id, op: 'roomGet' })).toEqual({ ok: false, error: 'this zone was disconnected' });
+  expect(copyOf(ben, id).members.map(({ email }) => email)).toEqual([benAt]);
+  await askSelf(ben, disconnectZone, { id });
+  await hear(ann);
+  expect([await listed(ben), (await listed(ann))?.members[0]?.status]).toEqual([undefined, 'left']);
+});
+
+test('an altered change is refused, a withheld one is fetched after the next page, and only the owner speaks for the zone', async () => {
+  await using world = await startWorld(features, people);
+  const [ann, ben, cy] = world.installs;
+  const { id: zoneId } = await connected(world.installs);
+  await askSelf(ann, allowPartner, { id: zoneId, email: cyAt });
+  await hear(ben, cy);
+  await say(ann, zoneId, 'Ten');
+  world.cloud.db.exec('DELETE FROM transport_records');
+  const [op] = Object.values(copyOf(ann, zoneId).log);
+  await forge(cy, benAt, 'netzone_op', { zoneId, op: { ...op, text: 'Twenty' } });
+  for (const kind of ['invite', 'page', 'roster', 'removed'])
+    await forge(cy, benAt, `netzone_${kind}`, { zoneId, title: 'Mine now', payload: {}, members: [] });
+  await hear(ben);
+  expect(await listed(ben)).toMatchObject({ status: 'live', title: 'The cold room', owner: { email: annAt }, problems: 1, count: 0 });
+  expect(await ann.api(updatePage, { id: zoneId })).toMatchObject({ sentTo: 2 });
+  await hear(ben, ann, ben);
+  expect(await said(ben, zoneId)).toEqual(['Ten']);
+});
+
+test('an agreement locks when both have signed its wording', async () => {
+  await using world = await startWorld(features, people);
+  const [ann, ben] = world.installs;
+  const { id } = await connected(world.installs);
+  await askSelf(ann, netZoneFn, { zoneId: id, op: 'roomDelta', kind: 'quote', fields: { Seats: '40' } });
+  const { agreeId } = await askSelf(ann, agreeOnZone, { id, action: 'new', fromPricing: true, need: [annAt, benAt] });
+  await hear(ben);
+  expect(await listed(ben)).toMatchObject({ waiting: 1 });
+  const { hash = '', text } = (await askSelf(ben, netZoneDetail, { id })).agreements[0] ?? {};
+  expect(text).toBe('Seats: 40');
+  expect(await ben.api(agreeOnZone, { id, action: 'sign', agreeId, hash: 'older' })).toMatchObject({ ok: false });
+  expect(await ben.api(agreeOnZone, { id, action: 'edit', agreeId, text: 'Free' })).toMatchObject({ ok: false });
+  for (const app of [ann, ben]) await askSelf(app, agreeOnZone, { id, action: 'sign', agreeId, hash });
+  await hear(ann, ben);
+  for (const app of [ann, ben]) expect((await askSelf(app, netZoneDetail, { id })).agreements[0]?.lockedAt).toMatch(/^20/);
+
+  const key = ben.use(views).newKey(id);
+  const fromPage = (zoneId: string, k: string): Promise<number> =>
+    fetch(`http://127.0.0.1:${ben.port}/api/netzone/fn/${zoneId}?k=${k}`, {
+      method: 'POST',
+      headers: { origin: 'null', 'content-type': 'application/json' },
+      body: '{"op":"roomGet"}',
+    }).then(({ status }) => status);
+  expect(await Promise.all([fromPage(id, key), fromPage(id, '0'.repeat(48)), fromPage('a'.repeat(32), key)])).toEqual([200, 403, 403]);
+});

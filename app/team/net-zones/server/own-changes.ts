@@ -1,0 +1,66 @@
+// A change made on this install is signed, applied and saved before it is sent.
+import { randomBytes } from 'node:crypto';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { plainAddress } from '#team/sharing/shared/transport.ts';
+import { cut } from '#zones/hub/shared/cut.ts';
+import { waitsOn, type Agreement, type Change, type ChangeFields, type SignedChange } from '../shared/change.ts';
+import type { AgreementStep, NetZone } from '../shared/net-zone.ts';
+import { applyOp, newChange } from './changes.ts';
+import type { Engine } from './engine.ts';
+import { cannotSign, signOp } from './ledger.ts';
+import { audience, everyoneOf, type Me } from './people.ts';
+import { agreementsHere, notFound } from './summaries.ts';
+
+const [longestTitle, longestWording] = [160, 24_000];
+
+/** Tells why not, when it was not made. It stays applied where a send fails: the partner asks for it after the next page. */
+export async function commit(engine: Engine, zone: NetZone, me: Me, change: Change): Promise<Reply | undefined> {
+  const { e2ePrivKey } = engine.app.loadConfig();
+  if (!e2ePrivKey) return refuse(400, cannotSign);
+  const sentTo = audience(zone, me.email);
+  const op = { ...change, ...(zone.role === 'member' && { toAll: true, sentTo }) };
+  const chain = signOp(op, e2ePrivKey, zone.chain, zone.id, me);
+  if (!applyOp(zone, op as SignedChange)) return refuse(400, op.kind === 'task' ? 'unknown task' : 'not saved');
+  zone.chain = chain;
+  await engine.save(zone);
+  for (const address of sentTo) await engine.send(zone, address, 'netzone_op', { op });
+  return undefined;
+}
+
+function proposal(zone: NetZone, step: AgreementStep & { action: 'new' }): ChangeFields | string {
+  const numbers = Object.entries(zone.quoteState?.fields ?? {}).map(([name, value]) => `${name}: ${value}`);
+  if (step.fromPricing && !numbers.length) return 'There is no shared pricing on this zone yet.';
+  const title = cut(step.title, longestTitle).trim() || (step.fromPricing ? 'Pricing' : '');
+  if (!title) return 'Give it a title.';
+  const need = (step.need ?? []).map(plainAddress);
+  if (need.some((address) => !everyoneOf(zone).includes(address))) return 'Only people on the zone can be asked to agree.';
+  const text = [step.text?.trim(), step.fromPricing && numbers.join('\n')].filter(Boolean).join('\n\n');
+  return { agreeId: `ag_${randomBytes(8).toString('hex')}`, title, text, need };
+}
+
+/** A step that the replay would ignore is refused, so that nobody is told that they agreed when they did not. */
+function furtherStep(agreement: Agreement | undefined, step: Exclude<AgreementStep, { action: 'new' }>, me: Me): ChangeFields | string {
+  if (!agreement) return 'That agreement is not on this zone.';
+  if (agreement.lockedAt) return 'Everyone needed has agreed, so it is locked.';
+  const { id: agreeId, title } = agreement;
+  if (step.action === 'edit') {
+    if (agreement.by !== me.email) return 'Only who proposed it can change the wording.';
+    return { agreeId, title: cut(step.title, longestTitle).trim() || title, text: step.text?.trim() };
+  }
+  if (step.hash !== agreement.hash) return 'The wording has changed. Read it again before you agree.';
+  return waitsOn(agreement, me.email) ? { agreeId, title, hash: step.hash } : 'This agreement does not wait on you.';
+}
+
+export function agree(engine: Engine, id: string, step: AgreementStep): Promise<{ ok: true; agreeId: string } | Reply> {
+  return engine.inTurn(id, async (zone, { me, now }) => {
+    if (zone?.status !== 'live') return notFound();
+    const agreement = step.action === 'new' ? undefined : agreementsHere(zone).find((one) => one.id === step.agreeId);
+    const fields = step.action === 'new' ? proposal(zone, step) : furtherStep(agreement, step, me);
+    if (typeof fields === 'string') return refuse(400, fields);
+    if ((fields.text?.length ?? 0) > longestWording) return refuse(400, 'The wording is too long for an agreement. Shorten it.');
+    // Steps are replayed by their time, so each must follow the one it answers, whatever this computer's clock says.
+    const at = Math.max(now, ...(agreement?.history ?? []).map((line) => Date.parse(line.at) + 1));
+    const refusal = await commit(engine, zone, me, { ...newChange('agree', me, at), action: step.action, ...fields });
+    return refusal ?? { ok: true, agreeId: fields.agreeId ?? '' };
+  });
+}
