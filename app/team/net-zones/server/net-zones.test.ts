@@ -3,9 +3,10 @@ import { expect, test } from 'vitest';
 import { askSelf } from '#core/server/own-route.ts';
 import type { TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { installIdentity } from '#frame/security/server/door.ts';
 import { transport } from '#team/sharing/server/door.ts';
-import { publishTestZone } from '#zones/hub/server/testing.ts';
-import { startWorld } from '../../../../services/cloud/testing.ts';
+import { publishZone } from '#zones/hub/shared/zone.ts';
+import { startWorld, type World } from '../../../../services/cloud/testing.ts';
 import {
   acceptZone, agreeOnZone, allowPartner, connectZone, disconnectZone, listNetZones, netZoneDetail, netZoneFn, updatePage,
   type NetZone, type Summary,
@@ -28,9 +29,19 @@ const forge = (app: TestApp, toEmail: string, nzKind: string, fields: object): P
   app.use(transport).shareHubPush({ kind: 'netzone', id: randomBytes(8).toString('hex'), toEmail, nzKind, ...fields });
 
 /** Ann's zone, which Ben and Cy have accepted; only Ben is allowed yet. */
-async function connected([ann, ben, cy]: readonly [TestApp, TestApp, TestApp]): Promise<{ id: string; hosted: { id: string; ref: string } }> {
+async function connected({ cloud, installs }: World<typeof people>): Promise<{ id: string; hosted: { id: string; ref: string } }> {
+  const [ann, ben, cy] = installs;
+  // A zone holds each person to one computer, so each token must name the id that its install has made for itself.
+  for (const [at, app] of installs.entries()) {
+    const installId = await app.use(installIdentity)._ensureInstallId();
+    await app.saveConfig({ appToken: cloud.callers.issue({ email: people[at]!, installId }) });
+  }
   await hear(ann, ben, cy);
-  const hosted = await publishTestZone(ann, { logoMine: logo, tasks: [{ id: 't1', label: 'Measure the room' }] });
+  await ann.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
+  const page = { title: 'The cold room', logoMine: logo, tasks: [{ id: 't1', label: 'Measure the room' }] };
+  const contacts = [{ id: 'Cont-1', name: 'Elin Berg', email: 'elin@marsvik.example' }];
+  const hosted = await askSelf(ann, publishZone, { entityId: 'Comp-1', contacts, ...page });
+  const [ref = ''] = Object.keys(ann.store.get('prospect_room', hosted.id)?.content?.viewers ?? {});
   const { id } = (await askSelf(ann, connectZone, { srcRecId: hosted.id, partners: [{ email: benAt }, { email: cyAt }] })).zone;
   expect(await ann.api(allowPartner, { id, email: benAt })).toEqual({ ok: false, error: 'They have not accepted yet.' });
   await hear(ben, cy);
@@ -38,13 +49,13 @@ async function connected([ann, ben, cy]: readonly [TestApp, TestApp, TestApp]): 
   await hear(ann);
   await askSelf(ann, allowPartner, { id, email: benAt });
   await hear(ben, cy);
-  return { id, hosted };
+  return { id, hosted: { id: hosted.id, ref } };
 }
 
 test('an allowed computer gets the page with its pictures and without the hosted readers, and all work on one history', async () => {
   await using world = await startWorld(features, people);
   const [ann, ben, cy] = world.installs;
-  const { id, hosted } = await connected(world.installs);
+  const { id, hosted } = await connected(world);
   const codes = (await listed(ann))?.members.map(({ code }) => code);
   expect(codes).toEqual([(await listed(ben))?.code, (await listed(cy))?.code]);
   expect(codes?.[0]).toMatch(/^\d{4} \d{4} \d{4}$/);
@@ -83,7 +94,7 @@ test('an allowed computer gets the page with its pictures and without the hosted
 test('an altered change is refused, a withheld one is fetched after the next page, and only the owner speaks for the zone', async () => {
   await using world = await startWorld(features, people);
   const [ann, ben, cy] = world.installs;
-  const { id: zoneId } = await connected(world.installs);
+  const { id: zoneId } = await connected(world);
   await askSelf(ann, allowPartner, { id: zoneId, email: cyAt });
   await hear(ben, cy);
   await say(ann, zoneId, 'Ten');
@@ -102,7 +113,7 @@ test('an altered change is refused, a withheld one is fetched after the next pag
 test('an agreement locks when both have signed its wording', async () => {
   await using world = await startWorld(features, people);
   const [ann, ben] = world.installs;
-  const { id } = await connected(world.installs);
+  const { id } = await connected(world);
   await askSelf(ann, netZoneFn, { zoneId: id, op: 'roomDelta', kind: 'quote', fields: { Seats: '40' } });
   const { agreeId } = await askSelf(ann, agreeOnZone, { id, action: 'new', fromPricing: true, need: [annAt, benAt] });
   await hear(ben);

@@ -31,9 +31,9 @@ const signedChange = z.object({
   prev: z.string(),
   sig: z.string().min(1),
   fields: z.record(z.string(), z.string()).optional(),
-  ...{ email: text, ref: text, text, about: text, qid: text, category: text, formTitle: text, taskId: text },
-  ...{ agreeId: text, action: text, title: text, hash: text },
-  ...{ sentTo: texts, to: texts, cleared: texts, need: texts, toAll: flag, done: flag, requested: flag },
+  email: text, ref: text, text, about: text, qid: text, category: text, formTitle: text, taskId: text,
+  agreeId: text, action: text, title: text, hash: text,
+  sentTo: texts, to: texts, cleared: texts, need: texts, toAll: flag, done: flag, requested: flag,
 });
 
 /** The change itself is kept, with whatever a later version put into it: the signature covers all of it. */

@@ -1,6 +1,5 @@
-import { wrap } from '#core/page/handlers.ts';
+import { on, wrap } from '#core/page/handlers.ts';
 import { completePage } from '#core/page/whole-page.ts';
-import { neighbours } from './neighbours.ts';
 
 type Opener = (id: string) => unknown;
 let openHere: Opener | undefined;
@@ -14,12 +13,12 @@ function inOwnWindow(here: Opener): Opener {
 
 /** Gives each connected zone a window of its own, and in such a window shows its zone. */
 export async function openConnectedZonesApart(): Promise<void> {
-  (wrap as (name: string, by: string, around: typeof inOwnWindow) => void)('_zvNzOpen', 'a window of its own', inOwnWindow);
+  wrap('_zvNzOpen', 'a window of its own', inOwnWindow);
   const id = new URLSearchParams(location.search).get('nzopen');
   if (!id) return;
   await completePage();
-  await neighbours._zvNzLoad?.();
-  const zone = neighbours._zvNz?.zones?.find((one) => one.id === id);
+  await on._zvNzLoad();
+  const zone = on._zvNz.zones.find((one) => one.id === id);
   if (!zone) return;
   await openHere?.(id);
   document.title = `${zone.title || 'Connected zone'} · zovira`;

@@ -11,9 +11,5 @@ interface Neighbours {
 
   _evtRooms: { token?: string }[];
   _evtZoneNew(): unknown;
-  _zvNz: { zones?: { id: string; title?: string }[] };
-  _zvNzLoad(): unknown;
-  _zvNzNew(): unknown;
-  _zvNzOpen(id: string): unknown;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

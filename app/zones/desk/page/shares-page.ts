@@ -22,9 +22,9 @@ const places: Record<Tab, string[]> = {
 const amber = '#d97706';
 
 function frame(): Html {
-  const { _evtZoneNew, _zvNzNew } = neighbours;
+  const { _evtZoneNew } = neighbours;
   const actions = html`${_evtZoneNew && button({ label: '+ Event Zone', press: call('_zvSharesNew', '_evtZoneNew') })}
-    ${_zvNzNew && button({ label: '+ Connected Zone', press: call('_zvSharesNew', '_zvNzNew') })}
+    ${button({ label: '+ Connected Zone', press: call('_zvNzNew') })}
     ${button({ label: 'New zone', icon: 'plus', kind: 'primary', press: call('_zvZoneNewMenu', element), more: { id: 'saNewBtn' } })}`;
   const offered = [
     { key: 'home', label: 'Home' },
@@ -39,7 +39,7 @@ function frame(): Html {
 /** Draws the numbers and the kinds; whoever changes one of them calls this. */
 export function _zvSharesTidy(): void {
   const summary = home.answer?.summary;
-  const { _evtRooms: events = [], _zvNz } = neighbours;
+  const { _evtRooms: events = [] } = neighbours;
   const { accounts, orgs, inbound, pending } = on._sharedStats;
   const kinds = (['customer', 'work', 'partner', 'sales'] as const).flatMap((kind) =>
     summary?.kinds[kind] ? `${summary.kinds[kind]} ${kind}` : [],
@@ -50,7 +50,7 @@ export function _zvSharesTidy(): void {
     { label: 'People on zones', value: summary?.people ?? '—', colour: '#0ea5e9' },
     { label: 'Need you', value: summary?.needs ?? '—', colour: Boolean(summary?.needs) && amber },
     { label: 'Events live', value: events.length - down, colour: '#dc2626', note: phrase('', down > 0 && down, ' taken down') },
-    { label: 'Connected zones', value: _zvNz?.zones?.length ?? 0, colour: '#db2777' },
+    { label: 'Connected zones', value: on._zvNz.zones.length, colour: '#db2777' },
     {
       label: 'Accounts shared out',
       value: accounts,
@@ -90,7 +90,7 @@ export async function loadSharesPage(): Promise<void> {
   paintBoard();
   _zvSharesTidy();
   _saRoomsRender();
-  await Promise.all([_zvSharesRefresh(), tab === 'main' && on.loadSharedAccounts()]);
+  await Promise.all([_zvSharesRefresh(), on._zvNzLoad(), tab === 'main' && on.loadSharedAccounts()]);
   _zvSharesTidy();
   void (tab === 'home' ? _zvZbLoad() : _saLoadProspectRooms(true));
 }
@@ -105,6 +105,6 @@ export function _zvSharesTab(key: string): Promise<void> {
   return loadSharesPage();
 }
 
-export function _zvSharesNew(maker: '_evtZoneNew' | '_zvNzNew'): void {
+export function _zvSharesNew(maker: '_evtZoneNew'): void {
   neighbours[maker]?.();
 }

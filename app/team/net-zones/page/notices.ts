@@ -1,0 +1,39 @@
+import { on } from '#core/page/handlers.ts';
+import type { Summary } from '../shared/net-zone.ts';
+import { who } from './state.ts';
+
+const toldKey = 'zvNzTold';
+const mostRemembered = 500;
+
+interface Notice {
+  key: string;
+  kind: 'info' | 'success';
+  title: string;
+  msg: string;
+}
+
+function* noticesOf({ id, title, role, status, owner, members, waiting, lastAt }: Summary): Generator<Notice> {
+  const named = `“${title}”`;
+  if (status === 'invited') {
+    const msg = `${who(owner)} wants to work on ${named} with you in the app. Accept it in Shares › Zones.`;
+    yield { key: `inv_${id}`, kind: 'info', title: 'A zone was connected to you', msg };
+  }
+  if (waiting) {
+    const msg = `${named} — open the zone and look under Agreements.`;
+    yield { key: `agw_${id}_${waiting}_${lastAt}`, kind: 'info', title: 'An agreement waits on you', msg };
+  }
+  if (role === 'member' && status === 'live') yield { key: `live_${id}`, kind: 'success', title: 'Zone ready', msg: `${named} is open in your app.` };
+  for (const member of members.filter((one) => one.status === 'accepted')) {
+    const msg = `Allow their computer in Shares › Zones to send them ${named}.`;
+    yield { key: `acc_${id}_${member.email}`, kind: 'info', title: `${who(member)} accepted`, msg };
+  }
+}
+
+/** Tells each notice once, whichever window reads it first. */
+export function tellNews(zones: Summary[]): void {
+  const told = localStorage.getItem(toldKey)?.split('\n') ?? [];
+  const news = zones.flatMap((zone) => [...noticesOf(zone)]).filter(({ key }) => !told.includes(key));
+  if (!news.length) return;
+  localStorage.setItem(toldKey, [...told, ...news.map(({ key }) => key)].slice(-mostRemembered).join('\n'));
+  for (const { kind, title, msg } of news) on.showToast({ kind, title, msg });
+}
