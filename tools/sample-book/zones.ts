@@ -4,9 +4,10 @@ import type { Zone } from '#zones/hub/shared/zone.ts';
 import type { Client, Entry } from './book.ts';
 import type { Calendar } from './calendar.ts';
 
+const tasks = [{ id: 's1', label: 'Walk the site' }];
 const blocks = [
   { id: 'b1', kind: 'overview', title: 'Overview', body: 'Every cold room watched, day and night.' },
-  { id: 'b2', kind: 'tasks', title: 'The plan', rows: [{ id: 's1', label: 'Walk the site' }] },
+  { id: 'b2', kind: 'tasks', title: 'The plan', rows: tasks },
   { id: 'b3', kind: 'pricing', title: 'Pricing', rows: [{ item: 'Logger', price: '$640' }] },
 ];
 /** What the first reader of each zone did last. */
@@ -38,7 +39,7 @@ export function* makeZones(clients: Client[], calendar: Calendar): Generator<Ent
       title,
       roomToken,
       url: `https://zones.halewright.example/r/${roomToken}`,
-      content: { title, publishedAt, blocks, viewers: Object.fromEntries(readers.map((reader, place) => [`r${place}`, reader])) },
+      content: { title, publishedAt, blocks, tasks, viewers: Object.fromEntries(readers.map((reader, place) => [`r${place}`, reader])) },
       engage: { r0: 1_260_000, r1: 420_000 },
       activity,
       publishedAt,

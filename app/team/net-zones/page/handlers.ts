@@ -1,4 +1,12 @@
-export { _zvNzAgreeEdit, _zvNzAgreeEditSave, _zvNzAgreeForm, _zvNzAgreeMount, _zvNzAgreeNew, _zvNzAgreeSign, _zvNzAgreeToggle } from './agreements.ts';
+export {
+  _zvNzAgreeEdit,
+  _zvNzAgreeEditSave,
+  _zvNzAgreeForm,
+  _zvNzAgreeMount,
+  _zvNzAgreeNew,
+  _zvNzAgreeSign,
+  _zvNzAgreeToggle,
+} from './agreements.ts';
 export { _zvNzNew } from './connect.ts';
 export { _zvNz } from './state.ts';
 export { _zvNzBack, _zvNzOpen, _zvNzUpdateShown } from './view.ts';

@@ -22,7 +22,8 @@ function* noticesOf({ id, title, role, status, owner, members, waiting, lastAt }
     const msg = `${named} — open the zone and look under Agreements.`;
     yield { key: `agw_${id}_${waiting}_${lastAt}`, kind: 'info', title: 'An agreement waits on you', msg };
   }
-  if (role === 'member' && status === 'live') yield { key: `live_${id}`, kind: 'success', title: 'Zone ready', msg: `${named} is open in your app.` };
+  if (role === 'member' && status === 'live')
+    yield { key: `live_${id}`, kind: 'success', title: 'Zone ready', msg: `${named} is open in your app.` };
   for (const member of members.filter((one) => one.status === 'accepted')) {
     const msg = `Allow their computer in Shares › Zones to send them ${named}.`;
     yield { key: `acc_${id}_${member.email}`, kind: 'info', title: `${who(member)} accepted`, msg };

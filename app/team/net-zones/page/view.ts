@@ -40,7 +40,7 @@ export function _zvNzOpen(id: string): void {
   });
   view.classList.add('nz-view');
   // Enter in a line of the agreements must not close the view.
-  view.addEventListener('submit', (submission) => submission.preventDefault());
+  view.querySelector('form')?.addEventListener('submit', (submission) => submission.preventDefault());
   keepsTyped(view, isWriting);
   void _zvNzAgreeMount(id);
 }

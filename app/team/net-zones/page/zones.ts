@@ -21,7 +21,11 @@ export async function _zvNzLoad(): Promise<void> {
 export async function _zvNzAnswer(id: string, yes: boolean): Promise<void> {
   const answer = await ask(yes ? acceptZone : declineZone, { id });
   if (!answer.ok) return sayRefused('Not sent', answer);
-  on.showToast(yes ? { kind: 'success', title: 'Accepted', msg: 'The zone opens here once they allow this computer.' } : { kind: 'info', title: 'Declined' });
+  on.showToast(
+    yes
+      ? { kind: 'success', title: 'Accepted', msg: 'The zone opens here once they allow this computer.' }
+      : { kind: 'info', title: 'Declined' },
+  );
   await _zvNzLoad();
 }
 
@@ -32,12 +36,15 @@ export async function _zvNzAllow(id: string, email: string, pressed?: Element | 
         `Yours: ${code}`,
         'The same 12 digits mean the page goes only to their computer. If they differ, do not allow.',
       ]
-    : ['Their computer’s key is not published yet, so there is no safety code to compare. The page waits, sealed, until it is. Allow anyway?'];
+    : [
+        'Their computer’s key is not published yet, so there is no safety code to compare. The page waits, sealed, until it is. Allow anyway?',
+      ];
   if (!(await showConfirm(question, lines, 'They match — allow'))) return;
   const answer = await whilePressed(pressed, ask(allowPartner, { id, email }), 'Sending…');
   if (!answer.ok) return sayRefused('Not allowed', answer);
   if (answer.sent) on.showToast({ kind: 'success', title: 'Sent', msg: `The zone is on its way to ${email}, sealed to their computer.` });
-  else on.showToast({ kind: 'warn', title: 'Allowed, but not sent', msg: 'The page did not go out. Press “Update page” to send it again.' });
+  else
+    on.showToast({ kind: 'warn', title: 'Allowed, but not sent', msg: 'The page did not go out. Press “Update page” to send it again.' });
   await _zvNzLoad();
 }
 
@@ -47,7 +54,8 @@ export async function _zvNzUpdate(id: string, pressed?: Element | null): Promise
   const { sentTo, zone } = answer;
   const unsent = zone.members.filter(({ status }) => status === 'allowed').length - sentTo;
   const msg = sentTo ? `Sent to ${counted(sentTo, 'partner')}.` : 'No one is connected yet.';
-  if (unsent > 0) on.showToast({ kind: 'warn', title: 'Page updated', msg: `It did not go out to ${counted(unsent, 'partner')}. Try again.` });
+  if (unsent > 0)
+    on.showToast({ kind: 'warn', title: 'Page updated', msg: `It did not go out to ${counted(unsent, 'partner')}. Try again.` });
   else on.showToast({ kind: 'success', title: 'Page updated', msg });
   await _zvNzLoad();
 }
@@ -57,7 +65,11 @@ export async function _zvNzDisconnect(id: string, email?: string): Promise<void>
   if (!zone) return;
   const [question, line, yes] =
     zone.role === 'owner'
-      ? [`Disconnect ${email ?? 'everyone'} from “${zone.title}”?`, 'It closes in their app, and no further change reaches them.', 'Disconnect']
+      ? [
+          `Disconnect ${email ?? 'everyone'} from “${zone.title}”?`,
+          'It closes in their app, and no further change reaches them.',
+          'Disconnect',
+        ]
       : [`Leave “${zone.title}”?`, 'It goes from your list, and only a new invite brings it back.', 'Leave'];
   if (zone.status !== 'removed' && !(await showConfirm(question, [line], yes))) return;
   const answer = await ask(disconnectZone, { id, email });

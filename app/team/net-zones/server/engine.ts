@@ -82,7 +82,10 @@ export function createNetZone(app: App): Engine {
       if (!installId) return '';
       const known = keys.get(`${email}|${installId}`);
       if (known && app.now() - known.at < keyMemoMs) return known.pub;
-      const published = await app.use(shareKeys)._e2eFetchPubKeys(email).catch(() => []);
+      const published = await app
+        .use(shareKeys)
+        ._e2eFetchPubKeys(email)
+        .catch(() => []);
       const pub = published.find((key) => key.installId === installId)?.pub ?? '';
       keys.set(`${email}|${installId}`, { at: app.now(), pub });
       return pub;
@@ -92,7 +95,9 @@ export function createNetZone(app: App): Engine {
       const computer = installId && { toInstallId: installId, ...(pub && { toPub: pub }) };
       const id = `nz_${randomBytes(12).toString('hex')}`;
       try {
-        await app.use(transport).shareHubPush(await padTo({ toEmail, ...computer, zoneId: zone.id, ...fields, kind: WIRE_KIND, nzKind, id }));
+        await app
+          .use(transport)
+          .shareHubPush(await padTo({ toEmail, ...computer, zoneId: zone.id, ...fields, kind: WIRE_KIND, nzKind, id }));
         return true;
       } catch (error) {
         app.log(`[netzone] ${nzKind} to ${toEmail} not sent: ${reasonOf(error)}`);

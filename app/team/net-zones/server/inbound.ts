@@ -26,7 +26,9 @@ interface Arrival {
   record: TransportRecord;
 }
 
-const roster = z.array(z.object({ email: z.string().optional(), name: z.string().optional(), installId: z.string().optional(), pub: z.string().optional() }));
+const roster = z.array(
+  z.object({ email: z.string().optional(), name: z.string().optional(), installId: z.string().optional(), pub: z.string().optional() }),
+);
 const pageRecord = z.object({
   title: z.string().optional(),
   publishedAt: z.string().optional(),
@@ -58,7 +60,8 @@ export function takeRoster(zone: NetZone, given: unknown, judge: Judge): void {
     const email = plainAddress(address);
     return email ? { email, name: cut((email === me.email && me.name) || name, 90), status: 'allowed' as const, installId, pub } : [];
   });
-  if (zone.status === 'live' && !memberOf(zone, me.email)) Object.assign(zone, { status: 'removed', removedAt: timeOf(judge), pending: [] });
+  if (zone.status === 'live' && !memberOf(zone, me.email))
+    Object.assign(zone, { status: 'removed', removedAt: timeOf(judge), pending: [] });
   else takeWaiting(zone, judge);
 }
 
@@ -165,7 +168,11 @@ export const KINDS: string[] = ['netzone_invite', ...Object.keys(kinds)];
 export async function take(engine: Engine, record: TransportRecord): Promise<void> {
   const kind = String(record.kind === WIRE_KIND ? record['nzKind'] : record.kind);
   const id = String(record['zoneId']);
-  const sender = { fromEmail: plainAddress(record.fromEmail), fromInstallId: cut(record.fromInstallId, 200), fromName: cut(record.fromName, 90) };
+  const sender = {
+    fromEmail: plainAddress(record.fromEmail),
+    fromInstallId: cut(record.fromInstallId, 200),
+    fromName: cut(record.fromName, 90),
+  };
   if (!KINDS.includes(kind) || !ID_RE.test(id) || !sender.fromEmail) return;
   await engine.inTurn(id, async (zone, judge) => {
     if (kind !== 'netzone_invite') {

@@ -2,7 +2,17 @@ import { z } from 'zod';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import type { TransportKind } from '#team/sharing/server/door.ts';
 import {
-  acceptZone, agreeOnZone, allowPartner, connectZone, declineZone, disconnectZone, listNetZones, netZoneDetail, netZoneFn, netZonePage, updatePage,
+  acceptZone,
+  agreeOnZone,
+  allowPartner,
+  connectZone,
+  declineZone,
+  disconnectZone,
+  listNetZones,
+  netZoneDetail,
+  netZoneFn,
+  netZonePage,
+  updatePage,
 } from '../shared/net-zone.ts';
 import { _netZone, createNetZone, WIRE_KIND } from './engine.ts';
 import { KINDS, take } from './inbound.ts';
@@ -16,7 +26,14 @@ const [text, optional] = [z.string(), z.string().optional()];
 const partner = z.object({ email: z.email('One of the partners’ addresses is not an email address.'), name: optional });
 const partners = z.array(partner).max(50, 'A zone can be connected to at most 50 partners.');
 const step = z.discriminatedUnion('action', [
-  z.object({ id: text, action: z.literal('new'), title: optional, text: optional, need: z.array(text).optional(), fromPricing: z.boolean().optional() }),
+  z.object({
+    id: text,
+    action: z.literal('new'),
+    title: optional,
+    text: optional,
+    need: z.array(text).optional(),
+    fromPricing: z.boolean().optional(),
+  }),
   z.object({ id: text, action: z.literal('edit'), agreeId: text, title: optional, text: optional }),
   z.object({ id: text, action: z.literal('sign'), agreeId: text, hash: text }),
 ]);

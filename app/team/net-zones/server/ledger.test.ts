@@ -30,8 +30,13 @@ test('the check names what is missing, altered or doubled in a history', () => {
   const check = (...changes: SignedChange[]): object => checkLog(logOf(changes), { pubOf: () => e2ePubKey });
   expect(check(one, two, three, four)).toMatchObject({ ok: true, total: 4 });
   expect(check(one, two, four)).toMatchObject({ problems: ['ann: 1 change missing from this copy'], bad: 0 });
-  expect(check(one, { ...two, text: 'more' }, three)).toMatchObject({ problems: ['ann: 1 link do not match', 'ann: 1 signature do not check'] });
-  expect(check(one, ...history([['ann']]), ...history([['ann']]))).toMatchObject({ problems: ['ann: two different changes under one number'], bad: 2 });
+  expect(check(one, { ...two, text: 'more' }, three)).toMatchObject({
+    problems: ['ann: 1 link do not match', 'ann: 1 signature do not check'],
+  });
+  expect(check(one, ...history([['ann']]), ...history([['ann']]))).toMatchObject({
+    problems: ['ann: two different changes under one number'],
+    bad: 2,
+  });
   expect(missingOf(logOf([one, two, four]), { 'ann@x.example|pc': 5 })).toEqual({ 'ann@x.example|pc': [3, 5] });
   expect(missingOf({}, { k: 1e12, l: 1 })?.['k']).toHaveLength(500);
 });

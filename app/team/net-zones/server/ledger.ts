@@ -44,7 +44,12 @@ export function inOrder(a: Change, b: Change): number {
 export function signOp(change: Change, key: string | undefined, chain: Chain | undefined, zoneId: string, author: Author): Chain {
   if (!key) throw new Error(cannotSign);
   const seq = (chain?.seq ?? 0) + 1;
-  Object.assign(change, { zoneId, author: { email: author.email.toLowerCase(), installId: author.installId }, seq, prev: chain?.head ?? '' });
+  Object.assign(change, {
+    zoneId,
+    author: { email: author.email.toLowerCase(), installId: author.installId },
+    seq,
+    prev: chain?.head ?? '',
+  });
   Object.assign(change, { sig: sign('sha256', body(change), { key, ...pss }).toString('base64') });
   return { seq, head: hashOp(change) };
 }

@@ -8,8 +8,17 @@ import { transport } from '#team/sharing/server/door.ts';
 import { publishZone } from '#zones/hub/shared/zone.ts';
 import { startWorld, type World } from '../../../../services/cloud/testing.ts';
 import {
-  acceptZone, agreeOnZone, allowPartner, connectZone, disconnectZone, listNetZones, netZoneDetail, netZoneFn, updatePage,
-  type NetZone, type Summary,
+  acceptZone,
+  agreeOnZone,
+  allowPartner,
+  connectZone,
+  disconnectZone,
+  listNetZones,
+  netZoneDetail,
+  netZoneFn,
+  updatePage,
+  type NetZone,
+  type Summary,
 } from '../shared/net-zone.ts';
 import { views } from './views.ts';
 
@@ -22,7 +31,8 @@ async function hear(...apps: TestApp[]): Promise<void> {
 }
 const listed = async (app: TestApp): Promise<Summary | undefined> => (await askSelf(app, listNetZones, {})).zones[0];
 const copyOf = (app: TestApp, id: string): NetZone => app.store.get('net_zone', id)!;
-const say = (app: TestApp, zoneId: string, text: string): Promise<unknown> => askSelf(app, netZoneFn, { zoneId, op: 'roomDelta', kind: 'comment', text });
+const say = (app: TestApp, zoneId: string, text: string): Promise<unknown> =>
+  askSelf(app, netZoneFn, { zoneId, op: 'roomDelta', kind: 'comment', text });
 const said = async (app: TestApp, zoneId: string): Promise<string[]> =>
   ((await askSelf(app, netZoneFn, { zoneId, op: 'roomGet' }))['comments'] as { text: string }[]).map(({ text }) => text).sort();
 const forge = (app: TestApp, toEmail: string, nzKind: string, fields: object): Promise<unknown> =>

@@ -23,7 +23,9 @@ const inKb = (bytes: number): number => Math.round(bytes / 1024);
 
 /** A hosted reader's reference is the secret of their personal link, so each is filed under their reader key instead. */
 function underReaderKeys(viewers: Viewers = {}): Viewers {
-  return Object.fromEntries(Object.values(viewers).flatMap((viewer) => (viewer?.email ? [[refOf(plainAddress(viewer.email)), viewer]] : [])));
+  return Object.fromEntries(
+    Object.values(viewers).flatMap((viewer) => (viewer?.email ? [[refOf(plainAddress(viewer.email)), viewer]] : [])),
+  );
 }
 
 export async function buildPage(app: App, { content }: Pick<Zone, 'content'>): Promise<Built | { error: string }> {
@@ -40,7 +42,10 @@ export async function buildPage(app: App, { content }: Pick<Zone, 'content'>): P
 /** The page without the readers who are not on this zone. */
 function forPartners(zone: NetZone): ZonePayload {
   const refs = everyoneOf(zone).map(refOf);
-  return { ...zone.payload, viewers: Object.fromEntries(Object.entries(zone.payload?.viewers ?? {}).filter(([ref]) => refs.includes(ref))) };
+  return {
+    ...zone.payload,
+    viewers: Object.fromEntries(Object.entries(zone.payload?.viewers ?? {}).filter(([ref]) => refs.includes(ref))),
+  };
 }
 
 export async function sendPage(engine: Engine, zone: NetZone, address: string, force = false): Promise<boolean> {

@@ -18,9 +18,23 @@ export function summary(zone: NetZone, me: Me): Summary {
   const { id, title, role, status, srcRecId, company, owner, publishedAt, updatedAt, createdAt, pictures } = zone;
   const times = Object.values(zone.activity).map(({ at }) => at);
   return {
-    id, title: title || 'Zone', role, status, srcRecId, company, publishedAt, updatedAt, createdAt, pictures,
+    id,
+    title: title || 'Zone',
+    role,
+    status,
+    srcRecId,
+    company,
+    publishedAt,
+    updatedAt,
+    createdAt,
+    pictures,
     owner: { email: owner.email, name: owner.name },
-    members: zone.members.map((one) => ({ email: one.email, name: one.name, status: one.status, computer: one.installId?.slice(-6) ?? '' })),
+    members: zone.members.map((one) => ({
+      email: one.email,
+      name: one.name,
+      status: one.status,
+      computer: one.installId?.slice(-6) ?? '',
+    })),
     me: me.email,
     myRef: refOf(me.email),
     waiting: status === 'live' ? agreementsHere(zone).filter((agreement) => waitsOn(agreement, me.email)).length : 0,

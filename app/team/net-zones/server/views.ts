@@ -13,7 +13,8 @@ import { ID_RE } from './inbound.ts';
 
 /** A key lives for this long after its page last asked. */
 const idleMs = 12 * 3_600_000;
-const IN_APP_CSS = '.zp-foot{display:none}';
+/** Nothing mails from here, so the page offers no mail. */
+const IN_APP_CSS = '#subBtn, #emailBtn, #qaEmailBtn, .zp-card:has([onclick*="openSubscribe"]), .zp-foot { display: none !important }';
 
 export interface Views {
   newKey(zoneId: string): string;
