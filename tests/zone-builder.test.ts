@@ -40,8 +40,12 @@ test('a zone is written, left, restored and published, and opens again with its 
   expect(JSON.stringify(await read('/api/room/draft?entityId=company-5'))).not.toContain('herring');
   await press('Restore it');
   await page.locator('.roomCon').first().check();
+  await page.locator('#roomPassword').fill('herring');
   await press('Publish');
   await page.getByRole('button', { name: 'Unpublish', exact: true }).waitFor();
+  await press('✕ Remove password');
+  await press('Publish');
+  await page.getByRole('button', { name: '↩ Keep password' }).waitFor({ state: 'detached' });
   expect(await read('/api/room/draft?entityId=company-5')).toEqual({ ok: true });
   const { room } = (await read('/api/room/prefill?entityId=company-5')) as { room: { roomToken: string } };
   const published = await world.post('/transport', { op: 'roomGet', room: room.roomToken });
@@ -49,6 +53,17 @@ test('a zone is written, left, restored and published, and opens again with its 
   expect(JSON.stringify(published)).not.toContain('floor price');
   expect(await page.locator('.rb-block[data-hidden]').count()).toBe(1);
   expect(await page.locator('.roomCon:checked').count()).toBe(1);
+
+  await preview.locator('h3', { hasText: 'Schedule' }).click();
+  await page.getByLabel('Booking link').waitFor();
+  await page.locator('.roomCon').nth(1).check();
+  await page.locator('.rb-choices input').nth(1).check();
+  await preview.getByText('Friday').waitFor({ state: 'detached' });
+  await page.locator('#rbPvAs').selectOption({ index: 1 });
+  await preview.getByText('Friday').waitFor({ state: 'attached' });
+  await press('Full screen');
+  await page.frameLocator('#roomPvFrame').getByRole('button', { name: 'Subscribe' }).first().waitFor();
+  await press('Close ✕');
 
   await press('Unpublish');
   await page.locator('#confirmModal').getByRole('button', { name: 'Unpublish' }).click();
