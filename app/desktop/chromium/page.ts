@@ -87,6 +87,8 @@ export function joinPage(host: Host, window: ChromiumWindow, session: Session, t
   }
 
   prepare(host, session, bridge, { window, mainFrame: target, frameAddress: frames.address });
+  // On a busy machine the label is complete before anyone listens, and then no event tells of it.
+  unheard(session.send('Page.getFrameTree').then(({ frameTree }) => isLabel && frameTree.frame.url === window.label && load(address)));
   return {
     target,
     address: () => address,
