@@ -197,7 +197,7 @@ export async function _saOpenRoom(roomId: string): Promise<void> {
     say('error', 'Could not open it', read.ok ? 'That account is not shared any more.' : read.error);
     return drawList();
   }
-  const head = sectionHead({ title: accountName(room), actions: backButton() });
+  const head = sectionHead({ title: 'Shared account', actions: backButton() });
   draw('saAccounts', html`${head}<div data-roomfill="${roomId}">${waitingRows({ rows: 4 })}</div>`);
   await on.loadSharedRoom(roomId, openView());
   document.getElementById('saAccounts')?.scrollIntoView({ block: 'start' });
