@@ -38,7 +38,8 @@ test('an owner connects a zone, compares the code, and works on it in a window o
   await page.getByRole('dialog').getByLabel('Zone').selectOption(hosted);
   await page.getByLabel('Partners').fill(benAt);
   await page.getByRole('button', { name: 'Invite', exact: true }).click();
-  await page.locator('#zvNz').getByText('Invited').waitFor();
+  const listed = page.locator('.nz-zone', { hasText: 'The pilot' });
+  await listed.getByText('Invited').waitFor();
   await benHears();
   const { id = '', code = 'no code' } = (await askSelf(ben, listNetZones, {})).zones[0] ?? {};
   await askSelf(ben, acceptZone, { id });
@@ -56,9 +57,9 @@ test('an owner connects a zone, compares the code, and works on it in a window o
   await allow.click();
   await page.getByText(`Yours: ${code}`).waitFor();
   await page.getByRole('button', { name: 'They match — allow' }).click();
-  await page.locator('#zvNz').getByText('Connected', { exact: true }).waitFor();
+  await listed.getByText('Connected', { exact: true }).waitFor();
 
-  const [apart] = await Promise.all([page.waitForEvent('popup'), page.locator('#zvNz').getByRole('button', { name: 'Open' }).click()]);
+  const [apart] = await Promise.all([page.waitForEvent('popup'), listed.getByRole('button', { name: 'Open' }).click()]);
   await apart
     .frameLocator('#zvNzView iframe')
     .getByRole('checkbox', { name: /Measure the room/ })

@@ -1,8 +1,11 @@
 import { tableName } from '#core/shared/records.ts';
+import type { NetZone } from '#team/net-zones/shared/net-zone.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import type { Client, Entry } from './book.ts';
 import type { Calendar } from './calendar.ts';
+import { emailOf } from './companies.ts';
+import { colleagues, own } from './words.ts';
 
 const tasks = [{ id: 's1', label: 'Walk the site' }];
 const blocks = [
@@ -16,6 +19,32 @@ const latest: Partial<Act>[] = [
   { kind: 'comment', text: 'We read the plan with the plant team, and it looks right.' },
   { kind: 'task', label: 'Walk the site', taskId: 's1', done: true },
 ];
+
+/** The same page, connected in the app to an installer. */
+function connected({ id: srcRecId, title = '', entityName: company, content: payload, publishedAt }: Zone): NetZone {
+  const name = colleagues[0]?.name ?? '';
+  return {
+    id: 'c'.repeat(32),
+    srcRecId,
+    title,
+    company,
+    payload,
+    publishedAt,
+    role: 'owner',
+    status: 'live',
+    owner: { name, email: emailOf(name, own.domain) },
+    members: [
+      { name: 'Ravi Menon', email: 'ravi@coldline.example', status: 'allowed' },
+      { name: '', email: 'office@coldline.example', status: 'invited' },
+    ],
+    log: {},
+    ops: {},
+    activity: {},
+    taskState: {},
+    pending: [],
+    problems: [],
+  };
+}
 
 /** Zones of the first accounts, with a month of reading; the last one was taken down. */
 export function* makeZones(clients: Client[], calendar: Calendar): Generator<Entry> {
@@ -47,6 +76,7 @@ export function* makeZones(clients: Client[], calendar: Calendar): Generator<Ent
       ...(at === 3 && { unpublishedAt: ownerSeenAt }),
     };
     yield { table: tableName('prospect_room'), record: { ...record } };
+    if (at === 1) yield { table: tableName('net_zone'), record: { ...connected(record) } };
   }
   yield { table: tableName('zone_defaults'), record: { id: 'zd_main', promptsOff: ['Discount room'], promptsTeam: ['Deal risks'] } };
 }

@@ -79,5 +79,6 @@ const DOCS_KB: readonly DocsRow[] = [
   {"t":"Zones: Take a zone down","p":"Zones","n":"shared-accounts","s":"Take a zone down","b":"**Unpublish** stops the page and keeps its link for the next publish. **Delete** ends the link for good. **Archive** only tidies your list: a live page stays live.","h":""},
   {"t":"Zones: Get a daily digest of your zones","p":"Zones","n":"shared-accounts","s":"Get a daily digest of your zones","b":"**Daily digest** sends one mail on days when something happened. Teammates and partners get only the zones that they are on.","h":""},
   {"t":"Zones: Turn off a zone’s reminders","p":"Zones","n":"shared-accounts","s":"Turn off a zone’s reminders","b":"Somebody who never opens their invite is reminded twice at most. Turn that off for a zone in its **Usage**.","h":""},
+  {"t":"Zones: Work on a zone with a partner in the app","p":"Zones","n":"shared-accounts","s":"Work on a zone with a partner in the app","b":"**+ Connected Zone** invites partners who use zovira to a zone that you have published once. When one accepts, read each other the safety code and press **Allow**: the page goes sealed to that one computer. **Update page** sends what you have published since. In the open zone, **Agreements** lets everyone sign an exact wording.","h":""},
 ];
 export default DOCS_KB;
