@@ -3,10 +3,12 @@ import { drawInto, formFoot, say, show, typed } from '#core/page/form-lines.ts';
 import { call, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, field, select } from '#core/page/kit.ts';
+import { showConfirm } from '#core/page/questions.ts';
 import { capital } from '#core/shared/capital.ts';
 import type { Config } from '#core/shared/config.ts';
+import { counted } from '#core/shared/counted.ts';
 import type { TransportMode } from '../../shared/config.ts';
-import { testTransport } from '../../shared/transport-routes.ts';
+import { releaseSealed, sealedShares, testTransport } from '../../shared/transport-routes.ts';
 import { backendAddress, builtInDatabase } from '../../shared/transport-settings.ts';
 
 const status = 'cfgShareTransportStatus';
@@ -67,6 +69,7 @@ export async function openBackend(place: HTMLElement): Promise<void> {
   place.innerHTML = card({
     title: 'Cross-instance Sync',
     body: html`<p id="cfgSyncEffective"></p>
+      <div id="cfgSealedShares"></div>
       <details id="cfgSyncAdvanced">
         <summary>Use a backend of your own</summary>
         ${select({ label: 'Backend', value: config.shareTransport, choices, change: call('_shareTransportToggle'), more: { id: 'cfgShareTransport' } })}
@@ -80,6 +83,28 @@ export async function openBackend(place: HTMLElement): Promise<void> {
   }).text;
   _shareTransportToggle();
   _zvSyncEffective(config);
+  void showSealed();
+}
+
+async function showSealed(): Promise<void> {
+  const sealed = await ask(sealedShares, {});
+  if (!sealed.ok || !sealed.count) return drawInto('cfgSealedShares', html``);
+  drawInto(
+    'cfgSealedShares',
+    html`<p class="soon">
+        ${counted(sealed.count, 'record')} from ${sealed.senders.join(', ') || 'someone'} can’t be opened with this computer’s keys. Ask them to share again.
+      </p>
+      <div class="acts">${button({ label: 'Take them off the hub', kind: 'line', press: call('_releaseSealedShares') })}</div>`,
+  );
+}
+
+async function _releaseSealedShares(): Promise<void> {
+  const warning = 'They are deleted there for good, also for another computer of yours that could open them.';
+  if (!(await showConfirm('Take them off the hub?', [warning], 'Take them off'))) return;
+  const released = await ask(releaseSealed, {});
+  if (released.ok) say(status, `${counted(released.removed, 'record')} taken off the hub.`, 'ok');
+  else say(status, released.error ?? '', 'late');
+  await showSealed();
 }
 
 function _zvSyncEffective(config: Config): void {
@@ -118,6 +143,7 @@ async function testShareTransport(): Promise<void> {
 }
 
 interface Own {
+  _releaseSealedShares: typeof _releaseSealedShares;
   _zvSyncEffective: typeof _zvSyncEffective;
   _shareTransportToggle: typeof _shareTransportToggle;
   saveShareTransport: typeof saveShareTransport;
@@ -126,4 +152,4 @@ interface Own {
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
-expose({ _zvSyncEffective, _shareTransportToggle, saveShareTransport, testShareTransport } satisfies Own);
+expose({ _releaseSealedShares, _zvSyncEffective, _shareTransportToggle, saveShareTransport, testShareTransport } satisfies Own);

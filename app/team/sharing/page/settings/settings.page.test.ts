@@ -48,7 +48,9 @@ test('the code is checked for the address it went to, and the details are kept o
 });
 
 test('the card shows the chosen backend’s fields, never saves the built-in address, and tests only what was saved', async () => {
+  answers['GET /api/share/sealed'] = { ok: true, count: 2, senders: ['ben@quill.example'] };
   await openBackend(document.body.appendChild(document.createElement('div')));
+  await expect.poll(() => words('cfgSealedShares')).toContain('2 records from ben@quill.example');
   setValue('cfgShareTransport', 'hub');
   setValue('cfgShareHubUrl', 'https://hub.quill.example/x');
   on._shareTransportToggle();
