@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ServerFeature } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { installIdentity } from '#frame/security/server/door.ts';
 import { startSmtp, type TestSmtp } from '#mail/mailbox/server/testing/smtp.ts';
 import type { Cloud, CloudService } from './cloud.ts';
 import { services as allServices } from './services.ts';
@@ -43,7 +44,7 @@ export async function startWorld<const People extends readonly string[]>(
   async function install(email: string): Promise<TestApp> {
     const app = await startTestApp(features, { cloud: cloud.address });
     const [name = ''] = email.split('@');
-    const installId = app.loadConfig().installId || `install-${name}`;
+    const installId = (await app.maybe(installIdentity)?._ensureInstallId()) ?? `install-${name}`;
     const own = { userEmail: email, gmailEmail: email, userName: name.replace(/^./, (first) => first.toUpperCase()) };
     await app.saveConfig({ ...smtp.settings, ...own, installId, appToken: cloud.callers.issue({ email, installId }) });
     return app;

@@ -3,7 +3,6 @@ import { expect, test } from 'vitest';
 import { askSelf } from '#core/server/own-route.ts';
 import type { TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { installIdentity } from '#frame/security/server/door.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { publishZone } from '#zones/hub/shared/zone.ts';
 import { startWorld, type World } from '../../../../services/cloud/testing.ts';
@@ -39,13 +38,8 @@ const forge = (app: TestApp, toEmail: string, nzKind: string, fields: object): P
   app.use(transport).shareHubPush({ kind: 'netzone', id: randomBytes(8).toString('hex'), toEmail, nzKind, ...fields });
 
 /** Ann's zone, which Ben and Cy have accepted; only Ben is allowed yet. */
-async function connected({ cloud, installs }: World<typeof people>): Promise<{ id: string; hosted: { id: string; ref: string } }> {
+async function connected({ installs }: World<typeof people>): Promise<{ id: string; hosted: { id: string; ref: string } }> {
   const [ann, ben, cy] = installs;
-  // A zone holds each person to one computer, so each token must name the id that its install has made for itself.
-  for (const [at, app] of installs.entries()) {
-    const installId = await app.use(installIdentity)._ensureInstallId();
-    await app.saveConfig({ appToken: cloud.callers.issue({ email: people[at]!, installId }) });
-  }
   await hear(ann, ben, cy);
   await ann.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
   const page = { title: 'The cold room', logoMine: logo, tasks: [{ id: 't1', label: 'Measure the room' }] };
