@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { askSelf } from '#core/server/own-route.ts';
-import { installIdentity } from '#frame/security/server/door.ts';
 import { security } from '#frame/security/server/index.ts';
 import { netZones } from '#team/net-zones/server/index.ts';
 import { acceptZone, listNetZones, netZoneDetail } from '#team/net-zones/shared/net-zone.ts';
@@ -16,9 +15,6 @@ test('an owner connects a zone, compares the code, and works on it in a window o
   await using world = await startWorld([security, sharing, hub, netZones], [benAt]);
   const [ben] = world.installs;
   const benHears = (): Promise<void> => ben.use(transport).takeIn({ fresh: true });
-  await ben.saveConfig({
-    appToken: world.cloud.callers.issue({ email: benAt, installId: await ben.use(installIdentity)._ensureInstallId() }),
-  });
   await benHears();
   await using app = await startApp({ companies: 5, environment: { ZOVIRA_STAY: '1', ZOVIRA_CLOUD: world.cloud.address } });
   const post = (path: string, sent: object = {}): Promise<Response> => app.request(path, { method: 'POST', body: JSON.stringify(sent) });

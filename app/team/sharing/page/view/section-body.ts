@@ -36,8 +36,9 @@ function people({ room, shared }: RoomContext): Html {
 function facts(context: RoomContext): Html {
   const { type, record } = _roomEntityCtx(context);
   const fields = Object.entries(record).filter(([key, value]) => value && typeof value !== 'object' && !/id$|^_|At$|InstallId$/i.test(key));
-  const lines = fields.map(([key, value]) => html`<div><dt>${on._edtHumanize(key)}</dt><dd>${value}</dd></div>`);
-  return lines.length ? html`<dl class="facts">${lines}</dl>` : empty({ text: `Nothing else is known of this ${type}.` });
+  const named = new Map(fields.map(([key, value]) => [on._edtHumanize(key.replace(/^company(?=[A-Z])/, '')), value]));
+  const lines = [...named].map(([name, value]) => html`<div><dt>${name}</dt><dd>${value}</dd></div>`);
+  return lines.length ? html`<dl class="facts shared-facts">${lines}</dl>` : empty({ text: `Nothing else is known of this ${type}.` });
 }
 
 /** What a shared view draws by itself. A record's details are edited on its own page alone. */

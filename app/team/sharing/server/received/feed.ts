@@ -62,16 +62,16 @@ export function _normSharedUpdate(row: SharedUpdate): FeedRow {
   return { id, ownerName, actionType, category, categoryKey: actionType || 'activity', color, entityType, entityId, entityLabel, ...told };
 }
 
-export async function createSharedUpdate(app: App, alert: Alert): Promise<string> {
-  const id = `su_${app.now()}_${newId('', 3)}`;
+export async function createSharedUpdate(app: App, alert: Alert, id: string = `su_${app.now()}_${newId('', 3)}`): Promise<string> {
   await app.store.put('shared_update', { ...alert, id, read: false, createdAt: new Date(app.now()).toISOString() });
   return id;
 }
 
-/** Tells of a record that arrived, in its sender's name. */
+/** Tells of a record that arrived, in its sender's name; once, however often it is taken in. */
 export async function announce(app: App, record: TransportRecord, alert: Alert): Promise<void> {
-  if (_isNotifiableShare(record))
-    await createSharedUpdate(app, { ownerEmail: plainAddress(record.fromEmail), ownerName: firstText(record, 'fromName'), ...alert });
+  const id = `su_${record.id}`;
+  if (!_isNotifiableShare(record) || app.store.text('shared_update', id) !== null) return;
+  await createSharedUpdate(app, { ownerEmail: plainAddress(record.fromEmail), ownerName: firstText(record, 'fromName'), ...alert }, id);
 }
 
 async function removeAll({ store }: App, rows: readonly { id: string }[]): Promise<number> {

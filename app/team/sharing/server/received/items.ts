@@ -30,8 +30,9 @@ async function takeShare(record: TransportRecord, app: App): Promise<void> {
     entityLabel: firstText(record, 'entityLabel'),
   };
   const sender = { fromEmail: plainAddress(record.fromEmail), fromName: firstText(record, 'fromName') };
-  await store.put('shared_with_me', { id, ...about, ...sender, payload: fields.safeParse(record['payload']).data ?? {} });
+  // The row comes last, for it tells that all of this was done.
   await announce(app, record, { actionType: 'record_shared', ...about, details: { shareId: id } });
+  await store.put('shared_with_me', { id, ...about, ...sender, payload: fields.safeParse(record['payload']).data ?? {} });
 }
 
 async function forget(app: App, id: string): Promise<void> {
