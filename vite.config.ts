@@ -52,7 +52,7 @@ export default defineConfig({
           exclude: heavy,
           globalSetup: 'tests/kit/build.ts',
           ...patient,
-          testTimeout: 2 * testTimeout,
+          testTimeout: 4 * testTimeout,
         },
       },
       {

@@ -32,7 +32,7 @@ beforeAll(async () => {
   await post('/api/entity/contact', { record: { firstName: 'Dana', lastName: 'Castell', email: 'dana@marsvik.example', companyId: 'c1' } });
   await post('/api/entity/contact', { record: { firstName: 'Otto', email: 'otto@elsewhere.example', status: 'opt-out' } });
   page = await app.open();
-}, 120_000);
+});
 
 afterAll(async () => {
   await app[Symbol.asyncDispose]();

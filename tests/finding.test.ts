@@ -15,7 +15,7 @@ test('whoever and whatever was written is found from any page, by keyboard alone
   const rows = page.locator('#cmdkList [role=option]');
   await find.fill('marsvik');
   await expect.poll(() => rows.first().textContent()).toContain('Marsvik Seafood');
-  await expect.poll(() => rows.locator('.face').count(), { timeout: 10_000 }).toBeGreaterThan(0);
+  await expect.poll(() => rows.locator('.face').count()).toBeGreaterThan(0);
   // a new book's texts are taken in while the app is used already
   const texts = rows.filter({ hasText: /email|note|activity/ });
   await expect

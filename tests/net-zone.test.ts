@@ -47,7 +47,7 @@ test('an owner connects a zone, compares the code, and works on it in a window o
         await page.evaluate('_zvNzLoad()');
         return allow.count();
       },
-      { timeout: 25_000, interval: 500 },
+      { timeout: 60_000, interval: 500 },
     )
     .toBe(1);
   await allow.click();

@@ -80,4 +80,4 @@ test('a sequence is made and people are enrolled; killed at any moment of a send
     .poll(async () => (await queue()).map(({ status }) => status).toSorted(), { timeout: 60_000 })
     .toEqual(['error', 'sent', 'sent', 'sent']);
   expect(held.toSorted()).toEqual(people.map((id) => `${id}@marsvik.example`));
-}, 180_000);
+});

@@ -37,7 +37,7 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-describe('the desktop shell', { timeout: 60_000 }, () => {
+describe('the desktop shell', () => {
   test('a server that was killed comes back, and the open page goes on', async () => {
     const { main } = await start();
     await main.run(`window.typed = 'half a sentence'`);
