@@ -36,6 +36,7 @@ export default defineConfig({
           name: 'page',
           include: ['app/**/*.page.test.ts'],
           ...patient,
+          setupFiles: [patient.setupFiles, 'tests/kit/empty-storage.ts'],
           browser: {
             enabled: true,
             headless: true,
@@ -50,6 +51,8 @@ export default defineConfig({
           name: 'journeys',
           include: ['tests/**/*.test.ts', ...ofTheShell],
           exclude: heavy,
+          // After the page's tests: side by side, the two would start twice as many browsers as there are cores.
+          sequence: { groupOrder: 1 },
           globalSetup: 'tests/kit/build.ts',
           ...patient,
           testTimeout: 4 * testTimeout,
@@ -60,7 +63,7 @@ export default defineConfig({
           name: 'load',
           include: heavy,
           globalSetup: 'tests/kit/build.ts',
-          sequence: { groupOrder: 1 },
+          sequence: { groupOrder: 2 },
           ...patient,
           testTimeout: 10 * testTimeout,
         },
