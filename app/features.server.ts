@@ -22,6 +22,7 @@ import { tidy } from '#book/tidy/server/index.ts';
 import { briefs } from '#day/briefs/server/index.ts';
 import { calendar } from '#day/calendar/server/index.ts';
 import { home } from '#day/home/server/index.ts';
+import { meetings } from '#day/meetings/server/index.ts';
 import { start } from '#day/start/server/index.ts';
 import { help } from '#frame/help/server/index.ts';
 import { navigation } from '#frame/navigation/server/index.ts';
@@ -92,6 +93,7 @@ export const features: ServerFeature[] = [
   briefs,
   calendar,
   home,
+  meetings,
   start,
   help,
   navigation,

@@ -1,0 +1,1 @@
+export { _zvShowModal } from './show-modal.ts';

@@ -1,0 +1,14 @@
+import { service, type Service } from '#core/server/feature.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+
+/** How it is known that a meeting was held. */
+export type HeldVia = 'auto' | 'recording' | 'user';
+
+/** Settles for each meeting on the books whether it happened. */
+export interface MeetingLog {
+  /** `at` is when it ended, ISO. Gives the meeting as written. */
+  markHeld(meeting: Activity, how: { via: HeldVia; at?: string; transcriptId?: string }): Promise<Activity>;
+  /** Ties a recording to the meeting that it was of, and logs that as held; nothing when there is none. */
+  linkRecording(transcriptId: string): Promise<Activity | null>;
+}
+export const meetingLog: Service<MeetingLog> = service('the meeting log');
