@@ -54,7 +54,7 @@ export interface Activity extends BaseRecord {
   icsUid?: string;
   icsOrganizer?: string;
   icsSequence?: number;
-  rsvp?: { [field: string]: unknown };
+  rsvp?: Rsvp;
 
   /** When its prep was ready, how it was logged as held, and what followed. */
   prepAt?: string;
@@ -69,10 +69,28 @@ export interface Activity extends BaseRecord {
   gcalEventId?: string;
   gcalLink?: string;
   gcalAt?: string;
-  gcalResponses?: unknown;
+  gcalResponses?: { email: string; name: string; response: string }[];
   gcalSyncedAt?: string;
   gcalError?: string;
   gcalCancelledAt?: string;
+
+  /** Its reminder was shown, comes back at a time, or was dismissed for good. */
+  remindedAt?: string;
+  snoozedUntil?: string;
+  dismissedAt?: string;
+}
+
+/** The user's answer to an invitation, and the last try to send one that failed. */
+export interface Rsvp {
+  answer?: 'accept' | 'tentative' | 'decline';
+  at?: string;
+  via?: 'google' | 'email';
+  /** The user's address on the invitation, and the one that the answer was sent from. */
+  as?: string;
+  from?: string;
+  organizer?: string;
+  error?: string;
+  triedAt?: string;
 }
 
 declare module '#core/shared/records.ts' {

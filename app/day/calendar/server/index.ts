@@ -9,6 +9,7 @@ import { feedRoutes } from './feeds/routes.ts';
 export const calendar: ServerFeature = {
   services: [provide(feedReader, makeFeedReader)],
   routes: [...answerActivities, ...feedRoutes, answerBusy],
+  tables: { indexed: { activity: ['meetingStart', 'gcalEventId', 'icsUid', 'eventId'], meeting: ['emailId', 'startsAt', 'via'] } },
   // Whoever has the address of a calendar can read it.
   config: { secrets: ['calendarFeeds[].url'] },
   cardContracts: { activities: activitiesCard },

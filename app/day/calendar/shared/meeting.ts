@@ -42,8 +42,12 @@ export interface Meeting extends BaseRecord {
   prepAt?: string;
   /** The record that it is about. */
   rec?: { id: string; type?: string; name?: string };
-  /** Its reminder was dismissed; its time stays taken. */
+  /** Its reminder was shown, comes back at a time, or was dismissed for good; its time stays taken. */
+  remindedAt?: string;
+  snoozedUntil?: string;
   dismissedAt?: string;
+  /** It is over, and off the day. */
+  doneAt?: string;
 }
 
 declare module '#core/shared/records.ts' {
