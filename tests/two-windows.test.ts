@@ -31,14 +31,7 @@ test('what one window writes shows in another without a reload; where somebody t
 
   await list.getByRole('textbox', { name: 'Filter Company' }).pressSequentially('vi');
   await add('Vik & Daughters');
-  // A write that comes right after a request of the window's own is taken for its echo, and only a later one is announced.
-  const isAnnounced = async (): Promise<boolean> => {
-    if (await button(page, 'Newer data — refresh').isVisible()) return true;
-    const { path, body = '' } = request(saveRecord, { type: tableName('company'), record: { id: 'other', name: `Other ${Date.now()}` } });
-    await app.request(path, { method: saveRecord.method, body });
-    return false;
-  };
-  await expect.poll(isAnnounced, { interval: 4000, timeout: 60_000 }).toBe(true);
+  await button(page, 'Newer data — refresh').waitFor();
   expect(await list.getByText('Vik & Daughters').count()).toBe(0);
   await button(page, 'Newer data — refresh').click();
   await list.getByText('Vik & Daughters').waitFor();

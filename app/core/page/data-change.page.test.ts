@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { thisWindow } from './data-change.ts';
 import { on } from './handlers.ts';
 import { panel, showPanel } from './panels.ts';
 import { openFrame } from './testing.ts';
@@ -76,8 +77,7 @@ test('changes are gathered into one redraw, and wait while the user types', asyn
 
 test('the window’s own write is no newer data, and a form on a page that was left holds nothing up', async () => {
   document.querySelector('input')?.focus();
-  await fetch('/api/entity/company', { method: 'POST' }).catch(() => {});
-  on._zvDataChanged({ company: 1 });
+  on._zvDataChanged({ company: 1 }, { company: thisWindow });
   vi.advanceTimersByTime(900);
   expect([applied, noteShown()]).toEqual([[], false]);
   document.querySelector('input')?.blur();

@@ -6,22 +6,21 @@ const pending = new Set<string>();
 const foreign = new Set<string>();
 let timer: ReturnType<typeof setTimeout> | undefined;
 
-/** The server tells of a write within this time. */
-const echoMs = 1500;
-/** The requests of this window that may have written, and whose notice may still come. */
-let ownWrites = 0;
+/** The server names it in the notice of a write. */
+export const thisWindow: string = crypto.randomUUID();
 
 wrap('fetch', 'own writes', (before) => (input, init) => {
   if ((init?.method ?? 'GET') === 'GET') return before(input, init);
-  ownWrites += 1;
-  return before(input, init).finally(() => setTimeout(() => (ownWrites -= 1), echoMs));
+  const headers = new Headers(init?.headers);
+  headers.set('x-zv-window', thisWindow);
+  return before(input, { ...init, headers });
 });
 
 /** Gathers changes into one redraw, which waits while the user is in the middle of something. */
-export function _zvDataChanged(tables: Record<string, number> = {}): void {
+export function _zvDataChanged(tables: Record<string, number> = {}, by: Record<string, string> = {}): void {
   for (const table of Object.keys(tables)) {
     pending.add(table);
-    if (!ownWrites) foreign.add(table);
+    if (by[table] !== thisWindow) foreign.add(table);
   }
   timer ??= setTimeout(applyPending, 900);
 }

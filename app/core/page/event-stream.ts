@@ -30,7 +30,7 @@ let openedBefore = false;
 export function onEvent(event: ServerEvent): void {
   if (event.type === 'data') {
     dropSharedReads();
-    on._zvDataChanged(event.tables);
+    on._zvDataChanged(event.tables, event.by);
   } else if (event.type === 'log') neighbours.appendLog?.(event.text, event.level);
 }
 

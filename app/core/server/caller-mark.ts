@@ -10,6 +10,22 @@ export function callerMark(): string {
   return marks.getStore() ?? '';
 }
 
+/** Names the window that asks, so that it can tell its own writes from what others change. */
+export const windowHeader = 'x-zv-window';
+
+const windows = new AsyncLocalStorage<{ name: string }>();
+
+/** The window whose request the running work belongs to; empty for the app's own work, and once the request was answered. */
+export function callerWindow(): string {
+  return windows.getStore()?.name ?? '';
+}
+
+/** Runs `work` for this window; the function that it is given ends that. */
+export function withCallerWindow(name: string, work: (end: () => void) => void): void {
+  const caller = { name };
+  windows.run(caller, work, () => (caller.name = ''));
+}
+
 /** Runs `work`, and all that it starts, on behalf of this caller. An empty mark makes it the app's own again. */
 export function withCallerMark<Result>(mark: string, work: () => Result): Result {
   return marks.run(mark, work);

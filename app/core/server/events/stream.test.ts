@@ -1,8 +1,11 @@
 import type { ServerResponse } from 'node:http';
 import { PassThrough } from 'node:stream';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { tableName } from '#core/shared/records.ts';
+import { z } from 'zod';
+import { newId, tableName } from '#core/shared/records.ts';
+import { route, type Route } from '#core/shared/route.ts';
 import type { ServerEvent } from '#core/shared/events.ts';
+import { answer } from '../feature.ts';
 import { startTestApp, type TestApp } from '../testing.ts';
 import { makeEventStream } from './stream.ts';
 
@@ -35,6 +38,38 @@ test('writes made together reach an open window as one notice', async () => {
   expect((await events.next()).value).toEqual({ type: 'data', tables: { contact: 3, company: 1 } });
   await app.store.put(company, { id: 'f' });
   expect((await events.next()).value).toEqual({ type: 'data', tables: { company: 1 } });
+});
+
+test('a notice names the window that made all writes to a table, as long as its request had no answer', async () => {
+  const save: Route<{ table: string; wait?: boolean }, { ok: true }> = route('POST', '/api/save');
+  const write: Route<{ table: string }, { ok: true }> = route('POST', '/api/write');
+  const later = Promise.withResolvers<void>();
+  const put = answer(write, { table: z.string() }, async ({ table }, { store }) => {
+    await store.put(tableName(table), { id: newId('Row') });
+    return { ok: true } as const;
+  });
+  const app = await startTestApp([
+    {
+      routes: [
+        put,
+        answer(save, { table: z.string(), wait: z.boolean().optional() }, async ({ table, wait }, { api }) => {
+          if (wait) void later.promise.then(() => api(write, { table }));
+          else await api(write, { table });
+          return { ok: true } as const;
+        }),
+      ],
+    },
+  ]);
+  onTestFinished(() => app.close());
+  const events = await openWindow(app);
+  const ask = (window: string, sent: object): Promise<Response> =>
+    app.request(save.path, { method: 'POST', headers: { 'x-zv-window': window }, body: JSON.stringify(sent) });
+  await Promise.all([ask('one', { table: 'lead' }), ask('one', { table: 'company' }), ask('two', { table: 'company' })]);
+  expect((await events.next()).value).toEqual({ type: 'data', tables: { lead: 1, company: 2 }, by: { lead: 'one' } });
+  await (await ask('one', { table: 'lead', wait: true })).text();
+  await new Promise((done) => setTimeout(done, 50));
+  later.resolve();
+  expect((await events.next()).value).toEqual({ type: 'data', tables: { lead: 1 } });
 });
 
 test('a window is told that the server stops', async () => {

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import type { App } from '../app.ts';
-import { markHeader, withCallerMark } from '../caller-mark.ts';
+import { markHeader, windowHeader, withCallerMark, withCallerWindow } from '../caller-mark.ts';
 import type { Guest, ServerFeature } from '../feature.ts';
 import { isLoopback } from '../outbound/address.ts';
 import { inOrderOfArrival } from '../pause.ts';
@@ -94,8 +94,13 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
   return function handleRequest(req, res) {
     const guest = guests.find(({ key }) => sameSecret(String(req.headers['x-zv-key'] ?? ''), key(app)));
     const mark = guest?.mark ?? req.headers[markHeader];
-    if (typeof mark === 'string') withCallerMark(mark, () => handle(req, res, guest));
-    else handle(req, res);
+    const work = (): void => (typeof mark === 'string' ? withCallerMark(mark, () => handle(req, res, guest)) : handle(req, res, guest));
+    const window = req.headers[windowHeader];
+    if (typeof window !== 'string') return work();
+    withCallerWindow(window, (end) => {
+      res.on('close', end);
+      work();
+    });
   };
 }
 
