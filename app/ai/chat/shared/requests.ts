@@ -79,7 +79,7 @@ export const _DASH_GENERIC_W: ReadonlySet<string> = new Set(
 );
 
 export function _dashWordIn(needle: string, hay: string): boolean {
-  const escaped = needle.trim().replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
+  const escaped = RegExp.escape(needle.trim());
   return escaped !== '' && new RegExp(`(?<![\\p{L}\\p{N}])${escaped}(?![\\p{L}\\p{N}])`, 'iu').test(hay);
 }
 

@@ -15,8 +15,7 @@ export interface Recalled {
 const stranger = 'another account';
 const commonFirstWords = new Set('the inc llc corp group international global company national american united'.split(' '));
 const fillers = new Set('the and of inc llc corp ltd co'.split(' '));
-const literally = (text: string): string => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
-const asWord = (text: string): string => `(?<![\\p{L}\\p{N}])${literally(text)}(?![\\p{L}\\p{N}])`;
+const asWord = (text: string): string => `(?<![\\p{L}\\p{N}])${RegExp.escape(text)}(?![\\p{L}\\p{N}])`;
 
 /** A text in which an account is named nowhere: not by its name, its first word, its initials or its domain. */
 export function scrubName(text: string, company = '', domain = ''): string {
@@ -33,10 +32,10 @@ export function scrubName(text: string, company = '', domain = ''): string {
     .split('/');
   const [stem = ''] = host.split('.');
   const patterns = [
-    literally(company.trim()),
+    RegExp.escape(company.trim()),
     first.length >= 4 && !commonFirstWords.has(first.toLowerCase()) && asWord(first),
-    initials.length >= 2 && `(?<!\\p{L})${literally(initials)}(?!\\p{L})`,
-    literally(host),
+    initials.length >= 2 && `(?<!\\p{L})${RegExp.escape(initials)}(?!\\p{L})`,
+    RegExp.escape(host),
     stem.length >= 4 && asWord(stem),
   ];
   // A mark holds the place, or a name such as "Account Labs" would be found again in what replaced it.

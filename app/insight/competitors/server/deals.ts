@@ -7,7 +7,7 @@ import type { CandidateDeal, Competitor, Counts } from '../shared/competitor.ts'
 
 /** The text names it as a whole word: `Crate` is not in "crates". */
 export function names(name: string): (text: string) => boolean {
-  const literal = name.trim().replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
+  const literal = RegExp.escape(name.trim());
   const word = new RegExp(`(?<![a-z0-9])${literal}(?![a-z0-9])`, 'i');
   return (text) => literal.length > 1 && word.test(text);
 }

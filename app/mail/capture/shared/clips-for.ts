@@ -3,8 +3,8 @@ import { _personNameStrip } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Clip } from './clip.ts';
+import { isProfile } from './linkedin.ts';
 
-const isProfile = (address: string): boolean => /linkedin\.com\/(?:in|sales\/lead)\/[\w%.-]/i.test(address);
 const squashed = (address: string): string =>
   address
     .toLowerCase()

@@ -1,0 +1,89 @@
+// A business card or a profile's head, pasted on top of a note: who it is of, in which job and at which firm.
+import { _SIG_TITLE_RE } from '#mail/mailbox/shared/reading/signature.ts';
+
+/** A name as it is compared: in lower case, its words one blank apart, without marks. */
+export const norm = (name: string | null | undefined): string =>
+  (name ?? '')
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}\p{M}]+/gu, ' ')
+    .trim();
+
+/** Empty where the note doesn't tell. */
+export interface Card {
+  person: string;
+  title: string;
+  company: string;
+  /** By which way they met. */
+  channel: string;
+}
+
+const CHANNELS: readonly (readonly [RegExp, string])[] = [
+  [/\blinked ?in\b/i, 'linkedin'],
+  [/\bwhats ?app\b/i, 'whatsapp'],
+  [/\b(?:sms|texted|text message|imessage)\b/i, 'text'],
+  [/\b(?:zoom|google meet|teams (?:call|meeting)|webinar|video call)\b/i, 'video'],
+  [/\b(?:called|phoned|phone call|voicemail|spoke (?:to|with))\b/i, 'call'],
+  [/\b(?:trade show|conference|expo|booth|meetup)\b/i, 'event'],
+  [/\b(?:met|lunch|coffee|visited|on-?site)\b/i, 'meeting'],
+  [/\b(?:e-?mail(?:ed)?|inbox)\b/i, 'email'],
+];
+const HEADLINE = /^(.{2,80}?) (?:at|@) (.{2,80})$/;
+const firstWords = `met meet meeting call called calling spoke talked talk chat chatted had have saw see visited visit left lunch dinner breakfast coffee
+  i we he she they it you ran run introduced intro sat stopped dropped send sent email emailed texted follow demo need needs just great good thanks
+  looking look works worked working was were is are the my our this that there follow-up reminder remind ask asked wants want will arrived see`;
+const NOT_A_TITLE_START: ReadonlySet<string> = new Set(firstWords.split(/\s+/));
+const CO_CONNECTORS: ReadonlySet<string> = new Set('& + and of the for in on de del la le du des et und van von der y e'.split(' '));
+
+/** Words that two or three capitals in a row may be, and that are nobody's name. */
+const noName =
+  /\b(?:regards|thanks|thank|hello|dear|meeting|notes?|follow|next|steps?|call|contact|info|about|team|street|avenue|road|new|united|the|and|inc|llc|ltd|gmbh|corp|group|company|foods|bank|university)\b/i;
+const looksLikeName = (line: string): boolean => !noName.test(line) && !_SIG_TITLE_RE.test(line);
+
+/** Whether a line holds a person's name and nothing else. */
+export function lineIsName(given: string | null | undefined): boolean {
+  const line = (given ?? '').trim();
+  const words = line.split(/\s+/);
+  if (!line || line.length > 48 || words.length < 2 || words.length > 3) return false;
+  return words.every((word) => /^[A-Z][A-Za-z'-]+$/.test(word)) && looksLikeName(line);
+}
+
+/** Whether a phrase is written as the name of a firm. */
+export function looksLikeCompany(given: string | null | undefined): boolean {
+  const phrase = (given ?? '').trim().replace(/[.,;:]+$/, '');
+  const [first = '', ...others] = phrase.split(/\s+/);
+  if (phrase.length < 2 || phrase.length > 60 || others.length > 5 || !/^[A-Z\d]/.test(first)) return false;
+  return others.every((word) => /^[A-Z\d]/.test(word) || CO_CONNECTORS.has(word.toLowerCase()));
+}
+
+interface Headline {
+  at: number;
+  title: string;
+  company: string;
+}
+
+function headlineIn(lines: readonly string[]): Headline | undefined {
+  for (const [at, line] of lines.entries()) {
+    const [, title = '', company = ''] = HEADLINE.exec(line)?.map((part) => part.trim()) ?? [];
+    const firstWord = (title.toLowerCase().split(/\s+/)[0] ?? '').replace(/[^a-z]/g, '');
+    if (company && !NOT_A_TITLE_START.has(firstWord) && looksLikeCompany(company)) {
+      return { at, title, company: company.replace(/[.,;:]+$/, '') };
+    }
+  }
+  return undefined;
+}
+
+/** What is pasted comes first: below its head a note is prose, where no greeting may become a contact. */
+export function readCard(text: string | null | undefined, { selfNames = [] }: { selfNames?: readonly string[] } = {}): Card {
+  const written = text ?? '';
+  const lines = written
+    .split(/\r?\n/)
+    .flatMap((line) => line.trim() || [])
+    .slice(0, 8);
+  const headline = headlineIn(lines);
+  const own = new Set(selfNames.map(norm));
+  const isPerson = (line = ''): boolean => lineIsName(line) && !own.has(norm(line));
+  const above = headline && lines[headline.at - 1];
+  const person = isPerson(above) ? above : lines.find((line, at) => at !== headline?.at && isPerson(line));
+  const channel = CHANNELS.find(([pattern]) => pattern.test(written))?.[1] ?? '';
+  return { person: person ?? '', title: headline?.title ?? '', company: headline?.company ?? '', channel };
+}

@@ -1,0 +1,109 @@
+import { localDay, readDay } from '#book/records/shared/calendar-day.ts';
+
+const daysOn = (now: Date, days: number): string => localDay(new Date(now.getFullYear(), now.getMonth(), now.getDate() + days));
+const monthsOn = (now: Date, months: number): string => {
+  const last = new Date(now.getFullYear(), now.getMonth() + months + 1, 0).getDate();
+  return localDay(new Date(now.getFullYear(), now.getMonth() + months, Math.min(now.getDate(), last)));
+};
+
+/**
+ * The day that a weekday (0 for Sunday) means in a note written at `now`: the first one after today, or with `nextWeek`
+ * that of the next week. Weeks begin on Monday.
+ */
+export function weekdayDate(now: Date, weekday: number, nextWeek = false): string {
+  const today = now.getDay();
+  const untilMonday = (8 - today) % 7 || 7;
+  return daysOn(now, nextWeek ? untilMonday + ((weekday + 6) % 7) : (weekday - today + 7) % 7 || 7);
+}
+
+export interface FoundDate {
+  /** `YYYY-MM-DD`. */
+  date: string;
+  /** The words that it was read from. */
+  phrase: string;
+}
+
+const counts = 'zero one two three four five six seven eight nine ten eleven twelve'.split(' ');
+const countOf = (words: string): number => {
+  if (/couple/i.test(words)) return 2;
+  return /^an?$/i.test(words) ? 1 : Number(words) || counts.indexOf(words.toLowerCase());
+};
+
+const monthName = '(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}';
+const weekdays = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'];
+/** "Sat", "sun" and the like are words too, and mean a day only behind one of these. */
+const lead = String.raw`(?<=\b(?:next|this|on|by|until|till|before|due|for|week)\s)`;
+const dayName = String.raw`(?:(?:sun|mon|tues|wednes|thurs|fri|satur)day|tues?|weds|thu(?:rs?)?|fri|${lead}(?:mon|wed|sat|sun))\b`;
+
+/** The coming day of that month and day; the one of this year where it was today or is still to come. */
+function coming(text: string, now: Date): string {
+  const year = now.getFullYear();
+  const day = readDay(`${text} ${year}`);
+  return day && day < localDay(now) ? readDay(`${text} ${year + 1}`) : day;
+}
+
+function endOf(period: string, now: Date): string {
+  const [year, month] = [now.getFullYear(), now.getMonth()];
+  if (period === 'week') return now.getDay() === 5 ? localDay(now) : weekdayDate(now, 5);
+  const until = { month: month + 1, quarter: month - (month % 3) + 3, year: 12 }[period] ?? 12;
+  return localDay(new Date(year, until, 0));
+}
+
+type Read = (groups: { [name: string]: string | undefined }, now: Date) => string;
+const forms: [pattern: string, read: Read][] = [
+  [String.raw`(?<day>\d{4}-\d\d-\d\d)(?!\d)`, ({ day = '' }) => readDay(day)],
+  [String.raw`(?<day>(?:0?[1-9]|1[0-2])/\d\d?/(?:\d{4}|\d\d))(?!\d)`, ({ day = '' }) => readDay(day, 'month first')],
+  [
+    String.raw`(?<=\b(?:on|by|until|till|before|due|for|date)\s)(?<month>0?[1-9]|1[0-2])/(?<day>\d\d?)(?![\d/])`,
+    ({ month, day }, now) => {
+      const inYear = (year: number): string => readDay(`${month}/${day}/${year}`, 'month first');
+      const date = inYear(now.getFullYear());
+      return date && date < localDay(now) ? inYear(now.getFullYear() + 1) : date;
+    },
+  ],
+  [
+    String.raw`(?<month>${monthName})\.? (?<day>\d\d?)(?:st|nd|rd|th)?\b(?:,? (?<year>20\d\d)\b)?`,
+    ({ month, day, year }, now) => (year ? readDay(`${month} ${day} ${year}`) : coming(`${month} ${day}`, now)),
+  ],
+  [
+    String.raw`(?<day>\d\d?)(?:st|nd|rd|th)?(?: of)? (?<month>${monthName})\b\.?(?: (?<year>20\d\d)\b)?`,
+    ({ month, day, year }, now) => (year ? readDay(`${month} ${day} ${year}`) : coming(`${month} ${day}`, now)),
+  ],
+  [String.raw`(?:today|tonight)\b`, (_, now) => localDay(now)],
+  [String.raw`(?:the )?day after tomorrow\b`, (_, now) => daysOn(now, 2)],
+  [String.raw`tomorrow\b`, (_, now) => daysOn(now, 1)],
+  [
+    String.raw`in (?:about )?(?<count>a couple(?: of)?|an?|\d{1,3}|${counts.slice(1).join('|')}) (?<unit>day|week|month)s?\b`,
+    ({ count = '', unit }, now) =>
+      unit === 'month' ? monthsOn(now, countOf(count)) : daysOn(now, countOf(count) * (unit === 'week' ? 7 : 1)),
+  ],
+  [
+    String.raw`next week(?:,? on|,)? (?<name>${dayName})`,
+    ({ name = '' }, now) => weekdayDate(now, weekdays.indexOf(name.slice(0, 3).toLowerCase()), true),
+  ],
+  [String.raw`next week\b`, (_, now) => daysOn(now, 7)],
+  [String.raw`next month\b`, (_, now) => monthsOn(now, 1)],
+  [
+    String.raw`(?<next>next )?(?<!\b(?:last|since|every) )(?<name>${dayName})(?: (?<week>next week)\b)?`,
+    ({ next, week, name = '' }, now) => weekdayDate(now, weekdays.indexOf(name.slice(0, 3).toLowerCase()), Boolean(next ?? week)),
+  ],
+  [
+    String.raw`(?:the )?end of (?:the |this )?(?<period>week|month|quarter|year)\b`,
+    ({ period = '' }, now) => endOf(period.toLowerCase(), now),
+  ],
+];
+const patterns = forms.map(([pattern, read]) => ({ pattern: new RegExp(String.raw`(?<![\p{L}\d/])${pattern}`, 'giu'), read }));
+
+/** The first day that a text names, counted from the day on which it was written. */
+export function extractDate(text: string | null | undefined, now: Date): FoundDate | null {
+  const plain = (text ?? '').replace(/\s+/g, ' ');
+  let first: (FoundDate & { at: number }) | null = null;
+  for (const { pattern, read } of patterns) {
+    for (const { index: at, 0: phrase, groups = {} } of plain.matchAll(pattern)) {
+      if (first && first.at <= at) break;
+      const date = read(groups, now);
+      if (date) first = { at, date, phrase };
+    }
+  }
+  return first && { date: first.date, phrase: first.phrase };
+}

@@ -1,0 +1,97 @@
+// What a note asks for: an action, and the deal that is to be made of it.
+import { extractDate } from './day.ts';
+
+/** Whom a note is about, as far as its words tell; an empty name for nobody. */
+export interface About {
+  person: { name: string };
+  company: { name: string };
+}
+
+const ahead = /\b(?:needs? to|follow[ -]?up|next steps?|schedule|send|call (?:them|him|her|back)|circle back)\b/i;
+
+/** The line under which a note stands among activities: the clause that tells what is to come, else its beginning. */
+export function activitySubject(text: string | null | undefined, { person, company }: About): string {
+  const clauses = (text ?? '').split(/[.!?\r\n]/).map((clause) => clause.replace(/\s+/g, ' ').trim());
+  const subject = (clauses.find((clause) => ahead.test(clause)) ?? clauses[0] ?? '').slice(0, 120);
+  const name = person.name || company.name;
+  return name ? `${subject} — ${name}` : subject;
+}
+
+const magnitudes: { [word: string]: number } = { k: 1e3, m: 1e6, b: 1e9, thousand: 1e3, million: 1e6, billion: 1e9 };
+const scaled = `(${Object.keys(magnitudes).join('|')})`;
+const figure = String.raw`(\d[\d,.]*)`;
+const money = new RegExp(String.raw`(?:[$€£]|\b(?:[Uu][Ss][Dd]|[Ee][Uu][Rr]|[Gg][Bb][Pp]))\s?${figure}(?:\s?${scaled})?\b`, 'i');
+const bare = new RegExp(String.raw`(?<![\p{L}\d]|\d[.,])${figure}\s?${scaled}\b`, 'iu');
+
+/** The first sum that a text names, in whole units. */
+export function extractAmount(text: string | null | undefined): number | null {
+  const [, digits = '', magnitude = ''] = money.exec(text ?? '') ?? bare.exec(text ?? '') ?? [];
+  const plain = digits.replaceAll(',', '');
+  return /^\d+(?:\.\d+)?$/.test(plain) ? Math.round(Number(plain) * (magnitudes[magnitude.toLowerCase()] ?? 1)) : null;
+}
+
+export interface Intent {
+  kind: 'enroll' | 'mark_hot' | 'enrich' | 'find_people' | 'opportunity' | 'lead' | 'task';
+  /** Of `enroll`: the sequence, as the note names it. */
+  sequence?: string;
+  /** Of `find_people`: whom, as the note says it. */
+  titles?: string;
+}
+
+const enroll = String.raw`\benroll\b[^.\n]{0,200}?\b(?:in|into)\s+(?:the\s+)?`;
+const intoSequence = [
+  new RegExp(String.raw`${enroll}(?:sequence\s+)?["“]?([^"”.\n]{2,60}?)["”]?(?:\s+sequence\b|[.,\n]|$)`, 'i'),
+  new RegExp(`${enroll}([^\\n]{2,60})$`, 'i'),
+];
+const hot = /\b(?:mark|flag|set|tag)\b[^.\n]{0,30}?\bhot\b/i;
+const findPeople =
+  /\b(?:find|get|pull|look up|source)\b[^.\n]{0,30}?\b(?:exec(?:utive)?s?|decision makers?|leadership|contacts?|people|prospects?)\b/i;
+const seniority = /\b(?:exec(?:utive)?s?|decision makers?|leadership|vps?|c-?level|directors?)\b/i;
+const CREATE_VERB = /\b(?:create|add)\b|\b(?:make|open|start|log|set up)\s+(?:an?|the|new|this|it)\b/i;
+const made: [RegExp, Intent['kind']][] = [
+  [/\b(?:opportunity|opp|deal|pipeline entry)\b/i, 'opportunity'],
+  [/\blead\b/i, 'lead'],
+  [/\b(?:task|to-?do|reminder)\b/i, 'task'],
+];
+
+/** The one action that a note asks for. */
+export function extractIntent(given: string | null | undefined): Intent | null {
+  const text = given ?? '';
+  const sequence = intoSequence.map((pattern) => pattern.exec(text)?.[1]).find(Boolean);
+  if (sequence) return { kind: 'enroll', sequence: sequence.replace(/\bsequence\s*$/i, '').trim() };
+  if (hot.test(text)) return { kind: 'mark_hot' };
+  if (/\benrich\b/i.test(text)) return { kind: 'enrich' };
+  if (findPeople.test(text)) return { kind: 'find_people', titles: seniority.exec(text)?.[0] ?? '' };
+  const kind = CREATE_VERB.test(text) ? made.find(([words]) => words.test(text))?.[1] : undefined;
+  return kind ? { kind } : null;
+}
+
+export interface NewDeal {
+  name: string;
+  amount: number | null;
+  /** `YYYY-MM-DD`, or empty, with the words that it was read from. */
+  closeDate: string;
+  datePhrase: string;
+  stage: 'Prospecting';
+  warnings: string[];
+}
+
+const closeClause = /\bclos(?:e|ing)\p{L}*\s?(?:date\b)?\s?(?:(?:of|for|on|is)\b|:)?\s?([^\n]{0,40})/iu;
+const called = /\b(?:called|named)\s+["“]?([^"”.,\n]{3,60}?)["”]?(?=\s+(?:for|at|with|worth|closing|close|due|by)\b|\s*(?:[.,\n]|$))/i;
+
+/** The fields of the deal that a note speaks of. */
+export function parseOpportunity(given: string | null | undefined, about: Partial<About> | null | undefined, now: Date): NewDeal {
+  const text = given ?? '';
+  const amount = extractAmount(text);
+  // The day of the next call is no day to close on, so the words about closing come first.
+  const found = extractDate(closeClause.exec(text)?.[1], now) ?? extractDate(text, now);
+  const firm = about?.company?.name;
+  return {
+    name: called.exec(text)?.[1]?.trim() ?? (firm ? `${firm} — new opportunity` : 'New opportunity'),
+    amount,
+    closeDate: found?.date ?? '',
+    datePhrase: found?.phrase ?? '',
+    stage: 'Prospecting',
+    warnings: [amount === null ? 'no amount found' : '', found ? '' : 'no close date found'].filter(Boolean),
+  };
+}

@@ -1,0 +1,170 @@
+import { expect, test } from 'vitest';
+import { lineIsName, looksLikeCompany, readCard } from './card.ts';
+import { extractDate, weekdayDate } from './day.ts';
+import { activitySubject, extractAmount, extractIntent, parseOpportunity } from './intent.ts';
+import { findCompanyInText, findContactInText, matchCompany, matchContact } from './names.ts';
+
+const wednesday = new Date(2026, 8, 2, 15);
+const on = (day: number): Date => new Date(2026, 8, day, 9);
+
+test('a weekday lies ahead, and next week begins on Monday', () => {
+  // The 6th is a Sunday, the 7th a Monday.
+  const cases: [written: number, weekday: number, nextWeek: boolean, day: number][] = [
+    [2, 5, false, 4],
+    [2, 5, true, 11],
+    [2, 2, false, 8],
+    [2, 2, true, 8],
+    [2, 3, false, 9],
+    [6, 1, true, 7],
+    [6, 0, false, 13],
+    [6, 0, true, 13],
+    [7, 0, true, 20],
+    [7, 1, true, 14],
+  ];
+  for (const [written, weekday, nextWeek, day] of cases) {
+    expect(weekdayDate(on(written), weekday, nextWeek), `${written} ${weekday} ${nextWeek}`).toBe(
+      `2026-09-${String(day).padStart(2, '0')}`,
+    );
+  }
+});
+
+test('the first day that a text names is found in the words people use', () => {
+  const cases: [text: string, date: string, phrase?: string][] = [
+    ['Call her Friday', '2026-09-04', 'Friday'],
+    ['see them next week on Tues.', '2026-09-08', 'next week on Tues'],
+    ['next Friday, then in 3 days', '2026-09-11', 'next Friday'],
+    ['Sat down with Dana, back on Sat', '2026-09-05', 'Sat'],
+    ['in two weeks', '2026-09-16'],
+    ['in a couple of weeks', '2026-09-16'],
+    ['by Sept 1st', '2027-09-01', 'Sept 1st'],
+    ['signed 3 October 2026', '2026-10-03'],
+    ['due 10/3', '2026-10-03', '10/3'],
+    ['support 24/7, half 1/2', ''],
+    ['the end of the quarter', '2026-09-30'],
+    ['Last Friday went well', ''],
+    ['February 31 or tomorrow', '2026-09-03', 'tomorrow'],
+  ];
+  for (const [text, date, phrase] of cases) {
+    const found = extractDate(text, wednesday);
+    expect(found?.date ?? '', text).toBe(date);
+    if (phrase) expect(found?.phrase).toBe(phrase);
+  }
+  expect(extractDate('in one month', new Date(2026, 0, 31))?.date).toBe('2026-02-28');
+});
+
+test('a card is read from the head of a note, and the user is never on it', () => {
+  const names = [
+    'Lena Park',
+    "Ann-Marie O'Neil",
+    'L. Park',
+    'Lena Park, CPA',
+    'Call Lena Park!',
+    'José García',
+    'Best Regards',
+    'One Two Three Four',
+  ];
+  expect(names.filter(lineIsName)).toEqual(['Lena Park', "Ann-Marie O'Neil"]);
+  expect(['Harbor & Sons,', 'Bank of the West', 'harbor', 'One Two Three Four Five Six Seven'].map(looksLikeCompany)).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ]);
+  const text = 'Lena Park\nSam Ortiz\nHead of Buying at Harbor Foods.\nMet Dana at Summit\nHi Ann Lee\nconnected on LinkedIn';
+  expect(readCard(text, { selfNames: ['sam ortiz'] })).toEqual({
+    person: 'Lena Park',
+    title: 'Head of Buying',
+    company: 'Harbor Foods',
+    channel: 'linkedin',
+  });
+  expect(readCard(`${'so\n'.repeat(8)}Lena Park`).person).toBe('');
+  expect(readCard(undefined)).toEqual({ person: '', title: '', company: '', channel: '' });
+});
+
+test('a company is matched by whole words, the longest name first', () => {
+  const companies = [{ id: '1', companyName: 'Summit' }, { id: '2', name: 'Harbor Holdings' }, { id: '3', name: 'harbor' }, { id: '4' }];
+  const found = (text: string): string | undefined => findCompanyInText(text, companies)?.id;
+  expect(['after the summit, Summit called', 'the summit', 'Harbors', 'HARBOR', 'Harbor Holdings called Summit'].map(found)).toEqual([
+    '1',
+    undefined,
+    undefined,
+    '3',
+    '2',
+  ]);
+  expect(['Harbor  Holdings, Inc.', 'HARBOR', 'harb', ''].map((name) => matchCompany(name, companies)?.id)).toEqual([
+    '2',
+    '3',
+    undefined,
+    undefined,
+  ]);
+});
+
+test('a person is matched only where one alone can be meant', () => {
+  const contacts = [
+    { id: '1', firstName: 'Priya', lastName: 'Shah', companyId: 'a' },
+    { id: '2', firstName: 'Priya', lastName: 'Nair', companyId: 'b' },
+    { id: '3', name: 'Will Moss', companyId: 'a' },
+  ];
+  const found = (text: string, companyId?: string): string | undefined => findContactInText(text, contacts, companyId)?.id;
+  expect([found('Priya called'), found('Priya called', 'b'), found('Priya called', 'c')]).toEqual([undefined, '2', undefined]);
+  expect([found('priya shah and Will Moss'), found('Priya Shah and Will Moss'), found('Will call back')]).toEqual([
+    '3',
+    undefined,
+    undefined,
+  ]);
+  const matched = (name: string, companyId?: string): string | undefined => matchContact(name, contacts, companyId)?.id;
+  expect([matched('will'), matched('priya'), matched('PRIYA', 'a'), matched('Priya S')]).toEqual(['3', undefined, '1', undefined]);
+});
+
+test('an amount keeps its magnitude, however that is written', () => {
+  const cases: [text: string, amount: number | null][] = [
+    ['$1,200.50', 1201],
+    ['a 2.5M deal', 2_500_000],
+    ['EUR 40k', 40_000],
+    ['$1.234.567', null],
+    ['5 kg and 10 mins', null],
+    ['$100 million', 100_000_000],
+    ['worth 3 b', 3e9],
+    ['It costs $500. More later', 500],
+    ['100k', 100_000],
+    ['nothing', null],
+  ];
+  for (const [text, amount] of cases) expect(extractAmount(text), text).toBe(amount);
+  expect(extractAmount('1,'.repeat(100_000))).toBeNull();
+});
+
+test('a note asks for one thing, and the first of the rules says which', () => {
+  const cases: [text: string, intent: object | null][] = [
+    ['enroll them in the Spring Webinar sequence.', { kind: 'enroll', sequence: 'Spring Webinar' }],
+    ['Enroll Dana into "Q3 push", please', { kind: 'enroll', sequence: 'Q3 push' }],
+    ['mark as hot and enrich the account', { kind: 'mark_hot' }],
+    ['Please find the VPs and other decision makers', { kind: 'find_people', titles: 'VPs' }],
+    ['create a deal with the lead', { kind: 'opportunity' }],
+    ['add a to-do', { kind: 'task' }],
+    ['Their deals and leads', null],
+    ['create trust', null],
+  ];
+  for (const [text, intent] of cases) expect(extractIntent(text), text).toEqual(intent);
+});
+
+test('a deal in a note gets its name, amount and day', () => {
+  expect(parseOpportunity('a deal called Office Refresh for 100k closing next Friday', null, wednesday)).toEqual({
+    name: 'Office Refresh',
+    amount: 100_000,
+    closeDate: '2026-09-11',
+    datePhrase: 'next Friday',
+    stage: 'Prospecting',
+    warnings: [],
+  });
+  const about = { person: { name: 'Dana' }, company: { name: 'Harlow' } };
+  expect(parseOpportunity('Call tomorrow. Close date is October 1', about, wednesday)).toMatchObject({
+    name: 'Harlow — new opportunity',
+    closeDate: '2026-10-01',
+    warnings: ['no amount found'],
+  });
+  expect(parseOpportunity('', undefined, wednesday)).toMatchObject({
+    name: 'New opportunity',
+    warnings: ['no amount found', 'no close date found'],
+  });
+  expect(activitySubject('Nice talk.\nThey need  to see a demo! Bye', about)).toBe('They need to see a demo — Dana');
+});

@@ -1,0 +1,100 @@
+// The shapes of a captured text that carry data of their own: a sum, a mail with its headers, the time of an invitation.
+import { readDay } from '#book/records/shared/calendar-day.ts';
+
+const sum = /(-?)(?:\$\s{0,3})?(\d+(?:\.\d+)?)(?:\s{0,3}([km])\b)?/i;
+const scales: { [letter: string]: number } = { k: 1_000, m: 1_000_000 };
+
+/** The first amount in a text; below zero after a minus sign, or where brackets enclose the whole text as in accounts. */
+export function _captureMoney(text: string): number | null {
+  const plain = text.replaceAll(',', '').trim();
+  const [, minus, digits, letter = ''] = sum.exec(plain) ?? [];
+  if (!digits) return null;
+  const amount = Number((Number(digits) * (scales[letter.toLowerCase()] ?? 1)).toPrecision(15));
+  return minus || /^\(.*\)$/s.test(plain) ? -amount : amount;
+}
+
+export interface PastedMail {
+  from: string;
+  to: string;
+  subject: string;
+  date: string;
+}
+
+/** A mail that was pasted whole, with its headers on top. */
+export function _captureEmail(text: string): PastedMail | null {
+  const top = text.slice(0, 1200);
+  const header = (name: string): string => new RegExp(`^[ \\t]*(?:${name}):(.*)$`, 'im').exec(top)?.[1]?.trim() ?? '';
+  const mail = { from: header('From'), to: header('To'), subject: header('Subject'), date: header('Sent|Date') };
+  return mail.from && (mail.subject || mail.to) ? mail : null;
+}
+
+export interface InviteTime {
+  start: string;
+  /** Empty where the line names one time or none. */
+  end: string;
+}
+
+const monthNames = '(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}';
+/** The times of a line stand after a date in words, but on either side of one in figures. */
+const dates = [
+  new RegExp(String.raw`\b(?<month>${monthNames})\.? (?<day>\d\d?)(?:st|nd|rd|th)?,? (?<year>\d{4})\b`, 'i'),
+  /(?<!\d)(?<month>\d\d?)\/(?<day>\d\d?)\/(?<year>\d{4})(?!\d)/,
+  /(?<!\d)(?<year>\d{4})-(?<month>\d\d)-(?<day>\d\d)(?!\d)/,
+];
+
+const clock = String.raw`(?<!\d)(\d\d?)(?::(\d\d))?(?!\d) ?([ap]\.?m\b\.?)?`;
+const range = new RegExp(`${clock} ?- ?${clock}`, 'i');
+const single = [/(?<!\d)(\d\d?)(?::(\d\d))? ?([ap]\.?m\b\.?)/i, /(?<!\d)(\d\d?):(\d\d)(?!\d)()/];
+
+type Half = 'a' | 'p' | '';
+const halfOf = (mark = ''): Half => mark.charAt(0).toLowerCase() as Half;
+const otherHalf = (half: Half): Half => (half === 'a' ? 'p' : 'a');
+
+/** Minutes since midnight; NaN for what no clock shows. */
+function minutesAt(hour: string, minute: string, half: Half): number {
+  const hours = half && Number(hour) <= 12 ? (Number(hour) % 12) + (half === 'p' ? 12 : 0) : Number(hour);
+  return hours < 24 && Number(minute) < 60 ? hours * 60 + Number(minute) : NaN;
+}
+
+function rangeIn(text: string): [start: number, end: number] | undefined {
+  const [, hour = '', minute = '0', mark, endHour = '', endMinute = '0', endMark] = range.exec(text) ?? [];
+  const [half, endHalf] = [halfOf(mark) || halfOf(endMark), halfOf(endMark) || halfOf(mark)];
+  let start = minutesAt(hour, minute, half);
+  let end = minutesAt(endHour, endMinute, endHalf);
+  // "11:30 - 12:30pm" begins in the morning: a mark that was borrowed gives way where it puts the start last.
+  if (start >= end && !mark && endMark) start = minutesAt(hour, minute, otherHalf(half));
+  if (start >= end && mark && !endMark) end = minutesAt(endHour, endMinute, otherHalf(endHalf));
+  if (!hour || Number.isNaN(start + end)) return undefined;
+  return [start, end > start ? end : end + 24 * 60];
+}
+
+function timesIn(text: string): [start: number, end?: number] {
+  const [, hour = '', minute = '0', mark] = single.map((form) => form.exec(text)).find(Boolean) ?? [];
+  const start = hour ? minutesAt(hour, minute, halfOf(mark)) : NaN;
+  return rangeIn(text) ?? [Number.isNaN(start) ? 9 * 60 : start];
+}
+
+/** The day and time that a line of an invitation names, on this computer's clock; nine o'clock where it names a day alone. */
+export function parseWhen(line: string): InviteTime | null {
+  const text = line
+    .slice(0, 500)
+    .replace(/\([^()]*\)/g, ' ')
+    .replace(/[–—]/g, '-')
+    .replace(/\s+/g, ' ')
+    .replace(/ to /i, ' - ');
+  for (const [form, pattern] of dates.entries()) {
+    const found = pattern.exec(text);
+    const { year = '', month = '', day = '' } = found?.groups ?? {};
+    const on = readDay(form ? `${year}-${month}-${day}` : `${month} ${day} ${year}`);
+    if (!found || !on) continue;
+    const after = text.slice(found.index + found[0].length);
+    const [start, end] = timesIn(form ? `${text.slice(0, found.index)} | ${after}` : after);
+    const at = (minutes: number): string => {
+      const time = new Date(`${on}T00:00`);
+      time.setHours(0, minutes);
+      return time.toISOString();
+    };
+    return { start: at(start), end: end === undefined ? '' : at(end) };
+  }
+  return null;
+}

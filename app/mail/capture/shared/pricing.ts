@@ -1,0 +1,53 @@
+import { _captureMoney } from './pasted-text.ts';
+
+/** A captured table: the first cell of each row is its label. */
+export interface CapturedTable {
+  headers: string[];
+  rows: string[][];
+}
+
+export interface Pricing {
+  /** How many of the signs of a price the text holds. */
+  hits: number;
+  /** What each contract year costs, as whole numbers. */
+  years: { label: string; amount: number }[];
+  total: number | null;
+  currency: 'EUR' | 'GBP' | 'USD';
+}
+
+const words =
+  `price|pricing|costs?|fees?|total|subtotal|annual|per (?:year|month|seat|user)|subscription|licen[sc]e|quote|quotation|term|discount|
+  list price|(?:year|yr) ?[1-5]|y[1-5]`.replace(/\s*\n\s*/g, '');
+const signals = new RegExp(String.raw`(?:[$€£]|\b(?:USD|EUR|GBP)) ?\d|\b\d{1,3}(?:,\d{3})+(?:\.\d\d)?\b|\b(?:${words})\b`, 'gi');
+const contractYear = /\b(?:year|yr|y)[ -]?[1-5]\b|\b20\d\d\b|\bfy[ -]?\d{2,4}\b/i;
+const totalColumn = /\b(?:total|tcv)\b|contract value/i;
+const totalInWords = /\b(?:total|tcv|contract value)\b[^$€£\d\n]{0,20}([$€£]? ?\d[\d,]*(?:\.\d+)?(?: ?[km]\b)?)/i;
+
+const isTotal = (label = ''): boolean => /\btotal\b/i.test(label) && !/sub[ -]?total/i.test(label);
+
+function columnAmount(rows: CapturedTable['rows'], column: number): number | undefined {
+  const inTotal = _captureMoney(rows.find(([label]) => isTotal(label))?.[column] ?? '');
+  if (inTotal !== null) return Math.round(inTotal);
+  const amounts = rows.flatMap((row) => (/total/i.test(row[0] ?? '') ? [] : [_captureMoney(row[column] ?? '')]));
+  const known = amounts.filter((amount) => amount !== null);
+  return known.length ? Math.round(known.reduce((sum, amount) => sum + amount, 0)) : undefined;
+}
+
+const sumOf = (years: Pricing['years']): number | undefined =>
+  years.length ? years.reduce((sum, { amount }) => sum + amount, 0) : undefined;
+
+/** What a quote or a price list asks, by contract year and in all; null for a text that is none. */
+export function _capturePricing(text: string, table?: CapturedTable | null): Pricing | null {
+  const hits = text.match(signals)?.length ?? 0;
+  if (hits < 2) return null;
+  const { headers, rows } = table ?? { headers: [], rows: [] };
+  const years = headers.flatMap((label, column) => {
+    const amount = contractYear.test(label) ? columnAmount(rows, column) : undefined;
+    return amount === undefined ? [] : [{ label, amount }];
+  });
+  const column = headers.findIndex((label) => totalColumn.test(label));
+  const inProse = Math.round(_captureMoney(totalInWords.exec(text)?.[1] ?? '') ?? 0) || null;
+  const total = (column < 0 ? undefined : columnAmount(rows, column)) ?? sumOf(years) ?? inProse;
+  if (!years.length && total === null && hits < 4) return null;
+  return { hits, years, total, currency: text.includes('€') ? 'EUR' : text.includes('£') ? 'GBP' : 'USD' };
+}
