@@ -19,6 +19,10 @@ export interface PdfPrinter {
 }
 export const pdfPrinter: Service<PdfPrinter> = service('the printing of pages as PDF');
 
+/** A public web page as a visitor sees its top, as PNG. Fails where no browser is installed. */
+export type PagePicture = (address: string, size: { width: number; height: number }) => Promise<Uint8Array>;
+export const pagePicture: Service<PagePicture> = service('pictures of web pages');
+
 /** Where a new file of a record goes: to `fullPath`, or to `altPath` when that is taken. */
 export interface Place {
   docId: string;

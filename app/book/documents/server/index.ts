@@ -11,7 +11,7 @@ import { giveBack, remove } from './documents/moving.ts';
 import { _shareMaterializeDocNode } from './documents/shared-document.ts';
 import { findFile } from './documents/stored-file.ts';
 import { answerSuggestions } from './documents/suggest.ts';
-import { documentFiling, pdfPrinter, textExtraction, type DocumentFiling } from './door.ts';
+import { documentFiling, pagePicture, pdfPrinter, textExtraction, type DocumentFiling } from './door.ts';
 import { answerText } from './extraction/answer-text.ts';
 import { extractionQueue, makeExtractionQueue, makeTextExtraction, readWaiting } from './extraction/extraction.ts';
 import { answerFilesPage } from './files/answer-files.ts';
@@ -19,6 +19,7 @@ import { answerExpenses } from './files/expenses.ts';
 import { answerFolders, folderNamed } from './files/folders.ts';
 import { allFiles, makeAllFiles } from './files/groups.ts';
 import { answerRoster } from './files/roster.ts';
+import { browserPicture } from './pdf/browser-print.ts';
 import { makePdfPrinter } from './pdf/printer.ts';
 import { answerFiles } from './record-files.ts';
 import { answerVault } from './vault/answer-vault.ts';
@@ -54,6 +55,7 @@ export const documents: ServerFeature = {
     provide(allFiles, makeAllFiles),
     provide(webReader, makeWebReader),
     provide(pdfPrinter, makePdfPrinter),
+    provide(pagePicture, () => (address, size) => browserPicture(address, size)),
   ],
   routes: [
     answerFiling,

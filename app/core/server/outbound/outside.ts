@@ -15,12 +15,9 @@ const unpackers: Record<string, () => Duplex> = {
   br: createBrotliDecompress,
 };
 
-/**
- * `fetch` for addresses that came from outside. Each redirect is judged like the first address, and the connection goes
- * to the very address that was checked, so a name that resolves differently the second time gains nothing.
- */
-export function makeOutsideFetch(mayReach: (address: string) => boolean = isPublicAddress): typeof fetch {
-  const guardedLookup: LookupFunction = (name, options, done) => {
+/** Resolves a name to those of its addresses that may be reached. */
+export function guardedLookup(mayReach: (address: string) => boolean): LookupFunction {
+  return (name, options, done) => {
     dns.lookup(name, { ...options, all: true }, (error, found) => {
       const open = (found ?? []).filter(({ address }) => mayReach(address));
       if (error || !open[0]) done(error ?? refusal(name), []);
@@ -28,6 +25,14 @@ export function makeOutsideFetch(mayReach: (address: string) => boolean = isPubl
       else done(null, open[0].address, open[0].family);
     });
   };
+}
+
+/**
+ * `fetch` for addresses that came from outside. Each redirect is judged like the first address, and the connection goes
+ * to the very address that was checked, so a name that resolves differently the second time gains nothing.
+ */
+export function makeOutsideFetch(mayReach: (address: string) => boolean = isPublicAddress): typeof fetch {
+  const lookup = guardedLookup(mayReach);
 
   function ask(request: Request, body: Buffer | undefined): Promise<http.IncomingMessage> {
     if (!_feedUrlOk(request.url, mayReach)) throw refusal(siteOf(request));
@@ -35,7 +40,7 @@ export function makeOutsideFetch(mayReach: (address: string) => boolean = isPubl
     if (body) headers['content-length'] = body.length;
     return new Promise((answered, failed) => {
       const { request: send } = request.url.startsWith('https:') ? https : http;
-      const options = { method: request.method, headers, signal: request.signal, lookup: guardedLookup, timeout: silenceMs };
+      const options = { method: request.method, headers, signal: request.signal, lookup, timeout: silenceMs };
       const sent = send(request.url, options, (answer) => {
         // Whoever reads the body hears of an error; an answer that nobody reads must not end the server.
         answered(answer.on('error', () => {}));

@@ -2,6 +2,7 @@
 import type { Html } from '#core/page/html.ts';
 import type { IconKey } from '#core/page/kit.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
+import { kindLabels } from '#zones/hub/shared/tabs.ts';
 import { _rbTaskId } from '../shared/blocks.ts';
 
 export interface Kind {
@@ -18,53 +19,64 @@ export interface KindEditor {
   added?(block: Block): unknown;
 }
 
-const kind = (label: string, icon: IconKey, hint: string, start: Kind['start'] = () => ({})): Kind => ({ label, icon, hint, start });
-const ofBuyers = (label: string, hint: string): Kind => ({ ...kind(label, 'home', hint, () => ({ title: '' })), bz: true });
 const text = (): Partial<Block> => ({ body: '' });
 const rows = (): Partial<Block> => ({ rows: [] });
+const ofBuyers = { icon: 'home', bz: true, start: (): Partial<Block> => ({ title: '' }) } as const;
 
-export const _RB_META: Readonly<Record<string, Kind>> = {
-  overview: kind('Overview', 'file', 'What this page is about, in a few lines.', text),
-  section: kind('Section', 'file', 'A titled text, for everyone or for one role.', text),
-  notes: kind('Call notes', 'phone', 'What was said in one call.', text),
-  tasks: kind('Mutual action plan', 'check', 'The steps to a decision, with their dates.', () => ({
-    rows: [{ id: _rbTaskId(), label: '', due: '', done: false }],
-  })),
-  pricing: kind('Pricing', 'file', 'A table of prices.', rows),
-  links: kind('Links', 'link', 'Link cards; a video plays in place.', rows),
-  docs: kind('Documents', 'file', 'Documents to read.', rows),
-  video: kind('Video', 'link', 'One video, played in the page.'),
-  qa: kind('Q&A', 'message', 'Questions that you answer before they are asked.', rows),
-  updates: kind('Updates', 'calendar', 'Dated lines about what is new.', rows),
-  schedule: kind('Schedule', 'calendar', 'Times to meet, and a booking link.', rows),
-  cases: kind('Customer examples', 'star', 'Stories of customers like them.', () => ({
-    rows: [{ label: '', headline: '', blurb: '', url: '', image: '', cta: '' }],
-  })),
-  form: kind('Ask them', 'message', 'Questions that the reader answers, one a line.', text),
-  emails: kind('Emails', 'mail', 'Up to three of your conversations with them.', () => ({ threadKeys: [] })),
-  component: kind('From your account', 'file', 'Data that the account holds.', () => ({ componentIds: [] })),
-  calllog: kind('Call log', 'phone', 'Many calls on one card.', () => ({ calls: [] })),
-  about: kind('About us', 'home', 'A card about one party.', () => ({
-    party: 'mine',
-    name: '',
-    tagline: '',
-    blurb: '',
-    site: '',
-    location: '',
-    logo: '',
-    embed: false,
-    embedHeight: 640,
-    examples: [],
-  })),
-  embed: kind('Page', 'link', 'A whole web page inside the zone.'),
-  contacts: kind('People', 'share', 'The card of the people on this zone.'),
-  bz_homes: ofBuyers('Homes', 'The homes that they are looking at.'),
-  bz_criteria: ofBuyers('What they want', 'What their next home must have.'),
-  bz_showings: ofBuyers('Showings', 'The visits that are planned and held.'),
-  bz_offers: ofBuyers('Offers', 'The offers that they have made.'),
-  bz_inspections: ofBuyers('Inspections', 'What the inspections found.'),
-  bz_financing: ofBuyers('Financing', 'Where their loan stands.'),
+const kinds: Readonly<Record<string, Omit<Kind, 'label' | 'start'> & Partial<Pick<Kind, 'start'>>>> = {
+  overview: { icon: 'file', hint: 'What this page is about, in a few lines.', start: text },
+  section: { icon: 'file', hint: 'A titled text, for everyone or for one role.', start: text },
+  notes: { icon: 'phone', hint: 'What was said in one call.', start: text },
+  tasks: {
+    icon: 'check',
+    hint: 'The steps to a decision, with their dates.',
+    start: () => ({ rows: [{ id: _rbTaskId(), label: '', due: '', done: false }] }),
+  },
+  pricing: { icon: 'file', hint: 'A table of prices, and the numbers that a quote needs.', start: rows },
+  links: { icon: 'link', hint: 'Link cards; a video plays in place.', start: rows },
+  docs: { icon: 'file', hint: 'Documents to read.', start: rows },
+  video: { icon: 'link', hint: 'One video, played in the page.' },
+  qa: { icon: 'message', hint: 'Questions that you answer before they are asked.', start: rows },
+  updates: { icon: 'calendar', hint: 'Dated lines about what is new.', start: rows },
+  schedule: { icon: 'calendar', hint: 'Times to meet, and a booking link.', start: rows },
+  cases: {
+    icon: 'star',
+    hint: 'Stories of customers like them.',
+    start: () => ({ rows: [{ label: '', headline: '', blurb: '', url: '', image: '', cta: '' }] }),
+  },
+  form: { icon: 'message', hint: 'Questions that the reader answers, one a line.', start: text },
+  emails: { icon: 'mail', hint: 'Up to three of your conversations with them.', start: () => ({ threadKeys: [] }) },
+  component: { icon: 'file', hint: 'Data that the account holds.', start: () => ({ componentIds: [] }) },
+  calllog: { icon: 'phone', hint: 'Many calls on one card.', start: () => ({ calls: [] }) },
+  about: {
+    icon: 'home',
+    hint: 'A card about one party.',
+    start: () => ({
+      party: 'mine',
+      name: '',
+      tagline: '',
+      blurb: '',
+      site: '',
+      location: '',
+      logo: '',
+      embed: false,
+      embedHeight: 640,
+      examples: [],
+    }),
+  },
+  embed: { icon: 'link', hint: 'A whole web page inside the zone.' },
+  contacts: { icon: 'share', hint: 'The card of the people on this zone.' },
+  bz_listings: { ...ofBuyers, hint: 'The homes that you list.' },
+  bz_fits: { ...ofBuyers, hint: 'The homes that fit each of them best.' },
+  bz_history: { ...ofBuyers, hint: 'The days on which you showed them homes.' },
+  bz_steps: { ...ofBuyers, hint: 'Where they are on the way to their home.' },
+  bz_inspections: { ...ofBuyers, hint: 'What the inspections found.' },
+  bz_agent: { ...ofBuyers, hint: 'Who you are, and how they reach you.' },
 };
+
+export const _RB_META: Readonly<Record<string, Kind>> = Object.fromEntries(
+  Object.entries(kinds).map(([key, kind]) => [key, { label: kindLabels[key] ?? key, start: () => ({}), ...kind }]),
+);
 export const _RB_BUYER_KINDS: readonly string[] = [
   'overview',
   'section',
@@ -84,8 +96,4 @@ export const editors: Map<string, KindEditor> = new Map();
 
 export function kindOf(key: string): Kind | undefined {
   return Object.hasOwn(_RB_META, key) ? _RB_META[key] : undefined;
-}
-
-export function titleOf(block: Block): string {
-  return block.title?.trim() || kindOf(block.kind)?.label || block.kind;
 }

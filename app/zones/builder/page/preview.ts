@@ -4,9 +4,9 @@ import { call, on, value } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, select, type Choice } from '#core/page/kit.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
+import { titleOf } from '#zones/hub/shared/tabs.ts';
 import { previewZone } from '#zones/hub/shared/zone.ts';
 import { _roomCollectBody } from './form.ts';
-import { titleOf } from './kinds.ts';
 import { _roomBlocks, _roomState, byId, cardOf, openEditor, tell, writeLine, type RoomState } from './state.ts';
 
 const [soonMs, pauseMs, ringMs] = [60, 700, 1600];

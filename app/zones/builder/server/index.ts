@@ -1,6 +1,9 @@
 import { z } from 'zod';
 import { answer, type ServerFeature } from '#core/server/feature.ts';
 import { clearDraft, readDraft, readPrefill, saveDraft, type ZoneKey } from '../shared/routes.ts';
+import { answerAiFill } from './ai-fill.ts';
+import { answerExamples } from './examples.ts';
+import { answerParty } from './party.ts';
 import { prefill } from './prefill.ts';
 
 const key = {
@@ -38,7 +41,11 @@ export const zoneBuilder: ServerFeature = {
       await store.remove('room_draft', draftId(sent));
       return { ok: true };
     }),
+    answerAiFill,
+    answerParty,
+    ...answerExamples,
   ],
+  tables: { indexed: { company: ['_customerExample'] }, heavy: { company: ['_customerStory'] } },
   zones: {
     beforePublish({ fields }, { rawBlocks }) {
       fields.rawBlocks = blocks.safeParse(rawBlocks).data;

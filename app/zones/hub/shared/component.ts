@@ -143,6 +143,12 @@ export const saveComponent: Route<
     >,
   Saved
 > = route('POST', '/api/component/save');
+/** What is stored on a record, the newest first; without what is worked out for each zone. */
+export const listComponents: Route<{ entityType?: string; entityId: string }, { ok: true; components: Component[] }> = route(
+  'GET',
+  '/api/component/list',
+);
+export const deleteComponent: Route<{ id: string }, { ok: true }> = route('POST', '/api/component/delete');
 /** For outside tools. `entityRef` is a record's id, a company's domain or name, or a contact's address. */
 export const ingestComponent: Route<
   Omit<ComponentInput, 'id' | 'entityType' | 'entityId' | keyof BaseRecord> & { entityRef: string },

@@ -3,11 +3,12 @@ import { html } from '#core/page/html.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
+import { questionsTab, tabOf } from '#zones/hub/shared/tabs.ts';
 import { commentsCard } from './acts/comments.ts';
 import { questionsCard, threadsShown } from './acts/questions.ts';
 import { card, line, type Content } from './base/markup.ts';
 import { zone } from './base/state.ts';
-import { renderBlocks, titleOf } from './cards/blocks.ts';
+import { renderBlocks } from './cards/blocks.ts';
 import { businessCase } from './cards/business-case.ts';
 
 export interface Pane {
@@ -24,10 +25,6 @@ export interface Arrangement {
   lit: string;
   content: Content;
 }
-
-/** They have their fixed places. */
-const notSections = new Set(['contacts', 'tasks', 'updates', 'qa']);
-const sharedTab = new Set(['links', 'video', 'docs']);
 
 /** A block may be for some readers only, or for some days. */
 function isShown({ hidden, audIds, aud, showFrom, showUntil }: Block, today: string): boolean {
@@ -50,9 +47,9 @@ export function blocksOf({ blocks, overview, sections = [], cards = [], docs = [
 
 export function blockPanes(blocks: Block[]): Pane[] {
   const tabs = new Map<string, Block[]>();
-  for (const block of blocks.filter(({ kind, col }) => !notSections.has(kind) && col !== 'side')) {
-    const label = block.tab?.trim() || (sharedTab.has(block.kind) ? 'Links & video' : titleOf(block));
-    tabs.set(label, [...(tabs.get(label) ?? []), block]);
+  for (const block of blocks.filter(({ kind, col }) => kind !== 'qa' && col !== 'side')) {
+    const label = tabOf(block);
+    if (label) tabs.set(label, [...(tabs.get(label) ?? []), block]);
   }
   return [...tabs].map(([label, own]) => ({
     key: `sec-${label}`,
@@ -63,11 +60,8 @@ export function blockPanes(blocks: Block[]): Pane[] {
 }
 
 export function questionsPane(payload: ZonePayload): Pane {
-  const label = payload.work
-    ? 'Questions'
-    : blocksOf(payload)
-        .find(({ kind }) => kind === 'qa')
-        ?.title?.trim() || 'Q&A';
+  const asked = payload.work ? undefined : blocksOf(payload).find(({ kind }) => kind === 'qa');
+  const label = payload.work ? 'Questions' : ((asked && tabOf(asked)) ?? questionsTab);
   return { key: 'qa', label, count: threadsShown().length || undefined, body: () => [questionsCard(), commentsCard()] };
 }
 

@@ -3,28 +3,51 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { openPublicProxy } from '#core/server/outbound/public-proxy.ts';
 import { chromium, findProgram } from '#core/server/platform/programs.ts';
 
 const run = promisify(execFile);
 
-/** Prints an address with a browser that is installed on this computer and shows no window. */
-export async function browserPrint(address: string, patienceMs = 60_000): Promise<Uint8Array> {
+/** Has a browser that is installed on this computer write a file about an address, without showing a window. */
+async function browserFile(address: string, name: string, flags: (file: string) => string[], patienceMs: number): Promise<Uint8Array> {
   const program = findProgram(chromium);
   if (!program) throw new Error('no browser was found on this computer that could print it');
-  const folder = await mkdtemp(join(tmpdir(), 'zovira-pdf-'));
-  const file = join(folder, 'page.pdf');
+  const folder = await mkdtemp(join(tmpdir(), 'zovira-page-'));
+  const file = join(folder, name);
   // Chromium refuses to start as root with its sandbox.
   const rootFlags = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
-  const flags = ['--headless', '--disable-gpu', '--disable-dev-shm-usage', '--no-first-run', '--no-pdf-header-footer', ...rootFlags];
+  const always = ['--headless', '--disable-gpu', '--disable-dev-shm-usage', '--no-first-run', ...rootFlags];
   try {
-    await run(program, [...flags, `--user-data-dir=${join(folder, 'profile')}`, `--print-to-pdf=${file}`, address], {
+    await run(program, [...always, `--user-data-dir=${join(folder, 'profile')}`, ...flags(file), address], {
       timeout: patienceMs,
       killSignal: 'SIGKILL',
     });
     return await readFile(file);
   } catch (error) {
-    throw (error as { killed?: boolean }).killed ? new Error(`PDF generation timed out after ${patienceMs / 1000}s`) : error;
+    throw (error as { killed?: boolean }).killed ? new Error(`the browser was not done after ${patienceMs / 1000}s`) : error;
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
   }
+}
+
+export function browserPrint(address: string, patienceMs = 60_000): Promise<Uint8Array> {
+  return browserFile(address, 'page.pdf', (file) => ['--no-pdf-header-footer', `--print-to-pdf=${file}`], patienceMs);
+}
+
+/** A public page as a visitor sees its top, as PNG. Nothing that it loads can come from this computer or its network. */
+export async function browserPicture(
+  address: string,
+  { width, height }: { width: number; height: number },
+  mayReach?: (address: string) => boolean,
+): Promise<Uint8Array> {
+  if (!/^https?:\/\//i.test(address)) throw new Error('that is no web address');
+  await using proxy = await openPublicProxy(mayReach);
+  const guarded = [
+    `--proxy-server=${proxy.address}`,
+    '--proxy-bypass-list=<-loopback>',
+    '--disable-quic',
+    '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
+  ];
+  const size = [`--window-size=${width},${height}`, '--hide-scrollbars', '--virtual-time-budget=8000'];
+  return browserFile(address, 'page.png', (file) => [...guarded, ...size, `--screenshot=${file}`], 30_000);
 }

@@ -6,7 +6,7 @@ import { newId } from '#core/shared/records.ts';
 import { companies } from '#book/companies/server/door.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { _ingestTokenOk } from '#frame/security/server/door.ts';
-import { importReport, ingestComponent, saveComponent } from '../../shared/component.ts';
+import { deleteComponent, importReport, ingestComponent, listComponents, saveComponent } from '../../shared/component.ts';
 import { components } from '../door.ts';
 
 const text = z
@@ -78,6 +78,13 @@ export const answerComponents: Answered[] = [
       .upsertComponent({ ...component, provider: sent.provider || 'Manual', sourceKey, data: content });
     return { ok: true, id };
   }),
+  answer(listComponents, { entityType: given, entityId: z.string() }, async ({ entityType, entityId }, { store }) => {
+    const found = await store.find('component', { entityId, entityType: entityType === 'contact' ? entityType : 'company' });
+    return { ok: true, components: found.toSorted((a, b) => b.generatedAt.localeCompare(a.generatedAt)) };
+  }),
+  answer(deleteComponent, { id: z.string() }, async ({ id }, app) =>
+    (await app.use(components).deleteComponent(id)) ? { ok: true } : refuse(409, 'It could not be deleted.'),
+  ),
   answer(
     ingestComponent,
     {

@@ -2,6 +2,7 @@
 import { attributes, html, type Html } from '#core/page/html.ts';
 import type { Block, BlockRow, CallLogRow, InspectionRow } from '#zones/hub/shared/blocks.ts';
 import type { PublishedComponent } from '#zones/hub/shared/component.ts';
+import { titleOf } from '#zones/hub/shared/tabs.ts';
 import { _linkDomain } from '../../shared/links.ts';
 import { quotePanelHtml } from '../acts/forms.ts';
 import { fullDay } from '../base/dates.ts';
@@ -24,31 +25,6 @@ import { cardInner } from './card.ts';
 import { casesHtml, documentsHtml, heldDocuments, quoteDocHtml } from './documents.ts';
 import { linksHtml, mediaHtml, pageEmbedHtml } from './media.ts';
 import { briefHtml, callEntry, clSummaryHtml } from './summaries.ts';
-
-const kindLabels = new Map(
-  Object.entries({
-    overview: 'Overview',
-    section: 'Section',
-    notes: 'Call notes',
-    pricing: 'Pricing',
-    links: 'Links',
-    docs: 'Documents',
-    video: 'Video',
-    schedule: 'Schedule',
-    cases: 'Customer examples',
-    form: 'Form',
-    emails: 'Emails',
-    component: 'From your account',
-    calllog: 'Call log',
-    about: 'About us',
-    embed: 'Page',
-    bz_inspections: 'Inspections',
-  }),
-);
-
-export function titleOf({ title, kind }: Block): string {
-  return title?.trim() || kindLabels.get(kind) || kind;
-}
 
 function componentData({ kind, data = {}, summary }: PublishedComponent): Content {
   const { groups = [], columns = [], rows = [], items = [], brief, text } = data;

@@ -1,0 +1,70 @@
+// What an about block tells of one party.
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { domOf } from '#core/shared/domain.ts';
+import { isTableName, tableName } from '#core/shared/records.ts';
+import { companies } from '#book/companies/server/door.ts';
+import type { Company } from '#book/companies/shared/company.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { _deriveOrg } from '#mail/mailbox/shared/own-mail.ts';
+import { mine, readParty, theirs, type Party } from '../shared/party.ts';
+
+const mostExamples = 3;
+const nobody: Party = { name: '', tagline: '', blurb: '', site: '', location: '', logo: '', examples: [] };
+
+function partyOf(company: object | null): Party {
+  if (!company) return nobody;
+  const place = [firstText(company, 'companyCity', 'city'), firstText(company, 'companyState', 'state')].filter(Boolean).join(', ');
+  const site = domOf(firstText(company, 'companyUrl', 'url', 'website'));
+  const logo = firstText(company, 'companyLogo', 'logo');
+  return {
+    ...nobody,
+    name: displayName('company', company),
+    tagline: firstText(company, 'companyIndustry', 'industry'),
+    blurb: firstText(company, 'companyDescription', 'description'),
+    site: site && `https://${site}`,
+    location: place || firstText(company, 'location'),
+    logo: /^(https:\/\/|data:image\/)/i.test(logo) ? logo : '',
+  };
+}
+
+/** The seller's company: what the organization's page says, filled up from its record where the book has one. */
+async function ownParty(app: App): Promise<Party> {
+  const { orgName, orgDomain } = _deriveOrg(app.loadConfig());
+  const index = await app.use(companies).index();
+  const filed = partyOf(app.store.get('company', (orgDomain && index.at(orgDomain)) || (orgName && index.onlyNamed(orgName)) || ''));
+  const org = app.store.get(tableName('org'), 'org_main') ?? {};
+  const told = await app.store.findAny('company', { _customerExample: ['made', 'known'] });
+  const examples = told
+    .filter(({ _customerStory: story }) => story?.headline)
+    .toSorted((a, b) => (b.updatedAt ?? '').localeCompare(a.updatedAt ?? ''))
+    .slice(0, mostExamples)
+    .map((account) => ({ companyId: account.id, label: displayName('company', account), ...account._customerStory }));
+  return {
+    ...filed,
+    name: firstText(org, 'name') || orgName || filed.name,
+    blurb: firstText(org, 'productInfo') || filed.blurb,
+    site: orgDomain ? `https://${orgDomain}` : filed.site,
+    examples,
+  };
+}
+
+function accountOf({ store }: App, entityType: string, entityId: string): Company | null {
+  const record = isTableName(entityType) ? store.get(entityType, entityId) : null;
+  return entityType === 'company' ? store.get('company', entityId) : store.get('company', firstText(record ?? {}, 'companyId'));
+}
+
+export const answerParty: Answered = answer(
+  readParty,
+  { party: z.string().optional(), entityType: z.string().optional(), entityId: z.string().default('') },
+  async ({ party, entityType, entityId }, app) => {
+    if (!party || party === mine) return { ok: true, ...(await ownParty(app)) };
+    const other =
+      party === theirs
+        ? accountOf(app, entityType || 'company', entityId)
+        : (app.store.get('partner', party) ?? app.store.get('company', party));
+    return { ok: true, ...partyOf(other) };
+  },
+);
