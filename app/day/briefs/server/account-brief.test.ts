@@ -1,20 +1,24 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { accountBrief, pruneBrief } from '../shared/account-brief.ts';
+import { accountBrief, allowFact, pruneBrief } from '../shared/account-brief.ts';
 
-test('an obsolete fact leaves every list of the brief and is remembered', async () => {
+test('an obsolete fact leaves every list of the brief, whatever its source, until it is allowed again', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
   await app.store.put('account_brief', {
-    id: 'co-1',
+    id: 'brief_co-1',
     priorities: ['Ship to Ilwaco [note]', 'Cold chain'],
-    risks: ['ship to Ilwaco (note)'],
+    tech: ['Ship to Ilwaco'],
+    risks: ['ship to Ilwaco [email]'],
     suppressed: ['Old'],
   });
-  expect(await app.api(pruneBrief, { companyId: 'co-1', fact: 'Ship to Ilwaco [note]' })).toEqual({ ok: true });
+  const fact = 'Ship to Ilwaco [note]';
+  expect(await app.api(pruneBrief, { companyId: 'co-1', fact })).toEqual({ ok: true });
   expect(await app.api(accountBrief, { companyId: 'co-1' })).toMatchObject({
-    brief: { priorities: ['Cold chain'], risks: [], suppressed: ['Old', 'Ship to Ilwaco [note]'] },
+    brief: { priorities: ['Cold chain'], tech: [], risks: [], suppressed: ['Old', fact] },
   });
+  expect(await app.api(allowFact, { companyId: 'co-1', fact: 'Ship to Ilwaco' })).toEqual({ ok: true });
+  expect(await app.api(accountBrief, { companyId: 'co-1' })).toMatchObject({ brief: { suppressed: ['Old'] } });
   expect(await app.api(pruneBrief, { companyId: 'none', fact: 'x' })).toMatchObject({ ok: false });
 });

@@ -3,6 +3,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import type { Note } from '#book/notes/shared/note.ts';
+import type { AccountBrief } from '../shared/account-brief.ts';
 import type { ReplyWaiting } from '../shared/reply-triage.ts';
 
 /** Reads a record when it is first asked for, and knows it from then on. */
@@ -37,3 +38,22 @@ export interface Replies {
   waiting(senders: ReadonlySet<string>): Promise<ReplyWaiting[]>;
 }
 export const replies: Service<Replies> = service('the replies that wait');
+
+/** Material on its way into the brief of an account, or of another record. */
+export interface BriefItem {
+  /** `transcript`, `document`, `zone`, `record`, `text`, `note`, `mail`, `clip`, … */
+  kind: string;
+  /** With `kind` it tells the same material again. */
+  rec: { id: string } & { readonly [field: string]: unknown };
+  /** ISO. */
+  at: string;
+  /** Of a long document: which of its parts this is, from 1. */
+  part?: number;
+}
+export interface AccountBriefs {
+  /** Has the AI merge new material into the brief, which is made when there is none. What was read before is skipped. */
+  _briefFold(recordId: string, items: readonly BriefItem[]): Promise<AccountBrief | null>;
+  /** Whether the brief is being written just now. */
+  busy(recordId: string): boolean;
+}
+export const accountBriefs: Service<AccountBriefs> = service('account briefs');

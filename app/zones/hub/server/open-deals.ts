@@ -12,11 +12,11 @@ import { columns } from '#book/records/server/door.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { factText, type Fact } from '#day/briefs/shared/account-brief.ts';
+import { type AccountBrief, factText, type Fact } from '#day/briefs/shared/account-brief.ts';
 import { openDeals, type OpenDeal } from '#mail/composer/shared/inserts.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
 import { cut, firstOf } from '../shared/cut.ts';
-import { briefOf, type FullBrief } from './material/components.ts';
+import { briefOf } from './material/components.ts';
 
 const mostLines = 8;
 const mostCharacters = 750;
@@ -39,7 +39,7 @@ export function _sumFmt(text: string): string {
 
 /** Nothing for a brief that says no more than who works there, and with what. */
 export function _bTrim(
-  brief: FullBrief | null,
+  brief: AccountBrief | null,
 ): (OpenDeal['brief'] & { whatTheyDo: string[]; tech: string[]; people: string[] }) | undefined {
   if (!brief) return undefined;
   const list = (facts?: Fact[]): string[] =>

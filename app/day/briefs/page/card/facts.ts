@@ -2,7 +2,16 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
-import { _briefFactKey, factText, pruneBrief, readFact, sourceOf, type AccountBrief, type Fact } from '../../shared/account-brief.ts';
+import {
+  _briefFactKey,
+  factText,
+  pruneBrief,
+  readFact,
+  recordIdOf,
+  sourceOf,
+  type AccountBrief,
+  type Fact,
+} from '../../shared/account-brief.ts';
 
 const obsolete = 'Mark this obsolete — removes it and keeps it out of future rebuilds';
 
@@ -15,7 +24,7 @@ function oneFact(brief: AccountBrief, fact: Fact): Html {
     title: obsolete,
     'aria-label': obsolete,
     'data-fact': text,
-    onclick: call('_briefPruneFact', brief.id, element),
+    onclick: call('_briefPruneFact', recordIdOf(brief), element),
   };
   return html`<li title="${sourceOf(brief.meta?.[_briefFactKey(text)])}">${lead && html`<b>${lead}</b>`}${rest}<button${attributes(prune)}>${icon('close', 'xs')}</button></li>`;
 }

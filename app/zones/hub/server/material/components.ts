@@ -1,22 +1,13 @@
 import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
-import { factText, type AccountBrief, type Fact } from '#day/briefs/shared/account-brief.ts';
+import { briefIdOf, factText, type AccountBrief, type Fact } from '#day/briefs/shared/account-brief.ts';
 import type { AccountValues } from '#mail/templates/server/door.ts';
-import {
-  componentKinds,
-  shownBrief,
-  type Component,
-  type ComponentData,
-  type ComponentInput,
-  type ShownBrief,
-} from '../../shared/component.ts';
+import { componentKinds, shownBrief, type Component, type ComponentData, type ComponentInput } from '../../shared/component.ts';
 import { cut, firstOf } from '../../shared/cut.ts';
 import type { Components } from '../door.ts';
 import { buildPsiContext, scoreGroups, scoreSets } from './site-scores.ts';
 
-/** A brief, with the lists that its builder may add. */
-export type FullBrief = AccountBrief & { companyId?: string; whatTheyDo?: Fact[]; tech?: Fact[]; people?: ShownBrief['people'] };
 type Repull = (
   component: Component,
   app: App,
@@ -29,8 +20,8 @@ export function componentId(provider: string, sourceKey: string, entityType: str
   return `cmp_${createHash('sha1').update([provider, sourceKey, entityType, entityId].join('|')).digest('hex').slice(0, 20)}`;
 }
 
-export function briefOf({ store }: App, companyId: string): FullBrief | null {
-  return store.get('account_brief', `brief_${companyId}`) ?? store.get('account_brief', companyId);
+export function briefOf({ store }: App, companyId: string): AccountBrief | null {
+  return store.get('account_brief', briefIdOf(companyId));
 }
 
 function companyOf({ store }: App, entityType: string, entityId: string): string | undefined {
@@ -61,7 +52,7 @@ const _LIVE_REFRESH = new Map<string, Repull>([
   ],
 ]);
 
-function mirrorOf(brief: FullBrief, summary: string): ComponentData {
+function mirrorOf(brief: AccountBrief, summary: string): ComponentData {
   const cleaned = (facts?: Fact[]): string[] =>
     firstOf(facts, Infinity)
       .map((fact) =>
@@ -128,7 +119,7 @@ export function makeComponents(app: App): Components {
     }
   }
 
-  async function _componentFromBrief(brief: FullBrief): Promise<Component | null> {
+  async function _componentFromBrief(brief: AccountBrief): Promise<Component | null> {
     const [entityId, summary] = [brief.companyId || brief.id?.replace(/^brief_/, ''), brief.summary?.trim()];
     if (!entityId || !summary) return null;
     const source = { provider: 'zovira AI', sourceKey: 'account_brief', kind: 'summary', title: 'Account brief', raw: null };

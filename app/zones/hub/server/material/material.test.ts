@@ -59,7 +59,7 @@ test('a live scorecard takes the latest good audit, and the brief is mirrored wi
       performance,
     });
   await app.store.patch('company', 'c1', { lighthouse: { url: 'marsvik.example', ranAt: '2026-03-01', mobile: { error: 'Timed out' } } });
-  await app.store.put('account_brief', { id: 'c1', summary: ' Sells fish. ', priorities: ['Cold chain [call, 4 Mar]'] });
+  await app.store.put('account_brief', { id: 'brief_c1', summary: ' Sells fish. ', priorities: ['Cold chain [call, 4 Mar]'] });
   await app.use(components).upsertComponent({ entityId: 'c1', provider: 'Google Lighthouse', kind: 'scorecard', mode: 'live' });
   expect(await app.use(components)._roomEntityComponents('company', 'c1', { refresh: true })).toMatchObject([
     { mode: 'live', generatedAt: '2026-02-01', data: { groups: [{ metrics: [{ value: '93' }, { value: '41' }] }] } },
