@@ -7,10 +7,10 @@ openFrame();
 const events = (count: number, deal: string): object[] =>
   Array.from({ length: count }, (_, at) => ({ date: `2026-03-${String(at + 1).padStart(2, '0')}`, what: `Step ${at + 1}`, deal }));
 const brief = {
-  id: 'co-1',
+  id: 'brief_co-1',
   priorities: ['Cold chain: no loss in summer [note]', 'Ship to Ilwaco'],
   signals: [{ asks: 'price' }],
-  meta: { 'cold chain no loss in summer note': { deal: 'd1', src: [{ k: 'note' }] } },
+  meta: { 'cold chain no loss in summer': { deal: 'd1', src: [{ k: 'note' }] } },
   milestones: [...events(9, 'd1'), ...events(8, 'd2')],
 };
 const deal = (id: string, record: object = {}): object => ({
