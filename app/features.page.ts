@@ -18,6 +18,7 @@ import '#book/search/page/index.ts';
 import '#book/tidy/page/index.ts';
 import '#day/briefs/page/index.ts';
 import '#day/calendar/page/index.ts';
+import '#day/deep-dive/page/index.ts';
 import '#day/home/page/index.ts';
 import '#frame/help/page/index.ts';
 import '#frame/navigation/page/index.ts';

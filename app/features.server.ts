@@ -21,6 +21,7 @@ import { search } from '#book/search/server/index.ts';
 import { tidy } from '#book/tidy/server/index.ts';
 import { briefs } from '#day/briefs/server/index.ts';
 import { calendar } from '#day/calendar/server/index.ts';
+import { deepDive } from '#day/deep-dive/server/index.ts';
 import { home } from '#day/home/server/index.ts';
 import { meetings } from '#day/meetings/server/index.ts';
 import { start } from '#day/start/server/index.ts';
@@ -92,6 +93,7 @@ export const features: ServerFeature[] = [
   tidy,
   briefs,
   calendar,
+  deepDive,
   home,
   meetings,
   start,

@@ -2,9 +2,6 @@ import type { ToCome } from '#core/page/to-come.ts';
 
 /** What notes call of other features. Each may be absent: the step is left out then. */
 interface Neighbours {
-  /** The account workspace over the page, and its part that shows. */
-  _ddState: { section?: string; entityType?: string; companyId?: string } | null;
-  _ddLoadSection(section: string): unknown;
   _customEntityCurrentType: string;
   loadOppNotes(): unknown;
   /** Changes the team of an account. */

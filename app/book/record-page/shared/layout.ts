@@ -29,6 +29,8 @@ export interface LayoutEntry {
   title?: string;
   accent?: string;
   collapsed?: boolean;
+  /** It is all of its page, and can be neither folded nor made larger. */
+  alone?: boolean;
   /** The height before the card was grown in place. */
   _hWas?: number;
   /** Of a combined card: its key, its sections and its usual title. */

@@ -3,8 +3,6 @@ import type { Followup } from '../shared/template.ts';
 
 /** What the templates call of features that may be absent: what leads there is left out then. */
 interface Neighbours {
-  _ddState: { companyId?: string } | null;
-
   /** The record page from whose card of emails the editor was opened. */
   _evEmailEditFrom: { type: string; id: string } | null;
   _evWordsOf(type: string): { kind?: string } | undefined;

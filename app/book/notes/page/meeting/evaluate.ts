@@ -3,12 +3,10 @@ import { on } from '#core/page/handlers.ts';
 import { textOf } from '../../shared/note.ts';
 import { evaluateMeeting } from '../../shared/note-routes.ts';
 import { _ceNotesCache } from '../card/cache.ts';
-import { neighbours } from '../neighbours.ts';
 
 const readAtOnce = 100_000;
 
 function showNew(): unknown {
-  if (neighbours._ddState?.section === 'notes') return neighbours._ddLoadSection?.('notes');
   return on._entityDetailState && on._entityDetailRefresh();
 }
 

@@ -14,7 +14,7 @@ function recordPage(): MentionContext {
 }
 
 function accountWorkspace(): MentionContext {
-  const { entityType, companyId = '' } = neighbours._ddState ?? {};
+  const { entityType, companyId = '' } = on._ddState;
   return { type: entityType || 'company', id: companyId };
 }
 

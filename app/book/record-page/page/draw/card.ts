@@ -95,7 +95,8 @@ export function cardHead(entry: LayoutEntry, context: CardContext, title: Html =
   const section = context.mode === 'room' ? undefined : SECTION_REGISTRY[entry.type];
   const count = section && attempt(section, () => section.count?.(context));
   const actions = section && attempt(section, () => section.headerActions?.(context));
-  return html`${foldButton(entry, context)}${title}${count !== undefined && figure(count, 'muted')}${sizeButtons(entry)}<span class="grow"></span>${actions}`;
+  const [fold, size] = entry.alone ? [] : [foldButton(entry, context), sizeButtons(entry)];
+  return html`${fold}${title}${count !== undefined && figure(count, 'muted')}${size}<span class="grow"></span>${actions}`;
 }
 
 /** Brings the head of a card in step with what it shows now. */

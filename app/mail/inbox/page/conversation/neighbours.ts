@@ -15,8 +15,7 @@ interface Neighbours {
     done: (answer: { ok: boolean; error?: string } | null) => void,
   ): unknown;
 
-  /** The Deep Dive: its account, its forms, and what it offers other screens. */
-  _ddState: { companyId?: string; record?: Partial<AnyRecord> } | null;
+  /** The forms of the Deep Dive, and what it offers other screens. */
   _ddAddOpp(): unknown;
   _ddAddTask(): unknown;
   _zvAccountHeaderChips(

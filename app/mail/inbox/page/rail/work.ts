@@ -132,8 +132,7 @@ export let _ddAddPrev: { companyId: string | undefined; record: Partial<AnyRecor
 /** Points the Deep Dive at an account for one of its add forms. */
 export async function _inboxDdCtxPush(cid: string): Promise<void> {
   const record = await readAccount(cid);
-  const state = neighbours._ddState;
-  if (!state) return;
+  const state = on._ddState;
   if (!record['companyName'] && !record['name']) record['companyName'] = inbox._inboxCurName;
   _ddAddPrev = { companyId: state.companyId, record: state.record, ..._ddAddPrev, inboxCid: cid };
   Object.assign(state, { companyId: cid, record });
@@ -144,7 +143,7 @@ export function _inboxDdCtxPop(): void {
   if (!_ddAddPrev) return;
   const { companyId, record } = _ddAddPrev;
   _ddAddPrev = null;
-  Object.assign(neighbours._ddState ?? {}, { companyId, record });
+  Object.assign(on._ddState, { companyId, record });
   reloadWork();
 }
 

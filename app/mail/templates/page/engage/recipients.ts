@@ -11,7 +11,6 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { byId, setValue } from '../forms.ts';
-import { neighbours } from '../neighbours.ts';
 
 export type Person = Handlers['_entityContactObjs'][string];
 
@@ -186,7 +185,7 @@ export function _engRecipKey(press: KeyboardEvent): void {
 export async function _engRecipPrime(): Promise<void> {
   void on._zvOrgPeople();
   const page = on._entityDetailState;
-  const companyId = page?.type === 'company' ? page.id : neighbours._ddState?.companyId;
+  const companyId = page?.type === 'company' && page.id;
   if (Object.keys(on._entityContactObjs).length || !companyId) return;
   const answer = await ask(companyContacts, { companyId });
   for (const { record, name, entityId } of answer.ok ? answer.links : []) {

@@ -1,0 +1,32 @@
+import type { Html } from '#core/page/html.ts';
+import { openDialog } from '#core/page/kit.ts';
+import { closeOrAsk, keepsTyped } from '#core/page/questions.ts';
+
+const id = 'ddModalOverlay';
+
+const open = (): HTMLDialogElement | null => document.querySelector<HTMLDialogElement>(`dialog#${id}`);
+
+function isTypedIn(dialog: HTMLDialogElement): boolean {
+  const typed = [...dialog.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input:not([type=checkbox], [type=radio]), textarea')];
+  return typed.some((control) => control.value !== control.defaultValue);
+}
+
+/** Opens a dialog of any content, which is in the page when the call returns; it takes the place of the one before. */
+export function _ddModal(title: string, inner: Html): void {
+  _ddCloseModal();
+  const dialog = openDialog({ id, title, body: inner, width: 600 });
+  keepsTyped(dialog, () => isTypedIn(dialog));
+  dialog.addEventListener('click', ({ target }) => {
+    if (target === dialog) void closeOrAsk(dialog, isTypedIn(dialog));
+  });
+  // Enter in a field does what the form is for, and never closes it over what is typed.
+  dialog.querySelector('form')?.addEventListener('submit', (sent) => {
+    sent.preventDefault();
+    dialog.querySelector<HTMLElement>('.btn.primary')?.click();
+  });
+}
+
+/** Does nothing while none is open. */
+export function _ddCloseModal(): void {
+  open()?.close();
+}

@@ -1,0 +1,55 @@
+import { call, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button } from '#core/page/kit.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { normalizeUrl } from '#book/records/shared/web-address.ts';
+import { _ddState } from '../state.ts';
+import { neighbours } from '../neighbours.ts';
+
+function hostOf(address: string): string {
+  return URL.parse(address)?.host ?? address;
+}
+
+function line(record: object): Html | false {
+  const place = [firstText(record, 'companyCity', 'city'), firstText(record, 'companyState', 'state')].filter(Boolean).join(', ');
+  const address = normalizeUrl(firstText(record, 'companyUrl', 'url'));
+  const site = address && html`<a href="${address}" target="_blank" rel="noopener">${hostOf(address)} ↗</a>`;
+  return Boolean(place || site) && html`<span class="muted">${place}${place && site && ' · '}${site}</span>`;
+}
+
+const chip = (label: string, value: unknown, grade = ''): Html =>
+  html`<span class="dd-chip" data-grade="${grade}"><small>${label}</small><b>${value}</b></span>`;
+
+function chips(record: Record<string, unknown>, count: number): Html {
+  const [grade, score] = [firstText(record, 'icpGrade'), firstText(record, 'icpScore')];
+  const fit = (grade || score) && chip('ICP', [grade, score].filter(Boolean).join(' '), grade);
+  return html`${chip('Contacts', count)}${fit}`;
+}
+
+/** Draws the head of the chosen record, and asks for its scores. */
+export function _ddRenderHeader(): void {
+  const place = document.getElementById('ddHeader');
+  const { record = {}, companyId, companies } = _ddState;
+  if (!place) return;
+  const count = Number(record['count'] ?? companies.find(({ id }) => id === companyId)?.count ?? 0);
+  const open = companyId && button({ label: 'Open record ↗', small: true, press: call('_ddOpenRecord') });
+  place.innerHTML =
+    html`<div id="ddHeaderBar" class="head"><span class="dd-name"><h1 class="cut">${firstText(record, 'companyName', 'name') || '(unnamed)'}</h1>${line(record)}</span>
+    <span id="ddHeaderChips" class="row">${chips(record, count)}</span><span class="grow"></span>${open}</div>`.text;
+  void _ddLoadHeaderScores();
+}
+
+/** Puts the scores of the account into its head. */
+export async function _ddLoadHeaderScores(): Promise<void> {
+  const { companyId, record = {}, entityType } = _ddState;
+  if (!companyId || !document.getElementById('ddHeaderChips')) return;
+  const scores = await neighbours._zvAccountHeaderChips?.(companyId, firstText(record, 'companyName', 'name'), record, entityType);
+  const place = document.getElementById('ddHeaderChips');
+  if (scores && place && companyId === _ddState.companyId) place.innerHTML = String(scores);
+}
+
+/** Opens the record's own page. */
+export function _ddOpenRecord(): void {
+  const { companyId, entityType } = _ddState;
+  if (companyId) void on._openEntityPage(entityType, companyId);
+}

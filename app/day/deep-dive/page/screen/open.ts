@@ -1,0 +1,99 @@
+/** Opening the Deep Dive and choosing a record in it. */
+import { ask, noServer } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { empty, tryAgain, waitingRows } from '#core/page/kit.ts';
+import type { TableName } from '#core/shared/records.ts';
+import { dealList } from '#book/deals/shared/deal-routes.ts';
+import { oneRecord } from '#book/records/shared/record-routes.ts';
+import { typeList } from '#book/records/shared/type-routes.ts';
+import { readConfig } from '#frame/settings/shared/config-routes.ts';
+import { _ddState } from '../state.ts';
+import { columnsHtml, watchColumns } from './columns.ts';
+import { _ddRenderHeader } from './header.ts';
+import { _ddFilteredCompanies, _ddLoadList, drawCompanies, markChosen, showCompanies } from './list.ts';
+import { fill } from './place.ts';
+import { drawSections } from './sections.ts';
+
+async function readTypes(): Promise<void> {
+  if (_ddState.types) return;
+  const answer = await ask(typeList, {});
+  const types = answer.ok ? Object.entries(answer.types) : [];
+  _ddState.types = types
+    .filter(([type]) => type && type !== 'company' && type !== 'contact')
+    .map(([type, { label, labelPlural, labelSingular }]) => ({ type, label: label || labelPlural || labelSingular || type }));
+}
+
+/** What a failed read would tell is left out. */
+async function readMarks(): Promise<void> {
+  const [deals, config] = await Promise.all([ask(dealList, {}), ask(readConfig, {})]);
+  const withDeal = deals.ok ? deals.opps.flatMap(({ companyId }) => companyId || []) : [];
+  const names = 'ok' in config ? [] : (config.starredCompanies ?? []);
+  _ddState.oppCids = Object.fromEntries(withDeal.map((id) => [id, 1]));
+  _ddState.starred = Object.fromEntries(names.map((name) => [name.toLowerCase(), 1]));
+}
+
+const message = (error: unknown): string => (error instanceof Error ? error.message : noServer);
+
+/** Opens the workspace where it was left, or on the record with the latest activity. */
+export async function loadDeepDive(): Promise<void> {
+  const mount = document.getElementById('deepDiveMount');
+  if (!mount) return;
+  if (!mount.querySelector('#ddRow')) mount.innerHTML = waitingRows({ title: 'Loading…', rows: 8 }).text;
+  const chosen = _ddState.companyId;
+  try {
+    await Promise.all([readTypes(), _ddLoadList(), readMarks()]);
+  } catch {
+    const action = tryAgain(call('loadDeepDive'));
+    mount.innerHTML = empty({ text: 'Failed to load.', action, alert: true }).text;
+    return;
+  }
+  mount.innerHTML = html`<div id="ddHeader"></div>${columnsHtml()}`.text;
+  drawCompanies();
+  watchColumns();
+  // Somebody may have chosen a record while it was read.
+  const wanted = _ddState.companyId ?? chosen;
+  const first = _ddState.companies.some(({ id }) => id === wanted) ? wanted : _ddFilteredCompanies()[0]?.id;
+  if (first) return _ddSelectCompany(first);
+  _ddRenderHeader();
+  drawSections();
+  fill('ddCol3', empty({ text: 'Pick a record on the left.' }));
+}
+
+/** Shows another kind of records, none of them chosen. */
+export async function _ddSetEntityType(type: string): Promise<void> {
+  Object.assign(_ddState, { entityType: type || 'company', companyId: undefined, record: undefined, companies: [], items: [] });
+  const header = document.getElementById('ddHeader');
+  header?.replaceChildren();
+  drawSections();
+  fill('ddCol3', empty({ text: 'Pick a record on the left.' }));
+  fill('ddCol4', html``);
+  fill('ddCol5', html``);
+  try {
+    await _ddLoadList();
+  } catch (error) {
+    fill('ddCol3', empty({ text: message(error), alert: true, action: tryAgain(call('_ddSetEntityType', _ddState.entityType)) }));
+  }
+  showCompanies();
+}
+
+/** Chooses a record; the section that is open shows it too. */
+export async function _ddSelectCompany(id: string): Promise<void> {
+  const row = _ddState.companies.find((one) => one.id === id);
+  Object.assign(_ddState, {
+    companyId: id,
+    record: row && { ...row },
+    items: [],
+    threadsAll: [],
+    threads: [],
+    threadSel: -1,
+    notesAll: [],
+  });
+  markChosen();
+  _ddRenderHeader();
+  const answer = await ask(oneRecord, { type: _ddState.entityType as TableName, id });
+  if (_ddState.companyId !== id) return;
+  if (answer.ok) _ddState.record = answer.record;
+  _ddRenderHeader();
+  await on._ddSelectSection(_ddState.section || 'details');
+}

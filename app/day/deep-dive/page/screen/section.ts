@@ -1,0 +1,36 @@
+import type { Html } from '#core/page/html.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+
+/** The record that the Deep Dive shows. */
+export interface Subject {
+  type: string;
+  id: string;
+  record: Partial<AnyRecord>;
+}
+
+/** A part of an account's story: what the third column shows once it is chosen. */
+export interface DeepDiveSection {
+  key: string;
+  label: string;
+  /** Other kinds of records have none of it. */
+  companiesOnly?: boolean;
+  /** The cards of a record's page that show the same: they are not offered beside it. */
+  cards?: string[];
+  /** It is the first of `cards`, as a record's page draws it. */
+  isCard?: boolean;
+  /** Buttons above the content. */
+  tools?(): Html[];
+  /**
+   * Reads what it shows and gives what draws it, which fills the state too: that is called only while the section is still
+   * open. Throws a sentence when something can't be read.
+   */
+  load?(subject: Subject): Promise<() => Html | void>;
+  /** Shows an item that was picked in the fourth column. */
+  pick?(item: AnyRecord, index: number): unknown;
+}
+
+/** What an answer holds; throws its sentence when it is a refusal. */
+export function must<Answer extends object>(answer: Answer): Exclude<Answer, { ok: false }> {
+  if ('ok' in answer && answer.ok === false) throw new Error(String((answer as { error?: string }).error ?? 'That could not be read.'));
+  return answer as Exclude<Answer, { ok: false }>;
+}

@@ -1,0 +1,198 @@
+/** The second column, and the loader that fills the third with the section that is chosen there. */
+import { noServer } from '#core/page/ask.ts';
+import { call, element, event, on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { empty, icon, iconButton, openMenu, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { keep, kept } from '#core/page/kept.ts';
+import { SECTION_REGISTRY } from '#core/page/sections.ts';
+import { _ddState } from '../state.ts';
+import { _ddIsCardSection, _ddLoadCardSection, hostRecord } from './card-door.ts';
+import { _ddBriefWide } from './columns.ts';
+import { native } from './native.ts';
+import { drawContent, fill } from './place.ts';
+import type { DeepDiveSection, Subject } from './section.ts';
+import { _ddWorkspace } from './workspace.ts';
+
+/** A line of the second column; `card` marks a card that the user added. */
+export interface ListedSection {
+  key: string;
+  label: string;
+  card?: 1;
+}
+
+export const _DD_SECTIONS: readonly ListedSection[] = native.map(({ key, label }) => ({ key, label }));
+
+const orderKey = 'zovira_dd_sectionOrder';
+const addedKey = 'zovira_dd_addedCards';
+
+function keptKeys(key: string): string[] {
+  try {
+    const list: unknown = JSON.parse(kept(key) ?? '[]');
+    return Array.isArray(list) ? list.map(String) : [];
+  } catch {
+    return [];
+  }
+}
+
+const byLabel = (a: ListedSection, b: ListedSection): number => (a.label.toLowerCase() < b.label.toLowerCase() ? -1 : 1);
+
+function _ddCardSections(): ListedSection[] {
+  return keptKeys(addedKey).flatMap((key) => (_ddIsCardSection(key) ? { key, label: SECTION_REGISTRY[key]?.label ?? key, card: 1 } : []));
+}
+
+export function _ddSectionsFor(): ListedSection[] {
+  const isCompany = _ddState.entityType === 'company';
+  const own = native.filter(({ companiesOnly }) => isCompany || !companiesOnly).map(({ key, label }) => ({ key, label }));
+  return [...own, ..._ddCardSections()];
+}
+
+/** The sections in the user's order; those that came since follow by their names. */
+export function _ddOrderedSections(): ListedSection[] {
+  const sections = _ddSectionsFor();
+  const stored = [...new Set(keptKeys(orderKey))].flatMap((key) => sections.find((one) => one.key === key) ?? []);
+  return [...stored, ...sections.filter((one) => !stored.includes(one)).toSorted(byLabel)];
+}
+
+/** The cards that may become sections: those that can be drawn here and that no section shows already. */
+export function _ddOfferableSections(): ListedSection[] {
+  const taken = new Set([...native.flatMap(({ key, cards = [] }) => [key, ...cards]), ...keptKeys(addedKey), 'group', 'doc_viewer']);
+  const cards = Object.values(SECTION_REGISTRY).filter(({ type, renderEntity }) => renderEntity && !taken.has(type));
+  const fitting = cards.filter(({ fits, only }) => (!fits || fits.includes(_ddState.entityType)) && (!only || only === on._zvUiMode()));
+  return fitting.map(({ type, label }): ListedSection => ({ key: type, label: label || type, card: 1 })).toSorted(byLabel);
+}
+
+/** The section whose line is being dragged. */
+export let _ddSecDragKey = '';
+
+export function _ddSecDrag(key: string): void {
+  _ddSecDragKey = key;
+}
+
+function storeOrder(keys: string[]): void {
+  keep(orderKey, JSON.stringify(keys));
+  drawSections();
+}
+
+/** Puts the dragged section before the one on which it was dropped. */
+export function _ddSecDrop(drop: Event, targetKey: string): void {
+  drop.preventDefault();
+  const dragged = _ddSecDragKey;
+  _ddSecDragKey = '';
+  if (!dragged || dragged === targetKey) return;
+  const keys = _ddOrderedSections().flatMap(({ key }) => (key === dragged ? [] : key));
+  const at = keys.indexOf(targetKey);
+  storeOrder(at < 0 ? [...keys, dragged] : keys.toSpliced(at, 0, dragged));
+}
+
+/** Alt with an arrow moves a section by one line. */
+export function _ddSecKey(press: KeyboardEvent, key: string): void {
+  const step = { ArrowUp: -1, ArrowDown: 1 }[press.key];
+  if (!step || !press.altKey) return;
+  press.preventDefault();
+  const keys = _ddOrderedSections().map((one) => one.key);
+  const [from, to] = [keys.indexOf(key), keys.indexOf(key) + step];
+  if (to < 0 || to >= keys.length) return;
+  storeOrder(keys.toSpliced(from, 1).toSpliced(to, 0, key));
+  document.querySelector<HTMLElement>(`#ddCol2 [data-section="${CSS.escape(key)}"] > button`)?.focus();
+}
+
+/** Offers the cards that can be added. */
+export function _ddAddSectionMenu(anchor: Element): void {
+  const entries = _ddOfferableSections().map(({ key, label }) => ({ label, run: () => _ddAddSection(key) }));
+  openMenu(anchor, entries.length ? entries : [{ heading: 'Every card is here already' }]);
+}
+
+export function _ddAddSection(key: string): void {
+  keep(addedKey, JSON.stringify([...keptKeys(addedKey), key]));
+  void _ddSelectSection(key);
+}
+
+export function _ddRemoveSection(key: string): void {
+  keep(addedKey, JSON.stringify(keptKeys(addedKey).filter((one) => one !== key)));
+  if (_ddState.section === key) _ddState.section = 'brief';
+  drawSections();
+  if (_ddState.section === 'brief') void _ddSelectSection('brief');
+}
+
+function line({ key, label, card }: ListedSection): Html {
+  const isOpen = key === _ddState.section;
+  const own = {
+    class: isOpen ? 'dd-section on' : 'dd-section',
+    draggable: 'true',
+    'data-section': key,
+    ondragstart: call('_ddSecDrag', key),
+    ondragover: call('_ddSecOver', event),
+    ondrop: call('_ddSecDrop', event, key),
+  };
+  const remove = card && iconButton({ label: `Remove ${label}`, icon: 'close', small: true, press: call('_ddRemoveSection', key) });
+  const press = attributes({
+    type: 'button',
+    'aria-current': isOpen && 'true',
+    onclick: call('_ddSelectSection', key),
+    onkeydown: call('_ddSecKey', event, key),
+  });
+  return html`<div${attributes(own)}><button${press}><span class="cut">${label}</span></button>${remove}</div>`;
+}
+
+/** Lets a section be dropped here. */
+export function _ddSecOver(over: Event): void {
+  if (_ddSecDragKey) over.preventDefault();
+}
+
+export function drawSections(): void {
+  const column = document.getElementById('ddCol2');
+  if (!column) return;
+  const add = { type: 'button', class: 'dd-add', onclick: call('_ddAddSectionMenu', element) };
+  column.innerHTML = html`${_ddOrderedSections().map(line)}<button${attributes(add)}>${icon('plus', 's')}Add a card</button>`.text;
+}
+
+const nativeOf = (key: string): DeepDiveSection | undefined => native.find((section) => section.key === key);
+
+/** The buttons above a section's content; empty for one without any. */
+export function _ddToolbar(key: string): Html {
+  const tools = nativeOf(key)?.tools?.() ?? [];
+  return tools.length ? html`<div class="dd-tools">${tools}</div>` : html``;
+}
+
+/** Opens a section of the chosen record. */
+export async function _ddSelectSection(key: string): Promise<void> {
+  Object.assign(_ddState, { section: key, item: undefined });
+  drawSections();
+  fill('ddCol3', html`${_ddToolbar(key)}${waitingRows({ title: 'Loading…', rows: 6 })}`);
+  fill('ddCol4', empty({ text: 'Select an item, or run an action.' }));
+  _ddWorkspace();
+  await _ddLoadSection(key);
+}
+
+/** Counts the loads: what comes after another was begun is dropped. */
+let loads = 0;
+
+/** Reads a section and draws it; other features call it to show what they changed in the one that is open. */
+export async function _ddLoadSection(key: string): Promise<void> {
+  const { entityType: type, companyId: id, record = {} } = _ddState;
+  const own = ++loads;
+  const isOpen = (): boolean => own === loads && _ddState.companyId === id && _ddState.section === key;
+  _ddBriefWide(key === 'brief');
+  if (!id) return fill('ddCol3', empty({ text: 'Pick a record on the left.' }));
+  const [section, subject] = [nativeOf(key), { type, id, record } satisfies Subject];
+  if (!section?.load) return _ddLoadCardSection(key, section?.isCard ? section.cards?.[0] : key, isOpen);
+  hostRecord(subject);
+  try {
+    const draw = await section.load(subject);
+    if (!isOpen()) return;
+    const content = draw();
+    if (content) drawContent(key, content);
+  } catch (error) {
+    if (!isOpen()) return;
+    const text = error instanceof Error ? error.message : noServer;
+    drawContent(key, empty({ text, alert: true, action: tryAgain(call('_ddLoadSection', key)) }));
+  }
+}
+
+/** Shows a picked item of the open section in the fourth column. */
+export function _ddPick(key: string, index: number): void {
+  const item = _ddState.items[index];
+  if (!item) return;
+  _ddState.item = index;
+  nativeOf(key)?.pick?.(item, index);
+}

@@ -1,0 +1,11 @@
+import { announce, expose } from '#core/page/handlers.ts';
+import * as handlers from './handlers.ts';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+
+/** The workspace is large and seldom open, so it comes with the first call of one of these. */
+announce(['loadDeepDive', '_ddLoadSection', '_ddSelectCompany'], () => import('./screen/index.ts'));

@@ -1,0 +1,6 @@
+import type { ServerFeature } from '#core/server/feature.ts';
+import { answerDeepDiveList } from './dd-list.ts';
+
+export const deepDive: ServerFeature = {
+  routes: [answerDeepDiveList],
+};
