@@ -22,6 +22,10 @@ export interface Transcript extends BaseRecord, Partial<CallReading> {
   text?: string;
   segments?: Segment[];
   durationMs?: number;
+  /** When the call ended. */
+  endedAt?: string;
+  /** The meeting that it was. */
+  activityId?: string;
   /** `done` once the words are in, `failed` when they could not be had. */
   status?: string;
   /** Why there are no words, or no reading of them. */

@@ -60,10 +60,13 @@ export interface Activity extends BaseRecord {
   prepAt?: string;
   heldVia?: string;
   heldAt?: string;
-  heldDecision?: unknown;
-  rescheduleMail?: unknown;
+  /** The user's word, and the start for which they gave it. */
+  heldDecision?: { outcome: string; start: string; at: string; by: 'user' };
+  rescheduleMail?: RescheduleMail;
   afterAt?: string;
-  afterDone?: unknown;
+  afterDone?: { tasks: number; opp: string[]; email: boolean };
+  /** When it was tied to a transcript that came as a note. */
+  transcriptLinkedAt?: string;
 
   /** Its event in Google Calendar. */
   gcalEventId?: string;
@@ -91,6 +94,17 @@ export interface Rsvp {
   organizer?: string;
   error?: string;
   triedAt?: string;
+}
+
+/** The newest mail in which a meeting's people asked to move or cancel it. */
+export interface RescheduleMail {
+  at: number;
+  emailId: string;
+  from: string;
+  subject: string;
+  /** The words that say so. */
+  said: string;
+  date: string;
 }
 
 declare module '#core/shared/records.ts' {

@@ -49,6 +49,10 @@ export interface Note extends BaseRecord {
   /** When it was moved to the partner that it names. */
   refiledAt?: string;
   isTranscript?: boolean;
+  /** The call that it tells of, and the meeting on whose row it shows. */
+  transcriptId?: string;
+  activityId?: string;
+  activityType?: string;
   /** Kept to the team. */
   internal?: boolean;
   /** The shared accounts that it was put into, and whether there is one. */

@@ -1,0 +1,140 @@
+/** Whether the people of a meeting wrote to move or cancel it. */
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { domOf } from '#core/shared/domain.ts';
+import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
+import type { Activity, RescheduleMail } from '#book/notes/shared/activity.ts';
+import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
+import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
+import { timeOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
+import { holdsTags } from '#mail/mailbox/shared/signature.ts';
+import { ownWords } from '#outreach/tracking/shared/intent.ts';
+import { windowOf } from '../../shared/log.ts';
+
+const day = 86_400_000;
+/** Mail counts from so long before a meeting. */
+const leadTime = 7 * day;
+
+export interface People {
+  /** Whole addresses, in lower case. */
+  addresses: ReadonlySet<string>;
+  domains: ReadonlySet<string>;
+}
+
+const siteFields = ['companyUrl', 'url', 'website', 'companyWebsite', 'domain', 'companyDomain', 'emailDomain'];
+
+function workDomains(addresses: readonly unknown[]): string[] {
+  const domains = addresses.map((address) =>
+    domOf(address)
+      .replace(/^[a-z][a-z\d+.-]*:\/\/(www\.)?/, '')
+      .replace(/^@|:.*$/g, ''),
+  );
+  return domains.filter((domain) => /\.\p{L}{2,}$/u.test(domain) && !isFreeMail(domain));
+}
+
+/** Everyone at the meeting's account, its own contact and its guests. */
+export async function peopleOf({ store }: App, accountId: string, meeting: Activity): Promise<People> {
+  const account: object = (accountId && store.get('company', accountId)) || {};
+  const own = store.get('contact', meeting.contactId || (meeting.entityType === 'contact' ? (meeting.entityId ?? '') : ''));
+  const contacts = [...(accountId ? await store.find('contact', { companyId: accountId }) : []), ...(own ? [own] : [])];
+  const emails = contacts.map(({ email }) => firstAddress(email ?? '')).filter(Boolean);
+  const { attendees, guests } = meeting as { attendees?: unknown; guests?: unknown };
+  const invited = (JSON.stringify([attendees, guests]) ?? '').match(everyAddress) ?? [];
+  return {
+    addresses: new Set([...emails, ...invited.map((address) => address.toLowerCase())]),
+    domains: new Set([
+      ...workDomains(siteFields.map((field) => Reflect.get(account, field))),
+      ...workDomains(emails.map(_domainFromEmail)),
+    ]),
+  };
+}
+
+const theMeeting = String.raw`(?:it|this|that|us|(?:(?:our|the|this|today['’]s|tomorrow['’]s|\w+day['’]s) )(?:[\w-]+ ){0,2}?(?:meeting|call|demo|chat|appointment|visit|session|conversation|catch-?up|time|slot|invite))`;
+const toAnotherTime = String.raw`(?:to|until|till|by) (?:an? (?:few|couple|hour|day|week|later|different)|another|some other|later|next|(?:the )?(?:following|end)|tomorrow|mon|tues?|wed|thu|fri|sat|sun|\d)`;
+const wishes = String.raw`(?:(?:can|could|may|might|shall|should) (?:we|you|i)|(?:need|have|had|want|like|love|hop(?:e|ing)|prefer|going) to|(?:possible|okay|ok|mind if we|best) to|let['’]s|please|do you mind)`;
+const verbs = String.raw`(?:mov(?:e|ing)|push(?:ing)?|shift(?:ing)?|bump(?:ing)?|delay(?:ing)?|chang(?:e|ing)|cancel(?:l?ing)?|skip(?:ping)?)`;
+
+/** Phrases that ask to move or cancel a meeting; "can we move forward" asks for the opposite. */
+const asksToMove = new RegExp(
+  [
+    String.raw`\b${wishes} (?:please |possibly |maybe |perhaps |just )?${verbs}(?: back| out)? (?:${theMeeting}\b(?! (?:forward|ahead|along|on)\b)|${toAnotherTime})`,
+    String.raw`\b(?<!(?:no|not|n['’]t) (?:need|have|want) to )(?:re-?schedul(?:e|ing)|postpon(?:e|ing))\b`,
+    String.raw`\b(?:find|pick|try|suggest|propose|do|look for) (?:an?other|a new|a different|some other) (?:time|day|date|slot)\b`,
+    String.raw`\b(?:can(?:['’]t|not| not| no longer)|won['’]t be able to|(?:am |are |['’]m |['’]re )?(?:not able|unable) to) (?:make (?:it|${theMeeting})|attend|join (?:us|you|${theMeeting}))\b`,
+    String.raw`\bnew time proposed\b`,
+  ].join('|'),
+  'i',
+);
+
+const replies = String.raw`^\s*(?:(?:re|fwd?|aw|wg|sv)\s*:\s*)*`;
+const cancels = new RegExp(
+  String.raw`${replies}cancel(?:l?ed|l?ing|lation)\b|\b(?:meeting|call|demo|appointment|visit|invitation|event)(?: is| was| has been)? cancel(?:l?ed|lation)\b`,
+  'i',
+);
+
+/** A received mail with its words, which are read only when somebody looks. */
+export interface ReceivedMail {
+  id: string;
+  from: string;
+  at: number;
+  subject: string;
+  words(): string;
+}
+
+/** The newest mail in which one of these people asked to move the meeting; `mails` come newest first. */
+export function rescheduleMail(mails: Iterable<ReceivedMail>, people: People, since: number, until: number): RescheduleMail | null {
+  for (const { id, from, at, subject, words } of mails) {
+    const domain = _domainFromEmail(from);
+    const isTheirs = people.addresses.has(from) || (people.domains.has(domain) && !isFreeMail(domain));
+    if (!isTheirs || !(at >= since && at <= until)) continue;
+    const said = cancels.test(subject) ? subject : asksToMove.exec(`${subject}\n${words()}`)?.[0];
+    if (said)
+      return { at, emailId: id, from, subject: subject.slice(0, 160), said: said.trim().slice(0, 80), date: new Date(at).toISOString() };
+  }
+  return null;
+}
+
+/** Answers for one meeting after the other; mail is read once, for the first that needs it. */
+export function makeAskedToMove(app: App, lookBack: number): (accountId: string, meeting: Activity) => Promise<RescheduleMail | null> {
+  const { store, use, now, log } = app;
+  let received: Promise<IndexedMail[]> | undefined;
+
+  async function readReceived(): Promise<IndexedMail[]> {
+    const since = new Date(now() - lookBack - leadTime - day).toISOString();
+    const found: IndexedMail[] = [];
+    try {
+      await eachInSteps(await use(mailIndex).mails(), (mail) => {
+        if (mail.at < since) return false;
+        if (mail.dir === 'in' && !mail.drf) found.push(mail);
+        return true;
+      });
+    } catch (error) {
+      log(`[meetings] reading mail for reschedules: ${(error as Error).message}`);
+    }
+    return found;
+  }
+  function* opened(mails: readonly IndexedMail[]): Generator<ReceivedMail> {
+    for (const { tbl, id, addr } of mails) {
+      const mail = store.get(tbl, id) as AnyMail | null;
+      if (!mail) continue;
+      const written = (mail.bodyText || mail.body || mail.html || mail.snippet || '').slice(0, 20_000);
+      yield {
+        id: mail.messageId || mail.id,
+        from: firstAddress(addr),
+        at: Date.parse(timeOf(mail)),
+        subject: mail.subject ?? '',
+        words: () => ownWords(holdsTags(written) ? use(mailReading).textOfHtml(written) : written),
+      };
+    }
+  }
+
+  return async (accountId, meeting) => {
+    const people = await peopleOf(app, accountId, meeting);
+    if (!people.addresses.size && !people.domains.size) return null;
+    received ??= readReceived();
+    const from = (await received).filter(({ addr }) => people.addresses.has(addr) || people.domains.has(_domainFromEmail(addr)));
+    return rescheduleMail(opened(from), people, (windowOf(meeting)?.start ?? 0) - leadTime, now());
+  };
+}

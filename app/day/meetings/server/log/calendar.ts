@@ -1,0 +1,88 @@
+import { hash } from 'node:crypto';
+import type { App } from '#core/server/app.ts';
+import { indexedValue } from '#core/server/store/field-sql.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { placeOn } from '#day/calendar/shared/activity-routes.ts';
+import type { Meeting } from '#day/calendar/shared/meeting.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { windowOf } from '../../shared/log.ts';
+import type { MeetingLog } from '../door.ts';
+import type { makeAskedToMove } from './asked-to-move.ts';
+import { meetingsBetween } from './meetings-between.ts';
+
+const day = 86_400_000;
+/** A meeting on the books that begins so close to one on the calendar is the same. */
+const closeTo = 15 * 60_000;
+
+/** The same each time, so that no meeting is logged twice. */
+const shortId = (text: string): string => hash('sha1', text).slice(0, 10);
+
+declare module '#day/calendar/shared/meeting.ts' {
+  interface Meeting {
+    /** The activity as which it was logged. */
+    loggedAs?: string;
+  }
+}
+
+function ended({ store }: App, { from, to }: { from: number; to: number }): Meeting[] {
+  store.ensureTable('meeting');
+  const [first, last] = [from - day, to].map((at) => new Date(at).toISOString());
+  const found = store.rawAll<{ id: string }>(`SELECT id FROM meeting WHERE ${indexedValue('startsAt')} BETWEEN ? AND ?`, [first, last]);
+  const ids = found.map(({ id }) => id);
+  return store.findLeanIds('meeting', ids).filter(({ startsAt = '', endsAt = '' }) => {
+    const end = Date.parse(endsAt || startsAt);
+    return end >= from && end <= to;
+  });
+}
+
+/** Logs the customer meetings that ended on the user's calendar and that nobody put on the books; gives their number. */
+export async function sweepCalendar(
+  app: App,
+  span: { from: number; to: number },
+  askedToMove: ReturnType<typeof makeAskedToMove>,
+  markHeld: MeetingLog['markHeld'],
+): Promise<number> {
+  const { store } = app;
+  const own = new Set(_ownMailIdentity(app.loadConfig()).emails);
+  const hasDeclined = ({ attendees = [] }: Meeting): boolean =>
+    attendees.some(({ email, response }) => response === 'declined' && own.has(email.toLowerCase()));
+  let logged = 0;
+  for (const meeting of ended(app, span)) {
+    const { rec, source, subject = 'Meeting', startsAt = '', endsAt = '', attendees = [], uid = '', gcalId = '' } = meeting;
+    const record = rec && (rec.type === 'company' || rec.type === 'contact') ? store.get(rec.type, rec.id) : null;
+    if (source !== 'outlook' || !rec || !record || meeting.loggedAs || hasDeclined(meeting)) continue;
+    const place = placeOn(rec.type ?? '', { id: rec.id, companyId: Reflect.get(record, 'companyId') });
+    const start = Date.parse(startsAt);
+    const isSame = (one: Activity): boolean =>
+      (gcalId !== '' && one.gcalEventId === gcalId) ||
+      (uid !== '' && one.icsUid === uid) ||
+      (place.companyId ? one.companyId === place.companyId || one.entityId === place.companyId : one.contactId === rec.id);
+    if (meetingsBetween(store, start - closeTo, start + closeTo).some(isSame)) continue;
+    const id = `Act-${shortId(`${uid || gcalId || meeting.id} ${startsAt}`)}`;
+    const activity: Activity = {
+      id,
+      cardId: `Card-${id}`,
+      ...place,
+      activityType: 'meeting',
+      subject,
+      status: 'open',
+      source: 'calendar',
+      date: startsAt,
+      meetingStart: startsAt,
+      ...(endsAt && { meetingEnd: endsAt }),
+      attendees: attendees.map(({ name, email }) => ({ name, email })),
+      ...(uid && { icsUid: uid }),
+    };
+    const mail = await askedToMove(place.companyId ?? '', activity);
+    if (store.get('activity', id) || !windowOf(activity)) continue;
+    const stored = await store.put(
+      'activity',
+      { ...activity, ...(mail && { rescheduleMail: mail }) },
+      { actor: 'system', reason: 'from the calendar' },
+    );
+    await store.patch('meeting', meeting.id, { loggedAs: id }, { actor: 'system' });
+    if (!mail) await markHeld(stored, { via: 'auto' });
+    logged += 1;
+  }
+  return logged;
+}

@@ -1,0 +1,80 @@
+import type { App } from '#core/server/app.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { notes, type Home } from '#book/notes/server/door.ts';
+import type { Note } from '#book/notes/shared/note.ts';
+import { instantOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
+import { windowOf } from '../../shared/log.ts';
+import { accountOf, gone } from './log.ts';
+
+/** The same time of day, so many days later; a bare day stays one. */
+function shifted(value: string | undefined, days: number): string | undefined {
+  const at = new Date(instantOf(value ?? ''));
+  if (!value || !days || Number.isNaN(at.getTime())) return value;
+  at.setDate(at.getDate() + days);
+  return value.length === 10 ? localDay(at) : at.toISOString();
+}
+
+const noon = (day: string): number => Date.parse(`${day}T12:00`);
+
+/** Moves a meeting to the day on which it was held, and to the right account; its transcript and its notes go along. */
+export async function correct(
+  app: App,
+  { activityId, date, companyId }: { activityId: string; date?: string | undefined; companyId?: string | undefined },
+): Promise<{ subject: string; changed: string[] }> {
+  const { store } = app;
+  const meeting = store.get('activity', activityId);
+  if (!meeting) throw new Error(gone);
+  const home = companyId ? app.use(notes).homeOf(companyId) : null;
+  if (companyId && !home) throw new Error('That account is not on the books any more.');
+  const was = localDay(new Date(windowOf(meeting)?.start ?? instantOf(meeting.completedAt || meeting.date || '')));
+  const days = date && was ? Math.round((noon(date) - noon(was)) / 86_400_000) : 0;
+  const moves = home !== null && home.id !== accountOf(meeting);
+
+  const isTheirs = (contactId: string): boolean => store.get('contact', contactId)?.companyId === home?.id;
+  /** A person of the other account would keep the row on that account's page. */
+  const place = (on: Pick<Activity, 'contactId'>, { type, id }: Home): object => ({
+    entityType: type,
+    entityId: id,
+    companyId: id,
+    ...(on.contactId && !isTheirs(on.contactId) && { contactId: undefined }),
+  });
+  const dealOf = ({ opportunityId, oppId }: Activity) => store.get('opportunity', opportunityId || oppId || '');
+  const stamps = { reason: 'the meeting was corrected' };
+
+  const onNotes = [
+    ...(await store.find('note', { activityId })),
+    ...[meeting.transcriptId ? store.get('note', meeting.transcriptId) : null].filter((note) => note !== null),
+  ];
+  const transcript = meeting.transcriptId ? store.get('transcript', meeting.transcriptId) : null;
+  await store.patch(
+    'activity',
+    activityId,
+    {
+      meetingStart: shifted(meeting.meetingStart, days),
+      meetingEnd: shifted(meeting.meetingEnd, days),
+      completedAt: shifted(meeting.completedAt, days),
+      date: shifted(meeting.date, days),
+      dueDate: shifted(meeting.dueDate, days),
+      endDate: shifted(meeting.endDate, days),
+      ...(moves && {
+        ...place(meeting, home),
+        ...(meeting.contactIds && { contactIds: meeting.contactIds.filter(isTheirs) }),
+        ...(dealOf(meeting) && dealOf(meeting)?.companyId !== home.id && { opportunityId: undefined, oppId: undefined }),
+      }),
+    } as Partial<Activity>,
+    stamps,
+  );
+  if (transcript) {
+    const endedAt = shifted(transcript.endedAt || transcript.createdAt, days);
+    await store.patch('transcript', transcript.id, { ...(endedAt && { endedAt }), ...(moves && { companyId: home.id }) }, stamps);
+  }
+  for (const { id, date: written, meetingDate, contactId } of new Map(onNotes.map((note) => [note.id, note])).values()) {
+    const dates = { date: shifted(written, days), ...(meetingDate && { meetingDate: shifted(meetingDate, days) }) };
+    await store.patch('note', id, { ...dates, ...(moves && place({ ...(contactId && { contactId }) }, home)) } as Partial<Note>, stamps);
+  }
+  return {
+    subject: meeting.subject ?? '',
+    changed: [...(days && date ? [`held on ${nearDay(date)}`] : []), ...(moves ? [`on ${home.name}`] : [])],
+  };
+}

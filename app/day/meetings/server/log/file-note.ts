@@ -1,0 +1,36 @@
+import type { App } from '#core/server/app.ts';
+import type { Transcript } from '#book/memory/shared/transcript.ts';
+import { notes } from '#book/notes/server/door.ts';
+import type { Note } from '#book/notes/shared/note.ts';
+import { meetingLog } from '../door.ts';
+
+/** What the AI read in a call, as its note shows it. */
+function readings({ summary, signals = [], objections = [], commitments = [], next_steps = [] }: Transcript): Partial<Note> {
+  if (!summary) return {};
+  return { aiEvaluation: summary, aiHighlights: [...signals, ...objections], aiNextSteps: [...new Set([...next_steps, ...commitments])] };
+}
+
+/** Puts a call among the notes of its account, once, on the row of its meeting. */
+export async function _txFileTranscriptNote({ id }: Transcript, { source }: { source: string }, app: App): Promise<Note | null> {
+  const { store } = app;
+  const meeting = await app.use(meetingLog).linkRecording(id);
+  const transcript = store.get('transcript', id);
+  if (!transcript?.text?.trim()) return null;
+  const [filed] = await store.find('note', { transcriptId: id });
+  if (filed) return filed.aiEvaluation ? filed : store.patch('note', filed.id, readings(transcript), { actor: 'system' });
+  const { companyId = '', title, text, endedAt, createdAt } = transcript;
+  const [type, recordId] = companyId ? ['company', companyId] : ['contact', meeting?.contactId ?? ''];
+  const date = endedAt || createdAt;
+  return app.use(notes).addNoteToEntity(type, recordId, {
+    ...readings(transcript),
+    ...(title && { title }),
+    text,
+    kind: 'transcript',
+    noteType: 'meeting',
+    isTranscript: true,
+    source,
+    transcriptId: id,
+    ...(meeting && { activityId: meeting.id }),
+    ...(date && { date }),
+  });
+}

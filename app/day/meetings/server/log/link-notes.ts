@@ -1,0 +1,112 @@
+/** Ties transcripts that came as notes to the recent meetings that they record. */
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { Store } from '#core/server/store.ts';
+import { indexedValue } from '#core/server/store/field-sql.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { _zvNoteIsTx } from '#book/notes/shared/row.ts';
+import { _notesLooksLikeTranscript } from '#book/notes/shared/speech.ts';
+import { instantOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
+import { isMeeting } from '../../shared/log.ts';
+import { accountOf } from './log.ts';
+
+const hour = 3_600_000;
+const LOOK_DAYS = 14;
+/** A transcript may be filed the day after its meeting. */
+const latest = 36 * hour;
+
+/** The rows with a time since then in one of these indexed fields. */
+function since(store: Store, table: 'note' | 'activity', fields: readonly string[], from: string): string[] {
+  store.ensureTable(table);
+  const sql = fields.map((field) => `SELECT id FROM ${table} WHERE ${indexedValue(field)} >= ?`).join(' UNION ');
+  return store
+    .rawAll<{ id: string }>(
+      sql,
+      fields.map(() => from),
+    )
+    .map(({ id }) => id);
+}
+
+const timeOfNote = ({ meetingDate, date, createdAt }: Partial<Note>): number => instantOf(meetingDate || date || createdAt || '');
+const timeOfMeeting = ({ meetingStart, completedAt, date, createdAt }: Partial<Activity>): number =>
+  instantOf(meetingStart || completedAt || date || createdAt || '');
+const accountOfNote = ({ companyId, entityType, entityId = '' }: Partial<Note>): string =>
+  companyId || (entityType === 'company' ? entityId : '');
+
+export const isMeetingAct = (activity: Activity): boolean =>
+  activity.status !== 'cancelled' && (isMeeting(activity) || _isMeetingType(activity.activityType || activity.type || ''));
+const isMeetingNote = (note: Note): boolean => _zvNoteIsTx(note) || _notesLooksLikeTranscript(textOf(note));
+
+/** Which note may go with which meeting, the likeliest first: of one account or person, and near in time. */
+export function pairs(notes: readonly Partial<Note>[], meetings: readonly Activity[]): [noteId: string, meetingId: string][] {
+  const found: { ids: [string, string]; apart: number }[] = [];
+  for (const note of notes) {
+    if (note.system || note.activityId || !note.id) continue;
+    const [at, account] = [timeOfNote(note), accountOfNote(note)];
+    for (const meeting of meetings) {
+      const start = timeOfMeeting(meeting);
+      const isTheirs = account ? accountOf(meeting) === account : Boolean(note.contactId) && note.contactId === meeting.contactId;
+      const isSameDay = localDay(new Date(at)) === localDay(new Date(start));
+      if (!isTheirs || !(isSameDay || (at > start && at - start <= latest))) continue;
+      found.push({ ids: [note.id, meeting.id], apart: Math.abs(at - start) + (isSameDay ? 0 : latest) });
+    }
+  }
+  return found.toSorted((a, b) => a.apart - b.apart).map(({ ids }) => ids);
+}
+
+export interface Linked {
+  linked: number;
+  cleared: number;
+}
+
+export async function linkRecent(store: Store, nowMs: number = Date.now()): Promise<Linked> {
+  const from = new Date(nowMs - LOOK_DAYS * 24 * hour).toISOString();
+  const counts = { linked: 0, cleared: 0 };
+  const recent = store.findLeanIds('activity', since(store, 'activity', ['completedAt', 'meetingStart', 'createdAt'], from));
+  const isRecent = (activity: Activity): boolean =>
+    firstText(activity, 'completedAt', 'meetingStart', 'date', 'createdAt') >= from ||
+    (activity.dueDate ?? '').slice(0, 10) >= from.slice(0, 10);
+  const meetings = recent.filter((activity) => isRecent(activity) && isMeetingAct(activity));
+  if (!meetings.length) return counts;
+
+  const gone = { actor: 'system', reason: 'the linked transcript note is gone' };
+  for (const { id, transcriptId, transcriptLinkedAt } of meetings) {
+    if (!transcriptId || !transcriptLinkedAt || store.get('note', transcriptId)) continue;
+    if (store.get('activity', id)?.transcriptId !== transcriptId) continue;
+    await store.patch('activity', id, { transcriptId: undefined, transcriptLinkedAt: undefined } as object, gone);
+    counts.cleared += 1;
+  }
+
+  const notes = store
+    .findLeanIds('note', since(store, 'note', ['date', 'createdAt'], from))
+    .filter((note) => (note.date || note.createdAt || '') >= from);
+  const tied = { actor: 'system', reason: 'a meeting and its transcript, linked' };
+  for (const [noteId, meetingId] of pairs(notes, meetings)) {
+    const [note, meeting] = [store.get('note', noteId), store.get('activity', meetingId)];
+    if (!note || !meeting || meeting.transcriptId || note.activityId || !isMeetingNote(note) || !isMeetingAct(meeting)) continue;
+    await store.patch('activity', meetingId, { transcriptId: noteId, transcriptLinkedAt: new Date(nowMs).toISOString() }, tied);
+    await store.patch('note', noteId, { activityId: meetingId }, tied);
+    counts.linked += 1;
+  }
+  return counts;
+}
+
+/** Runs only when notes or activities changed since the last run that succeeded. */
+export function makeMeetingLinkTick({ store, log, now }: App): () => Promise<void> {
+  let seen = '';
+  const versions = (): string => `${store.tableVersion('note')}:${store.tableVersion('activity')}`;
+  return async function _meetingLinkTick() {
+    if (versions() === seen) return;
+    try {
+      const { linked, cleared } = await linkRecent(store, now());
+      seen = versions();
+      const off = cleared ? `, ${cleared} link(s) to a deleted note taken off` : '';
+      if (linked || cleared) log(`[notes] meetings and their transcripts: ${linked} linked${off}`);
+    } catch (error) {
+      log(`[notes] meeting link: ${reasonOf(error)}`);
+    }
+  };
+}

@@ -1,0 +1,65 @@
+import { route, type Route } from '#core/shared/route.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import type { Mention, Note } from '#book/notes/shared/note.ts';
+
+/** What became of a meeting. */
+export const outcomes = ['held', 'not_held', 'rescheduled'] as const;
+export type Outcome = (typeof outcomes)[number];
+
+const tasks = new Set(['task', 'todo', 'email', 'followup', 'reminder', 'deadline']);
+
+/** Whether an activity is a meeting and not a task that was given a time. */
+export function isMeeting({ meetingStart, activityType, type }: Pick<Activity, 'meetingStart' | 'activityType' | 'type'>): boolean {
+  return Boolean(meetingStart) && !tasks.has((activityType || type || '').toLowerCase().replace(/[\s_-]/g, ''));
+}
+
+/** In milliseconds. */
+export interface Span {
+  start: number;
+  end: number;
+}
+const halfHour = 30;
+
+/** When a meeting is; nothing for one whose start doesn't read. */
+export function windowOf({
+  meetingStart = '',
+  meetingEnd = '',
+  meetingDurationMin,
+}: Pick<Activity, 'meetingStart' | 'meetingEnd' | 'meetingDurationMin'>): Span | null {
+  const [start, end] = [Date.parse(meetingStart), Date.parse(meetingEnd)];
+  if (Number.isNaN(start)) return null;
+  return { start, end: end > start ? end : start + (Number(meetingDurationMin) || halfHour) * 60_000 };
+}
+
+interface Done {
+  ok: true;
+}
+interface Settled extends Done {
+  activity: Activity;
+}
+export const decideMeeting: Route<{ activityId: string; outcome: string }, Settled> = route('POST', '/api/meetings/held');
+
+export interface Swept extends Done {
+  /** Recordings tied to their meetings. */
+  linked: number;
+  held: number;
+  /** Meetings whose people wrote to move them. */
+  waiting: number;
+  /** Meetings that stood on the user's calendar alone. */
+  fromCalendar: number;
+}
+/** `busy` while another sweep runs. */
+export const sweepMeetings: Route<object, Swept | { ok: false; busy: true }> = route('POST', '/api/meetings/log-sweep');
+
+export const noteOnMeeting: Route<{ activityId: string; text: string; mentions?: Mention[] }, Settled & { note: Note }> = route(
+  'POST',
+  '/api/meetings/note',
+);
+/** `moved` is the number of notes that went over. */
+export const mergeMeetings: Route<{ from: string; into: string }, Settled & { moved: number }> = route('POST', '/api/meetings/merge');
+
+/** Moves a meeting with its transcript and notes. `changed` reads on after "is now". */
+export const correctMeeting: Route<
+  { activityId: string; date?: string; companyId?: string },
+  Done & { subject: string; changed: string[] }
+> = route('POST', '/api/meetings/correct');
