@@ -1,5 +1,7 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { meetingFold } from '#day/calendar/server/door.ts';
+import { makeAfterMeeting } from './after/after.ts';
+import { afterOf, afterRoutes } from './after/routes.ts';
 import { meetingLog } from './door.ts';
 import { _txFileTranscriptNote } from './log/file-note.ts';
 import { makeMeetingLinkTick } from './log/link-notes.ts';
@@ -11,13 +13,14 @@ const minute = 60_000;
 /** A meeting from its preparation over its recording to what follows; each part stands in a folder of its own. */
 export const meetings: ServerFeature = {
   services: [
+    provide(afterOf, makeAfterMeeting),
     provide(logOf, makeMeetingLog),
     provide(meetingLog, ({ use }) => use(logOf)),
     provide(meetingFold, ({ use }) => ({
       fold: async (activity) => (await use(logOf).foldLogged(activity))?.activity ?? null,
     })),
   ],
-  routes: [...logRoutes],
+  routes: [...logRoutes, ...afterRoutes],
   tables: {
     unaudited: ['detected_meeting'],
     indexed: { note: ['activityId', 'transcriptId', 'date', 'createdAt'], activity: ['completedAt', 'createdAt'] },

@@ -28,7 +28,7 @@ interface Step {
 interface After {
   meeting: Held;
   company?: { id?: string; name?: string };
-  to?: { email?: string } | null;
+  to?: { email: string }[];
   opps?: { id: string; name: string; stage: string }[];
   plan: { recap?: string; ourSteps?: Step[]; theirSteps?: Step[]; opp?: Record<string, { to: unknown; why?: string } | null> } | null;
   email?: { subject: string; html: string } | null;
@@ -73,17 +73,18 @@ function afterText({ meeting, company, opps = [], plan, email }: After): string 
 }
 
 async function draftThanks(io: Io, activityId: string): Promise<string> {
-  const { email, to, company } = await io.api(after, { activityId });
-  if (!email || !to?.email) return 'No thank-you was drafted: the meeting has no guest with an address, or was not read yet.';
+  const { email, to = [], company } = await io.api(after, { activityId });
+  const recipients = to.map((guest) => guest.email).join(', ');
+  if (!email || !recipients) return 'No thank-you was drafted: the meeting has no guest with an address, or was not read yet.';
   const about = company?.id ? { entity_type: 'company', entity_id: company.id } : {};
   await io.api(draftFromOutside, {
-    to: to.email,
+    to: recipients,
     subject: email.subject,
     body: email.html,
     why: 'A thank-you after the meeting',
     ...about,
   });
-  return `The thank-you to ${to.email} waits under "Waiting on you" for the user to send.`;
+  return `The thank-you to ${recipients} waits under "Waiting on you" for the user to send.`;
 }
 
 export const TOOLS: OutsideTool[] = [

@@ -84,7 +84,7 @@ test('each kind of zone is listed as what it is, and taken down by its own route
 test('after a meeting, what failed is told beside what was done, and the thank-you is only drafted', async () => {
   const answers = {
     '/api/meetings/after/apply': { tasks: [{ subject: 'Send prices', ok: true }], opp: { ok: false, error: 'The deal is closed.' } },
-    '/api/meetings/after': { to: { email: 'dana@harlow.example' }, email: { subject: 'Thanks', html: '<p>Thanks.</p>' } },
+    '/api/meetings/after': { to: [{ email: 'dana@harlow.example' }], email: { subject: 'Thanks', html: '<p>Thanks.</p>' } },
   };
   const { text, posted } = await run(
     'after_meeting_apply',

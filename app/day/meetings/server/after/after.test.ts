@@ -1,0 +1,138 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { fails, scriptAi } from '../../../../../services/stand-ins/ai.ts';
+import { afterMeeting, followUp, heldMeetings, readMeeting } from '../../shared/after.ts';
+import { dueOf } from '../../shared/due-of.ts';
+import { normalizePlan } from './plan.ts';
+import { pricingLines } from './thanks.ts';
+
+const hour = 3_600_000;
+const ago = (hours: number): string => new Date(Date.now() - hours * hour).toISOString();
+const inDays = (days: number): string => localDay(new Date(Date.now() + days * 24 * hour));
+const wednesday = new Date(2026, 2, 4, 15).getTime();
+
+test.each([
+  ['by Friday', '2026-03-06'],
+  ['Wednesday', '2026-03-11'],
+  ['Friday next week', '2026-03-13'],
+  ['end of week', '2026-03-06'],
+  ['3/1', '2027-03-01'],
+  ['3/10', '2026-03-10'],
+  ['12/31/25', '2025-12-31'],
+  ['2/30', '2027-03-02'],
+  ['end of the month', '2026-03-31'],
+  ['next month', '2026-04-03'],
+  ['in 3 days', '2026-03-07'],
+  ['2026-05-01', '2026-05-01'],
+  ['soon', ''],
+  ['showed them the demo', ''],
+  ['support 24/7', ''],
+])('%s is due %s', (words, day) => {
+  expect(dueOf(words, wednesday)).toBe(day);
+});
+
+test('an AI’s plan is taken in whatever shape it came, and only what can be used', () => {
+  const given = {
+    ourSteps: ['Send the quote by Friday', { text: 'Call legal', owner: 'Ann', by: 'tomorrow' }, { who: 'Ann' }],
+    opp: { stage: { to: 'negotiation', why: 'They agreed' }, amount: '50k', closeDate: 'soon', nextStep: '' },
+    pricing: { mentioned: true, what: '<b>per seat</b>', send: false },
+    suggestions: ['Ask for a reference', { why: 'none' }],
+  };
+  expect(normalizePlan(given, wednesday)).toMatchObject({
+    ourSteps: [
+      { what: 'Send the quote by Friday', due: '2026-03-06' },
+      { what: 'Call legal', who: 'Ann', when: 'tomorrow', due: '2026-03-05' },
+    ],
+    opp: { stage: { to: 'Negotiation', why: 'They agreed' }, amount: { to: 50_000, why: '' } },
+    pricing: { mentioned: true, what: 'per seat', send: false },
+    suggestions: [{ title: 'Ask for a reference' }],
+  });
+  expect(Object.keys(normalizePlan({ opp: { amount: 0, stage: 'Sold' } }, wednesday).opp)).toEqual([]);
+});
+
+test('a deal’s price stands in one line', () => {
+  const deal = { id: 'd', amount: '12,500.40', amountBasis: 'Annual', products: ['Sensors', 'Service'], termMonths: 24 };
+  expect(pricingLines(deal)).toEqual(['Sensors, Service: $12,500 per year, 24-month term']);
+  expect(pricingLines({ id: 'd', amount: 'open' })).toEqual([]);
+});
+
+async function startMeeting(): Promise<TestApp> {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.saveConfig({ userEmail: 'me@seller.example' });
+  await app.store.put('company', { id: 'harlow', companyName: 'Harlow & Co' });
+  await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Lee', email: 'dana@harlow.example', companyId: 'harlow' });
+  await app.store.put('contact', { id: 'bo', firstName: 'Bo', email: 'bo@harlow.example', companyId: 'harlow' });
+  await app.store.put('opportunity', { id: 'deal', name: 'Sensors', amount: 9000, stage: 'Proposal', companyId: 'harlow' });
+  await app.store.put('activity', {
+    id: 'a',
+    subject: 'Demo',
+    status: 'done',
+    outcome: 'held',
+    activityType: 'demo',
+    companyId: 'harlow',
+    contactId: 'dana',
+    transcriptId: 't1',
+    meetingStart: ago(3),
+    attendees: [{ email: 'me@seller.example' }, { email: 'dana@harlow.example' }],
+  });
+  const lists = { next_steps: ['Pricing: send the quote tomorrow'], commitments: ['Book the site visit'] };
+  await app.store.put('transcript', { id: 't1', summary: 'They want it.', text: 'What does it cost?', ...lists });
+  return app;
+}
+
+test('without an AI the transcript gives the tasks with their days and the thank-you', async () => {
+  const app = await startMeeting();
+  expect(await app.api(afterMeeting, { activityId: 'a' })).toMatchObject({
+    plan: null,
+    email: null,
+    to: [{ name: 'Dana Lee' }],
+    others: [{ name: 'Bo' }],
+  });
+  const read = await app.api(readMeeting, { activityId: 'a' });
+  if (!read.ok || !read.plan || !read.email) throw new Error('not read');
+  expect(read).toMatchObject({ via: 'transcript', aiError: '', pricingLines: ['Sensors: $9,000'], plan: { recap: 'They want it.' } });
+  expect(read.plan.ourSteps).toMatchObject([
+    { what: 'send the quote tomorrow', due: inDays(1) },
+    { what: 'Book the site visit', due: '' },
+  ]);
+  expect(read.email.subject).toBe('Thank you, and next steps — Harlow & Co');
+  expect(read.email.html).toContain('where Harlow &amp; Co is headed');
+  expect([read.email.html.includes('$9,000'), read.email.htmlPricing.includes('$9,000')]).toEqual([false, true]);
+
+  const tasks = [
+    { subject: ' ' },
+    ...Array.from({ length: 12 }, (_, at) => ({ subject: `Task ${at}`, due: at ? inDays(5) : 'next Friday' })),
+  ];
+  const updates = { stage: 'negotiation', amount: '12k', owner: 'nobody' };
+  const done = await app.api(followUp, { activityId: 'a', tasks, opp: { oppId: 'deal', updates }, email: true });
+  expect(done).toMatchObject({ opp: { ok: true, fields: ['stage', 'amount'] } });
+  expect(app.store.get('opportunity', 'deal')).toMatchObject({ stage: 'Negotiation', amount: 12_000 });
+  const made = app.store.getAll('activity').filter(({ source }) => source === 'after_meeting');
+  expect([made.length, made[0]?.dueDate, made[1]?.dueDate]).toEqual([11, inDays(1), inDays(5)]);
+  expect(made[0]).toMatchObject({ companyId: 'harlow', contactId: 'dana', sourceMeetingId: 'a' });
+  expect(await app.api(heldMeetings, {})).toMatchObject({ meetings: [{ id: 'a', company: 'Harlow & Co', recorded: true, read: true }] });
+  expect(app.store.get('activity', 'a')).toMatchObject({ afterDone: { tasks: 11, opp: ['stage', 'amount'], email: true } });
+  expect(await app.api(followUp, { activityId: 'gone' })).toMatchObject({ ok: false, error: 'That meeting is not on the books any more.' });
+});
+
+test('an AI’s plan has its gaps filled from the transcript, which stands in for one that fails', async () => {
+  const app = await startMeeting();
+  const ai = await scriptAi(app);
+  ai.say({ json: { recap: 'A good demo.', theirSteps: ['Ask legal'], email: { greeting: 'Hi Dana,', thanks: 'Thanks.' } } });
+  expect(await app.api(readMeeting, { activityId: 'a' })).toMatchObject({
+    via: 'ai',
+    plan: { recap: 'A good demo.', theirSteps: [{ what: 'Ask legal' }], ourSteps: [{ due: inDays(1) }, {}], pricing: { mentioned: true } },
+    email: { subject: 'Thank you, and next steps — Harlow & Co' },
+  });
+  expect(ai.asked.at(-1)?.prompt).toContain('What does it cost?');
+  ai.say(fails.down);
+  expect(await app.api(readMeeting, { activityId: 'a' })).toMatchObject({
+    ok: true,
+    via: 'transcript',
+    aiError: expect.stringMatching(/./),
+    plan: { recap: 'They want it.' },
+  });
+});

@@ -1,0 +1,188 @@
+/** Turns what was agreed in a meeting into tasks, a deal update and a thank-you. Sends nothing. */
+import type { App } from '#core/server/app.ts';
+import { askSelf } from '#core/server/own-route.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { updateDeal, type DealFields } from '#book/deals/shared/deal-routes.ts';
+import { OPP_STAGES } from '#book/deals/shared/stages.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { createActivity } from '#day/calendar/shared/activity-routes.ts';
+import type { AfterView, Apply, DealUpdated, HeldMeeting, Plan, SavedRead, TaskMade } from '../../shared/after.ts';
+import { accountOf, gone } from '../log/log.ts';
+import { meetingsBetween } from '../log/meetings-between.ts';
+import { aiPlan } from './ai-plan.ts';
+import { gather, type Context } from './context.ts';
+import { fallbackPlan } from './fallback.ts';
+import { dealFields, dealValue } from './plan.ts';
+import { emailHtml, pricingLines } from './thanks.ts';
+
+const week = 7 * 86_400_000;
+const most = { tasks: 12, subject: 200, deals: 6, listed: 30 };
+
+/** The AI's plan, its gaps filled from the transcript's own. */
+function filled(plan: Plan, own: Plan): Plan {
+  const either = <Item>(given: Item[], other: Item[]): Item[] => (given.length ? given : other);
+  return {
+    ...plan,
+    ourSteps: either(plan.ourSteps, own.ourSteps),
+    theirSteps: either(plan.theirSteps, own.theirSteps),
+    plan: either(plan.plan, own.plan),
+    pricing: plan.pricing.mentioned ? plan.pricing : own.pricing,
+    email: { ...plan.email, subject: plan.email.subject || own.email.subject },
+  };
+}
+
+function viewOf({ meeting, company, to, others, opps, opp, pricingDocs }: Context, saved: SavedRead | undefined): AfterView {
+  const { id, subject = '', meetingStart = '', status = '', outcome = '', transcriptId, afterAt = '' } = meeting;
+  const prices = pricingLines(opp);
+  const { plan = null, via = '', aiError = '', at = '' } = saved ?? {};
+  return {
+    ok: true,
+    meeting: { id, subject, when: meetingStart, status, outcome, recorded: Boolean(transcriptId), followedUp: afterAt },
+    company,
+    to,
+    others,
+    opps: opps.slice(0, most.deals).map((deal) => ({
+      id: deal.id,
+      name: displayName('opportunity', deal),
+      stage: deal.stage ?? '',
+      amount: deal.amount ?? '',
+      closeDate: deal.closeDate ?? '',
+      nextStep: deal.nextStep ?? '',
+    })),
+    pricingDocs,
+    pricingLines: prices,
+    stages: OPP_STAGES,
+    plan,
+    via,
+    aiError,
+    at,
+    email: plan && { subject: plan.email.subject, html: emailHtml(plan), htmlPricing: emailHtml(plan, prices) },
+  };
+}
+
+export interface AfterMeeting {
+  read(activityId: string): Promise<AfterView>;
+  current(activityId: string): Promise<AfterView>;
+  /** The meetings held in the last week, the newest first. */
+  list(): HeldMeeting[];
+  apply(wanted: Apply): Promise<{ tasks: TaskMade[]; opp: DealUpdated | null }>;
+}
+
+export function makeAfterMeeting(app: App): AfterMeeting {
+  const { store, log, now } = app;
+  const quoted = ({ subject = '' }: Activity): string => `"${subject.slice(0, 70)}"`;
+  function failed(what: string, error: unknown): string {
+    log(`[after-meeting] ${what}: ${reasonOf(error)}`);
+    return reasonOf(error);
+  }
+
+  function taskFrom(meeting: Activity, { subject, due = '', assignee }: NonNullable<Apply['tasks']>[number]): Partial<Activity> {
+    const held = Date.parse(meeting.meetingStart ?? '') || now();
+    const heldOn = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' }).format(held);
+    const tomorrow = new Date(now());
+    tomorrow.setDate(tomorrow.getDate() + 1);
+    const companyId = accountOf(meeting);
+    return {
+      activityType: 'task',
+      subject,
+      status: 'open',
+      dueDate: /^\d{4}-\d{2}-\d{2}$/.test(due) ? due : localDay(tomorrow),
+      ...(companyId && { companyId }),
+      ...(meeting.contactId && { contactId: meeting.contactId }),
+      ...(assignee && { assignee }),
+      notes: `From the meeting “${(meeting.subject ?? '').slice(0, 120)}” on ${heldOn}.`,
+      source: 'after_meeting',
+      sourceMeetingId: meeting.id,
+    };
+  }
+  async function makeTasks(meeting: Activity, wanted: NonNullable<Apply['tasks']>): Promise<TaskMade[]> {
+    const made: TaskMade[] = [];
+    for (const task of wanted.slice(0, most.tasks)) {
+      const subject = task.subject.trim().slice(0, most.subject);
+      if (!subject) continue;
+      try {
+        const { activity } = await askSelf(app, createActivity, { action: 'create', activity: taskFrom(meeting, { ...task, subject }) });
+        made.push({ subject, ok: true, id: activity.id });
+      } catch (error) {
+        made.push({ subject, ok: false, error: failed(`task "${subject}"`, error) });
+      }
+    }
+    return made;
+  }
+
+  async function changeDeal(wanted: Apply['opp']): Promise<DealUpdated | null> {
+    const values = dealFields.flatMap((field) => {
+      const value = dealValue(field, wanted?.updates[field]);
+      return value === undefined ? [] : [[field, value] as const];
+    });
+    if (!wanted?.oppId || !values.length) return null;
+    try {
+      await askSelf(app, updateDeal, { action: 'update', oppId: wanted.oppId, updates: Object.fromEntries(values) as DealFields });
+      return { ok: true, fields: values.map(([field]) => field) };
+    } catch (error) {
+      return { ok: false, error: failed('deal update', error) };
+    }
+  }
+
+  return {
+    async read(activityId) {
+      const context = await gather(app, activityId);
+      let [plan, aiError]: [Plan | null, string] = [null, ''];
+      try {
+        plan = await aiPlan(app, context);
+      } catch (error) {
+        aiError = reasonOf(error);
+        log(`[after-meeting] AI read of ${quoted(context.meeting)}: ${aiError}, using the transcript’s own read`);
+      }
+      const own = fallbackPlan(context);
+      const saved: SavedRead = {
+        plan: plan ? filled(plan, own) : own,
+        via: plan ? 'ai' : 'transcript',
+        aiError,
+        at: new Date(now()).toISOString(),
+        recorded: Boolean(context.transcript || context.txNote),
+      };
+      const meeting = (await store.patch('activity', activityId, { afterPlan: saved })) ?? context.meeting;
+      const { ourSteps, pricing } = saved.plan;
+      const priced = pricing.mentioned ? 'came up' : 'did not come up';
+      log(`[after-meeting] ${quoted(meeting)} read by ${saved.via}: ${ourSteps.length} step(s) for us, pricing ${priced}`);
+      return viewOf({ ...context, meeting }, saved);
+    },
+    async current(activityId) {
+      const context = await gather(app, activityId);
+      return viewOf(context, context.meeting.afterPlan);
+    },
+    list: () =>
+      meetingsBetween(store, now() - week, now())
+        .filter(({ status, outcome }) => status === 'done' && outcome !== 'not_held')
+        .toSorted((a, b) => (b.meetingStart ?? '').localeCompare(a.meetingStart ?? ''))
+        .slice(0, most.listed)
+        .map((meeting): HeldMeeting => {
+          const companyId = accountOf(meeting);
+          const company = companyId ? (store.get('company', companyId) ?? store.get('partner', companyId)) : null;
+          return {
+            id: meeting.id,
+            subject: meeting.subject ?? '',
+            when: meeting.meetingStart ?? '',
+            company: company ? displayName('company', company) : '',
+            companyId,
+            recorded: Boolean(meeting.transcriptId),
+            read: Boolean(meeting.afterPlan),
+            followedUp: meeting.afterAt ?? '',
+          };
+        }),
+    async apply({ activityId, tasks = [], opp, email = false }) {
+      const meeting = store.get('activity', activityId);
+      if (!meeting) throw new Error(gone);
+      const made = await makeTasks(meeting, tasks);
+      const updated = await changeDeal(opp);
+      const done = { tasks: made.filter(({ ok }) => ok).length, opp: updated?.ok ? updated.fields : [], email };
+      await store.patch('activity', activityId, { afterAt: new Date(now()).toISOString(), afterDone: done });
+      const told = [`${done.tasks} task(s)`, done.opp.length && `deal ${done.opp.join(', ')}`, email && 'thank-you drafted'];
+      log(`[after-meeting] ${quoted(meeting)}: ${told.filter(Boolean).join(', ')}`);
+      return { tasks: made, opp: updated };
+    },
+  };
+}

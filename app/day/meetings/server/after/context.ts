@@ -1,0 +1,93 @@
+/** All that is known of one meeting and of those it was with. */
+import type { App } from '#core/server/app.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { isOpen } from '#book/deals/shared/stages.ts';
+import { nameOf } from '#book/documents/shared/document.ts';
+import { categoryOf } from '#book/documents/shared/document-category.ts';
+import type { Transcript } from '#book/memory/shared/transcript.ts';
+import { notes } from '#book/notes/server/door.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import type { Note } from '#book/notes/shared/note.ts';
+import { _zvNoteIsTx } from '#book/notes/shared/row.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import type { AfterView, Recipient } from '../../shared/after.ts';
+import { accountOf, gone } from '../log/log.ts';
+
+export interface Context extends Pick<AfterView, 'company' | 'to' | 'others' | 'pricingDocs'> {
+  meeting: Activity;
+  transcript: Transcript | null;
+  txNote: Note | null;
+  /** What else was written on the meeting. */
+  notes: Note[];
+  opps: Opportunity[];
+  /** The deal whose price goes into the mail. */
+  opp: Opportunity | null;
+  now: number;
+}
+
+const most = { others: 30, documents: 10 };
+
+/** Those who were there, and everyone else at the account, each with an address. */
+async function peopleOf(app: App, meeting: Activity, companyId: string): Promise<Pick<Context, 'to' | 'others'>> {
+  const { store } = app;
+  const own = _ownMailIdentity(app.loadConfig());
+  const recipient = (contact: Contact): Recipient => ({ email: firstAddress(contact.email ?? ''), name: displayName('contact', contact) });
+  const colleagues = companyId ? (await store.find('contact', { companyId })).map(recipient) : [];
+  const ids = [meeting.contactId, ...(meeting.contactIds ?? [])].filter((id) => id !== undefined);
+  const there = store.findLeanIds('contact', ids).map(recipient);
+  const invited = Array.isArray(meeting.attendees) ? (meeting.attendees as unknown[]) : [];
+  const guests = invited.map((guest): Recipient => {
+    const { email, name } = typeof guest === 'string' ? { email: guest, name: '' } : (Object(guest) as Partial<Recipient>);
+    const address = firstAddress(String(email ?? ''));
+    return { email: address, name: colleagues.find((one) => one.email === address)?.name || String(name ?? '') };
+  });
+  const seen = new Set(['', ...own.emails]);
+  const others = (people: readonly Recipient[]): Recipient[] =>
+    people.filter(({ email }) => !own.domains.includes(_domainFromEmail(email)) && !seen.has(email) && seen.add(email));
+  return { to: others([...there, ...guests]), others: others(colleagues).slice(0, most.others) };
+}
+
+async function pricingDocsOf({ store }: App, companyId: string): Promise<Context['pricingDocs']> {
+  if (!companyId) return [];
+  const filed = await store.findAny('document', { entityId: [companyId], companyId: [companyId] });
+  return filed
+    .filter((one) => categoryOf(one) === 'Proposal')
+    .toSorted((a, b) => (b.uploadedAt ?? '').localeCompare(a.uploadedAt ?? ''))
+    .slice(0, most.documents)
+    .map((one) => ({ id: one.id, name: nameOf(one) }));
+}
+
+export async function gather(app: App, activityId: string): Promise<Context> {
+  const { store } = app;
+  const meeting = store.get('activity', activityId);
+  if (!meeting) throw new Error(gone);
+  const { transcriptId = '', opportunityId, oppId, contactId = '' } = meeting;
+  const companyId = accountOf(meeting) || (store.get('contact', contactId)?.companyId ?? '');
+  const home = companyId ? app.use(notes).homeOf(companyId) : null;
+
+  // A meeting names a transcript, or a note that holds one.
+  const written = await store.find('note', { activityId });
+  const txNote = store.get('note', transcriptId) ?? written.find(_zvNoteIsTx) ?? null;
+  const transcript = store.get('transcript', transcriptId) ?? store.get('transcript', txNote?.transcriptId ?? '');
+
+  const deals = companyId ? await store.find('opportunity', { companyId }) : [];
+  const newest = deals.toSorted((a, b) => (b.updatedAt ?? '').localeCompare(a.updatedAt ?? ''));
+  const own = newest.filter(({ id }) => id === (opportunityId || oppId));
+  const opps = [...new Set([...own, ...newest.filter(isOpen), ...newest])];
+  return {
+    meeting,
+    transcript,
+    txNote,
+    notes: written.filter(({ id }) => id !== txNote?.id),
+    company: home && { id: home.id, name: home.name },
+    ...(await peopleOf(app, meeting, companyId)),
+    opps,
+    opp: own[0] ?? opps.find(isOpen) ?? null,
+    pricingDocs: await pricingDocsOf(app, companyId),
+    now: app.now(),
+  };
+}

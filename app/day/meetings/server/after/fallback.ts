@@ -1,0 +1,59 @@
+/** What came of a meeting as its transcript tells it, without an AI. */
+import type { Note } from '#book/notes/shared/note.ts';
+import type { Plan } from '../../shared/after.ts';
+import type { Context } from './context.ts';
+import { clean, normalizePlan } from './plan.ts';
+
+const PRICE_WORDS =
+  /\b(?:pric(?:e|es|ing)|quot(?:e|es|ation)|costs?|budget|discount|per (?:seat|user|month|year)|invoice|fees?)\b|[$€£]\s?\d/i;
+const longestSearched = 60_000;
+
+function items(value: unknown): string[] {
+  const list: unknown[] = Array.isArray(value) ? value : String(value ?? '').split(/[\r\n]+/);
+  return list
+    .map((item) => {
+      const { text, what } = Object(item) as { text?: unknown; what?: unknown };
+      return clean(item) || clean(text) || clean(what);
+    })
+    .filter(Boolean);
+}
+
+/** Items often come headed, as in "Pricing: send the quote". */
+function unlabelled(item: string): string {
+  const colon = item.indexOf(':');
+  return (colon > 0 && colon < 60 && item.slice(colon + 1).trim()) || item;
+}
+
+export function fallbackPlan({ meeting, transcript, txNote, company, to, now }: Context): Plan {
+  const note: Partial<Note> = txNote ?? {};
+  const steps = (...lists: unknown[]): string[] => [...new Set(lists.flatMap(items).map(unlabelled))];
+  const ours = steps(transcript?.next_steps, transcript?.commitments, note.aiNextSteps);
+  const theirs = steps(note.aiCustomerActions);
+  const isPriced = PRICE_WORDS.test((transcript?.text ?? '').slice(0, longestSearched));
+  const pricing = clean(note.aiOpenPricing) || (isPriced ? 'Pricing came up in the conversation.' : '');
+  const recap = clean(transcript?.summary) || clean(note.aiEvaluation);
+  const highlights = steps(note.aiHighlights).slice(0, 4);
+
+  const name = company?.name ?? '';
+  const firstName = to[0]?.name.trim().split(/\s+/)[0];
+  const plan = {
+    recap,
+    plan: ours.slice(0, 5),
+    ourSteps: ours.slice(0, 6),
+    theirSteps: theirs.slice(0, 6),
+    pricing: { mentioned: pricing !== '', what: pricing },
+    email: {
+      subject: ['Thank you, and next steps', name || (meeting.subject ?? '').slice(0, 60)].filter(Boolean).join(' — '),
+      greeting: `Hi${firstName ? ` ${firstName}` : ''},`,
+      thanks: `Thank you for your time today${name && ` and for walking us through where ${name} is headed`}.`,
+      recap: highlights.length ? highlights : [recap],
+      nextSteps: [
+        ...ours.slice(0, 4).map((what) => ({ what, who: 'Us' })),
+        ...theirs.slice(0, 3).map((what) => ({ what, who: name || 'You' })),
+      ],
+      pricing: pricing && 'As discussed, I’ve included our pricing below/attached — happy to walk through it.',
+      closing: 'Let me know if I missed anything.',
+    },
+  };
+  return normalizePlan(plan, now);
+}

@@ -1,0 +1,168 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { createActivity } from '#day/calendar/shared/activity-routes.ts';
+import { correctMeeting, decideMeeting, mergeMeetings, noteOnMeeting, sweepMeetings } from '../../shared/log.ts';
+import { _txFileTranscriptNote } from './file-note.ts';
+import { linkRecent } from './link-notes.ts';
+
+const hour = 3_600_000;
+const ago = (hours: number): string => new Date(Date.now() - hours * hour).toISOString();
+let app: TestApp;
+const get = (id: string): Activity | null => app.store.get('activity', id);
+const sweep = () => app.api(sweepMeetings, {});
+
+beforeEach(async () => {
+  app = await startTestApp(features);
+  await app.store.put('company', { id: 'harlow', companyName: 'Harlow', companyUrl: 'https://www.harlow.example/about' });
+  await app.store.put('company', { id: 'marsvik', companyName: 'Marsvik' });
+  await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Lee', email: 'dana@harlow.example', companyId: 'harlow' });
+  await app.store.put('contact', { id: 'ole', firstName: 'Ole', email: 'ole@gmail.com', companyId: 'marsvik' });
+});
+afterEach(() => app.close());
+
+/** An hour's meeting that began so many hours ago. */
+function meet(id: string, hours: number, more: Partial<Activity> = {}): Promise<Activity> {
+  const times = { meetingStart: ago(hours), meetingEnd: ago(hours - 1) };
+  return app.store.put('activity', { id, subject: id, activityType: 'meeting', status: 'open', companyId: 'harlow', ...times, ...more });
+}
+const mail = (id: string, from: string, subject: string, body: string, more: object = {}) =>
+  app.store.put('email', { id, messageId: id, addr: from, from, dir: 'in', date: ago(6), subject, body, ...more });
+
+test('a meeting that ended was held, unless its own people asked to move it', async () => {
+  const held = { status: 'done', outcome: 'held', heldVia: 'auto' };
+  const open = { status: 'open' };
+  await meet('plain', 5);
+  await meet('moved', 4, { companyId: 'marsvik' });
+  await meet('running', 0.5);
+  await meet('nobody', 5, { companyId: '' });
+  await meet('timed task', 5, { activityType: 'follow_up' });
+  await mail('m1', 'ole@gmail.com', 'Today', 'Hi,\n\nCan we move our call to Thursday?\n\nOn Monday Ann wrote:\n> let us reschedule');
+  await mail('m2', 'stranger@gmail.com', 'Cancelled: plain', 'Sorry');
+  await mail('m3', 'dana@harlow.example', 'Next steps', 'Great, can we move forward with the contract? No need to reschedule anything.');
+  expect(await sweep()).toEqual({ ok: true, linked: 0, held: 1, waiting: 1, fromCalendar: 0 });
+  expect(get('plain')).toMatchObject({ ...held, completedAt: get('plain')?.meetingEnd });
+  expect(get('moved')).toMatchObject({ ...open, rescheduleMail: { emailId: 'm1', from: 'ole@gmail.com', said: 'Can we move our call' } });
+  for (const id of ['running', 'nobody', 'timed task']) expect(get(id)).toMatchObject(open);
+
+  // A colleague whom nobody knows, at the account's own domain.
+  await meet('colleague', 3);
+  await mail('m4', 'new@harlow.example', 'Demo', 'Something came up. Could we push it to next week?');
+  const stamp = get('moved')?.updatedAt;
+  expect(await sweep()).toMatchObject({ held: 0, waiting: 2 });
+  expect(get('moved')?.updatedAt).toBe(stamp);
+});
+
+test('the user’s word stands, for as long as the meeting keeps its time', async () => {
+  await meet('a', 5);
+  expect(await app.api(decideMeeting, { activityId: 'a', outcome: 'perhaps' })).toMatchObject({
+    error: 'Say held, not held or rescheduled.',
+  });
+  expect(await app.api(decideMeeting, { activityId: 'x', outcome: 'held' })).toMatchObject({ error: /not on the books/ as never });
+  await sweep();
+  await app.api(decideMeeting, { activityId: 'a', outcome: 'rescheduled' });
+  expect(get('a')).toMatchObject({ status: 'open', outcome: 'rescheduled' });
+  expect(get('a')).not.toHaveProperty('heldVia');
+  expect(await sweep()).toMatchObject({ held: 0 });
+  await app.store.patch('activity', 'a', { meetingStart: ago(3), meetingEnd: ago(2) });
+  expect(await sweep()).toMatchObject({ held: 1 });
+  await app.api(decideMeeting, { activityId: 'a', outcome: 'not_held' });
+  expect(get('a')).toMatchObject({ status: 'cancelled', outcome: 'not_held' });
+  expect(await app.api(decideMeeting, { activityId: 'a', outcome: 'held' })).toMatchObject({
+    activity: { status: 'done', heldVia: 'user' },
+  });
+});
+
+test('a recording goes to the meeting it was of, with one note, and stays there', async () => {
+  await meet('early', 8);
+  await meet('right', 5);
+  await meet('elsewhere', 5, { companyId: 'marsvik' });
+  const call = { status: 'done', createdAt: ago(4), endedAt: ago(4.5), durationMs: hour / 2, text: 'Hello.', summary: 'They want prices.' };
+  const transcript = await app.store.put('transcript', { id: 't1', companyId: 'harlow', ...call });
+  await _txFileTranscriptNote(transcript, { source: 'recording' }, app);
+  await _txFileTranscriptNote(transcript, { source: 'recording' }, app);
+  expect(get('right')).toMatchObject({ heldVia: 'recording', transcriptId: 't1', completedAt: call.endedAt });
+  expect(app.store.getAll('note')).toMatchObject([
+    { activityId: 'right', transcriptId: 't1', entityId: 'harlow', aiEvaluation: call.summary },
+  ]);
+  expect(await sweep()).toMatchObject({ linked: 0, held: 2 });
+  expect(await linkRecent(app.store)).toEqual({ linked: 0, cleared: 0 });
+});
+
+test('a transcript that came as a note is tied to its meeting until it is deleted', async () => {
+  await meet('a', 5);
+  const note = { entityType: 'company', entityId: 'harlow', companyId: 'harlow', date: ago(3) };
+  await app.store.put('note', { id: 'plain', ...note, text: 'They like it.' });
+  await app.store.put('note', { id: 'tx', ...note, text: 'Dana: hello', isTranscript: true });
+  expect(await linkRecent(app.store)).toEqual({ linked: 1, cleared: 0 });
+  expect([get('a')?.transcriptId, app.store.get('note', 'tx')?.activityId]).toEqual(['tx', 'a']);
+  await app.store.remove('note', 'tx');
+  expect(await linkRecent(app.store)).toEqual({ linked: 0, cleared: 1 });
+  expect(get('a')).not.toHaveProperty('transcriptId');
+});
+
+test('what is logged just now goes onto the meeting of today, and two rows of one meeting become one', async () => {
+  await meet('a', 3);
+  await meet('later', 1, { heldVia: 'auto', status: 'done', outcome: 'held' });
+  const logged = {
+    activityType: 'call',
+    subject: 'They want the quote',
+    notes: 'By Friday.',
+    status: 'done',
+    companyId: 'harlow',
+    contactIds: ['dana'],
+  };
+  const folded = await app.api(createActivity, { action: 'create', activity: logged });
+  expect(folded).toMatchObject({ foldedInto: 'later', activity: { heldVia: 'user' } });
+  expect(await app.api(createActivity, { action: 'create', activity: { ...logged, dueDate: '2030-01-01' } })).not.toHaveProperty(
+    'foldedInto',
+  );
+  const [note] = app.store.getAll('note');
+  expect(note).toMatchObject({
+    text: 'They want the quote\n\nBy Friday.',
+    kind: 'meeting_note',
+    mentions: [{ id: 'dana', label: 'Dana Lee' }],
+  });
+
+  expect(await app.api(noteOnMeeting, { activityId: 'a', text: '  ' })).toMatchObject({ error: 'Write the note first.' });
+  await app.store.put('note', { id: 'empty', activityId: 'later', text: 'Meeting' });
+  await meet('other', 3, { companyId: 'marsvik' });
+  expect(await app.api(mergeMeetings, { from: 'later', into: 'other' })).toMatchObject({ error: 'Those are on different accounts.' });
+  expect(await app.api(mergeMeetings, { from: 'later', into: 'a' })).toMatchObject({ ok: true, moved: 1 });
+  expect([get('later'), app.store.get('note', 'empty'), app.store.get('note', note!.id)?.activityId]).toEqual([null, null, 'a']);
+  expect(await app.request('/api/meetings/merge')).toMatchObject({ status: 405 });
+});
+
+test('a correction takes the notes and the transcript along, and leaves the other account’s people', async () => {
+  const meeting = await meet('a', 5, { contactId: 'dana', transcriptId: 't1' });
+  await app.store.put('transcript', { id: 't1', companyId: 'harlow', endedAt: ago(4) });
+  await app.api(noteOnMeeting, { activityId: 'a', text: 'It went well.' });
+  const day = new Date(meeting.meetingStart ?? '');
+  day.setDate(day.getDate() - 2);
+  const answer = await app.api(correctMeeting, { activityId: 'a', date: localDay(day), companyId: 'marsvik' });
+  expect(answer).toMatchObject({ subject: 'a', changed: [/^held on /, 'on Marsvik'].map((text) => expect.stringMatching(text)) });
+  expect(get('a')).toMatchObject({ meetingStart: day.toISOString(), companyId: 'marsvik', entityId: 'marsvik' });
+  expect(get('a')).not.toHaveProperty('contactId');
+  expect(app.store.get('transcript', 't1')).toMatchObject({ companyId: 'marsvik' });
+  const [note] = app.store.getAll('note');
+  expect([note?.companyId, note?.entityId, localDay(new Date(note?.date ?? ''))]).toEqual([
+    'marsvik',
+    'marsvik',
+    localDay(new Date(Date.now() - 48 * hour)),
+  ]);
+});
+
+test('a customer meeting that stands on the calendar alone is logged once', async () => {
+  const row = { source: 'outlook', subject: 'Review', startsAt: ago(5), endsAt: ago(4), rec: { type: 'company', id: 'harlow' } };
+  await app.store.put('meeting', { id: 'm1', ...row });
+  await app.store.put('meeting', { id: 'm2', ...row, rec: { type: 'company', id: 'marsvik' } });
+  await meet('known', 5, { companyId: 'marsvik' });
+  expect(await sweep()).toMatchObject({ held: 1, fromCalendar: 1 });
+  const [logged] = app.store.getAll('activity').filter(({ source }) => source === 'calendar');
+  expect(logged).toMatchObject({ subject: 'Review', companyId: 'harlow', outcome: 'held' });
+  // What the user deletes stays away.
+  await app.store.remove('activity', logged!.id);
+  expect(await sweep()).toMatchObject({ fromCalendar: 0 });
+});

@@ -1,0 +1,38 @@
+import { localDay } from '#book/records/shared/calendar-day.ts';
+
+const weekdays = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday'];
+
+/** The next such weekday after `from`; a week ahead when it is today's. */
+const daysUntil = (weekday: number, from: Date): number => (weekday - from.getDay() + 7) % 7 || 7;
+
+/** The day that words such as "by Friday" or "in 3 days" name, `YYYY-MM-DD`; empty for words that name none. */
+export function dueOf(given: string, now: number): string {
+  const [words, today] = [given.toLowerCase(), new Date(now)];
+  const day = (year: number, month: number, date: number): string => localDay(new Date(year, month, date, 12));
+  const [year, month, date] = [today.getFullYear(), today.getMonth(), today.getDate()];
+  const inDays = (days: number): string => day(year, month, date + days);
+  const has = (phrase: RegExp): boolean => phrase.test(words);
+
+  const written = /\b\d{4}-\d{2}-\d{2}\b/.exec(words)?.[0];
+  if (written) return written;
+  const [, m, d, y] = /\b(0?[1-9]|1[0-2])\/(0?[1-9]|[12]\d|3[01])(?:\/(\d{4}|\d{2}))?\b(?!\/)/.exec(words) ?? [];
+  if (m && d) {
+    const named = (inYear: number): string => day(inYear, Number(m) - 1, Number(d));
+    if (y) return named(Number(y) + (y.length === 2 ? 2000 : 0));
+    return named(year) < inDays(0) ? named(year + 1) : named(year);
+  }
+  if (has(/\b(?:today|eod)\b|end of (?:the )?day/)) return inDays(0);
+  if (has(/\btomorrow\b/)) return inDays(1);
+  const weekday = weekdays.findIndex((name) => new RegExp(`\\b(?:${name}|${name.slice(0, 3)}(?=[\\s.,;]|$))`).test(words));
+  if (weekday >= 0) {
+    const ahead = daysUntil(weekday, today);
+    return inDays(ahead + (has(/next week/) && ahead < 7 ? 7 : 0));
+  }
+  if (has(/end of (?:the )?week|this week/)) return inDays(daysUntil(5, today));
+  if (has(/next week/)) return inDays(7);
+  if (has(/(?:two|2) weeks/)) return inDays(14);
+  if (has(/end of (?:the )?month|this month/)) return day(year, month + 1, 0);
+  if (has(/next month/)) return inDays(30);
+  const [, count] = /\bin (\d{1,2}) days?\b/.exec(words) ?? [];
+  return count ? inDays(Number(count)) : '';
+}
