@@ -1,5 +1,6 @@
 import { ai } from './ai/index.ts';
 import type { CloudService } from './cloud.ts';
+import { packs } from './packs/index.ts';
 import { rooms } from './rooms/index.ts';
 import { systemMail } from './system-mail/index.ts';
 import { tracking } from './tracking/index.ts';
@@ -9,6 +10,7 @@ import { transport } from './transport/index.ts';
 export const services: CloudService[] = [
   // In the order of their names.
   ai,
+  packs,
   rooms,
   systemMail,
   tracking,

@@ -103,8 +103,34 @@ const pagespeed = forInstalls(operation(path, 'pagespeed'), site, (sent, cloud) 
   return relay('PageSpeed', `${baseOf(cloud, 'PAGESPEED_URL', 'pageSpeedUrl')}/runPagespeed?${query}`);
 });
 
+/** What the model is told for each reading that packs ask for; what they gathered follows. */
+const readings: Record<string, string> = {
+  area: 'You describe a neighbourhood to somebody who may buy a home there. Use only the figures given, name the year of each, and say nothing about who lives there that fair housing rules forbid.',
+};
+const reading = { task: z.string(), mode: z.string().default(''), receipts: z.unknown(), maxTokens: z.number().int().positive().max(4000) };
+const packRead = forInstalls(operation(path, 'pack_read', large), reading, async (sent, cloud, caller) => {
+  const { task, mode, receipts, maxTokens } = sent;
+  if (!Object.hasOwn(readings, task)) throw new Refusal(404, `The zovira AI service has no reading called ${task}.`);
+  const [model = ''] = (cloud.setting('AI_MODELS') ?? usualModels).split(/\s*,\s*/);
+  const messages = [
+    { role: 'system', content: [readings[task], mode && `Write it as: ${mode}.`].filter(Boolean).join(' ') },
+    { role: 'user', content: typeof receipts === 'string' ? receipts : JSON.stringify(receipts) },
+  ];
+  const body = { model, messages, max_completion_tokens: maxTokens };
+  const { status, data } = await askModel(cloud, caller, 'chat/completions', body);
+  const text = data?.choices?.[0]?.message?.content?.trim();
+  return text ? { ok: true, text, model } : { ok: false, error: data?.error?.message ?? `The AI provider answered ${status}.` };
+});
+
 export const ai: CloudService = {
   tables:
     'CREATE TABLE IF NOT EXISTS ai_use (email TEXT NOT NULL, month TEXT NOT NULL, tokens INTEGER NOT NULL, PRIMARY KEY (email, month))',
-  endpoints: [generation('openai-chat', 'chat/completions'), generation('openai-responses', 'responses'), embeddings, census, pagespeed],
+  endpoints: [
+    generation('openai-chat', 'chat/completions'),
+    generation('openai-responses', 'responses'),
+    embeddings,
+    census,
+    pagespeed,
+    packRead,
+  ],
 };

@@ -15,8 +15,6 @@ interface Neighbours {
   /** What a type's events call the things on their cards. */
   _evWordsOf(type: string): { [word: string]: string } | undefined;
   _EV_CARD_WORD: { [section: string]: string };
-  /** An installed pack has no use for this card. */
-  _packHidesCard(section: string): boolean;
   /** Cards that are of use only where homes are sold, and whether that is so here. */
   _RE_PACK_CARDS: ReadonlySet<string>;
   _reZonesOn(): boolean;

@@ -1,4 +1,5 @@
 import { service, type Service } from '#core/server/feature.ts';
+import type { LayoutEntry } from '../shared/layout.ts';
 
 export interface Applied {
   layouts: string[];
@@ -20,6 +21,8 @@ export const coreLayouts: Service<CoreLayouts> = service('shipped record pages')
 export interface RecordPages {
   /** Gives the records of a new type a page with these cards. */
   startWith(type: string, cards: readonly string[]): Promise<void>;
+  /** Gives the records of a type this page, unless somebody arranged one. */
+  arrange(type: string, layout: readonly LayoutEntry[]): Promise<void>;
   /** Lets go of what was arranged for a type that is no more. */
   forget(type: string): Promise<void>;
 }

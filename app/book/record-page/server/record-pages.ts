@@ -16,6 +16,9 @@ export function makeRecordPages(app: App): RecordPages {
       ];
       await writeRow(app, type, '', { layout });
     },
+    async arrange(type, layout) {
+      if (!readRow(app.store, type)) await writeRow(app, type, '', { layout: structuredClone([...layout]) });
+    },
     async forget(type) {
       for (const scope of scopes) {
         const row = readRow(app.store, type, scope);

@@ -10,10 +10,6 @@ interface Neighbours {
   /** Reads the cards that users wrote into `_ccRegCache`. */
   _ccRegistryLoad(): unknown;
   _ccRegCache: { [id: string]: CustomCard };
-  /** Draws the industry packs among the record types. */
-  _vpRender(): unknown;
-  /** An installed pack has no use for this card. */
-  _packHidesCard(section: string): boolean;
   /** Cards that are of use only where homes are sold, and whether that is so here. */
   _RE_PACK_CARDS: ReadonlySet<string>;
   _reZonesOn(): boolean;

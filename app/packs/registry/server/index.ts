@@ -1,15 +1,80 @@
 import { z } from 'zod';
-import { answer, type ServerFeature } from '#core/server/feature.ts';
+import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { customTypes } from '#book/records/server/door.ts';
-import { exportPack, installPackFile } from '../shared/pack.ts';
-import { installTypes } from './install.ts';
+import { exportPack, installPack, installPackFile, packList, packWords, type Pack, type PackRow } from '../shared/pack.ts';
+import { answerWidgets } from './answer-widgets.ts';
+import { eventTypes, packReads, packs as packsService } from './door.ts';
+import { _packLoadLocal, _packSync } from './downloads.ts';
+import { _evHomeSweep, makeEventTypes } from './event-types.ts';
+import { noSuchTypes } from './install.ts';
 import { _packSafeObj, _packTypeFromDef } from './pack-type.ts';
+import { isSetUp, _vertPlan } from './plan.ts';
+import { _packPromptsTopUp } from './prompts.ts';
+import { makePackReads } from './reads.ts';
+import { makePacks, packSummary } from './registry.ts';
+import { wordsOf } from './words.ts';
 
 const text = z.string().optional();
+const syncEveryMs = 12 * 3_600_000;
 
 export const packs: ServerFeature = {
+  services: [provide(packsService, makePacks), provide(packReads, makePackReads), provide(eventTypes, makeEventTypes)],
+  config: {
+    // Whoever could change the key could have any pack believed.
+    fromPage: (sent) => Object.fromEntries(Object.entries(sent).filter(([key]) => key !== 'packSigningKey')),
+  },
+  // A pack that the maker renewed has prompts of its own for an outside assistant.
+  promptPacks: ({ use }) =>
+    [...use(packsService).VERTICAL_PACKS.values()].map(({ id, types = [] }) => {
+      const { version, mcpPrompts } = use(packsService).loaded.get(id) ?? {};
+      return { id, presets: types.map(({ type }) => type), version, mcpPrompts };
+    }),
   routes: [
+    answer(packList, {}, (_, app) => {
+      const { listPacks, getPack } = app.use(packsService);
+      const rows = listPacks().map((summary): PackRow => {
+        const { add, extend, ready, ...rest } = _vertPlan(app, getPack(summary.id)!);
+        return { ...summary, plan: { add, extend, ready }, installed: isSetUp({ add, extend, ready, ...rest }) };
+      });
+      const pages = app.gather('featurePacks').flat();
+      const nothing = { add: [], extend: [], ready: [] };
+      return {
+        ok: true,
+        packs: [
+          ...rows,
+          ...pages.map((page) => ({ ...packSummary(page), feature: page.feature, plan: nothing, installed: page.isOn(app) })),
+        ],
+      };
+    }),
+    answer(
+      installPack,
+      { id: z.string(), types: z.array(z.string()).optional(), sample: z.boolean().optional() },
+      async ({ id, types, sample }, app) => {
+        const page = app
+          .gather('featurePacks')
+          .flat()
+          .find((one) => one.id === id);
+        if (page) {
+          await page.turnOn(app);
+          return {
+            ok: true,
+            pack: id,
+            label: page.label,
+            feature: page.feature,
+            created: [],
+            extended: [],
+            dropped: [],
+            bundledCreated: [],
+          };
+        }
+        const pack = app.use(packsService).getPack(id);
+        if (!pack) return refuse(404, 'There is no such pack.');
+        if (types?.length && !pack.types?.some(({ type }) => types.includes(type))) return refuse(400, noSuchTypes);
+        return app.use(packsService).install(pack, { types, sample });
+      },
+    ),
+    answer(packWords, {}, (_, app) => ({ ok: true, ...wordsOf(app) })),
     answer(
       exportPack,
       { id: z.string().min(1), label: text, tagline: text, types: text },
@@ -28,12 +93,18 @@ export const packs: ServerFeature = {
     answer(installPackFile, { pack: z.unknown() }, async ({ pack }, app) => {
       const { id, label, types } = _packSafeObj(pack);
       if (typeof id !== 'string' || !/^[a-z][a-z0-9_]*$/.test(id) || !Array.isArray(types)) return refuse(400, 'This file holds no pack.');
-      return {
-        ok: true,
-        pack: id,
-        label: typeof label === 'string' ? label : '',
-        ...(await installTypes(app, id, types.map(_packTypeFromDef))),
-      };
+      const shipped: Pack = { id, label: typeof label === 'string' ? label : '', types: types.map(_packTypeFromDef) };
+      return app.use(packsService).install(shipped);
     }),
+    ...answerWidgets,
   ],
+  start(app) {
+    app.after('industry packs', 3000, async () => {
+      await _packLoadLocal(app);
+      await _packPromptsTopUp(app);
+      await _evHomeSweep(app);
+      await _packSync(app, 'start');
+    });
+    app.every('newer industry packs', syncEveryMs, () => _packSync(app, 'twice a day'));
+  },
 };

@@ -6,7 +6,6 @@ import { button, checkbox, field, icon, iconButton, row, sectionHead, textArea }
 import type { Config } from '#core/shared/config.ts';
 import { AI_SKILL_CATALOG, personaPreview, type Skill } from '../../shared/persona.ts';
 import type { AiPersona, SavedPrompt } from '../../shared/prompt-library.ts';
-import { neighbours } from '../neighbours.ts';
 
 type Knowledge = NonNullable<AiPersona['knowledgeLibrary']>[number] & { _preset?: string };
 type List = 'knowledge' | 'prompts';
@@ -40,7 +39,7 @@ const isInLibrary = (name: string): boolean => _aiPromptEntries.some((entry) => 
 
 /** Draws the list of roles, those of the installed packs on top; true when there are any. */
 export function _packRolesApply(): boolean {
-  const ofPacks = (neighbours._packRoles ?? []).filter(Boolean);
+  const ofPacks = (on._packRoles ?? []).filter(Boolean);
   const options = (roles: string[]): Html[] => roles.map((role) => html`<option>${role}</option>`);
   const others = options(ownRoles.filter((role) => !ofPacks.includes(role)));
   const roles = ofPacks.length
@@ -116,7 +115,7 @@ export function aiPromptAdd(): void {
 }
 
 export function _skillCatalogAll(): Skill[] {
-  const ofPacks = (neighbours._packSkills ?? []).filter(({ key, name }) => key && name);
+  const ofPacks = (on._packSkills ?? []).filter(({ key, name }) => key && name);
   const described = ({ prompt }: SavedPrompt): string => prompt.replace(/\s+/g, ' ').slice(0, 110) + (prompt.length > 110 ? '…' : '');
   return [...ofPacks.map((skill) => ({ ...skill, cat: 'For your work', desc: described(skill) })), ...AI_SKILL_CATALOG];
 }

@@ -40,7 +40,7 @@ export function _cardFitsType(cardType: string, recType: string): boolean {
 /** An installed pack has no use for it, or it needs one that isn't there. */
 function isOfOtherPack(section: string): boolean {
   const forHomes = neighbours._RE_PACK_CARDS?.has(section) === true;
-  return neighbours._packHidesCard?.(section) === true || (forHomes && !neighbours._reZonesOn?.());
+  return on._packHidesCard?.(section) === true || (forHomes && !neighbours._reZonesOn?.());
 }
 
 function isHidden({ type, only }: Section, recordType: string): boolean {

@@ -7,7 +7,7 @@ import { saveType, typeList } from '../../shared/type-routes.ts';
 import { _edtDef, readTypes } from '../types.ts';
 import { _etRenderList } from './list.ts';
 import { _loadCustomEntityNav } from './nav.ts';
-import { _ET_PRESETS, type Preset } from './presets.ts';
+import { _ET_PRESETS, type Preset } from '../../shared/type-presets.ts';
 
 function enable({
   type,

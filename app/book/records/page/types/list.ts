@@ -1,11 +1,10 @@
 import { ask } from '#core/page/ask.ts';
-import { call } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { _entityIconHtml } from '#core/page/icons/stored.ts';
 import { button, empty, row, tryAgain, waitingRows } from '#core/page/kit.ts';
 import type { TypeDefinition } from '../../shared/type-definition.ts';
 import { typeList, type Types } from '../../shared/type-routes.ts';
-import { neighbours } from '../neighbours.ts';
 import { _etPresetsHtml } from './presets.ts';
 
 const none =
@@ -41,5 +40,5 @@ export async function _etRenderList(): Promise<void> {
     return;
   }
   place.innerHTML = write(answer.types).text;
-  await neighbours._vpRender?.();
+  await on._vpRender?.();
 }

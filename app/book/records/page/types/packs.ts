@@ -1,13 +1,12 @@
 import { ask } from '#core/page/ask.ts';
 import { download } from '#core/page/download.ts';
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { chip } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { exportPack, installPackFile, type LeftOut } from '#packs/registry/shared/pack.ts';
 import { typeList } from '../../shared/type-routes.ts';
-import { neighbours } from '../neighbours.ts';
 import { _etRenderList } from './list.ts';
 import { _loadCustomEntityNav } from './nav.ts';
 
@@ -105,6 +104,6 @@ export async function _vpImportFile(input: HTMLInputElement): Promise<void> {
   const without = dropped.length ? ` · ${dropped.length} left out: ${leftOut(dropped)}` : '';
   showToast({ kind: 'success', title: `Installed ${answer.label || answer.pack}`, msg: `${added}${also}${without}` });
   _VP_PICK = null;
-  await neighbours._vpRender?.();
+  await on._vpRender?.();
   await Promise.all([_etRenderList(), _vpAuthorFill(), _loadCustomEntityNav()]);
 }

@@ -36,7 +36,7 @@ let custom: { [id: string]: CustomCard } = {};
 export function _epdAllCards(): CardChoice[] {
   const isOff = (key: string): boolean =>
     notOffered.test(key) ||
-    neighbours._packHidesCard?.(key) === true ||
+    on._packHidesCard?.(key) === true ||
     (neighbours._RE_PACK_CARDS?.has(key) === true && !neighbours._reZonesOn?.());
   const offered = on._SECTION_CATALOG
     .filter(({ type, fits }) => !isOff(type) && !fits?.every(isBuiltIn))

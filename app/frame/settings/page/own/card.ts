@@ -5,7 +5,6 @@ import { button, card, field, select, textArea } from '#core/page/kit.ts';
 import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
 import { _cfgRead, _cfgSave } from '../form.ts';
-import { neighbours } from '../neighbours.ts';
 import { _loadIdentityIntoSettings, identityLines } from './identity.ts';
 import { _wrAvatarPick, _wrAvatarRemove, drawPhoto } from './photo.ts';
 
@@ -28,7 +27,7 @@ export async function openOwn(place: HTMLElement): Promise<void> {
 function drawOwn(config: Config): Html {
   const { orgName, companyName } = config;
   const name = ownName(config);
-  const roles = neighbours._packRoles ?? [];
+  const roles = on._packRoles ?? [];
   return card({
     title: 'You',
     body: html`<div id="cfgPhoto" class="row">${drawPhoto(name, config.avatar)}</div>

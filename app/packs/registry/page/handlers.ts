@@ -1,0 +1,2 @@
+export { _vpInstall, _vpOpen, _vpRender } from './list.ts';
+export { _packClips, _packHidesCard, _packPlaces, _packRoles, _packSkills } from './words.ts';

@@ -1,0 +1,99 @@
+import { ask } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { _entityIconHtml } from '#core/page/icons/stored.ts';
+import { button, checkbox, empty, openDialog, row, sectionHead, tryAgain } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
+import { installPack, packList, type PackInstalled, type PackRow } from '../shared/pack.ts';
+import { readPackWords } from './words.ts';
+
+let shown: PackRow[] = [];
+
+/** What the pack would still bring here. */
+function toAdd({ plan: { add, extend } }: PackRow): string {
+  const news = [add.length && counted(add.length, 'new type'), extend.length && `${extend.length} to extend`];
+  return news.filter(Boolean).join(', ');
+}
+
+function packRow(pack: PackRow): Html {
+  const { id, label, icon, tagline, installed } = pack;
+  const more = installed ? toAdd(pack) : '';
+  return row({
+    mark: _entityIconHtml(icon, 18),
+    title: label,
+    detail: html`<span class="cut">${installed ? ['On', more].filter(Boolean).join(' · ') : tagline}</span>`,
+    actions: button({ label: installed ? (more ? 'Update' : 'Details') : 'Install', small: true, press: call('_vpOpen', id) }),
+  });
+}
+
+/** Draws the industry packs into their place among the record types. */
+export async function _vpRender(): Promise<void> {
+  const place = document.getElementById('verticalPacks');
+  if (!place) return;
+  const answer = await ask(packList, {});
+  if (answer.ok) shown = answer.packs;
+  const content = answer.ok
+    ? answer.packs.map(packRow)
+    : empty({ text: html`<span class="failed">Error: ${answer.error}</span>`, action: tryAgain(call('_vpRender')), alert: true });
+  place.innerHTML = html`${sectionHead({ title: 'Industry packs' })}${content}`.text;
+}
+
+function typeChoice({ plan }: PackRow, { type, label, description }: PackRow['types'][number]): Html {
+  const isNew = plan.add.includes(type);
+  return html`<div class="pack-type">
+    ${checkbox({ label, checked: isNew, disabled: !isNew, name: 'type', value: type })}
+    <span class="muted">${isNew ? description : 'on this install already'}</span>
+  </div>`;
+}
+
+/** Shows what a pack brings, and installs what is ticked. */
+export function _vpOpen(id: string): void {
+  const pack = shown.find((one) => one.id === id);
+  if (!pack) return;
+  const { label, description, types, bundled, hasSample, feature } = pack;
+  const brings = bundled.filter(({ why }) => why);
+  const dialog = openDialog({
+    title: label,
+    width: 560,
+    body: html`<p>${description}</p>
+      ${types.map((type) => typeChoice(pack, type))}
+      ${brings.map(({ label: also, why }) => html`<p class="hint">With it: ${also}. ${why}</p>`)}
+      ${hasSample && checkbox({ label: 'Add a worked example, to look around in', name: 'sample' })}`,
+    actions: [
+      button({ label: 'Close', more: { type: 'submit' } }),
+      button({
+        label: pack.installed && !toAdd(pack) && !feature ? 'Install again' : 'Install',
+        kind: 'primary',
+        press: call('_vpInstall', id),
+      }),
+    ],
+  });
+  dialog.dataset['pack'] = id;
+}
+
+function told({ created, extended, seeded = 0 }: PackInstalled): string {
+  const parts = [
+    created.length && `${counted(created.length, 'type')} added`,
+    extended.length && `${extended.length} extended`,
+    seeded && counted(seeded, 'example record'),
+  ].filter(Boolean);
+  return parts.join(', ') || 'Everything was here already.';
+}
+
+export async function _vpInstall(id: string): Promise<void> {
+  const dialog = document.querySelector<HTMLDialogElement>(`dialog[data-pack="${CSS.escape(id)}"]`);
+  const pack = shown.find((one) => one.id === id);
+  if (!dialog || !pack) return;
+  const given = new FormData(dialog.querySelector('form')!);
+  const chosen = given.getAll('type').map(String);
+  // A type that is here already has no tick, and is brought up to date with the others.
+  const all = pack.plan.add.every((type) => chosen.includes(type));
+  if (!all && !chosen.length) return void showToast({ kind: 'warning', title: 'Tick what you want from this pack' });
+  const answer = await ask(installPack, { id, sample: given.has('sample'), ...(!all && { types: chosen }) });
+  if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not install', msg: answer.error || 'unknown error' });
+  dialog.close();
+  const presets = await on._etEnablePackPresets(pack.presets);
+  showToast({ kind: 'success', title: `Installed ${answer.label || id}`, msg: [told(answer), ...presets].join(' · ') });
+  await Promise.all([on._etRenderList(), on._loadCustomEntityNav(), readPackWords()]);
+}

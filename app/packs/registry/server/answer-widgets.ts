@@ -1,0 +1,36 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import {
+  getWidgetDef,
+  listWidgets,
+  saveWidgetConfig,
+  toggleWidget,
+  WIDGET_CATEGORIES,
+  widgetList,
+  type Widget,
+} from '../shared/widgets.ts';
+
+async function change({ store }: App, id: string, own: Partial<Pick<Widget, 'enabled' | 'config'>>): Promise<{ ok: true } | Reply> {
+  const widget = getWidgetDef(id);
+  if (!widget) return refuse(404, 'There is no such widget.');
+  if (own.enabled && widget.status === 'coming-soon') return refuse(400, `${widget.name} is still to come.`);
+  await store.put('widget', { ...store.get('widget', id), ...own, id });
+  return { ok: true };
+}
+
+export const answerWidgets: Answered[] = [
+  answer(widgetList, {}, (_, { store }) => ({
+    ok: true,
+    widgets: listWidgets().map((widget) => {
+      const { enabled = false, config = {} } = store.get('widget', widget.id) ?? {};
+      return { ...widget, enabled, config };
+    }),
+    categories: WIDGET_CATEGORIES,
+  })),
+  answer(toggleWidget, { id: z.string(), enabled: z.boolean() }, ({ id, enabled }, app) => change(app, id, { enabled })),
+  answer(saveWidgetConfig, { id: z.string(), config: z.record(z.string(), z.unknown()) }, ({ id, config }, app) =>
+    change(app, id, { config }),
+  ),
+];

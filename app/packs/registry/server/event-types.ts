@@ -1,0 +1,82 @@
+import type { App } from '#core/server/app.ts';
+import { isTableName, tableName } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { capabilities, type Capability } from '#book/records/shared/type-definition.ts';
+import { eventTypes, packs, type EventTypes } from './door.ts';
+
+const isEvent = ({ capabilities: has = [] }: { capabilities?: readonly string[] }): boolean => has.includes('event');
+
+export function makeEventTypes({ use }: App): EventTypes {
+  const types = new Set<string>();
+  return {
+    ZV_EVENT_CAP_TYPES: types,
+    _evCapRefresh() {
+      const now = [...use(customTypes).all()].filter(([, definition]) => isEvent(definition)).map(([type]) => type);
+      types.clear();
+      for (const type of now) types.add(type);
+      return types;
+    },
+    _evCapDef(given) {
+      const type = given.trim();
+      const definition = type && type !== 'event' ? use(customTypes).all().get(type) : undefined;
+      if (!definition || !isEvent(definition)) return undefined;
+      types.add(type);
+      return definition;
+    },
+  };
+}
+
+/** Brings the types that packs installed up to the capabilities and words that these have now. Gives the number of changes. */
+export async function _vertCapsSync({ use, log }: App): Promise<number> {
+  const registry = use(customTypes).all();
+  const changed = new Map<string, object>();
+  let changes = 0;
+  for (const pack of use(packs).VERTICAL_PACKS.values()) {
+    for (const { type, capabilities: words = [], eventWords } of pack.types ?? []) {
+      const known = registry.get(type);
+      if (known?.vertical !== pack.id) continue;
+      const has: readonly string[] = known.capabilities ?? [];
+      const gained = words.filter((word): word is Capability => !has.includes(word) && (capabilities as readonly string[]).includes(word));
+      const toldNew = Object.keys(eventWords ?? {}).some((word) => !Object.hasOwn(known.eventWords ?? {}, word));
+      changes += Number(gained.length > 0) + Number(toldNew);
+      if (!gained.length && !toldNew) continue;
+      changed.set(type, {
+        ...(gained.length && { capabilities: [...has, ...gained] }),
+        ...(toldNew && { eventWords: { ...eventWords, ...known.eventWords } }),
+      });
+    }
+  }
+  if (!changes) return 0;
+  await use(customTypes).change((types) => {
+    for (const [type, gained] of changed) if (types.has(type)) types.set(type, { ...types.get(type)!, ...gained });
+  });
+  log(`[vertical] ${changes} type(s) gained a capability their pack added`);
+  return changes;
+}
+
+/** Gives the records of types that became events later what those read who show events; each once. */
+export async function _evHomeSweep(app: App): Promise<number> {
+  const { store, use, log } = app;
+  await _vertCapsSync(app);
+  const [bake] = app.gather('bakeEvent');
+  const { _evCapDef, _evCapRefresh } = use(eventTypes);
+  let baked = 0;
+  try {
+    for (const type of bake ? _evCapRefresh() : []) {
+      const definition = _evCapDef(type);
+      if (!bake || !definition || !isTableName(type)) continue;
+      const table = tableName(type);
+      const waiting = (await store.findLiteSoon(table, ['evBaked'])).filter(({ evBaked }) => !evBaked);
+      for (const { id } of waiting) {
+        const record = store.get(table, id);
+        if (!record) continue;
+        await store.put(table, bake(record, definition, app), { actor: 'system' });
+        baked += 1;
+      }
+    }
+  } catch (error) {
+    log(`[event] ${error instanceof Error ? error.message : String(error)}`);
+  }
+  if (baked) log(`[event] ${baked} record(s) baked for the event readers`);
+  return baked;
+}

@@ -1,0 +1,128 @@
+import { expect, onTestFinished, test } from 'vitest';
+import type { ServerFeature } from '#core/server/feature.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { saveType, typeList, type Types } from '#book/records/shared/type-routes.ts';
+import { installPack, packList, packWords, type Pack, type PackRow } from '../shared/pack.ts';
+import { packs } from './door.ts';
+import { _evHomeSweep, _vertCapsSync } from './event-types.ts';
+
+const berth = {
+  type: 'berth',
+  label: 'Berths',
+  labelSingular: 'Berth',
+  fields: ['name', 'Depth', 'boat'],
+  fieldTypes: { boat: 'ref:boat' },
+};
+const harbour: Pack = {
+  id: 'harbour',
+  label: 'Harbours',
+  types: [
+    {
+      type: 'boat',
+      label: 'Boats',
+      labelSingular: 'Boat',
+      fields: ['name', 'berth'],
+      relatedCards: [{ label: 'Berths', targetType: 'berth' }],
+    },
+    {
+      ...berth,
+      relatedCards: [
+        { label: 'Visits', targetType: 'visit' },
+        { label: 'People', targetType: 'contact' },
+      ],
+    },
+    {
+      type: 'visit',
+      label: 'Visits',
+      labelSingular: 'Visit',
+      capabilities: ['event', 'notes'],
+      eventWords: { guest: 'Crew', host: 'Pilot' },
+    },
+  ],
+  pageLayouts: { boat: [{ type: 'notes', enabled: true }] },
+  prompts: [
+    { name: ' Tide brief ', prompt: 'When can {{company}} leave?' },
+    { name: 'tide BRIEF', prompt: 'again' },
+  ],
+  sample: {
+    boat: [{ name: 'Aurora', berth: 'North 4' }],
+    berth: [
+      { name: 'North 4', boat: 'Aurora' },
+      { name: 'North 5', boat: 'nobody' },
+    ],
+    'no table': [{ name: 'x' }],
+  },
+  sampleLinks: [
+    ['boat', 'berth'],
+    ['berth', 'boat'],
+  ],
+  roles: ['Harbour master'],
+  hides: ['opportunities'],
+};
+
+async function start(more: ServerFeature = {}): Promise<TestApp> {
+  const app = await startTestApp([...features, { verticalPacks: [harbour], ...more }]);
+  onTestFinished(() => app.close());
+  return app;
+}
+const typesOf = async (app: TestApp): Promise<Types> => ((await app.api(typeList, {})) as { types: Types }).types;
+async function rowOf(app: TestApp): Promise<PackRow> {
+  return ((await app.api(packList, {})) as { packs: PackRow[] }).packs.find(({ id }) => id === 'harbour')!;
+}
+
+test('a pack brings its types, pages, prompts and example, and a second time nothing', async () => {
+  const app = await start();
+  expect(await rowOf(app)).toMatchObject({ installed: false, plan: { add: ['boat', 'berth', 'visit'] }, arranges: { pages: 1 } });
+  const installed = await app.api(installPack, { id: 'harbour', sample: true });
+  expect(installed).toMatchObject({ created: ['boat', 'berth', 'visit'], bundledCreated: ['list'], seeded: 3 });
+  expect(await app.api(installPack, { id: 'harbour', sample: true })).toMatchObject({
+    created: [],
+    extended: [],
+    bundledCreated: [],
+    seeded: 0,
+  });
+  expect(await rowOf(app)).toMatchObject({ installed: true, plan: { add: [], extend: [] } });
+
+  const [boat] = app.store.getAll(tableName('boat'));
+  const linked = app.store.getLinked(boat!.id).map((id) => app.store.get(tableName('berth'), id));
+  expect(linked).toMatchObject([{ name: 'North 4', vertical: 'harbour' }]);
+  expect(app.store.get('entity_def', 'layout-boat')).toMatchObject({ layout: [{ type: 'notes' }] });
+  expect(app.loadConfig().aiPersona?.promptLibrary).toEqual([
+    { name: 'Tide brief', prompt: 'When can {{company}} leave?', showOnContact: true, webSearch: false, origin: 'pack:harbour' },
+  ]);
+  expect(await app.api(packWords, {})).toMatchObject({ packs: ['harbour'], roles: ['Harbour master'], hides: ['opportunities'] });
+});
+
+test('what the user has stays; cards whose type was not chosen come with that type', async () => {
+  const app = await start();
+  await app.api(saveType, { type: 'boat', label: 'Vessels', fields: ['name', 'BERTH', 'flag'] });
+  const some = await app.api(installPack, { id: 'harbour', types: ['berth'] });
+  expect(some).toMatchObject({ created: ['berth'], prunedLinks: [{ type: 'berth', label: 'Visits', targetType: 'visit' }] });
+  expect((await typesOf(app))['berth']?.relatedCards).toMatchObject([{ targetType: 'contact' }]);
+  expect(await app.api(installPack, { id: 'harbour', types: ['quay'] })).toMatchObject({
+    ok: false,
+    error: 'None of those types are in this pack.',
+  });
+
+  expect(await app.api(installPack, { id: 'harbour' })).toMatchObject({ created: ['visit'], extended: ['boat', 'berth'] });
+  const types = await typesOf(app);
+  expect(types['boat']).toMatchObject({ label: 'Vessels', fields: ['name', 'BERTH', 'flag'], relatedCards: [{ targetType: 'berth' }] });
+  expect(types['berth']?.relatedCards?.map(({ targetType }) => targetType)).toEqual(['contact', 'visit']);
+});
+
+test('a type that its pack made an event later gains that, its words, and records that event readers find', async () => {
+  const bakeEvent: ServerFeature['bakeEvent'] = (record) => ({ ...record, evBaked: true });
+  const app = await start({ bakeEvent });
+  await app
+    .use(packs)
+    .install({ ...harbour, types: [{ type: 'visit', label: 'Visits', labelSingular: 'Visit', eventWords: { host: 'Agent' } }] });
+  await app.store.put(tableName('visit'), { id: 'Visit-1' });
+  expect(await _evHomeSweep(app)).toBe(1);
+  expect(await _evHomeSweep(app)).toBe(0);
+  expect((await typesOf(app))['visit']).toMatchObject({ capabilities: ['event', 'notes'], eventWords: { host: 'Agent', guest: 'Crew' } });
+  expect(app.store.get(tableName('visit'), 'Visit-1')).toMatchObject({ evBaked: true });
+  await app.api(saveType, { type: 'berth', label: 'Berths', capabilities: [] });
+  expect(await _vertCapsSync(app)).toBe(0);
+});

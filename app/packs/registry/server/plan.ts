@@ -1,0 +1,74 @@
+import type { App } from '#core/server/app.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
+import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
+import { lists } from '#book/lists/server/door.ts';
+import type { Bundled, Extension, Pack, PackInstalled, PackPlan, PackType } from '../shared/pack.ts';
+
+/** What a pack's type would add to the one that is here; nothing that is there changes or goes. */
+export function extension(shipped: PackType, known: TypeDefinition): Extension {
+  const { type, fields = [], relatedCards = [], fieldTypes = {}, capabilities = [], cardLayout } = shipped;
+  const has = new Set(known.fields?.map((field) => field.toLowerCase()));
+  return {
+    type,
+    fields: fields.filter((field) => !has.has(field.toLowerCase())),
+    cards: relatedCards
+      .map(({ targetType }) => targetType)
+      .filter((target) => !known.relatedCards?.some((card) => card.targetType === target)),
+    fieldTypes: Object.keys(fieldTypes).filter((field) => fieldTypes[field] && !known.fieldTypes?.[field]),
+    layout: Boolean(cardLayout && !known.cardLayout),
+    caps: capabilities.filter((word) => !(known.capabilities as readonly string[] | undefined)?.includes(word)),
+  };
+}
+
+const addsNothing = ({ fields, cards, fieldTypes, layout, caps }: Extension): boolean =>
+  !layout && [fields, cards, fieldTypes, caps].every((added) => !added.length);
+
+/** Whether what the entry sets up is here; lists may go by another name. */
+export function haveBundled(app: App, { type }: Bundled): boolean {
+  return app.use(customTypes).all().has(type) || (type === 'list' && Boolean(app.use(lists)._listsEntityType()));
+}
+
+export function _vertPlan(app: App, pack: Pack): PackPlan {
+  const registry = app.use(customTypes).all();
+  const plan: PackPlan = {
+    add: [],
+    extend: [],
+    ready: [],
+    bundled: (pack.bundled ?? []).map((entry) => ({ type: entry.type, label: entry.label, have: haveBundled(app, entry) })),
+    owned: [...registry.values()].filter(({ vertical }) => vertical === pack.id).length,
+  };
+  for (const shipped of pack.types ?? []) {
+    const known = registry.get(shipped.type);
+    const added = known && extension(shipped, known);
+    if (!added) plan.add.push(shipped.type);
+    else if (addsNothing(added)) plan.ready.push(shipped.type);
+    else plan.extend.push(added);
+  }
+  return plan;
+}
+
+/** All that it brings is here, however it came. */
+export function isSetUp({ add, bundled }: PackPlan): boolean {
+  return !add.length && bundled.every(({ have }) => have);
+}
+
+export interface Narrowed extends Pack {
+  prunedLinks?: NonNullable<PackInstalled['prunedLinks']>;
+}
+
+/** The pack with the chosen types alone, without cards that would list a type which is not there; undefined when it has none of them. */
+export function _vertSubset(app: App, pack: Pack, want: unknown): Narrowed | undefined {
+  const chosen = new Set(Array.isArray(want) ? want.filter((type) => typeof type === 'string' && type) : []);
+  if (!chosen.size) return pack;
+  const kept = (pack.types ?? []).filter(({ type }) => chosen.has(type));
+  if (!kept.length) return undefined;
+  const registry = app.use(customTypes).all();
+  const bundled = new Set(pack.bundled?.map(({ type }) => type));
+  const isThere = (type: string): boolean => chosen.has(type) || registry.has(type) || bundled.has(type) || isBuiltIn(type);
+  const waiting = kept.flatMap(({ type, relatedCards = [] }) =>
+    relatedCards.filter(({ targetType }) => !isThere(targetType)).map((card) => ({ type, ...card })),
+  );
+  const types = kept.map((type) => ({ ...type, relatedCards: type.relatedCards?.filter(({ targetType }) => isThere(targetType)) ?? [] }));
+  return { ...pack, types, prunedLinks: waiting };
+}
