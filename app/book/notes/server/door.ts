@@ -3,6 +3,7 @@ import type { Company } from '#book/companies/shared/company.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Activity } from '../shared/activity.ts';
 import type { Note } from '../shared/note.ts';
+import type { ParsedNote } from '../shared/parse/parse-note.ts';
 
 /** What an account id names: companies and partners stand in the same fields. */
 export interface Home {
@@ -18,6 +19,8 @@ export interface Notes {
   addActivityToEntity(entityType: string, entityId: string, activity: Partial<Activity>): Promise<Activity | null>;
   /** Does what a person's new note implies: a task for a promise to follow up, people tagged on a deal joined to it. Never fails. */
   followNote(note: Note): Promise<void>;
+  /** Whom a note is about, and what it asks for. */
+  readNote(text: string): Promise<ParsedNote>;
   /** The record that a note about an account is filed on. */
   homeOf(accountId: string): Home | null;
 

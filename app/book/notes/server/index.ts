@@ -7,6 +7,7 @@ import { makeFinders } from './find-record.ts';
 import { followNote } from './follow-note.ts';
 import { healOrphans } from './heal-orphans.ts';
 import { answerInternal } from './internal.ts';
+import { readNote } from './read-note.ts';
 import { answerQuickNote } from './quick-note.ts';
 import { answerRelateNote } from './relate-note.ts';
 import { _syncEntityNotes } from './sync-notes.ts';
@@ -19,6 +20,7 @@ export const notes: ServerFeature = {
       ...makeWriters(app),
       ...makeFinders(app),
       followNote: (note) => followNote(app, note),
+      readNote: (text) => readNote(app, text),
       _syncEntityNotes: (...given) => _syncEntityNotes(app, ...given),
     })),
   ],

@@ -17,6 +17,8 @@ export interface Mention {
 export interface Names {
   /** Companies, with or without their legal form, and people by their full name: whole words, the longest run first. */
   mentionedIn(text: string): Mention[];
+  /** Companies and contacts whose name has this first word. */
+  beginningWith(word: string): Known[];
   /** Contacts first, then leads. */
   withAddress(address: string): Known[];
   withPhone(phone: string): Known[];

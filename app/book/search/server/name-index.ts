@@ -21,6 +21,7 @@ const word = /[\p{L}\p{N}\p{M}]+|&/gu;
 const plain = (one: string): string => (one === '&' ? 'and' : one.toLowerCase().normalize());
 const nameKey = (name: string): string => (name.match(word) ?? []).map(plain).join(' ');
 const addressKey = (address: unknown): string => `<${String(address).trim().toLowerCase()}`;
+const firstWordKey = (name: string): string => `^${name.split(' ')[0]}`;
 /** The same number with and without North America's 1, and whatever its extension. */
 const phoneKey = (phone: unknown): string =>
   `#${_digits(phone)
@@ -31,12 +32,14 @@ function keysOf(type: Known['type'], row: Row): Set<string> {
   const held = (...names: string[]): unknown[] => names.map((name) => row[name]).filter(Boolean);
   if (type === 'company') {
     const name = firstText(row, 'companyName', 'name');
-    return new Set([nameKey(name), nameKey(_coNameCanon(name))].filter(Boolean));
+    const keys = [nameKey(name), nameKey(_coNameCanon(name))].filter(Boolean);
+    return new Set([...keys, ...keys.map(firstWordKey)]);
   }
   const name = nameKey(firstText(row, 'name') || held('firstName', 'lastName').join(' '));
   const numbers = held(...phones).map(phoneKey);
   return new Set([
     ...(name.includes(' ') ? [name] : []),
+    ...(name && type === 'contact' ? [firstWordKey(name)] : []),
     ...held('email', 'altEmail').map(addressKey),
     ...numbers.filter((key) => key.length > 6),
   ]);
@@ -123,6 +126,7 @@ export function makeNameIndex({ store, use }: App): () => Promise<Names> {
     const find = (key: string): Known[] => all.flatMap((table) => table.find(key));
     return {
       mentionedIn: (text) => mentionsIn(text, find),
+      beginningWith: (one) => find(firstWordKey(nameKey(one))),
       withAddress: (address) => find(addressKey(address)),
       withPhone: (phone) => find(phoneKey(phone)),
     };

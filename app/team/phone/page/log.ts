@@ -80,7 +80,7 @@ async function _mobileLogRescan(noteId: string, pressed: Element): Promise<void>
           title: `Read again — ${read.proposed} to add`,
           msg: [newPerson?.name, newCompany?.name].filter(Boolean).join(' · '),
         }
-      : { kind: 'info', title: 'Read again', msg: company || person ? 'Nothing new to add.' : 'Still nothing it can place.' },
+      : { kind: 'info', title: 'Read again', msg: company.name || person.name ? 'Nothing new to add.' : 'Still nothing it can place.' },
   );
   await _mobileLogRender();
 }

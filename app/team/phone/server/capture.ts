@@ -2,56 +2,29 @@
 import { notes } from '#book/notes/server/door.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { promisedActivityId } from '#book/notes/shared/promise.ts';
-import { nameIndex, type Mention } from '#book/search/server/door.ts';
+import type { ParsedNote } from '#book/notes/shared/parse/parse-note.ts';
 import type { App } from '#core/server/app.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { newId } from '#core/shared/records.ts';
-import type { MobileAction, NoteParse } from '../shared/log.ts';
+import type { MobileAction } from '../shared/log.ts';
 import type { Target } from '../shared/near.ts';
 import { _mobileResolveCompany, _mobileResolveEntity, nameParts } from './resolve.ts';
 
 export const fromPhone = 'mobile';
 
-const word = String.raw`(?!I\b|\p{L}*day\b)\p{Lu}[\p{L}\p{N}'’-]*`;
-const firm = String.raw`${word}(?: (?:& )?${word}){0,3}`;
-/** "Met Dana Whitfield, head of purchasing at Harbor Foods". */
-const metSomebody = new RegExp(
-  String.raw`\b(?:[Mm]et(?: with)?|[Cc]all(?:ed| with)|(?:[Ss]poke|[Tt]alked) (?:to|with)|[Ii]ntroduced to) (?<name>${word}(?: ${word}){0,2})` +
-    String.raw`(?:(?:, (?<title>[^,.\n]{2,40}?),?)? (?:at|from) (?<company>${firm}))?`,
-  'u',
-);
-const wentSomewhere = new RegExp(String.raw`\b(?:[Vv]isited|[Ss]topped by|[Nn]ew account:?) (?<company>${firm})`, 'u');
-
-export async function parseNote(app: App, text: string): Promise<NoteParse> {
-  const mentions = (await app.use(nameIndex)()).mentionedIn(text);
-  const first = (type: string): NoteParse['company'] =>
-    mentions.flatMap(({ text: name, records }) => records.flatMap((known) => (known.type === type ? { id: known.id, name } : [])))[0];
-  const isKnown = (name: string): boolean =>
-    mentions.some((mention: Mention) => name.includes(mention.text) || mention.text.includes(name));
-  const { name, title, company } = { ...wentSomewhere.exec(text)?.groups, ...metSomebody.exec(text)?.groups };
-  const named = company ?? wentSomewhere.exec(text)?.groups?.['company'];
-  const isNewCompany = named && !isKnown(named) && !(await _mobileResolveCompany(app, named));
-  return {
-    company: first('company'),
-    person: first('contact'),
-    ...(name && !isKnown(name) && { newPerson: { name, title, companyName: company } }),
-    ...(isNewCompany && { newCompany: { name: named } }),
-  };
-}
-
 type Proposal = Pick<MobileAction, 'kind' | 'args' | 'preview'>;
 
-function proposalOf({ newPerson, newCompany, company }: NoteParse, accountId: string): Proposal | undefined {
+function proposalOf({ newPerson, newCompany, company }: ParsedNote, accountId: string): Proposal | undefined {
   if (!newPerson) return newCompany && { kind: 'add_company', args: { name: newCompany.name }, preview: `Add account ${newCompany.name}` };
   const { name, title = '', companyName } = newPerson;
-  const firmName = companyName || company?.name || newCompany?.name || '';
+  const firmName = companyName || company.name || newCompany?.name || '';
   const record = { ...nameParts(name), jobTitle: title, companyId: accountId, company: firmName };
   const preview = `Add ${name}${phrase(' (', title, ')')}${phrase(accountId ? ' to ' : ' — new account ', companyName)}`;
   return { kind: 'add_contact', args: { record, companyName: accountId ? '' : firmName }, preview };
 }
 
 /** Gives the number of new proposals: one that the note has had already, run or dismissed, is not made again. */
-export async function _mobileProposeNewRecords(app: App, note: Note, parse: NoteParse): Promise<number> {
+export async function _mobileProposeNewRecords(app: App, note: Note, parse: ParsedNote): Promise<number> {
   // Somebody from another firm does not belong to the account that the note is filed under.
   const ownFirm = parse.newPerson?.companyName;
   const accountId = (ownFirm ? await _mobileResolveCompany(app, ownFirm) : note.companyId) ?? '';
@@ -75,16 +48,17 @@ export interface Captured {
   about?: string;
 }
 
-async function targetOf(app: App, { target, about }: Captured, { person, company }: NoteParse): Promise<Target | undefined> {
+async function targetOf(app: App, { target, about }: Captured, { person, company }: ParsedNote): Promise<Target | undefined> {
   if (target || about) return target ?? _mobileResolveEntity(app, about ?? '');
-  return person ? { type: 'contact', id: person.id } : company && { type: 'company', id: company.id };
+  if (person.id) return { type: 'contact', id: person.id };
+  return company.id ? { type: 'company', id: company.id } : undefined;
 }
 
 /** A note that can't be placed is kept all the same, unfiled. */
 export async function captureNote(app: App, captured: Captured): Promise<Note> {
   const appliedAt = new Date(app.now()).toISOString();
   const { id = newId('Note-', 8), text, about: aboutText, capturedAt = appliedAt } = captured;
-  const mobileParse = await parseNote(app, text);
+  const mobileParse = await app.use(notes).readNote(text);
   const target = await targetOf(app, captured, mobileParse);
   const mobileTags = [...new Set(text.match(/(?<=(?:^|\s)#)[\p{L}\p{N}_-]+/gu))];
   const fields = {

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { notes } from '#book/notes/server/door.ts';
 import { promisedActivityId } from '#book/notes/shared/promise.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { App } from '#core/server/app.ts';
@@ -9,7 +10,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { newId, tableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { mobileLog, reassignNote, rescanNote, settleAction, type LogRow, type MobileAction, type MobileLog } from '../shared/log.ts';
-import { _mobileProposeNewRecords, followUp, fromPhone, parseNote } from './capture.ts';
+import { _mobileProposeNewRecords, followUp, fromPhone } from './capture.ts';
 import { _mkCompany } from './resolve.ts';
 
 const noNote: Refused = { ok: false, error: 'That note no longer exists.' };
@@ -105,7 +106,7 @@ export const answerLog: Answered[] = [
   answer(rescanNote, { noteId: z.string() }, async ({ noteId }, app) => {
     const note = app.store.get('note', noteId);
     if (!note) return noNote;
-    const parse = await parseNote(app, textOf(note));
+    const parse = await app.use(notes).readNote(textOf(note));
     await app.store.patch('note', noteId, { mobileParse: parse });
     return { ok: true, parse, proposed: await _mobileProposeNewRecords(app, note, parse) };
   }),

@@ -1,13 +1,6 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
-
-/** What a note names: records that the book holds, and ones that it lacks. */
-export interface NoteParse {
-  company?: { id: string; name: string };
-  person?: { id: string; name: string };
-  newPerson?: { name: string; title?: string; companyName?: string };
-  newCompany?: { name: string };
-}
+import type { ParsedNote } from '#book/notes/shared/parse/parse-note.ts';
 
 declare module '#book/notes/shared/note.ts' {
   interface Note {
@@ -17,7 +10,7 @@ declare module '#book/notes/shared/note.ts' {
     /** What the phone said it is about. */
     aboutText?: string;
     mobileUnfiled?: boolean;
-    mobileParse?: NoteParse;
+    mobileParse?: ParsedNote;
     /** The words in it that begin with #. */
     mobileTags?: string[];
     /** What its capture made, and did, in words. */
@@ -77,7 +70,7 @@ export interface LogRow {
   filedTo: { type: string; id: string; label: string } | null;
   companyId: string;
   companyName: string;
-  parse: NoteParse | null;
+  parse: ParsedNote | null;
   tags: string[];
   activity: Record<'id' | 'subject' | 'dueDate' | 'status' | 'datePhrase', string> | null;
   created: string[] | null;
@@ -92,7 +85,7 @@ export interface MobileLog {
   rows: LogRow[];
 }
 export const mobileLog: Route<{ days?: number }, { ok: true } & MobileLog> = route('GET', '/api/mobile/log');
-export const rescanNote: Route<{ noteId: string }, { ok: true; parse: NoteParse; proposed: number }> = route('POST', '/api/mobile/rescan');
+export const rescanNote: Route<{ noteId: string }, { ok: true; parse: ParsedNote; proposed: number }> = route('POST', '/api/mobile/rescan');
 export const settleAction: Route<{ id: string; do: 'run' | 'dismiss' }, { ok: true; result: string }> = route('POST', '/api/mobile/action');
 export const reassignNote: Route<{ noteId: string; entityType: 'company'; entityId: string }, { ok: true; movedActivity: boolean }> = route(
   'POST',

@@ -1,0 +1,76 @@
+import { norm, readCard } from './card.ts';
+import { extractDate, type FoundDate } from './day.ts';
+import { extractIntent, type About, type Intent } from './intent.ts';
+import {
+  companyName,
+  contactName,
+  findCompanyInText,
+  findContactInText,
+  matchCompany,
+  matchContact,
+  type KnownCompany,
+  type KnownContact,
+} from './names.ts';
+
+/** What a note names: records that the book holds, and ones that it lacks. */
+export interface ParsedNote extends About {
+  person: { id?: string; name: string };
+  company: { id?: string; name: string };
+  newPerson?: { name: string; title: string; companyName: string };
+  newCompany?: { name: string };
+  date: FoundDate | null;
+  intent: Intent | null;
+}
+
+const word = String.raw`(?!I\b|\p{L}*day\b)\p{Lu}[\p{L}\p{N}'’-]*`;
+const firm = String.raw`${word}(?: (?:& )?${word}){0,3}`;
+/** "Met Dana Whitfield, head of purchasing at Harbor Foods". */
+const metSomebody = new RegExp(
+  String.raw`\b(?:[Mm]et(?: with)?|[Cc]all(?:ed| with)|(?:[Ss]poke|[Tt]alked) (?:to|with)|[Ii]ntroduced to) (?<person>${word}(?: ${word}){0,2})` +
+    String.raw`(?:(?:, (?<title>[^,.\n]{2,40}?),?)? (?:at|from) (?<company>${firm}))?`,
+  'u',
+);
+const wentSomewhere = new RegExp(String.raw`\b(?:[Vv]isited|[Ss]topped by|[Nn]ew account:?) (?<company>${firm})`, 'u');
+
+/** The person, title and firm as the note writes them: on a card at its top, else in its sentences. */
+function writtenIn(text: string, selfNames: readonly string[]): { person: string; title: string; company: string } {
+  const card = readCard(text, { selfNames });
+  const said = { person: '', title: '', company: '', ...wentSomewhere.exec(text)?.groups };
+  const met = metSomebody.exec(text)?.groups ?? {};
+  if (!selfNames.map(norm).includes(norm(met['person'])))
+    Object.assign(said, Object.fromEntries(Object.entries(met).filter(([, part]) => part)));
+  return { person: card.person || said.person, title: card.title || said.title, company: card.company || said.company };
+}
+
+/**
+ * Reads a note against the records that it may be about. `contacts` holds everybody whose first name it writes, or two of
+ * them where there are more: that is enough to tell that nobody alone is meant.
+ */
+export function parseNote(
+  text: string,
+  now: Date,
+  companies: readonly KnownCompany[],
+  contacts: readonly KnownContact[],
+  selfNames: readonly string[] = [],
+): ParsedNote {
+  const written = writtenIn(text, selfNames);
+  const named = matchCompany(written.company, companies);
+  const found = named ?? findCompanyInText(text, companies);
+  const person = matchContact(written.person, contacts, found?.id) ?? findContactInText(text, contacts, found?.id);
+  const company = found ?? companies.find(({ id }) => id === person?.companyId);
+  const isKnown = contacts.some((contact) => {
+    const [one, other] = [norm(contactName(contact)), norm(written.person)];
+    return `${one} `.startsWith(`${other} `) || `${other} `.startsWith(`${one} `);
+  });
+  const isFirm = matchCompany(written.person, companies) !== null;
+  return {
+    person: { ...(person && { id: person.id }), name: person ? contactName(person) : '' },
+    company: { ...(company && { id: company.id }), name: company ? companyName(company) : '' },
+    ...(written.person &&
+      !isKnown &&
+      !isFirm && { newPerson: { name: written.person, title: written.title, companyName: written.company } }),
+    ...(written.company && !named && { newCompany: { name: written.company } }),
+    date: extractDate(text, now),
+    intent: extractIntent(text),
+  };
+}
