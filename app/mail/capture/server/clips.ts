@@ -3,14 +3,15 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { recordType } from '#core/server/record-type.ts';
 import { newId, type AnyRecord, type Table } from '#core/shared/records.ts';
-import { companies } from '#book/companies/server/door.ts';
 import { recordClips, type Clip } from '../shared/clip.ts';
 import { _clipsForEntity } from '../shared/clips-for.ts';
+import { _clipMatchCompany } from './clip-company.ts';
 
 /** Keeps the page that something was captured from, under the account whose site it is, else under `companyId`. */
-export async function keepClip({ store, now, use }: App, page: Pick<Clip, 'url' | 'title' | 'people'>, companyId?: string): Promise<void> {
+export async function keepClip(app: App, page: Pick<Clip, 'url' | 'title' | 'people'>, companyId?: string): Promise<void> {
+  const { store, now } = app;
   const [earlier] = await store.find('clip', { url: page.url });
-  const owner = (await use(companies).index()).at(page.url) ?? companyId;
+  const owner = (await _clipMatchCompany(app, page.url)) ?? companyId;
   await store.put('clip', {
     ...earlier,
     ...page,

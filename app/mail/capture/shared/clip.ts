@@ -9,6 +9,7 @@ export interface Clip extends BaseRecord {
   summary?: string;
   /** What it says that may matter to a deal, each in a few words. */
   signals?: string[];
+  facts?: string[];
   /** Why an AI could not read it. */
   aiError?: string;
   /** The account that it is filed under. */
@@ -16,6 +17,14 @@ export interface Clip extends BaseRecord {
   people?: { name?: string; email?: string; contactId?: string }[];
   /** The contact whose own profile it is. */
   personEnrich?: { contactId?: string };
+  /** The note that it left on a contact, under the clip's and the contact's ids, with the text as it was written. */
+  personNote?: { key: string; id: string; text: string };
+}
+declare module '#book/notes/shared/note.ts' {
+  interface Note {
+    /** The clipped page that it was written from. */
+    clipId?: string;
+  }
 }
 declare module '#core/shared/records.ts' {
   interface RecordTypes {

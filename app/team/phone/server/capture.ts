@@ -1,6 +1,8 @@
 // A note from a phone: where it is filed, and what it names that the book lacks.
+import { fmtAmount } from '#book/deals/shared/money.ts';
 import { notes } from '#book/notes/server/door.ts';
-import type { Note } from '#book/notes/shared/note.ts';
+import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { parseOpportunity } from '#book/notes/shared/parse/intent.ts';
 import { promisedActivityId } from '#book/notes/shared/promise.ts';
 import type { ParsedNote } from '#book/notes/shared/parse/parse-note.ts';
 import type { App } from '#core/server/app.ts';
@@ -23,20 +25,31 @@ function proposalOf({ newPerson, newCompany, company }: ParsedNote, accountId: s
   return { kind: 'add_contact', args: { record, companyName: accountId ? '' : firmName }, preview };
 }
 
+/** A note that asks for a deal proposes it, with what it could not tell. */
+function dealOf(text: string, parse: ParsedNote, written: number): Proposal | undefined {
+  if (parse.intent?.kind !== 'opportunity') return undefined;
+  const { datePhrase: _, warnings, ...deal } = parseOpportunity(text, parse, new Date(written));
+  const terms = [deal.amount === null ? '' : fmtAmount(deal.amount), phrase('closing ', deal.closeDate), ...warnings].filter(Boolean);
+  return { kind: 'add_opportunity', args: { deal }, preview: `Add the deal ${deal.name} (${terms.join(', ')})` };
+}
+
 /** Gives the number of new proposals: one that the note has had already, run or dismissed, is not made again. */
 export async function _mobileProposeNewRecords(app: App, note: Note, parse: ParsedNote): Promise<number> {
   // Somebody from another firm does not belong to the account that the note is filed under.
   const ownFirm = parse.newPerson?.companyName;
   const accountId = (ownFirm ? await _mobileResolveCompany(app, ownFirm) : note.companyId) ?? '';
-  const proposal = proposalOf(parse, accountId);
-  if (!proposal) return 0;
-  const subject = ({ args }: Proposal): string | undefined => args.name ?? args.record?.name;
-  if ((await app.store.find('mobile_action', { noteId: note.id })).some((had) => subject(had) === subject(proposal))) return 0;
+  const subject = ({ kind, args }: Proposal): string | undefined => args.name ?? args.record?.name ?? kind;
+  const had = new Set((await app.store.find('mobile_action', { noteId: note.id })).map(subject));
   const about = { noteId: note.id, entityType: accountId && 'company', entityId: accountId, capturedAt: note.capturedAt ?? '' };
-  await app.store.put('mobile_action', { id: newId('MAct-'), ...proposal, tool: proposal.kind, ...about, status: 'proposed' });
+  const written = Date.parse(note.capturedAt ?? '') || app.now();
+  const found = [proposalOf(parse, accountId), dealOf(textOf(note), parse, written)];
+  const proposals = found.filter((proposal) => proposal !== undefined).filter((proposal) => !had.has(subject(proposal)));
+  for (const proposal of proposals) {
+    await app.store.put('mobile_action', { id: newId('MAct-'), ...proposal, tool: proposal.kind, ...about, status: 'proposed' });
+  }
   const named = phrase(' person=', parse.newPerson?.name) + phrase(' company=', parse.newCompany?.name);
-  app.log(`[mobile] note ${note.id} names records you do not have — proposed${named}`);
-  return 1;
+  if (proposals.length) app.log(`[mobile] note ${note.id} names records you do not have — proposed${named}`);
+  return proposals.length;
 }
 
 export interface Captured {

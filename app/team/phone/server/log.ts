@@ -68,8 +68,23 @@ async function fileUnder(app: App, note: Note, companyId: string): Promise<boole
   return moved !== null;
 }
 
+/** On the account where the note is now, which may have been filed since. */
+async function addDeal(
+  { store }: App,
+  noteId: string,
+  { name, amount, ...deal }: NonNullable<MobileAction['args']['deal']>,
+  origin: object,
+): Promise<string> {
+  const companyId = store.get('note', noteId)?.companyId;
+  const company = companyId ? store.get('company', companyId) : null;
+  const account = company ? { companyId, company: displayName('company', company) } : {};
+  await store.put('opportunity', { id: newId('Opp-', 8), name, ...(amount !== null && { amount }), ...deal, ...account, ...origin });
+  return `Added the deal ${name}${phrase(' to ', account.company)}.`;
+}
+
 async function run(app: App, { args, noteId }: MobileAction): Promise<string> {
   const origin = { source: 'mobile_note', sourceNoteId: noteId, createdByDevice: 'mobile' };
+  if (args.deal) return addDeal(app, noteId, args.deal, origin);
   const companyId = args.record?.companyId || (await _mkCompany(app, args.companyName || args.name || '', origin));
   if (args.record) await app.store.put('contact', { id: newId('Cont-', 8), ...args.record, companyId, ...origin });
   const note = app.store.get('note', noteId);

@@ -191,6 +191,19 @@ test('a note that names strangers proposes them once, and one run files it under
   expect(app.store.count('mobile_action')).toBe(1);
 });
 
+test('a note that asks for a deal proposes it, on the account where the note is filed', async () => {
+  await using app = await startBook();
+  const text = 'Harbor Foods: create a deal called Office Refresh for 100k closing next Friday';
+  await captureNote(app, { text, capturedAt: '2026-09-02T12:00:00Z' });
+  const [action] = app.store.getAll('mobile_action');
+  expect(action?.preview).toBe('Add the deal Office Refresh ($100,000, closing 2026-09-11)');
+  expect(await app.api(settleAction, { id: action!.id, do: 'run' })).toMatchObject({
+    result: 'Added the deal Office Refresh to Harbor Foods.',
+  });
+  const made = await app.store.find('opportunity', { source: 'mobile_note' });
+  expect(made).toMatchObject([{ companyId: 'harbor', closeDate: '2026-09-11', stage: 'Prospecting' }]);
+});
+
 test('somebody met twice is one contact, of the first event', async () => {
   await using app = await startBook();
   for (const eventId of ['fair', 'dinner']) await app.api(captureAtEvent, { eventId, name: 'Ola Berg', company: 'harbor  FOODS' });

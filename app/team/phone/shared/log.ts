@@ -1,5 +1,6 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
+import type { NewDeal } from '#book/notes/shared/parse/intent.ts';
 import type { ParsedNote } from '#book/notes/shared/parse/parse-note.ts';
 
 declare module '#book/notes/shared/note.ts' {
@@ -38,11 +39,12 @@ export interface MobileConflict extends BaseRecord {
 /** A record that a captured note names and the book lacks. */
 export interface MobileAction extends BaseRecord {
   noteId: string;
-  kind: 'add_contact' | 'add_company';
+  kind: 'add_contact' | 'add_company' | 'add_opportunity';
   tool: string;
   args: {
     name?: string;
     companyName?: string;
+    deal?: Pick<NewDeal, 'name' | 'amount' | 'closeDate' | 'stage'>;
     record?: Record<'firstName' | 'lastName' | 'name' | 'jobTitle' | 'companyId' | 'company', string>;
   };
   entityType: string;

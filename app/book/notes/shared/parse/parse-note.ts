@@ -26,7 +26,7 @@ const word = String.raw`(?!I\b|\p{L}*day\b)\p{Lu}[\p{L}\p{N}'’-]*`;
 const firm = String.raw`${word}(?: (?:& )?${word}){0,3}`;
 /** "Met Dana Whitfield, head of purchasing at Harbor Foods". */
 const metSomebody = new RegExp(
-  String.raw`\b(?:[Mm]et(?: with)?|[Cc]all(?:ed| with)|(?:[Ss]poke|[Tt]alked) (?:to|with)|[Ii]ntroduced to) (?<person>${word}(?: ${word}){0,2})` +
+  String.raw`\b(?:[Mm]et(?: with)?|(?<!\b(?:deal|opportunity|opp|account|company|firm|project|is|are|was) )[Cc]alled|[Cc]all with|(?:[Ss]poke|[Tt]alked) (?:to|with)|[Ii]ntroduced to) (?<person>${word}(?: ${word}){0,2})` +
     String.raw`(?:(?:, (?<title>[^,.\n]{2,40}?),?)? (?:at|from) (?<company>${firm}))?`,
   'u',
 );

@@ -1,0 +1,29 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { domOf } from '#core/shared/domain.ts';
+import { companies } from '#book/companies/server/door.ts';
+import { websiteOf } from '#book/records/shared/website.ts';
+
+const squashed = (text: string): string => text.replace(/[^a-z0-9]/g, '');
+/** Shorter names begin too many others. */
+const shortest = 4;
+
+/** The account whose site a page is on, or whose name is the site's own, written as one word. */
+export async function _clipMatchCompany({ use }: App, url: string): Promise<string | undefined> {
+  const host = domOf(url).replace(/:\d+$/, '');
+  if (!host) return undefined;
+  const index = await use(companies).index();
+  const root = host.split('.').slice(-2).join('.');
+  // Where many firms have a page on one site, neither the site nor its name tells whose a page is.
+  const isShared = websiteOf({ url }) !== domOf(url);
+  const known = index.at(url) ?? (isShared ? undefined : (index.at(host) ?? index.at(root)));
+  const word = squashed(root.split('.')[0] ?? '');
+  if (known || isShared || word.length < shortest) return known;
+  let found: string | undefined;
+  await eachInSteps(index.names(), (name) => {
+    if (found !== undefined || name[0] !== word[0]) return;
+    const own = squashed(name);
+    if (own.length >= shortest && (own.startsWith(word) || word.startsWith(own))) found = name;
+  });
+  return found && index.named(found);
+}
