@@ -10,6 +10,13 @@ interface Message {
   payload: object;
 }
 
+interface CalendarEvent {
+  id?: string;
+  iCalUID?: string;
+  status?: string;
+  [field: string]: unknown;
+}
+
 /** Google's sign-in, one Gmail mailbox and one calendar. */
 export interface Google extends StandIn {
   settings: Config;
@@ -17,7 +24,10 @@ export interface Google extends StandIn {
   put(message: Message): void;
   labels(id: string): string[];
   files: Map<string, Buffer>;
-  events: object[];
+  /** What stands on the calendar, as Google gives it; written by invitations, changes and answers too. */
+  events: CalendarEvent[];
+  /** How many events a page of the list has at most. */
+  pageSize: number;
   busy: object[];
   /** What the token endpoint refuses a sign-in with. */
   refusal: string;
@@ -63,6 +73,13 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
     google.sent.push({ source: Buffer.from(raw, 'base64url').toString(), ...(threadId && { threadId }) });
     return { json: { id: `sent ${google.sent.length}`, threadId: threadId ?? 'new' } };
   }
+  /** The event, changed when that is asked; a cancelled one takes no change. */
+  function eventBy(id: string, change?: CalendarEvent): Given | undefined {
+    const event = google.events.find((one) => one.id === id);
+    if (!event) return undefined;
+    if (change && event.status === 'cancelled') return { status: 410, json: { error: { message: 'Resource has been deleted' } } };
+    return { json: Object.assign(event, change) };
+  }
   const idToken = `.${Buffer.from(JSON.stringify({ email })).toString('base64url')}.`;
   const routes: Routes = [
     [
@@ -101,7 +118,34 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
       },
     ],
     [/^POST \/calendar\/freeBusy$/, () => ({ json: { calendars: { primary: { busy: google.busy } } } })],
-    [/^GET \/calendar\/calendars\/primary\/events$/, () => ({ json: { items: google.events } })],
+    [
+      /^GET \/calendar\/calendars\/primary\/events$/,
+      ({ query }) => {
+        const [uid, from] = [query.get('iCalUID'), Number(query.get('pageToken') ?? 0)];
+        const isAsked = ({ status, iCalUID }: CalendarEvent): boolean =>
+          uid ? iCalUID === uid : status !== 'cancelled' || query.has('showDeleted');
+        const found = google.events.filter(isAsked);
+        const to = from + Math.min(google.pageSize, Number(query.get('maxResults') ?? 250));
+        return { json: { items: found.slice(from, to), ...(to < found.length && { nextPageToken: String(to) }) } };
+      },
+    ],
+    [
+      /^POST \/calendar\/calendars\/primary\/events$/,
+      ({ body }) => {
+        const { conferenceData, ...given } = JSON.parse(body) as CalendarEvent;
+        const id = `event${google.events.length + 1}`;
+        const links = {
+          htmlLink: `https://calendar.google.com/${id}`,
+          ...(conferenceData ? { hangoutLink: `https://meet.google.com/${id}` } : {}),
+        };
+        const event = { id, iCalUID: `${id}@google.com`, status: 'confirmed', ...given, ...links };
+        google.events.push(event);
+        return { json: event };
+      },
+    ],
+    [/^GET \/calendar\/calendars\/primary\/events\/([^/]+)$/, (_, id) => eventBy(id)],
+    [/^PATCH \/calendar\/calendars\/primary\/events\/([^/]+)$/, ({ body }, id) => eventBy(id, JSON.parse(body) as CalendarEvent)],
+    [/^DELETE \/calendar\/calendars\/primary\/events\/([^/]+)$/, (_, id) => eventBy(id, { status: 'cancelled' })],
   ];
   const unknown = { status: 401, json: { error: { message: 'Invalid authentication credentials' } } };
   const standIn = await startStandIn(routes, ({ token, path }) => {
@@ -123,6 +167,7 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
     labels: (id: string) => messages.get(id)?.labelIds ?? [],
     files: new Map<string, Buffer>(),
     events: [],
+    pageSize: 250,
     busy: [],
     refusal: '',
     isOff: false,

@@ -12,7 +12,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import { activityList, createActivity, videoMeeting, type ActivityQuery, type Stored } from '../shared/activity-routes.ts';
 import { daysOf } from '../shared/activity-days.ts';
-import { googleMeetings, meetingFold } from './door.ts';
+import { googleCal, meetingFold } from './door.ts';
 
 /** Whom each activity tags; no index finds a value within a list. */
 export function readTags(store: Store): Promise<readonly Cells[]> {
@@ -75,7 +75,7 @@ async function activitiesBetween({ store }: App, from: string, to: string): Prom
 }
 
 /** A meeting that is only given another day stays at its time of day, and as long as it was. */
-function moved(activity: Activity, { dueDate, meetingStart }: Partial<Activity>): Partial<Activity> {
+export function moveWithDate(activity: Activity, { dueDate, meetingStart }: Partial<Activity>): Partial<Activity> {
   const start = new Date(activity.meetingStart ?? '');
   if (!dueDate || meetingStart !== undefined || Number.isNaN(start.getTime()) || localDay(start) === dueDate) return {};
   const length = Date.parse(activity.meetingEnd ?? '') - start.getTime();
@@ -97,7 +97,7 @@ const fields = z.record(z.string(), z.unknown()) as z.ZodType<Partial<Activity>>
 function edits(app: App, { action, updates = {} }: Change, activity: Activity): Partial<Activity> {
   if (action === 'complete') return { status: 'done', completedAt: new Date(app.now()).toISOString() };
   if (action === 'reopen') return { status: 'open', completedAt: undefined } as object;
-  return { ...updates, ...moved(activity, updates) };
+  return { ...updates, ...moveWithDate(activity, updates) };
 }
 
 async function apply(app: App, sent: Change): Promise<Stored | { ok: true } | Reply> {
@@ -118,11 +118,11 @@ async function apply(app: App, sent: Change): Promise<Stored | { ok: true } | Re
   if (!known) return refuse(404, 'This activity is not there any more.');
   if (sent.action === 'delete') {
     await store.remove('activity', known.id);
-    if (known.gcalEventId) await app.maybe(googleMeetings)?.removed(known);
+    if (known.gcalEventId) void app.use(googleCal).activityRemoved(known);
     return { ok: true };
   }
   const activity = await store.patch('activity', known.id, edits(app, sent, known));
-  if (activity?.gcalEventId && sent.action === 'update') await app.maybe(googleMeetings)?.changed(known, activity);
+  if (activity?.gcalEventId && sent.action === 'update') void app.use(googleCal).activityChanged(known, activity);
   return activity ? { ok: true, activity } : refuse(404, 'This activity is not there any more.');
 }
 

@@ -1,8 +1,13 @@
 import { service, type Service } from '#core/server/feature.ts';
+import type { Config } from '#core/shared/config.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import type { CalendarFeed, FeedEvent } from '../shared/feeds.ts';
+import type { EventAdded, EventToAdd } from '../shared/google.ts';
+import type { CalendarRead, Meeting } from '../shared/meeting.ts';
 
-export { _calIcsDate, _tzNormalize } from './feeds/dates.ts';
+export { BLOCK_RE, keyOf } from './google/events.ts';
+export { _calIcsDate } from './feeds/dates.ts';
+export { _tzNormalize } from '../shared/time-zones.ts';
 export { agendaOf } from './ics/agenda.ts';
 export { meetingsFromIcs, type Occurrence } from './ics/occurrences.ts';
 
@@ -24,9 +29,51 @@ export interface MeetingFold {
 }
 export const meetingFold: Service<MeetingFold> = service('folding into a meeting');
 
-/** Keeps Google's event of a meeting in step with it. Neither call fails: the meeting is written by then. */
-export interface GoogleMeetings {
-  changed(before: Activity, after: Activity): Promise<void>;
-  removed(meeting: Activity): Promise<void>;
+/** What is read: from three hours before `now`, for so many days. */
+export interface Window {
+  now?: number;
+  /** 14 when absent. */
+  days?: number;
 }
-export const googleMeetings: Service<GoogleMeetings> = service('meetings on Google');
+export type GoogleRead =
+  | { ok: true; rows: Meeting[]; left: number; folded: number }
+  /** `off` without a connection that carries the calendar. */
+  | { ok: false; error: string; off?: boolean };
+
+export interface Invitation {
+  subject: string;
+  /** ISO times. */
+  start: string;
+  end: string;
+  attendees: { email: string; name?: string }[];
+  description?: string;
+  location?: string;
+  /** False for a meeting without a Google Meet link. */
+  meet?: boolean | undefined;
+  /** The meeting here; without it the one that was just stored is looked for. */
+  activityId?: string;
+}
+export type InvitationSent =
+  | { ok: true; meetUrl: string; eventId: string; htmlLink: string; activityId: string }
+  | { ok: false; error: string };
+
+/** What came of telling Google of a change made here. */
+export type GoogleStep = { ok: true; skipped: string } | { ok: boolean; did?: 'cancel' | 'change'; changed?: string[]; error?: string };
+
+/** The user's Google calendar. No call fails: what goes wrong is a sentence in its answer. */
+export interface GoogleCal {
+  account(): { on: boolean; email: string; invites: boolean };
+  readRows(window?: Window): Promise<GoogleRead>;
+  /** Adds Google's meetings to what the other calendars gave; as it was while Google is not connected. */
+  merge(base: CalendarRead | null, window?: Window): Promise<CalendarRead>;
+
+  /** Whether an invitation to so many guests goes out through Google. */
+  takesInvite(config: Config | undefined, guests: number): boolean;
+  /** Google mails the guests. */
+  invite(invitation: Invitation): Promise<InvitationSent>;
+  addEvent(event: EventToAdd): Promise<EventAdded>;
+  /** Tell Google of a meeting that was changed or deleted here, after it was. */
+  activityChanged(before: Activity, after: Activity): Promise<GoogleStep>;
+  activityRemoved(meeting: Activity): Promise<GoogleStep>;
+}
+export const googleCal: Service<GoogleCal> = service('meetings on Google');

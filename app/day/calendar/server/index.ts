@@ -1,14 +1,16 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { activitiesCard } from './ai-card.ts';
 import { answerActivities, readTags } from './activities.ts';
-import { feedReader } from './door.ts';
+import { feedReader, googleCal } from './door.ts';
 import { answerBusy } from './feeds/busy.ts';
 import { makeFeedReader } from './feeds/reader.ts';
 import { feedRoutes } from './feeds/routes.ts';
+import { makeGoogleCal } from './google/connector.ts';
+import { googleRoutes } from './google/guests.ts';
 
 export const calendar: ServerFeature = {
-  services: [provide(feedReader, makeFeedReader)],
-  routes: [...answerActivities, ...feedRoutes, answerBusy],
+  services: [provide(feedReader, makeFeedReader), provide(googleCal, makeGoogleCal)],
+  routes: [...answerActivities, ...feedRoutes, answerBusy, ...googleRoutes],
   tables: { indexed: { activity: ['meetingStart', 'gcalEventId', 'icsUid', 'eventId'], meeting: ['emailId', 'startsAt', 'via'] } },
   // Whoever has the address of a calendar can read it.
   config: { secrets: ['calendarFeeds[].url'] },

@@ -7,6 +7,11 @@ export interface Days {
   endKey: string;
 }
 
+/** The time of day on this computer's clock, `HH:MM`. */
+export function localClock(time: Date): string {
+  return time.toLocaleTimeString('en-GB', { hour: '2-digit', minute: '2-digit' });
+}
+
 const dayIn = (value: unknown): string => (typeof value === 'string' ? value.slice(0, 10) : '');
 
 /** Where an activity stands on the calendar: at its start when it has one, else on the day it is due. */

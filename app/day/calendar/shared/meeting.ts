@@ -55,3 +55,23 @@ declare module '#core/shared/records.ts' {
     meeting: Meeting;
   }
 }
+
+/** What the user's calendars gave, each source in the same rows. */
+export interface CalendarRead {
+  ok: boolean;
+  /** By their start. */
+  rows: Meeting[];
+  /** One for each calendar that could not be read. */
+  errors: string[];
+  /** How many events of the Outlook program are no meetings. */
+  others: number;
+  /** How many of the rows are Google's; -1 when it was not read. */
+  google?: number;
+  /** How many feeds were tried. */
+  feeds?: number;
+  /** The new Outlook answers no script, so its calendar comes only from a feed; none was given. */
+  newOutlook?: boolean;
+  noFeed?: boolean;
+  /** Outlook is not open. */
+  notRunning?: boolean;
+}

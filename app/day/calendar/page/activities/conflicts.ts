@@ -1,5 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { html } from '#core/page/html.ts';
+import { localClock } from '../../shared/activity-days.ts';
 import { busyTimes, type BusyEvent } from '../../shared/activity-routes.ts';
 
 export interface Slot {
@@ -22,7 +23,7 @@ export function newSlot(): Slot | null {
   return slotOf(valueOf('actNewDue'), valueOf('actNewTime'), Number(valueOf('actNewDur')));
 }
 
-const clock = (time: string): string => new Date(time).toLocaleTimeString('en-GB', { hour: '2-digit', minute: '2-digit' });
+const clock = (time: string): string => localClock(new Date(time));
 
 /** Says beside the form whether the time is free on the user's own calendar; nothing where that can't be told. */
 export async function _actCalConflictCheck(): Promise<void> {

@@ -4,8 +4,9 @@ import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { activityList, busyTimes } from '../../shared/activity-routes.ts';
 import { calendarFeeds, changeFeeds } from '../../shared/feeds.ts';
-import { _calIcsDate, _icsToIso, _tzNormalize } from './dates.ts';
-import { windowsZones } from './windows-zones.ts';
+import { _tzNormalize } from '../../shared/time-zones.ts';
+import { windowsZones } from '../../shared/windows-zones.ts';
+import { _calIcsDate, _icsToIso } from './dates.ts';
 
 test.each([
   ['pacific standard TIME', '20250310T090000', '2025-03-10T16:00:00.000Z'],

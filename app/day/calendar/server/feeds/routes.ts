@@ -5,7 +5,7 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
-import { googleCalendar, tokens } from '#mail/mailbox/server/door.ts';
+import { tokens } from '#mail/mailbox/server/door.ts';
 import {
   calendarFeeds,
   type Calendars,
@@ -16,6 +16,8 @@ import {
   type ShownFeed,
 } from '../../shared/feeds.ts';
 import { feedReader } from '../door.ts';
+import { googleAccount } from '../google/api.ts';
+import { calendarEvents, listDetailed } from '../google/events.ts';
 import { dayMs } from '../ics/date-time.ts';
 
 const colors = ['#0ea5e9', '#ec4899', '#14b8a6', '#f97316', '#84cc16', '#64748b'] as const;
@@ -32,22 +34,25 @@ interface Window {
 const shifted = (moment: number, days: number): string => new Date(moment + days * dayMs).toISOString();
 
 async function googleEvents(app: App, { from, to }: Window): Promise<FeedEvent[]> {
-  const listed = await app.use(googleCalendar).listEvents(await app.use(tokens)._googleToken(), from, to);
-  return listed.map(({ summary, start, end, allDay, gid, meetUrl, guests, url = '', location = '', description = '' }) => {
+  const listed = await listDetailed(app, await app.use(tokens)._googleToken(), from, to);
+  if (!listed.ok) throw new Error(listed.error);
+  return calendarEvents(listed.items).map(({ summary, start, end, allDay, gid, meetUrl, guests, htmlLink, location, description }) => {
     const iso = (time: string): string => time && new Date(allDay ? time.slice(0, 10) : time).toISOString();
-    return { title: summary, start: iso(start), end: iso(end), allDay, uid: gid ?? '', gid, meetUrl, guests, url, location, description };
+    const when = { start: iso(start), end: iso(end), allDay };
+    return { ...when, title: summary, uid: gid, gid, meetUrl, guests, url: htmlLink, location, description };
   });
 }
 
 function sourcesOf(app: App, force: boolean, window: Window | undefined): Source[] {
-  const { calendarFeeds: feeds = [], googleOAuth } = app.loadConfig();
+  const config = app.loadConfig();
+  const { calendarFeeds: feeds = [] } = config;
   const sources = feeds.map((feed, at): Source => ({
     id: feed.id,
     name: feed.name,
     color: colors[at % colors.length] ?? colors[0],
     read: async () => (feed.enabled === false ? [] : app.use(feedReader)._calFetchFeed(feed, force)),
   }));
-  if (!googleOAuth?.refreshToken || googleOAuth.calendar === false) return sources;
+  if (!googleAccount(config).on) return sources;
   const asked = window ?? { from: shifted(app.now(), -14), to: shifted(app.now(), 60) };
   return [...sources, { id: googleFeedId, name: 'Google Calendar', color: googleColor, read: () => googleEvents(app, asked) }];
 }

@@ -55,7 +55,7 @@ function lengthOf(duration: string): number {
   return [604_800, 86_400, 3600, 60, 1].reduce((sum, seconds, at) => sum + seconds * 1000 * Number(found?.[at + 1] ?? 0), 0);
 }
 
-const joinLink =
+export const joinLink: RegExp =
   /https:\/\/(?:[\w-]+\.)*(?:teams\.(?:microsoft|live)\.com|zoom\.us|meet\.google\.com|webex\.com|gotomeeting\.com|whereby\.com)\/[^\s<>"]+/i;
 
 function eventOf(block: Block): CalendarEvent {

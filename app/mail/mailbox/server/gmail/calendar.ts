@@ -9,13 +9,6 @@ export interface CalendarEvent extends BusyBlock {
   allDay: boolean;
   /** The event leaves its time free. */
   free: boolean;
-  gid?: string | undefined;
-  /** Where it is joined, and its page in Google Calendar. */
-  meetUrl?: string | undefined;
-  url?: string | undefined;
-  location?: string | undefined;
-  description?: string | undefined;
-  guests?: { email: string; name: string; response: string }[] | undefined;
 }
 
 /** When the user's main calendar is taken; an answer that is an error reads as never. */
@@ -36,12 +29,6 @@ interface Moment {
   date?: string;
 }
 interface Listed {
-  id?: string;
-  hangoutLink?: string;
-  htmlLink?: string;
-  location?: string;
-  description?: string;
-  attendees?: { email?: string; displayName?: string; responseStatus?: string }[];
   status?: string;
   summary?: string;
   transparency?: string;
@@ -56,21 +43,11 @@ export async function listEvents(ask: Ask, token: string, fromIso: string, toIso
   const { items = [] } = await _get<{ items?: Listed[] }>(ask, 'googleCalendarUrl', `/calendars/primary/events?${query}`, token);
   return items
     .filter(({ status }) => status !== 'cancelled')
-    .map(({ start, end, summary, transparency, id, hangoutLink, htmlLink, location, description, attendees }) => ({
+    .map(({ start, end, summary, transparency }) => ({
       start: momentOf(start),
       end: momentOf(end),
       summary: (summary || '(busy)').slice(0, 120),
       allDay: !start?.dateTime && Boolean(start?.date),
       free: transparency === 'transparent',
-      gid: id,
-      meetUrl: hangoutLink,
-      url: htmlLink,
-      location,
-      description,
-      guests: attendees?.map(({ email = '', displayName = '', responseStatus = 'needsAction' }) => ({
-        email,
-        name: displayName,
-        response: responseStatus === 'needsAction' ? 'waiting' : responseStatus,
-      })),
     }));
 }

@@ -1,0 +1,182 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { type Google, startGoogle } from '../../../../../services/stand-ins/google.ts';
+import { createActivity, settleActivity, updateActivity } from '../../shared/activity-routes.ts';
+import { addGoogleEvent, changeGoogleGuests, googleGuests } from '../../shared/google.ts';
+import { googleCal } from '../door.ts';
+import { type GoogleEvent, rowsFromEvents } from './events.ts';
+
+let app: TestApp;
+let google: Google;
+beforeAll(async () => {
+  [app, google] = await Promise.all([startTestApp(features), startGoogle()]);
+  await app.saveConfig({ ...google.settings, googleOAuth: { refreshToken: 'refresh', clientId: 'client', clientSecret: 'secret', email: 'me@gmail.com' } });
+});
+afterAll(async () => {
+  await app.close();
+  await google.close();
+});
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  google.events.length = google.received.length = 0;
+});
+afterEach(() => vi.useRealTimers());
+
+const at = (minutes: number): string => new Date(Math.ceil(Date.now() / 60_000) * 60_000 + minutes * 60_000).toISOString();
+const later = (minutes: number): unknown => vi.setSystemTime(Date.now() + minutes * 60_000);
+const written = (method: string): number =>
+  google.received.filter((one) => one.method === method && one.path.startsWith('/calendar/')).length;
+
+/** A meeting of the next hours whose invitation went out through Google. */
+async function invited(fields: object = {}): Promise<string> {
+  const activity = { subject: 'Review', activityType: 'meeting', status: 'open', meetingStart: at(120), meetingEnd: at(165), ...fields };
+  const stored = await app.api(createActivity, { action: 'create', activity });
+  if (!stored.ok) throw new Error(stored.error);
+  const { meetingStart: start = '', meetingEnd: end = '', subject = '', id } = stored.activity;
+  const attendees = [{ email: 'Elin@Marsvik.example', name: 'Elin Moe' }];
+  expect(await app.use(googleCal).invite({ subject, start, end, attendees })).toMatchObject({ ok: true, activityId: id });
+  return id;
+}
+const eventOf = (id: string): GoogleEvent =>
+  google.events.find((one) => one.id === app.store.get('activity', id)?.gcalEventId) as GoogleEvent;
+
+test('a meeting that is moved here moves in Google; one moved in Google moves here, and nothing is sent back', async () => {
+  const id = await invited();
+  expect(app.store.get('activity', id)).toMatchObject({
+    meetingUrl: 'https://meet.google.com/event1',
+    gcalResponses: [{ email: 'elin@marsvik.example', name: 'Elin Moe', response: 'waiting' }],
+  });
+  await app.api(updateActivity, { action: 'update', activityId: id, updates: { meetingStart: at(180), meetingEnd: at(225) } });
+  await vi.waitFor(() => expect(eventOf(id)).toMatchObject({ start: { dateTime: at(180) }, end: { dateTime: at(225) } }));
+  await app.api(updateActivity, { action: 'update', activityId: id, updates: { notes: 'Bring the prices' } });
+  await vi.waitFor(() => expect(written('PATCH')).toBe(1));
+
+  later(3);
+  Object.assign(eventOf(id), { summary: 'Review of prices', start: { dateTime: at(300) }, end: { dateTime: at(330) } });
+  expect(await app.use(googleCal).readRows()).toMatchObject({
+    ok: true,
+    folded: 1,
+    rows: [{ subject: 'Review of prices', via: 'google' }],
+  });
+  expect(app.store.get('activity', id)).toMatchObject({ subject: 'Review of prices', meetingStart: at(300), meetingDurationMin: 30 });
+  // What was read is no edit of the user's: the next change in Google counts at once.
+  Object.assign(eventOf(id), { summary: 'Prices' });
+  expect(await app.use(googleCal).readRows()).toMatchObject({ folded: 1 });
+  expect(app.store.get('activity', id)).toMatchObject({ subject: 'Prices' });
+  expect(written('PATCH')).toBe(1);
+
+  Object.assign(eventOf(id), { status: 'cancelled' });
+  await app.use(googleCal).readRows();
+  expect(app.store.get('activity', id)).toMatchObject({ status: 'cancelled', gcalCancelledAt: expect.any(String) });
+});
+
+test('an edit of the last minutes, or one that Google refused, outlives what Google still shows', async () => {
+  const id = await invited();
+  Object.assign(eventOf(id), { attendees: [{ email: 'elin@marsvik.example', responseStatus: 'accepted' }] });
+  later(1);
+  await app.store.patch('activity', id, { subject: 'Mine' });
+  later(1.5);
+  await app.use(googleCal).readRows();
+  expect(app.store.get('activity', id)).toMatchObject({ subject: 'Mine', gcalResponses: [{ response: 'accepted' }] });
+  await app.store.patch('activity', id, { gcalError: 'refused' });
+  later(60);
+  await app.use(googleCal).readRows();
+  expect(app.store.get('activity', id)).toMatchObject({ subject: 'Mine' });
+  await app.store.patch('activity', id, { gcalError: '' });
+  later(3);
+  await app.use(googleCal).readRows();
+  expect(app.store.get('activity', id)).toMatchObject({ subject: 'Review' });
+});
+
+test('a meeting that is cancelled or deleted here is cancelled in Google while it is ahead', async () => {
+  const [cancelled, deleted, over] = [await invited(), await invited({ subject: 'Two' }), await invited({ subject: 'Three' })];
+  await app.api(updateActivity, { action: 'update', activityId: cancelled, updates: { status: 'cancelled' } });
+  const events = [cancelled, deleted, over].map(eventOf);
+  await app.api(settleActivity, { action: 'delete', activityId: deleted });
+  await vi.waitFor(() => expect(events.map(({ status }) => status)).toEqual(['cancelled', 'cancelled', 'confirmed']));
+  later(600);
+  expect(await app.use(googleCal).activityRemoved(app.store.get('activity', over)!)).toEqual({ ok: true, skipped: 'already over' });
+});
+
+test('an invitation is tied to the meeting that was just stored, not to an older one', async () => {
+  const activity = { subject: 'Demo', meetingStart: at(600), meetingEnd: at(630) };
+  await app.api(createActivity, { action: 'create', activity });
+  later(11);
+  const given = {
+    subject: 'demo',
+    start: activity.meetingStart,
+    end: activity.meetingEnd,
+    attendees: [{ email: 'a@b.example' }],
+    meet: false,
+  };
+  expect(await app.use(googleCal).invite(given)).toMatchObject({ ok: true, activityId: '', meetUrl: '' });
+  expect(app.lines).toContain('[gcal] invite sent for "demo" but no meeting here was found to tie it to');
+});
+
+test('only meetings become rows, each once', () => {
+  const [start, end] = [{ dateTime: '2026-03-04T10:00:00+01:00' }, { dateTime: '2026-03-04T11:00:00+01:00' }];
+  const me = { email: 'me@gmail.com', self: true };
+  const meeting = { id: '1', summary: 'Review', start, end, attendees: [me, { email: 'Elin@Marsvik.example' }] };
+  const items: GoogleEvent[] = [
+    meeting,
+    { ...meeting, id: '2', summary: 'REVIEW' },
+    { ...meeting, id: '3', summary: 'Off', start: { date: '2026-03-04' } },
+    { ...meeting, id: '4', summary: 'Away', eventType: 'outOfOffice' },
+    { ...meeting, id: '5', summary: 'No', attendees: [{ ...me, responseStatus: 'declined' }, {}] },
+    { id: '6', summary: 'Alone', start, end },
+    { id: '7', summary: 'Open door', start, end, hangoutLink: 'https://meet.google.com/x' },
+    { id: '8', summary: 'Focus time', start, end, hangoutLink: 'https://meet.google.com/x' },
+    { ...meeting, id: '9', summary: 'Then', start: { dateTime: '2026-03-03T10:00:00Z' } },
+  ];
+  const found = rowsFromEvents(items, Date.parse('2026-03-04T00:00Z'), Date.parse('2026-03-05T00:00Z'), 'Google');
+  expect(found).toMatchObject({ left: 4, rows: [{ subject: 'Review', startsAt: '2026-03-04T09:00:00.000Z' }, { subject: 'Open door' }] });
+  expect(found.rows[0]?.attendees).toContainEqual({ email: 'elin@marsvik.example', name: '', response: 'waiting' });
+});
+
+test('when Google can’t be read, the meetings kept from earlier stand in', async () => {
+  const own = { id: 'o', subject: 'Outlook', startsAt: '2026-03-04T09:00:00.000Z' };
+  await app.store.put('meeting', { id: 'g', via: 'google', subject: 'Kept', startsAt: '2026-03-04T08:00:00.000Z' });
+  await app.saveConfig({ googleCalendarUrl: `${google.url}/nowhere` });
+  const merged = await app.use(googleCal).merge({ ok: true, rows: [own], errors: [], others: 2 });
+  await app.saveConfig(google.settings);
+  expect(merged).toMatchObject({
+    ok: true,
+    google: -1,
+    others: 2,
+    errors: [expect.stringMatching(/^Google: /)],
+    rows: [{ id: 'g' }, { id: 'o' }],
+  });
+});
+
+test('guests are added and taken off in Google', async () => {
+  await app.store.put('contact', { id: 'c1', companyId: 'Comp-1', firstName: 'Jon', lastName: 'Berg', email: 'Jon@Marsvik.example' });
+  const activityId = await invited({ companyId: 'Comp-1' });
+  expect(await app.api(googleGuests, { activityId })).toMatchObject({
+    guests: [{ email: 'elin@marsvik.example', response: 'waiting' }],
+    people: [{ contactId: 'c1', email: 'jon@marsvik.example', name: 'Jon Berg' }],
+  });
+  const add = [{ email: 'jon@marsvik.example', name: 'Jon Berg' }];
+  expect(await app.api(changeGoogleGuests, { activityId, add, remove: ['ELIN@marsvik.example'] })).toMatchObject({
+    guests: [{ name: 'Jon Berg' }],
+    added: [{ name: 'Jon Berg' }],
+    removed: [{ email: 'elin@marsvik.example' }],
+    people: [],
+  });
+  expect(await app.api(changeGoogleGuests, { activityId, add })).toMatchObject({ nothing: true });
+  expect(await app.api(changeGoogleGuests, { activityId, add: [{ email: 'jon', name: '' }] })).toMatchObject({ ok: false });
+  expect(await app.api(googleGuests, { activityId: 'none' })).toEqual({ ok: false, error: 'That meeting is not here any more.' });
+});
+
+test.each([
+  [
+    { start: '2026-07-14T10:00', when: 'Tuesday, July 14, 2026 10:00 AM (UTC-05:00) Eastern Time (US & Canada)' },
+    '2026-07-14T14:00:00.000Z',
+  ],
+  [{ start: '2026-07-14T10:00', timezone: 'Asia/Tokyo' }, '2026-07-14T01:00:00.000Z'],
+  [{ start: '', when: '14 July 2026 15:00-15:30 (Europe/Oslo)' }, '2026-07-14T13:00:00.000Z'],
+  [{ start: '2026-07-14' }, undefined],
+])('an event stands at the time that was written: %j', async (given, start) => {
+  const answer = await app.api(addGoogleEvent, { subject: 'Fair', ...given });
+  expect(answer).toMatchObject(start ? { ok: true, start } : { ok: false, error: 'This event has no date and time.' });
+});

@@ -1,0 +1,219 @@
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import type { EventToAdd } from '../../shared/google.ts';
+import { _tzNormalize } from '../../shared/time-zones.ts';
+import { momentOf, readWhen, zoneIn } from '../../shared/written-time.ts';
+import type { GoogleCal, GoogleStep, Invitation, InvitationSent } from '../door.ts';
+import { call, type Called, googleAccount, tokenOf } from './api.ts';
+import { type GoogleEvent, linkOf } from './events.ts';
+import type { Fold } from './fold-back.ts';
+
+type Asker = Pick<App, 'fetch' | 'loadConfig'>;
+export const eventPath = (id: string): string => `/calendars/primary/events/${encodeURIComponent(id)}`;
+
+type Made = { ok: true; eventId: string; meetUrl: string; htmlLink: string; uid: string } | { ok: false; error: string };
+
+/** Google mails the guests. */
+async function createEvent(app: Asker, token: string, given: Invitation): Promise<Made> {
+  const { subject, description = '', location = '', start, end, attendees, meet } = given;
+  const requestId = `zv-${Date.now().toString(36)}${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
+  const body = {
+    summary: (subject || 'Meeting').slice(0, 300),
+    description: description.slice(0, 8000),
+    ...(location && { location: location.slice(0, 300) }),
+    start: { dateTime: start },
+    end: { dateTime: end },
+    attendees: attendees
+      .filter(({ email }) => email.trim())
+      .map(({ email, name }) => ({ email: email.trim(), ...(name && { displayName: name }) })),
+    ...(meet !== false && { conferenceData: { createRequest: { requestId, conferenceSolutionKey: { type: 'hangoutsMeet' } } } }),
+  };
+  const made = await call<GoogleEvent>(app, token, 'POST', '/calendars/primary/events?conferenceDataVersion=1&sendUpdates=all', body);
+  if (!made.ok) return made;
+  const { id = '', htmlLink = '', iCalUID = '' } = made.json;
+  return { ok: true, eventId: id, meetUrl: linkOf(made.json), htmlLink, uid: iCalUID };
+}
+
+type Changes = Partial<Record<'subject' | 'description' | 'location' | 'start' | 'end', string>>;
+
+async function patchEvent(
+  app: Asker,
+  token: string,
+  id: string,
+  { subject, description, location, start, end }: Changes,
+): Promise<Called<GoogleEvent> | { ok: true; nothing: true }> {
+  const body = {
+    ...(subject !== undefined && { summary: subject.slice(0, 300) }),
+    ...(description !== undefined && { description: description.slice(0, 8000) }),
+    ...(location !== undefined && { location: location.slice(0, 300) }),
+    ...(start !== undefined && { start: { dateTime: start } }),
+    ...(end !== undefined && { end: { dateTime: end } }),
+  };
+  if (!Object.keys(body).length) return { ok: true, nothing: true };
+  return call<GoogleEvent>(app, token, 'PATCH', `${eventPath(id)}?sendUpdates=all`, body);
+}
+
+/** Not yet over: by its end, or by its start when it has none. */
+export function ahead({ meetingStart = '', meetingEnd = '' }: Activity, now: number): boolean {
+  return (Date.parse(meetingEnd) || Date.parse(meetingStart)) > now;
+}
+
+const sameMoment = (one = '', other = ''): boolean => one === other || Date.parse(one) === Date.parse(other);
+
+/** What Google holds of a meeting and is different now. */
+function changesFor(before: Activity, after: Activity): Changes {
+  const changes: Changes = {};
+  const { subject = '', meetingStart, meetingEnd } = after;
+  if (subject !== (before.subject ?? '')) changes.subject = subject || 'Meeting';
+  if (meetingStart && !sameMoment(meetingStart, before.meetingStart)) changes.start = meetingStart;
+  if (meetingEnd && (changes.start || !sameMoment(meetingEnd, before.meetingEnd))) changes.end = meetingEnd;
+  return changes;
+}
+
+const justMade = 10 * 60_000;
+const notConnected = { ok: false, notConnected: true, error: 'Google Calendar is not connected' } as const;
+
+type Written = Pick<GoogleCal, 'takesInvite' | 'invite' | 'addEvent' | 'activityChanged' | 'activityRemoved'>;
+
+/** What this app writes to the user's Google calendar. */
+export function makeEvents(app: App, account: GoogleCal['account'], { note }: Fold): Written {
+  const { store, now, log } = app;
+  const stamp = (): string => new Date(now()).toISOString();
+
+  /** Screens store the meeting before they send its invitation, and may not know its id. */
+  async function meetingOf({ activityId, subject, start }: Invitation): Promise<Activity | undefined> {
+    if (activityId) return store.get('activity', activityId) ?? undefined;
+    const moment = new Date(start).toISOString();
+    const found = await store.findAny('activity', { meetingStart: [start, moment, moment.replace('.000Z', 'Z')] });
+    const madeAt = ({ createdAt, date = '' }: Activity): number => Date.parse(createdAt ?? date);
+    return found
+      .filter((one) => !one.gcalEventId && one.subject?.toLowerCase() === subject.toLowerCase() && now() - madeAt(one) < justMade)
+      .toSorted((a, b) => madeAt(b) - madeAt(a))[0];
+  }
+
+  async function tie(given: Invitation, made: Extract<Made, { ok: true }>): Promise<string> {
+    const short = given.subject.slice(0, 80);
+    try {
+      const meeting = await meetingOf(given);
+      if (!meeting) {
+        log(`[gcal] invite sent for "${short}" but no meeting here was found to tie it to`);
+        return '';
+      }
+      await note(meeting.id, {
+        gcalEventId: made.eventId,
+        gcalLink: made.htmlLink,
+        gcalAt: stamp(),
+        meetingUrl: meeting.meetingUrl || made.meetUrl,
+        gcalResponses: given.attendees
+          .filter(({ email }) => email)
+          .map(({ email, name = '' }) => ({ email: email.toLowerCase(), name: name.slice(0, 120), response: 'waiting' })),
+      });
+      return meeting.id;
+    } catch (error) {
+      log(`[gcal] invite sent; tying it to the meeting failed: ${reasonOf(error)}`);
+      return '';
+    }
+  }
+
+  async function invite(given: Invitation): Promise<InvitationSent> {
+    const token = await tokenOf(app);
+    if (!token) return { ok: false, error: 'Google is not connected' };
+    const made = await createEvent(app, token, given);
+    if (!made.ok) return made;
+    const { eventId, meetUrl, htmlLink } = made;
+    return { ok: true, meetUrl, eventId, htmlLink, activityId: await tie(given, made) };
+  }
+
+  async function cancelEvent(token: string, id: string): Promise<Called<unknown>> {
+    const answer = await call(app, token, 'DELETE', `${eventPath(id)}?sendUpdates=all`);
+    // What is gone already is cancelled.
+    return answer.ok || !answer.gone ? answer : { ok: true, status: answer.status, json: {} };
+  }
+
+  /** Tells Google, and notes on the meeting whether it took it. */
+  async function tell(activity: Activity, what: string, done: Partial<Activity>, answer: { ok: boolean; error?: string }): Promise<void> {
+    const { id, subject = '' } = activity;
+    if (!answer.ok) log(`[gcal] could not ${what.replace('%', `"${subject.slice(0, 80)}"`)}: ${answer.error}`);
+    await note(id, answer.ok ? { ...done, gcalError: '' } : { gcalError: answer.error ?? 'Google did not take the change' });
+  }
+
+  /** The way to the event of a meeting; a sentence or a reason when there is none. */
+  async function reach({ gcalEventId }: Activity): Promise<{ token: string; eventId: string } | GoogleStep> {
+    if (!gcalEventId) return { ok: true, skipped: 'not a Google meeting' };
+    if (!account().on) return { ok: true, skipped: 'Google not connected' };
+    const token = await tokenOf(app);
+    return token ? { token, eventId: gcalEventId } : { ok: false, error: 'Google is not connected' };
+  }
+
+  async function activityChanged(before: Activity, after: Activity): Promise<GoogleStep> {
+    const way = await reach(after);
+    if (!('token' in way)) return way;
+    const { token, eventId } = way;
+    if (after.status === 'cancelled' && before.status !== 'cancelled') {
+      if (!ahead(after, now())) return { ok: true, skipped: 'already over' };
+      const answer = await cancelEvent(token, eventId);
+      await tell(after, 'cancel %', { gcalCancelledAt: stamp() }, answer);
+      return { did: 'cancel', ...answer };
+    }
+    const changes = changesFor(before, after);
+    if (!Object.keys(changes).length) return { ok: true, skipped: 'nothing Google holds changed' };
+    const answer = await patchEvent(app, token, eventId, changes);
+    await tell(after, 'change % in Google', { gcalSyncedAt: stamp() }, answer);
+    return { did: 'change', changed: Object.keys(changes), ...answer };
+  }
+
+  async function activityRemoved(meeting: Activity): Promise<GoogleStep> {
+    const { gcalEventId, gcalCancelledAt, status, subject = '' } = meeting;
+    if (gcalEventId && (status === 'cancelled' || gcalCancelledAt)) return { ok: true, skipped: 'already cancelled' };
+    if (gcalEventId && !ahead(meeting, now())) return { ok: true, skipped: 'already over' };
+    const way = await reach(meeting);
+    if (!('token' in way)) return way;
+    const answer = await cancelEvent(way.token, way.eventId);
+    if (!answer.ok) log(`[gcal] could not cancel "${subject.slice(0, 80)}" in Google: ${answer.error}`);
+    return { did: 'cancel', ...answer };
+  }
+
+  const safely = (step: Promise<GoogleStep>): Promise<GoogleStep> =>
+    step.catch((error: unknown) => {
+      log(`[gcal] ${reasonOf(error)}`);
+      return { ok: false, error: reasonOf(error) };
+    });
+
+  return {
+    takesInvite(config = app.loadConfig(), guests) {
+      const { on, invites } = googleAccount(config);
+      return on && invites && guests > 0 && !config.outlookOAuth?.refreshToken;
+    },
+    invite,
+    activityChanged: (before, after) => safely(activityChanged(before, after)),
+    activityRemoved: (meeting) => safely(activityRemoved(meeting)),
+
+    async addEvent(given) {
+      if (!account().on) return notConnected;
+      const times = resolveTimes(given, new Date(now()));
+      if (!times) return { ok: false, error: 'This event has no date and time.' };
+      const token = await tokenOf(app);
+      if (!token) return notConnected;
+      const { subject, description = '', location = '' } = given;
+      const event = { subject: subject || 'Event', description, location, ...times, attendees: [], meet: false };
+      const made = await createEvent(app, token, event);
+      if (!made.ok) return { ok: false, error: made.error };
+      log(`[gcal] event added to Google Calendar: ${event.subject.slice(0, 80)}`);
+      return { ok: true, eventId: made.eventId, htmlLink: made.htmlLink, ...times };
+    },
+  };
+}
+
+/** The moments that an event's times mean: the zone written beside them decides. */
+function resolveTimes(
+  { start, end = '', timezone = '', when = '' }: EventToAdd,
+  now: Date,
+): Record<'start' | 'end' | 'zone', string> | null {
+  const written = start ? { startsAt: start, endsAt: end, timezone: '' } : readWhen(when, now);
+  const zone = _tzNormalize(timezone) || zoneIn(timezone) || zoneIn(when) || (written?.timezone ?? '');
+  const from = written && written.startsAt.includes('T') ? momentOf(written.startsAt, zone) : '';
+  if (!written || !from) return null;
+  const to = momentOf(written.endsAt, zone);
+  return { start: from, end: to > from ? to : new Date(Date.parse(from) + 3_600_000).toISOString(), zone };
+}

@@ -1,0 +1,147 @@
+/** Days, times and zones as people and mail programs write them. */
+import { localDay, readDay } from '#book/records/shared/calendar-day.ts';
+import { _evZoneOf } from '#outreach/sequences/shared/event-times.ts';
+import { _tzNormalize, momentIn } from './time-zones.ts';
+
+/** The months in the languages in which invitations come, the short forms that are no other word included. */
+const monthNames = [
+  'jan january januar januari janvier janv enero ene gennaio janeiro',
+  'feb february februar februari février févr fév febrero febbraio fevereiro fev',
+  'mar march märz mär mars maart mrt marzo março marts',
+  'apr april avril avr abril abr aprile',
+  'may mai maj mei mayo maggio maio',
+  'jun june juni juin junio giugno giu junho',
+  'jul july juli juillet juil julio luglio lug julho',
+  'aug august augustus augusti août agosto',
+  'sep sept september septembre septiembre settembre setembro',
+  'oct october oktober octobre octubre ottobre ott outubro okt',
+  'nov november novembre noviembre novembro',
+  'dec december dezember desember décembre déc diciembre dicembre dezembro dez dic',
+];
+export const _EVT_MONTHS: ReadonlyMap<string, number> = new Map(
+  monthNames.flatMap((names, at) => names.split(' ').map((name) => [name, at + 1] as const)),
+);
+
+const month = `(?<month>${[..._EVT_MONTHS.keys()].toSorted((a, b) => b.length - a.length).join('|')})(?![\\p{L}])\\.?`;
+const date = String.raw`(?<date>\d{1,2})(?:st|nd|rd|th|\.|º)?`;
+const year = String.raw`(?:,? (?:de )?(?<year>20\d\d))?`;
+const dayForms = [
+  String.raw`(?<![\p{L}])${month} ${date}(?![\d:]|\s?[ap]\.?m\b)${year}`,
+  String.raw`(?<![\d.:/])${date} ?(?:of |de |-)?${month}-?${year}`,
+  String.raw`(?<![\d.:/-])(?<whole>\d{4}-\d\d-\d\d|\d{1,2}/\d{1,2}/(?:\d{4}|\d\d)|\d{1,2}\.\d{1,2}\.(?:\d{4}|\d\d))(?![\d/])`,
+].map((form) => new RegExp(form, 'giu'));
+
+interface FoundDay {
+  /** `YYYY-MM-DD`. */
+  day: string;
+  at: number;
+  /** As it was written. */
+  text: string;
+}
+
+/** A date without its year is the nearest to come, or one of the last month. */
+function withYear(monthNumber: number, date: string, given: string | undefined, now: Date): string {
+  const of = (one: number | string): string => readDay(`${one}-${String(monthNumber).padStart(2, '0')}-${date.padStart(2, '0')}`);
+  if (given) return of(given);
+  const day = of(now.getFullYear());
+  const monthAgo = new Date(now.getFullYear(), now.getMonth() - 1, now.getDate());
+  return day && day < localDay(monthAgo) ? of(now.getFullYear() + 1) : day;
+}
+
+/** Every day that a text names, in its order. */
+export function daysIn(text: string, now: Date): FoundDay[] {
+  const found = dayForms.flatMap((form) =>
+    [...text.matchAll(form)].flatMap(({ index: at, 0: written, groups = {} }) => {
+      const { whole, date: dayOfMonth = '', year: ofYear } = groups;
+      const day = whole ? readDay(whole) : withYear(_EVT_MONTHS.get((groups['month'] ?? '').toLowerCase()) ?? 0, dayOfMonth, ofYear, now);
+      return day ? [{ day, at, text: written }] : [];
+    }),
+  );
+  // "14 January 2026" also holds a month with a number after it.
+  const isApart = ({ at, text: own }: FoundDay): boolean =>
+    !found.some((other) => other.at < at && other.at + other.text.length > at && other.text !== own);
+  return found.filter(isApart).toSorted((a, b) => a.at - b.at);
+}
+
+const clock = String.raw`(\d{1,2})(?::([0-5]\d)(?::[0-5]\d)?)?(?:\s?([ap])\.?\s?m\b\.?)?`;
+const span = new RegExp(String.raw`(?<![\d:.,$€£])${clock}(?:\s*(?:-|–|—|to|until|til|till|bis)\s*${clock})?(?![\d:%])`, 'giu');
+
+/** The first time of day in a text, with the one that it runs to: `HH:MM`, or empty. A bare number is none. */
+export function timesIn(text: string): { start: string; end: string } {
+  // In some countries a point stands in a time, and a word before it.
+  const plain = text.replace(/\bkl(?:okken|ockan)?\.?\s*\d{1,2}(?:\.\d\d)?(?:\s*[-–]\s*\d{1,2}\.\d\d)?/gi, (times) =>
+    times.replace(/^\D+/, '').replace(/\./g, ':').replace(/^\d+$/, '$&:00'),
+  );
+  for (const [, hour = '', minute, half, endHour, endMinute, endHalf] of plain.matchAll(span)) {
+    const end = endHour && (endMinute || endHalf) ? timeOf(endHour, endMinute, endHalf ?? half) : '';
+    if (!minute && !half && !(end && endHalf)) continue;
+    // "11 – 1 pm" begins in the morning.
+    const borrowed = half ?? (endHalf && Number(hour) % 12 > Number(endHour) % 12 ? 'a' : endHalf);
+    const start = timeOf(hour, minute, Number(hour) > 12 ? undefined : borrowed);
+    if (start) return { start, end };
+  }
+  return { start: '', end: '' };
+}
+
+function timeOf(hour: string, minute = '00', half?: string): string {
+  const hours = half ? (Number(hour) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hour);
+  return hours > 23 || (half && Number(hour) > 12) ? '' : `${String(hours).padStart(2, '0')}:${minute}`;
+}
+
+let cities: Map<string, string> | undefined;
+
+/** The zone whose city a text names, as Outlook and Google write beside a time. */
+function zoneOfCity(text: string): string {
+  cities ??= new Map(Intl.supportedValuesOf('timeZone').map((zone) => [(zone.split('/').at(-1) ?? '').replaceAll('_', ' '), zone]));
+  const words = text.split(/[,;()\n–-]/).map((word) => word.trim());
+  return words.map((word) => cities?.get(word)).find(Boolean) ?? '';
+}
+
+/** The zone written beside a time, as the system knows it; empty without one. */
+export function zoneIn(text: string): string {
+  const named = /(?<![\w/])[A-Z]\w+\/[A-Z]\w+(?:\/\w+)?/.exec(text)?.[0];
+  const [, words = ''] = /\b((?:[A-Z][\w.]*\s){1,3}?)(?:(?:Standard|Daylight|Summer)\s)?Time\b/.exec(text) ?? [];
+  const [, sign, hours = '', minutes = '00'] = /\b(?:UTC|GMT)\s?([+-−])(\d{1,2}):?(\d\d)?/.exec(text) ?? [];
+  const offset = sign ? `${sign === '+' ? '+' : '-'}${hours.padStart(2, '0')}:${minutes}` : '';
+  // An offset alone says nothing of the summer, so it comes last.
+  return (
+    (named && _tzNormalize(named)) ||
+    zoneOfCity(text) ||
+    (words && _tzNormalize(`${words.trim()} Standard Time`)) ||
+    (!offset && _evZoneOf({ when: text })) ||
+    _tzNormalize(offset)
+  );
+}
+
+/** When something takes place, as it was written: `YYYY-MM-DDTHH:MM`. */
+export interface WrittenTime {
+  startsAt: string;
+  /** Empty when none is named. */
+  endsAt: string;
+  /** The zone written beside it. */
+  timezone: string;
+}
+
+/** Reads such a line as "Wednesday, January 14, 2026 2:00 PM-3:00 PM (UTC-05:00) Eastern Time"; null without a day and a time. */
+export function readWhen(line: string, now: Date): WrittenTime | null {
+  const days = daysIn(line, now);
+  const [first, second] = days;
+  if (!first) return null;
+  const rest = days.reduce((text, one) => text.replace(one.text, ' '.repeat(one.text.length)), line);
+  // A day may stand before each of its two times.
+  const { start, end } = second
+    ? { start: timesIn(rest.slice(0, second.at)).start, end: timesIn(rest.slice(second.at)).start }
+    : timesIn(rest);
+  if (!start) return null;
+  const startsAt = `${first.day}T${start}`;
+  const endsAt = end && `${second?.day ?? first.day}T${end}`;
+  return { startsAt, endsAt: endsAt > startsAt ? endsAt : '', timezone: zoneIn(rest) };
+}
+
+/** The moment that a written time means, as ISO: in its zone, else on this computer's clock. Empty for what is no time. */
+export function momentOf(written: string, zone: string): string {
+  const isWhole = /(?:Z|[+-]\d\d:?\d\d)$/i.test(written) && written.includes('T');
+  const wall = Date.parse(isWhole ? written : `${written.length === 10 ? `${written}T00:00` : written}Z`);
+  if (Number.isNaN(wall)) return '';
+  return new Date(isWhole ? wall : momentIn(zone, wall)).toISOString();
+}
