@@ -11,7 +11,10 @@ let app: TestApp;
 let google: Google;
 beforeAll(async () => {
   [app, google] = await Promise.all([startTestApp(features), startGoogle()]);
-  await app.saveConfig({ ...google.settings, googleOAuth: { refreshToken: 'refresh', clientId: 'client', clientSecret: 'secret', email: 'me@gmail.com' } });
+  await app.saveConfig({
+    ...google.settings,
+    googleOAuth: { refreshToken: 'refresh', clientId: 'client', clientSecret: 'secret', email: 'me@gmail.com' },
+  });
 });
 afterAll(async () => {
   await app.close();
