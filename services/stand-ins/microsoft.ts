@@ -72,7 +72,16 @@ export async function startMicrosoft(): Promise<Microsoft> {
       () => ({ json: { access_token: 'graph-access', refresh_token: 'graph-refresh', expires_in: 3600 } }),
     ],
     [/^GET \/v1\.0\/me$/, () => ({ json: { mail: null, userPrincipalName: 'Me@Quill.example' } })],
-    [/^POST \/v1\.0\/me\/sendMail$/, ({ body }) => microsoft.refusal ?? send(JSON.parse(body) as { message: object })],
+    [
+      /^POST \/v1\.0\/me\/sendMail$/,
+      ({ body }) =>
+        microsoft.refusal ??
+        send(
+          body.startsWith('{')
+            ? (JSON.parse(body) as { message: object })
+            : { message: { source: Buffer.from(body, 'base64').toString() } },
+        ),
+    ],
     [
       /^POST \/v1\.0\/me\/onlineMeetings$/,
       () => microsoft.refusal ?? { status: 201, json: { id: 'meeting', joinWebUrl: 'https://teams.example/join' } },

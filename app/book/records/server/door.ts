@@ -7,6 +7,8 @@ import type { FieldFormat } from '../shared/field-format.ts';
 import type { TypeDefinition } from '../shared/type-definition.ts';
 import type { ValueKind } from '../shared/typed-field.ts';
 
+export { contentLines, escapeText } from './export/content-lines.ts';
+
 export interface DuplicateCandidate {
   id: string;
   /** The display name in lower case. */

@@ -24,6 +24,8 @@ export interface OutgoingMessage {
   attachments?: OutgoingFile[];
   /** Further headers by name, such as `In-Reply-To` and `References`. */
   headers?: Record<string, string>;
+  /** What a calendar program takes in place of the text: `REPLY` with the calendar that answers an invitation. */
+  calendar?: { method: string; text: string };
 }
 
 /** Whom and what a message is about, for the features that keep a record of it. */
@@ -55,6 +57,8 @@ export interface MailToSend extends Omit<OutgoingMessage, 'from'> {
   fromAccount?: string;
   about?: SendAbout;
   tracked?: Tracked;
+  /** False where neither opens nor clicks are to be reported. */
+  track?: boolean;
   /** Awaited at the last moment at which the message, given as it leaves, has certainly not gone. */
   onLeaving?(message: MailToSend): unknown;
 }

@@ -25,6 +25,8 @@ export interface SendRequest {
   /** The draft that the mail was written in; it leaves the drafts once the mail has gone. */
   draftId?: string | undefined;
   method?: string | undefined;
+  /** False where neither opens nor clicks are to be reported. */
+  track?: boolean | undefined;
   /** The test message of the settings. */
   test?: boolean | undefined;
   /** Sends nothing; only tells whether and how mail would leave. */

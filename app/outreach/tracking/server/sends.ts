@@ -129,7 +129,8 @@ export const sendHooks: MailHooks = {
     if (!message.html) return message;
     const config = app.loadConfig();
     const withFooter = _unsubAppend(config, message.html, message.to);
-    const { html, trk } = await app.use(trackedSends)._trackPrepare(config, withFooter);
+    const { html, trk } =
+      message.track === false ? { html: withFooter, trk: null } : await app.use(trackedSends)._trackPrepare(config, withFooter);
     const text = message.text && withFooter !== message.html && { text: `${message.text}\n\n${reasonIn(config)} ${byReply}` };
     return { ...message, html, ...text, ...(trk && { tracked: trk }) };
   },

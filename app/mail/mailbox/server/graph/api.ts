@@ -13,19 +13,22 @@ export interface GraphError extends Error {
   code?: string;
 }
 
-/** Asks Microsoft Graph for the signed-in user; an answer that is no success fails with its own words. */
+/** Asks Microsoft Graph for the signed-in user, with a body of JSON or of text; an answer that is no success fails with its own words. */
 export async function askGraph(
   { fetch, loadConfig, use }: App,
   method: string,
   path: string,
-  body?: object,
+  body?: object | string,
   what = 'Graph',
 ): Promise<Response> {
   const token = await use(tokens)._graphToken();
   const response = await fetch('', `${address(loadConfig(), 'graphUrl')}/me${path}`, {
     method,
-    headers: { authorization: `Bearer ${token}`, ...(body && { 'content-type': 'application/json' }) },
-    ...(body && { body: JSON.stringify(body) }),
+    headers: {
+      authorization: `Bearer ${token}`,
+      ...(body && { 'content-type': typeof body === 'string' ? 'text/plain' : 'application/json' }),
+    },
+    ...(body && { body: typeof body === 'string' ? body : JSON.stringify(body) }),
   });
   if (response.ok) return response;
   const { error } = (await response.json().catch(() => ({}))) as GraphAnswer;

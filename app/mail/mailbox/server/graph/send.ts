@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import type { Accepted, NotSent, OutgoingFile, OutgoingMessage } from '../../shared/outgoing.ts';
 import { tokens } from '../door.ts';
+import { compose } from '../send/compose.ts';
 import { outcomeOf } from '../send/refusal.ts';
 import { askGraph, type GraphError } from './api.ts';
 
@@ -13,9 +14,13 @@ interface Recipient {
 export async function _graphSend(app: App, message: Omit<OutgoingMessage, 'from'>, leaving?: () => unknown): Promise<Accepted | NotSent> {
   // A sign-in that can't be renewed must fail before the message counts as leaving.
   await app.use(tokens)._graphToken();
+  // Graph's own form of a message has no place for a calendar; the whole message as text has.
+  const body = message.calendar
+    ? (await compose({ from: '', ...message }).build()).toString('base64')
+    : { message: graphMessage(message), saveToSentItems: true };
   await leaving?.();
   try {
-    await askGraph(app, 'POST', '/sendMail', { message: graphMessage(message), saveToSentItems: true }, 'Graph send');
+    await askGraph(app, 'POST', '/sendMail', body, 'Graph send');
     return { ok: true };
   } catch (error) {
     const { status, message: reason } = error as GraphError;

@@ -54,7 +54,7 @@ export async function _sendEmailDirect(app: App, config: Config, asked: MailToSe
 }
 
 async function transmit(app: App, config: Config, asked: MailToSend): Promise<SendAnswer> {
-  const { method: requested, fromAccount, about: _about, tracked, onLeaving, ...message } = asked;
+  const { method: requested, fromAccount, about: _about, tracked, track: _track, onLeaving, ...message } = asked;
   const { method } = _resolveSendMethod(config, requested);
   if (!method) return noMailbox;
   if (!isTransport(method)) return { ok: false, error: `There is no way of sending called “${method}”.` };

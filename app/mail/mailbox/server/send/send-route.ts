@@ -35,6 +35,7 @@ const request = z.object({
   fromAccount: text,
   draftId: text,
   method: text,
+  track: z.boolean().optional(),
   test: z.boolean().optional(),
   dryRun: z.boolean().optional(),
 });
@@ -96,6 +97,7 @@ function messageOf({
   references,
   fromAccount,
   method,
+  track,
 }: SendRequest): MailToSend {
   const list = (given: string | string[] = []): string[] => [given].flat().filter((line) => line.trim());
   return {
@@ -108,6 +110,7 @@ function messageOf({
     ...(text !== undefined && { text }),
     ...(fromAccount && { fromAccount }),
     ...(method && { method }),
+    ...(track !== undefined && { track }),
     ...(inReplyTo?.trim() && { headers: replyHeaders(inReplyTo, references) }),
   };
 }
