@@ -1,14 +1,15 @@
 // The list of blocks as cards.
 import { call, checked, event, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, checkbox, field, icon, iconButton, openFloat } from '#core/page/kit.ts';
+import { button, checkbox, field, icon, iconButton } from '#core/page/kit.ts';
 import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
 import { titleOf } from '#zones/hub/shared/tabs.ts';
 import { _rbId, moveWithin } from '../shared/blocks.ts';
 import { _RB_BUYER_KINDS, _RB_META, editors, kindOf } from './kinds.ts';
 import { _rbPeople, teamReaders } from './people.ts';
 import { decorate } from './row-order.ts';
-import { _rbFind, _rbOpenId, _roomBlocks, _roomState, byId, cardOf, openEditor } from './state.ts';
+import { _rbFind, _rbOpenId, _roomBlocks, _roomState, byId, cardOf, editBlock, openEditor } from './state.ts';
+import { toggleFloat } from './toggle-float.ts';
 
 const fillAfterMs = 50;
 const isForBuyer = (): boolean => _roomState.entityType === 'buyer_zone';
@@ -109,13 +110,6 @@ export function _rbRenderSoon(): void {
   setTimeout(_rbRender);
 }
 
-function change(id: string, edit: (block: Block) => unknown): void {
-  const block = _rbFind(id);
-  if (!block) return;
-  edit(block);
-  _rbRender();
-}
-
 export function _rbKindOffered(kind: string): boolean {
   const known = kindOf(kind);
   if (known?.bz) return isForBuyer() && !_roomBlocks.some((block) => block.kind === kind);
@@ -123,19 +117,13 @@ export function _rbKindOffered(kind: string): boolean {
 }
 
 export function _rbAddMenu(pressed: HTMLElement): void {
-  const shown = byId<HTMLElement>('rbAddPop');
-  if (shown) return shown.hidePopover();
   const entries = Object.entries(_RB_META)
     .filter(([kind]) => _rbKindOffered(kind))
     .map(
       ([kind, one]) =>
         html`<button type="button" class="rb-entry" onclick="${call('_rbAdd', kind)}">${icon(one.icon, 's')}<span><b>${one.label}</b><br /><span class="sm muted">${one.hint}</span></span></button>`,
     );
-  const menu = openFloat(pressed, { label: 'Add a block', content: html`<div class="rb-menu">${entries}</div>` });
-  menu.id = 'rbAddPop';
-  // A press on the button would close the menu, and its click open it again.
-  const keepClosed = (click: Event): void => click.stopImmediatePropagation();
-  pressed.onpointerdown = () => menu.isConnected && pressed.addEventListener('click', keepClosed, { capture: true, once: true });
+  toggleFloat(pressed, 'rbAddPop', 'Add a block', html`<div class="rb-menu">${entries}</div>`);
 }
 
 export function _rbAdd(kind: string): void {
@@ -147,7 +135,7 @@ export function _rbAdd(kind: string): void {
   byId<HTMLElement>('rbAddPop')?.hidePopover();
   cardOf(id)?.scrollIntoView({ behavior: 'smooth', block: 'center' });
   const fill = editors.get(kind)?.added;
-  if (fill) setTimeout(() => change(id, fill), fillAfterMs);
+  if (fill) setTimeout(() => editBlock(id, fill), fillAfterMs);
 }
 
 export function _rbOpenToggle(id: string): void {
@@ -168,23 +156,23 @@ export function _rbMoveKey(press: KeyboardEvent, id: string): void {
 }
 
 export function _rbHide(id: string, hidden: boolean): void {
-  change(id, (block) => (block.hidden = hidden));
+  editBlock(id, (block) => (block.hidden = hidden));
 }
 
 export function _rbDel(id: string): void {
-  change(id, () => _roomBlocks.splice(placeOf(id), 1));
+  editBlock(id, () => _roomBlocks.splice(placeOf(id), 1));
 }
 
 export function _rbSetCol(id: string, col: '' | 'side'): void {
-  change(id, (block) => (col ? (block.col = col) : delete block.col));
+  editBlock(id, (block) => (col ? (block.col = col) : delete block.col));
 }
 
 export function _rbAudAll(id: string): void {
-  change(id, (block) => (block.audIds = []));
+  editBlock(id, (block) => (block.audIds = []));
 }
 
 export function _rbAudSet(id: string, personId: string, isIn: boolean): void {
-  change(id, () => on._rbPick(id, 'audIds', personId, isIn));
+  editBlock(id, () => on._rbPick(id, 'audIds', personId, isIn));
 }
 
 /** Draws nothing, as the next does: that would take the caret from the box. */
@@ -201,9 +189,9 @@ export function _rbRow(id: string, index: number, name: string, given: string | 
 }
 
 export function _rbRowAdd(id: string, row: BlockRow): void {
-  change(id, (block) => (block.rows ??= []).push(row));
+  editBlock(id, (block) => (block.rows ??= []).push(row));
 }
 
 export function _rbRowDel(id: string, index: number): void {
-  change(id, (block) => block.rows?.splice(index, 1));
+  editBlock(id, (block) => block.rows?.splice(index, 1));
 }

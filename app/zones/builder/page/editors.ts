@@ -1,7 +1,7 @@
 // The controls of each kind of block.
 import { call, checked, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, checkbox, field, iconButton, pill, textArea } from '#core/page/kit.ts';
+import { button, checkbox, field, iconButton, pill } from '#core/page/kit.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
 import { _rbTaskId } from '../shared/blocks.ts';
@@ -18,10 +18,6 @@ function line(name: string, label: string): Draw {
   return (block, id) => field({ label, value: String(block[name] ?? ''), input: call('_rbSet', id, name, value) });
 }
 
-function text(name: string, label: string): Draw {
-  return (block, id) => textArea({ label, over: true, rows: 7, value: String(block[name] ?? ''), input: call('_rbSet', id, name, value) });
-}
-
 function rows(add: string, columns: Column[], fresh: () => BlockRow = () => ({})): Draw {
   return (block, id) => {
     const cell = (row: BlockRow, at: number, [name, label, type]: Column): Html =>
@@ -36,16 +32,7 @@ function rows(add: string, columns: Column[], fresh: () => BlockRow = () => ({})
   };
 }
 
-function picks(name: 'threadKeys' | 'componentIds', none: string, choices: () => [key: string, label: string][]): Draw {
-  return (block, id) => {
-    const ticks = choices().map(([key, label]) =>
-      checkbox({ label, checked: block[name]?.includes(key), change: call('_rbPick', id, name, key, checked) }),
-    );
-    return ticks.length ? html`${ticks}` : html`<p class="hint">${none}</p>`;
-  };
-}
-
-export function _rbPick(id: string, list: 'threadKeys' | 'componentIds' | 'autoOff' | 'audIds', key: string, isIn: boolean): void {
+export function _rbPick(id: string, list: 'autoOff' | 'audIds', key: string, isIn: boolean): void {
   const block = _rbFind(id);
   if (block) block[list] = [...(block[list] ?? []).filter((other) => other !== key), ...(isIn ? [key] : [])];
 }
@@ -60,22 +47,6 @@ function autoSteps({ autoOff = [] }: Block, id: string): Html {
     return html`<label class="tick rb-step"><input type="checkbox" class="chk" ${!autoOff.includes(step.id) && 'checked'} onchange="${call('_rbAutoToggle', id, step.id, checked)}" />
       ${step.kind === 'intake' && pill('ZONE', 'green')}<span class="grow">${step.title || 'Meeting'}</span><time class="sm muted">${day}</time></label>`;
   })}`;
-}
-
-/** A call is listed by its title and its day; nothing of what was said travels. */
-export function _rbCallPick(id: string, callId: string, isIn: boolean): void {
-  const block = _rbFind(id);
-  const added = _roomState.pf.calls
-    .filter((one) => isIn && one.id === callId)
-    .map(({ subject, at }) => ({ id: callId, title: subject, at }));
-  if (block) block.calls = [...(block.calls ?? []).filter((one) => one.id !== callId), ...added];
-}
-
-function callLog({ calls = [] }: Block, id: string): Html {
-  const ticks = _roomState.pf.calls.map((one) =>
-    checkbox({ label: one.subject, checked: calls.some((row) => row.id === one.id), change: call('_rbCallPick', id, one.id, checked) }),
-  );
-  return ticks.length ? html`${ticks}` : html`<p class="hint">There is no call with this account yet.</p>`;
 }
 
 function setPage(id: string, fields: Partial<Block>): void {
@@ -117,9 +88,6 @@ const link: Column[] = [
   ['url', 'Address'],
 ];
 const controls: Record<string, Draw[]> = {
-  overview: [text('body', 'Text')],
-  section: [line('role', 'For whom'), text('body', 'Text')],
-  notes: [line('note', 'Note'), text('body', 'Text')],
   tasks: [
     rows(
       'Add a step',
@@ -143,31 +111,8 @@ const controls: Record<string, Draw[]> = {
   links: [rows('Add a link', [...link, ['blurb', 'Description'], ['image', 'Picture']])],
   docs: [rows('Add a document by its address', link)],
   video: [line('url', 'Address')],
-  qa: [
-    rows('Add a question', [
-      ['q', 'Question'],
-      ['a', 'Answer'],
-    ]),
-  ],
   updates: [rows('Add an update', [['label', 'Update']], () => ({ label: `${localDay(new Date())} · ` }))],
   schedule: [rows('Add a time', [['label', 'Time']]), line('calUrl', 'Booking link'), line('note', 'Note')],
-  cases: [rows('Add an example', [...link, ['headline', 'Headline'], ['blurb', 'Story'], ['image', 'Picture'], ['cta', 'Link text']])],
-  form: [line('note', 'Lead-in'), text('body', 'Questions')],
-  emails: [
-    picks('threadKeys', 'There is no mail with this account yet.', () => _roomState.pf.threads.map(({ key, subject }) => [key, subject])),
-  ],
-  component: [
-    picks('componentIds', 'This account holds no such data yet.', () => _roomState.pf.components.map(({ id, title }) => [id, title])),
-  ],
-  about: [
-    line('name', 'Name'),
-    line('tagline', 'Tagline'),
-    line('site', 'Website'),
-    line('location', 'Location'),
-    line('logo', 'Logo'),
-    text('blurb', 'Text'),
-  ],
-  calllog: [callLog],
   embed: [embed],
 };
 for (const [kind, parts] of Object.entries(controls))

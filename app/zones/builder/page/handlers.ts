@@ -12,3 +12,16 @@ export async function _roomOpen(entityId: string, entityType: string = 'company'
 export function _rbDraftFlush(): void {
   builder.loaded?.flush();
 }
+
+const addData = loader(() => import('./add-data/index.ts'));
+
+/** Opens the form in which data is put on a record; `editId` is a component to edit. `closed` is called once it is gone. */
+export async function openAddData(
+  entityType: string,
+  entityId: string,
+  entityName: string = '',
+  editId: string = '',
+  closed?: () => unknown,
+): Promise<void> {
+  await (await addData()).open(entityType, entityId, entityName, editId, closed);
+}

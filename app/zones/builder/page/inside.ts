@@ -13,7 +13,8 @@ export {
   _rbDraftSnapshot,
   _rbDraftTouch,
 } from './drafts.ts';
-export { _rbAutoToggle, _rbCallPick, _rbEmbedClear, _rbEmbedImport, _rbPick } from './editors.ts';
+export * from './blocks/inside.ts';
+export { _rbAutoToggle, _rbEmbedClear, _rbEmbedImport, _rbPick } from './editors.ts';
 export { _roomBlocksPayload, _roomCollectBody, _roomLogoSync, _roomLogoUpload, _roomPwClear } from './form.ts';
 export { _rbBack, _roomPublish, _roomUnpublish, _zvRbOneEditor, _zvRbOthers } from './open.ts';
 export { _rbPeople, _rbPeopleCounts, _rbTeamAdd, _rbTeamSearch, _rbTeamSeen } from './people.ts';

@@ -6,5 +6,7 @@ interface Neighbours {
   _zvZoneCampOffer(): unknown;
   _roomTabStatus(companyId: string): unknown;
   _roomTabLoad(companyId: string): unknown;
+  /** Makes the covers of a buyer's page again; `afresh` drops the draft that is in hand. */
+  _bzPrepareCovers(zoneId: string, afresh: boolean): unknown;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

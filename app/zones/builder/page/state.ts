@@ -38,6 +38,14 @@ export function _rbFind(id: string): Block | undefined {
   return _roomBlocks.find((block) => block.id === id);
 }
 
+/** Changes a block that is still there, and draws the canvas again. */
+export function editBlock(id: string, edit: (block: Block) => unknown): void {
+  const block = _rbFind(id);
+  if (!block) return;
+  edit(block);
+  on._rbRender();
+}
+
 export function zoneKey(): ZoneKey {
   return { entityType: _roomState.entityType, entityId: _roomState.companyId, variant: _roomState.variant };
 }

@@ -49,11 +49,26 @@ export interface BlockRow {
 
 /** A row of `bz_inspections`. */
 export interface InspectionRow extends BlockRow {
+  /** `listing:` and the id of a home that the page shows; empty for another home. */
+  home?: string;
   homeLabel?: string;
+  /** The home is not on the page. */
+  other?: boolean;
   when?: string;
   who?: string;
   result?: string;
-  items?: { section?: string; severity?: string; ratingLabel?: string; text?: string }[];
+  items?: {
+    section?: string;
+    /** `major`, `review` or `note`. */
+    severity?: string;
+    ratingLabel?: string;
+    repairs?: boolean;
+    monitor?: boolean;
+    text?: string;
+  }[];
+  /** The filed inspection, and how many pages of its report are in the store. */
+  inspId?: string;
+  pagesOnFile?: number;
 }
 
 export interface CallLogRow {

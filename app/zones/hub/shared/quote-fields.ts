@@ -11,7 +11,7 @@ export interface QuoteFields {
 /** The most questions a zone asks for a quote, and the most headings among them. */
 export const mostQuoteFields = 60;
 /** Marks a heading that travels inside the list of fields. */
-const headingMark = '## ';
+export const headingMark = '## ';
 const longestLabel = 60;
 
 /**
@@ -60,4 +60,12 @@ function takeHeadings(
     }
   }
   return { fields, headings, dropped };
+}
+
+/** Fields and the headings beside them as one list, each heading as a line before its field. */
+export function _qfMerge(fields: readonly (string | null | undefined)[] = [], groups: readonly Partial<QuoteGroup>[] = []): string[] {
+  const headings = groups.flatMap(({ label, at }) => (label?.trim() ? { at: Number(at ?? 0), line: headingMark + label.trim() } : []));
+  const before = (place: number): string[] => headings.filter(({ at }) => at === place).map(({ line }) => line);
+  const after = headings.filter(({ at }) => at >= fields.length).sort((a, b) => a.at - b.at);
+  return [...fields.flatMap((field, place) => [...before(place), field ?? '']), ...after.map(({ line }) => line)];
 }

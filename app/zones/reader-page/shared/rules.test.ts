@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { idFields, listedNames, nameParts, pastedText, pasteFields, planParts } from '#zones/hub/shared/work-forms.ts';
 import { caseCta, embedUrl, findToken, readBookingLink } from './links.ts';
-import { zoneMarkdown } from './markdown.ts';
+import { _mdHtmlApp } from './markdown.ts';
 
 const [a, b] = ['a'.repeat(32), 'b'.repeat(32)];
 const inBase64 = (text: string): string => btoa(String.fromCharCode(...new TextEncoder().encode(text)));
@@ -42,9 +42,16 @@ test.each([
   ['- a\n    - b\n1. c', '<ul><li>a<ul><li>b</li></ul></li></ul><ol><li>c</li></ol>'],
   ['## T\none\n*two*\n> q\n---', '<h4>T</h4><p>one<br><em>two</em></p><blockquote>q</blockquote><hr>'],
   ['[x](javascript:alert(1)) `<b>`', '<p>[x](javascript:alert(1)) <code>&lt;b&gt;</code></p>'],
+  ['- a\n- b\n      - c\n3. d', '<ul><li>a</li><li>b<ul><li>c</li></ul></li></ul><ol><li>d</li></ol>'],
+  ['#### a\n2*3*4', '<p>#### a<br>2*3*4</p>'],
+  [
+    'at https://a.example/?b&c\nhttps://d.example',
+    '<p>at <a href="https://a.example/?b&amp;c" target="_blank" rel="noopener noreferrer">https://a.example/?b&amp;c</a><br>https://d.example</p>',
+  ],
+  ['[https://a.example](https://b.example/"x) [x](#"\')', "<p>[https://a.example](https://b.example/&quot;x) [x](#&quot;')</p>"],
   ['[x](#a" https://b/onclick=c)', '<p><a class="zjump" href="#" data-zjump="a https://b/onclick=c" onclick="return zGo(this)">x</a></p>'],
 ])('the formatting of %j', (text, written) => {
-  expect(zoneMarkdown(text)).toBe(`<div class="md">${written}</div>`);
+  expect(_mdHtmlApp(text)).toBe(`<div class="md">${written}</div>`);
 });
 
 test('what is too long for a field arrives whole through a service that trims and cuts', () => {

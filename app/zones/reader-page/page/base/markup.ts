@@ -1,6 +1,6 @@
 // The escaping rules, and the small pieces of which the page is made.
 import { attributes, escape, html, trusted, type Call, type Html } from '#core/page/html.ts';
-import { zoneMarkdown } from '../../shared/markdown.ts';
+import { _mdHtmlApp } from '../../shared/markdown.ts';
 
 export type Markup = Html | '';
 /** What may stand in a template. */
@@ -35,7 +35,7 @@ export function _linkify(text: string = ''): Html {
 }
 
 export function mdHtml(text: string = ''): Markup {
-  return text.trim() ? trusted(zoneMarkdown(text)) : '';
+  return text.trim() ? trusted(_mdHtmlApp(text)) : '';
 }
 
 /** Those of the parts that are there, with a dot between them. */

@@ -1,0 +1,11 @@
+import { expose } from '#core/page/handlers.ts';
+import * as inside from './inside.ts';
+import './add-data.css';
+
+type Own = typeof inside;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(inside);
+
+export { open } from './modal.ts';

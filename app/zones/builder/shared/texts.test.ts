@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { tabLabels } from '#zones/hub/shared/tabs.ts';
+import { _rbFmtIndentText, marked, type Mark, type Typed } from './formatting.ts';
+import { isTranscript } from './transcript.ts';
+
+/** Writes the selection as `<` and `>`. */
+const shown = ({ value, start, end }: Typed): string => `${value.slice(0, start)}<${value.slice(start, end)}>${value.slice(end)}`;
+function typed(text: string): Typed {
+  const start = text.indexOf('<');
+  return { value: text.replace(/[<>]/g, ''), start, end: text.indexOf('>') - 1 };
+}
+
+test.each<[Mark, string, string]>([
+  ['bold', 'a <b> c', 'a **<b>** c'],
+  ['italic', '<>', '*<italic text>*'],
+  ['link', 'see <this>', 'see [this](<https://>)'],
+  ['hr', 'one<>two', 'one\n---\n<>two'],
+  ['h', 'x\n- on<e>\ny', 'x\n<## one>\ny'],
+  ['ol', '5. o<ne\ntw>o', '<1. one\n2. two>'],
+  ['quote', '## <a>', '<> a>'],
+])('%s on %j', (mark, before, after) => {
+  expect(shown(marked(typed(before), mark))).toBe(after);
+});
+
+test('the touched lines move together, and the selection with them', () => {
+  expect(shown(_rbFmtIndentText('ab\ncd\nef', 1, 4, 1))).toBe('  a<b\n  c>d\nef');
+  expect(shown(_rbFmtIndentText('   ab\n\tcd\nef', 1, 8, -1))).toBe('< ab\nc>d\nef');
+  expect(_rbFmtIndentText('ab', 1, 1, -1)).toEqual({ value: 'ab', start: 1, end: 1 });
+});
+
+test('what was said word for word is told from notes', () => {
+  expect(['00:01 --> 00:04 Hi', 'Elin - 0:12 Hi', 'Call Transcript: Hi'].every(isTranscript)).toBe(true);
+  expect(isTranscript('Price agreed.\nElin sends the transcript: later')).toBe(false);
+});
+
+test('a jump can lead to each tab once, and always to the questions', () => {
+  const blocks = [
+    { kind: 'section', title: 'Why us' },
+    { kind: 'links' },
+    { kind: 'docs', title: 'Terms' },
+    { kind: 'pricing', title: 'why US ' },
+    { kind: 'tasks', title: 'Plan' },
+    { kind: 'qa', title: 'Your questions' },
+    { kind: 'form', hidden: true },
+    { kind: 'calllog', tab: 'Calls' },
+  ];
+  expect(tabLabels(blocks)).toEqual(['Why us', 'Links & video', 'Your questions', 'Calls', 'Q&A']);
+});

@@ -1,0 +1,4 @@
+/** Whether a text is what was said word for word: with time codes, with the cues of subtitles, or by its own heading. */
+export function isTranscript(text: string): boolean {
+  return text.includes(' - 0:') || text.includes('-->') || text.slice(0, 24).toLowerCase().includes('transcript:');
+}
