@@ -49,5 +49,6 @@ export async function browserPicture(
     '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
   ];
   const size = [`--window-size=${width},${height}`, '--hide-scrollbars', '--virtual-time-budget=8000'];
-  return browserFile(address, 'page.png', (file) => [...guarded, ...size, `--screenshot=${file}`], 30_000);
+  // The proxy stands until the picture is taken.
+  return await browserFile(address, 'page.png', (file) => [...guarded, ...size, `--screenshot=${file}`], 30_000);
 }

@@ -306,6 +306,7 @@ export function _adImportUse(): void {
       .trim() || 'Imported data';
   if (!_AD.provider || _AD.provider === byHand) _AD.provider = 'Import';
   Object.assign(_AD, { raw: parsed, kind: shape });
+  _ADI = noImport();
   tell('success', `Loaded as a ${shape}`, 'Check it over, then Save.');
   _adRender();
 }

@@ -1,0 +1,122 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import type { Block } from '#zones/hub/shared/blocks.ts';
+import { holdBlocks, holdZone, openEditor, type RoomState } from '../state.ts';
+
+openFrame();
+const served = serve({});
+await import('#core/page/ground.ts');
+await import('../builder.ts');
+const canvas = document.body.appendChild(Object.assign(document.createElement('div'), { id: 'rbCanvas' }));
+
+const call = { txId: '', transcript: '', full: '', meeting: false, ai: false, rank: 1 };
+const calls = [
+  { ...call, id: 'c1', subject: 'Demo', at: '2025-03-04', summary: 'Highlights', text: 'Transcript: Hi' },
+  { ...call, id: 'c2', subject: 'Price', at: '2025-05-01', summary: '', text: 'Transcript: Hi' },
+  { ...call, id: 'c3', subject: '', at: '2024-12-30', summary: '', text: 'Price agreed' },
+];
+const threads = ['a', 'b', 'c', 'd'].map((key) => ({ key, subject: key, msgs: [] }));
+
+function edit(...blocks: Block[]): void {
+  const pf = {
+    ok: true,
+    company: { id: 'sea', name: 'Marsvik' },
+    contacts: [],
+    partnerRoster: [],
+    roster: [],
+    orgRoster: [],
+    components: [],
+    calls,
+    threads,
+    autoSteps: [],
+  };
+  holdZone({ companyId: 'sea', entityType: 'company', variant: '', roomId: '', pf: pf as never, origin: '', opps: [] } satisfies RoomState);
+  holdBlocks(blocks.map((block) => ({ title: 'x', audIds: [], ...block })));
+  openEditor(blocks[0]?.id ?? '');
+  on._rbRender();
+}
+const held = (id: string): Block => on._rbFind(id) ?? { kind: '' };
+const toasts = (): string => document.getElementById('toasts')?.textContent ?? '';
+beforeEach(() => {
+  served.asked.length = 0;
+  document.getElementById('toasts')?.replaceChildren();
+});
+
+test('summaries and notes of calls reach the page, and never what was said word for word', () => {
+  edit({ id: 'log', kind: 'calllog' });
+  for (const { id } of [...calls, calls[0]!]) on._rbCallAdd('log', new Option('', id) as unknown as HTMLSelectElement);
+  expect(held('log').calls?.map(({ at, title, summary }) => [at, title, summary])).toEqual([
+    ['2025-05-01', 'Price', ''],
+    ['2025-03-04', 'Demo', 'Highlights'],
+    ['2024-12-30', 'Call', 'Price agreed'],
+  ]);
+  edit({ id: 'notes', kind: 'notes', title: 'Call notes' });
+  for (const { id } of calls.slice(0, 2)) on._rbCallPick('notes', new Option('', id) as unknown as HTMLSelectElement);
+  expect(held('notes')).toMatchObject({ title: 'Demo', body: '', callIds: ['c1', 'c2'] });
+});
+
+test('a fourth thread is refused until another one is unticked', () => {
+  edit({ id: 'mail', kind: 'emails' });
+  for (const at of [0, 1, 2, 3]) on._rbThread('mail', at, true);
+  expect(held('mail').threadKeys).toEqual(['a', 'b', 'c']);
+  expect(toasts()).toContain('Up to 3 threads per block');
+  expect(canvas.querySelectorAll(':checked')).toHaveLength(3);
+  on._rbThread('mail', 0, false);
+  on._rbThread('mail', 3, true);
+  expect(held('mail').threadKeys).toEqual(['b', 'c', 'd']);
+});
+
+test('questions without an answer move into the form that readers see, also one that was published before', () => {
+  const rows = [{ q: 'Who?', a: 'We' }, { q: ' How many? ', a: '' }, { q: 'When?' }];
+  edit(
+    { id: 'qa', kind: 'qa', rows },
+    { id: 'hidden', kind: 'form', body: '', hidden: true },
+    { id: 'form', kind: 'form', body: '', fields: ['Where?'], groups: [{ label: 'Place', at: 0 }] },
+  );
+  on._rbQaMove('qa');
+  expect(held('qa').rows).toEqual([{ q: 'Who?', a: 'We' }]);
+  expect(held('form').body).toBe('## Place\nWhere?\nHow many?\nWhen?');
+  expect(toasts()).toContain('2 questions they answer on the page');
+});
+
+test('Tab moves the lines of a text, and a jump is put where the caret stands', () => {
+  edit({ id: 'text', kind: 'section', body: 'one\ntwo' }, { id: 'price', kind: 'pricing', title: 'What it costs' });
+  const box = canvas.querySelector('textarea')!;
+  box.setSelectionRange(4, 4);
+  box.dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', bubbles: true }));
+  expect(held('text').body).toBe('one\n  two');
+  const jump = [...canvas.querySelectorAll('button')].find(({ textContent }) => textContent.trim() === 'Jump')!;
+  jump.click();
+  document.querySelector<HTMLElement>('#rbFmtJumpPop [data-lbl="What it costs"]')?.click();
+  expect(held('text').body).toBe('one\n  [What it costs](#What it costs)two');
+});
+
+test('a story is saved once the typing pauses, and a cover that comes too late is dropped', async () => {
+  vi.useFakeTimers();
+  edit({ id: 'ex', kind: 'cases', rows: [{ label: 'Orlick', url: 'orlick.example', companyId: 'o' }] });
+  const answer = Promise.withResolvers<object>();
+  served.answers['/api/zone/case-cover'] = () => answer.promise;
+  served.answers['/api/zone/case-save'] = { ok: true, companyId: 'o' };
+  for (const headline of ['S', 'Sa', 'Saved a day']) on._rbCaseSet('ex', 0, 'headline', headline);
+  vi.advanceTimersByTime(900);
+  vi.useRealTimers();
+  expect(served.asked).toMatchObject([{ path: '/api/zone/case-save', body: { companyId: 'o', headline: 'Saved a day' } }]);
+
+  const cover = on._rbCaseCover('ex', 0);
+  on._rbCaseSet('ex', 0, 'url', 'other.example');
+  answer.resolve({ ok: true, image: 'data:image/png;base64,', source: 'og' });
+  expect([await cover, held('ex').rows?.[0]?.image]).toEqual(['', undefined]);
+});
+
+test('another party brings its own facts; what was typed stays', async () => {
+  edit({ id: 'about', kind: 'about', title: 'About us', party: 'mine' });
+  const facts = { ok: true, tagline: '', blurb: '', location: '', examples: [] };
+  served.answers['/api/room/party'] = { ...facts, name: 'Quill', logo: 'https://quill.example/logo.png', site: 'https://quill.example' };
+  await on._rbAboutFill('about', true);
+  on._rbAboutSet('about', 'site', 'https://quill.example/us');
+  served.answers['/api/room/party'] = { ...facts, name: 'Harlow', logo: '', site: 'https://harlow.example' };
+  on._rbAboutWho('about', 'Harlow');
+  await vi.waitFor(() => expect(held('about').title).toBe('About Harlow'));
+  expect(held('about')).toMatchObject({ name: 'Harlow', logo: '', site: 'https://quill.example/us' });
+});
