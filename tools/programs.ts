@@ -8,3 +8,10 @@ export const imapServer: Program = {
   debian: 'dovecot-imapd',
   brew: 'dovecot',
 };
+
+export const ffmpeg: Program = {
+  name: 'ffmpeg',
+  places: ['ffmpeg', '/opt/homebrew/bin/ffmpeg', '/usr/local/bin/ffmpeg'],
+  debian: 'ffmpeg',
+  brew: 'ffmpeg',
+};

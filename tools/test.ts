@@ -1,9 +1,9 @@
 // Runs every test: `npm test`, or `npm test -- app/mail/mailbox --project server` for a part of them.
 import { spawnSync } from 'node:child_process';
 import { parseCLI, startVitest } from 'vitest/node';
-import { chromium, findOnPath, findProgram, imapServer, type Program } from './programs.ts';
+import { chromium, ffmpeg, findOnPath, findProgram, imapServer, type Program } from './programs.ts';
 
-const needed = [chromium, imapServer];
+const needed = [chromium, imapServer, ffmpeg];
 
 /** Installs where nobody has to be asked: as root on Debian, and in CI. */
 function install(missing: Program[]): void {

@@ -3,7 +3,15 @@ import { isOwn, type Shell } from './shell.ts';
 
 const closeAfterMs = 400;
 /** What the app's own pages may ask of the system; a page from elsewhere gets none of it. */
-const permitted = new Set(['notifications', 'clipboard-read', 'clipboard-sanitized-write', 'media', 'geolocation', 'fullscreen']);
+const permitted = new Set([
+  'notifications',
+  'clipboard-read',
+  'clipboard-sanitized-write',
+  'media',
+  'display-capture',
+  'geolocation',
+  'fullscreen',
+]);
 /** Schemes that are safe to hand on from a page, which may hold a stranger's mail. */
 const outside = /^(https?|mailto|tel|sms):/i;
 

@@ -188,6 +188,22 @@ export interface Fingerprints {
   open(sealed: Buffer): string;
 }
 
+export interface Picture {
+  png: Uint8Array;
+  width: number;
+  height: number;
+}
+
+/** What is on the screen beside the app's own windows. */
+export interface Screen {
+  /** The system's word for the access to it: `granted`, or why there is none. */
+  access(): string;
+  /** Has the system ask the user for it, or shows where it is given. It takes effect at the next start. */
+  requestAccess(): void;
+  /** Every window with its title, and with a picture that fits into `size` when that is given. */
+  windows(size?: { width: number; height: number }): Promise<{ id: string; title: string; picture?: Picture }[]>;
+}
+
 /** What the shell needs of the program that shows its windows. */
 export interface Platform {
   readonly os: NodeJS.Platform;
@@ -200,6 +216,8 @@ export interface Platform {
   readonly updater?: Updater;
   /** Absent where the computer has none. */
   readonly fingerprints?: Fingerprints | undefined;
+  /** Absent where it can't be looked at. */
+  readonly screen?: Screen | undefined;
 
   open(plan: WindowPlan): ShellWindow;
   windows(): ShellWindow[];

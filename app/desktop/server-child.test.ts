@@ -39,7 +39,7 @@ test('a line that comes in pieces is written once, whole, with one prefix', asyn
 
 test('a server that finds its port served is not started again, and one that asks to quit is heard', async () => {
   const shell = { platform: { startChild, dataDir: folder.dataDir }, key: 'k', port: 1, shuttingDown: false } as unknown as Shell;
-  const work = { portTaken: vi.fn(), quitAsked: vi.fn(), sheetOffered: vi.fn() };
+  const work = { portTaken: vi.fn(), quitAsked: vi.fn(), sheetOffered: vi.fn(), screenAsked: vi.fn() };
   const server = makeServerChild(
     shell,
     script(`process.parentPort.postMessage({ __zvQuit: 1 }); process.on('SIGTERM', () => process.exit(${portTakenExit}))`),
@@ -66,7 +66,12 @@ test('the shell prints what its server shows it, and says why when it can’t', 
     return Buffer.from(`${address} on paper`);
   };
   const shell = { platform: { startChild, print, dataDir: folder.dataDir }, key: 'k', port: 1, shuttingDown: false } as unknown as Shell;
-  const server = makeServerChild(shell, script(asks), { portTaken: vi.fn(), quitAsked: vi.fn(), sheetOffered: vi.fn() });
+  const server = makeServerChild(shell, script(asks), {
+    portTaken: vi.fn(),
+    quitAsked: vi.fn(),
+    sheetOffered: vi.fn(),
+    screenAsked: vi.fn(),
+  });
   server.startServer();
   await vi.waitFor(() => expect(server.recentLines()).toEqual(['told a page on paper', 'told no paper']), 5000);
   await server.stopServer();

@@ -18,6 +18,8 @@ export interface ServerWork {
   portTaken(): void;
   quitAsked(): void;
   sheetOffered(offer: SheetOffer): void;
+  /** The user wants live meetings to be seen. */
+  screenAsked(): void;
 }
 
 export interface ServerChild {
@@ -64,6 +66,7 @@ export function makeServerChild(shell: Shell, script: string, work: ServerWork):
     if ('__zvListens' in said) listens = true;
     else if ('__zvQuit' in said) work.quitAsked();
     else if ('__zvSheet' in said) work.sheetOffered(said.__zvSheet);
+    else if ('__zvAskScreen' in said) work.screenAsked();
     else if ('__zvPdf' in said) void print(said);
   }
 

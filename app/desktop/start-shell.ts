@@ -5,6 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { isServedByApp } from './ask-server.ts';
 import { _armLaunchKey } from './launch-key.ts';
 import { openMainWindow } from './main-window.ts';
+import { startMeetingWatch } from './meetings/watch.ts';
 import { showAppMenu } from './menu.ts';
 import { answerPages } from './messages.ts';
 import { openedWith, queryOf } from './opened-with.ts';
@@ -42,6 +43,7 @@ export async function startShell(platform: Platform, { port, server: script, ope
   const server = makeServerChild(shell, script, {
     quitAsked: () => platform.quit(),
     sheetOffered: (offer) => _sheetNotify(shell, offer),
+    screenAsked: () => platform.screen?.requestAccess(),
     portTaken: () => void giveWay(shell, server),
   });
   endWell(shell, session, server, later);
@@ -145,5 +147,6 @@ async function accompany(shell: Shell, session: WindowSession): Promise<void> {
   session.restoreSession();
   startTray(shell);
   initAutoUpdate(platform);
+  startMeetingWatch(shell);
   await startQuickFind(shell);
 }

@@ -86,7 +86,7 @@ export const shellMessages: Record<Exclude<keyof ShellBridge, 'zvPathForFile'>, 
 };
 
 /** What the server may post to the shell, on `process.parentPort`. */
-export type ToShell = { __zvListens: 1 } | { __zvQuit: 1 } | { __zvSheet: SheetOffer } | PrintRequest;
+export type ToShell = { __zvListens: 1 } | { __zvQuit: 1 } | { __zvSheet: SheetOffer } | { __zvAskScreen: 1 } | PrintRequest;
 
 /** Asks for an address as a PDF; answered once, with the same id. */
 export interface PrintRequest {

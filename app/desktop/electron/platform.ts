@@ -9,6 +9,7 @@ import { fingerprints } from './fingerprints.ts';
 import { allWindows, windowOf } from './known.ts';
 import { isPrinter, print } from './print.ts';
 import { makeQuitting } from './quit.ts';
+import { screenOf } from './screen.ts';
 import { makeSession, rulesFor } from './session.ts';
 import { makeUpdater } from './updater.ts';
 import { joinWindow, openWindow, optionsFor } from './window.ts';
@@ -37,6 +38,7 @@ export async function makeElectron(dataDir: string): Promise<Platform> {
   return {
     ...desk,
     fingerprints: fingerprints(),
+    screen: screenOf(process.platform),
     os: process.platform,
     version: app.getVersion(),
     dataDir,

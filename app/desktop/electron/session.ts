@@ -1,4 +1,4 @@
-import type { Session, WebContents } from 'electron';
+import { desktopCapturer, type Session, type WebContents } from 'electron';
 import type { SessionRules, WebSession } from '../platform.ts';
 import { windowOf } from './known.ts';
 
@@ -20,6 +20,15 @@ export function makeSession(web: Session): WebSession {
     decide(rulesOf.get(web)?.permits(permission, requestingUrl) ?? false),
   );
   web.setPermissionCheckHandler((_, permission, origin) => rulesOf.get(web)?.permits(permission, origin) ?? false);
+  // A page that records a call asks for the screen, since the sound of the other apps comes with it alone.
+  web.setDisplayMediaRequestHandler(({ securityOrigin, audioRequested }, give) => {
+    const refuse = (): void => give(null);
+    if (!rulesOf.get(web)?.permits('display-capture', securityOrigin)) return refuse();
+    desktopCapturer
+      .getSources({ types: ['screen'], thumbnailSize: { width: 0, height: 0 } })
+      .then(([video]) => (video ? give({ video, ...(audioRequested && { audio: 'loopback' }) }) : refuse()))
+      .catch(refuse);
+  });
   web.on('will-download', (event, _, contents) => {
     const window = contents && !contents.isDestroyed() ? windowOf(contents) : undefined;
     if (!rulesOf.get(web)?.download(window)) event.preventDefault();

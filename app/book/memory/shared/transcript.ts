@@ -18,6 +18,10 @@ export interface Transcript extends BaseRecord, Partial<CallReading> {
   title?: string;
   participants?: (string | { name?: string; side?: string })[];
   companyId?: string;
+  /** The account's name. */
+  company?: string;
+  /** The live meeting that was recorded. */
+  meetingSessionId?: string;
   audioPath?: string;
   text?: string;
   segments?: Segment[];
@@ -26,7 +30,7 @@ export interface Transcript extends BaseRecord, Partial<CallReading> {
   endedAt?: string;
   /** The meeting that it was. */
   activityId?: string;
-  /** `done` once the words are in, `failed` when they could not be had. */
+  /** `saved` or `waiting` while its recording waits for the speech-to-text, `done` once the words are in, `failed` when they could not be had. */
   status?: string;
   /** Why there are no words, or no reading of them. */
   aiError?: string;

@@ -24,6 +24,8 @@ export interface Activity extends BaseRecord {
   cancelledAt?: string;
   meetingStart?: string;
   meetingEnd?: string;
+  /** When it really began, where that was seen; `completedAt` is its end. */
+  startedAt?: string;
   /** The local start, `HH:MM`, as it was typed. */
   meetingTime?: string;
   assignee?: string;

@@ -3,10 +3,13 @@ import { meetingFold } from '#day/calendar/server/door.ts';
 import { makeAfterMeeting } from './after/after.ts';
 import { afterOf, afterRoutes } from './after/routes.ts';
 import { meetingLog } from './door.ts';
+import { makeLiveWatch } from './live/detected.ts';
+import { liveRoutes, liveWatch } from './live/routes.ts';
 import { _txFileTranscriptNote } from './log/file-note.ts';
 import { makeMeetingLinkTick } from './log/link-notes.ts';
 import { logRoutes } from './log/routes.ts';
 import { logOf, makeMeetingLog } from './log/service.ts';
+import { callQueue, callRoutes, makeCallQueue } from './speech/calls.ts';
 
 const minute = 60_000;
 
@@ -14,19 +17,28 @@ const minute = 60_000;
 export const meetings: ServerFeature = {
   services: [
     provide(afterOf, makeAfterMeeting),
+    provide(liveWatch, makeLiveWatch),
+    provide(callQueue, makeCallQueue),
     provide(logOf, makeMeetingLog),
     provide(meetingLog, ({ use }) => use(logOf)),
     provide(meetingFold, ({ use }) => ({
       fold: async (activity) => (await use(logOf).foldLogged(activity))?.activity ?? null,
     })),
   ],
-  routes: [...logRoutes, ...afterRoutes],
+  routes: [...liveRoutes, ...callRoutes, ...logRoutes, ...afterRoutes],
   tables: {
     unaudited: ['detected_meeting'],
-    indexed: { note: ['activityId', 'transcriptId', 'date', 'createdAt'], activity: ['completedAt', 'createdAt'] },
+    heavy: { transcript: ['text', 'segments'] },
+    indexed: {
+      detected_meeting: ['state'],
+      transcript: ['status'],
+      note: ['activityId', 'transcriptId', 'date', 'createdAt'],
+      activity: ['completedAt', 'createdAt'],
+    },
   },
   calls: { _txFileTranscriptNote },
   start(app) {
+    app.after('calls whose transcription a restart cut short', 20_000, () => app.use(callQueue).resume());
     app.every('the meeting log', 10 * minute, () => app.use(logOf).sweep());
     app.every('meetings and their transcripts', minute, makeMeetingLinkTick(app));
   },

@@ -1,0 +1,250 @@
+import type { App } from '#core/server/app.ts';
+import { indexedValue } from '#core/server/store/field-sql.ts';
+import { tellShell } from '#core/server/tell-shell.ts';
+import { newId } from '#core/shared/records.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { placeOn } from '#day/calendar/shared/activity-routes.ts';
+import type { DetectedMeeting, MeetingEnd, MeetingNotice, MeetingOffer, No, Observed, WatchStatus } from '../../shared/detected.ts';
+import { isMeeting, windowOf } from '../../shared/log.ts';
+import { meetingLog } from '../door.ts';
+import { _meetAttendance, _meetInvitedList, _meetMergeAttendees } from './attendance.ts';
+
+const minute = 60_000;
+const hour = 60 * minute;
+/** A window that opens this long before a meeting's start, or after, belongs to it. */
+const early = 20 * minute;
+const late = 3 * hour;
+/** A window that opens again this soon is still the same meeting. */
+const reopened = 15 * minute;
+/** For so long a no holds for a window whose title names no meeting: "Zoom Meeting" may be any. */
+const unnamedNo = 12 * hour;
+const system = { actor: 'system', reason: 'a live meeting' };
+
+const accountOf = ({ companyId, entityType, entityId }: Activity): string =>
+  companyId || (entityType === 'company' ? (entityId ?? '') : '');
+export const minutesOf = ({ startedAt, endedAt, seenAt }: DetectedMeeting): number =>
+  Math.max(0, Math.floor((Date.parse(endedAt ?? seenAt) - Date.parse(startedAt)) / minute));
+
+/** What a window's title calls the meeting; empty when it names only the app. */
+export function nameIn(windowTitle: string): string {
+  return windowTitle
+    .replace(/\s*[-–|]\s*(google chrome|microsoft teams|zoom|webex|slack)\s*$/i, '')
+    .replace(/^(?:zoom (?:meeting|webinar)|meet|facetime|webex (?:meetings?|webinar)|cisco webex meetings)\b\s*[-–|:]?\s*/i, '')
+    .trim();
+}
+
+export interface LiveWatch {
+  /** Takes in what the desktop shell saw. */
+  observe(notice: MeetingNotice): Promise<Observed>;
+  decline(no: No): Promise<boolean>;
+  confirm(sessionId: string, log: boolean): Promise<{ logged: boolean } | null>;
+  /** The user recorded it. Gives what is known of it. */
+  recorded(sessionId: string): Promise<DetectedMeeting | null>;
+  status(): RecentStatus | undefined;
+}
+type RecentStatus = Omit<WatchStatus, 'state'> & { at: string };
+
+export function makeLiveWatch(app: App): LiveWatch {
+  const { store } = app;
+  let lastStatus: RecentStatus | undefined;
+  const iso = (): string => new Date(app.now()).toISOString();
+  const change = (id: string, fields: Partial<DetectedMeeting>): Promise<DetectedMeeting | null> =>
+    store.patch('detected_meeting', id, fields, system);
+
+  /** The meeting on the books that is on now: the one that the window names, else the one whose start is nearest. */
+  function onCalendar(name: string): Activity | undefined {
+    store.ensureTable('activity');
+    const from = (ms: number): string => new Date(app.now() + ms).toISOString();
+    const start = indexedValue('meetingStart');
+    const ids = store.rawAll<{ id: string }>(`SELECT id FROM activity WHERE ${start} BETWEEN ? AND ?`, [from(-late), from(early)]);
+    const near = store.findLeanIds(
+      'activity',
+      ids.map(({ id }) => id),
+    );
+    const isOn = (meeting: Activity): boolean =>
+      isMeeting(meeting) && meeting.status !== 'cancelled' && (windowOf(meeting)?.end ?? 0) > app.now() - early;
+    const isNamed = ({ subject = '' }: Activity): boolean => Boolean(name) && subject.trim().toLowerCase() === name.toLowerCase();
+    const apart = ({ meetingStart = '' }: Activity): number => Math.abs(Date.parse(meetingStart) - app.now());
+    return near.filter(isOn).toSorted((a, b) => Number(isNamed(b)) - Number(isNamed(a)) || apart(a) - apart(b))[0];
+  }
+
+  function matchOf(name: string): Pick<DetectedMeeting, 'title' | 'activityId' | 'companyId' | 'companyName' | 'participants'> {
+    const activity = onCalendar(name);
+    if (!activity) return { title: name, activityId: '', companyId: '', companyName: '', participants: [] };
+    const companyId = accountOf(activity);
+    return {
+      title: activity.subject || name,
+      activityId: activity.id,
+      companyId,
+      companyName: (companyId && store.get('company', companyId)?.companyName) || '',
+      participants: _meetInvitedList(activity).flatMap(({ name: called }) => (called ? [{ name: called }] : [])),
+    };
+  }
+
+  async function isDeclined({ app: program, windowTitle }: Pick<DetectedMeeting, 'app' | 'windowTitle'>): Promise<boolean> {
+    const isNamed = Boolean(nameIn(windowTitle));
+    const noes = await store.find('detected_meeting', { declined: true });
+    return noes.some(
+      (one) =>
+        one.app === program &&
+        one.titles.includes(windowTitle) &&
+        (isNamed || app.now() - Date.parse(one.endedAt ?? one.seenAt) < unnamedNo),
+    );
+  }
+
+  /** The same meeting, when its window only went for a while or either program was started anew. */
+  async function sameAs(program: string, windowTitle: string): Promise<DetectedMeeting | undefined> {
+    const known = [
+      ...(await store.find('detected_meeting', { state: 'live' })),
+      ...(await store.find('detected_meeting', { state: 'pending' })),
+    ];
+    const isRecent = ({ endedAt }: DetectedMeeting): boolean => !endedAt || app.now() - Date.parse(endedAt) < reopened;
+    return known.find((one) => one.app === program && one.windowTitle === windowTitle && isRecent(one));
+  }
+
+  async function open(program: string, windowTitle: string): Promise<Observed> {
+    const known = await sameAs(program, windowTitle);
+    if (known) await change(known.id, { state: 'live', seenAt: iso(), endedAt: undefined } as object);
+    const declined = known?.declined || (await isDeclined({ app: program, windowTitle }));
+    const meeting =
+      known ??
+      (await store.put(
+        'detected_meeting',
+        {
+          id: newId('Live-'),
+          app: program,
+          windowTitle,
+          titles: [windowTitle],
+          ...matchOf(nameIn(windowTitle)),
+          startedAt: iso(),
+          seenAt: iso(),
+          state: 'live',
+        },
+        system,
+      ));
+    const { id: sessionId, title, activityId, companyId, companyName, participants } = meeting;
+    const offer: MeetingOffer = { sessionId, app: program, title, windowTitle, activityId, companyId, companyName, participants };
+    const isOffered = !declined && !meeting.recorded && app.loadConfig().meetingRecordOffer !== false;
+    // Refused in another window or on another day, it is not offered to a page that asks for itself either.
+    if (declined && !meeting.declined) await change(sessionId, { declined: true });
+    return { ok: true, sessionId, ...(isOffered && { offer }) };
+  }
+
+  async function rename(sessionId: string, windowTitle: string): Promise<Observed> {
+    const meeting = store.get('detected_meeting', sessionId);
+    if (!meeting) return { ok: true };
+    const title = nameIn(windowTitle) || meeting.title;
+    await change(sessionId, { windowTitle, title, titles: [...new Set([...meeting.titles, windowTitle])], seenAt: iso() });
+    return { ok: true, renamed: { sessionId, title } };
+  }
+
+  /** Writes who came and when it really was onto the activity, and logs that as held. */
+  async function logHeld(meeting: DetectedMeeting, activity: Activity, via: 'auto' | 'user' | 'recording'): Promise<void> {
+    const attendance = _meetAttendance(meeting, activity);
+    const seen = attendance?.attended.length ? { attendees: _meetMergeAttendees(activity.attendees, attendance) } : {};
+    const known = (await store.patch('activity', activity.id, { startedAt: meeting.startedAt, ...seen }, system)) ?? activity;
+    await app.use(meetingLog).markHeld(known, { via, at: meeting.endedAt ?? iso() });
+  }
+
+  /** A meeting that stood on no calendar gets its place on the timeline. */
+  async function logNew(meeting: DetectedMeeting, via: 'user' | 'recording'): Promise<void> {
+    const { id, app: program, title, startedAt, endedAt = iso() } = meeting;
+    const attendance = _meetAttendance(meeting, null);
+    const accounts = new Set(attendance?.attended.flatMap((one) => (one.colleague || !one.companyId ? [] : [one.companyId])));
+    // The people who came tell whose meeting it was, when all are of one account.
+    const companyId = meeting.companyId || (accounts.size === 1 ? [...accounts][0] : '') || '';
+    const start = new Date(startedAt);
+    const activity = store.put(
+      'activity',
+      {
+        id: newId('Act-'),
+        activityType: 'online_meeting',
+        subject: title || `${program} call`,
+        date: startedAt,
+        dueDate: localDay(start),
+        meetingStart: startedAt,
+        meetingEnd: endedAt,
+        meetingTime: [start.getHours(), start.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':'),
+        source: 'meeting-watch',
+        ...(companyId && placeOn('company', { id: companyId })),
+      },
+      system,
+    );
+    // Claimed in the same turn, so that two windows log it once.
+    void change(id, { state: 'logged', companyId });
+    const made = await activity.catch(async (error: unknown) => {
+      await change(id, { state: 'pending' });
+      throw error;
+    });
+    await change(id, { activityId: made.id });
+    await logHeld(meeting, made, via);
+  }
+
+  async function end(sessionId: string, at: string): Promise<MeetingEnd | undefined> {
+    const open = store.get('detected_meeting', sessionId);
+    if (open?.state !== 'live') return undefined;
+    const activity = open.activityId ? store.get('activity', open.activityId) : null;
+    const state = activity || open.recorded ? 'logged' : 'pending';
+    const meeting = (await change(sessionId, { endedAt: at, state })) ?? open;
+    if (activity) await logHeld(meeting, activity, 'auto');
+    else if (open.recorded) await logNew(meeting, 'recording');
+    const { app: program, title, companyId, companyName } = meeting;
+    const outcome = { logged: state === 'logged', pending: state === 'pending' };
+    return { sessionId, app: program, title, ...outcome, companyId, companyName, durationMin: minutesOf(meeting) };
+  }
+
+  /** Ends what went while the app was closed, or while nobody heard of it. */
+  async function takeStatus(status: Omit<WatchStatus, 'state'>): Promise<void> {
+    const { screen, windows, titled, live, sessions, ocr } = status;
+    lastStatus = { screen, windows, titled, live, sessions, ocr, at: iso() };
+    for (const { id, seenAt } of await store.find('detected_meeting', { state: 'live' })) {
+      if (sessions.includes(id)) await change(id, { seenAt: iso() });
+      else await end(id, seenAt);
+    }
+  }
+
+  return {
+    status: () => lastStatus,
+    async observe(notice) {
+      if (notice.state === 'open') return open(notice.app, notice.title);
+      if (notice.state === 'title') return rename(notice.sessionId, notice.title);
+      if (notice.state === 'status') {
+        await takeStatus(notice);
+        return { ok: true };
+      }
+      const ended = await end(notice.sessionId, notice.at);
+      return { ok: true, ...(ended && { ended }) };
+    },
+    async decline({ sessionId, scope = 'meeting' }) {
+      const meeting = store.get('detected_meeting', sessionId);
+      // Two windows may show one offer.
+      const isNew = scope === 'meeting' && meeting && !meeting.declined;
+      if (isNew) await change(sessionId, { declined: true });
+      const saved = await app.saveConfig(({ meetingNoes = 0, meetingRecordOffer }) => {
+        const noes = isNew ? meetingNoes + 1 : meetingNoes;
+        return { meetingNoes: noes, meetingRecordOffer: meetingRecordOffer !== false && scope !== 'always' && noes < 2 };
+      });
+      return saved.meetingRecordOffer !== false;
+    },
+    async confirm(sessionId, log) {
+      const meeting = store.get('detected_meeting', sessionId);
+      if (!meeting) return null;
+      if (meeting.state === 'pending' && log) await logNew(meeting, 'user');
+      else if (meeting.state === 'pending') await change(sessionId, { state: 'dropped' });
+      return { logged: store.get('detected_meeting', sessionId)?.state === 'logged' };
+    },
+    async recorded(sessionId) {
+      const meeting = await change(sessionId, { recorded: true });
+      if (!meeting) return null;
+      await app.saveConfig({ meetingNoes: 0 });
+      if (meeting.state === 'pending') await logNew(meeting, 'recording');
+      return store.get('detected_meeting', sessionId);
+    },
+  };
+}
+
+/** Hears nothing back: the system's own question shows, and takes effect at the next start. */
+export function askForScreen(): void {
+  tellShell({ __zvAskScreen: 1 });
+}
