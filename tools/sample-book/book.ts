@@ -3,6 +3,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { tableName, type AnyRecord, type BaseRecord, type RecordType, type RecordTypes, type Table } from '#core/shared/records.ts';
 import { makeAutomations } from './automations.ts';
 import { makeCalendar, type Calendar } from './calendar.ts';
+import { makeCalls } from './calls.ts';
 import { makeCompany } from './companies.ts';
 import { makeDeal } from './deals.ts';
 import { makeDocuments } from './documents.ts';
@@ -122,6 +123,7 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   for (let at = 0; at < clients.length / 5 && at < mostLeads; at += 1) yield row('lead', makeLead(at, clients.length, calendar));
   yield* makeLists(clients, calendar);
   yield* makePhoneNotes(clients, calendar);
+  yield* makeCalls(clients, calendar);
   yield* makePartners(clients, calendar);
   if (clients.length > 1) yield* makeDocuments(now);
   yield* makeTemplates();

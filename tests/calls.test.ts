@@ -1,0 +1,70 @@
+import { execFileSync } from 'node:child_process';
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { chromium as driver } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { standInWhisper } from '../app/day/meetings/server/speech/testing.ts';
+import { chromium, findProgram } from '../tools/programs.ts';
+import { startApp } from './kit/app.ts';
+
+const fakeDevices = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream', '--autoplay-policy=no-user-gesture-required'];
+
+test('a meeting that starts is recorded through a lost line, kept when the server is away, and logged with its transcript', async () => {
+  await using app = await startApp({ companies: 2 });
+  const post = async (path: string, body: object): Promise<Record<string, unknown>> => {
+    const headers = { 'content-type': 'application/json' };
+    return (await (await app.request(path, { method: 'POST', headers, body: JSON.stringify(body) })).json()) as Record<string, unknown>;
+  };
+  await post('/api/config', standInWhisper(join(app.dataDir, 'tools')));
+  const start = Date.now();
+  const [meetingStart, meetingEnd] = [start, start + 1_800_000].map((time) => new Date(time).toISOString());
+  const activity = {
+    id: 'Act-now',
+    activityType: 'online_meeting',
+    subject: 'Second hall',
+    companyId: 'company-1',
+    meetingStart,
+    meetingEnd,
+  };
+  await post('/api/activities', { action: 'create', activity });
+  const opened = await post('/api/meeting/observe', { state: 'open', app: 'Zoom', title: 'Zoom Meeting' });
+
+  const browser = await driver.launch({ executablePath: findProgram(chromium) ?? '', args: fakeDevices });
+  const page = await browser.newPage();
+  page.setDefaultTimeout(60_000);
+  await page.goto(await app.server.invite());
+  const toast = (title: string): ReturnType<typeof page.locator> => page.locator('.toast', { hasText: title });
+  // The window was not there when the shell told of the meeting, and asks.
+  await toast('Second hall is starting').getByRole('button', { name: 'Record this meeting' }).click();
+  await toast('Recording — Second hall').waitFor();
+
+  await page.evaluate('_txCap.tracks[1].getTracks()[0].dispatchEvent(new Event("ended"))');
+  await toast('The call audio dropped out').getByRole('button', { name: 'Reconnect call audio' }).click();
+  await toast('Call audio reconnected').waitFor();
+  await page.waitForTimeout(1500);
+  expect(await page.evaluate('[_txRec.state, _txCap.bothSides]')).toEqual(['recording', true]);
+
+  await page.route('**/api/transcribe/start*', (route) => route.abort(), { times: 1 });
+  const { ended } = await post('/api/meeting/observe', { state: 'end', sessionId: opened['sessionId'], at: new Date().toISOString() });
+  await page.evaluate(`_zvMeetingEnded(${JSON.stringify(ended)})`);
+  await toast('Could not transcribe').getByRole('button', { name: 'Send it again' }).click();
+  await toast('Call transcribed').waitFor();
+
+  const [file = ''] = readdirSync(join(app.dataDir, 'calls'));
+  const decoded = execFileSync(
+    'ffmpeg',
+    ['-loglevel', 'error', '-i', join(app.dataDir, 'calls', file), '-f', 's16le', '-ar', '8000', '-ac', '1', '-'],
+    {
+      maxBuffer: 100_000_000,
+    },
+  );
+  expect(decoded.length / 16_000).toBeGreaterThan(1.4);
+  const { activities } = (await (await app.request('/api/activities?companyId=company-1')).json()) as { activities: { id: string }[] };
+  expect(activities.filter(({ id }) => id === 'Act-now')).toMatchObject([
+    { outcome: 'held', heldVia: 'recording', transcriptId: file.split('.')[0] },
+  ]);
+  await page.evaluate('goPanel("calls")');
+  await page.locator('#txCalls').getByText('Second hall').first().click();
+  await page.locator('#txModalPre', { hasText: 'We can deliver in May.' }).waitFor();
+  await browser.close();
+});
