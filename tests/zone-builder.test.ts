@@ -42,7 +42,8 @@ test('a zone is written, left, restored and published, and opens again with its 
   await page.locator('.roomCon').first().check();
   await page.locator('#roomPassword').fill('herring');
   await press('Publish');
-  await page.getByRole('button', { name: 'Unpublish', exact: true }).waitFor();
+  await page.locator('#roomInvitesModal .zinvPick:checked').first().waitFor();
+  await page.locator('#roomInvitesModal footer').getByRole('button', { name: 'Close' }).click();
   await press('✕ Remove password');
   await press('Publish');
   await page.getByRole('button', { name: '↩ Keep password' }).waitFor({ state: 'detached' });

@@ -8,6 +8,7 @@ import { isLive } from '#zones/hub/shared/zone.ts';
 import { projection } from '../shared/blocks.ts';
 import { _roomDefaultTitle } from '../shared/title.ts';
 import { _rbPeople, _rbTeamSeen, peopleBlock, team, teamReaders } from './people.ts';
+import { templateRow } from './templates.ts';
 import { _roomBlocks, _roomState, boxes, byId, chooseFile, tell, zoneKey } from './state.ts';
 
 const largestLogo = 300 * 1024;
@@ -27,8 +28,9 @@ function logoBox(id: string, label: string, value = ''): Html {
 function head(): Html {
   const { pf, inline } = _roomState;
   const live = pf.room !== undefined && isLive(pf.room);
-  return html`<header class="rb-top">${!inline && html`${button({ label: 'Back', press: call('_rbBack') })}<h1 class="cut">${pf.company?.name}</h1>`}
+  return html`<header class="rb-top">${!inline && html`${button({ label: 'Back', press: call('_roomBuilderBack') })}<h1 class="cut">${pf.company?.name}</h1>`}
     ${live ? pill('Live', 'green') : pill(pf.room ? 'Unpublished' : 'Not published yet', 'muted')}<span id="rbDraftStatus" role="status"></span><span class="grow"></span>
+    ${!inline && button({ label: 'All zones', press: call('_roomBuilderToShares') })}
     ${select({ label: 'Preview as', bare: true, choices: [{ value: '', label: 'Anyone with the link' }], change: call('_rbLiveKick', true), more: { id: 'rbPvAs' } })}
     ${button({ label: 'Preview', press: call('_rbPreviewPop', element) })}${button({ label: 'Full screen', press: call('_roomPreview') })}
     ${button({ label: 'Save draft', press: call('_rbDraftSaveNow', true) })}
@@ -37,7 +39,7 @@ function head(): Html {
 }
 
 export function formHtml(): Html {
-  const { pf, variant, inline } = _roomState;
+  const { pf, entityType, variant, inline } = _roomState;
   const { content = {}, passwordSet, expiresAt } = pf.room ?? {};
   const agenda = content.agenda?.map(({ time, label, who }) => [time, label, who].join(' | ')).join('\n');
   const password = field({
@@ -53,7 +55,7 @@ export function formHtml(): Html {
   return html`${head()}<div class="rb-sides"><div id="rbLeft"><div id="rbDraftBanner" hidden></div>
     ${box('roomTitle', 'Title', _roomDefaultTitle(pf, variant))}
     ${sectionHead({ title: 'The page', actions: button({ label: 'Add a block', icon: 'plus', kind: 'line', small: true, press: call('_rbAddMenu', element) }) })}
-    <div id="rbCanvas"></div>${peopleBlock()}
+    ${entityType !== 'buyer_zone' && templateRow()}<div id="rbCanvas"></div>${peopleBlock()}
     ${textArea({ label: 'More teammates', over: true, rows: 2, more: { id: 'roomTeam', placeholder: 'Name | role | e-mail, one a line' } })}
     ${box('roomPhone', 'Your phone', content.sharedBy?.phone, 'tel')}
     ${sectionHead({ title: 'Goal' })}${box('roomGoalLabel', 'Goal', content.goal?.label)}${box('roomGoalDate', 'By', content.goal?.date, 'date')}

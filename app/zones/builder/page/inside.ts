@@ -16,7 +16,9 @@ export {
 export * from './blocks/inside.ts';
 export { _rbAutoToggle, _rbEmbedClear, _rbEmbedImport, _rbPick } from './editors.ts';
 export { _roomBlocksPayload, _roomCollectBody, _roomLogoSync, _roomLogoUpload, _roomPwClear } from './form.ts';
-export { _rbBack, _roomPublish, _roomUnpublish, _zvRbOneEditor, _zvRbOthers } from './open.ts';
+export * from './invites.ts';
+export { _roomBuilderBack, _roomBuilderToShares, _roomPublish, _roomUnpublish, _zvRbOneEditor, _zvRbOthers } from './open.ts';
 export { _rbPeople, _rbPeopleCounts, _rbTeamAdd, _rbTeamSearch, _rbTeamSeen } from './people.ts';
 export * from './preview.ts';
 export { _rbFind, _rbOpenId, _roomBlocks, _roomState } from './state.ts';
+export { _roomTplApply, _roomTplDelete, _roomTplLoad, _roomTpls, _roomTplSave } from './templates.ts';

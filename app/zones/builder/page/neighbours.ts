@@ -2,8 +2,7 @@ import type { ToCome } from '#core/page/to-come.ts';
 
 /** What the builder calls of what is still to come; it is left out where it is missing. */
 interface Neighbours {
-  _roomInvitesOffer(): unknown;
-  _zvZoneCampOffer(): unknown;
+  _zvZoneCampOffer(zoneId: string): unknown;
   _roomTabStatus(companyId: string): unknown;
   _roomTabLoad(companyId: string): unknown;
   /** Makes the covers of a buyer's page again; `afresh` drops the draft that is in hand. */

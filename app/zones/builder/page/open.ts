@@ -90,14 +90,27 @@ export async function open(entityId: string, entityType: string, { mount, inline
   // After a restart the builder holds no zone, so the page to come back to is the one before it.
   if (!mount) void on.goPanel('roombuilder').then(() => localStorage.setItem('zovira_active_panel', origin));
   void readDeals(_roomState);
+  void on._roomTplLoad();
   syncForm();
   on._rbLiveKick(true);
   await _rbDraftBoot();
 }
 
-export function _rbBack(): void {
+export async function _roomBuilderBack(): Promise<void> {
   flush();
-  goTo(_roomState.origin);
+  const { origin, entityType, companyId } = _roomState;
+  _roomState.origin = '';
+  const isRecords = entityType === 'buyer_zone' || (origin === 'companies' && ['company', 'contact'].includes(entityType));
+  // A home buyer's page is only ever opened from its record.
+  if (isRecords) await on._openEntityPage(entityType, companyId);
+  else goTo(origin || 'summary');
+}
+
+export async function _roomBuilderToShares(): Promise<void> {
+  flush();
+  on._zvSharesTabNext('main');
+  await on.goPanel('shared-accounts');
+  byId<HTMLElement>('saProspectRooms')?.scrollIntoView({ behavior: 'smooth', block: 'start' });
 }
 
 /** Draws the zone as it stands now, unless the user has gone on to something else. */
@@ -111,7 +124,8 @@ async function reopen(state: RoomState): Promise<void> {
   });
 }
 
-export async function _roomPublish(pressed?: HTMLButtonElement): Promise<boolean> {
+/** `quiet` keeps back what is offered after a publish, for those who publish in the middle of something. */
+export async function _roomPublish(pressed?: HTMLButtonElement, { quiet = false }: { quiet?: boolean } = {}): Promise<boolean> {
   const [state, rail] = [_roomState, byId<HTMLElement>('rbLeft')];
   if (!rail || rail.inert) return false;
   const body = { ..._roomCollectBody(), rawBlocks: _roomBlocks };
@@ -124,10 +138,12 @@ export async function _roomPublish(pressed?: HTMLButtonElement): Promise<boolean
   await rest();
   const answer = await ask(publishZone, body);
   if (answer.ok) {
-    tell('success', 'Zone published', 'Each person has their own link beside their name.');
+    if (!quiet) tell('success', 'Zone published', 'Each person has their own link beside their name.');
     await reopen(state);
-    neighbours._roomInvitesOffer?.();
-    neighbours._zvZoneCampOffer?.();
+    if (!quiet) {
+      void on._roomInvitesOffer();
+      neighbours._zvZoneCampOffer?.(answer.id);
+    }
   } else {
     if (state === _roomState) resume();
     tell('error', 'Publish failed', answer.error);

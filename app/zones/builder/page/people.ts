@@ -1,8 +1,8 @@
 // Whom the zone is for, and who sends it.
-import { call, on, value } from '#core/page/handlers.ts';
+import { call, element, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, field, pill, sectionHead } from '#core/page/kit.ts';
-import { personalLink } from '#zones/hub/shared/addresses.ts';
+import { button, field, pill, sectionHead, textArea } from '#core/page/kit.ts';
+import { _roomPreviewUrl, personalLink } from '#zones/hub/shared/addresses.ts';
 import type { TeamPerson } from '#zones/hub/shared/payload.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
 import type { Person } from '../shared/routes.ts';
@@ -26,10 +26,23 @@ function linkCell({ email, name }: TeamPerson): Html | '' {
     [];
   if (!ref) return '';
   const link = personalLink(room.url, ref);
-  // With the owner's key, a look at the page counts as no visit.
-  const unseen = room.previewKey ? `${link}&pk=${encodeURIComponent(room.previewKey)}` : link;
   return html`${button({ label: 'Copy link', small: true, press: call('_roomCopyLink', link), more: { title: 'Copy this person’s own link', 'data-url': link } })}
-    <a class="btn small" href="${unseen}" target="_blank" rel="noopener noreferrer" title="Open the zone as they see it">Open</a>`;
+    <a class="btn small" href="${_roomPreviewUrl(link, room.previewKey)}" target="_blank" rel="noopener noreferrer" title="Open the zone as they see it">Open</a>`;
+}
+
+/** On a published zone, each row has room for the envelope that marks somebody for an invite. */
+function envelope({ email, name }: TeamPerson, isBuyer: boolean): Html | '' {
+  const { room } = _roomState.pf;
+  if (!room || !isLive(room)) return '';
+  if (!isBuyer || !email) return html`<span class="rb-env"></span>`;
+  const box = attributes({
+    type: 'checkbox',
+    class: 'roomInvC unseen',
+    value: email,
+    'data-name': name,
+    onchange: call('_rbPeopleCounts'),
+  });
+  return html`<label class="rb-env" title="Email ${name} an invite when you press Send invite"><input${box} />✉</label>`;
 }
 
 function personRow(person: TeamPerson, family: string, key: string, ticked: boolean, isNew = false): Html {
@@ -43,8 +56,8 @@ function personRow(person: TeamPerson, family: string, key: string, ticked: bool
     'data-role': role,
     'data-email': email,
   };
-  return html`<div class="rb-person"><label class="tick grow"><input${attributes(box)} />
-    <span><b>${name}</b>${role && html`<span class="muted"> · ${role}</span>`} ${isNew && pill('new on the account', 'green')}<br /><span class="sm muted">${email}</span></span></label>${linkCell(person)}</div>`;
+  return html`<div class="rb-person"><label class="tick"><input${attributes(box)} />
+    <span class="grow"><b>${name}</b>${role && html`<span class="muted"> · ${role}</span>`} ${isNew && pill('new on the account', 'green')}<br /><span class="sm muted">${email}</span></span></label>${envelope(person, family === 'roomCon')}${linkCell(person)}</div>`;
 }
 
 function group(name: string, title: string, rows: Html[] | Html): Html {
@@ -63,6 +76,12 @@ function _rbTeamSection(): Html {
     ${field({ label: 'Add a teammate', input: call('_rbTeamSearch', value), more: { id: 'rbTeamQ', placeholder: 'Search your organization' } })}<div id="rbTeamHits"></div>`;
 }
 
+function inviteRow(id: string): Html {
+  return html`${textArea({ label: 'Note in the invite', over: true, rows: 2, more: { id: 'roomInvNote', placeholder: 'A line of your own, above the link' } })}
+    <div class="rb-choices">${button({ label: '✉ Send invite', kind: 'line', small: true, press: call('_roomInviteSend', element), more: { id: 'roomInvBtn' } })}
+    ${button({ label: 'All invites', small: true, press: call('_roomInvitesOffer', id) })}${button({ label: 'Send an update', small: true, press: call('_roomUpdateOffer', id, element) })}</div>`;
+}
+
 export function peopleBlock(): Html {
   const { pf, entityType, companyId } = _roomState;
   const { room, contacts, partnerRoster } = pf;
@@ -72,7 +91,7 @@ export function peopleBlock(): Html {
     personRow({ ...one, role: one.org }, 'roomPartner', one.id, room?.content?.partnerIds?.includes(one.id) === true),
   );
   return html`${group('buyer', 'Their people', buyers.length ? buyers : html`<p class="hint">This account has no contacts yet.</p>`)}
-    ${partners.length > 0 && group('partner', 'Partners', partners)}${_rbTeamSection()}`;
+    ${room && isLive(room) && inviteRow(room.id)}${partners.length > 0 && group('partner', 'Partners', partners)}${_rbTeamSection()}`;
 }
 
 export function _rbPeopleCounts(): void {
@@ -80,6 +99,8 @@ export function _rbPeopleCounts(): void {
     const all = boxes(`[data-grp="${dataset['grp']}"] .rbP`);
     byId(`rbCnt-${dataset['grp']}`)?.replaceChildren(`${all.filter(({ checked }) => checked).length} of ${all.length}`);
   }
+  const [send, marked] = [byId<HTMLButtonElement>('roomInvBtn'), boxes('.roomInvC:checked').length];
+  if (send) Object.assign(send, { disabled: !marked, textContent: marked ? `✉ Send invite (${marked})` : '✉ Send invite' });
 }
 
 export function _rbPeople(): Person[] {

@@ -5,6 +5,7 @@ import { answerAiFill } from './ai-fill.ts';
 import { answerExamples } from './examples.ts';
 import { answerParty } from './party.ts';
 import { prefill } from './prefill.ts';
+import { answerTemplates } from './templates.ts';
 
 const key = {
   entityType: z
@@ -25,6 +26,7 @@ const draftId = ({ entityType, entityId, variant }: ZoneKey): string => ['Draft'
 
 export const zoneBuilder: ServerFeature = {
   routes: [
+    ...answerTemplates,
     answer(readPrefill, key, prefill),
     answer(readDraft, key, (sent, { store }) => {
       const stored = store.get('room_draft', draftId(sent));

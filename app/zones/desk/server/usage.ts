@@ -21,10 +21,11 @@ export function sectionsOf({ content }: Zone): string[] {
 
 export function readersOf(zone: Zone): Reader[] {
   const byRef = Map.groupBy(zone.activity ?? [], ({ ref }) => ref);
-  return Object.entries(zone.content?.viewers ?? {}).map(([ref, { name, email = '' }]) => ({
+  return Object.entries(zone.content?.viewers ?? {}).map(([ref, { name, email = '', internal = false }]) => ({
     ref,
     name: name || email || 'Someone',
     email,
+    own: internal,
     link: zone.url ? personalLink(zone.url, ref) : '',
     invitedAt: zone.inviteLog?.[ref]?.at ?? '',
     reminders: zone.inviteLog?.[ref]?.reminders?.length ?? 0,

@@ -81,6 +81,8 @@ export interface Reader {
   ref: string;
   name: string;
   email: string;
+  /** The owner themself. */
+  own: boolean;
   link: string;
   invitedAt: string;
   reminders: number;

@@ -30,3 +30,8 @@ export function _roomUrl(config: Config, roomToken: string, slugParts: readonly 
 export function personalLink(url: string, ref: string): string {
   return `${url}${url.includes('?') ? '&' : '?'}p=${encodeURIComponent(ref)}`;
 }
+
+/** A personal link as its owner opens it: with their key, a look at the page counts as no visit. */
+export function _roomPreviewUrl(link: string, previewKey: string = ''): string {
+  return previewKey ? `${link}&pk=${encodeURIComponent(previewKey)}` : link;
+}

@@ -1,6 +1,8 @@
 import { service, type Service } from '#core/server/feature.ts';
+import type { Viewer } from '#zones/hub/shared/payload.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import type { Logos } from '../shared/invite.ts';
+import type { Letter } from '../shared/markup.ts';
 
 export interface LogoCandidate {
   /** A data address or a web address of a picture. */
@@ -26,3 +28,6 @@ export interface WorkFacts {
 /** What a reminder says of a Work Zone; without a feature that provides it, what the published page holds. */
 export const workZoneFacts: Service<(zone: Zone) => Promise<{ record?: WorkFacts; accounts: string[] }>> =
   service('a Work Zone’s record and accounts');
+/** The first mail to a Work Zone's reader; without a feature that provides it, they get the invite of a customer. */
+export const workZoneInvites: Service<(zone: Zone, reader: Viewer, url: string) => Letter | Promise<Letter>> =
+  service('the invites of Work Zones');

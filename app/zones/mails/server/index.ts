@@ -5,6 +5,7 @@ import { colleagues, digestAudience, switchReminders } from '../shared/digest.ts
 import { colleaguesOf, coveredZones, recipientsOf } from './audience.ts';
 import { _zoneDigestSweep, digestSweeps } from './digest.ts';
 import { zoneMails } from './door.ts';
+import { answerInvites } from './invites.ts';
 import { _zoneMailAssets } from './logos.ts';
 import { sendReminders } from './reminders.ts';
 
@@ -16,6 +17,7 @@ export const zoneMail: ServerFeature = {
     provide(zoneMails, (app) => ({ _zoneMailAssets: () => _zoneMailAssets(app) })),
   ],
   routes: [
+    ...answerInvites,
     answer(digestAudience, {}, async (_, app) => {
       const covered = await coveredZones(app);
       return {

@@ -1,0 +1,75 @@
+import { expect, test } from 'vitest';
+import { features } from '#features.server.ts';
+import type { App } from '#core/server/app.ts';
+import { publishZone } from '#zones/hub/shared/zone.ts';
+import { startWorld } from '../../../../services/cloud/testing.ts';
+import { correctReader, inviteByAddress, sendInvites, sendUpdate } from '../shared/invite-routes.ts';
+
+const elin = { id: 'Cont-1', name: 'Elin Berg', email: 'elin@marsvik.example' };
+const tom = { id: 'Cont-2', name: 'Tom Dahl', email: 'tom@marsvik.example' };
+
+async function publish(app: App, contacts: (typeof elin)[], password = ''): Promise<string> {
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
+  const answer = await app.api(publishZone, { entityId: 'Comp-1', title: 'The cold room', contacts, password });
+  return answer.ok ? answer.id : '';
+}
+
+test('each reader is invited once with their own link, and a corrected address gets the same link without a publish', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await app.store.put('contact', { ...elin, firstName: 'Elin', companyId: 'Comp-1' });
+  const id = await publish(app, [elin, tom], 'herring');
+  const zone = (): NonNullable<ReturnType<typeof app.store.get<'prospect_room'>>> => app.store.get('prospect_room', id)!;
+  const refs = Object.keys(zone().content?.viewers ?? {});
+  const [ofElin = '', ofTom = ''] = refs;
+  const { publishedAt } = zone();
+  const mails = (): string[][] =>
+    world.smtp.deliveries.map(({ to, source }) => {
+      const mail = source.toString().replace(/=\r\n/g, '').replaceAll('=3D', '=');
+      return [to.join(), ...refs.filter((ref) => mail.includes(`p=${ref}`)), ...(mail.includes('herring') ? ['password'] : [])];
+    });
+
+  const answers = await Promise.all([app.api(sendInvites, { id, refs }), app.api(sendInvites, { id, refs })]);
+  expect(answers.map((one) => (one.ok ? one.sent + one.skipped.length : 0))).toEqual([2, 2]);
+  expect(mails().sort()).toEqual([
+    [elin.email, ofElin],
+    [tom.email, ofTom],
+  ]);
+
+  expect(await app.api(correctReader, { id, ref: ofElin, email: ' Elin@Marsvik.no ' })).toEqual({ ok: true, email: 'elin@marsvik.no' });
+  expect(await app.api(correctReader, { id, ref: ofElin, email: 'elin' })).toMatchObject({ ok: false });
+  expect(zone().inviteLog?.[ofElin]?.at).toBeUndefined();
+  expect(await app.api(sendInvites, { id, refs: [ofElin] })).toMatchObject({ sent: 1 });
+  expect(mails().at(-1)).toEqual(['elin@marsvik.no', ofElin]);
+  expect(zone().publishedAt).toBe(publishedAt);
+  expect(app.store.get('contact', elin.id)?.email).toBe('elin@marsvik.no');
+
+  const recipients = [{ email: 'ELIN@marsvik.no' }, { email: 'stranger@marsvik.example' }];
+  expect(await app.api(inviteByAddress, { id, recipients, note: 'As promised' })).toMatchObject({
+    sent: 1,
+    results: [{ ok: true }, { ok: false }],
+  });
+  expect(mails().slice(-2)).toEqual([
+    ['elin@marsvik.no', ofElin],
+    ['ann@quill.example', ofElin],
+  ]);
+});
+
+test('word of what is new goes to those who were ticked, and a failed mail counts for nobody', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const id = await publish(app, [elin]);
+  const [ref = ''] = Object.keys(app.store.get('prospect_room', id)?.content?.viewers ?? {});
+  expect(await app.api(sendUpdate, { id, refs: [ref], headline: ' ' })).toMatchObject({ ok: false });
+  expect(await app.api(sendUpdate, { id, refs: [ref, 'gone'], headline: 'Pricing <is> in', docLabel: 'Quote' })).toMatchObject({
+    sent: 1,
+    failed: 1,
+  });
+  const [mail] = world.smtp.deliveries;
+  expect(mail?.source.toString()).toMatch(/Subject: Pricing <is> in[^]*New in the zone: Quote[^]*Pricing &lt;is&gt; =?\s*in/);
+
+  await world.restartCloud(async () => {
+    expect(await app.api(sendInvites, { id, refs: [ref] })).toMatchObject({ ok: true, sent: 0, failed: 1 });
+  });
+  expect(await app.api(sendInvites, { id, refs: [ref] })).toMatchObject({ sent: 1, skipped: [] });
+});

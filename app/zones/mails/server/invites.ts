@@ -1,0 +1,134 @@
+// Sends a published zone to its readers, each with their own link.
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { ownName } from '#core/shared/self.ts';
+import { systemMail } from '#outreach/tracking/server/door.ts';
+import { publishing } from '#zones/hub/server/door.ts';
+import { _roomPreviewUrl, personalLink } from '#zones/hub/shared/addresses.ts';
+import type { Viewer } from '#zones/hub/shared/payload.ts';
+import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
+import { plainAddress } from '../shared/digest.ts';
+import { correctReader, inviteByAddress, sendInvites, sendUpdate, type Undelivered } from '../shared/invite-routes.ts';
+import { inviteMailing, updateMailing, type Mailing } from './letters.ts';
+
+/** One whose link works: a mail must not lead to a page that is down. */
+function openZone({ store }: App, id: string): Zone {
+  const zone = store.get('prospect_room', id);
+  if (!zone) throw new Refusal('This zone was not found.');
+  if (zone.teamZone) throw new Refusal('A teammate shared this zone with you. Only they can write to its readers.');
+  if (!isLive(zone)) throw new Refusal('This zone is not published, so its links lead nowhere. Publish it first.');
+  return zone;
+}
+
+const readerOf = ({ content }: Zone, ref: string): Viewer | undefined =>
+  content?.viewers && Object.hasOwn(content.viewers, ref) ? content.viewers[ref] : undefined;
+
+/** Gives why the mail did not go, or an empty text. */
+async function post(app: App, zone: Zone, ref: string, { kind, write, attachments }: Mailing, copy = false): Promise<string> {
+  const [reader, config] = [readerOf(zone, ref), app.loadConfig()];
+  const to = plainAddress(reader?.email);
+  if (!reader || !to) return reader ? `${reader.name || 'This reader'} has no e-mail address.` : 'This reader is not on the zone any more.';
+  const send = async (address: string, url: string): Promise<string> => {
+    const mail = { ...(await write(reader, url)), to: address, fromName: ownName(config), kind, attachments };
+    const answered = await app.use(systemMail)._sendSystemEmail(config, mail);
+    return answered.ok ? '' : answered.error;
+  };
+  const url = personalLink(zone.url ?? '', ref);
+  const error = await send(to, url);
+  const own = plainAddress(config.userEmail);
+  // The sender's copy opens the page as its owner.
+  const lost = !error && copy && own && own !== to && (await send(own, _roomPreviewUrl(url, zone.previewKey)));
+  if (lost) app.log(`[zone-invite] the copy to the sender was not sent: ${lost}`);
+  return error;
+}
+
+/** Notes when a reader was invited, and gives what was noted before. */
+function stamp({ store }: App, id: string, ref: string, at: string | undefined): string | undefined {
+  const { inviteLog = {} } = store.get('prospect_room', id) ?? {};
+  void store.patch('prospect_room', id, { inviteLog: { ...inviteLog, [ref]: { ...inviteLog[ref], at } } });
+  return inviteLog[ref]?.at;
+}
+
+/** Noted before it goes, so that two presses send one; the note is taken back when it did not go. */
+async function invite(app: App, zone: Zone, ref: string, mailing: Mailing, copy?: boolean): Promise<string> {
+  const before = stamp(app, zone.id, ref, new Date(app.now()).toISOString());
+  const error = await post(app, zone, ref, mailing, copy);
+  if (error) stamp(app, zone.id, ref, before);
+  return error;
+}
+
+const refs = z.array(z.string());
+const text = z.string().trim().optional();
+
+export const answerInvites: Answered[] = [
+  answer(
+    inviteByAddress,
+    { id: z.string(), recipients: z.array(z.object({ email: z.string(), name: z.string().optional() })).min(1), note: text },
+    async ({ id, recipients, note }, app) => {
+      const zone = openZone(app, id);
+      const mailing = await inviteMailing(app, zone, note);
+      const readers = Object.entries(zone.content?.viewers ?? {});
+      const results: NonNullable<typeof inviteByAddress.answer>['results'] = [];
+      for (const email of new Set(recipients.map((one) => plainAddress(one.email)))) {
+        const [ref] = readers.find(([, one]) => plainAddress(one.email) === email) ?? [];
+        const error = ref ? await invite(app, zone, ref, mailing, true) : 'Not on the published page yet. Publish the zone first.';
+        results.push(error ? { email, ok: false, error } : { email, ok: true });
+      }
+      const sent = results.filter(({ ok }) => ok).length;
+      if (!sent) throw new Refusal(results[0]?.error ?? 'send failed', { sent, results });
+      return { ok: true, sent, results };
+    },
+  ),
+  answer(sendInvites, { id: z.string(), refs, resend: z.boolean().optional() }, async ({ id, refs: chosen, resend }, app) => {
+    const zone = openZone(app, id);
+    const mailing = await inviteMailing(app, zone);
+    const result: { sent: number; skipped: { ref: string; email: string; reason: string }[]; errors: Undelivered[] } = {
+      sent: 0,
+      skipped: [],
+      errors: [],
+    };
+    for (const ref of new Set(chosen)) {
+      const email = plainAddress(readerOf(zone, ref)?.email);
+      const at = app.store.get('prospect_room', id)?.inviteLog?.[ref]?.at;
+      if (at && !resend) {
+        result.skipped.push({ ref, email, reason: `already invited on ${at.slice(0, 10)}` });
+        continue;
+      }
+      const error = await invite(app, zone, ref, mailing);
+      if (error) result.errors.push({ ref, email, error });
+      else result.sent += 1;
+    }
+    return { ok: true, ...result, failed: result.errors.length };
+  }),
+  answer(
+    sendUpdate,
+    { id: z.string(), refs, headline: text, message: text, docLabel: text },
+    async ({ id, refs: chosen, ...news }, app) => {
+      const zone = openZone(app, id);
+      if (!news.headline && !news.message) throw new Refusal('Add a headline or a message — there is nothing to tell them otherwise.');
+      const mailing = updateMailing(app, zone, news);
+      const errors: Undelivered[] = [];
+      const wanted = [...new Set(chosen)];
+      for (const ref of wanted) {
+        const error = await post(app, zone, ref, mailing);
+        if (error) errors.push({ ref, email: plainAddress(readerOf(zone, ref)?.email), error });
+      }
+      if (errors.length === wanted.length) throw new Refusal(errors[0]?.error ?? 'Tick at least one person.', { errors });
+      return { ok: true, sent: wanted.length - errors.length, failed: errors.length, errors };
+    },
+  ),
+  answer(correctReader, { id: z.string(), ref: z.string(), email: z.string() }, async ({ id, ref, email: given }, app) => {
+    const email = plainAddress(given);
+    if (!isFullAddress(email)) throw new Refusal('That is not an e-mail address.');
+    const before = readerOf(openZone(app, id), ref);
+    await app.use(publishing).readdress(id, ref, email);
+    stamp(app, id, ref, undefined);
+    // The contact on file has the address that bounced too, and the next publish would bring it back.
+    const contact = app.store.get('contact', before?.id ?? '');
+    if (contact && plainAddress(contact.email) === plainAddress(before?.email)) await app.store.patch('contact', contact.id, { email });
+    return { ok: true, email };
+  }),
+];

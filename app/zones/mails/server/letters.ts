@@ -1,0 +1,125 @@
+// The invite and the update as mails, around the pieces that both share.
+import type { App } from '#core/server/app.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import { ownName } from '#core/shared/self.ts';
+import { xmlText as e } from '#core/shared/xml-text.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import type { Viewer } from '#zones/hub/shared/payload.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
+import {
+  _zoneInviteLockup,
+  _zoneInviteSenderLine,
+  _zoneInviteTeam,
+  _zoneInviteTeamHtml,
+  _zoneInviteText,
+  _zoneInviteTiles,
+  _zoneUpdateText,
+} from '../shared/invite.ts';
+import { mailButton, mailPage, muted, type Letter } from '../shared/markup.ts';
+import { workZoneInvites, zoneMails, type MailAssets } from './door.ts';
+
+/** A mail for one reader; `url` is their own link. */
+export type Write = (reader: Viewer, url: string) => Letter | Promise<Letter>;
+export interface Mailing {
+  kind: string;
+  write: Write;
+  attachments?: MailAssets['attachments'];
+}
+
+const paragraph = (text: string): string => phrase('<p>', e(text).replaceAll('\n', '<br>'), '</p>');
+
+/** The logos are gathered once for all readers; one that can't be had stands as text. */
+async function assetsFor(app: App, { content = {}, entityId = '' }: Zone, ownAddress: string): Promise<MailAssets> {
+  const assets = app.use(zoneMails)._zoneMailAssets();
+  const account = app.store.get('company', entityId) ?? {};
+  const site = firstText(account, 'companyUrl', 'website', 'domain').replace(/^(?!https?:)/i, 'https://');
+  const ownDomain = _domainFromEmail(ownAddress);
+  const theirs = [
+    { v: content.logoTheirs, from: 'the zone', domain: URL.parse(site)?.hostname },
+    { v: firstText(account, 'companyLogo', 'logoUrl', 'logo'), from: 'the account' },
+  ];
+  await assets._logoTry(theirs, 'zvlogo1', 'their');
+  await assets._logoTry(
+    [{ v: content.logoMine, from: 'the zone', domain: isFreeMail(ownDomain) ? undefined : ownDomain }],
+    'zvlogo2',
+    'your',
+  );
+  for (const [at, { logo }] of (content.partners ?? [])
+    .filter((one) => one.logo)
+    .slice(0, 2)
+    .entries())
+    await assets._logoTry([{ v: logo, from: 'a partner' }], `zvlogo${at + 3}`, 'partner');
+  return assets;
+}
+
+export async function inviteMailing(app: App, zone: Zone, note = ''): Promise<Mailing> {
+  const kind = 'zone_invite';
+  const ownInvite = zone.entityType === 'work_zone' && app.maybe(workZoneInvites);
+  if (ownInvite) return { kind, write: (reader, url) => ownInvite(zone, reader, url) };
+
+  const { content = {}, title = '', passwordSet: hasPassword } = zone;
+  const config = app.loadConfig();
+  const [senderName, senderEmail, senderCompany] = [ownName(config), config.userEmail ?? '', firstText(config, 'companyName', 'orgName')];
+  const team = _zoneInviteTeam(content, senderName, senderEmail);
+  const senderLine = _zoneInviteSenderLine(team, senderName);
+  const { logos, attachments } = await assetsFor(app, zone, senderEmail);
+  const prospectName = content.companyName;
+  const partners = [...new Map((content.partners ?? []).map((one) => [one.org, one])).values()].filter(({ org }) => org);
+  const withLogo = partners.filter(({ logo }) => logo);
+  const lockup = _zoneInviteLockup({
+    logos,
+    prospectName,
+    senderCompany,
+    partners: partners.map(({ org }) => ({ label: org, cid: logos.partners?.[withLogo.findIndex((one) => one.org === org)] })),
+    pairing: [prospectName, senderCompany].filter(Boolean).join(' × '),
+  });
+  const write: Write = (_, url) => ({
+    subject: `${senderLine} shared a zone with you: ${title || 'Your zone'}`,
+    text: phrase('', note, '\n\n') + _zoneInviteText({ senderLine, senderName, title, url, team, senderCompany, hasPassword }),
+    html: mailPage(
+      [
+        lockup,
+        `<p><b>${e(senderLine)}</b> shared a private zone with you.</p>`,
+        paragraph(note),
+        `<h1 style="font-size:20px;margin:16px 0 4px">${e(title || 'Your zone')}</h1>`,
+        `<p style="${muted}">One live page for your evaluation: the plan, pricing, materials, call summaries, and a place to ask questions.</p>`,
+        `<p style="margin:20px 0">${mailButton('Open your zone', url)}</p>`,
+        _zoneInviteTiles({ blocks: content.blocks, url }),
+        _zoneInviteTeamHtml({ team, senderCompany }),
+        hasPassword ? paragraph(`${senderName || 'The sender'} will send the password separately.`) : '',
+        `<p style="font-size:13px;${muted}">This link is personal to you. Questions? Just reply.</p>`,
+      ].join(''),
+      kind,
+    ),
+  });
+  return { kind, write, attachments };
+}
+
+export interface Update {
+  headline?: string;
+  message?: string;
+  docLabel?: string;
+}
+
+export function updateMailing(app: App, { title = '' }: Zone, { headline = '', message = '', docLabel = '' }: Update): Mailing {
+  const kind = 'zone_update';
+  const senderName = ownName(app.loadConfig());
+  const heading = headline || `An update on ${title || 'your zone'}`;
+  const write: Write = (_, url) => ({
+    subject: heading,
+    text: _zoneUpdateText({ headline, message, docLabel, title, url, senderName }),
+    html: mailPage(
+      [
+        `<h1 style="font-size:20px;margin:0 0 12px">${e(heading)}</h1>`,
+        paragraph(message),
+        phrase('<p>New in the zone: <b>', e(docLabel), '</b></p>'),
+        `<p style="margin:20px 0">${mailButton('Open your zone', url)}</p>`,
+        `<p style="font-size:13px;${muted}">This link is personal to you. Questions? Just reply - it reaches ${e(senderName || 'the team')} directly.</p>`,
+      ].join(''),
+      kind,
+    ),
+  });
+  return { kind, write };
+}
