@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { ai } from '#ai/models/server/door.ts';
+import { _transcriptForModel } from '#day/meetings/shared/transcript-readers.ts';
 import { callLists, type CallReading, type Transcript, type TranscriptJob } from '../shared/transcript.ts';
 import { memory, type CallHooks, type Transcribe, type TranscriptJobs } from './door.ts';
 
@@ -10,7 +11,7 @@ const CALL_SYSTEM = `You read the transcript of a sales call for the seller. Ans
 
 function callPrompt({ title, participants = [], text = '' }: Transcript): string {
   const names = participants.map((one) => (typeof one === 'string' ? one : one.name)).filter(Boolean);
-  return `CALL: ${title || 'untitled'}\nPEOPLE: ${names.join(', ') || 'not known'}\n\nTRANSCRIPT:\n${text}`;
+  return `CALL: ${title || 'untitled'}\nPEOPLE: ${names.join(', ') || 'not known'}\n\nTRANSCRIPT:\n${_transcriptForModel(text).text}`;
 }
 
 /** Nothing for an answer that holds no object. */

@@ -6,6 +6,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { Refused } from '#core/shared/route.ts';
+import { _transcriptForModel } from '#day/meetings/shared/transcript-readers.ts';
 import { itemTexts } from '../shared/evaluation.ts';
 import { textOf, type Note } from '../shared/note.ts';
 import { evaluateMeeting } from '../shared/note-routes.ts';
@@ -55,7 +56,7 @@ export const answerEvaluate: Answered = answer(evaluateMeeting, { noteId: z.stri
   const text = textOf(note);
   if (!text.trim()) return refuse(400, 'This note has no text to evaluate.');
   const readings: Reading[] = [];
-  for (const part of partsOf(text)) {
+  for (const part of partsOf(_transcriptForModel(text).text)) {
     const reading = await read(app, part);
     if ('error' in reading) return reading;
     readings.push(reading);

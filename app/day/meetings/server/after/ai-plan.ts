@@ -6,6 +6,7 @@ import { itemTexts } from '#book/notes/shared/evaluation.ts';
 import { textOf } from '#book/notes/shared/note.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import type { Plan } from '../../shared/after.ts';
+import { _transcriptForModel } from '../../shared/transcript-readers.ts';
 import type { Context } from './context.ts';
 import { normalizePlan } from './plan.ts';
 
@@ -42,7 +43,7 @@ function promptOf({ meeting, company, to, opps, transcript, txNote, notes, now }
     transcript?.summary && `SUMMARY: ${transcript.summary}`,
     listed('NEXT STEPS NOTED', itemTexts([...(transcript?.next_steps ?? []), ...(txNote?.aiNextSteps ?? [])])),
     ...[meeting.notes, ...notes.map(textOf)].map((note) => note && `NOTE: ${note.slice(0, longest.note)}`),
-    spoken && `TRANSCRIPT:\n${spoken.slice(0, longest.transcript)}`,
+    spoken && `TRANSCRIPT:\n${_transcriptForModel(spoken).text.slice(0, longest.transcript)}`,
   ];
   return parts.filter(Boolean).join('\n\n');
 }

@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest';
+import { _transcriptForModel } from './transcript-readers.ts';
+
+const teams = `Second hall
+Dana Castell   0:03
+Good morning.
+Bob Vance   0:07
+3 minutes 24 seconds
+Morning. We open in May.
+
+Dana Castell   1:02:10
+Then eight sensors will do.`;
+
+const dash = `Second hall
+
+Jean-Luc O. Vance - 0:03 - Good morning, I wrote " - 0:07 - " here.
+
+Dana Castell - 0:07 - Morning.
+We open in May.
+
+Jean-Luc O. Vance - 1:02:10 - Good.`;
+
+const cues = `WEBVTT
+
+1
+0:0:3.0 --> 0:0:5.120
+Dana Castell
+Good morning.
+
+2
+0:0:5.2 --> 0:0:6.1
+Dana Castell
+How is the hall?
+
+01:02:10.000 --> 01:02:12.000
+<v Bob Vance>We open in May.</v>
+
+01:02:13,000 --> 01:02:14,000
+Yeah.`;
+
+test.each([
+  [
+    'a name with its clock over the words',
+    teams,
+    [
+      'Second hall',
+      'Dana Castell (0:03): Good morning.',
+      'Bob Vance (0:07): Morning. We open in May.',
+      'Dana Castell (1:02:10): Then eight sensors will do.',
+    ],
+  ],
+  [
+    'dashes',
+    dash,
+    [
+      'Second hall',
+      'Jean-Luc O. Vance (0:03): Good morning, I wrote " - 0:07 - " here.',
+      'Dana Castell (0:07): Morning. We open in May.',
+      'Jean-Luc O. Vance (1:02:10): Good.',
+    ],
+  ],
+  [
+    'a file of cues',
+    cues,
+    ['Dana Castell (0:03): Good morning. How is the hall?', 'Bob Vance (1:02:10): We open in May.', 'Speaker (1:02:13): Yeah.'],
+  ],
+])('a transcript by %s is read as one line a turn', (_, text, lines) => {
+  const reading = _transcriptForModel(text);
+  expect(reading.text.split('\n')).toEqual(lines);
+  expect([reading.changed, reading.turns]).toEqual([true, 3]);
+});
+
+test.each([
+  ['', 'nothing'],
+  ['We met at 9:30 - and spoke.\nThen lunch - 12:00 - and more.', 'prose'],
+  ['Welcome 9:00\nCoffee\nPrices 9:30\nDana speaks\nLunch 12:00\nIn the hall', 'a programme'],
+  [dash.slice(0, dash.lastIndexOf('Jean')), 'two turns'],
+  ['- call Bob\n- send the price\n- 10:00 - visit', 'a list'],
+])('%j stays as it is: %s', (text) => {
+  expect(_transcriptForModel(text)).toEqual({ text, changed: false, speakers: [], turns: 0 });
+});

@@ -1,0 +1,142 @@
+/** Readers of transcripts that come as text. Each gives one line a turn, `Name (m:ss): said`, and leaves any other text alone. */
+
+export interface Reading {
+  /** The text as it was when there is no reading. */
+  text: string;
+  /** The reading is shorter than what was read. */
+  changed: boolean;
+  /** In the order in which they first speak. */
+  speakers: string[];
+  turns: number;
+}
+interface Turn {
+  name: string;
+  at: string;
+  text: string;
+}
+
+const fewestTurns = 3;
+const single = (text: string): string => text.replace(/\s+/g, ' ').trim();
+const untouched = (text: string): Reading => ({ text, changed: false, speakers: [], turns: 0 });
+
+/** `3:24`, or `1:03:24` from an hour on. */
+export function _txClock(hours: number, minutes: number, seconds: number): string {
+  const [inAll, two] = [hours * 60 + minutes, (figure: number): string => String(figure).padStart(2, '0')];
+  const whole = Math.floor(inAll / 60);
+  return whole ? `${whole}:${two(inAll % 60)}:${two(seconds)}` : `${inAll}:${two(seconds)}`;
+}
+
+/** Adds what was said to the turns; it goes on with the last one when the same person speaks. */
+export function _txPush(turns: Turn[], name: string, at: string, said: string): void {
+  const text = single(said);
+  const last = turns.at(-1);
+  if (!text) return;
+  if (last?.name === name) last.text += ` ${text}`;
+  else turns.push({ name, at, text });
+}
+
+export function _txFinish(source: string, preamble: string, turns: readonly Turn[]): Reading {
+  if (turns.length < fewestTurns) return untouched(source);
+  const lines = turns.map(({ name, at, text }) => `${name} (${at}): ${text}`);
+  const text = [...(preamble ? [preamble] : []), ...lines].join('\n');
+  return { text, changed: text.length < source.length, speakers: [...new Set(turns.map(({ name }) => name))], turns: turns.length };
+}
+
+interface Marker {
+  name: string;
+  at: string;
+  from: number;
+  to: number;
+}
+
+/** What stands between the markers is what each person said; what stands before the first is a title. */
+function turnsBetween(raw: string, markers: readonly Marker[], clean: (said: string) => string = (said) => said): Reading {
+  const turns: Turn[] = [];
+  for (const [index, { name, at, to }] of markers.entries()) _txPush(turns, name, at, clean(raw.slice(to, markers[index + 1]?.from)));
+  return _txFinish(raw, raw.slice(0, markers[0]?.from).trim(), turns);
+}
+
+function markersIn(raw: string, pattern: RegExp): Marker[] {
+  return [...raw.matchAll(pattern)].flatMap(({ 0: whole, 1: name = '', 2: at = '', index }) =>
+    name.trim().length < 2 ? [] : [{ name: name.trim(), at, from: index, to: index + whole.length }],
+  );
+}
+
+const teamsHead = /^[ \t]*(\p{Lu}[^\n\d:!?;]{0,58}?)[ \t]+(\d{1,2}:\d{2}(?::\d{2})?)[ \t]*\r?$/gmu;
+/** The same time again, for screen readers. */
+const spokenTime = /^.{0,60}\b\d+ (?:hours?|minutes?|seconds?)(?: \d+ (?:minutes?|seconds?))*[ \t]*\r?$/gm;
+/** A transcript begins with the meeting; a day's programme doesn't. */
+const latestBegin = 5;
+
+/** A name and a clock on a line of their own, and below it what was said. */
+export function _txTeamsReader(raw: string): Reading {
+  const markers = markersIn(raw, teamsHead);
+  const [minutes = Infinity] = (markers[0]?.at ?? '').split(':').map(Number);
+  if (markers.length < fewestTurns || minutes >= latestBegin) return untouched(raw);
+  return turnsBetween(raw, markers, (said) => said.replace(spokenTime, ''));
+}
+
+const dashHead = /^[ \t]*(\p{L}[\p{L}\d .'’-]{0,58}?)[ \t]+-[ \t]+(\d{1,2}:\d{2}(?::\d{2})?)[ \t]+-[ \t]+/gmu;
+
+/** `Name - 0:07 - said`. */
+export function _txDashReader(raw: string): Reading {
+  const markers = markersIn(raw, dashHead);
+  return markers.length < fewestTurns ? untouched(raw) : turnsBetween(raw, markers);
+}
+
+const cue = /^\s*(?:\d+\s+)?(\d{1,2}):(\d{1,2})(?::(\d{1,2}))?[.,]\d{1,3}\s*-->\s*\d/;
+/** The number or the key of a cue, on the line before its times. */
+const cueKey = /^\s*(?:\d+|[\da-f]{8}-[\da-f-]{27}(?:\/[\d-]+)?)\s*$/i;
+const voice = /^<v\s+([^>]{1,60})>(.*)$/;
+
+/** Short speech ends with a mark, and long speech has more words. */
+function looksLikeName(line: string): boolean {
+  return line.length <= 60 && !/[.!?,;:]$/.test(line) && line.split(/\s+/).length <= 6 && /^[\p{L}'"‘’“”(]/u.test(line);
+}
+
+function readCue(lines: readonly string[]): { name: string; said: string } {
+  let name = '';
+  const said: string[] = [];
+  for (const line of lines) {
+    const [, tagged, words = ''] = voice.exec(line) ?? [];
+    if (tagged) {
+      name ||= tagged.trim();
+      said.push(words.replace(/<\/v>$/, ''));
+    } else if (!name && !said.length && looksLikeName(line)) name = line;
+    else said.push(line);
+  }
+  return { name: name || 'Speaker', said: said.join(' ') };
+}
+
+/** A file of cues: a line of times, then the speaker and what was said. */
+export function _txVttReader(raw: string): Reading {
+  const preamble: string[] = [];
+  const cues: { at: string; lines: string[] }[] = [];
+  const all = raw.split(/\r?\n/);
+  for (const [index, line] of all.entries()) {
+    if (cueKey.test(line) && cue.test(all[index + 1] ?? '')) continue;
+    const found = cue.exec(line);
+    const text = line.trim();
+    if (found) {
+      const [first = 0, second = 0, third] = found.slice(1, 4).map((part) => (part === undefined ? undefined : Number(part)));
+      cues.push({ at: third === undefined ? _txClock(0, first, second) : _txClock(first, second, third), lines: [] });
+    } else if (text && cues.length) cues.at(-1)?.lines.push(text);
+    else if (text && !/^webvtt/i.test(text)) preamble.push(text);
+  }
+  const turns: Turn[] = [];
+  for (const { at, lines } of cues) {
+    const { name, said } = readCue(lines);
+    _txPush(turns, name, at, said);
+  }
+  return _txFinish(raw, preamble.slice(0, 3).join(' ').slice(0, 300), turns);
+}
+
+/** The best reading of a text, for a model to read: much shorter than the transcript, and clearer. */
+export function _transcriptForModel(raw: string): Reading {
+  let best = untouched(raw);
+  for (const read of [_txTeamsReader, _txDashReader, _txVttReader]) {
+    const reading = read(raw);
+    if (reading.turns > best.turns) best = reading;
+  }
+  return best;
+}
