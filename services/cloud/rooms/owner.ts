@@ -59,7 +59,7 @@ function newRoom(cloud: Cloud, { email }: Caller): Room {
 
 async function publish(sent: Sent<'roomPublish'>, cloud: Cloud, caller: Caller): Promise<Answer<'roomPublish'>> {
   const { db } = cloud;
-  const { payload, passwordHash, expiresAt, local, ask, notice } = sent;
+  const { payload, passwordHash, expiresAt, local, ask, notice, quiet } = sent;
   const password = passwordHash && (await sealPassword(passwordHash));
   const before = db.transaction(() => {
     const room = sent.room ? ownRoom(cloud, caller, sent.room) : newRoom(cloud, caller);
@@ -71,7 +71,7 @@ async function publish(sent: Sent<'roomPublish'>, cloud: Cloud, caller: Caller):
     return room;
   })();
   const room = ownRoom(cloud, caller, before.token);
-  const notified = notice || room.build !== before.build ? await tellSubscribers(cloud, room, payload, notice) : 0;
+  const notified = !quiet && (notice || room.build !== before.build) ? await tellSubscribers(cloud, room, payload, notice) : 0;
   return { room: room.token, previewKey: room.previewKey, passwordSet: room.password !== '', notified };
 }
 
@@ -170,6 +170,7 @@ export const ownerEndpoints: Endpoint[] = [
         .optional(),
       ask: z.looseObject({}).nullish(),
       notice: z.object({ title: cutTo(120), body: cutTo(1000) }).optional(),
+      quiet: z.boolean().optional(),
     },
     publish,
     { maxBytes: 12 * megabyte },

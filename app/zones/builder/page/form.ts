@@ -52,7 +52,7 @@ export function formHtml(): Html {
       placeholder: passwordSet ? kept.placeholder : 'none — anyone with the link can open',
     },
   });
-  return html`${head()}<div class="rb-sides"><div id="rbLeft"><div id="rbDraftBanner" hidden></div>
+  return html`${head()}<div class="rb-sides"><div id="rbLeft"><div id="rbDraftBanner" hidden></div><input type="hidden" id="rbBasedOn" value="${pf.room?.content?.publishedAt}" />
     ${box('roomTitle', 'Title', _roomDefaultTitle(pf, variant))}
     ${sectionHead({ title: 'The page', actions: button({ label: 'Add a block', icon: 'plus', kind: 'line', small: true, press: call('_rbAddMenu', element) }) })}
     ${entityType !== 'buyer_zone' && templateRow()}<div id="rbCanvas"></div>${peopleBlock()}
@@ -126,6 +126,7 @@ export function _roomCollectBody(): PublishBody {
     ),
     ...(password ? { password } : keepPassword && { keepPassword }),
     title: typed('roomTitle'),
+    basedOn: typed('rbBasedOn'),
     goalDate: typed('roomGoalDate'),
     goalLabel: typed('roomGoalLabel'),
     agendaText: typed('roomAgenda'),

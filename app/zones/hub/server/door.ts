@@ -17,6 +17,7 @@ import type { PublishBody, TimelineEvent, ZonePayload } from '../shared/payload.
 import type { ZoneEvent } from '../shared/room-inbox.ts';
 import type { Refreshed, Zone, ZoneRow } from '../shared/zone.ts';
 
+export { nextBuild } from './next-build.ts';
 export { turns } from './turns.ts';
 
 export interface FunctionAnswer {
@@ -57,7 +58,7 @@ export interface Publishing {
     id: string,
     change: (content: ZonePayload, zone: Zone) => ZonePayload | undefined,
     more?: PublishOptions & { fields?: Partial<Zone> },
-  ): Promise<Zone>;
+  ): Promise<{ zone: Zone; notified: number }>;
   /** Both hold here at once; the service is asked until it confirms, and `error` says why it has not yet. */
   unpublish(id: string, reason?: string): Promise<{ unpublishedAt: string; error?: string }>;
   remove(id: string): Promise<{ error?: string }>;

@@ -9,6 +9,7 @@ import { _roomUrl } from '../shared/addresses.ts';
 import type { QaEntry, ZonePayload } from '../shared/payload.ts';
 import { isLive, type Zone } from '../shared/zone.ts';
 import { rooms, type Publication, type Publishing } from './door.ts';
+import { nextBuild } from './next-build.ts';
 import { localOf } from './service/rooms.ts';
 import { turns } from './turns.ts';
 
@@ -35,11 +36,6 @@ export function ownZone(app: App, id: string): Zone & { roomToken: string } {
   if (zone.teamZone) throw new Refusal('A teammate shared this zone with you. Only they can change it.');
   if (!zone.roomToken) throw new Refusal('Publish the zone first.');
   return zone as Zone & { roomToken: string };
-}
-
-/** A time that differs from the last build's, so that open pages see that there is a new one. */
-export function nextBuild(app: App, last?: ZonePayload): string {
-  return new Date(Math.max(app.now(), (Date.parse(last?.publishedAt ?? '') || 0) + 1)).toISOString();
 }
 
 /** An answer to a reader outlives a publish that knows nothing of it; the owner withdraws it at its question. */
@@ -102,17 +98,16 @@ export function makePublishing(app: App): Publishing {
         const zone = ownZone(app, id);
         if (!isLive(zone) || !zone.content) throw new Refusal('This zone is not published. Publish it again first.');
         const content = change(structuredClone(zone.content), zone);
-        if (!content) return zone;
-        await service._roomFnCall(app.loadConfig(), {
+        if (!content) return { zone, notified: 0 };
+        const { notified = 0 } = await service._roomFnCall(app.loadConfig(), {
           op: 'roomPublish',
           room: zone.roomToken,
           payload: content,
           local: localOf(zone),
           ...options,
         });
-        return (
-          (await store.patch('prospect_room', id, { ...fields, content, publishedAt: content.publishedAt ?? zone.publishedAt })) ?? zone
-        );
+        const stored = await store.patch('prospect_room', id, { ...fields, content, publishedAt: content.publishedAt ?? zone.publishedAt });
+        return { zone: stored ?? zone, notified };
       }),
     async unpublish(id, reason) {
       const { unpublishedAt = isoNow() } = ownZone(app, id);

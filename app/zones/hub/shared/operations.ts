@@ -28,6 +28,8 @@ export interface PublishOptions {
   ask?: object | null;
   /** What subscribers are told, in the place of the usual words. */
   notice?: { title: string; body: string };
+  /** Subscribers are told nothing. */
+  quiet?: boolean;
 }
 export interface Pulled extends ReaderMarks {
   items?: Act[];

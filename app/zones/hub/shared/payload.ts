@@ -144,6 +144,8 @@ export interface PublishBody extends ZoneSections {
   team?: TeamPerson[];
   /** Every teammate that the builder listed, ticked or not. */
   teamSeen?: string[];
+  /** The `publishedAt` of the build that this was written from; what was published since is not overwritten unseen. */
+  basedOn?: string;
   /** Kept on the zone's record, to open the builder from. */
   rawBlocks?: Block[];
   partnerIds?: string[];

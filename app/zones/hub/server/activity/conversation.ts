@@ -7,7 +7,8 @@ import type { ZonePayload } from '../../shared/payload.ts';
 import { authorOf } from '../../shared/threads.ts';
 import { isLive } from '../../shared/zone.ts';
 import { publishing, rooms, zoneActivity, type Arrival } from '../door.ts';
-import { nextBuild, ownZone, zoneOn } from '../publishing.ts';
+import { nextBuild } from '../next-build.ts';
+import { ownZone, zoneOn } from '../publishing.ts';
 import { turns } from '../turns.ts';
 import { actsTurn } from './pull.ts';
 

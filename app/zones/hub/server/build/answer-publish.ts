@@ -61,6 +61,7 @@ const body: z.ZodType<PublishBody> = z.looseObject({
   updates: listOf({}),
   qa: listOf({ q: text, at: text }),
   showContacts: z.boolean().optional(),
+  basedOn: text,
   password: text,
   keepPassword: z.boolean().optional(),
   look: text,

@@ -12,7 +12,7 @@ import type { AccountThread } from '../../shared/material.ts';
 import type { AgendaEntry, PublishBody, ZonePayload } from '../../shared/payload.ts';
 import { _qfTrim, type QuoteGroup } from '../../shared/quote-fields.ts';
 import { components, zoneMaterial } from '../door.ts';
-import { nextBuild } from '../publishing.ts';
+import { nextBuild } from '../next-build.ts';
 import { stampLook } from '../service/rooms.ts';
 import { fillLinkCards } from './link-cards.ts';
 import { peopleOf, pictureAddress } from './people.ts';

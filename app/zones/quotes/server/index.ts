@@ -1,0 +1,161 @@
+import { isDeepStrictEqual } from 'node:util';
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { isTableName } from '#core/shared/records.ts';
+import { route, type Route } from '#core/shared/route.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { isOpen } from '#book/deals/shared/stages.ts';
+import { totalsOf } from '#book/proposals/shared/totals.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { _rbId } from '#zones/builder/shared/blocks.ts';
+import { nextBuild, publishing, turns, zoneDesk } from '#zones/hub/server/door.ts';
+import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
+import { ago, requests } from '../shared/requests.ts';
+import { closeRequest, postQuote, pricingRequests, quoteZones, updateQuote, type RequestDeal } from '../shared/routes.ts';
+import { pickVersion, pricingBlock, pricingRows, withPricing, zonesFor } from '../shared/rows.ts';
+import { openRequests, type OpenRequests } from './door.ts';
+
+declare module '#zones/hub/shared/zone.ts' {
+  interface Zone {
+    /** The quote that was put on it last: the build that brought it, and the rows that it took the place of. */
+    quotePosted?: { at: string; before: BlockRow[] };
+    /** The deal that its pricing came from. */
+    quoteDeal?: string;
+  }
+}
+
+const sendUpdate: Route<{ id: string; refs: string[]; headline?: string; message?: string }, { ok: true }> = route(
+  'POST',
+  '/api/room/update',
+);
+
+/** The desk of zones is kept until one changes, so that a poll reads only the zones that hold an open request. */
+function makeOpenRequests(app: App): OpenRequests {
+  return async (entityId) => {
+    const waiting = (await app.use(zoneDesk).events()).filter((event) => event.quoteOpen && (!entityId || event.entityId === entityId));
+    const keys = new Set(waiting.map(({ roomId, at }) => `${roomId}|${at}`));
+    const zones = [...new Set(waiting.map(({ roomId = '' }) => roomId))].flatMap((id) => app.store.get('prospect_room', id) ?? []);
+    return requests(zones, app.now()).filter(({ roomId, at }) => keys.has(`${roomId}|${at}`));
+  };
+}
+
+function rowsOf(deal: Opportunity, version: number | string = '', sample?: BlockRow): { v: number; rows: BlockRow[] } {
+  const found = pickVersion(deal, version);
+  return found
+    ? { v: found.v, rows: pricingRows(totalsOf(found.lines, { ...deal, termMonths: found.termMonths }), sample) }
+    : { v: 0, rows: [] };
+}
+
+async function dealsOf({ store }: App, { entityType, entityId }: Pick<Zone, 'entityType' | 'entityId'>): Promise<RequestDeal[]> {
+  const record = entityType && isTableName(entityType) ? store.get(entityType, entityId ?? '') : null;
+  const companyId = entityType === 'company' ? entityId : firstText(record ?? {}, 'companyId');
+  const deals = companyId ? await store.find('opportunity', { companyId }) : [];
+  return deals.map((deal) => {
+    const { v: version, rows } = rowsOf(deal);
+    const shown = rows.map(({ item = '', price = '', note = '' }) => ({ item, price, note }));
+    return { id: deal.id, name: displayName('opportunity', deal), open: isOpen(deal), version, rows: shown };
+  });
+}
+
+/** Puts a version of a deal's proposal on a live zone; the builder's own list holds it too. */
+async function post(app: App, roomId: string, oppId: string, version: number | string | undefined, quiet: boolean) {
+  const deal = app.store.get('opportunity', oppId);
+  if (!deal) throw new Refusal('That deal is not on file.');
+  const stored = app.store.get('prospect_room', roomId);
+  if (!stored) throw new Refusal('This zone was not found.');
+  const { v, rows } = rowsOf(deal, version, pricingBlock(stored.content?.blocks)?.rows?.[0]);
+  if (!v)
+    throw new Refusal(
+      version ? 'That version of the proposal is not on the deal any more.' : 'This deal has no proposal yet. Build it first.',
+    );
+  if (!rows.length) throw new Refusal('This proposal has no priced line yet.');
+  const [newId, fields]: [string, Partial<Zone>] = [_rbId(), { quoteDeal: oppId }];
+  const { zone, notified } = await app.use(publishing).republish(
+    roomId,
+    (content, { rawBlocks }) => {
+      const publishedAt = nextBuild(app, content);
+      fields.quotePosted = { at: publishedAt, before: pricingBlock(rawBlocks ?? content.blocks)?.rows ?? [] };
+      if (rawBlocks) fields.rawBlocks = withPricing({ blocks: rawBlocks }, rows, oppId, newId).blocks;
+      return { ...withPricing(content, rows, oppId, newId), publishedAt };
+    },
+    { fields, quiet },
+  );
+  return { v, rows: rows.length, title: zone.title || zone.entityName || 'The zone', notified };
+}
+
+/** What was not there when the seller's page was written is kept, unless they changed those very rows. */
+function keepQuote(blocks: Block[] | undefined, posted: Block, before: BlockRow[]): Block[] | undefined {
+  const rows = pricingBlock(blocks)?.rows ?? [];
+  if (!blocks || !isDeepStrictEqual(structuredClone(rows), structuredClone(before))) return blocks;
+  return withPricing({ blocks }, posted.rows ?? [], String(posted['oppId'] ?? ''), posted.id).blocks;
+}
+
+async function markHandled({ store }: App, id: string, at: string): Promise<void> {
+  const { quoteHandled } = store.get('prospect_room', id) ?? {};
+  await store.patch('prospect_room', id, { quoteHandled: { ...quoteHandled, [at]: true } });
+}
+
+async function answerRequest(
+  app: App,
+  { roomId, at, oppId, email }: NonNullable<typeof postQuote.sent>,
+): Promise<NonNullable<typeof postQuote.answer>> {
+  const asked = (await app.use(openRequests)()).find((one) => one.roomId === roomId && one.at === at);
+  if (!asked) throw new Refusal('That request has already been answered.');
+  const { v } = await post(app, roomId, oppId, undefined, false);
+  await markHandled(app, roomId, at);
+  if (!email || !asked.ref) return { ok: true, v };
+  const headline = 'Your pricing is in your zone';
+  const message = 'I’ve put the pricing that you asked for on your page. You can read it there, and ask me anything about it.';
+  const mailed = await app.api(sendUpdate, { id: roomId, refs: [asked.ref], headline, message });
+  return { ok: true, v, ...(!mailed.ok && { mailError: mailed.error }) };
+}
+
+const text = z.string();
+
+export const quotes: ServerFeature = {
+  services: [provide(openRequests, makeOpenRequests)],
+  routes: [
+    answer(pricingRequests, {}, async (_, app) => {
+      const open = await app.use(openRequests)();
+      const list = open.map(async (one) => ({ ...one, ago: ago(one.at, app.now()), opps: await dealsOf(app, one) }));
+      return { ok: true, list: await Promise.all(list) };
+    }),
+    answer(postQuote, { roomId: text, at: text, oppId: text, email: z.boolean() }, (sent, app) =>
+      // In turn, so that two presses post and mail once.
+      app.use(turns)(`quote ${sent.roomId} ${sent.at}`, () => answerRequest(app, sent)),
+    ),
+    answer(closeRequest, { roomId: text, at: text }, async ({ roomId, at }, app) => {
+      if (!app.store.get('prospect_room', roomId)) throw new Refusal('This zone was not found.');
+      await markHandled(app, roomId, at);
+      return { ok: true };
+    }),
+    answer(quoteZones, { oppId: text }, async ({ oppId }, app) => {
+      const deal = app.store.get('opportunity', oppId);
+      if (!deal) return { ok: true, zones: [] };
+      const rooted = await app.store.findAny('prospect_room', { entityId: [deal.id, deal.companyId ?? ''].filter(Boolean) });
+      const tied = await app.store.find('prospect_room', { quoteDeal: deal.id });
+      return { ok: true, zones: zonesFor([...new Map([...rooted, ...tied].map((zone) => [zone.id, zone])).values()], deal) };
+    }),
+    answer(
+      updateQuote,
+      { oppId: text, roomId: text, version: z.union([text, z.number()]).optional(), notify: z.boolean().optional() },
+      async ({ oppId, roomId, version, notify }, app) => ({ ok: true, ...(await post(app, roomId, oppId, version, notify === false)) }),
+    ),
+  ],
+  tables: { indexed: { prospect_room: ['quoteDeal'] } },
+  zones: {
+    beforePublish({ payload, fields }, { basedOn = '' }, app) {
+      fields.quoteDeal = String(pricingBlock(payload.blocks)?.['oppId'] ?? '');
+      const stored = app.store.get('prospect_room', fields.id ?? '');
+      const shown = pricingBlock(stored?.content?.blocks);
+      if (!stored?.quotePosted || !shown || basedOn >= stored.quotePosted.at) return;
+      const { before } = stored.quotePosted;
+      payload.blocks = keepQuote(payload.blocks, shown, before) ?? [];
+      fields.rawBlocks = keepQuote(fields.rawBlocks, shown, before);
+    },
+  },
+};

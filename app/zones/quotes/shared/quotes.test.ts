@@ -1,0 +1,110 @@
+import { expect, test } from 'vitest';
+import type { ProposalLine } from '#book/proposals/shared/proposal.ts';
+import { totalsOf } from '#book/proposals/shared/totals.ts';
+import type { Block } from '#zones/hub/shared/blocks.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
+import { briefStamp, requests, viewerOf } from './requests.ts';
+import { pricingRows, withPricing, zonesFor } from './rows.ts';
+
+const line = (more: Partial<ProposalLine> = {}): ProposalLine => {
+  const plain = { productId: '', name: 'Logger', tier: '', unit: '', note: '', qty: 1, unitPrice: 1200, discountPct: 0, year: 0 };
+  return { ...plain, ...more };
+};
+const shown = (lines: ProposalLine[], termMonths = 0): string[] =>
+  pricingRows(totalsOf(lines, { termMonths })).map(({ item, price, note }) => [item, price, note].filter(Boolean).join(' | '));
+
+test.each<[string, ProposalLine[], number, string[]]>([
+  ['one line alone', [line()], 0, ['Logger | $1,200']],
+  [
+    'several lines',
+    [line({ qty: 1500, unit: 'probes', unitPrice: 2, tier: 'Pro' }), line()],
+    0,
+    ['Logger — Pro | $3,000 | 1,500 probes × $2', 'Logger | $1,200', 'Total | $4,200 | per year'],
+  ],
+  ['a discount', [line({ discountPct: 10 })], 0, ['Logger | $1,080 | 10% off list', 'Total | $1,080 | per year']],
+  [
+    'one line a year',
+    [line({ year: 1 }), line({ year: 2 })],
+    0,
+    ['Logger | $1,200 | year 1', 'Logger | $1,200 | year 2', 'Contract total | $2,400 | 24 months'],
+  ],
+  [
+    'two lines in one year',
+    [line({ year: 1 }), line({ year: 1, name: 'Probe' }), line({ year: 2 })],
+    0,
+    [
+      'Logger | $1,200 | year 1',
+      'Probe | $1,200 | year 1',
+      'Logger | $1,200 | year 2',
+      'Year 1 total | $2,400',
+      'Year 2 total | $1,200',
+      'Contract total | $3,600 | 24 months',
+    ],
+  ],
+  ['no name', [line({ name: '' })], 12, []],
+])('%s as rows of a pricing section', (_, lines, term, rows) => {
+  expect(shown(lines, term)).toEqual(rows);
+});
+
+test('a new pricing section stands before the documents, and the stored content stays as it is', () => {
+  const content: { blocks: Block[] } = { blocks: [{ kind: 'overview' }, { kind: 'pricing', hidden: true, rows: [] }, { kind: 'docs' }] };
+  const made = withPricing(content, [{ item: 'a' }], 'deal', 'new');
+  expect(made.blocks.map(({ kind, id }) => id ?? kind)).toEqual(['overview', 'pricing', 'new', 'docs']);
+  expect(content.blocks).toHaveLength(3);
+  expect(withPricing(made, [], 'other').blocks[2]).toMatchObject({ rows: [], oppId: 'deal' });
+});
+
+const now = Date.parse('2026-02-10T12:00:00Z');
+const quote = (at: string, more = {}) => ({ kind: 'quote', at, requested: true, name: 'Elin', ...more });
+const zone = (id: string, more: Partial<Zone> = {}): Zone => ({ id, roomToken: 't', entityId: 'sea', ...more });
+
+test('the requests that wait are those of live zones, the newest first, until they are handled or too old', () => {
+  const zones = [
+    zone('a', {
+      activity: [quote('2026-02-10T09:00:00Z'), quote('2025-12-01T09:00:00Z'), quote('nonsense'), quote('2026-02-09T09:00:00Z')],
+      quoteHandled: { '2026-02-09T09:00:00Z': true },
+    }),
+    zone('b', {
+      activity: [quote('2026-02-10T10:00:00Z'), quote('2026-02-10T11:00:00Z', { requested: false })],
+      content: { blocks: [{ kind: 'pricing', hidden: true }] },
+    }),
+    zone('c', { activity: [quote('2026-02-10T11:00:00Z')], unpublishedAt: '2026-02-10' }),
+  ];
+  expect(requests(zones, now)).toMatchObject([
+    { roomId: 'b', hasPricing: false },
+    { roomId: 'a', account: 'the account' },
+  ]);
+});
+
+test('a reader is told by their link, else by a name that no other reader has', () => {
+  const content = { viewers: { r1: { name: 'Elin', email: 'e@a.example' }, r2: { name: ' elin ' }, r3: { name: 'Ben' } } };
+  expect([
+    viewerOf({ content }, { ref: 'r1' })?.email,
+    viewerOf({ content }, { name: 'Elin' }),
+    viewerOf({ content }, { name: 'BEN' })?.ref,
+  ]).toEqual(['e@a.example', undefined, 'r3']);
+});
+
+test('a brief leads with the open request once, and loses that line when it is answered', () => {
+  const brief: { summary: string; quoteLead?: string } = { summary: 'They cool fish.' };
+  const open = requests([zone('a', { activity: [quote('2026-02-10T09:00:00Z')] })], now);
+  expect([briefStamp(brief, open), briefStamp(brief, open)]).toEqual([true, false]);
+  expect(brief.summary).toBe('Elin asked for pricing in their zone on February 10, and waits for an answer. They cool fish.');
+  expect(briefStamp(brief, [])).toBe(true);
+  expect(brief).toEqual({ summary: 'They cool fish.' });
+});
+
+test('a deal’s pricing can go on its own zones, its account’s, and those that show it already', () => {
+  const priced = (oppId: string) => ({ content: { blocks: [{ kind: 'pricing', oppId, rows: [{}] }] } });
+  const zones = [
+    zone('account', { updatedAt: '2026-02-01', ...priced('other') }),
+    zone('elsewhere', { entityId: 'x', updatedAt: '2026-01-01', ...priced('deal') }),
+    zone('deal', { entityType: 'opportunity', entityId: 'deal', updatedAt: '2026-02-03' }),
+    zone('none', { entityId: 'x' }),
+  ];
+  expect(zonesFor(zones, { id: 'deal', companyId: 'sea' })).toMatchObject([
+    { id: 'elsewhere', tied: true, rows: 1 },
+    { id: 'deal', hasPricing: false },
+    { id: 'account', otherDeal: true },
+  ]);
+});

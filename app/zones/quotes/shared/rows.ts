@@ -1,0 +1,95 @@
+// A deal's proposal as the rows of a zone's pricing section.
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import type { ProposalVersion } from '#book/proposals/shared/proposal.ts';
+import { money, type Totals } from '#book/proposals/shared/totals.ts';
+import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
+import { cut } from '#zones/hub/shared/cut.ts';
+import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
+import type { QuoteZone } from './routes.ts';
+
+const defaultRow: BlockRow = { id: '', label: '', url: '', due: '', done: false, item: '', price: '', note: '' };
+const whole = new Intl.NumberFormat('en-US');
+
+export function pricingBlock(blocks: readonly Block[] = []): Block | undefined {
+  return blocks.find(({ kind, hidden }) => kind === 'pricing' && !hidden);
+}
+
+function detailsOf(line: Totals['lines'][number]): string {
+  const { qty, unit, unitPrice, discountPct, when = '', rate, year, note } = line;
+  const quantity = Number(qty) !== 1 && `${whole.format(Number(qty))}${unit ? ` ${cut(unit, 30)}` : ''} × ${money(Number(unitPrice))}`;
+  const period = when ? when.charAt(0).toLowerCase() + when.slice(1) + (rate ? `, priced ${rate}` : '') : year > 0 && `year ${year}`;
+  return [quantity, Number(discountPct) > 0 && `${discountPct}% off list`, period, cut(note, 160)].filter(Boolean).join(' · ');
+}
+
+type Priced = Pick<Totals, 'lines' | 'years' | 'periods' | 'contractTotal' | 'months' | 'net' | 'discountTotal' | 'perYear'>;
+
+/** Each row has the fields of `sample`, a row that the section holds already. */
+export function pricingRows(totals: Priced, sample: BlockRow = defaultRow): BlockRow[] {
+  const blank = Object.fromEntries(Object.entries(sample).map(([name, value]) => [name, typeof value === 'boolean' ? false : '']));
+  const rowOf = (item: string, price: number, note: string = ''): BlockRow => ({ ...blank, item, price: money(price), note });
+  const lines = totals.lines.filter(({ name }) => name);
+  if (!lines.length) return [];
+  const rows = lines.map((line) =>
+    rowOf(cut(line.name, 120) + (line.tier ? ` — ${cut(line.tier, 60)}` : ''), line.lineTotal, detailsOf(line)),
+  );
+  const linesIn = (year: number): number => lines.filter((line) => String(line.year) === String(year)).length;
+  if (totals.years.some(({ year }) => linesIn(year) > 1))
+    rows.push(...totals.years.map(({ year, subtotal }) => rowOf(`Year ${year} total`, subtotal)));
+  if (totals.periods.length > 1) rows.push(...totals.periods.map(({ label, subtotal }) => rowOf(`${label} total`, subtotal)));
+  if (totals.contractTotal) rows.push(rowOf('Contract total', totals.contractTotal, totals.months ? `${totals.months} months` : ''));
+  else if (rows.length > 1 || totals.discountTotal) rows.push(rowOf('Total', totals.net, totals.perYear ? 'per year' : ''));
+  return rows;
+}
+
+/** A copy of a zone's content that shows these rows. A section that has to be made for them gets `newId`. */
+export function withPricing<Content extends { blocks?: Block[] }>(
+  content: Content,
+  rows: readonly BlockRow[],
+  oppId: string = '',
+  newId?: string,
+): Content & { blocks: Block[] } {
+  const blocks = (content.blocks ?? []).map((block) => ({ ...block }));
+  let block = pricingBlock(blocks);
+  if (!block) {
+    block = { ...(newId && { id: newId }), kind: 'pricing', title: 'Pricing', rows: [] };
+    const before = blocks.findIndex(({ kind }) => kind === 'docs' || kind === 'links');
+    blocks.splice(before < 0 ? blocks.length : before, 0, block);
+  }
+  block.rows = rows.map((row) => ({ ...row }));
+  if (oppId && !block['oppId']) block['oppId'] = oppId;
+  return { ...content, blocks };
+}
+
+/** The live zones that a deal's pricing can go on, those that show it already first. */
+export function zonesFor(zones: readonly Zone[], deal: Pick<Opportunity, 'id' | 'companyId'>): QuoteZone[] {
+  if (!deal.id) return [];
+  const found = zones.filter(isLive).flatMap((zone): QuoteZone | [] => {
+    const { id, title, entityName, entityId, url, content, updatedAt, publishedAt } = zone;
+    const entityType = zone.entityType || 'company';
+    const pricing = pricingBlock(content?.blocks);
+    const from = String(pricing?.['oppId'] ?? '');
+    const isRooted =
+      (entityType === 'opportunity' && entityId === deal.id) ||
+      (entityType === 'company' && Boolean(entityId) && entityId === deal.companyId);
+    if (from !== deal.id && !isRooted) return [];
+    return {
+      id,
+      title: cut(title || entityName || 'Zone', 160),
+      account: cut(entityName, 120),
+      url: cut(url, 400),
+      hasPricing: pricing !== undefined,
+      rows: pricing?.rows?.length ?? 0,
+      tied: from === deal.id,
+      otherDeal: from !== '' && from !== deal.id,
+      updatedAt: cut(updatedAt || publishedAt, 30),
+    };
+  });
+  return found.sort((a, b) => Number(b.tied) - Number(a.tied) || b.updatedAt.localeCompare(a.updatedAt));
+}
+
+export function pickVersion(
+  { proposals = [] }: Pick<Opportunity, 'proposals'>,
+  version: number | string = '',
+): ProposalVersion | undefined {
+  return version && String(version) !== '0' ? proposals.find(({ v }) => String(v) === String(version)) : proposals.at(-1);
+}

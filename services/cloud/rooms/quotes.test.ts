@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest';
+import { features } from '#features.server.ts';
+import { publishTestZone } from '#zones/hub/server/testing.ts';
+import { pullZone } from '#zones/hub/shared/zone.ts';
+import { startWorld } from '../testing.ts';
+import { closeRequest, postQuote, pricingRequests, quoteZones, updateQuote } from '#zones/quotes/shared/routes.ts';
+import { openRequests } from '#zones/quotes/server/door.ts';
+
+const line = { productId: '', name: 'Logger', tier: '', unit: '', note: '', qty: 1, unitPrice: 1200, discountPct: 0, year: 0 };
+const version = (v: number, unitPrice: number) => ({ v, at: '2026-02-03', opts: {}, termMonths: 0, lines: [{ ...line, unitPrice }] });
+
+test('a reader asks for a quote, and the seller’s answer outlives a page that was written before it', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const rows = [{ item: 'From', price: '$900' }];
+  const written = { id: 'p', kind: 'pricing', title: 'Pricing', rows };
+  const publish = (changed: object = {}, basedOn = '') => {
+    const blocks = [{ ...written, ...changed }];
+    return publishTestZone(app, { blocks, rawBlocks: [...blocks, { id: 'h', kind: 'section', hidden: true }], basedOn });
+  };
+  const { id, ref, ask } = await publish();
+  const firstBuild = app.store.get('prospect_room', id)?.publishedAt;
+  const deal = { id: 'Opp-1', name: 'Loggers', companyId: 'Comp-1', stage: 'Proposal', proposals: [version(1, 1000), version(2, 1200)] };
+  await app.store.put('opportunity', deal);
+  await ask('roomDelta', { ref, dev: 'phone', kind: 'quote', fields: { Seats: '5' }, request: true, name: 'Elin Berg' });
+  await app.api(pullZone, { id });
+
+  const open = await app.api(pricingRequests, {});
+  expect(open).toMatchObject({
+    list: [{ roomId: id, email: 'elin@marsvik.example', fields: { Seats: '5' }, opps: [{ id: 'Opp-1', open: true, version: 2 }] }],
+  });
+  const { at = '' } = ('list' in open && open.list[0]) || {};
+  const sent = { roomId: id, at, oppId: 'Opp-1', email: false };
+  expect(await app.api(postQuote, { ...sent, oppId: 'gone' })).toMatchObject({ ok: false });
+  expect(await app.use(openRequests)('Comp-1')).toHaveLength(1);
+  const presses = await Promise.all([app.api(postQuote, sent), app.api(postQuote, sent)]);
+  expect(presses).toMatchObject([
+    { ok: true, v: 2 },
+    { ok: false, error: 'That request has already been answered.' },
+  ]);
+  expect(await app.use(openRequests)()).toEqual([]);
+
+  const shown = async (): Promise<unknown> => (await ask('roomGet', { ref, dev: 'phone' })).payload?.blocks?.[0]?.rows;
+  const posted = [{ item: 'Logger', price: '$1,200' }];
+  expect(await shown()).toMatchObject(posted);
+  const held = () => app.store.get('prospect_room', id);
+  expect(held()?.publishedAt).not.toBe(firstBuild);
+  expect(held()?.rawBlocks).toMatchObject([{ id: 'p', oppId: 'Opp-1', rows: posted }, { hidden: true }]);
+
+  await publish({ title: 'What it costs' }, firstBuild);
+  expect(held()?.rawBlocks).toMatchObject([{ title: 'What it costs', rows: posted }, { hidden: true }]);
+  await publish({ rows: [{ item: 'By hand' }] }, firstBuild);
+  expect(await shown()).toEqual([{ item: 'By hand' }]);
+  await publish({}, held()?.publishedAt);
+  expect(await shown()).toEqual(rows);
+
+  expect(await app.api(quoteZones, { oppId: 'Opp-1' })).toMatchObject({ zones: [{ id, hasPricing: true, rows: 1 }] });
+  expect(await app.api(updateQuote, { oppId: 'Opp-1', roomId: id, version: 1, notify: false })).toMatchObject({
+    v: 1,
+    rows: 1,
+    notified: 0,
+  });
+  expect(await shown()).toMatchObject([{ price: '$1,000' }]);
+  expect(await app.api(closeRequest, { roomId: id, at })).toEqual({ ok: true });
+});
