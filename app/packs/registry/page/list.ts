@@ -48,9 +48,11 @@ function typeChoice({ plan }: PackRow, { type, label, description }: PackRow['ty
 }
 
 /** Shows what a pack brings, and installs what is ticked. */
-export function _vpOpen(id: string): void {
+export async function _vpOpen(id: string): Promise<void> {
+  const answer = await ask(packList, {});
+  if (answer.ok) shown = answer.packs;
   const pack = shown.find((one) => one.id === id);
-  if (!pack) return;
+  if (!pack) return void showToast({ kind: 'error', title: 'This pack can’t be shown', msg: answer.ok ? '' : answer.error });
   const { label, description, types, bundled, hasSample, feature } = pack;
   const brings = bundled.filter(({ why }) => why);
   const dialog = openDialog({

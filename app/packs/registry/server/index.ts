@@ -4,6 +4,7 @@ import { refuse } from '#core/server/reply.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { exportPack, installPack, installPackFile, packList, packWords, type Pack, type PackRow } from '../shared/pack.ts';
 import { answerWidgets } from './answer-widgets.ts';
+import { contents } from './contents/index.ts';
 import { eventTypes, packReads, packs as packsService } from './door.ts';
 import { _packLoadLocal, _packSync } from './downloads.ts';
 import { _evHomeSweep, makeEventTypes } from './event-types.ts';
@@ -19,6 +20,7 @@ const text = z.string().optional();
 const syncEveryMs = 12 * 3_600_000;
 
 export const packs: ServerFeature = {
+  verticalPacks: contents,
   services: [provide(packsService, makePacks), provide(packReads, makePackReads), provide(eventTypes, makeEventTypes)],
   config: {
     // Whoever could change the key could have any pack believed.

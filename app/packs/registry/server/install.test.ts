@@ -95,6 +95,25 @@ test('a pack brings its types, pages, prompts and example, and a second time not
   expect(await app.api(packWords, {})).toMatchObject({ packs: ['harbour'], roles: ['Harbour master'], hides: ['opportunities'] });
 });
 
+test('every pack of the app installs with its example, and all that it names is there', async () => {
+  const app = await start();
+  for (const pack of app.use(packs).VERTICAL_PACKS.values()) {
+    const { id, types = [], sample = {}, sampleLinks = [], clips = [] } = pack;
+    const installed = await app.use(packs).install(pack, { sample: true });
+    expect({ id, ...installed }).toMatchObject({ id, dropped: [] });
+    const registry = await typesOf(app);
+    for (const { type, cardLayout, fields = [] } of types) {
+      if (cardLayout) expect([id, type, cardLayout.hero.filter((field) => !fields.includes(field))]).toEqual([id, type, []]);
+    }
+    for (const [type, rows] of Object.entries(sample)) {
+      const known = new Set(['name', ...(registry[type]?.fields ?? [])]);
+      for (const row of rows) expect([type, Object.keys(row).filter((field) => !known.has(field))]).toEqual([type, []]);
+    }
+    for (const { types: named, field } of clips) for (const type of named) expect(registry[type]?.fields).toContain(field);
+    for (const [type] of sampleLinks) expect(Object.hasOwn(registry, type)).toBe(true);
+  }
+});
+
 test('what the user has stays; cards whose type was not chosen come with that type', async () => {
   const app = await start();
   await app.api(saveType, { type: 'boat', label: 'Vessels', fields: ['name', 'BERTH', 'flag'] });
