@@ -7,10 +7,12 @@ import { makeFeedReader } from './feeds/reader.ts';
 import { feedRoutes } from './feeds/routes.ts';
 import { makeGoogleCal } from './google/connector.ts';
 import { googleRoutes } from './google/guests.ts';
+import { inviteRoutes } from './invite/invites.ts';
+import { rsvpRoutes } from './invite/rsvp.ts';
 
 export const calendar: ServerFeature = {
   services: [provide(feedReader, makeFeedReader), provide(googleCal, makeGoogleCal)],
-  routes: [...answerActivities, ...feedRoutes, answerBusy, ...googleRoutes],
+  routes: [...answerActivities, ...feedRoutes, answerBusy, ...googleRoutes, ...inviteRoutes, ...rsvpRoutes],
   tables: { indexed: { activity: ['meetingStart', 'gcalEventId', 'icsUid', 'eventId'], meeting: ['emailId', 'startsAt', 'via'] } },
   // Whoever has the address of a calendar can read it.
   config: { secrets: ['calendarFeeds[].url'] },

@@ -1,0 +1,100 @@
+import { contentLines, escapeText } from '#book/records/server/door.ts';
+
+export interface Person {
+  name?: string | undefined;
+  email: string;
+}
+export interface MeetingText {
+  uid: string;
+  /** Epoch milliseconds. */
+  start: number;
+  end: number;
+  subject: string;
+  description?: string | undefined;
+  location?: string | undefined;
+  organizerName: string;
+  organizerEmail: string;
+  attendees?: readonly Person[];
+  /** In place of a list of one. */
+  attendeeName?: string;
+  attendeeEmail?: string;
+  /** What the text comes from. */
+  product?: string;
+}
+
+/** A time in UTC as calendars write it. */
+export const utc = (time: number): string => new Date(time).toISOString().replace(/[-:]|\.\d+/g, '');
+
+/** A name within a line: these marks would end it there. */
+const nameIn = (name: string): string => escapeText(name.replace(/[":;]/g, '').trim());
+
+/** An invitation, as calendar programs take it. */
+export function _bookingIcs(meeting: MeetingText, now: number = Date.now()): string {
+  const { uid, start, end, subject, description, location, organizerName, organizerEmail, product = 'booking' } = meeting;
+  const { attendeeName, attendeeEmail = '', attendees = [] } = meeting;
+  const invited = attendees.length ? attendees : [{ name: attendeeName, email: attendeeEmail }];
+  const lines = [
+    'BEGIN:VCALENDAR',
+    'VERSION:2.0',
+    `PRODID:-//zovira//${product}//EN`,
+    'METHOD:REQUEST',
+    'CALSCALE:GREGORIAN',
+    'BEGIN:VEVENT',
+    `UID:${uid}`,
+    `DTSTAMP:${utc(now)}`,
+    `DTSTART:${utc(start)}`,
+    `DTEND:${utc(end)}`,
+    `SUMMARY:${escapeText(subject)}`,
+    ...(description ? [`DESCRIPTION:${escapeText(description)}`] : []),
+    ...(location ? [`LOCATION:${escapeText(location)}`] : []),
+    `ORGANIZER;CN=${nameIn(organizerName)}:mailto:${organizerEmail}`,
+    ...invited
+      .filter(({ email }) => email)
+      .map(
+        ({ name, email }) => `ATTENDEE;CN=${nameIn(name || email)};ROLE=REQ-PARTICIPANT;PARTSTAT=NEEDS-ACTION;RSVP=TRUE:mailto:${email}`,
+      ),
+    'STATUS:CONFIRMED',
+    'SEQUENCE:0',
+    'END:VEVENT',
+    'END:VCALENDAR',
+  ];
+  return lines.map((line) => `${line}\r\n`).join('');
+}
+
+export interface ReplyText {
+  partstat: string;
+  uid: string;
+  organizer: string;
+  /** The user's address on the invitation. */
+  attendee: string;
+  name?: string | undefined;
+  start?: string | undefined;
+  end?: string | undefined;
+  allDay?: boolean | undefined;
+  sequence?: number | undefined;
+  subject?: string | undefined;
+}
+
+/** The answer to an invitation; empty when it would tell nobody. */
+export function replyText(reply: ReplyText, now: number = Date.now()): string {
+  const { partstat, uid, organizer, attendee, name, allDay, sequence = 0, subject } = reply;
+  if (!partstat || !uid || !organizer || !attendee) return '';
+  const [start, end] = [Date.parse(reply.start ?? ''), Date.parse(reply.end ?? '')];
+  return contentLines([
+    'BEGIN:VCALENDAR',
+    'PRODID:-//zovira//invite answer//EN',
+    'VERSION:2.0',
+    'METHOD:REPLY',
+    'BEGIN:VEVENT',
+    `UID:${uid.slice(0, 500)}`,
+    `DTSTAMP:${utc(now)}`,
+    ...(start ? [allDay ? `DTSTART;VALUE=DATE:${utc(start).slice(0, 8)}` : `DTSTART:${utc(start)}`] : []),
+    ...(end && !allDay ? [`DTEND:${utc(end)}`] : []),
+    `SEQUENCE:${Math.max(0, Math.round(sequence) || 0)}`,
+    `ORGANIZER:mailto:${organizer.toLowerCase()}`,
+    `ATTENDEE;PARTSTAT=${partstat}${name ? `;CN=${nameIn(name)}` : ''}:mailto:${attendee.toLowerCase()}`,
+    ...(subject ? [`SUMMARY:${escapeText(subject)}`] : []),
+    'END:VEVENT',
+    'END:VCALENDAR',
+  ]);
+}

@@ -1,0 +1,162 @@
+import ICAL from 'ical.js';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { startSmtp, type TestSmtp } from '#mail/mailbox/server/testing/smtp.ts';
+import { type Google, startGoogle } from '../../../../../services/stand-ins/google.ts';
+import { acceptedMeetings, answerInvite, inviteState, makeInvite } from '../../shared/invites.ts';
+import { _bookingIcs, replyText } from './calendar-text.ts';
+
+let app: TestApp;
+let smtp: TestSmtp;
+let google: Google;
+beforeAll(async () => {
+  [app, smtp, google] = await Promise.all([startTestApp(features), startSmtp(), startGoogle()]);
+});
+afterAll(async () => {
+  await app.close();
+  await Promise.all([smtp.close(), google.close()]);
+});
+beforeEach(async () => {
+  google.events.length = smtp.deliveries.length = 0;
+  await app.saveConfig({
+    ...smtp.settings,
+    ...google.settings,
+    userName: 'Ann "AQ" Quill',
+    fromEmail: 'Ann@quill.example',
+    googleOAuth: {},
+  });
+});
+
+const signIn = { refreshToken: 'refresh', clientId: 'client', clientSecret: 'secret', email: 'me@gmail.com' };
+const day = 86_400_000;
+const tomorrow = new Date(Math.floor(Date.now() / day) * day + day + 36_000_000).toISOString();
+const later = new Date(Date.parse(tomorrow) + 1_800_000).toISOString();
+const invitation = {
+  subject: 'Prices; and more',
+  meetingStart: tomorrow,
+  meetingEnd: later,
+  icsUid: `ics:abc:1@marsvik.example:${tomorrow}`,
+  icsOrganizer: 'Elin@Marsvik.example',
+  icsSequence: 2.6,
+  attendees: [
+    { email: 'ann@quill.example', name: 'Ann' },
+    { email: 'jon@marsvik.example', name: 'Jon' },
+  ],
+};
+
+/** The calendar part of a message, as a calendar program reads it. */
+function calendarIn(source: string): ICAL.Component {
+  const [, coded = ''] =
+    /text\/calendar; charset=UTF-8; method=REPLY\r\nContent-Transfer-Encoding: base64\r\n\r\n([\w+/=\r\n]+)/i.exec(source) ?? [];
+  return ICAL.Component.fromString(Buffer.from(coded, 'base64').toString());
+}
+
+test('an invitation from mail is accepted without Google: its organizer gets a calendar reply', async () => {
+  await app.store.put('activity', { id: 'one', ...invitation });
+  expect(await app.api(inviteState, { activityId: 'one' })).toMatchObject({
+    can: true,
+    uid: 'abc:1@marsvik.example',
+    invitedAs: 'ann@quill.example',
+    guests: [{ email: 'jon@marsvik.example' }],
+    fromOther: true,
+  });
+  expect(await app.api(answerInvite, { activityId: 'one', answer: 'accept' })).toMatchObject({ ok: true, via: 'email', fromOther: true });
+  const [sent] = smtp.deliveries;
+  expect(sent?.to).toEqual(['elin@marsvik.example']);
+  const calendar = calendarIn(String(sent?.source));
+  const event = calendar.getFirstSubcomponent('vevent');
+  expect(calendar.getFirstPropertyValue('method')).toBe('REPLY');
+  expect(['uid', 'sequence', 'summary'].map((name) => event?.getFirstPropertyValue(name))).toEqual([
+    'abc:1@marsvik.example',
+    3,
+    'Prices; and more',
+  ]);
+  expect(event?.getFirstProperty('attendee')?.toICALString()).toBe('ATTENDEE;PARTSTAT=ACCEPTED;CN=Ann AQ Quill:mailto:ann@quill.example');
+  expect(app.store.get('activity', 'one')).toMatchObject({ rsvp: { answer: 'accept', via: 'email', as: 'ann@quill.example', error: '' } });
+  expect(await app.api(acceptedMeetings, {})).toMatchObject({ meetings: [{ id: 'one', answer: 'accept' }] });
+});
+
+test('with Google the answer stands on the invited event; one that Google doesn’t know is answered by mail', async () => {
+  await app.saveConfig({ googleOAuth: signIn });
+  await app.store.put('activity', { id: 'two', ...invitation });
+  expect(await app.api(answerInvite, { activityId: 'two', answer: 'tentative' })).toMatchObject({ ok: true, via: 'email' });
+  google.events.push({
+    id: 'g1',
+    iCalUID: 'abc:1@marsvik.example',
+    attendees: [{ email: 'ann@quill.example' }, { email: 'jon@marsvik.example' }],
+  });
+  expect(await app.api(answerInvite, { activityId: 'two', answer: 'decline' })).toMatchObject({
+    ok: true,
+    via: 'google',
+    fromOther: false,
+  });
+  expect(google.events[0]).toMatchObject({ attendees: [{ responseStatus: 'declined' }, { email: 'jon@marsvik.example' }] });
+  expect(smtp.deliveries).toHaveLength(1);
+});
+
+test('without an organizer the user names one; an answer that failed leaves the last', async () => {
+  await app.store.put('activity', { id: 'three', ...invitation, icsOrganizer: '', rsvp: { answer: 'accept' } });
+  expect(await app.api(answerInvite, { activityId: 'three', answer: 'decline' })).toMatchObject({ needOrganizer: true, answer: 'accept' });
+  const organizer = 'nobody@marsvik.example';
+  expect(await app.api(answerInvite, { activityId: 'three', answer: 'decline', organizer })).toMatchObject({ ok: false, answer: 'accept' });
+  expect(app.store.get('activity', 'three')).toMatchObject({
+    icsOrganizer: organizer,
+    rsvp: { answer: 'accept', error: expect.stringMatching('No such user') },
+  });
+});
+
+test.each([
+  [{ icsUid: '' }, /^This meeting did not come from an invite/],
+  [{ icsOrganizer: 'ANN@quill.example' }, /^You sent this invite/],
+])('%j can’t be answered', async (fields, why) => {
+  await app.store.put('activity', { id: 'four', ...invitation, ...fields });
+  expect(await app.api(inviteState, { activityId: 'four' })).toMatchObject({ can: false, why: expect.stringMatching(why) });
+});
+
+test('an all-day invitation is answered by its date, and a missing sequence counts as the first', () => {
+  const reply = { partstat: 'DECLINED', uid: 'u', organizer: 'E@x.example', attendee: 'a@x.example', allDay: true };
+  const text = replyText({ ...reply, start: '2026-03-04T00:00:00.000Z', end: '2026-03-05T00:00:00.000Z', sequence: -1 });
+  expect(text).toMatch(/\r\nDTSTART;VALUE=DATE:20260304\r\nSEQUENCE:0\r\n/);
+  expect(replyText({ ...reply, uid: '' })).toBe('');
+});
+
+test('an invitation goes through Google, else as a file that calendar programs open', async () => {
+  const given = {
+    subject: 'Tasting',
+    start: tomorrow,
+    end: later,
+    emails: ['Elin@marsvik.example'],
+    description: 'One; two\nthree',
+    activityId: 'five',
+  };
+  await app.store.put('activity', { id: 'five', subject: 'Tasting', meetingStart: tomorrow, meetingEnd: later });
+  const made = await app.api(makeInvite, given);
+  const file = await (await app.request((made.ok && made.url) || '')).text();
+  const event = new ICAL.Event(ICAL.Component.fromString(file).getFirstSubcomponent('vevent')!);
+  expect([event.uid, event.summary, event.description, event.organizer, event.startDate.toJSDate().toISOString()]).toEqual([
+    'five@zovira',
+    'Tasting',
+    'One; two\nthree',
+    'mailto:me@quill.example',
+    tomorrow,
+  ]);
+  expect(event.attendees.map((one) => one.getFirstValue())).toEqual(['mailto:elin@marsvik.example']);
+
+  await app.saveConfig({ googleOAuth: signIn });
+  const sent = { ok: true, gcal: true, meetUrl: 'https://meet.google.com/event1' };
+  expect(await app.api(makeInvite, given)).toEqual(sent);
+  // Sent again, because its answer was lost, it stays one event.
+  expect(await app.api(makeInvite, given)).toEqual(sent);
+  expect(google.events).toHaveLength(1);
+  expect(await app.api(makeInvite, { ...given, emails: ['elin'] })).toMatchObject({ ok: false });
+});
+
+test('what a visitor is called can’t break out of its line', () => {
+  const meeting = { uid: 'u', start: 0, end: 1, subject: 'x', organizerName: 'Quill, Ann', organizerEmail: 'a@x.example' };
+  const text = _bookingIcs({ ...meeting, attendeeName: 'A:mailto:b@evil.example\r\nMETHOD:CANCEL;X=1', attendeeEmail: 'c@x.example' });
+  const event = ICAL.Component.fromString(text).getFirstSubcomponent('vevent');
+  expect(event?.getFirstPropertyValue('attendee')).toBe('mailto:c@x.example');
+  expect(text).toContain('ORGANIZER;CN=Quill\\, Ann:mailto:a@x.example\r\n');
+  expect(text.match(/METHOD/g)).toHaveLength(2);
+});

@@ -1,0 +1,117 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse, Reply } from '#core/server/reply.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { request } from '#core/shared/route.ts';
+import { ownName } from '#core/shared/self.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { sending } from '#mail/mailbox/server/door.ts';
+import { mailProgram } from '#mail/message-files/server/door.ts';
+import { sendReady } from '#mail/mailbox/shared/sending.ts';
+import { inviteFileAt, type InviteMade, type InviteRequest, makeInvite, openInvite } from '../../shared/invites.ts';
+import { googleCal } from '../door.ts';
+import { _bookingIcs, type Person } from './calendar-text.ts';
+
+/** The files of this run's invitations, by the name in their address; the oldest go. */
+const files = new WeakMap<App, Map<string, string>>();
+const mostFiles = 50;
+
+function keepFile(app: App, text: string): string {
+  const kept = files.get(app) ?? new Map<string, string>();
+  files.set(app, kept);
+  const file = randomUUID();
+  kept.set(file, text);
+  for (const old of [...kept.keys()].slice(0, -mostFiles)) kept.delete(old);
+  return request(inviteFileAt, { file }).path;
+}
+
+function guestsOf({ store }: App, { emails, contactIds = [] }: InviteRequest): Person[] {
+  const known = new Map(
+    contactIds.flatMap((id) => {
+      const contact = store.get('contact', id);
+      return contact?.email ? [[contact.email.toLowerCase(), displayName('contact', contact)] as const] : [];
+    }),
+  );
+  return [...new Set(emails.map((email) => email.trim().toLowerCase()))].map((email) => ({ email, name: known.get(email) ?? '' }));
+}
+
+async function invite(app: App, asked: InviteRequest): Promise<InviteMade | { ok: false; error: string }> {
+  const { subject, start, end, description = '', location = '', video, meet, activityId = '' } = asked;
+  const guests = guestsOf(app, asked);
+  const wrong = guests.find(({ email }) => !isFullAddress(email));
+  if (wrong) return { ok: false, error: `“${wrong.email}” is not an email address.` };
+  if (!(Date.parse(end) > Date.parse(start))) return { ok: false, error: 'The meeting needs a start and a later end.' };
+
+  const google = app.use(googleCal);
+  const earlier = app.store.get('activity', activityId);
+  // A second press, after an answer that was lost, sends no second invitation.
+  if (earlier?.gcalEventId && !earlier.gcalCancelledAt) return { ok: true, gcal: true, meetUrl: earlier.meetingUrl ?? '' };
+  if (!video && google.takesInvite(undefined, guests.length)) {
+    const attendees = guests.map(({ email, name }) => ({ email, ...(name && { name }) }));
+    const sent = await google.invite({ subject, start, end, description, location, attendees, meet, activityId });
+    return sent.ok ? { ok: true, gcal: true, meetUrl: sent.meetUrl } : sent;
+  }
+
+  const teams = video ? await app.use(sending)._graphTeamsMeeting({ subject, start, end }) : undefined;
+  const joinUrl = teams?.ok ? teams.joinUrl : '';
+  if (joinUrl && earlier) await app.store.patch('activity', activityId, { meetingUrl: joinUrl, joinUrl });
+  const ready = await app.api(sendReady, {});
+  const config = app.loadConfig();
+  const organizerEmail = ('from' in ready && ready.from) || config.userEmail || '';
+  const text = _bookingIcs(
+    {
+      uid: `${activityId || randomUUID()}@zovira`,
+      start: Date.parse(start),
+      end: Date.parse(end),
+      subject,
+      description: [description, joinUrl && `Join: ${joinUrl}`].filter(Boolean).join('\n\n'),
+      location: location || joinUrl,
+      organizerName: ownName(config) || organizerEmail,
+      organizerEmail,
+      attendees: guests,
+      product: 'meetings',
+    },
+    app.now(),
+  );
+  return { ok: true, url: keepFile(app, text), ...(teams && !teams.ok && { teamsError: teams.error }) };
+}
+
+const gone = 'This invitation is not here any more. Make it again.';
+const text = z.string().optional();
+
+export const inviteRoutes: Answered[] = [
+  answer(
+    makeInvite,
+    {
+      subject: z.string(),
+      start: z.string(),
+      end: z.string(),
+      contactIds: z.array(z.string()).optional(),
+      emails: z.array(z.string()),
+      description: text,
+      location: text,
+      video: text,
+      meet: z.boolean().optional(),
+      activityId: text,
+    },
+    (asked, app) => invite(app, asked),
+  ),
+  answer(inviteFileAt, { file: z.string() }, ({ file }, app) => {
+    const found = files.get(app)?.get(file);
+    if (!found) return refuse(404, gone);
+    const headers = { 'content-type': 'text/calendar; charset=utf-8', 'content-disposition': 'attachment; filename="invite.ics"' };
+    return new Reply(200, headers, found);
+  }),
+  answer(openInvite, { file: z.string() }, async ({ file }, app) => {
+    const found = files.get(app)?.get(file);
+    if (!found) return refuse(404, gone);
+    const folder = join(app.dataDir, 'out', 'invites', file.replace(/[^\w-]/g, ''));
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    await writeFile(join(folder, 'invite.ics'), found);
+    return { ok: true, opened: app.maybe(mailProgram)?.open(join(folder, 'invite.ics')) ?? false };
+  }),
+];

@@ -1,0 +1,224 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
+import type { Config } from '#core/shared/config.ts';
+import { ownName } from '#core/shared/self.ts';
+import type { Activity, Rsvp } from '#book/notes/shared/activity.ts';
+import { sending } from '#mail/mailbox/server/door.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import {
+  type Accepted,
+  acceptedMeetings,
+  type Answer,
+  answerInvite,
+  type AnswerResult,
+  answerWords,
+  type InviteState,
+  inviteState,
+} from '../../shared/invites.ts';
+import type { Attendee } from '../../shared/meeting.ts';
+import { call, googleAccount, tokenOf } from '../google/api.ts';
+import type { GoogleEvent, GoogleGuest } from '../google/events.ts';
+import { eventPath } from '../google/write-events.ts';
+import { replyText } from './calendar-text.ts';
+
+const partstats = { accept: 'ACCEPTED', tentative: 'TENTATIVE', decline: 'DECLINED' } as const;
+const googleWords = { accept: 'accepted', tentative: 'tentative', decline: 'declined' } as const;
+
+const lower = (text: unknown): string => (typeof text === 'string' ? text.trim().toLowerCase() : '');
+
+/** The addresses that the user may have been invited by, the main one first. */
+function mineOf(config: Config): string[] {
+  const { fromEmail, userEmail, gmailEmail, myEmails = [] } = config;
+  const all = [fromEmail, userEmail, gmailEmail, ...[myEmails].flat(), ..._ownMailIdentity(config).emails];
+  return [...new Set(all.map(lower))].filter(Boolean);
+}
+
+interface Environment {
+  config: Config;
+  google: boolean;
+  token: string;
+  method: string;
+  sendFrom: string;
+}
+
+function sendFromOf({ outlookOAuth, googleOAuth, gmailEmail }: Config, method: string): string {
+  if (method === 'graph') return lower(outlookOAuth?.account);
+  return lower((method === 'gmailapi' && googleOAuth?.email) || gmailEmail);
+}
+
+async function environmentOf(app: App): Promise<Environment> {
+  const config = app.loadConfig();
+  const token = googleAccount(config).on ? await tokenOf(app) : '';
+  const { method } = app.use(sending)._resolveSendMethod(config);
+  return { config, google: Boolean(token), token, method, sendFrom: sendFromOf(config, method) };
+}
+
+/** The invitation's own UID: the key of one of its dates ends with that start. */
+export function uidOf({ icsUid = '' }: Activity): string {
+  return icsUid.startsWith('ics:') ? icsUid.slice(4).replace(/:\d{4}-\d\d-\d\d(?:T[\d:.]*(?:Z|[+-]\d\d:?\d\d)?)?$/, '') : '';
+}
+
+const attendeesOf = ({ attendees }: Activity): Attendee[] =>
+  (Array.isArray(attendees) ? (attendees as Partial<Attendee>[]) : []).map(({ email, name = '' }) => ({ email: lower(email), name }));
+
+function whyNot(state: Pick<InviteState, 'fromInvite' | 'mineOrganizer' | 'invitedAs' | 'google' | 'canMail'>): string {
+  if (!state.fromInvite) return 'This meeting did not come from an invite, so there is nobody to answer.';
+  if (state.mineOrganizer) return 'You sent this invite, so there is nothing to answer.';
+  if (!state.invitedAs) return 'Your own email address is not set (Settings, My info), so the organizer could not tell who is answering.';
+  return state.google || state.canMail
+    ? ''
+    : 'No way to send an answer is connected. Connect your mail or Google Calendar in Settings, or answer in your calendar.';
+}
+
+function stateOf(activity: Activity, { config, google, method, sendFrom }: Environment, now: number): InviteState {
+  const { id, subject = '', meetingStart, date = '', rsvp = {} } = activity;
+  const [mine, attendees, organizer, uid] = [mineOf(config), attendeesOf(activity), lower(activity.icsOrganizer), uidOf(activity)];
+  const listed = mine.find((email) => attendees.some((one) => one.email === email));
+  const start = meetingStart || date;
+  const known = {
+    fromInvite: Boolean(uid),
+    mineOrganizer: mine.includes(organizer),
+    invitedAs: listed ?? mine[0] ?? '',
+    google,
+    canMail: Boolean(method),
+  };
+  const why = whyNot(known);
+  return {
+    ok: true,
+    ...known,
+    id: id.slice(0, 80),
+    subject: subject.slice(0, 200),
+    start: start.slice(0, 40),
+    over: Date.parse(start) < now,
+    uid,
+    organizer,
+    onInvite: Boolean(listed),
+    guests: attendees
+      .filter(({ email }) => email && !mine.includes(email))
+      .slice(0, 25)
+      .map(({ email, name }) => ({ email, name: name.slice(0, 120) })),
+    answer: rsvp.answer ?? '',
+    answeredAt: rsvp.at ?? '',
+    via: rsvp.via ?? '',
+    lastError: (rsvp.error ?? '').slice(0, 300),
+    sendFrom,
+    fromOther: Boolean(sendFrom && known.invitedAs && sendFrom !== known.invitedAs),
+    can: !why,
+    why,
+  };
+}
+
+type Outcome = Pick<AnswerResult, 'ok' | 'via' | 'error' | 'tried' | 'needOrganizer'> & {
+  /** Google may have taken the answer, though it did not say so. */
+  isUnsure?: boolean;
+};
+
+/** Answers on the user's Google calendar, which tells the organizer. */
+async function answerThroughGoogle(app: App, token: string, uid: string, invitedAs: string, given: Answer): Promise<Outcome> {
+  const failed = (error: string, tried: boolean, isUnsure = false): Outcome => ({ ok: false, error, tried, isUnsure });
+  const query = new URLSearchParams({ iCalUID: uid, maxResults: '5' });
+  const found = await call<{ items?: GoogleEvent[] }>(app, token, 'GET', `/calendars/primary/events?${query}`);
+  if (!found.ok) return failed(found.status ? `Google answered ${found.status}` : found.error.slice(0, 200), true);
+  const event = found.json.items?.find(({ status }) => status !== 'cancelled');
+  if (!event) return failed('not on the Google calendar', false);
+  const isMe = ({ self, email }: GoogleGuest): boolean => self === true || lower(email) === invitedAs;
+  if (!event.attendees?.some(isMe)) return failed('you are not a guest on the Google event', false);
+  const attendees = event.attendees.map((guest) => (isMe(guest) ? { ...guest, responseStatus: googleWords[given] } : guest));
+  const changed = await call(app, token, 'PATCH', `${eventPath(event.id ?? '')}?sendUpdates=all`, { attendees });
+  if (changed.ok) return { ok: true, via: 'google', tried: true };
+  return failed(changed.status ? `Google did not take the answer (${changed.status})` : changed.error.slice(0, 200), true, !changed.status);
+}
+
+interface Sent {
+  given: Answer;
+  activity: Activity;
+  state: InviteState;
+  organizer: string;
+}
+
+async function answerByMail(app: App, { config }: Environment, { given, activity, state, organizer }: Sent): Promise<Outcome> {
+  if (!organizer)
+    return { ok: false, needOrganizer: true, error: 'The invite does not say who sent it. Choose the organizer, then answer again.' };
+  const [name, word] = [ownName(config), answerWords[given]];
+  const { meetingStart, meetingEnd: end, allDay, icsSequence: sequence, date } = activity;
+  const when = { start: meetingStart || date, end, allDay, sequence };
+  const text = replyText({
+    partstat: partstats[given],
+    uid: state.uid,
+    organizer,
+    attendee: state.invitedAs,
+    name,
+    subject: state.subject,
+    ...when,
+  });
+  const sent = await app.use(sending)._sendEmailDirect(config, {
+    to: [organizer],
+    subject: `${word}: ${state.subject || 'Meeting'}`,
+    text: `${name || state.invitedAs} has answered this invitation: ${word.toLowerCase()}.`,
+    calendar: { method: 'REPLY', text },
+    track: false,
+  });
+  return sent.ok ? { ok: true, via: 'email' } : { ok: false, error: sent.error };
+}
+
+/** Whatever happened is kept on the meeting; an earlier answer stands until another has gone out. */
+async function keep(app: App, { given, activity, state, organizer }: Sent, outcome: Outcome, sendFrom: string): Promise<void> {
+  const fresh = app.store.get('activity', activity.id);
+  const now = new Date(app.now()).toISOString();
+  const { ok, via = 'email', error = '' } = outcome;
+  const from = via === 'email' ? sendFrom : '';
+  const rsvp: Rsvp = ok
+    ? { ...fresh?.rsvp, answer: given, at: now, via, as: state.invitedAs, from, organizer, error: '' }
+    : { ...fresh?.rsvp, error: error.slice(0, 300), triedAt: now };
+  await app.store.patch('activity', activity.id, { icsOrganizer: organizer || (fresh?.icsOrganizer ?? ''), rsvp }).catch(() => {});
+  const title = `"${state.subject.slice(0, 80)}"`;
+  app.log(
+    ok ? `[rsvp] ${answerWords[given].toLowerCase()} ${title} by ${via}` : `[rsvp] could not answer ${title}: ${error.slice(0, 200)}`,
+  );
+}
+
+const missing = 'That meeting is not here any more.';
+
+async function sendAnswer(app: App, activityId: string, given: Answer, named: string): Promise<AnswerResult> {
+  const activity = app.store.get('activity', activityId);
+  if (!activity) return { ok: false, error: missing, answer: '' };
+  const environment = await environmentOf(app);
+  const state = stateOf(activity, environment, app.now());
+  if (!state.can) return { ok: false, error: state.why, answer: state.answer };
+  if (named && !isFullAddress(named)) return { ok: false, error: `“${named}” is not an email address.`, answer: state.answer };
+
+  const sent: Sent = { given, activity, state, organizer: lower(named) || state.organizer };
+  let outcome: Outcome = { ok: false };
+  if (environment.google) outcome = await answerThroughGoogle(app, environment.token, state.uid, state.invitedAs, given);
+  if (!outcome.ok && !outcome.isUnsure && state.canMail)
+    outcome = { ...(await answerByMail(app, environment, sent)), ...(outcome.tried !== undefined && { tried: outcome.tried }) };
+  await keep(app, sent, outcome, state.sendFrom);
+  const { isUnsure: _, ...told } = outcome;
+  const { sendFrom, invitedAs, fromOther } = state;
+  return { ...told, answer: told.ok ? given : state.answer, fromOther: told.via === 'email' && fromOther, sendFrom, invitedAs };
+}
+
+async function accepted({ store, now }: App): Promise<Accepted[]> {
+  const rows = await store.findLiteSoon('activity', ['rsvp', 'meetingStart', 'date', 'subject']);
+  return rows.flatMap(({ id, rsvp, meetingStart, date, subject }) => {
+    if (!rsvp || !(Date.parse(String(meetingStart || date)) > now())) return [];
+    const { answer: given } = JSON.parse(String(rsvp)) as Rsvp;
+    if (given !== 'accept' && given !== 'tentative') return [];
+    return [{ id: id.slice(0, 80), subject: String(subject ?? '').slice(0, 200), answer: given }];
+  });
+}
+
+export const rsvpRoutes: Answered[] = [
+  answer(acceptedMeetings, {}, async (_, app) => ({ ok: true, meetings: await accepted(app) })),
+  answer(inviteState, { activityId: z.string() }, async ({ activityId }, app) => {
+    const activity = app.store.get('activity', activityId);
+    return activity ? stateOf(activity, await environmentOf(app), app.now()) : { ok: false, error: missing };
+  }),
+  answer(
+    answerInvite,
+    { activityId: z.string(), answer: z.enum(['accept', 'tentative', 'decline']), organizer: z.string().optional() },
+    ({ activityId, answer: given, organizer = '' }, app) => sendAnswer(app, activityId, given, organizer.trim()),
+  ),
+];

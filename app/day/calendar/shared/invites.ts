@@ -1,0 +1,103 @@
+import { route, type Route } from '#core/shared/route.ts';
+
+declare module '#core/shared/config.ts' {
+  interface ConfigKeys {
+    /** Further addresses by which the user may be invited. */
+    myEmails?: string[];
+  }
+}
+
+/** A meeting that other people are asked to. */
+export interface InviteRequest {
+  subject: string;
+  /** ISO times. */
+  start: string;
+  end: string;
+  contactIds?: string[];
+  emails: string[];
+  description?: string;
+  location?: string;
+  /** `teams` for an online meeting of the connected Outlook. */
+  video?: string;
+  /** False for a meeting without a Google Meet link. */
+  meet?: boolean;
+  /** The meeting as it stands on the user's own calendar. */
+  activityId?: string;
+}
+export interface InviteMade {
+  ok: true;
+  /** Google mailed the guests. */
+  gcal?: true;
+  meetUrl?: string;
+  /** Otherwise, where the calendar file is read. */
+  url?: string;
+  /** Why there is no online meeting. */
+  teamsError?: string;
+}
+export const makeInvite: Route<InviteRequest, InviteMade> = route('POST', '/api/calendar/ics');
+
+/** The calendar file of an invitation, as a download. */
+export const inviteFileAt: Route<{ file: string }, never> = route('GET', '/api/calendar/ics');
+/** Hands the same file to the system's calendar program; `opened` is false where there is none. */
+export const openInvite: Route<{ file: string }, { ok: true; opened: boolean }> = route('POST', '/api/calendar/ics/open');
+
+/** A user's answer to an invitation. */
+export type Answer = 'accept' | 'tentative' | 'decline';
+export const answerWords: Record<Answer, string> = { accept: 'Accepted', tentative: 'Tentative', decline: 'Declined' };
+
+/** What can be answered to an invitation, and how the answer travels. */
+export interface InviteState {
+  ok: true;
+  id: string;
+  subject: string;
+  start: string;
+  over: boolean;
+  uid: string;
+  fromInvite: boolean;
+  organizer: string;
+  mineOrganizer: boolean;
+  /** The user's address on the invitation, or the first that the user has. */
+  invitedAs: string;
+  onInvite: boolean;
+  guests: { email: string; name: string }[];
+  answer: Answer | '';
+  answeredAt: string;
+  via: string;
+  lastError: string;
+  sendFrom: string;
+  canMail: boolean;
+  google: boolean;
+  /** Mail goes out from another address than the one that was invited. */
+  fromOther: boolean;
+  can: boolean;
+  /** Why it can't be answered. */
+  why: string;
+}
+export const inviteState: Route<{ activityId: string }, InviteState> = route('GET', '/api/meeting/rsvp');
+
+export interface AnswerResult {
+  ok: boolean;
+  via?: 'google' | 'email';
+  error?: string;
+  /** The invitation kept no organizer: the user has to name one. */
+  needOrganizer?: boolean;
+  /** Google was asked. */
+  tried?: boolean;
+  /** The answer that stands now. */
+  answer: Answer | '';
+  fromOther?: boolean;
+  sendFrom?: string;
+  invitedAs?: string;
+}
+export const answerInvite: Route<{ activityId: string; answer: Answer; organizer?: string }, AnswerResult> = route(
+  'POST',
+  '/api/meeting/rsvp',
+);
+
+export interface Accepted {
+  id: string;
+  subject: string;
+  answer: Answer;
+}
+/** The meetings ahead that the user said yes or perhaps to. */
+export const acceptedMeetings: Route<object, { ok: true; meetings: Accepted[] }> = route('GET', '/api/meeting/rsvp/list');
