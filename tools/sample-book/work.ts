@@ -40,7 +40,18 @@ function kindOf(random: Random): Partial<Activity> {
   return { activityType, subject, notes: outcome };
 }
 
-export function makeActivity(at: number, { company, people }: Client, calendar: Calendar): Activity {
+/** A meeting to come has its hour; most are the customer's invitation. */
+function invitation(at: number, { date = '' }: Partial<Activity>, { people }: Client, random: Random): Partial<Activity> {
+  const [host, ...others] = people;
+  const meetingEnd = new Date(Date.parse(date) + 45 * 60_000).toISOString();
+  const slot = { meetingStart: date, meetingEnd, meetingDurationMin: 45 };
+  if (!host?.email || random.chance(0.3)) return slot;
+  const attendees = others.slice(0, 3).map(({ email = '', firstName, lastName }) => ({ email, name: `${firstName} ${lastName}` }));
+  return { ...slot, icsUid: `ics:meeting-${at}@${host.email.split('@')[1]}:${date}`, icsOrganizer: host.email, icsSequence: 0, attendees };
+}
+
+export function makeActivity(at: number, client: Client, calendar: Calendar): Activity {
+  const { company, people } = client;
   const random = randomOf('activity', at);
   const fill = makeFiller(company, random);
   const { subject = '', notes: outcome, ...kind } = kindOf(random);
@@ -56,6 +67,7 @@ export function makeActivity(at: number, { company, people }: Client, calendar: 
     subject: fill(subject),
     ...(outcome && when.status === 'done' && { notes: fill(outcome) }),
     ...when,
+    ...(kind.activityType === 'meeting' && when.status === 'open' && invitation(at, when, client, random)),
     createdBy: company.accountOwner ?? '',
     createdAt: when.completedAt ?? calendar.working(-random.whole(1, 20), random),
   };

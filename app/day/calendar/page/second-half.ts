@@ -4,6 +4,7 @@ import { readActivityTypes } from './activities/own-types.ts';
 import './activities/section.ts';
 import './calendar.css';
 import * as handlers from './handlers.ts';
+import './invites/index.ts';
 import './panel/index.ts';
 
 type Own = typeof handlers;

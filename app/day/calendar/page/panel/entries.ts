@@ -3,7 +3,7 @@ import { daysOf } from '../../shared/activity-days.ts';
 import { wordsOf } from '../../shared/activity-types.ts';
 import type { ShownEvent, ShownFeed } from '../../shared/feeds.ts';
 import { _actDateKeyLocal, _actDaySpan, daysAfter, noonOf } from './days.ts';
-import { neighbours } from './neighbours.ts';
+import { on } from '#core/page/handlers.ts';
 
 /** One thing on the calendar: an activity, or an event of a subscribed calendar. */
 export interface Entry extends Partial<Pick<ShownEvent, 'calName' | 'gid' | 'meetUrl' | 'url' | 'guests' | 'description'>> {
@@ -108,7 +108,7 @@ function ofFeed({ start, end, feedId, location, title, ...facts }: ShownEvent): 
 
 export function _actBuildEvents(activities: readonly Activity[], feedEvents: readonly ShownEvent[]): Entry[] {
   const entries = [...activities.map(ofActivity).filter(({ dateKey }) => dateKey), ...feedEvents.map(ofFeed)];
-  return (neighbours._zvCalMerge?.(entries) ?? entries).map((entry, _i) => Object.assign(entry, { _i }));
+  return on._zvCalMerge(entries).map((entry, _i) => Object.assign(entry, { _i }));
 }
 
 export function _actVisible(): Entry[] {

@@ -1,4 +1,4 @@
-import { call } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, facts } from '#core/page/kit.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
@@ -6,7 +6,6 @@ import { wordsOf } from '../../shared/activity-types.ts';
 import { labelOfType } from '../activities/card.ts';
 import { dayTitle } from './days.ts';
 import { _actBucket, _actState, type Entry, notesOf, typeOf } from './entries.ts';
-import { neighbours } from './neighbours.ts';
 import { entryRow, timesOf } from './views.ts';
 import { closeButton, openWindow } from './window.ts';
 
@@ -30,7 +29,7 @@ function link(url: string | undefined): Html | '' {
 
 function detailsOf(entry: Entry): Html {
   const { ref, dateKey, endKey, calName, sub } = entry;
-  const block = neighbours._zvCalDetailHtml?.(entry);
+  const block = on._zvCalDetailHtml(entry);
   const lines: [string, unknown][] = [
     ['When', `${dayTitle(dateKey)}${endKey && ` – ${dayTitle(endKey)}`} · ${timesOf(entry)}`],
     ['Type', ref && labelOfType(typeOf(ref))],
@@ -45,10 +44,12 @@ function detailsOf(entry: Entry): Html {
   return html`${facts(lines.filter(([, value]) => value))}${notes && html`<p class="cal-notes">${notes}</p>`}${block}`;
 }
 
-function actionsOn({ id }: Activity, isDone: boolean): Html[] {
+function actionsOn(activity: Activity, isDone: boolean): Html[] {
+  const { id, gcalEventId } = activity;
   return [
     button({ label: 'Delete', icon: 'trash', kind: 'danger', press: call('_actDeleteTask', id) }),
     html`<span class="grow"></span>`,
+    html`${on._zvRsvpBtn(activity)}${gcalEventId && button({ label: 'Guests', press: call('_zvGcalGuests', id) })}`,
     closeButton('Close'),
     button({ label: 'Edit', press: call('_actEditTask', id) }),
     button({

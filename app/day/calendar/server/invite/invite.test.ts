@@ -2,7 +2,7 @@ import ICAL from 'ical.js';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { startSmtp, type TestSmtp } from '#mail/mailbox/server/testing/smtp.ts';
+import { startSmtp, type TestSmtp } from '../../../../../services/stand-ins/mail.ts';
 import { type Google, startGoogle } from '../../../../../services/stand-ins/google.ts';
 import { acceptedMeetings, answerInvite, inviteState, makeInvite } from '../../shared/invites.ts';
 import { _bookingIcs, replyText } from './calendar-text.ts';

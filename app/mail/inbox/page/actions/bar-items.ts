@@ -53,8 +53,7 @@ export const barItems: Record<string, BarItem> = {
     label: 'Invite',
     icon: 'calendarday',
     tip: 'Send a calendar invite',
-    needs: '_zvInviteNew',
-    run: ({ title, message }) => neighbours._zvInviteNew?.({ subject: title, guests: [_mailCounterparty(message)].filter(Boolean) }),
+    run: ({ hash }) => on._inboxCreateInvite(hash),
   },
   task: {
     label: 'Task',

@@ -3,7 +3,6 @@ import type { ToCome } from '#core/page/to-come.ts';
 
 /** What the lists and bars call of features that may be absent: the control is left out then. */
 export interface Neighbours {
-  _zvInviteNew(given?: { subject: string; guests: string[] }): unknown;
   _evtListToggle(event: Event): unknown;
   _inboxQaTable(hash: string): unknown;
   _zvInbAToFileReload(): unknown;

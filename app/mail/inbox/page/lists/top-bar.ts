@@ -83,7 +83,7 @@ function actionsHtml(): Html {
     ${action('Compose', 'mail', call('_inboxComposeNew'), 'New blank email, in its own window', 'btn-primary')}
     ${action('Refresh', 'refresh', call('loadInboxPage'), 'Refresh — reload the inbox view; no mail pull, just re-read what zovira already has')}
     ${action('Sync', 'download', call('_inboxSync'), 'Sync — pull new mail from your connected account')}
-    ${action('Invite', 'calendarday', callNeighbour('_zvInviteNew'), 'New calendar invite: pick the time, add guests, send')}
+    ${action('Invite', 'calendarday', call('_zvInviteNew'), 'New calendar invite: pick the time, add guests, send')}
     ${on._zvUiMode() !== 'life' && action('Events', 'calendar', callNeighbour('_evtListToggle', 'event'), eventsTip)}${iconButton(iconsOnly)}`;
 }
 

@@ -1,0 +1,65 @@
+/** What the calendar shows of a meeting that Google holds too. */
+import { copyText } from '#core/page/copy-text.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, row, sectionHead } from '#core/page/kit.ts';
+import type { Entry } from '../panel/entries.ts';
+import { answerOf } from './answers.ts';
+
+/** Hides Google's copies of the meetings made here; each gives what it knows to the meeting itself. */
+export function _zvCalMerge(entries: Entry[]): Entry[] {
+  const own = new Map(entries.flatMap((entry) => (entry.ref?.gcalEventId ? [[entry.ref.gcalEventId, entry] as const] : [])));
+  return entries.filter((entry) => {
+    const meeting = entry.kind === 'feed' && entry.gid ? own.get(entry.gid) : undefined;
+    if (!meeting) return true;
+    meeting.meetUrl ||= entry.meetUrl;
+    meeting.url ||= entry.url;
+    if (!meeting.guests?.length) meeting.guests = entry.guests;
+    meeting.onGoogle = entry.calName || 'Google Calendar';
+    return false;
+  });
+}
+
+const webAddress = (text: string | undefined): string => (text && /^https?:$/.test(URL.parse(text)?.protocol ?? '') ? text : '');
+const mostGuests = 30;
+
+function linkBlock(link: string): Html {
+  const label = URL.parse(link)?.hostname === 'meet.google.com' ? 'Google Meet' : 'Video link';
+  return html`<div class="cal-join"><b>${label}</b><span class="cut grow">${link}</span>
+    ${button({ label: 'Join', small: true, press: call('_zvCalOpen', link) })}${button({ label: 'Copy link', small: true, press: call('_zvCalCopy', link) })}
+  </div>`;
+}
+
+type EntryGuest = { email: string; name: string; response?: string; organizer?: boolean };
+
+function guestRow({ name, email, response, organizer }: EntryGuest): Html {
+  const { word, tone } = answerOf(response);
+  const who = name ? `${name} (${email})` : email;
+  return row({
+    title: html`<span class="cut">${who}</span>${organizer && html` <span class="muted">organizer</span>`}`,
+    figure: html`<span class="${tone}">${word}</span>`,
+  });
+}
+
+/** The video link, the guests with their answers, and the way to Google's own page. */
+export function _zvCalDetailHtml({ kind, ref, meetUrl, url, source, onGoogle, guests, description }: Entry): Html | '' {
+  const link = webAddress(ref?.meetingUrl) || webAddress(meetUrl);
+  const invited: EntryGuest[] = (guests?.length ? guests : ref?.gcalResponses) ?? [];
+  const page = webAddress(ref?.gcalLink) || (source === 'google-api' ? webAddress(url) : '');
+  const isSent = Boolean(onGoogle || ref?.gcalEventId);
+  const text = kind === 'activity' ? '' : (description ?? '').slice(0, 1200);
+  if (!isSent && !link && !invited.length && !text && !page) return '';
+  return html`${isSent && html`<p class="muted">Sent through Google Calendar: this is the same meeting your guests have.</p>`}
+    ${link && linkBlock(link)}
+    ${invited.length > 0 && html`${sectionHead({ title: 'Guests' })}${invited.slice(0, mostGuests).map(guestRow)}`}
+    ${text && html`<div class="cal-notes cal-scroll">${text}</div>`}
+    ${page && button({ label: 'Open in Google Calendar', icon: 'external', kind: 'quiet', small: true, press: call('_zvCalOpen', page) })}`;
+}
+
+export function _zvCalOpen(link: string): void {
+  if (webAddress(link)) window.open(link, '_blank', 'noopener');
+}
+
+export async function _zvCalCopy(link: string): Promise<void> {
+  if (await copyText(link)) on.showToast({ kind: 'success', title: 'Link copied' });
+}

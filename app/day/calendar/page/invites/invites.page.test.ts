@@ -1,0 +1,145 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+
+const ann = { entityType: 'contact', id: 'c1', name: 'Ann Lee', email: 'Ann@harlow.example' };
+openFrame();
+const served = serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} } });
+vi.spyOn(console, 'debug').mockReturnValue();
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+const byId = <Kind extends HTMLElement = HTMLInputElement>(id: string): Kind => document.getElementById(id) as Kind;
+const sentTo = (path: string): unknown[] => served.asked.filter((one) => one.path === path && one.body).map(({ body }) => body);
+const toasts = (): string => document.getElementById('toasts')?.textContent ?? '';
+
+beforeEach(() => {
+  for (const old of document.querySelectorAll('.toast')) old.remove();
+  for (const old of document.querySelectorAll('dialog')) old.close();
+  served.asked.length = 0;
+  Object.assign(served.answers, {
+    '/api/gcal/status': { ok: true, connected: false, email: '' },
+    '/api/email/send-ready': { ready: true, from: 'me@quill.example' },
+    '/api/entity-search': { ok: true, results: [{ ...ann, entityType: 'company' }, ann] },
+    '/api/activities': { ok: true, activity: { id: 'Act-1' } },
+    'POST /api/calendar/ics': { ok: true, url: '/api/calendar/ics?file=f' },
+    'GET /api/calendar/ics': new Response('BEGIN:VCALENDAR æ'),
+    '/api/email/send': { ok: true },
+  });
+});
+
+test('guests are typed or found, and the invitation is mailed with its calendar file; a second try stays one meeting', async () => {
+  await on._zvInviteNew({ subject: 'Prices' });
+  await vi.waitFor(() => expect(byId('zvInvHow').textContent).toMatch(/^zovira emails the guests the invitation from me@quill\.example/));
+  await on._zvInviteSend();
+  expect(byId('zvInvError').textContent).toBe('Add at least one guest. For something only you attend, use + Add task.');
+
+  byId('zvInvGuest').value = 'a@x.example, b@x.example;A@x.example nobody';
+  await on._zvInviteSend();
+  expect([byId('zvInvChips').childElementCount, byId('zvInvGuest').value]).toEqual([2, 'nobody']);
+  expect(byId('zvInvError').textContent).toMatch(/^That is not an email address/);
+  await on._zvInviteGuestType('an');
+  await vi.waitFor(() => expect(byId('zvInvList').textContent).toContain('Ann Lee'));
+  await on._zvInviteGuestPick(0);
+
+  served.answers['POST /api/calendar/ics'] = { ok: false, error: 'Google is busy.' };
+  await on._zvInviteSend();
+  expect([byId('zvInvError').textContent, byId<HTMLButtonElement>('zvInvSend').disabled]).toEqual(['Google is busy.', false]);
+  served.answers['POST /api/calendar/ics'] = { ok: true, url: '/api/calendar/ics?file=f' };
+  await on._zvInviteSend();
+  expect(sentTo('/api/activities')).toMatchObject([
+    { action: 'create', activity: { activityType: 'meeting', meetingDurationMin: 30, contactIds: ['c1'] } },
+    { action: 'update', activityId: 'Act-1' },
+  ]);
+  const [mail] = sentTo('/api/email/send') as { to: string[]; subject: string; attachments: { data: string }[] }[];
+  expect(mail).toMatchObject({ to: ['a@x.example', 'b@x.example', 'ann@harlow.example'], subject: /^Invitation: Prices \(/, track: false });
+  expect(new TextDecoder().decode(Uint8Array.from(atob(mail!.attachments[0]!.data), (one) => one.codePointAt(0)!))).toBe(
+    'BEGIN:VCALENDAR æ',
+  );
+  expect(toasts()).toContain('zovira emailed 3 guests the invitation from me@quill.example.');
+  await vi.waitFor(() => expect(document.getElementById('zvInviteWin')).toBeNull());
+});
+
+test('with Google the Meet link can be left out, and everybody on a conversation but the user is a guest', async () => {
+  served.answers['/api/gcal/status'] = { ok: true, connected: true, email: 'me@gmail.com' };
+  served.answers['POST /api/calendar/ics'] = { ok: true, gcal: true };
+  on._inboxMeEmails = ['Me@quill.example'];
+  const msgs = [{ id: 'm', from: 'Ann <ann@harlow.example>', to: 'me@quill.example, ben@harlow.example', cc: 'ann@harlow.example' }];
+  on._inboxThreadData['h'] = { key: 'k', title: 'RE: fw : Prices', msgs: msgs as never };
+  await on._inboxCreateInvite('h');
+  await vi.waitFor(() => expect(byId('zvInvHow').textContent).toContain('with a Meet link'));
+  byId('zvInvMeet').click();
+  expect(byId('zvInvHow').textContent).toBe(
+    'Google Calendar (me@gmail.com) emails the guests the invitation and it goes on your calendar.',
+  );
+  await on._zvInviteSend();
+  expect(sentTo('/api/calendar/ics')).toMatchObject([
+    { subject: 'Prices', emails: ['ann@harlow.example', 'ben@harlow.example'], meet: false, activityId: 'Act-1' },
+  ]);
+  expect(toasts()).toContain('Google Calendar emailed 2 guests.');
+});
+
+test('Google’s copy of a meeting made here gives way to the meeting, which takes its guests', () => {
+  const entry = {
+    _i: 0,
+    dateKey: '',
+    endKey: '',
+    startMs: 0,
+    endMs: 0,
+    allDay: false,
+    title: 'Review',
+    color: '',
+    done: false,
+    sub: '',
+    source: 'google-api',
+  };
+  const ref: Activity = { id: 'a', gcalEventId: 'g1' };
+  const guests = Array.from({ length: 31 }, (_, at) => ({ email: `${at}@x.example`, name: '', response: 'accepted' }));
+  const entries = on._zvCalMerge([
+    { ...entry, kind: 'activity', ref },
+    { ...entry, kind: 'feed', gid: 'g1', meetUrl: 'https://meet.google.com/x', guests },
+    { ...entry, kind: 'feed', gid: 'g2', meetUrl: 'javascript:alert(1)' },
+  ]);
+  expect(entries.map(({ gid }) => gid)).toEqual([undefined, 'g2']);
+  const shown = document.createElement('div');
+  shown.innerHTML = html`${on._zvCalDetailHtml(entries[0]!)}`.text;
+  expect([shown.textContent?.includes('Google Meet'), shown.querySelectorAll('.li').length]).toEqual([true, 30]);
+  expect(on._zvCalDetailHtml(entries[1]!)).toBe('');
+});
+
+const invite = {
+  ok: true,
+  id: 'Act-2',
+  subject: 'Prices',
+  organizer: '',
+  guests: [{ email: 'elin@x.example', name: 'Elin' }],
+  can: true,
+  answer: '',
+  canMail: true,
+};
+
+test('an invitation whose sender was not kept is answered once one is named', async () => {
+  served.answers['GET /api/meeting/rsvp'] = invite;
+  served.answers['POST /api/meeting/rsvp'] = { ok: true, via: 'email', answer: 'accept' };
+  served.answers['/api/meeting/rsvp/list'] = { ok: true, meetings: [{ id: 'Act-2', subject: 'Prices', answer: 'accept' }] };
+  await on._zvRsvpOpen('Act-2');
+  await on._zvRsvpGo('accept');
+  expect(byId('zvRsvpBox').textContent).toContain('Choose who sent the invite, or type their email.');
+  byId('zvRsvpOrg').value = 'elin@x.example';
+  byId('zvRsvpOrgT').value = 'Jon@x.example';
+  await on._zvRsvpGo('accept');
+  expect(sentTo('/api/meeting/rsvp')).toEqual([{ activityId: 'Act-2', answer: 'accept', organizer: 'Jon@x.example' }]);
+  expect(byId('zvRsvpBox').textContent).toMatch(/From jon@x\.example.*Your answer: Accepted · sent by email/s);
+
+  // The meeting is deleted a moment later: its organizer is told first.
+  document.querySelector('dialog')?.close();
+  served.asked.length = 0;
+  const deleting = on._activityDelete('Act-2');
+  await vi.waitFor(() => expect(byId('confirmMsg1').textContent).toBe('You accepted "Prices".'));
+  byId('confirmOkBtn').click();
+  await deleting;
+  expect(served.asked.filter(({ body }) => body).map(({ path }) => path)).toEqual(['/api/meeting/rsvp', '/api/activities']);
+  expect(toasts()).toContain('Declined with the organizer');
+});

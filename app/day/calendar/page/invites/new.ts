@@ -1,0 +1,316 @@
+/** The window by which other people are invited to a meeting. */
+import { ask } from '#core/page/ask.ts';
+import { download } from '#core/page/download.ts';
+import { drawInto, isTicked, setValue, show, typed } from '#core/page/form-lines.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, checkbox, chip, field, openDialog, row, select, textArea } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
+import { typedSearch } from '#core/page/typing-pause.ts';
+import { counted } from '#core/shared/counted.ts';
+import type { Refused } from '#core/shared/route.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { firstAddress, isFullAddress } from '#core/shared/header-addresses.ts';
+import { recordSearch } from '#book/search/shared/record-search.ts';
+import { sendEmail, sendReady } from '#mail/mailbox/shared/sending.ts';
+import { createActivity, updateActivity } from '../../shared/activity-routes.ts';
+import { googleStatus } from '../../shared/google.ts';
+import { type InviteMade, type InviteRequest, makeInvite, openInvite } from '../../shared/invites.ts';
+import { _actDateKeyLocal } from '../panel/days.ts';
+import { buildInvite, type InviteGuest, inviteMail } from './build.ts';
+
+const mostGuests = 50;
+const windowId = 'zvInviteWin';
+
+interface State {
+  guests: InviteGuest[];
+  /** Google Calendar sends the invitation, from this account. */
+  google?: { email: string } | undefined;
+  /** The app mails it, from this address. */
+  mail?: { from: string } | undefined;
+  busy: boolean;
+  /** The meeting as it was stored by a send that went no further: the next one changes it. */
+  activityId: string;
+}
+let state: State = { guests: [], busy: false, activityId: '' };
+
+const loneDialog = (): HTMLDialogElement | null => document.querySelector<HTMLDialogElement>(`#${windowId}`);
+
+/** Whom the search found; the rows of the list count into it. */
+export let _zvInvFound: InviteGuest[] = [];
+
+const isOpen = (of: State): boolean => of === state && loneDialog() !== null;
+
+function say(error: string): void {
+  drawInto('zvInvError', html`${error}`);
+}
+
+function drawGuests(): void {
+  const chips = state.guests.map(({ name, email }, at) =>
+    chip({
+      label: `${name ? `${name} (${email})` : email} ×`,
+      press: call('_zvInviteGuestOff', at),
+      more: { title: 'Take off', 'aria-pressed': undefined },
+    }),
+  );
+  drawInto('zvInvChips', html`${chips}`);
+  show('zvInvChips', chips.length > 0);
+}
+
+function drawList(): void {
+  const found = _zvInvFound.map(({ name, email }, at) =>
+    row({ title: html`<b class="cut">${name}</b>`, detail: email, press: call('_zvInviteGuestPick', at) }),
+  );
+  drawInto('zvInvList', html`${found}`);
+  show('zvInvList', found.length > 0);
+}
+
+function addGuest(text: string, name = '', contactId = ''): boolean {
+  const email = isFullAddress(text) ? firstAddress(text) : '';
+  if (!email) return false;
+  if (state.guests.some((guest) => guest.email === email)) return true;
+  if (state.guests.length >= mostGuests) return false;
+  state.guests.push({ email, name, contactId });
+  return true;
+}
+
+/** Takes what is typed; what is no address stays in the line. */
+function takeTyped(): boolean {
+  const refused = typed('zvInvGuest')
+    .split(/[\s,;]+/)
+    .filter((part) => part && !addGuest(part));
+  finder.cancel();
+  _zvInvFound = [];
+  setValue('zvInvGuest', refused.join(' '));
+  drawGuests();
+  drawList();
+  return !refused.length;
+}
+
+const finder = typedSearch(
+  180,
+  async (q) => {
+    const answer = await ask(recordSearch, { q });
+    return answer.ok ? answer.results : null;
+  },
+  (found) => {
+    if (!found) return;
+    const people = found.filter(({ entityType, email = '' }) => entityType === 'contact' && isFullAddress(email));
+    _zvInvFound = people.slice(0, 6).map(({ id, email = '', name, firstName, lastName }) => ({
+      contactId: id,
+      email,
+      name: name || [firstName, lastName].filter(Boolean).join(' ') || email,
+    }));
+    drawList();
+  },
+);
+
+export function _zvInviteGuestType(text: string): void {
+  finder.cancel();
+  if (text.trim().length >= 2 && !text.includes('@')) return finder.search(text.trim());
+  _zvInvFound = [];
+  drawList();
+}
+
+export function _zvInviteGuestPick(at: number): void {
+  const found = _zvInvFound[at];
+  if (!found || !addGuest(found.email, found.name, found.contactId)) return;
+  _zvInvFound = [];
+  setValue('zvInvGuest', '');
+  drawGuests();
+  drawList();
+  document.getElementById('zvInvGuest')?.focus();
+}
+
+export function _zvInviteGuestOff(at: number): void {
+  state.guests.splice(at, 1);
+  drawGuests();
+}
+
+function drawHow(how: string, label: string): void {
+  drawInto('zvInvHow', html`${how}`);
+  drawInto('zvInvSend', html`${label}`);
+}
+
+/** Says how the guests will get the invitation. */
+export function _zvInviteHow(): void {
+  const { google, mail } = state;
+  const connect = 'Google Calendar is not connected on this computer';
+  if (google) {
+    const account = google.email && ` (${google.email})`;
+    const link = document.getElementById('zvInvMeet') && !isTicked('zvInvMeet') ? '' : ', with a Meet link,';
+    return drawHow(`Google Calendar${account} emails the guests the invitation${link} and it goes on your calendar.`, 'Send invite');
+  }
+  if (mail) {
+    const from = mail.from && ` from ${mail.from}`;
+    const better = `${connect}: connect it in Settings, Integrations and Google sends it instead, with a Meet link.`;
+    return drawHow(`zovira emails the guests the invitation${from}, with the calendar file attached. ${better}`, 'Send invite');
+  }
+  const instead = 'The invite opens in your calendar app with the guests filled in: press Send there.';
+  const why = `${connect} and no mailbox is set up to send from, so zovira cannot send this itself.`;
+  drawHow(`${why} ${instead} Connect either one in Settings, Integrations.`, 'Make invite');
+}
+
+async function chooseWay(of: State): Promise<void> {
+  const google = await ask(googleStatus, {});
+  if (!isOpen(of)) return;
+  if (google.ok && google.connected) {
+    of.google = { email: google.email };
+    const meet = { label: 'Add a Google Meet link', checked: true, change: call('_zvInviteHow'), more: { id: 'zvInvMeet' } };
+    drawInto('zvInvMeetLine', checkbox(meet));
+    return _zvInviteHow();
+  }
+  _zvInviteHow();
+  const mail = await ask(sendReady, {});
+  if (!isOpen(of) || !('ready' in mail) || !mail.ready) return;
+  of.mail = { from: mail.from };
+  _zvInviteHow();
+}
+
+/** The next full hour. */
+function usualStart(): { day: string; time: string } {
+  const next = new Date(Math.floor(Date.now() / 3_600_000) * 3_600_000 + 3_600_000);
+  return { day: _actDateKeyLocal(next), time: `${String(next.getHours()).padStart(2, '0')}:00` };
+}
+
+function fields(subject: string): Html[] {
+  const { day, time } = usualStart();
+  const lengths = [15, 30, 45, 60, 90, 120].map((minutes) => ({ value: String(minutes), label: `${minutes} minutes` }));
+  const guest = { id: 'zvInvGuest', placeholder: 'A name or an email address', autofocus: Boolean(subject) };
+  return [
+    field({ label: 'Title', value: subject, more: { id: 'zvInvSubj', autofocus: !subject } }),
+    field({ label: 'Day', type: 'date', value: day, more: { id: 'zvInvDate' } }),
+    field({ label: 'Time', type: 'time', value: time, more: { id: 'zvInvTime' } }),
+    select({ label: 'Length', value: '30', choices: lengths, more: { id: 'zvInvDur' } }),
+    field({ label: 'Guests', input: call('_zvInviteGuestTyped', element), more: guest }),
+    html`<div id="zvInvList" hidden></div><div id="zvInvChips" class="row wrap" hidden></div>`,
+    textArea({ label: 'Notes', more: { id: 'zvInvNotes' } }),
+    html`<div id="zvInvMeetLine"></div><p id="zvInvHow" class="muted"></p><p id="zvInvError" class="why" role="alert"></p>`,
+  ];
+}
+
+export function _zvInviteGuestTyped({ value }: HTMLInputElement): void {
+  _zvInviteGuestType(value);
+}
+
+export function _zvInviteNew({ subject = '', guests = [] }: { subject?: string; guests?: string[] } = {}): void {
+  loneDialog()?.close();
+  const own: State = { guests: [], busy: false, activityId: '' };
+  state = own;
+  _zvInvFound = [];
+  const opened = openDialog({
+    id: windowId,
+    title: 'Invite to a meeting',
+    width: 520,
+    body: fields(subject),
+    actions: [
+      button({ label: 'Cancel', press: call('_dialogClose', element) }),
+      button({ label: 'Send invite', kind: 'primary', press: call('_zvInviteSend'), more: { type: 'submit', id: 'zvInvSend' } }),
+    ],
+  });
+  // Enter in a line presses the filled button, which may be refused: the window stays.
+  opened.querySelector('form')?.addEventListener('submit', (sent) => sent.preventDefault());
+  for (const email of guests) addGuest(email);
+  drawGuests();
+  keepsTyped(opened, () => Boolean(typed('zvInvNotes') || typed('zvInvGuest') || typed('zvInvSubj') !== subject));
+  void chooseWay(own);
+}
+
+/** Stores the meeting on the user's own calendar: once, however often the invitation is tried. */
+async function storeMeeting(activity: Partial<Activity>): Promise<string | Refused> {
+  const { activityId } = state;
+  const answer = activityId
+    ? await ask(updateActivity, { action: 'update', activityId, updates: activity })
+    : await ask(createActivity, { action: 'create', activity });
+  return answer.ok ? answer.activity.id : answer;
+}
+
+export async function _zvInviteSend(): Promise<void> {
+  const own = state;
+  if (own.busy) return;
+  say('');
+  if (!takeTyped()) return say('That is not an email address. Pick a person from the list, or type their address.');
+  const form = {
+    subject: typed('zvInvSubj'),
+    day: typed('zvInvDate'),
+    time: typed('zvInvTime'),
+    duration: typed('zvInvDur'),
+    notes: typed('zvInvNotes'),
+  };
+  const built = buildInvite(form, own.guests, new Date());
+  if (built.error !== undefined) return say(built.error);
+  const invite: InviteRequest = built.invite;
+  if (document.getElementById('zvInvMeet') && !isTicked('zvInvMeet')) invite.meet = false;
+
+  own.busy = true;
+  const send = document.querySelector<HTMLButtonElement>('#zvInvSend');
+  if (send) Object.assign(send, { disabled: true, textContent: 'Sending...' });
+  const stop = (error: string): void => {
+    own.busy = false;
+    if (!isOpen(own)) return void on.showToast({ kind: 'error', title: 'The invite was not sent', msg: error });
+    if (send) send.disabled = false;
+    _zvInviteHow();
+    say(error);
+  };
+  const stored = await storeMeeting(built.activity);
+  if (typeof stored !== 'string') return stop(stored.error);
+  own.activityId = invite.activityId = stored;
+  const made = await ask(makeInvite, invite);
+  if (on._actState?.loaded && document.getElementById('actCalWrap')) void on.loadActivitiesPanel();
+  if (!made.ok) return stop(made.error || 'The invite could not be made. The meeting is on your calendar here; nothing was sent.');
+  own.busy = false;
+  if (isOpen(own)) loneDialog()?.close();
+  await finish(own, invite, made);
+}
+
+async function finish({ mail }: State, invite: InviteRequest, { gcal, meetUrl, url = '', teamsError }: InviteMade): Promise<void> {
+  const who = counted(invite.emails.length, 'guest');
+  if (gcal) {
+    const msg = `Google Calendar emailed ${who}${meetUrl ? ' with a Meet link' : ''}.`;
+    return void on.showToast({ kind: 'success', title: 'Invite sent', msg });
+  }
+  const reason = mail && url ? await mailFile(invite, url) : '';
+  if (mail && url && !reason) {
+    const from = mail.from && ` from ${mail.from}`;
+    const msg = `zovira emailed ${who} the invitation${from}. The meeting is on your calendar here.`;
+    return void on.showToast({ kind: 'success', title: 'Invite sent', msg });
+  }
+  if (url) await openFile(url);
+  const [failed, noLink] = [reason && `zovira could not email it (${reason}). `, teamsError ? ` (${teamsError})` : ''];
+  const msg = `${failed}It is opening in your calendar app with ${who} filled in. Press Send there.${noLink}`;
+  on.showToast({ kind: failed || noLink ? 'warning' : 'success', title: 'Invite made, not sent yet', msg });
+}
+
+/** Mails the calendar file to the guests; why not, or an empty text. */
+async function mailFile(invite: InviteRequest, url: string): Promise<string> {
+  const file = await readFile(url);
+  if (!file) return 'the calendar file could not be read';
+  const answer = await ask(sendEmail, inviteMail(invite, file));
+  return answer.ok ? '' : answer.error || 'the mailbox refused it';
+}
+
+async function readFile(url: string): Promise<string> {
+  try {
+    const answer = await fetch(url);
+    return answer.ok ? await answer.text() : '';
+  } catch {
+    return '';
+  }
+}
+
+/** Hands the calendar file to the system's calendar program; where there is none, it is downloaded. */
+async function openFile(url: string): Promise<void> {
+  const file = new URL(url, location.href).searchParams.get('file') ?? '';
+  const answer = await ask(openInvite, { file });
+  if (!answer.ok || !answer.opened) download('invite.ics', new Blob([await readFile(url)], { type: 'text/calendar' }));
+}
+
+/** Invites everybody on a mail conversation. */
+export function _inboxCreateInvite(given: string): void {
+  const thread = on._inboxThreadData[on._inboxLiveHash(given)];
+  if (!thread) return void on.showToast({ kind: 'error', title: 'Thread not loaded' });
+  const own = on._zvMeSet();
+  const people = thread.msgs.flatMap(({ from, to, cc, contactEmail }) => [from, to, cc, contactEmail].flatMap(on._inboxAddrsIn));
+  const guests = [...new Set(people.map((email) => email.toLowerCase()))].filter((email) => !Object.hasOwn(own, email));
+  _zvInviteNew({ subject: thread.title.replace(/^(?:\s*(?:re|fwd?)\s*:)+\s*/i, ''), guests });
+}
