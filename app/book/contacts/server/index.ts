@@ -34,7 +34,7 @@ export const contacts: ServerFeature = {
     })),
   ],
   routes: [
-    answerFoundPeople,
+    ...answerFoundPeople,
     answerLinkedInDraft,
     answerContactMerge,
     answerContactSearch,

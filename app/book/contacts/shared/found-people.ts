@@ -20,3 +20,15 @@ export interface NoteScan {
 }
 /** Has an AI read who is named in a note, and puts those on file who are not on the account yet. */
 export const extractContacts: Route<NoteScan, { ok: true; staged: FoundPerson[] }> = route('POST', '/api/extract-contacts');
+
+export interface FoundExecutives {
+  ok: true;
+  staged: FoundPerson[];
+  webSearchUsed: boolean;
+  /** The AI provider can't search the web, or that is off. */
+  searchUnavailable: boolean;
+  /** Who was found and is on the account already. */
+  skipped: number;
+}
+/** Has an AI look for those who lead an account, and puts each on file for the user's review. */
+export const findExecutives: Route<{ companyId: string }, FoundExecutives> = route('POST', '/api/company/find-executives');

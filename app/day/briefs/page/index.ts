@@ -1,20 +1,35 @@
-import { expose } from '#core/page/handlers.ts';
+import { expose, on } from '#core/page/handlers.ts';
 import { panel } from '#core/page/panels.ts';
-import './brief.css';
-import * as handlers from './handlers.ts';
-import { openBrief } from './morning/brief.ts';
-import './skin/skin.css';
+import { _briefTodayGrid } from './morning/today-grid.ts';
 
-type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {
-  interface Handlers extends Own {}
+  interface Handlers {
+    _briefTodayGrid: typeof _briefTodayGrid;
+  }
 }
-expose(handlers);
+expose({ _briefTodayGrid });
+
 panel({
   key: 'brief',
   label: 'Morning brief',
   icon: 'sun',
-  open: openBrief,
-  tables: ['activity', 'opportunity', 'lead'],
-  refresh: handlers._briefRenderPage,
+  open: (place) => on.openBrief(place),
+  tables: ['activity', 'opportunity', 'lead', 'contact', 'email_send'],
+  refresh: () => on._briefRenderPage(),
+});
+panel({
+  key: 'triage',
+  label: 'Reply triage',
+  icon: 'reply',
+  open: (place) => on.openTriage(place),
+  tables: ['email', 'email_send'],
+  refresh: () => on._triageRenderPage(),
+});
+panel({
+  key: 'wrap',
+  label: 'Session Wrap-up',
+  icon: 'check',
+  open: (place) => on.openWrap(place),
+  tables: ['activity', 'opportunity'],
+  refresh: () => on._wrapRenderPage(),
 });

@@ -1,7 +1,10 @@
+import type { Html } from '#core/page/html.ts';
 import type { ToCome } from '#core/page/to-come.ts';
 
-/** What the brief's card calls of what writes briefs. Each may be absent: the step is left out then. */
+/** What the pages of the day call of features that may be absent: the step is left out then. */
 interface Neighbours {
   _briefRefresh(recordId: string, rebuild: boolean): unknown;
+  /** Draws the buyers that came through the public home finder. */
+  _findBriefHtml(buyers: unknown): Html;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

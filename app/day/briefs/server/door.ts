@@ -2,7 +2,9 @@ import { service, type Service } from '#core/server/feature.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
 import type { Note } from '#book/notes/shared/note.ts';
+import type { EmailSend } from '#mail/mailbox/shared/message.ts';
 import type { AccountBrief } from '../shared/account-brief.ts';
 import type { ReplyWaiting } from '../shared/reply-triage.ts';
 
@@ -21,8 +23,17 @@ export interface TaskWho {
   notesById: Lookup<Note>;
   nameOf(person: Contact | Lead): string;
 }
+/** Whom a task is about, and how that was found; empty texts where it is about nobody. */
+export interface TaskLink {
+  linkedType: string;
+  linkedId: string;
+  linkedName: string;
+  company: string;
+  via: string;
+}
 export interface TaskWhos {
   _taskWhoCtx(options?: Partial<Pick<TaskWho, 'nameOf'>>): TaskWho;
+  _taskWhoWhere(task: Partial<Activity>, who: TaskWho): TaskLink;
 }
 export const taskWhos: Service<TaskWhos> = service('who tasks are about');
 
@@ -30,6 +41,8 @@ export const taskWhos: Service<TaskWhos> = service('who tasks are about');
 export interface WaitingDrafts {
   /** Gives the number of follow-ups that were cancelled with it; null when the draft does not wait any more. */
   discard(id: string): Promise<number | null>;
+  /** Leaves out those to a person whom a sequence writes to by now, or whose address is dead. */
+  notStale<Row extends EmailSend>(rows: readonly Row[]): Promise<Row[]>;
 }
 export const waitingDrafts: Service<WaitingDrafts> = service('the drafts that wait');
 

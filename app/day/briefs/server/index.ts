@@ -1,16 +1,48 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { answerAccountBrief } from './account-brief.ts';
+import { answerActions } from './day/actions.ts';
+import { answerMorningBrief } from './day/brief.ts';
+import { engagedContacts, lastTouch, makeEngagedContacts, makeLastTouch } from './day/engagement.ts';
+import { answerExtras, makeUncovered, uncovered } from './day/extras.ts';
+import { forgetOld } from './day/mutes.ts';
+import { dealTies, makeDealTies, makeUntouchedLeads, untouchedLeads } from './day/suggestions.ts';
+import { _taskWhoCtx, _taskWhoWhere } from './day/task-who.ts';
+import { makeUnknownSenders, unknownSenders } from './day/unknown-senders.ts';
+import { answerWrap } from './day/wrap.ts';
 import { replies, taskWhos, waitingDrafts } from './door.ts';
-import { answerDrafts, discard } from './drafts.ts';
-import { answerMorningBrief } from './morning-brief.ts';
+import { answerReview } from './drafts/review.ts';
+import { answerDrafts, discard } from './drafts/send.ts';
+import { notStale } from './drafts/waiting.ts';
+import { draftOvernight } from './drafts/write.ts';
 import { answerReplyTriage, repliesWaiting } from './reply-triage.ts';
-import { _taskWhoCtx } from './task-who.ts';
+
+const minute = 60_000;
 
 export const briefs: ServerFeature = {
-  routes: [...answerReplyTriage, ...answerAccountBrief, answerMorningBrief, ...answerDrafts],
+  tables: { unaudited: ['brief_mark'], quiet: ['brief_dismissal', 'brief_snooze'], indexed: { email_send: ['kind'] } },
+  routes: [
+    ...answerReplyTriage,
+    ...answerAccountBrief,
+    answerMorningBrief,
+    ...answerActions,
+    answerExtras,
+    answerWrap,
+    ...answerDrafts,
+    ...answerReview,
+  ],
   services: [
     provide(replies, (app) => ({ waiting: (senders) => repliesWaiting(app, undefined, senders) })),
-    provide(taskWhos, ({ store }) => ({ _taskWhoCtx: (options) => _taskWhoCtx(store, options) })),
-    provide(waitingDrafts, (app) => ({ discard: (id) => discard(app, id) })),
+    provide(taskWhos, ({ store }) => ({ _taskWhoCtx: (options) => _taskWhoCtx(store, options), _taskWhoWhere })),
+    provide(waitingDrafts, (app) => ({ discard: (id) => discard(app, id), notStale: (rows) => notStale(app, rows) })),
+    provide(lastTouch, makeLastTouch),
+    provide(engagedContacts, makeEngagedContacts),
+    provide(untouchedLeads, makeUntouchedLeads),
+    provide(dealTies, makeDealTies),
+    provide(unknownSenders, makeUnknownSenders),
+    provide(uncovered, makeUncovered),
   ],
+  start(app) {
+    app.every('the drafts of the night', 15 * minute, () => draftOvernight(app));
+    app.every('mutes of the brief that ran out', 720 * minute, () => forgetOld(app));
+  },
 };

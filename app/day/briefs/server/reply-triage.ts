@@ -4,9 +4,10 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import { refuse, Refusal } from '#core/server/reply.ts';
+import { refuse, Refusal, type Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
+import { updateStatus } from '#book/contacts/shared/contact-routes.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
 import { draftEmail } from '#mail/composer/shared/routes.ts';
@@ -14,14 +15,14 @@ import { wall } from '#mail/filing/server/door.ts';
 import { showsIn } from '#mail/filing/shared/wall.ts';
 import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
-import { otherAddress, timeOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
+import { otherAddress, timeOf, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
 import { noAnswerMail } from '#mail/mailbox/shared/no-answer.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { holdsTags } from '#mail/mailbox/shared/signature.ts';
 import { makeDraftFor } from '#mail/mailbox/shared/triage-drafts.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { _triageClassify, calendarAnswer, ownWords } from '#outreach/tracking/shared/intent.ts';
-import { draftReply, replySubject, replyTriage, type ReplyWaiting } from '../shared/reply-triage.ts';
+import { draftReply, replySubject, replyTriage, settleReplies, type ReplyWaiting } from '../shared/reply-triage.ts';
 
 const windowMs = 21 * 86_400_000;
 const isReply = (subject = ''): boolean => /^\s*re:/i.test(subject);
@@ -40,11 +41,10 @@ async function unanswered({ use, now }: App): Promise<IndexedMail[]> {
 }
 
 function asksForAnAnswer(mail: AnyMail, now: string): boolean {
-  const { subject = '', triaged, isBounce, snoozedUntil = '', asksKind = '' } = mail;
+  const { subject = '', triaged, replied, noreply, isBounce, snoozedUntil = '', asksKind = '' } = mail;
   const isCalendar = calendarAnswer.test(subject) || /^\s*invitation\s*:/i.test(subject);
-  return (
-    !triaged && !isBounce && snoozedUntil <= now && !noAnswerMail(mail) && !isCalendar && !['fyi', 'thanks', 'calendar'].includes(asksKind)
-  );
+  const isSettled = triaged || replied || noreply || isBounce;
+  return !isSettled && snoozedUntil <= now && !noAnswerMail(mail) && !isCalendar && !['fyi', 'thanks', 'calendar'].includes(asksKind);
 }
 
 function wordsOf({ use }: App, { bodyText, body, html }: AnyMail): string {
@@ -115,10 +115,46 @@ async function draftFor(app: App, mail: AnyMail): Promise<string> {
   return (await app.store.put('email_send', { ...draft, kind: 'reply', source: 'triage', status: 'generated' })).id;
 }
 
-const anyAction: Route<{ action: 'draft' | 'done'; id: string }, { ok: true; draftId?: string }> = {
-  method: draftReply.method,
-  path: draftReply.path,
-};
+interface Sent {
+  action: 'draft' | 'done' | 'snooze' | 'unsubscribe';
+  id: string;
+  days?: number | undefined;
+}
+const anyAction: Route<Sent, { ok: true; draftId?: string; until?: string }> = { method: draftReply.method, path: draftReply.path };
+
+function mailAt({ store }: App, id: string): { table: MailTable; mail: AnyMail } | null {
+  const synced = store.get('email', id);
+  const own = synced ? null : store.get('email_send', id);
+  if (synced) return { table: 'email', mail: synced };
+  return own && { table: 'email_send', mail: own };
+}
+
+/** Everybody with the sender's address counts as opted out; false where nobody has it. */
+async function optOut(app: App, mail: AnyMail): Promise<boolean> {
+  const known = (await app.use(nameIndex)()).withAddress(otherAddress({ ...mail, contactEmail: '' }) || otherAddress(mail));
+  for (const { type, id } of known) {
+    if (type === 'contact') await app.api(updateStatus, { contactId: id, email: '', status: 'opt-out' });
+    if (type !== 'company') await app.store.patch(type, id, { unsubscribed: true } as object);
+  }
+  return known.some(({ type }) => type !== 'company');
+}
+
+async function act(app: App, { action, id, days = 1 }: Sent): Promise<{ ok: true; draftId?: string; until?: string } | Reply> {
+  const found = mailAt(app, id);
+  if (!found) return refuse(404, 'That email is not on file any more.');
+  const mark = (fields: Partial<AnyMail>): Promise<unknown> => app.store.patch(found.table, id, fields);
+  if (action === 'draft') return { ok: true, draftId: await draftFor(app, found.mail) };
+  if (action === 'snooze') {
+    const until = new Date(app.now());
+    until.setDate(until.getDate() + days);
+    await mark({ snoozedUntil: until.toISOString() });
+    return { ok: true, until: until.toISOString() };
+  }
+  if (action === 'unsubscribe' && !(await optOut(app, found.mail)))
+    return refuse(409, 'The sender is on no record, so there is nobody to opt out. Mark the reply done instead.');
+  await mark({ triaged: true });
+  return { ok: true };
+}
 
 export const answerReplyTriage: Answered[] = [
   answer(replyTriage, { mode: z.string().optional() }, async ({ mode }, app) => {
@@ -126,13 +162,22 @@ export const answerReplyTriage: Answered[] = [
     const counts = [...Map.groupBy(items, ({ category }) => category)].map(([category, all]) => [category, all.length]);
     return { ok: true, total: items.length, summary: Object.fromEntries(counts), items };
   }),
-  answer(anyAction, { action: z.enum(['draft', 'done']), id: z.string() }, async ({ action, id }, app) => {
-    const table = app.store.get('email', id) ? 'email' : 'email_send';
-    const mail = app.store.get(table, id);
-    if (!mail) return refuse(404, 'That email is not on file any more.');
-    if (action === 'draft') return { ok: true, draftId: await draftFor(app, mail) };
-    const done: Partial<AnyMail> = { triaged: true };
-    await app.store.patch(table, id, done);
-    return { ok: true };
+  answer(
+    anyAction,
+    {
+      action: z.enum(['draft', 'done', 'snooze', 'unsubscribe']),
+      id: z.string(),
+      days: z.number().int().min(1).max(365).optional(),
+    },
+    (sent, app) => act(app, sent),
+  ),
+  answer(settleReplies, { ids: z.array(z.string()).min(1).max(1000), action: z.enum(['done', 'delete']) }, async ({ ids, action }, app) => {
+    const change: Partial<AnyMail> = action === 'done' ? { triaged: true } : { triaged: true, inboxHidden: true };
+    let updated = 0;
+    for (const id of new Set(ids)) {
+      const found = mailAt(app, id);
+      if (found && (await app.store.patch(found.table, id, change))) updated += 1;
+    }
+    return { ok: true, updated, missing: new Set(ids).size - updated };
   }),
 ];

@@ -40,4 +40,17 @@ export const draftReply: Route<{ action: 'draft'; id: string }, { ok: true; draf
 /** Takes the reply off the list; the mail itself stays as it is. */
 export const settleReply: Route<{ action: 'done'; id: string }, { ok: true }> = route('POST', '/api/reply-triage/action');
 
+/** Keeps the reply off the list for so many days. */
+export const snoozeReply: Route<{ action: 'snooze'; id: string; days: number }, { ok: true; until: string }> = route(
+  'POST',
+  '/api/reply-triage/action',
+);
+/** Nothing goes to the sender any more, and the reply leaves the list. */
+export const optOutSender: Route<{ action: 'unsubscribe'; id: string }, { ok: true }> = route('POST', '/api/reply-triage/action');
+/** `delete` hides the mails here; the mailbox keeps them. */
+export const settleReplies: Route<{ ids: string[]; action: 'done' | 'delete' }, { ok: true; updated: number; missing: number }> = route(
+  'POST',
+  '/api/reply-triage/bulk',
+);
+
 export const replySubject = (subject: string): string => (/^\s*re:/i.test(subject) ? subject : `Re: ${subject}`.trim());

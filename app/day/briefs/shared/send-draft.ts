@@ -12,6 +12,38 @@ export const sendDraft: Route<{ id: string }, DraftSent> = route('POST', '/api/b
 /** The draft never goes out, and neither do the follow-ups that were chained behind it. */
 export const discardDraft: Route<{ id: string }, { ok: true; cancelledFollowups: number }> = route('POST', '/api/draft/discard');
 
+export const waitingStatuses: readonly string[] = ['generated', 'pending', 'draft'];
+
 export function isWaitingDraft(row: EmailSend | null): boolean {
-  return row !== null && (row.status ? ['generated', 'pending', 'draft'].includes(row.status) : row.kind === 'auto_draft');
+  return row !== null && (row.status ? waitingStatuses.includes(row.status) : row.kind === 'auto_draft');
 }
+
+/** A draft with its text as it is edited; `extracted` where that was taken out of a styled body. */
+export interface ReviewedDraft {
+  id: string;
+  to: string;
+  name: string;
+  subject: string;
+  bodyText: string;
+  extracted: boolean;
+}
+export interface Variant {
+  label: string;
+  subject: string;
+  body: string;
+}
+export const readBriefDraft: Route<{ id: string }, { ok: true; draft: ReviewedDraft }> = route('GET', '/api/brief/draft');
+/** Without `body` the text stays as it is, its styles too. */
+export const saveBriefDraft: Route<{ id: string; subject: string; body?: string | undefined }, { ok: true }> = route(
+  'POST',
+  '/api/brief/draft',
+);
+export const scheduleDraft: Route<{ id: string; dueAt: string; subject: string; body?: string | undefined }, { ok: true }> = route(
+  'POST',
+  '/api/brief/schedule-draft',
+);
+/** Writes the draft again, and stores nothing: `variants` asks for so many takes to choose from. */
+export const regenerateDraft: Route<
+  { id: string; note: string; variants?: number | undefined },
+  { ok: true; draft?: { subject: string; body: string }; variants?: Variant[] }
+> = route('POST', '/api/brief/regenerate');

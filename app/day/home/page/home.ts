@@ -65,8 +65,8 @@ function openBriefOnce(): void {
   const now = new Date();
   const isLate = now.getHours() >= 15;
   const flag = isLate ? 'zovira_wrap_shown' : now.getHours() >= 12 ? 'zovira_midday_shown' : 'zovira_brief_shown';
-  const open = isLate ? neighbours._wrapOpen : neighbours._briefOpen;
-  if (!open || on._zvWinFrame || on._zvSplitFrame || kept(flag) === localDay(now)) return;
+  const open = isLate ? on._wrapOpen : on._briefOpen;
+  if (on._zvWinFrame || on._zvSplitFrame || kept(flag) === localDay(now)) return;
   keep(flag, localDay(now));
   setTimeout(open, 700);
 }

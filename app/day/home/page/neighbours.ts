@@ -4,7 +4,5 @@ import type { ToCome } from '#core/page/to-come.ts';
 interface Neighbours {
   _dashLoadSlots(): unknown;
   _zvSignalsInit(): unknown;
-  _briefOpen(): unknown;
-  _wrapOpen(): unknown;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

@@ -11,7 +11,10 @@ export async function showNext(place: HTMLElement): Promise<void> {
   const tasks =
     due.ok &&
     due.rows.length > 0 &&
-    on._briefTodayGrid(due.rows, button({ label: 'Morning brief', small: true, press: call('goPanel', 'brief') }));
+    on._briefTodayGrid(
+      due.rows.map(({ who, due: dueDate, ...task }) => ({ ...task, dueDate, linkedName: who })),
+      button({ label: 'Morning brief', small: true, press: call('goPanel', 'brief') }),
+    );
   const next = tasks || (book.ok && firstSteps(book));
   place.innerHTML = next ? next.text : '';
 }

@@ -4,7 +4,7 @@ import { neighbours } from './neighbours.ts';
 import { _recentlyViewed } from './recent.ts';
 
 /** Where a window is or was: a page, or the page of one record. */
-export type Stop = { kind: 'panel'; panel: string } | { kind: 'entity'; type: string; id: string };
+export type Stop = { kind: 'panel'; panel: string; label?: string } | { kind: 'entity'; type: string; id: string };
 
 export let _navCur: Stop | null = null;
 export const _navStack: Stop[] = [];
@@ -20,13 +20,15 @@ const mostForward = 40;
 interface Flags {
   /** Nothing is tracked. */
   _navSuppress: boolean | number;
+  /** Set just before a record opens: what the page that it opens from is called on the way back. */
+  _pendingNavOrigin: { panel: string; label: string } | null;
   /** The window goes over its stops again, so the way forward stays. */
   _navReplaying: boolean | number;
 }
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Flags {}
 }
-Object.assign(window, { _navSuppress: false, _navReplaying: false } satisfies Flags);
+Object.assign(window, { _navSuppress: false, _navReplaying: false, _pendingNavOrigin: null } satisfies Flags);
 
 function isSame(a: Stop | null | undefined, b: Stop | null | undefined): boolean {
   const key = (stop: object): string =>
@@ -42,6 +44,9 @@ function push(stops: Stop[], stop: Stop, most: number): void {
 export function _navTrack(stop: Stop): void {
   console.debug('[nav] track', stop, on._navSuppress, _navCur, _navStack.length);
   if (on._navSuppress || isSame(stop, _navCur)) return;
+  const origin = on._pendingNavOrigin;
+  on._pendingNavOrigin = null;
+  if (_navCur?.kind === 'panel' && _navCur.panel === origin?.panel) _navCur = { ..._navCur, label: origin.label };
   if (_navCur) push(_navStack, _navCur, mostBack);
   if (!on._navReplaying) _navFwd.length = 0;
   _navCur = stop;
@@ -86,7 +91,7 @@ const recordNames: Record<string, string> = { contact: 'Contact', company: 'Comp
 /** The words of the crumb that leads back to a stop. */
 export function _navLocLabel(stop: Stop | null | undefined): string {
   if (!stop) return '';
-  if (stop.kind === 'panel') return stop.panel && pageLabel(stop.panel);
+  if (stop.kind === 'panel') return stop.label || (stop.panel && pageLabel(stop.panel));
   const visit = _recentlyViewed.find((entry) => entry.type === stop.type && String(entry.id) === String(stop.id));
   return visit?.label ?? recordNames[stop.type] ?? stop.type.replaceAll('_', ' ');
 }

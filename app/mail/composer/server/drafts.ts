@@ -5,6 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
+import { waitingDrafts } from '#day/briefs/server/door.ts';
 import { mailFiles } from '#mail/mailbox/server/door.ts';
 import type { EmailSend, StoredFile } from '#mail/mailbox/shared/message.ts';
 import { type MailAttachment, replyStyles } from '../shared/compose.ts';
@@ -113,9 +114,14 @@ export const draftRoutes: Answered[] = [
     const row = app.store.get('email_send', id);
     return row && isDraft(row) ? { ok: true, draft: await whole(app, row) } : refuse(404, 'That draft was sent or discarded.');
   }),
-  answer(autoDrafts, {}, async (_, { store }) => {
-    const drafts: WaitingDraft[] = [];
-    await eachInSteps(await store.findAny('email_send', { status: waiting }), (row) => void (isDraft(row) && drafts.push(listed(row))));
+  answer(autoDrafts, {}, async (_, { store, maybe }) => {
+    const [own, prepared] = [[] as EmailSend[], [] as EmailSend[]];
+    await eachInSteps(
+      await store.findAny('email_send', { status: waiting }),
+      (row) => void (isDraft(row) && (row.kind === 'user_draft' ? own : prepared).push(row)),
+    );
+    const fresh = (await maybe(waitingDrafts)?.notStale(prepared)) ?? prepared;
+    const drafts = [...own, ...fresh].map(listed);
     return { ok: true, drafts: drafts.toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt)) };
   }),
 ];

@@ -48,7 +48,10 @@ export interface ScheduledEmail extends BaseRecord {
   /** The words of a row without a template. */
   inlineSubject?: string | undefined;
   inlineBody?: string | undefined;
-  /** Copies of the two, on event notices. */
+  /** The received mail that it answers. */
+  inReplyTo?: string | undefined;
+  references?: string | undefined;
+  /** Copies of the two inline texts, on event notices. */
   subject?: string;
   body?: string;
   textBody?: string | undefined;

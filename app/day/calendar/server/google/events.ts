@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import type { Attendee, Meeting } from '../../shared/meeting.ts';
 import { agendaOf } from '../ics/agenda.ts';
-import { joinLink } from '../ics/calendar.ts';
+import { joinLink } from '../../shared/join-link.ts';
 import { call, type Failed } from './api.ts';
 
 /** A day or a time, as Google writes them. */

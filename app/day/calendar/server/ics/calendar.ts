@@ -2,6 +2,7 @@ import type { Attendee } from '../../shared/meeting.ts';
 import { type DateTime, parseDT } from './date-time.ts';
 import { type Block, blocksOf, type Line, lineOf, textIn, valueIn } from './lines.ts';
 import { parseRule, type Rule } from './rule.ts';
+import { joinLink } from '../../shared/join-link.ts';
 import type { ZonePart, Zones } from './zones.ts';
 
 export interface EventFacts {
@@ -54,9 +55,6 @@ function lengthOf(duration: string): number {
   const found = /^\+?P(?:(\d+)W)?(?:(\d+)D)?(?:T(?:(\d+)H)?(?:(\d+)M)?(?:(\d+)S)?)?$/.exec(duration.trim());
   return [604_800, 86_400, 3600, 60, 1].reduce((sum, seconds, at) => sum + seconds * 1000 * Number(found?.[at + 1] ?? 0), 0);
 }
-
-export const joinLink: RegExp =
-  /https:\/\/(?:[\w-]+\.)*(?:teams\.(?:microsoft|live)\.com|zoom\.us|meet\.google\.com|webex\.com|gotomeeting\.com|whereby\.com)\/[^\s<>"]+/i;
 
 function eventOf(block: Block): CalendarEvent {
   const [dtstart] = timesIn(block, 'DTSTART');

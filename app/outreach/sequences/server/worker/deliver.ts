@@ -85,8 +85,12 @@ async function byRelay(app: App, parcel: Parcel, relay: EventMail): Delivery {
   return sent.ok ? fileTracked(app, parcel, trk, { via, messageId: sent.messageId ?? '' }) : sent;
 }
 
-/** A step that answers the one before it stays in its conversation. */
-function threadOf({ subject, parent }: Letter): { inReplyTo: string; references: string } | undefined {
+/** An answer stays in its conversation, and so does a step that answers the one before it. */
+function threadOf(
+  { inReplyTo, references = '' }: ScheduledEmail,
+  { subject, parent }: Letter,
+): { inReplyTo: string; references: string } | undefined {
+  if (inReplyTo) return { inReplyTo, references };
   if (!parent?.messageId || !/^re:/i.test(subject)) return undefined;
   return { inReplyTo: parent.messageId, references: [parent.references, parent.messageId].filter(Boolean).join(' ') };
 }
@@ -94,7 +98,7 @@ function threadOf({ subject, parent }: Letter): { inReplyTo: string; references:
 async function byMailbox(app: App, parcel: Parcel): Delivery {
   const { row, to, letter } = parcel;
   const { subject, html } = letter;
-  const [config, fromAccount, thread] = [app.loadConfig(), senderOf(app, row), threadOf(letter)];
+  const [config, fromAccount, thread] = [app.loadConfig(), senderOf(app, row), threadOf(row, letter)];
   const domain = (fromAccount || config.gmailEmail || config.userEmail || '').split('@')[1] ?? 'zovira.app';
   const messageId = `<${randomUUID()}@${domain.trim()}>`;
   const message: MailToSend = {

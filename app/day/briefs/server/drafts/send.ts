@@ -12,7 +12,7 @@ import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { signatureHtml } from '#mail/mailbox/shared/signature.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
-import { discardDraft, isWaitingDraft, sendDraft, type DraftSent } from '../shared/send-draft.ts';
+import { discardDraft, isWaitingDraft, sendDraft, type DraftSent } from '../../shared/send-draft.ts';
 
 const gone = 'That draft is not waiting any more.';
 

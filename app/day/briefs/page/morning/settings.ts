@@ -1,0 +1,45 @@
+/** How drafts are written overnight, and what every new one follows. */
+import { ask } from '#core/page/ask.ts';
+import { call, element } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button, field, openDialog, textArea, toggle } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
+
+const input = <Kind extends Element = HTMLInputElement>(id: string): Kind | null => document.querySelector<Kind>(`#${id}`);
+
+/** Opens at once; the values follow. */
+export async function _briefSettingsOpen(): Promise<void> {
+  openDialog({
+    id: 'briefSettings',
+    title: 'Drafts overnight',
+    width: 520,
+    body: html`${toggle({ label: 'Draft follow-ups overnight for people who are hot', checked: true, change: call('_briefSaveAutoDraft'), more: { id: 'briefAutoDraftChk' } })}
+      ${field({ label: 'Ready by', type: 'time', change: call('_briefSaveAutoDraft'), more: { id: 'briefTimeInp' } })}
+      ${textArea({ label: 'What every new draft follows', rows: 4, over: true, full: true, more: { id: 'briefGuidanceText', placeholder: 'Short. No “just checking in”. Offer a call on Thursdays.' } })}
+      <p class="muted">Nothing is sent by itself: each draft waits for your press.</p>`,
+    actions: [
+      button({ label: 'Close', press: call('_dialogClose', element) }),
+      button({ label: 'Save guidance', kind: 'primary', press: call('_briefSaveGuidance') }),
+    ],
+  });
+  const config = await ask(readConfig, {});
+  const [box, time, guidance] = [input('briefAutoDraftChk'), input('briefTimeInp'), input<HTMLTextAreaElement>('briefGuidanceText')];
+  if ('error' in config || !box || !time || !guidance) return;
+  box.checked = config.briefAutoDraft !== false;
+  time.value = config.briefTime ?? '';
+  guidance.value ||= config.followupGuidance ?? '';
+}
+
+export async function _briefSaveAutoDraft(): Promise<void> {
+  const briefAutoDraft = input('briefAutoDraftChk')?.checked ?? true;
+  const answer = await ask(writeConfig, { briefAutoDraft, briefTime: input('briefTimeInp')?.value ?? '' });
+  if (answer.ok) showToast({ kind: 'success', title: `Overnight pre-drafting ${briefAutoDraft ? 'on' : 'off'}` });
+  else showToast({ kind: 'error', title: 'Could not save', msg: answer.error });
+}
+
+export async function _briefSaveGuidance(): Promise<void> {
+  const answer = await ask(writeConfig, { followupGuidance: input<HTMLTextAreaElement>('briefGuidanceText')?.value ?? '' });
+  if (answer.ok) showToast({ kind: 'success', title: 'Guidance saved', msg: 'New drafts will follow it.' });
+  else showToast({ kind: 'error', title: 'Could not save', msg: answer.error });
+}

@@ -1,0 +1,130 @@
+/** Deals that have gone quiet, each settled on the spot: with a next step, or as lost. */
+import { ask } from '#core/page/ask.ts';
+import { call, element } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, iconButton } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import type { StallingDeal } from '#book/deals/shared/stall.ts';
+import { _oppReasonFields, REASONS } from '#book/deals/shared/close-reason.ts';
+import { type DealFields, updateDeal } from '#book/deals/shared/deal-routes.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
+import { shortMoney } from '#book/records/shared/short-money.ts';
+import { createActivity } from '#day/calendar/shared/activity-routes.ts';
+import { pickBox, sectionCard } from './section-card.ts';
+
+type Deal = Pick<StallingDeal, 'name' | 'companyId'>;
+const shown = new Map<string, Deal>();
+const inAWeek = (): string => localDay(new Date(Date.now() + 7 * 86_400_000));
+
+function tile({ id, name, company, stage, amount, why }: StallingDeal): Html {
+  const money = Number(amount) > 0 && shortMoney(Number(amount));
+  return html`<div class="zvStallTile" data-deal="${id}">
+    <div class="stall-head">${pickBox('stalling', { type: 'opportunity', id }, name || 'this deal')}
+      <button type="button" class="two" onclick="${call('_briefGo', 'opportunity', id)}"><span><b class="cut">${name || '(unnamed deal)'}</b>${money && html`<span class="num">${money}</span>`}</span>
+      <span class="muted"><span class="cut">${[company, stage, why].filter(Boolean).join(' · ')}</span></span></button>
+      ${iconButton({ label: 'Snooze or mute', icon: 'more', small: true, press: call('_briefMore', element, 'stalling', 'opportunity', id) })}</div>
+    <div class="zvStallPanel">
+      <input class="zvStallNext" aria-label="Next step" placeholder="Next step…" /><input class="zvStallDue" type="date" aria-label="By" value="${inAWeek()}" />
+      ${button({ label: 'Set next step', small: true, press: call('_zvStallSaveNext', id, element) })}
+      <input class="zvStallWhy" list="zvStallReasons" aria-label="Why it was lost" placeholder="Or why it was lost…" />
+      ${button({ label: 'Close as lost', small: true, press: call('_zvStallSaveLost', id, element) })}
+    </div>
+    <p class="zvStallDone green" role="status" hidden></p>
+  </div>`;
+}
+
+export function stallCard(deals: readonly StallingDeal[]): Html | '' {
+  shown.clear();
+  for (const { id, name, companyId } of deals) shown.set(id, { name, companyId });
+  if (!deals.length) return '';
+  const reasons = html`<datalist id="zvStallReasons">${REASONS.map((reason) => html`<option value="${reason}"></option>`)}</datalist>`;
+  const title = html`<span>Deals that have gone quiet</span> <span class="num muted zvStallCount">${deals.length}</span>`;
+  return sectionCard('stalling', { title, body: html`${deals.map(tile)}${reasons}`, actions: ['task', 'dismiss'], class: 'zvStallCard' });
+}
+
+const tileOf = (id: string): HTMLElement | null => document.querySelector<HTMLElement>(`.zvStallTile[data-deal="${CSS.escape(id)}"]`);
+const typedIn = (within: HTMLElement, kind: string): string => within.querySelector<HTMLInputElement>(`.${kind}`)?.value.trim() ?? '';
+
+/** Says on the tile what was done, and lets it go; the card goes with its last one. */
+function done(id: string, message: string): void {
+  const settled = tileOf(id);
+  const said = settled?.querySelector<HTMLElement>('.zvStallDone');
+  if (!settled || !said) return;
+  said.textContent = `✓ ${message}`;
+  said.hidden = false;
+  settled.querySelector('.zvStallPanel')?.setAttribute('hidden', '');
+  for (const press of settled.querySelectorAll('button')) press.disabled = true;
+  setTimeout(() => {
+    const height = `${settled.offsetHeight}px`;
+    settled.style.overflow = 'hidden';
+    settled.animate(
+      [
+        { height, opacity: 1 },
+        { height: 0, opacity: 0, padding: 0 },
+      ],
+      { duration: 350, fill: 'forwards' },
+    );
+  }, 1400);
+  setTimeout(() => {
+    const holder = settled.closest('.zvStallCard');
+    settled.remove();
+    shown.delete(id);
+    const left = holder?.querySelectorAll('.zvStallTile').length ?? 0;
+    const count = holder?.querySelector('.zvStallCount');
+    if (count) count.textContent = String(left);
+    if (!left) holder?.remove();
+  }, 1850);
+}
+
+async function update(oppId: string, updates: DealFields): Promise<void> {
+  const answer = await ask(updateDeal, { action: 'update', oppId, updates });
+  if (!answer.ok) throw new Error(answer.error || 'not saved');
+}
+
+/** Runs one settlement; a failure leaves the tile as it was, and says why. */
+async function settle(press: HTMLButtonElement, title: string, work: () => Promise<void>): Promise<void> {
+  press.disabled = true;
+  try {
+    await work();
+  } catch (failure) {
+    press.disabled = false;
+    showToast({ kind: 'error', title, msg: failure instanceof Error ? failure.message : String(failure) });
+  }
+}
+
+export async function _zvStallSaveNext(id: string, press: HTMLButtonElement): Promise<void> {
+  const own = tileOf(id);
+  if (!own) return;
+  const [nextStep, nextStepDate] = [typedIn(own, 'zvStallNext'), typedIn(own, 'zvStallDue')];
+  if (!nextStep) return void showToast({ kind: 'error', title: 'Say what the next step is' });
+  await settle(press, 'Not saved', async () => {
+    await update(id, { nextStep, nextStepDate });
+    const { name, companyId } = shown.get(id) ?? {};
+    const subject = `Next step: ${nextStep}${name ? ` (${name})` : ''}`;
+    const task = {
+      activityType: 'task',
+      subject,
+      dueDate: nextStepDate,
+      status: 'open',
+      date: new Date().toISOString(),
+      opportunityId: id,
+    };
+    const answer = await ask(createActivity, { action: 'create', activity: { ...task, ...(companyId && { companyId }) } });
+    if (!answer.ok) throw new Error(`The next step is on the deal, but its task could not be made. ${answer.error}`);
+    done(id, `Next step set, and a task for ${nearDay(nextStepDate) || 'no day yet'}.`);
+  });
+}
+
+export async function _zvStallSaveLost(id: string, press: HTMLButtonElement): Promise<void> {
+  const own = tileOf(id);
+  if (!own) return;
+  const reason = typedIn(own, 'zvStallWhy');
+  if (!reason) return void showToast({ kind: 'error', title: 'Pick or type a reason' });
+  const stage: Opportunity['stage'] = 'Closed Lost';
+  await settle(press, 'Not closed', async () => {
+    await update(id, { stage, ..._oppReasonFields(stage, reason) });
+    done(id, `Closed as lost — ${reason}.`);
+  });
+}

@@ -1,0 +1,46 @@
+/** What the morning brief's page holds between two drawings. */
+import type { BriefExtras, ItemRef, LinkedinTouch, MorningBrief, Muted } from '../../shared/morning-brief.ts';
+
+/** The brief that was drawn last; `_briefSel` holds the ticked lines of each section, and `_briefExtras` what stands beside them. */
+export let _briefData: MorningBrief | undefined;
+export let _briefExtras: BriefExtras | undefined;
+export let _briefMuted: Muted[] = [];
+export const _briefSel: Map<string, Set<string>> = new Map();
+export const _briefLiCache: Map<string, LinkedinTouch> = new Map();
+
+export function keepBrief(brief: MorningBrief): void {
+  _briefData = brief;
+  _briefSel.clear();
+  _briefLiCache.clear();
+  for (const touch of brief.linkedin) _briefLiCache.set(touch.id, touch);
+}
+export function keepExtras(extras: BriefExtras): void {
+  _briefExtras = extras;
+}
+export function keepMuted(muted: Muted[]): void {
+  _briefMuted = muted;
+}
+
+/** The sections whose lines can be ticked, with the type of those that don't say it themselves. */
+export const selectable = { hot: '', stalling: 'opportunity' } as const;
+export type Selectable = keyof typeof selectable;
+
+export function itemsOf(section: Selectable): ItemRef[] {
+  const items: readonly { id: string; type?: string }[] = _briefData?.[section] ?? [];
+  return items.map(({ id, type }) => ({ type: type ?? selectable[section], id }));
+}
+
+export const keyOf = ({ type, id }: ItemRef): string => `${type}|${id}`;
+
+/** Takes an item out of every list, as a snooze does without another look at the server. */
+export function _briefPurgeEverywhere(id: string): void {
+  if (!_briefData) return;
+  const lists = _briefData as object as Record<string, unknown>;
+  for (const [key, items] of Object.entries(lists)) {
+    if (!Array.isArray(items)) continue;
+    const left = (items as { id?: string; activityId?: string }[]).filter((one) => (one.id ?? one.activityId) !== id);
+    if (left.length !== items.length && key in _briefData.summary) _briefData.summary[key] = left.length;
+    lists[key] = left;
+  }
+  for (const idea of _briefData.bizIdeas) idea.people = idea.people.filter((person) => person.id !== id);
+}

@@ -1,0 +1,182 @@
+/** What is done with a task where the day lists it. */
+import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, empty, facts, field, openDialog } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import { tableName } from '#core/shared/records.ts';
+import { settleActivity, updateActivity } from '#day/calendar/shared/activity-routes.ts';
+import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
+import { oneRecord } from '#book/records/shared/record-routes.ts';
+import type { TodayTask } from '../../shared/morning-brief.ts';
+import { _briefData } from './state.ts';
+
+/** A task as its window shows it. */
+export type ShownTask = Pick<
+  TodayTask,
+  'id' | 'subject' | 'activityType' | 'dueDate' | 'overdue' | 'linkedType' | 'linkedId' | 'linkedName' | 'detail' | 'meetingTime'
+>;
+
+export function _briefTaskIcon(activityType: string): string {
+  const type = activityType.toLowerCase();
+  if (type.includes('meeting') || type === 'demo') return 'video';
+  if (type.includes('call') || type === 'phone') return 'phone';
+  if (type.includes('email') || type === 'mail') return 'mail';
+  if (type.includes('note')) return 'file-text';
+  return type.includes('linkedin') || type.includes('social') ? 'users' : 'check';
+}
+
+const failed = (title: string, msg: string): void => void showToast({ kind: 'error', title, msg });
+const fadeMs = 250;
+
+/** Completes a task from a list; its row goes, and the last one leaves the empty note. */
+export async function _briefTodayDone(id: string, box: HTMLInputElement): Promise<void> {
+  box.disabled = true;
+  const answer = await ask(settleActivity, { action: 'complete', activityId: id });
+  if (!answer.ok) {
+    [box.checked, box.disabled] = [false, false];
+    return failed('Could not complete', answer.error);
+  }
+  if (_briefData) _briefData.today = _briefData.today.filter((task) => task.id !== id);
+  const line = box.closest<HTMLElement>('[data-task]');
+  line?.animate([{ opacity: 1 }, { opacity: 0 }], { duration: fadeMs, fill: 'forwards' });
+  setTimeout(() => {
+    const rows = line?.closest('#briefTodayRows');
+    line?.remove();
+    if (rows && !rows.querySelector('[data-task]')) document.getElementById('briefTodayEmpty')?.removeAttribute('hidden');
+  }, fadeMs);
+}
+
+function known(id: string): ShownTask | undefined {
+  const due = _briefData?.today.find((task) => task.id === id);
+  const meeting = due ? undefined : _briefData?.meetings.find(({ source, activityId }) => source === 'activity' && activityId === id);
+  if (!meeting) return due;
+  const { title: subject, activityType, start, linkedType, linkedId, linkedName, detail, time: meetingTime } = meeting;
+  return {
+    id,
+    subject,
+    activityType: activityType || 'online_meeting',
+    dueDate: start.slice(0, 10),
+    overdue: false,
+    linkedType,
+    linkedId,
+    linkedName,
+    detail,
+    meetingTime,
+  };
+}
+
+export function _briefTaskOpen(id: string): void {
+  const task = known(id);
+  if (task) _briefTaskModalRender(task);
+  else void _briefTaskOpenAny(id);
+}
+
+/** Opens a task that the brief does not list; one that can't be read leads to the calendar. */
+export async function _briefTaskOpenAny(id: string): Promise<void> {
+  const answer = await ask(oneRecord, { type: tableName('activity'), id });
+  const task = answer.ok ? (answer.record as Activity) : undefined;
+  if (!task) return void on.goPanel('activities');
+  const { companyId = '', contactId = '', entityType = '', entityId = '', dueDate = '' } = task;
+  const [linkedType, linkedId] = entityId ? [entityType, entityId] : companyId ? ['company', companyId] : ['contact', contactId];
+  _briefTaskModalRender({
+    id,
+    subject: task.subject || task.title || 'Task',
+    activityType: task.activityType || task.type || 'task',
+    dueDate: dueDate.slice(0, 10),
+    overdue: false,
+    linkedType: linkedId ? linkedType : '',
+    linkedId,
+    linkedName: task.entityName ?? '',
+    detail: task.notes || task.details || task.description || '',
+    meetingTime: task.meetingTime ?? '',
+  });
+}
+
+function about({ linkedType, linkedId, linkedName }: ShownTask): Html | string {
+  if (!linkedId) return linkedName || 'Nobody yet';
+  return html`<button type="button" class="link" onclick="${call('_briefTaskGo', linkedType, linkedId)}">${linkedName || 'Open the record'}</button>`;
+}
+
+export function _briefTypeLabel(activityType: string): string {
+  return activityType.replaceAll('_', ' ').replace(/^./, (first) => first.toUpperCase()) || 'Task';
+}
+
+export function _briefTaskModalRender(task: ShownTask): void {
+  _briefTaskClose();
+  const { id, subject, activityType, dueDate, detail, meetingTime } = task;
+  const when = [nearDay(dueDate), meetingTime].filter(Boolean).join(', ');
+  openDialog({
+    id: 'briefTaskModal',
+    title: subject || 'Task',
+    width: 520,
+    body: html`${facts([
+      ['What', _briefTypeLabel(activityType)],
+      ['About', about(task)],
+      ['Due', when || 'No day'],
+    ])}
+      ${detail ? html`<p class="brief-detail">${detail}</p>` : empty({ text: 'No notes on it.' })}
+      ${field({ label: _isMeetingType(activityType) ? 'Move to' : 'Due', type: 'date', value: dueDate, more: { id: 'briefTaskDue' } })}`,
+    actions: [
+      button({ label: 'Delete', kind: 'danger', press: call('_briefTaskDelete', id, element) }),
+      button({ label: 'Reschedule', press: call('_briefTaskResched', id, element) }),
+      button({ label: 'Done', kind: 'primary', press: call('_briefTaskDone', id, element) }),
+    ],
+  });
+}
+
+export function _briefTaskClose(): void {
+  document.querySelector<HTMLDialogElement>('#briefTaskModal')?.close();
+}
+
+export function _briefTaskGo(type: string, id: string): void {
+  _briefTaskClose();
+  on._briefGo(type, id);
+}
+
+/** The pages that list tasks, as far as they were opened. */
+async function redraw(): Promise<void> {
+  if (_briefData) await on._briefRenderPage();
+  if (on._triageData) await on._triageRenderPage();
+  if (on._wrapData) await on._wrapRenderPage();
+}
+
+interface Change {
+  request: Promise<{ ok: true } | { ok: false; error: string }>;
+  done: { title: string; msg?: string };
+  refused: string;
+  press: HTMLButtonElement;
+  busy: string;
+}
+
+/** A refusal is said, and leaves the window as it is. */
+async function change({ request, done, refused, press, busy }: Change): Promise<void> {
+  const rest = atWork(press, busy);
+  const answer = await request;
+  rest();
+  if (!answer.ok) return failed(refused, answer.error);
+  _briefTaskClose();
+  showToast({ kind: 'success', ...done });
+  await redraw();
+}
+
+export async function _briefTaskResched(id: string, press: HTMLButtonElement): Promise<void> {
+  const dueDate = document.querySelector<HTMLInputElement>('#briefTaskDue')?.value ?? '';
+  if (!dueDate) return void showToast({ kind: 'error', title: 'Pick a date' });
+  const request = ask(updateActivity, { action: 'update', activityId: id, updates: { dueDate } });
+  await change({ request, done: { title: 'Rescheduled', msg: `Now due ${dueDate}` }, refused: 'Could not update', press, busy: 'Saving…' });
+}
+
+export function _briefTaskDone(id: string, press: HTMLButtonElement): Promise<void> {
+  const request = ask(settleActivity, { action: 'complete', activityId: id });
+  return change({ request, done: { title: 'Task done' }, refused: 'Could not update', press, busy: 'Saving…' });
+}
+
+export async function _briefTaskDelete(id: string, press: HTMLButtonElement): Promise<void> {
+  if (!(await on.showConfirm('Delete this task permanently?', ['This cannot be undone.'], 'Delete'))) return;
+  const request = ask(settleActivity, { action: 'delete', activityId: id });
+  await change({ request, done: { title: 'Task deleted' }, refused: 'Could not delete', press, busy: 'Deleting…' });
+}

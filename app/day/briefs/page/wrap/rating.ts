@@ -1,0 +1,48 @@
+/** One line on how the day went: another each day, and the same all day. */
+import type { EveningWrap } from '../../shared/morning-brief.ts';
+
+export type Band = 'zero' | 'low' | 'mid' | 'high';
+type Choice = readonly [icon: string, title: string, line: string];
+
+export const _WRAP_RATE: Readonly<Record<Band, readonly Choice[]>> = {
+  zero: [
+    ['🌙', 'A quiet one', 'Nothing logged today. One call tomorrow morning sets the pace.'],
+    ['🌱', 'Rest day', 'Some days are for thinking. Pick tomorrow’s first move before you close.'],
+  ],
+  low: [
+    ['👟', 'Kept moving', 'A few things done. Tee up tomorrow and it adds up.'],
+    ['🧱', 'One brick at a time', 'Small steps count. Which one opens a conversation tomorrow?'],
+    ['🌤️', 'A light day', 'You kept the thread. The drafts below are a head start.'],
+  ],
+  mid: [
+    ['💪', 'Solid day', 'Good work went out. Let the answers come in.'],
+    ['⚙️', 'In rhythm', 'Steady and useful. Tomorrow wants the same.'],
+    ['🎯', 'On target', 'The right things moved. Close the laptop with a clear head.'],
+  ],
+  high: [
+    ['🔥', 'What a day', 'You moved a lot. Take the evening.'],
+    ['🚀', 'Flying', 'Few days look like this one. Write down what worked.'],
+    ['🏆', 'That was a big one', 'Deals, mail and tasks all moved. Enjoy it.'],
+  ],
+};
+
+export interface Rating {
+  band: Band;
+  icon: string;
+  title: string;
+  line: string;
+}
+
+export function _wrapRating(
+  day: Partial<Pick<EveningWrap, 'tasksDone' | 'emailsSent' | 'replies' | 'dealsMoved'>>,
+  now: Date = new Date(),
+): Rating {
+  const { tasksDone = 0, emailsSent = 0, replies = 0, dealsMoved = [] } = day;
+  const score = 2 * tasksDone + emailsSent + replies + 3 * dealsMoved.length;
+  const band = score === 0 ? 'zero' : score >= 16 ? 'high' : score >= 7 ? 'mid' : 'low';
+  const dayOfYear =
+    Math.floor((Date.UTC(now.getFullYear(), now.getMonth(), now.getDate()) - Date.UTC(now.getFullYear(), 0, 1)) / 86_400_000) + 1;
+  const choices = _WRAP_RATE[band];
+  const [icon, title, line] = choices[dayOfYear % choices.length]!;
+  return { band, icon, title, line };
+}

@@ -1,0 +1,168 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { briefAction, briefMutes, briefSnooze, morningBrief, unmute, type MorningBrief } from '../../shared/morning-brief.ts';
+import { _addrsOf } from './engagement.ts';
+import { mondayOf } from './wrap.ts';
+
+async function startApp(): Promise<TestApp> {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  return app;
+}
+const day = (away: number): string => localDay(new Date(Date.now() + away * 86_400_000));
+const ago = (ms: number): string => new Date(Date.now() - ms).toISOString();
+
+async function briefOf(app: TestApp): Promise<MorningBrief> {
+  const answer = await app.api(morningBrief, {});
+  if (!answer.ok) throw new Error(answer.error);
+  return answer;
+}
+
+test('the morning brief holds what the day asks for, each thing once', async () => {
+  const app = await startApp();
+  const deals = {
+    soon: { stage: 'Proposal', closeDate: day(7), nextStepDate: day(-1) },
+    passed: { stage: 'Proposal', closeDate: day(-2), amount: 1200 },
+    won: { stage: 'Closed Won', closeDate: day(1) },
+    waits: { stage: 'Qualified', closeDate: day(30), stageEnteredAt: ago(30.5 * 86_400_000) },
+    far: { stage: 'Qualified', closeDate: day(8), nextStepDate: day(0) },
+  };
+  for (const [id, deal] of Object.entries(deals)) await app.store.put('opportunity', { id, name: id, ...deal });
+  await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood' });
+  await app.store.put('contact', { id: 'p1', firstName: 'Dana', lastName: 'Cole', companyId: 'c1', hot: true, hotReason: 'Clicked twice' });
+  await app.store.put('lead', { id: 'l1', name: 'Cold', hot: false });
+  const now = new Date().toISOString();
+  await app.store.put('activity', { id: 'visit', meetingStart: now, companyId: 'c1', notes: 'https://zoom.us/j/1 with Dana Cole' });
+  await app.store.put('activity', { id: 'held', meetingStart: now, status: 'done' });
+  await app.store.put('activity', { id: 'past', subject: 'Past', meetingStart: ago(2 * 86_400_000) });
+  await app.store.put('activity', { id: 'task', subject: 'Call', dueDate: day(0), contactId: 'p1', notes: 'About the cold room' });
+  const step = { source: 'sequence-linkedin', status: 'open', linkedinUrl: 'https://www.linkedin.com/in/dana', contactId: 'p1' };
+  await app.store.put('activity', { id: 'li', dueDate: day(0), notes: 'Hello Dana\n\nhttps://www.linkedin.com/in/dana', ...step } as never);
+
+  const brief = await briefOf(app);
+  const ids = (['today', 'closing', 'stalling', 'hot', 'linkedin'] as const).map((part) => brief[part].map(({ id }) => id));
+  expect(ids).toEqual([['task', 'li'], ['passed', 'soon'], ['waits'], ['p1'], ['li']]);
+  expect(brief.summary).toEqual({ today: 2, meetings: 1, closing: 2, stalling: 1, hot: 1, drafts: 0, linkedin: 1 });
+  expect(brief.stalling[0]).toMatchObject({ why: 'nothing for 30 days (since the stage change)' });
+  expect(brief.today[0]).toMatchObject({
+    linkedName: 'Dana Cole',
+    company: 'Marsvik Seafood',
+    detail: 'About the cold room',
+    linkedVia: 'contact',
+  });
+  expect(brief.meetings).toMatchObject([
+    {
+      title: 'Meeting',
+      linkedType: 'company',
+      linkedName: 'Marsvik Seafood',
+      joinUrl: 'https://zoom.us/j/1',
+      activityType: 'online_meeting',
+    },
+  ]);
+  expect(brief.linkedin[0]).toMatchObject({ name: 'Dana Cole', message: 'Hello Dana', url: 'https://www.linkedin.com/in/dana' });
+});
+
+test('only real opens make a suggestion, and each tracked mail counts once', async () => {
+  const app = await startApp();
+  const sentAt = ago(3_600_000);
+  const open = (id: string, name: string, isMachine = false): Promise<unknown> => {
+    const [contactId, toKey, openCount, lastOpenAt] = [
+      name,
+      `${name}@quill.example`,
+      1,
+      isMachine ? new Date(Date.parse(sentAt) + 2000).toISOString() : ago(0),
+    ];
+    return app.store.put('email_track', { id, contactId, toKey, sentAt, openCount, lastOpenAt });
+  };
+  for (const [name, company] of [['three'], ['four'], ['deal', ' MARSVIK  seafood'], ['out']])
+    await app.store.put('contact', {
+      id: name!,
+      firstName: name!,
+      email: `${name}@quill.example`,
+      ...(company && { company }),
+      ...(name === 'out' && { status: 'opt-out' }),
+    });
+  await app.store.put('opportunity', { id: 'd1', company: 'Marsvik Seafood' });
+  for (const name of ['three', 'four', 'deal', 'out']) for (const at of [1, 2, 3]) await open(`${name}${at}`, name);
+  await open('three-machine', 'three', true);
+  for (const name of ['four', 'deal', 'out']) await open(`${name}4`, name);
+  const [idea, ...others] = (await briefOf(app)).bizIdeas;
+  expect([idea, others]).toMatchObject([{ count: 1, people: [{ id: 'four', why: '4 opens', w: 8, hasDraft: false }] }, []]);
+});
+
+test('a lead counts as untouched until a mail has really gone to its address', async () => {
+  const app = await startApp();
+  for (const id of ['new', 'drafted', 'written', 'second', 'converted'])
+    await app.store.put('lead', {
+      id,
+      name: id,
+      email: `${id.toUpperCase()}@Quill.example`,
+      ...(id === 'converted' && { converted: true }),
+    });
+  await app.store.put('email_send', {
+    id: 'm1',
+    contactEmail: 'drafted@quill.example',
+    to: 'drafted@quill.example',
+    status: 'generated',
+    kind: 'followup',
+  });
+  await app.store.put('email_send', {
+    id: 'm2',
+    to: '"Written, W" <WRITTEN@quill.example>, second@quill.example',
+    status: 'sent',
+    sentAt: ago(1000),
+  });
+  const [idea] = (await briefOf(app)).bizIdeas;
+  expect(idea).toMatchObject({
+    count: 2,
+    people: [
+      { id: 'new', why: 'no first touch yet' },
+      { id: 'drafted', why: 'draft waiting for review', hasDraft: true },
+    ],
+  });
+  expect(_addrsOf({ to: '"Doe, Ann" <Ann@X.example>, ben@y.example', contactEmail: 'ann@x.example' })).toEqual([
+    'ann@x.example',
+    'ben@y.example',
+  ]);
+});
+
+test('a muted person is back after the next mail to them, the next day, or when the user says so', async () => {
+  const app = await startApp();
+  const write = (id: string, sentAt: string): Promise<unknown> =>
+    app.store.put('email_send', { id, contactId: 'p1', to: 'dana@quill.example', status: 'sent', sentAt });
+  await app.store.put('contact', { id: 'p1', firstName: 'Dana', email: 'dana@quill.example', hot: true });
+  await write('m1', ago(7_200_000));
+  const items = [{ type: 'contact', id: 'p1' }];
+  const hot = async (): Promise<number> => (await briefOf(app)).hot.length;
+
+  expect(await app.api(briefAction, { action: 'dismiss', items, mode: 'untilContact' })).toEqual({ ok: true, done: 1 });
+  expect([await hot(), await app.api(briefMutes, {})]).toMatchObject([
+    0,
+    { dismissals: [{ id: 'p1', name: 'Dana', mode: 'untilContact' }] },
+  ]);
+  await write('m2', ago(1000));
+  expect([await hot(), await app.api(briefMutes, {})]).toEqual([1, { ok: true, dismissals: [] }]);
+
+  await app.api(briefAction, { action: 'dismiss', items });
+  expect(await hot()).toBe(0);
+  await app.store.patch('brief_dismissal', 'contact:p1', { day: day(-1) });
+  expect(await hot()).toBe(1);
+  await app.api(briefAction, { action: 'dismiss', items, mode: 'forever', anchor: '' });
+  await app.store.patch('brief_dismissal', 'contact:p1', { day: day(-9) });
+  expect(await hot()).toBe(0);
+  await app.api(unmute, items[0]!);
+  expect(await hot()).toBe(1);
+  expect(await app.api(briefSnooze, { section: 'hot', id: 'p1', days: 2 })).toMatchObject({ until: expect.stringContaining('T') });
+  expect(await hot()).toBe(0);
+  expect(await app.api(briefAction, { action: 'unhot', items })).toEqual({ ok: true, done: 1 });
+  expect(app.store.get('contact', 'p1')).toMatchObject({ hot: false });
+  expect(await app.api(briefAction, { action: 'task', items: [...items, { type: 'contact', id: 'gone' }] })).toEqual({ ok: true, done: 1 });
+});
+
+test.each([
+  ['2026-03-08', '2026-03-02'],
+  ['2026-03-02T23:00', '2026-03-02'],
+  ['soon', ''],
+])('the week of %s begins on %s', (when, monday) => expect(mondayOf(when)).toBe(monday));

@@ -1,0 +1,177 @@
+/** The day's working list, as one answer. */
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { deals as dealBook } from '#book/deals/server/door.ts';
+import { isTableName } from '#core/shared/records.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { nameIndex, type Names } from '#book/search/server/door.ts';
+import { joinLink } from '#day/calendar/shared/join-link.ts';
+import { tasksDue } from '#day/start/shared/tasks-due.ts';
+import { hotList } from '#outreach/automations/shared/routes.ts';
+import {
+  morningBrief,
+  type HotRow,
+  type LinkedinTouch,
+  type MeetingRow,
+  type MorningBrief,
+  type TodayTask,
+} from '../../shared/morning-brief.ts';
+import { draftsToReview } from '../drafts/waiting.ts';
+import { engFor } from './engagement.ts';
+import { closingSoon } from './extras.ts';
+import { hiddenNow, type Hidden } from './mutes.ts';
+import { ideasFor } from './suggestions.ts';
+import { _taskRow, _taskWhoCtx, detailOf } from './task-who.ts';
+
+const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
+const webAddress = /https?:\/\/[^\s<>"]+/i;
+const longestDetail = 800;
+
+type Link = Pick<MeetingRow, 'linkedType' | 'linkedId' | 'linkedName'>;
+
+function linkOf({ store }: App, { contactId, opportunityId, oppId, companyId, entityType = '', entityId = '' }: Activity): Link {
+  const named = (linkedType: string, linkedId: string): Link => {
+    const record = isTableName(linkedType) ? store.get(linkedType, linkedId) : null;
+    return { linkedType, linkedId, linkedName: record ? displayName(linkedType, record) : '' };
+  };
+  if (contactId) return named('contact', contactId);
+  const deal = store.get('opportunity', opportunityId || oppId || '');
+  if (deal) return { linkedType: 'opportunity', linkedId: deal.id, linkedName: deal.name || deal.company || '' };
+  if (companyId) return named('company', companyId);
+  return entityType && entityId ? named(entityType, entityId) : { linkedType: '', linkedId: '', linkedName: '' };
+}
+
+/** The meeting's own link where that is a prospect, else the first one that its words name. */
+function prospectOf({ store }: App, names: Names, { linkedType, linkedId, linkedName }: Link, words: string): Link {
+  if (['contact', 'lead', 'company'].includes(linkedType)) return { linkedType, linkedId, linkedName };
+  const [known] = names.mentionedIn(words).flatMap(({ records }) => records);
+  const record = known && store.get(known.type, known.id);
+  return record
+    ? { linkedType: known.type, linkedId: known.id, linkedName: displayName(known.type, record) }
+    : { linkedType: '', linkedId: '', linkedName: '' };
+}
+
+function meetingRow(app: App, names: Names, meeting: Activity & { location?: string }): MeetingRow {
+  const { id, subject = '', meetingStart: start = '', location = '', activityType = 'online_meeting' } = meeting;
+  const detail = detailOf(meeting).slice(0, longestDetail);
+  const link = linkOf(app, meeting);
+  const prospect = prospectOf(app, names, link, `${subject}\n${detail}`);
+  const joinUrl =
+    webAddress.exec(location)?.[0] || meeting.meetingUrl || meeting.joinUrl || (joinLink.exec(subject) ?? joinLink.exec(detail))?.[0] || '';
+  return {
+    title: subject || 'Meeting',
+    time: clock.format(new Date(start)),
+    start,
+    allDay: false,
+    location,
+    calName: '',
+    color: '#f59e0b',
+    source: 'activity',
+    activityId: id,
+    activityType,
+    detail,
+    ...link,
+    joinUrl,
+    prospectType: prospect.linkedType,
+    prospectId: prospect.linkedId,
+    prospectName: prospect.linkedName,
+  };
+}
+
+const isOver = (status: unknown): boolean => ['done', 'completed', 'closed', 'cancelled'].includes(String(status ?? ''));
+
+interface Planned {
+  meetings: MeetingRow[];
+  linkedin: LinkedinTouch[];
+}
+
+async function plannedFor(app: App, hidden: Hidden): Promise<Planned> {
+  const { store, use, now } = app;
+  const today = localDay(new Date(now()));
+  const [meetings, touches] = [[] as string[], [] as string[]];
+  await eachInSteps(await store.findLiteSoon('activity', ['status', 'meetingStart', 'source', 'dueDate']), (row) => {
+    if (isOver(row.status)) return;
+    if (row.meetingStart && localDay(new Date(String(row.meetingStart))) === today) meetings.push(row.id);
+    if (row.source === 'sequence-linkedin' && String(row.dueDate ?? '') <= today && !hidden.isSnoozed('linkedin', row.id))
+      touches.push(row.id);
+  });
+  const names = await use(nameIndex)();
+  const linkedin = store.findLeanIds('activity', touches).map((task): LinkedinTouch => {
+    const { id, contactId = '', subject = '', notes = '', linkedinUrl = '' } = task as Activity & { linkedinUrl?: string };
+    const person = store.get('contact', contactId);
+    const name = person ? displayName('contact', person) : '';
+    // The address stands at the end of the notes, and is no part of the message.
+    const message = notes.replace(linkedinUrl, '').trim();
+    return { type: 'activity', id, contactId, name, company: person?.company ?? '', subject, url: linkedinUrl, message };
+  });
+  const held = store.findLeanIds('activity', meetings).map((one) => meetingRow(app, names, one));
+  return { meetings: held.toSorted((a, b) => a.start.localeCompare(b.start)), linkedin };
+}
+
+/** So many tasks are told in full; nobody works off more at a time. */
+const mostTold = 100;
+
+async function todayFor(app: App, hidden: Hidden): Promise<TodayTask[]> {
+  const due = await app.api(tasksDue, {});
+  const who = _taskWhoCtx(app.store);
+  const rows = (due.ok ? due.rows : []).filter(({ id }) => !hidden.isSnoozed('today', id));
+  return rows.map(({ id, subject, who: line, due: dueDate, overdue, ref }, at): TodayTask => {
+    const task = at < mostTold ? app.store.get('activity', id) : null;
+    if (task) return { ..._taskRow(task, who), dueDate, overdue, meetingTime: task.meetingTime ?? '' };
+    const link = { linkedType: ref?.type ?? '', linkedId: ref?.id ?? '', linkedName: line, linkedVia: '' };
+    return { id, subject, activityType: '', detail: '', who: line, ...link, company: '', dueDate, overdue, meetingTime: '' };
+  });
+}
+
+async function hotFor(app: App, hidden: Hidden): Promise<HotRow[]> {
+  const answered = await app.api(hotList, {});
+  const rows: HotRow[] = [];
+  for (const { type, id, name, email, company, hotReason } of answered.ok ? answered.hot : []) {
+    if (hidden.isSnoozed('hot', id)) continue;
+    const engagement = await engFor(app, { id, email });
+    if (await hidden.isMuted(type, id, async () => engagement.lastOut)) continue;
+    rows.push({ type, id, name: name || email, company, why: hotReason || 'Engaged', ...engagement });
+  }
+  return rows;
+}
+
+async function visible<Item extends { id: string }>(
+  hidden: Hidden,
+  section: string,
+  type: string,
+  items: readonly Item[],
+): Promise<Item[]> {
+  const shown: Item[] = [];
+  for (const item of items)
+    if (!hidden.isSnoozed(section, item.id) && !(await hidden.isMuted(type, item.id, async () => ''))) shown.push(item);
+  return shown;
+}
+
+export async function buildBrief(app: App): Promise<MorningBrief> {
+  const hidden = hiddenNow(app);
+  const [today, { meetings, linkedin }, hot, quiet, soon, bizIdeas, drafts] = await Promise.all([
+    todayFor(app, hidden),
+    plannedFor(app, hidden),
+    hotFor(app, hidden),
+    app.use(dealBook).stalling(),
+    closingSoon(app),
+    ideasFor(app, hidden),
+    draftsToReview(app),
+  ]);
+  const lists = {
+    today,
+    meetings,
+    closing: await visible(hidden, 'closing', 'opportunity', soon),
+    stalling: await visible(hidden, 'stalling', 'opportunity', quiet),
+    hot,
+    drafts: drafts.filter(({ id }) => !hidden.isSnoozed('drafts', id)),
+    linkedin,
+  };
+  const summary = Object.fromEntries(Object.entries(lists).map(([part, items]) => [part, items.length]));
+  return { summary, ...lists, bizIdeas };
+}
+
+export const answerMorningBrief: Answered = answer(morningBrief, {}, async (_, app) => ({ ok: true, ...(await buildBrief(app)) }));

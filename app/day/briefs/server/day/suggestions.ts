@@ -1,0 +1,132 @@
+/** What the brief proposes: people nobody has written to, and people who read everything and have no deal. */
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { keptBy } from '#core/server/perf/table-watch.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { counted } from '#core/shared/counted.ts';
+import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
+import type { Idea, SuggestionPerson } from '../../shared/morning-brief.ts';
+import { waitingTo } from '../drafts/waiting.ts';
+import { engagedContacts, engFor, lastTouch, type Engaged } from './engagement.ts';
+import type { Hidden } from './mutes.ts';
+import { unknownSenders } from './unknown-senders.ts';
+
+const mostShown = 12;
+
+/** Leads that may be written to and never were, in the order of the table. */
+export const untouchedLeads: Service<() => Promise<readonly string[]>> = service('leads that nobody has written to');
+
+const leadFields = ['email', 'converted', 'status', 'unsubscribed', 'optOut', 'optedOut', 'doNotContact', 'dnc'] as const;
+
+export function makeUntouchedLeads(app: App): () => Promise<readonly string[]> {
+  const { store, use } = app;
+  async function make(): Promise<readonly string[]> {
+    const { byAddress } = await use(lastTouch)();
+    const untouched: string[] = [];
+    await eachInSteps(await store.findLiteSoon('lead', leadFields), (row) => {
+      const email = String(row.email ?? '')
+        .toLowerCase()
+        .trim();
+      if (email && !row.converted && !_doNotContact(row) && !byAddress.has(email)) untouched.push(row.id);
+    });
+    return untouched;
+  }
+  const version = (): string => (['lead', 'email', 'email_send'] as const).map((table) => store.tableVersion(table)).join('.');
+  return keptBy(app, 'untouched leads', version, make);
+}
+
+interface DealTies {
+  contacts: ReadonlySet<string>;
+  companies: ReadonlySet<string>;
+}
+export const dealTies: Service<() => Promise<DealTies>> = service('the people and companies of deals');
+
+/** Who and what stands on any deal. */
+export function makeDealTies(app: App): () => Promise<DealTies> {
+  const { store } = app;
+  async function make(): Promise<DealTies> {
+    const [contacts, companies] = [new Set<string>(), new Set<string>()];
+    await eachInSteps(
+      await store.findLiteSoon('opportunity', ['contactId', 'companyId', 'company']),
+      ({ contactId, companyId, company }) => {
+        contacts.add(String(contactId ?? ''));
+        companies.add(String(companyId ?? '')).add(comparable(company));
+      },
+    );
+    return { contacts, companies };
+  }
+  return keptBy(app, 'ties of deals', () => store.tableVersion('opportunity'), make);
+}
+
+function hasDeal({ store }: App, ties: DealTies, { id, companyId = '', company }: Contact): boolean {
+  return (
+    ties.contacts.has(id) ||
+    (companyId !== '' && ties.companies.has(companyId)) ||
+    (comparable(company) !== '' && ties.companies.has(comparable(company))) ||
+    store.getLinked(id).some((linked) => store.get('opportunity', linked) !== null)
+  );
+}
+
+const said = ({ opens, clicks }: Engaged): string =>
+  [clicks && counted(clicks, 'click'), opens && counted(opens, 'open')].filter(Boolean).join(', ');
+
+async function neverTouched(app: App, hidden: Hidden): Promise<Idea | undefined> {
+  const ids: string[] = [];
+  await eachInSteps(await app.use(untouchedLeads)(), (id) => ids.push(id));
+  const [people, first] = [[] as SuggestionPerson[], [] as string[]];
+  let count = 0;
+  for (const id of ids) {
+    // No mail has gone to them, so a mute until the next one holds.
+    if (hidden.isSnoozed('bizIdeas', id) || (await hidden.isMuted('lead', id, async () => ''))) continue;
+    count += 1;
+    if (first.length < mostShown) first.push(id);
+  }
+  for (const lead of app.store.findLeanIds('lead', first)) {
+    const hasDraft = (await waitingTo(app, lead)) !== undefined;
+    const why = hasDraft ? 'draft waiting for review' : 'no first touch yet';
+    const [name, company] = [displayName('lead', lead) || firstText(lead, 'email'), firstText(lead, 'company')];
+    people.push({ type: 'lead', id: lead.id, name, company, why, hasDraft });
+  }
+  const detail = 'They have an address, and no mail has gone to it.';
+  return count ? { title: `${counted(count, 'lead')} never written to`, detail, count, people } : undefined;
+}
+
+async function engagedWithoutDeal(app: App, hidden: Hidden): Promise<Idea | undefined> {
+  const [engaged, ties] = [await app.use(engagedContacts)(), await app.use(dealTies)()];
+  const found: Contact[] = [];
+  await eachInSteps(app.store.findLeanIds('contact', [...engaged.keys()]), (contact) => {
+    if (!_doNotContact(contact) && !hasDeal(app, ties, contact)) found.push(contact);
+  });
+  const people: SuggestionPerson[] = [];
+  let count = 0;
+  for (const contact of found) {
+    const lastOut = async (): Promise<string> => (await engFor(app, contact)).lastOut;
+    if (hidden.isSnoozed('bizIdeas', contact.id) || (await hidden.isMuted('contact', contact.id, lastOut))) continue;
+    count += 1;
+    if (people.length >= mostShown) continue;
+    const read = engaged.get(contact.id)!;
+    const [name, company] = [displayName('contact', contact) || 'contact', firstText(contact, 'company')];
+    const hasDraft = (await waitingTo(app, contact)) !== undefined;
+    people.push({ type: 'contact', id: contact.id, name, company, why: said(read), hasDraft, w: read.w });
+  }
+  const detail = 'They open and click what you send, and stand on no deal.';
+  const title = `${counted(count, 'engaged contact')} without a deal`;
+  return count ? { title, detail, count, people: people.toSorted((a, b) => (b.w ?? 0) - (a.w ?? 0)) } : undefined;
+}
+
+async function newBrands(app: App): Promise<Idea | undefined> {
+  const count = (await app.use(unknownSenders)()).length;
+  const detail = 'Their mail came from domains that no account has. The inbox lists it as unmatched.';
+  return count
+    ? { title: `${counted(count, 'company', 'companies')} wrote that you have no account for`, detail, count, people: [] }
+    : undefined;
+}
+
+export async function ideasFor(app: App, hidden: Hidden): Promise<Idea[]> {
+  const ideas = [await engagedWithoutDeal(app, hidden), await neverTouched(app, hidden), await newBrands(app)];
+  return ideas.filter((idea) => idea !== undefined);
+}

@@ -1,0 +1,106 @@
+/** The day as it went, for its last page. */
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { historyOf } from '#book/deals/shared/stages.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { tasksDue } from '#day/start/shared/tasks-due.ts';
+import { mailIndex } from '#mail/mailbox/server/door.ts';
+import { bulkKey } from '#mail/mailbox/shared/inbox-lists.ts';
+import { zoneDesk } from '#zones/hub/server/door.ts';
+import { eveningWrap, type EveningWrap, type TaskRow, type ZoneActivity } from '../../shared/morning-brief.ts';
+import { draftsToReview } from '../drafts/waiting.ts';
+import { hotList } from '#outreach/automations/shared/routes.ts';
+import { _taskRow, _taskWhoCtx } from './task-who.ts';
+
+const mostShown = 30;
+
+/** The Monday of the week that a day or a time lies in; empty for what is neither. */
+export function mondayOf(when: string): string {
+  const day = new Date(`${when.slice(0, 10)}T00:00`);
+  if (Number.isNaN(day.getTime())) return '';
+  day.setDate(day.getDate() - ((day.getDay() + 6) % 7));
+  return localDay(day);
+}
+
+type Tasks = Pick<EveningWrap, 'tasksDone' | 'done' | 'open' | 'ahead'>;
+
+async function tasksOf(app: App, today: string): Promise<Tasks> {
+  const { store } = app;
+  const [done, ahead] = [[] as string[], [] as { id: string; day: string }[]];
+  const isThisWeek = (day: string): boolean => day > today && mondayOf(day) === mondayOf(today);
+  const tomorrow = localDay(new Date(Date.parse(`${today}T12:00`) + 86_400_000));
+  await eachInSteps(await store.findLiteSoon('activity', ['status', 'completedAt', 'dueDate', 'meetingStart']), (row) => {
+    const [status, day] = [String(row.status ?? ''), String(row.dueDate ?? '').slice(0, 10)];
+    if (status === 'done' && row.completedAt && localDay(new Date(String(row.completedAt))) === today) done.push(row.id);
+    else if (!['done', 'cancelled'].includes(status) && !row.meetingStart && (day === tomorrow || isThisWeek(day)))
+      ahead.push({ id: row.id, day });
+  });
+  const who = _taskWhoCtx(store);
+  const rows = (ids: readonly string[], withDue = true): TaskRow[] =>
+    ids.slice(0, mostShown).flatMap((id) => {
+      const task = store.get('activity', id);
+      return task ? _taskRow(task, who, withDue) : [];
+    });
+  const due = await app.api(tasksDue, {});
+  return {
+    tasksDone: done.length,
+    done: rows(done, false),
+    open: rows(due.ok ? due.rows.map(({ id }) => id) : []),
+    ahead: rows(ahead.toSorted((a, b) => a.day.localeCompare(b.day)).map(({ id }) => id)),
+  };
+}
+
+/** The mails of today: those that went out, and the answers that came. */
+async function mailOf({ use }: App, today: string): Promise<Pick<EveningWrap, 'emailsSent' | 'replies'>> {
+  const start = new Date(`${today}T00:00`).toISOString();
+  let [emailsSent, replies] = [0, 0];
+  await eachInSteps(await use(mailIndex).mails(), ({ at, dir, bok, gone, irt, bk }) => {
+    if (at < start) return false;
+    if (dir === 'out' && bok) emailsSent += 1;
+    else if (dir === 'in' && !gone && irt && bk !== bulkKey) replies += 1;
+    return true;
+  });
+  return { emailsSent, replies };
+}
+
+async function movedToday({ store }: App, today: string): Promise<EveningWrap['dealsMoved']> {
+  const moved: string[] = [];
+  await eachInSteps(await store.findLiteSoon('opportunity', ['stageEnteredAt', 'stage']), ({ id, stageEnteredAt }) => {
+    if (stageEnteredAt && localDay(new Date(String(stageEnteredAt))) === today) moved.push(id);
+  });
+  // A deal that was made today entered its first stage, and moved nowhere.
+  return store
+    .findLeanIds('opportunity', moved)
+    .filter((deal) => historyOf(deal).length > 1 || localDay(new Date(deal.createdAt ?? '')) !== today)
+    .map(({ id, name = '', company = '', stage = '' }) => ({ type: 'opportunity', id, name, company, stage }));
+}
+
+async function zonesOf({ use }: App, today: string): Promise<ZoneActivity[]> {
+  const zones = new Map<string, ZoneActivity>();
+  const start = new Date(`${today}T00:00`).toISOString();
+  await eachInSteps(await use(zoneDesk).events(), ({ at = '', kind, roomId = '', roomName = '', answered }) => {
+    if (at < start) return false;
+    const zone = zones.get(roomId) ?? { id: roomId, name: roomName, views: 0, questions: 0, forms: 0, unanswered: 0 };
+    if (kind === 'view') zone.views += 1;
+    if (kind === 'question') [zone.questions, zone.unanswered] = [zone.questions + 1, zone.unanswered + Number(!answered)];
+    if (kind === 'form' || kind === 'quote') zone.forms += 1;
+    zones.set(roomId, zone);
+    return true;
+  });
+  return [...zones.values()];
+}
+
+export const answerWrap: Answered = answer(eveningWrap, {}, async (_, app) => {
+  const today = localDay(new Date(app.now()));
+  const [tasks, mail, dealsMoved, zones, drafts, hot] = await Promise.all([
+    tasksOf(app, today),
+    mailOf(app, today),
+    movedToday(app, today),
+    zonesOf(app, today),
+    draftsToReview(app),
+    app.api(hotList, {}),
+  ]);
+  const suggestions = { draftsReady: drafts.length, hot: hot.ok ? hot.hot.length : 0 };
+  return { ok: true, suggestions, ...tasks, ...mail, dealsMoved, zones };
+});

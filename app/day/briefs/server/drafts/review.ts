@@ -1,0 +1,130 @@
+/** What the review window does with a draft before it goes out. */
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { nameIndex } from '#book/search/server/door.ts';
+import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
+import { mailReading } from '#mail/mailbox/server/door.ts';
+import type { EmailSend } from '#mail/mailbox/shared/message.ts';
+import { sendQueue } from '#outreach/sequences/server/door.ts';
+import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
+import { isWaitingDraft, readBriefDraft, regenerateDraft, saveBriefDraft, scheduleDraft, type Variant } from '../../shared/send-draft.ts';
+import { nobodyKnown, type Person, personOf, writeTo } from './write.ts';
+
+const gone = 'That draft is not waiting any more.';
+const waiting = ({ store }: App, id: string): EmailSend | null => {
+  const draft = store.get('email_send', id);
+  return isWaitingDraft(draft) ? draft : null;
+};
+const styled = ({ html, bodyHtml }: EmailSend): string => html || bodyHtml || '';
+
+function textOf({ use }: App, draft: EmailSend): string {
+  return styled(draft) ? use(mailReading).textOfHtml(styled(draft)).trim() : draft.bodyText || draft.body || '';
+}
+
+/** An edited text takes the place of the styled body. */
+const edited = (subject: string, body?: string): Partial<EmailSend> => ({
+  subject,
+  ...(body !== undefined && ({ body, bodyText: body, html: undefined, bodyHtml: undefined } as Partial<EmailSend>)),
+});
+
+/** The person a draft goes to: the one it names, else whoever has its address. */
+async function recipientOf(app: App, draft: EmailSend): Promise<Person | null> {
+  const { contactId = '', entityType = '', entityId = '' } = draft as EmailSend & { entityType?: string; entityId?: string };
+  const named = personOf(app, { type: 'contact', id: contactId }) ?? personOf(app, { type: entityType, id: entityId });
+  if (named) return named;
+  const [to] = _emailHeaderAddrs(String(draft.to || draft.contactEmail || ''));
+  const known = to ? (await app.use(nameIndex)()).withAddress(to.email) : [];
+  return known.map((one) => personOf(app, one)).find((person) => person !== null) ?? null;
+}
+
+async function schedule(
+  app: App,
+  asked: { id: string; dueAt: string; subject: string; body?: string | undefined },
+): Promise<{ ok: true } | Reply> {
+  const found = waiting(app, asked.id);
+  if (!found) return refuse(409, gone);
+  if (Date.parse(asked.dueAt) <= app.now()) return refuse(400, 'That time has passed.');
+  const person = await recipientOf(app, found);
+  if (person?.type !== 'contact') return refuse(409, 'Only mail to a contact can wait for its time. Add the recipient as a contact first.');
+  if (_doNotContact(person.record)) return refuse(409, `${displayName('contact', person.record)} asked not to be written to.`);
+  const draft = waiting(app, asked.id);
+  if (!draft) return refuse(409, gone);
+  // Nothing is awaited between that look and this claim, so the draft can't be sent as well.
+  await app.store.patch('email_send', draft.id, { ...edited(asked.subject, asked.body), status: 'scheduled' });
+  const text = asked.body ?? (styled(draft) ? undefined : textOf(app, draft));
+  const { inReplyTo, references, accountEmail } = draft;
+  try {
+    await app.use(sendQueue).add({
+      contactId: person.record.id,
+      dueAt: new Date(asked.dueAt).toISOString(),
+      inlineSubject: asked.subject,
+      inlineBody: text === undefined ? styled(draft) : `<div>${_inboxTextToHtml(text)}<br><br>{{signature}}</div>`,
+      fromAccount: accountEmail,
+      ...(inReplyTo && { inReplyTo, references }),
+    });
+  } catch (error) {
+    await app.store.patch('email_send', draft.id, { status: draft.status ?? 'generated' });
+    throw error;
+  }
+  return { ok: true };
+}
+
+const takes: readonly (readonly [label: string, how: string])[] = [
+  ['Short and direct', 'Three sentences at most, straight to the point.'],
+  ['Warm and personal', 'Warm, and about them before anything else.'],
+  ['A new angle', 'Open with another reason to talk than the present draft has.'],
+];
+
+async function writeAgain(app: App, draft: EmailSend, note: string, variants = 0) {
+  const person = await recipientOf(app, draft);
+  if (!person) throw nobodyKnown();
+  const task = [
+    `the same as this draft, written anew. The draft has the subject “${draft.subject ?? ''}” and says:\n${textOf(app, draft).slice(0, 4000)}`,
+    note.trim() && `What the user wants changed: ${note.trim()}`,
+  ];
+  if (!variants) return { ok: true as const, draft: await writeTo(app, person, task.filter(Boolean).join('\n')) };
+  const written = await Promise.allSettled(
+    takes.slice(0, variants).map(async ([label, how]): Promise<Variant> => {
+      return { label, ...(await writeTo(app, person, [...task, how].filter(Boolean).join('\n'))) };
+    }),
+  );
+  const good = written.flatMap((one) => (one.status === 'fulfilled' ? one.value : []));
+  const failed = written.find((one) => one.status === 'rejected');
+  if (!good.length && failed) throw failed.reason;
+  return { ok: true as const, variants: good.map(({ label, subject, body }) => ({ label, subject, body })) };
+}
+
+const id = z.string().min(1);
+
+export const answerReview: Answered[] = [
+  answer(readBriefDraft, { id }, async ({ id: draftId }, app) => {
+    const draft = waiting(app, draftId);
+    if (!draft) return refuse(404, gone);
+    const [person, to] = [await recipientOf(app, draft), String(draft.to || draft.contactEmail || '')];
+    const name = person ? displayName(person.type, person.record) : '';
+    const shown = { to, name, subject: firstText(draft, 'subject'), bodyText: textOf(app, draft), extracted: Boolean(styled(draft)) };
+    return { ok: true, draft: { id: draftId, ...shown } };
+  }),
+  answer(saveBriefDraft, { id, subject: z.string(), body: z.string().optional() }, async (sent, app) => {
+    if (!waiting(app, sent.id)) return refuse(409, gone);
+    await app.store.patch('email_send', sent.id, edited(sent.subject, sent.body));
+    return { ok: true };
+  }),
+  answer(scheduleDraft, { id, dueAt: z.iso.datetime({ offset: true }), subject: z.string(), body: z.string().optional() }, (sent, app) =>
+    schedule(app, sent),
+  ),
+  answer(regenerateDraft, { id, note: z.string(), variants: z.number().int().min(1).max(3).optional() }, async (sent, app) => {
+    const draft = waiting(app, sent.id);
+    if (!draft) return refuse(404, gone);
+    try {
+      return await writeAgain(app, draft, sent.note, sent.variants);
+    } catch (error) {
+      return refuse(502, error instanceof Error ? error.message : 'The AI wrote nothing. Try again.');
+    }
+  }),
+];

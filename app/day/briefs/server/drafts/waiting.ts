@@ -1,0 +1,77 @@
+/** The mails that were written for the user and wait for a yes. */
+import type { App } from '#core/server/app.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { proposals } from '#ai/agents/server/door.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { nameIndex } from '#book/search/server/door.ts';
+import { directionOf, type EmailSend } from '#mail/mailbox/shared/message.ts';
+import { isStaleDraft, staleDraftKeys } from '../../shared/draft-skip.ts';
+import type { DraftRow } from '../../shared/morning-brief.ts';
+import { isWaitingDraft, waitingStatuses } from '../../shared/send-draft.ts';
+
+const isForReview = (row: EmailSend): boolean =>
+  isWaitingDraft(row) && row.kind !== 'user_draft' && !row.emlPath && directionOf(row, 'email_send') === 'out';
+
+async function contactsOf({ store, use }: App, rows: readonly EmailSend[]): Promise<Map<EmailSend, Contact[]>> {
+  const names = await use(nameIndex)();
+  return new Map(
+    rows.map((row) => {
+      const addresses = _emailHeaderAddrs(String(row.to || row.contactEmail || '')).map(({ email }) => email);
+      const known = addresses.flatMap((address) => names.withAddress(address)).flatMap(({ type, id }) => (type === 'contact' ? id : []));
+      const ids = new Set([row.contactId ?? '', ...known]);
+      return [row, [...ids].map((id) => store.get('contact', id)).filter((contact) => contact !== null)];
+    }),
+  );
+}
+
+/** Those that still make sense: none to a person whom a sequence writes to by now, or whose address is dead. */
+export async function notStale<Row extends EmailSend>(app: App, rows: readonly Row[]): Promise<Row[]> {
+  const people = await contactsOf(app, rows);
+  const keys = staleDraftKeys([...people.values()].flat());
+  return rows.filter((row) => !isStaleDraft(row, keys));
+}
+
+export function draftRow(row: EmailSend, person: object | undefined): DraftRow {
+  const { id, contactId = '', to, contactEmail = '', subject = '', updatedAt = '', createdAt = '' } = row;
+  const address = [to ?? contactEmail].flat().join(', ');
+  return {
+    type: 'draft',
+    id,
+    contactId,
+    name: (person && displayName('contact', person)) || address,
+    company: firstText(person ?? {}, 'company'),
+    to: address,
+    subject,
+    snippet: (row.bodyText || row.body || '')
+      .replace(/<[^>]*>/g, ' ')
+      .replace(/\s+/g, ' ')
+      .trim()
+      .slice(0, 160),
+    at: updatedAt || createdAt,
+  };
+}
+
+/** The AI's drafts, the newest first. What an agent proposes is asked about in its own list. */
+export async function draftsToReview(app: App): Promise<DraftRow[]> {
+  const [waiting, older] = await Promise.all([
+    app.store.findAny('email_send', { status: waitingStatuses }),
+    app.store.find('email_send', { kind: 'auto_draft' }),
+  ]);
+  const proposed = new Set((await app.use(proposals).pending()).flatMap(({ action }) => action?.draftId ?? []));
+  const each = new Map([...waiting, ...older].filter(isForReview).map((row) => [row.id, row]));
+  const fresh = await notStale(
+    app,
+    [...each.values()].filter(({ id }) => !proposed.has(id)),
+  );
+  const people = await contactsOf(app, fresh);
+  return fresh.map((row) => draftRow(row, people.get(row)?.[0])).toSorted((a, b) => b.at.localeCompare(a.at));
+}
+
+/** A draft to one person that waits already. */
+export async function waitingTo({ store }: App, person: object & { id: string }): Promise<EmailSend | undefined> {
+  const address = firstText(person, 'email').toLowerCase();
+  const rows = await store.findAny('email_send', { contactId: [person.id], contactEmail: [address].filter(Boolean) });
+  return rows.find(isForReview);
+}
