@@ -27,6 +27,9 @@ export interface RunningApp extends AsyncDisposable {
   restart(): Promise<void>;
 }
 
+const briefWasShown = `for (const part of ['brief', 'midday', 'wrap'])
+  localStorage.setItem('zovira_' + part + '_shown', new Date().toLocaleDateString('sv'));`;
+
 /** `await using app = await startApp()` ends server and windows with the test, and takes the folder away. */
 export async function startApp({ companies, arranged, ...settings }: AppPlan = {}): Promise<RunningApp> {
   const dataDir = settings.dataDir ?? mkdtempSync(join(tmpdir(), 'zovira-journey-'));
@@ -45,7 +48,10 @@ export async function startApp({ companies, arranged, ...settings }: AppPlan = {
       fetch(app.server.address + path, { ...init, headers: { 'x-zv-key': app.server.key, ...(init.headers as object) } }),
     async open(look = { viewport: { width: 1440, height: 900 } }) {
       browser ??= driver.launch({ executablePath: findProgram(chromium) ?? '' });
-      const page = await (await (await browser).newContext(look)).newPage();
+      const context = await (await browser).newContext(look);
+      // Once a day the home page gives way to the brief, at whatever time the test runs.
+      await context.addInitScript(briefWasShown);
+      const page = await context.newPage();
       page.setDefaultTimeout(60_000);
       // Before it listens, a window hears nothing of what is written.
       const listens = page.waitForResponse((answer) => new URL(answer.url()).pathname === '/events');

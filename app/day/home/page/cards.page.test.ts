@@ -80,6 +80,7 @@ test('late in the day the wrap-up opens once, and no brief after it', async () =
   const opened: string[] = [];
   vi.stubGlobal('_wrapOpen', () => opened.push('wrap-up'));
   vi.stubGlobal('_briefOpen', () => opened.push('brief'));
+  served.answers['/api/home/book-state'] = { ok: true, empty: false };
   served.answers['/api/hot-list'] = { ok: true, hot: Array.from({ length: 12 }, (_, id) => ({ type: 'lead', id })) };
   localStorage.clear();
   vi.useFakeTimers({ now: new Date(2026, 2, 3, 16), toFake: ['Date', 'setTimeout'] });
@@ -87,5 +88,6 @@ test('late in the day the wrap-up opens once, and no brief after it', async () =
   await on.loadSummary();
   vi.advanceTimersByTime(700);
   vi.useRealTimers();
+  await vi.waitFor(() => expect(opened).not.toEqual([]));
   expect([opened, document.querySelectorAll('.hot-chip').length]).toEqual([['wrap-up'], 10]);
 });

@@ -1,10 +1,12 @@
+import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { iconButton } from '#core/page/kit/button.ts';
-import { touches } from '#core/page/panels.ts';
+import { shownPanel, touches } from '#core/page/panels.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { bookState } from '../shared/book-state.ts';
 import { neighbours } from './neighbours.ts';
 import { showNext } from './next.ts';
 import { openSidePanels, sidePanel } from './side-panel.ts';
@@ -60,6 +62,12 @@ export async function refreshHome(_place: HTMLElement, changed: Set<string>): Pr
   await refreshNext();
 }
 
+/** A book that holds nobody yet has no brief, and who went elsewhere meanwhile stays there. */
+async function openFromHere(open: () => unknown): Promise<void> {
+  const book = await ask(bookState, {});
+  if (book.ok && !book.empty && shownPanel() === 'summary') open();
+}
+
 /** Opens the brief of this time of day, once, and only in the main window. */
 function openBriefOnce(): void {
   const now = new Date();
@@ -68,7 +76,7 @@ function openBriefOnce(): void {
   const open = isLate ? on._wrapOpen : on._briefOpen;
   if (on._zvWinFrame || on._zvSplitFrame || kept(flag) === localDay(now)) return;
   keep(flag, localDay(now));
-  setTimeout(open, 700);
+  setTimeout(() => openFromHere(open), 700);
 }
 
 /** Fills the home page. No step waits for another, or fails with it. */

@@ -17,12 +17,12 @@ import {
 import type { RepliesWaiting } from '../../shared/reply-triage.ts';
 import { skinBrief } from '../skin/skin.ts';
 import { _replyTriageFetch } from '../triage/read.ts';
-import { _briefExtrasHtml, _briefFetchExtras, _briefQuotaTicker, _briefClosingGrid, titleAt } from './grids.ts';
+import { _briefExtrasHtml, _briefFetchExtras, titleAt } from './grids.ts';
 import { _briefLoadMuted, _briefUpdateAllCounts } from './people.ts';
 import { _briefRoomsLoad } from './rooms.ts';
 import { pickBox, sectionCard } from './section-card.ts';
 import { stallCard } from './stall-card.ts';
-import { _briefData, _briefExtras, keepBrief } from './state.ts';
+import { _briefData, keepBrief } from './state.ts';
 import { todayCard } from './today-grid.ts';
 
 let replies: RepliesWaiting | undefined;
@@ -113,22 +113,15 @@ export function _briefHtml(brief: MorningBrief, now: Date = new Date()): Html {
   const touches =
     linkedin.length > 0 &&
     card({ title: 'LinkedIn touches', count: linkedin.length, body: linkedin.map(touchLine), more: { 'data-zvbsec': 'linkedin' } });
-  const work = [
-    waitingReplies(),
-    draftsCard(drafts),
-    hotCard(hot),
-    stallCard(stalling),
-    _briefClosingGrid(_briefExtras?.closing ?? brief.closing),
-    touches,
-  ].filter(Boolean);
+  const work = [waitingReplies(), draftsCard(drafts), hotCard(hot), stallCard(stalling), touches].filter(Boolean);
   const actions = html`<span id="briefMuted"></span>${button({ label: 'Wrap up', icon: 'check', small: true, press: call('goPanel', 'wrap') })}
     ${iconButton({ label: 'Drafts overnight', icon: 'settings', small: true, press: call('_briefSettingsOpen') })}`;
   return html`<div>
     <header data-zvb="head"><h1>${titleAt(now)}</h1><span class="muted">${day.format(now)}</span><span class="grow"></span>${actions}</header>
     <p data-zvb="line">${today.length} due, ${meetings.length} meetings</p>
-    <div id="briefQvlMount" hidden></div><div id="briefRooms" hidden></div>
-    <div data-zvb="lanes"><div data-zvb="main">${work.length > 0 ? work : empty({ text: 'No reply, no draft and no deal waits for you.' })}${_briefExtrasHtml(true)}</div>
-      <div data-zvb="side">${ideas(bizIdeas)}${_briefQuotaTicker(_briefExtras?.quota)}${todayCard(today)}
+    <div data-zvb="lanes"><div data-zvb="main"><div id="briefRooms" hidden></div>${work.length > 0 ? work : empty({ text: 'No reply, no draft and no deal waits for you.' })}${_briefExtrasHtml(true)}
+      <div id="briefQvlMount" hidden></div></div>
+      <div data-zvb="side">${ideas(bizIdeas)}${todayCard(today)}
         ${card({ title: 'Meetings', count: meetings.length || undefined, body: meetings.length ? meetings.map(meetingLine) : empty({ text: 'No meetings today.' }) })}</div></div>
   </div>`;
 }

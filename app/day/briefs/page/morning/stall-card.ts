@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, iconButton } from '#core/page/kit.ts';
+import { button, field, iconButton } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import type { StallingDeal } from '#book/deals/shared/stall.ts';
@@ -16,7 +16,10 @@ import { pickBox, sectionCard } from './section-card.ts';
 
 type Deal = Pick<StallingDeal, 'name' | 'companyId'>;
 const shown = new Map<string, Deal>();
+const mostShown = 6;
 const inAWeek = (): string => localDay(new Date(Date.now() + 7 * 86_400_000));
+
+const line = (kind: string, label: string, more: object, type = 'text'): Html => field({ label, type, more: { class: kind, ...more } });
 
 function tile({ id, name, company, stage, amount, why }: StallingDeal): Html {
   const money = Number(amount) > 0 && shortMoney(Number(amount));
@@ -25,12 +28,12 @@ function tile({ id, name, company, stage, amount, why }: StallingDeal): Html {
       <button type="button" class="two" onclick="${call('_briefGo', 'opportunity', id)}"><span><b class="cut">${name || '(unnamed deal)'}</b>${money && html`<span class="num">${money}</span>`}</span>
       <span class="muted"><span class="cut">${[company, stage, why].filter(Boolean).join(' · ')}</span></span></button>
       ${iconButton({ label: 'Snooze or mute', icon: 'more', small: true, press: call('_briefMore', element, 'stalling', 'opportunity', id) })}</div>
-    <div class="zvStallPanel">
-      <input class="zvStallNext" aria-label="Next step" placeholder="Next step…" /><input class="zvStallDue" type="date" aria-label="By" value="${inAWeek()}" />
-      ${button({ label: 'Set next step', small: true, press: call('_zvStallSaveNext', id, element) })}
-      <input class="zvStallWhy" list="zvStallReasons" aria-label="Why it was lost" placeholder="Or why it was lost…" />
-      ${button({ label: 'Close as lost', small: true, press: call('_zvStallSaveLost', id, element) })}
-    </div>
+    <details class="zvStallPanel"><summary>Settle it: a next step, or lost</summary>
+      <div>${line('zvStallNext', 'Next step', { placeholder: 'Send the revised quote…' })}${line('zvStallDue', 'By', { value: inAWeek() }, 'date')}
+        ${button({ label: 'Set next step', small: true, press: call('_zvStallSaveNext', id, element) })}</div>
+      <div>${line('zvStallWhy', 'Lost because', { list: 'zvStallReasons', placeholder: 'Pick or type a reason' })}
+        ${button({ label: 'Close as lost', small: true, press: call('_zvStallSaveLost', id, element) })}</div>
+    </details>
     <p class="zvStallDone green" role="status" hidden></p>
   </div>`;
 }
@@ -40,8 +43,15 @@ export function stallCard(deals: readonly StallingDeal[]): Html | '' {
   for (const { id, name, companyId } of deals) shown.set(id, { name, companyId });
   if (!deals.length) return '';
   const reasons = html`<datalist id="zvStallReasons">${REASONS.map((reason) => html`<option value="${reason}"></option>`)}</datalist>`;
+  const rest = deals.slice(mostShown);
+  const older = rest.length > 0 && html`<details class="older"><summary>${rest.length} more</summary>${rest.map(tile)}</details>`;
   const title = html`<span>Deals that have gone quiet</span> <span class="num muted zvStallCount">${deals.length}</span>`;
-  return sectionCard('stalling', { title, body: html`${deals.map(tile)}${reasons}`, actions: ['task', 'dismiss'], class: 'zvStallCard' });
+  return sectionCard('stalling', {
+    title,
+    body: html`${deals.slice(0, mostShown).map(tile)}${older}${reasons}`,
+    actions: ['task', 'dismiss'],
+    class: 'zvStallCard',
+  });
 }
 
 const tileOf = (id: string): HTMLElement | null => document.querySelector<HTMLElement>(`.zvStallTile[data-deal="${CSS.escape(id)}"]`);

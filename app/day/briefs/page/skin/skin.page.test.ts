@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
 
-Object.assign(window, { _qvlWaitingInto: vi.fn() });
+Object.assign(window, { _qvlWaitingInto: vi.fn(), _zvUiMode: () => 'work' });
 
 let served: Served;
 const section = (key: string, title: string): string =>
@@ -17,9 +17,11 @@ const all = (selector: string): string[] =>
   [...document.querySelectorAll(selector)].map((one) => one.textContent.replace(/\s+/g, ' ').trim());
 const hasIcon = (id: string): boolean => document.querySelector(`#${id} .zvb-icon`) !== null;
 
+const more = { bizIdeas: [], drafts: [], linkedin: [] };
+
 /** The page as another drawing would leave it, with these counts known. */
 async function draw(summary?: object): Promise<void> {
-  served.answers['/api/morning-brief'] = { ok: true, summary, today: [], meetings: [], hot: [], stalling: [], closing: [] };
+  served.answers['/api/morning-brief'] = { ok: true, summary, today: [], meetings: [], hot: [], stalling: [], closing: [], ...more };
   await on._briefRenderPage();
   document.getElementById('briefBody')!.innerHTML = drawn;
 }
@@ -28,7 +30,7 @@ beforeEach(async () => {
   served = serve({});
   openFrame();
   document.body.insertAdjacentHTML('beforeend', '<div id="briefBody">Loading your brief…</div>');
-  await import('../index.ts');
+  await import('../second-half.ts');
 });
 
 test('a drawn brief is laid out once: counts above, the work beside the day', async () => {
@@ -40,7 +42,7 @@ test('a drawn brief is laid out once: counts above, the work beside the day', as
   on.skinBrief();
   expect(document.getElementById('briefBody')!.innerHTML).toBe(once);
   expect([all('.zvb-tile'), all('[data-zvb=side] > *'), all('.wide'), all('.zvb-band > [data-zvb=line]')]).toEqual([
-    ['2 due today', '3 leads that fit'],
+    ['2 due today', '3 hot right now'],
     ['Ideas', 'Quota', 'Today'],
     ['Agents wait'],
     [],

@@ -6,9 +6,9 @@ const TILE: readonly (readonly [key: string, label: string])[] = [
   ['today', 'due today'],
   ['meetings', 'meetings'],
   ['closing', 'closing this week'],
-  ['stalling', 'deals that wait'],
-  ['hot', 'leads that fit'],
-  ['drafts', 'drafts to send'],
+  ['stalling', 'gone quiet'],
+  ['hot', 'hot right now'],
+  ['drafts', 'ready to send'],
   ['linkedin', 'LinkedIn touches'],
 ];
 

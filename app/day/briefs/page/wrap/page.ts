@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, card, empty, figure, pageHead, row, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { button, card, empty, figure, pageHead, row, tryAgain, waitingRows, icon as drawIcon } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { dueLabel } from '#day/calendar/shared/due.ts';
 import { type EveningWrap, eveningWrap, type TaskRow, type ZoneActivity } from '../../shared/morning-brief.ts';
@@ -52,7 +52,7 @@ export function _wrapHtml(day: EveningWrap): Html {
     row({ title: [name, company].filter(Boolean).join(' · '), detail: `now ${stage}`, press: call('_briefGo', 'opportunity', id) }),
   );
   return html`${pageHead({ title: 'Session Wrap-up', actions: button({ label: 'Morning brief', small: true, press: call('goPanel', 'brief') }) })}
-    <div class="wrap-rating"><span aria-hidden="true">${icon}</span><div><h2>${title}</h2><p class="muted">${line}</p></div></div>
+    <div class="wrap-rating">${drawIcon(icon)}<div><h2>${title}</h2><p class="muted">${line}</p></div></div>
     <p class="wrap-counts">${counts.map(([count, one, many]) => html`<span><b class="num">${count}</b> ${count === 1 ? one : many}</span>`)}</p>
     <p class="wrap-tee">${teeUpChips(suggestions, () => repaint(day))}</p>
     <div class="wrap-grid">

@@ -1,34 +1,35 @@
 /** One line on how the day went: another each day, and the same all day. */
+import type { IconKey } from '#core/page/icons/icon.ts';
 import type { EveningWrap } from '../../shared/morning-brief.ts';
 
 export type Band = 'zero' | 'low' | 'mid' | 'high';
-type Choice = readonly [icon: string, title: string, line: string];
+type Choice = readonly [icon: IconKey, title: string, line: string];
 
 export const _WRAP_RATE: Readonly<Record<Band, readonly Choice[]>> = {
   zero: [
-    ['🌙', 'A quiet one', 'Nothing logged today. One call tomorrow morning sets the pace.'],
-    ['🌱', 'Rest day', 'Some days are for thinking. Pick tomorrow’s first move before you close.'],
+    ['moon', 'A quiet one', 'Nothing logged today. One call tomorrow morning sets the pace.'],
+    ['leads', 'Rest day', 'Some days are for thinking. Pick tomorrow’s first move before you close.'],
   ],
   low: [
-    ['👟', 'Kept moving', 'A few things done. Tee up tomorrow and it adds up.'],
-    ['🧱', 'One brick at a time', 'Small steps count. Which one opens a conversation tomorrow?'],
-    ['🌤️', 'A light day', 'You kept the thread. The drafts below are a head start.'],
+    ['next', 'Kept moving', 'A few things done. Tee up tomorrow and it adds up.'],
+    ['layers', 'One brick at a time', 'Small steps count. Which one opens a conversation tomorrow?'],
+    ['sun', 'A light day', 'You kept the thread. The drafts below are a head start.'],
   ],
   mid: [
-    ['💪', 'Solid day', 'Good work went out. Let the answers come in.'],
-    ['⚙️', 'In rhythm', 'Steady and useful. Tomorrow wants the same.'],
-    ['🎯', 'On target', 'The right things moved. Close the laptop with a clear head.'],
+    ['dumbbell', 'Solid day', 'Good work went out. Let the answers come in.'],
+    ['gear', 'In rhythm', 'Steady and useful. Tomorrow wants the same.'],
+    ['target', 'On target', 'The right things moved. Close the laptop with a clear head.'],
   ],
   high: [
-    ['🔥', 'What a day', 'You moved a lot. Take the evening.'],
-    ['🚀', 'Flying', 'Few days look like this one. Write down what worked.'],
-    ['🏆', 'That was a big one', 'Deals, mail and tasks all moved. Enjoy it.'],
+    ['fire', 'What a day', 'You moved a lot. Take the evening.'],
+    ['rocket', 'Flying', 'Few days look like this one. Write down what worked.'],
+    ['trophy', 'That was a big one', 'Deals, mail and tasks all moved. Enjoy it.'],
   ],
 };
 
 export interface Rating {
   band: Band;
-  icon: string;
+  icon: IconKey;
   title: string;
   line: string;
 }

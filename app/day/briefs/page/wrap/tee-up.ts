@@ -2,7 +2,9 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { icon } from '#core/page/icons/icon.ts';
 import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
 import { type EveningWrap, type MorningBrief, morningBrief } from '../../shared/morning-brief.ts';
 
 const freshMs = 4 * 60_000;
@@ -80,7 +82,8 @@ export async function _zvTeeUp(given: string): Promise<void> {
 }
 
 function chip(kind: 'drafts' | 'hot', n: number): Html {
-  const words = kind === 'hot' ? `🔥 ${n} hot right now` : `✉️ ${n} draft${n === 1 ? '' : 's'} ready to send`;
+  const words =
+    kind === 'hot' ? html`${icon('fire', 's')} ${n} hot right now` : html`${icon('mail', 's')} ${counted(n, 'draft')} ready to send`;
   if (n)
     return html`<button type="button" class="btn tee-up${kind === 'hot' && ' late'}" onclick="${call('_zvTeeUp', kind)}">${words}</button>`;
   return kind === 'hot'

@@ -1,0 +1,222 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import { headerSubject, emlName } from './drafts/eml.ts';
+
+const engagement = { opens: 3, clicks: 1, replies: 0, sends: 4, lastOut: '', lastSubject: '', interest: 12 };
+const hot = [
+  { type: 'contact', id: 'p1', name: 'Dana <b>Cole</b>', company: 'Marsvik', why: 'Clicked', ...engagement },
+  { type: 'contact', id: 'p2', name: 'Ben', company: '', why: 'Opened', ...engagement },
+];
+const task = {
+  id: 't1',
+  subject: 'Call',
+  activityType: 'call',
+  detail: '',
+  who: '',
+  linkedType: '',
+  linkedId: '',
+  linkedName: 'Dana',
+  company: '',
+  linkedVia: '',
+  dueDate: '2026-03-01',
+  overdue: true,
+  meetingTime: '',
+};
+const draft = {
+  type: 'draft',
+  id: 'd1',
+  contactId: 'p1',
+  name: 'Dana',
+  company: '',
+  to: 'dana@x.example',
+  subject: 'Hello',
+  snippet: 'Hi',
+  at: '',
+};
+const stalling = [{ id: 'o1', name: 'Truck sensors', companyId: 'c1', stage: 'Proposal', stalling: true, why: 'nothing for 20 days' }];
+const brief = () => ({
+  ok: true,
+  summary: { hot: 2, today: 1 },
+  meetings: [],
+  today: [task],
+  hot: structuredClone(hot),
+  stalling,
+  closing: [],
+  bizIdeas: [],
+  drafts: [draft],
+  linkedin: [],
+});
+const quota = {
+  won: 130,
+  amount: 100,
+  pct: 130,
+  gap: 0,
+  daysLeft: 1,
+  perDayNeeded: 0,
+  period: 'quarter',
+  salary: 0,
+  otc: 0,
+  projectedPay: 0,
+};
+const closing = [-3, 0, 7].map((days) => ({
+  id: `c${days}`,
+  name: `Deal ${days}`,
+  company: '',
+  companyId: '',
+  amount: 0,
+  stage: 'Proposal',
+  closeDate: '',
+  days,
+}));
+
+openFrame();
+const server = serve({
+  '/api/config': {},
+  '/api/morning-brief': brief,
+  '/api/reply-triage': { ok: true, total: 0, summary: {}, items: [] },
+  '/api/brief/extras': { ok: true, quota, closing, coverage: [] },
+  '/api/brief/dismissals': { ok: true, dismissals: [] },
+  '/api/room/list': { ok: true, rooms: [] },
+  '/api/brief/draft': {
+    ok: true,
+    draft: { id: 'd1', to: 'dana@x.example', name: 'Dana', subject: 'Hello', bodyText: 'Hi Dana', extracted: true },
+  },
+});
+vi.spyOn(console, 'debug').mockReturnValue();
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+vi.stubGlobal('_qvlWaitingInto', vi.fn());
+
+const body = (): string => document.getElementById('briefBody')!.textContent.replace(/\s+/g, ' ');
+const press = (selector: string): void => document.querySelector<HTMLElement>(selector)!.click();
+const sent = (path: string): unknown[] => server.asked.filter((one) => one.path === path && one.body !== undefined).map((one) => one.body);
+const toast = (): string => document.querySelector('#toasts')?.lastElementChild?.textContent ?? '';
+
+beforeEach(async () => {
+  await on.goPanel('brief');
+  server.asked.length = 0;
+});
+
+test('the brief shows each part, what was written as it was written, and a target that is met', () => {
+  const words = ['Dana <b>Cole</b>', 'Deals that have gone quiet', 'Drafts ready to send', 'quota MET 1 day left', '130%'];
+  const dates = ['close date passed 3d ago', 'closes TODAY', 'closes in 7d'];
+  expect([...words, ...dates].filter((text) => !body().includes(text))).toEqual([]);
+});
+
+test('a selection counts, and is acted on as a whole', async () => {
+  const state = (): unknown[] => [
+    document.getElementById('briefCnt_hot')?.textContent,
+    document.querySelector<HTMLInputElement>('#briefAll_hot')?.checked,
+  ];
+  press('[data-zvbsec="hot"] [data-pick]');
+  expect(state()).toEqual(['1 selected', false]);
+  press('#briefAll_hot');
+  expect(state()).toEqual(['2 selected', true]);
+  server.answers['POST /api/brief/action'] = { ok: true, done: 2 };
+  await on._briefBulk('hot', 'task');
+  expect([sent('/api/brief/action'), toast()]).toMatchObject([
+    [{ action: 'task', items: [{ type: 'contact', id: 'p1' }, { id: 'p2' }] }],
+    expect.stringContaining('2 tasks created'),
+  ]);
+  await on._briefBulk('hot', 'task');
+  expect(toast()).toContain('Select some items first');
+});
+
+test('a refused tick comes back, and a task that is done leaves the empty note', async () => {
+  server.answers['POST /api/activities'] = { ok: false, error: 'The disk is full.' };
+  const box = document.querySelector<HTMLInputElement>('#btd_t1 input')!;
+  box.checked = true;
+  await on._briefTodayDone('t1', box);
+  expect([box.checked, toast()]).toEqual([false, expect.stringContaining('The disk is full.')]);
+  server.answers['POST /api/activities'] = { ok: true };
+  await on._briefTodayDone('t1', box);
+  await vi.waitFor(() => expect(document.getElementById('briefTodayEmpty')?.hidden).toBe(false));
+});
+
+test('a refused new day keeps the window of the task open', async () => {
+  on._briefTaskOpen('t1');
+  server.answers['POST /api/activities'] = { ok: false, error: 'It was deleted.' };
+  await on._briefTaskResched('t1', document.createElement('button'));
+  expect([toast().includes('It was deleted.'), Boolean(document.querySelector('#briefTaskModal[open]'))]).toEqual([true, true]);
+  on._briefTaskClose();
+});
+
+test('a draft is sent by the second press, as edited; after a refused save nothing is sent and the text stays', async () => {
+  await on._briefPreviewDraft('d1');
+  const text = (): HTMLTextAreaElement => document.querySelector('#briefDraftBody')!;
+  const button = document.querySelector<HTMLButtonElement>('#briefDraftModal .primary')!;
+  server.answers['POST /api/brief/draft'] = { ok: true };
+  await on._briefDraftSave('d1');
+  expect(sent('/api/brief/draft')).toEqual([{ id: 'd1', subject: 'Hello' }]);
+
+  text().value = 'Hi Dana, Thursday?';
+  text().dispatchEvent(new Event('input'));
+  server.answers['POST /api/brief/draft'] = { ok: false, error: 'The disk is full.' };
+  await on._briefDraftSaveSend('d1', button);
+  expect([button.textContent, sent('/api/brief/send-draft')]).toEqual(['Click again to send', []]);
+  await on._briefDraftSaveSend('d1', button);
+  expect([toast().includes('The disk is full.'), sent('/api/brief/send-draft'), text().value]).toEqual([true, [], 'Hi Dana, Thursday?']);
+  on._briefDraftClose();
+  await on._briefPreviewDraft('d1');
+  expect(text().value).toBe('Hi Dana, Thursday?');
+
+  server.answers['POST /api/brief/draft'] = { ok: true };
+  server.answers['POST /api/brief/send-draft'] = { ok: true };
+  const again = document.querySelector<HTMLButtonElement>('#briefDraftModal .primary')!;
+  await on._briefDraftSaveSend('d1', again);
+  await on._briefDraftSaveSend('d1', again);
+  expect([sent('/api/brief/draft').at(-1), sent('/api/brief/send-draft')]).toEqual([
+    { id: 'd1', subject: 'Hello', body: 'Hi Dana, Thursday?' },
+    [{ id: 'd1' }],
+  ]);
+});
+
+test('a stalling deal gets a next step with its task, or is lost with a reason', async () => {
+  const button = document.createElement('button');
+  await on._zvStallSaveLost('o1', button);
+  expect([toast(), sent('/api/opportunities')]).toEqual([expect.stringContaining('Pick or type a reason'), []]);
+  server.answers['POST /api/opportunities'] = { ok: true };
+  server.answers['POST /api/activities'] = { ok: true };
+  document.querySelector<HTMLInputElement>('.zvStallNext')!.value = ' Send the quote ';
+  await on._zvStallSaveNext('o1', button);
+  expect([sent('/api/opportunities'), sent('/api/activities')]).toMatchObject([
+    [{ oppId: 'o1', updates: { nextStep: 'Send the quote' } }],
+    [{ activity: { subject: 'Next step: Send the quote (Truck sensors)', companyId: 'c1', opportunityId: 'o1' } }],
+  ]);
+  await vi.waitFor(() => expect(document.querySelector('.zvStallCard')).toBeNull(), 3000);
+});
+
+test('the way back from a record names the page of the day', async () => {
+  vi.stubGlobal('_openEntityPage', vi.fn());
+  const label = (hour: number): string | undefined => {
+    vi.useFakeTimers({ now: new Date(2026, 2, 3, hour, hour === 11 ? 59 : 0), toFake: ['Date'] });
+    on._briefGo('contact', 'p1');
+    vi.useRealTimers();
+    return on._pendingNavOrigin?.label;
+  };
+  expect([label(11), label(12)]).toEqual(['Morning Focus', 'Mid-Day Reset']);
+  on._pendingNavOrigin = null;
+});
+
+test.each([
+  [20_000, '1m ago'],
+  [(23 * 60 + 40) * 60_000, '24h ago'],
+  [(30 * 24 + 10) * 3_600_000, '30d ago'],
+])('a reply from %d ms ago reads %s', (age, words) => expect(on._triageDateFmt(new Date(Date.now() - age).toISOString())).toBe(words));
+
+test('a day is rated by what was done, and its line stays all day', () => {
+  const rate = (tasksDone: number, emailsSent = 0): string => on._wrapRating({ tasksDone, emailsSent }).band;
+  expect([rate(0), rate(2, 1), rate(3, 1), rate(8)]).toEqual(['zero', 'low', 'mid', 'high']);
+  const line = (hour: number): string => on._wrapRating({ tasksDone: 8 }, new Date(2026, 2, 3, hour)).line;
+  expect(line(1)).toBe(line(23));
+});
+
+test('a hand-over file has a subject that mail programs read, and a plain name', () => {
+  expect([headerSubject('Hello'), headerSubject('Café')]).toEqual(['Hello', '=?UTF-8?B?Q2Fmw6k=?=']);
+  expect([emlName("Dana O'Cole"), emlName('Ünö'), emlName('')]).toEqual([
+    'Dana_OCole_followup.eml',
+    'n_followup.eml',
+    'followup_followup.eml',
+  ]);
+});
