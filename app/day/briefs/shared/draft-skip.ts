@@ -1,3 +1,4 @@
+import { firstAddress } from '#core/shared/header-addresses.ts';
 import type { EmailSend } from '#mail/mailbox/shared/message.ts';
 
 const plain = (address: unknown): string =>
@@ -19,5 +20,5 @@ export function staleDraftKeys(contacts: readonly object[]): Set<string> {
 }
 
 export function isStaleDraft({ contactId, to, contactEmail }: EmailSend, keys: ReadonlySet<string>): boolean {
-  return keys.has(`id:${contactId}`) || keys.has(`em:${plain(to || contactEmail)}`);
+  return keys.has(`id:${contactId}`) || keys.has(`em:${firstAddress(String(to || contactEmail || ''))}`);
 }

@@ -221,9 +221,9 @@ export function describe(action: Action, rule: Omit<Rule, 'id'>): string {
   if (type === 'send_template') return 'send template email (REAL send)';
   if (type === 'create_opportunity') return `create opportunity (${stage || DEFAULT_STAGE})`;
   if (type === 'move_stage') return `move stage to ${stage || '?'}`;
-  if (type === 'webhook') return `POST to ${url ?? ''}`;
+  if (type === 'webhook') return `POST to ${url || '?'}`;
   if (type === 'set_field' && transform === 'guess_email')
-    return `guess ${field} from the account’s domain + colleagues’ pattern (when empty)`;
+    return `guess ${field || 'email'} from the account’s domain + colleagues’ pattern (when empty)`;
   if (type === 'find_duplicates')
     return `scan for duplicates and ${rule.approve === false ? 'merge on hard evidence, ask on name-only matches' : 'ask before merging'}`;
   return type.replaceAll('_', ' ');

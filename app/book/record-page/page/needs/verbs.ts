@@ -37,7 +37,7 @@ export async function _zvNeedsDraftReply(id: string, button?: HTMLButtonElement)
   const answer = await ask(draftReply, { action: 'draft', id });
   done();
   if (!answer.ok) return sayFailed('No draft', answer.error);
-  await (neighbours._briefPreviewDraft ?? on._inboxOpenDraft)(answer.draftId);
+  await on._briefPreviewDraft(answer.draftId);
 }
 
 export async function _zvNeedsReplyDone(id: string, button?: HTMLButtonElement): Promise<void> {

@@ -1,0 +1,143 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { autoDrafts } from '#mail/composer/shared/routes.ts';
+import { queueWorker } from '#outreach/sequences/server/door.ts';
+import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
+import { startSmtp } from '../../../../../services/stand-ins/mail.ts';
+import { isStaleDraft, staleDraftKeys } from '../../shared/draft-skip.ts';
+import { briefAction, morningBrief } from '../../shared/morning-brief.ts';
+import { draftReply, optOutSender, replyTriage, settleReplies, snoozeReply } from '../../shared/reply-triage.ts';
+import { readBriefDraft, regenerateDraft, saveBriefDraft, scheduleDraft, sendDraft } from '../../shared/send-draft.ts';
+import { draftOvernight } from './write.ts';
+
+async function startApp(): Promise<TestApp> {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.saveConfig({ userName: 'Elin Hale', userEmail: 'elin@quill.example' });
+  await app.store.put('contact', { id: 'ann', firstName: 'Ann', lastName: 'Lee', email: 'ann@harlow.example', hot: true });
+  return app;
+}
+async function withMailbox(app: TestApp) {
+  const smtp = await startSmtp('elin@quill.example');
+  onTestFinished(() => smtp.close());
+  await app.saveConfig(smtp.settings);
+  return smtp;
+}
+const ann = [{ type: 'contact', id: 'ann' }];
+const draftIds = async (app: TestApp): Promise<string[]> => {
+  const brief = await app.api(morningBrief, {});
+  return brief.ok ? brief.drafts.map(({ id }) => id) : [brief.error];
+};
+
+test('a follow-up is written once, follows the guidance, and goes out once as it was edited', async () => {
+  const app = await startApp();
+  expect(await app.api(briefAction, { action: 'draft', items: ann })).toMatchObject({ ok: false });
+  const [ai, smtp] = [await scriptAi(app, 'Subject: The sensors\n\nHello Ann, shall we talk?'), await withMailbox(app)];
+  await app.saveConfig({ followupGuidance: 'Offer a call on Thursdays.' });
+  const written = await app.api(briefAction, { action: 'draft', items: ann });
+  const id = (written.ok && written.drafts?.[0]?.id) || '';
+  expect([written, ai.asked[0]?.all]).toMatchObject([
+    { done: 1, drafts: [{ subject: 'The sensors' }] },
+    expect.stringContaining('Offer a call on Thursdays.'),
+  ]);
+  expect(await app.api(briefAction, { action: 'draft', items: ann })).toMatchObject({ drafts: [{ id }] });
+  expect([await draftIds(app), ai.asked.length]).toEqual([[id], 1]);
+
+  await app.store.patch('email_send', id, { html: '<p>Hello <b>Ann</b></p>' });
+  expect(await app.api(readBriefDraft, { id })).toMatchObject({ draft: { bodyText: 'Hello Ann', extracted: true, name: 'Ann Lee' } });
+  await app.api(saveBriefDraft, { id, subject: 'Sensors' });
+  expect(app.store.get('email_send', id)).toMatchObject({ subject: 'Sensors', html: '<p>Hello <b>Ann</b></p>' });
+  await app.api(saveBriefDraft, { id, subject: 'Sensors', body: 'Thursday at ten?' });
+  expect(await Promise.all([app.api(sendDraft, { id }), app.api(sendDraft, { id })])).toMatchObject([{ ok: true }, { ok: false }]);
+  expect(await app.api(sendDraft, { id })).toMatchObject({ already: true });
+  expect(smtp.deliveries.map(({ source }) => [source.includes('Thursday at ten?'), source.includes('Hello')])).toEqual([[true, false]]);
+  expect(await draftIds(app)).toEqual([]);
+});
+
+test('a draft is written anew, and waits for its time', async () => {
+  const app = await startApp();
+  const [ai, smtp] = [await scriptAi(app, 'Subject: One\n\nFirst take'), await withMailbox(app)];
+  const written = await app.api(briefAction, { action: 'draft', items: ann });
+  const id = (written.ok && written.drafts?.[0]?.id) || '';
+  expect(await app.api(regenerateDraft, { id, note: 'Shorter', variants: 3 })).toMatchObject({
+    variants: [{ body: 'First take' }, {}, {}],
+  });
+  expect(await app.api(regenerateDraft, { id, note: 'Shorter' })).toMatchObject({ draft: { subject: 'One', body: 'First take' } });
+  expect(ai.asked.at(-1)?.prompt).toContain('Shorter');
+
+  const dueAt = new Date(Date.now() + 3_600_000).toISOString();
+  expect(await app.api(scheduleDraft, { id, dueAt: '2020-01-01T00:00:00Z', subject: 'One' })).toMatchObject({ ok: false });
+  expect(await app.api(scheduleDraft, { id, dueAt, subject: 'Later', body: 'See\nyou' })).toEqual({ ok: true });
+  expect([await draftIds(app), await app.api(sendDraft, { id })]).toMatchObject([[], { ok: false }]);
+  const [row] = await app.store.find('scheduled_email', { contactId: 'ann' });
+  await app.store.patch('scheduled_email', row!.id, { dueAt: new Date().toISOString() });
+  await app.use(queueWorker).processScheduledEmails();
+  expect(smtp.deliveries.map(({ source }) => /^Subject: Later/m.test(String(source)))).toEqual([true]);
+});
+
+test('a draft to somebody whom a sequence writes to by now is listed nowhere', async () => {
+  const app = await startApp();
+  const draft = { to: 'Ann Lee <ann@harlow.example>', status: 'generated', subject: 'Hi' };
+  await app.store.put('email_send', { id: 'd1', ...draft });
+  await app.store.put('email_send', { id: 'own', ...draft, kind: 'user_draft' });
+  const listed = async (): Promise<unknown> => {
+    const all = await app.api(autoDrafts, {});
+    return [await draftIds(app), all.ok && all.drafts.map(({ id }) => id).toSorted()];
+  };
+  expect(await listed()).toEqual([['d1'], ['d1', 'own']]);
+  await app.store.patch('contact', 'ann', { currentSequence: 'seq-1' });
+  expect(await listed()).toEqual([[], ['own']]);
+  const keys = staleDraftKeys([
+    { id: 'a', email: ' Dead@X.example ', status: 'UNDELIVERABLE' },
+    { id: 'b', sequence: '' },
+  ]);
+  expect([{ contactId: 'a' }, { to: 'dead@x.example' }, { contactId: 'b' }].map((row) => isStaleDraft({ id: '', ...row }, keys))).toEqual([
+    true,
+    true,
+    false,
+  ]);
+});
+
+test('overnight, hot people get a draft once a day, unless that is off', async () => {
+  const app = await startApp();
+  await scriptAi(app, 'Subject: One\n\nGood morning');
+  await app.saveConfig({ briefAutoDraft: false, briefTime: '00:00' });
+  await draftOvernight(app);
+  expect(await draftIds(app)).toEqual([]);
+  await app.saveConfig({ briefAutoDraft: true });
+  await draftOvernight(app);
+  const [id = ''] = await draftIds(app);
+  await app.store.patch('email_send', id, { status: 'discarded' });
+  await draftOvernight(app);
+  expect([id !== '', await draftIds(app)]).toEqual([true, []]);
+});
+
+test('a reply leaves the list when it is snoozed, done, deleted, answered or its sender opted out', async () => {
+  const app = await startApp();
+  const from = { from: 'Ann Lee <ann@harlow.example>', addr: 'ann@harlow.example', dir: 'in', date: new Date().toISOString() } as const;
+  for (const id of ['a', 'b', 'c', 'd', 'e'])
+    await app.store.put('email', { id, subject: 'Re: Sensors', body: 'How much is it?', ...from });
+  await app.store.put('email', { id: 'stranger', subject: 'RE: Hello', ...from, from: 'x@y.example', addr: 'x@y.example' });
+  const waiting = async (): Promise<string> => {
+    const answer = await app.api(replyTriage, {});
+    return answer.ok
+      ? answer.items
+          .map(({ id }) => id)
+          .toSorted()
+          .join(' ')
+      : answer.error;
+  };
+  expect(await waiting()).toBe('a b c d e stranger');
+  expect(await app.api(snoozeReply, { action: 'snooze', id: 'a', days: 3 })).toMatchObject({ ok: true });
+  expect(await app.api(settleReplies, { ids: ['b', 'gone'], action: 'done' })).toEqual({ ok: true, updated: 1, missing: 1 });
+  await app.api(settleReplies, { ids: ['c'], action: 'delete' });
+  await app.store.patch('email', 'd', { replied: true });
+  expect([await waiting(), app.store.get('email', 'c')?.inboxHidden]).toEqual(['e stranger', true]);
+  await app.store.patch('email', 'a', { snoozedUntil: new Date(Date.now() - 1000).toISOString() });
+  expect(await waiting()).toBe('a e stranger');
+  expect(await app.api(draftReply, { action: 'draft', id: 'stranger' })).toMatchObject({ ok: false });
+  expect(await app.api(optOutSender, { action: 'unsubscribe', id: 'stranger' })).toMatchObject({ ok: false });
+  await app.api(optOutSender, { action: 'unsubscribe', id: 'e' });
+  expect([await waiting(), app.store.get('contact', 'ann')]).toMatchObject(['stranger', { status: 'opt-out', unsubscribed: true }]);
+});
