@@ -46,3 +46,4 @@ import '#zones/hub/page/index.ts';
 import '#team/sharing/page/index.ts';
 import '#team/usage/page/index.ts';
 import '#outreach/tracking/page/index.ts';
+import '#insight/reports/page/index.ts';

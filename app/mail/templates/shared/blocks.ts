@@ -1,5 +1,4 @@
 /** The pieces that a template's body can be built from. */
-import { route, type Route } from '#core/shared/route.ts';
 
 interface Fields {
   bar: { c1: string; c2: string };
@@ -39,16 +38,6 @@ export interface Brand {
   footer: string;
 }
 export const noBrand: Brand = { primary: '#9333ea', accent: '#06b6d4', logo: '', footer: '' };
-
-export interface BrandKit {
-  id: string;
-  isDefault?: boolean;
-  primaryColor?: string;
-  accentColor?: string;
-  logoBase64?: string;
-  footerText?: string;
-}
-export const brandKits: Route<object, { kits: BrandKit[] }> = route('GET', '/api/brand-kits');
 
 /** A colour as it may stand in a style; `otherwise` for anything else. */
 export function _ebHex(colour: unknown, otherwise = ''): string {

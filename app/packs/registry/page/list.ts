@@ -35,7 +35,7 @@ export async function _vpRender(): Promise<void> {
   if (answer.ok) shown = answer.packs;
   const content = answer.ok
     ? answer.packs.map(packRow)
-    : empty({ text: html`<span class="failed">Error: ${answer.error}</span>`, action: tryAgain(call('_vpRender')), alert: true });
+    : empty({ text: html`Error: ${answer.error}`, action: tryAgain(call('_vpRender')), alert: true });
   place.innerHTML = html`${sectionHead({ title: 'Industry packs' })}${content}`.text;
 }
 

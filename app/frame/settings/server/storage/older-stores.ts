@@ -153,8 +153,7 @@ export function itemsIn(app: App, folder: string): (StorageItem & { form: Older 
 /** Removes the older stores but the history of sent mail. Their brand kits go into the live store first. */
 export async function reset(app: App, folder: string): Promise<{ deleted: string[]; kitsRestored: number }> {
   let kitsRestored = 0;
-  for (const form of older)
-    kitsRestored += await takeIn(app, tableName('brand_kit'), await readOlder(pathOf(folder, 'brand_kit', form), form));
+  for (const form of older) kitsRestored += await takeIn(app, tableName('brand'), await readOlder(pathOf(folder, 'brand_kit', form), form));
   const going = itemsIn(app, folder).filter(({ exists, keep }) => exists && !keep);
   for (const { path, form } of going) await removeOlder(path, form);
   return { deleted: going.map(({ path }) => path), kitsRestored };

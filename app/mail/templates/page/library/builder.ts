@@ -7,11 +7,12 @@ import { button, field, iconButton, select } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { capital } from '#core/shared/capital.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _ebHex, _ebSummary, blockNames, brandKits, newBlock, noBrand, presetBlocks, presetNames } from '../../shared/blocks.ts';
+import { _ebHex, _ebSummary, blockNames, newBlock, noBrand, presetBlocks, presetNames } from '../../shared/blocks.ts';
 import type { Block, BlockKind, Brand, Occasion, Preset } from '../../shared/blocks.ts';
 import type { Followup } from '../../shared/template.ts';
 import { byId } from '../forms.ts';
 import { neighbours } from '../neighbours.ts';
+import { brandKitOf, brandKits } from '#insight/reports/shared/brand-kit.ts';
 import { _ebRender, _ebSafeHtml } from './render.ts';
 
 /** The template that is open in the editor. Its blocks stay while block mode is off. */
@@ -32,8 +33,7 @@ export async function _ebContext(): Promise<{ ctx: Occasion; brand: Brand }> {
     kind: capital((from && neighbours._evWordsOf?.(from.type)?.kind) ?? ''),
   };
   const answer = await ask(brandKits, {});
-  const kits = 'kits' in answer ? answer.kits : [];
-  const kit = kits.find(({ id }) => id === page?.record['brandKitId']) ?? kits.find(({ isDefault }) => isDefault);
+  const kit = brandKitOf(answer.ok ? answer.kits : [], page?.record['brandKitId']);
   const colours = { primary: _ebHex(kit?.primaryColor, noBrand.primary), accent: _ebHex(kit?.accentColor, noBrand.accent) };
   return { ctx, brand: { ...colours, logo: kit?.logoBase64 ?? '', footer: kit?.footerText ?? '' } };
 }

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import '#core/page/style/index.css';
+await import('./second-half.ts');
+
+const host = (): HTMLElement => document.body.appendChild(document.createElement('div'));
+const drawn = (markup: { text: string }): HTMLElement => {
+  const place = host();
+  place.innerHTML = markup.text;
+  return place;
+};
+
+test('the best column is the highest that rests on enough, and the scale ends at the next tenth', () => {
+  const columns = [
+    { label: '9', rate: 0.4, n: 5 },
+    { label: '10', rate: 0.9, n: 2 },
+    { label: '11', rate: 0, n: 0 },
+  ];
+  const place = drawn(on.zvChart.rateColumns(columns));
+  expect(place.querySelector('.best b')?.textContent).toBe('40%');
+  expect([...place.querySelectorAll('.zvc-axis small')].map(({ textContent }) => textContent)).toEqual(['90%', '45%', '0%']);
+  expect(place.querySelector('.empty')?.getAttribute('data-tip')).toBe('11: no sends');
+  expect(drawn(on.zvChart.rateColumns(columns.slice(1))).querySelector('.best')).toBeNull();
+});
+
+test('a tip stays within the window and shows names as they were written', () => {
+  const place = host();
+  place.style.cssText = 'position:fixed;right:0;bottom:0;width:200px';
+  on.zvChart.funnel(place, [
+    { label: '<b>Proposal</b>', value: 8 },
+    { label: 'Won', value: 2 },
+  ]);
+  const stage = place.querySelectorAll('.zvc-stage')[1]!;
+  const at = { clientX: innerWidth - 5, clientY: innerHeight - 5, bubbles: true };
+  stage.dispatchEvent(new PointerEvent('pointermove', at));
+  const tip = document.querySelector<HTMLElement>('.zvc-tip')!;
+  expect(tip.textContent).toBe('Won: 2 · 25% of <b>Proposal</b>');
+  const { right, bottom } = tip.getBoundingClientRect();
+  expect([right <= innerWidth - 5, bottom <= innerHeight - 5]).toEqual([true, true]);
+  place.dispatchEvent(new PointerEvent('pointerleave'));
+  expect(tip.hidden).toBe(true);
+});

@@ -1,0 +1,1 @@
+export { zvChart } from './charts.ts';

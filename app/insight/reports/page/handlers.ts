@@ -1,0 +1,10 @@
+export {
+  _brandKitSubmit,
+  _editingBrandKitId,
+  deleteBrandKit,
+  editBrandKit,
+  openBrandKits,
+  renderBrandKitList,
+  resetBrandKitForm,
+  saveBrandKit,
+} from './brand-kits/brand-kits.ts';
