@@ -50,6 +50,12 @@ function invitation(at: number, { date = '' }: Partial<Activity>, { people }: Cl
   return { ...slot, icsUid: `ics:meeting-${at}@${host.email.split('@')[1]}:${date}`, icsOrganizer: host.email, icsSequence: 0, attendees };
 }
 
+/** A meeting that is over was held, and the log knows it in one of three ways. */
+function held({ date = '' }: Partial<Activity>, random: Random): Partial<Activity> {
+  const meetingEnd = new Date(Date.parse(date) + 45 * 60_000).toISOString();
+  return { meetingStart: date, meetingEnd, outcome: 'held', heldVia: random.pick(['auto', 'auto', 'recording', 'user']) };
+}
+
 export function makeActivity(at: number, client: Client, calendar: Calendar): Activity {
   const { company, people } = client;
   const random = randomOf('activity', at);
@@ -67,7 +73,7 @@ export function makeActivity(at: number, client: Client, calendar: Calendar): Ac
     subject: fill(subject),
     ...(outcome && when.status === 'done' && { notes: fill(outcome) }),
     ...when,
-    ...(kind.activityType === 'meeting' && when.status === 'open' && invitation(at, when, client, random)),
+    ...(kind.activityType === 'meeting' && (when.status === 'open' ? invitation(at, when, client, random) : held(when, random))),
     createdBy: company.accountOwner ?? '',
     createdAt: when.completedAt ?? calendar.working(-random.whole(1, 20), random),
   };

@@ -10,6 +10,10 @@ export interface HistoryRow extends Partial<Note> {
   activityType?: string;
   _act?: Activity;
   _mail?: MailThread;
+  /** The meeting that a note was written on, which has no row of its own then. */
+  _meetingAct?: Activity;
+  /** Another note stands for that meeting. */
+  _isFurther?: boolean;
 }
 export type RowKind = 'email' | 'meeting' | 'task' | 'ai' | 'file' | 'intel' | 'system' | 'note';
 
@@ -38,6 +42,7 @@ export function _noteIsMeeting(note: Partial<Note>): boolean {
 export function _zvNoteBucket(row: HistoryRow): RowKind {
   const { kind = '', noteType, source, system } = row;
   if (row._mail) return 'email';
+  if (row._meetingAct) return 'meeting';
   if (row._act) return isMeeting.test(row.activityType || row._act.activityType || '') ? 'meeting' : 'task';
   const told = Object.hasOwn(kindOfNote, kind) ? kindOfNote[kind] : undefined;
   if (told === 'ai' || told === 'file') return told;

@@ -20,3 +20,7 @@ export {
   _zvMeetRequestAccess,
 } from './offers/offers.ts';
 export { _zvShowModal } from './show-modal.ts';
+export { _zvCapAfterMeeting, _zvMeetKeepApply, _zvMeetKeepReset } from './capture.ts';
+export { _zvMeetingAfter, _zvMeetingHeld, chipFor, heldHtml } from './held/chip.ts';
+export { _zvMeetingFix, _zvMeetingFixPaint, _zvMeetingFixPick, _zvMeetingFixSave, _zvMeetingFixTo, _zvMeetingMerge } from './held/fix.ts';
+export { _zvMeetingNote, _zvMeetingNoteSave } from './held/note.ts';

@@ -1,6 +1,7 @@
 import { expose } from '#core/page/handlers.ts';
 import './calls/calls.css';
 import * as handlers from './handlers.ts';
+import './held/held.css';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {

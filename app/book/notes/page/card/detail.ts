@@ -50,6 +50,7 @@ function ofMail(id: string, thread: NonNullable<HistoryRow['_mail']>): Html {
 /** All of a row, as it shows once the row is opened. */
 export function detailOf(row: HistoryRow): Html {
   if (row._mail) return ofMail(row.id, row._mail);
+  if (row._meetingAct?.notes && !row._isFurther) return html`${ofNote(row)}${ofActivity(row._meetingAct)}`;
   return row._act ? ofActivity(row._act) : ofNote(row);
 }
 

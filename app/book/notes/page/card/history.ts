@@ -3,28 +3,43 @@ import { instantOf } from '#book/records/shared/calendar-day.ts';
 import type { Activity } from '../../shared/activity.ts';
 import type { Note } from '../../shared/note.ts';
 import type { MailThread } from '#mail/mailbox/shared/record-mail.ts';
-import { _noteTs, type HistoryRow } from '../../shared/row.ts';
+import { _noteTs, _zvNoteIsTx, type HistoryRow } from '../../shared/row.ts';
 
-/** What is still to come stands among the record's tasks. */
-function hasHappened({ status, meetingStart }: Activity): boolean {
-  if (status === 'cancelled') return false;
+/** What is still to come stands among the record's tasks. A meeting that did not happen can still turn out to have been held. */
+function hasHappened({ status, outcome, meetingStart }: Activity): boolean {
+  if (status === 'cancelled') return outcome === 'not_held';
   return status !== 'open' || (Boolean(meetingStart) && Date.parse(meetingStart ?? '') < Date.now());
 }
 
 export function timeOf(row: HistoryRow): number {
   if (row._mail) return Date.parse(row._mail.last) || 0;
+  if (row._meetingAct && !row._isFurther && hasHappened(row._meetingAct))
+    return instantOf(row._meetingAct.meetingStart ?? '') || _noteTs(row);
   if (!row._act) return _noteTs(row);
   const { meetingStart, completedAt, date, dueDate } = row._act;
   return instantOf(meetingStart || completedAt || date || dueDate || '') || 0;
 }
 
+/** The notes of a meeting, each with it. The transcript stands for the meeting, else the note that was written first. */
+function onMeeting(meeting: Activity, notes: readonly Note[]): HistoryRow[] {
+  const inOrder = notes.toSorted((a, b) => Number(_zvNoteIsTx(b)) - Number(_zvNoteIsTx(a)) || _noteTs(a) - _noteTs(b));
+  return inOrder.map((note, at) => ({ ...note, _meetingAct: meeting, ...(at > 0 && { _isFurther: true }) }));
+}
+
 /** A record's notes, what was done and its mail as one stream, the newest first. */
 export function historyOf({ notes = [], noteActivities = [], mailThreads = [] }: Partial<CardContext>): HistoryRow[] {
+  const byMeeting = Map.groupBy(notes, ({ activityId = '' }) => activityId);
+  const meetings = noteActivities.filter(({ id }) => byMeeting.has(id));
+  const written = meetings.flatMap((meeting) => onMeeting(meeting, byMeeting.get(meeting.id) ?? []));
+  const folded = new Set(written.map(({ id }) => id));
   const done = noteActivities
-    .filter(hasHappened)
+    .filter((activity) => hasHappened(activity) && !byMeeting.has(activity.id))
     .map((activity): HistoryRow => ({ id: activity.id, activityType: activity.activityType ?? '', _act: activity }));
   const mails = mailThreads.map((thread): HistoryRow => ({ id: `mail-${encodeURIComponent(thread.key)}`, _mail: thread }));
-  const timed = [...notes, ...done, ...mails].map((row): [HistoryRow, number] => [row, timeOf(row)]);
+  const timed = [...notes.filter(({ id }) => !folded.has(id)), ...written, ...done, ...mails].map((row): [HistoryRow, number] => [
+    row,
+    timeOf(row),
+  ]);
   return timed.toSorted(([, a], [, b]) => b - a).map(([row]) => row);
 }
 

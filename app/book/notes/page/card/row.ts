@@ -75,5 +75,5 @@ export function writeRow(row: HistoryRow, photos: Photos, more?: Html): Html {
     'data-nteam': isTeammates(row._act ?? row) ? '1' : undefined,
     'data-ntai': kind === 'ai' ? '1' : undefined,
   };
-  return html`<div${attributes(own)}>${lineOf(row, at, more !== undefined, photos)}<div id="ntdet_${row.id}" class="more" ${!more && 'hidden'}>${more}</div></div>`;
+  return html`<div${attributes(own)}>${lineOf(row, at, more !== undefined, photos)}${on.chipFor(row)}<div id="ntdet_${row.id}" class="more" ${!more && 'hidden'}>${more}</div></div>`;
 }

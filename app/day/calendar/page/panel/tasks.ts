@@ -6,11 +6,12 @@ import { button, field, select, textArea } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { createActivity, settleActivity, updateActivity } from '../../shared/activity-routes.ts';
 import { typeChoices } from '../activities/add-form.ts';
 import { slotOf } from '../activities/conflicts.ts';
 import { _actFmtTime } from './days.ts';
-import { _actState, type Entry, notesOf, typeOf } from './entries.ts';
+import { _actBuildEvents, _actState, type Entry, notesOf, typeOf } from './entries.ts';
 import { loadActivitiesPanel } from './screen.ts';
 import { _actTaskCtx, _actTaskForClear, showTaskFor, taskForField } from './task-for.ts';
 import { tickedIds } from './views.ts';
@@ -116,9 +117,16 @@ export async function _actAddTaskSave(): Promise<void> {
   await write(request, 'Task added', 'Could not add');
 }
 
-const entryOf = (id: string): Entry | undefined => _actState.events.find(({ ref }) => ref && String(ref.id) === String(id));
+/** One that was opened from another page, while the calendar has not read its day. */
+let elsewhere: Entry | undefined;
+const entryOf = (id: string): Entry | undefined =>
+  [..._actState.events, elsewhere].find((entry) => entry?.ref && String(entry.ref.id) === String(id));
 
-export function _actEditTask(id: string): void {
+export async function _actEditTask(id: string): Promise<void> {
+  if (!entryOf(id)) {
+    const answer = await ask(oneRecord, { type: 'activity', id });
+    if ('record' in answer) [elsewhere] = _actBuildEvents([answer.record as Activity], []);
+  }
   const entry = entryOf(id);
   if (!entry?.ref) return void on.showToast({ kind: 'error', title: 'Task not found' });
   const { ref } = entry;
