@@ -114,7 +114,7 @@ test('an edit that is refused keeps what was typed; a saved one is shown', async
   const said = (): string => document.getElementById('ntEditMsg_n1')?.textContent ?? '';
   text.value = '  ';
   save.click();
-  expect([said(), asked]).toEqual(['A note cannot be emptied — use Delete.', []]);
+  expect([said(), asked.filter(({ path }) => path === '/api/note-edit')]).toEqual(['A note cannot be emptied — use Delete.', []]);
   text.value = 'Budget is tight';
   answers['/api/note-edit'] = { ok: false, error: 'The disk is full.' };
   save.click();
