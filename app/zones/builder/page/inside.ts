@@ -21,4 +21,5 @@ export { _roomBuilderBack, _roomBuilderToShares, _roomPublish, _roomUnpublish, _
 export { _rbPeople, _rbPeopleCounts, _rbTeamAdd, _rbTeamSearch, _rbTeamSeen } from './people.ts';
 export * from './preview.ts';
 export { _rbFind, _rbOpenId, _roomBlocks, _roomState } from './state.ts';
+export { _roomAiSuggest, _roomProductFill, _roomProductKeep } from './suggest.ts';
 export { _roomTplApply, _roomTplDelete, _roomTplLoad, _roomTpls, _roomTplSave } from './templates.ts';

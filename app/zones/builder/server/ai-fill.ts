@@ -5,12 +5,15 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
+import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { _zvSellerIdentityLines } from '#book/notes/shared/summary-rules.ts';
 import { zoneMaterial } from '#zones/hub/server/door.ts';
 import { aiFill, type FillRequest } from '../shared/ai-fill.ts';
+import { productInfo } from './product.ts';
 
 type Fill = (asked: FillRequest, app: App) => Promise<Omit<NonNullable<typeof aiFill.answer>, 'ok'>>;
 
+const mostPeople = 12;
 const most = { calls: 6, threads: 6, messages: 4, characters: 1500 };
 
 /** What is on file about the record that a zone is about, its calls and mail among it, for a model to read. */
@@ -58,8 +61,44 @@ const draftBlock: Fill = async (asked, app) => {
   return { text: said.text.trim() };
 };
 
+const draftProfile: Fill = async ({ entityType, entityId }, app) => {
+  const product = productInfo(app);
+  if (!product) throw new Refusal('There is no product information to draft from yet. Describe here what you sell, in your own words.');
+  const system = [
+    'You write the profile of what a seller offers, from which the pages for their customers are drafted later.',
+    'Write at most 150 words of plain text: what it is, what it does for a customer, and what sets it apart. Use only the material.',
+    ..._zvSellerIdentityLines(app.loadConfig()),
+  ].join('\n');
+  const said = await app.use(ai)._aiGen({ task: 'draft', feature: 'zone builder', system, prompt: product, entityType, entityId });
+  if (!said.ok) throw new Refusal(said.error);
+  return { text: said.text.trim() };
+};
+
+const word = z.string().catch('');
+const suggestions = z.array(z.object({ title: word, text: word, role: word, forName: word })).catch([]);
+
+const suggestBlocks: Fill = async (asked, app) => {
+  const { roles = [], entityType, entityId } = asked;
+  const people = roles.slice(0, mostPeople);
+  if (!people.length) throw new Refusal('Tick the people that the zone is for first.');
+  const system = [
+    'You write sections of a page for a customer: one for each person below, on what matters to somebody in their role.',
+    'Answer with JSON alone: {"blocks": [{"forName": the name exactly as given, "role": their role, "title": at most 8 words, "text": 50 to 110 words of markdown}]}.',
+    ...customerRules(app),
+    'The people:',
+    ...people.map(({ name, role }) => `- ${name}${phrase(', ', role)}`),
+  ].join('\n');
+  const prompt = await materialOf(app, asked);
+  const call = { task: 'draft', kind: 'json', feature: 'zone builder', maxTokens: 250 * people.length } as const;
+  const said = await app.use(ai)._aiGen({ ...call, system, prompt, entityType, entityId });
+  if (!said.ok) throw new Refusal(said.error);
+  const answered = answerObject(said.text);
+  if (!answered) throw new Refusal('The AI’s answer could not be read. Try again.');
+  return { blocks: suggestions.parse(answered['blocks']).filter(({ text: body }) => body.trim()) };
+};
+
 /** By mode. */
-const fills: Readonly<Record<string, Fill>> = { '': draftBlock };
+const fills: Readonly<Record<string, Fill>> = { '': draftBlock, product: draftProfile, suggest: suggestBlocks };
 
 const text = z.string().optional();
 

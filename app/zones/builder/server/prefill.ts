@@ -65,5 +65,6 @@ export async function prefill({ entityType = 'company', entityId, variant = '' }
     calls,
     threads,
     autoSteps,
+    productProfile: config.zoneProductProfile ?? '',
   };
 }

@@ -1,5 +1,14 @@
 import { route, type Route } from '#core/shared/route.ts';
 
+declare module '#core/shared/config.ts' {
+  interface ConfigKeys {
+    /** What the organization sells, in its own words. */
+    productInfo: string;
+    /** The same as the seller describes it for the AI that drafts their zones. */
+    zoneProductProfile: string;
+  }
+}
+
 /** What the builder asks of the AI; without a `mode`, the text of one block. */
 export interface FillRequest {
   mode?: string;

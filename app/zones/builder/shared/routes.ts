@@ -35,6 +35,8 @@ export interface Prefill {
   calls: AccountCall[];
   threads: AccountThread[];
   autoSteps: TimelineEvent[];
+  /** What the user sells, as they last described it for the AI. */
+  productProfile: string;
 }
 export const readPrefill: Route<ZoneKey, Prefill> = route('GET', '/api/room/prefill');
 
