@@ -3,6 +3,9 @@ import { route, type Route } from '#core/shared/route.ts';
 /** `one` document for all pages that were read, or one for `each`. */
 export type WebMode = 'one' | 'each';
 
+/** The characters of one document that a zone answers from. */
+export const PER_DOC = 40_000;
+
 export interface WebSource {
   /** The first page. */
   url: string;

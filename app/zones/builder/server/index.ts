@@ -1,8 +1,13 @@
 import { z } from 'zod';
-import { answer, type ServerFeature } from '#core/server/feature.ts';
+import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { clearDraft, readDraft, readPrefill, saveDraft, type ZoneKey } from '../shared/routes.ts';
 import { answerAiFill } from './ai-fill.ts';
+import { answerAsk } from './ask/answer-ask.ts';
+import { onPreview, onPublish } from './ask/ask.ts';
+import { documentPieces, makeDocumentPieces } from './ask/context.ts';
 import { answerExamples } from './examples.ts';
+import { answerHighlights, showHighlights } from './highlights.ts';
+import { answerLaunch } from './launch.ts';
 import { answerParty } from './party.ts';
 import { prefill } from './prefill.ts';
 import { answerTemplates } from './templates.ts';
@@ -25,8 +30,12 @@ const snapshot = z.object({
 const draftId = ({ entityType, entityId, variant }: ZoneKey): string => ['Draft', entityType, entityId, variant].join('_');
 
 export const zoneBuilder: ServerFeature = {
+  services: [provide(documentPieces, makeDocumentPieces)],
   routes: [
     ...answerTemplates,
+    ...answerAsk,
+    ...answerHighlights,
+    ...answerLaunch,
     answer(readPrefill, key, prefill),
     answer(readDraft, key, (sent, { store }) => {
       const stored = store.get('room_draft', draftId(sent));
@@ -49,8 +58,14 @@ export const zoneBuilder: ServerFeature = {
   ],
   tables: { indexed: { company: ['_customerExample'] }, heavy: { company: ['_customerStory'] } },
   zones: {
-    beforePublish({ fields }, { rawBlocks }) {
-      fields.rawBlocks = blocks.safeParse(rawBlocks).data;
+    async beforePublish(publication, { rawBlocks }, app) {
+      publication.fields.rawBlocks = blocks.safeParse(rawBlocks).data;
+      showHighlights(publication.payload, app.store.get('prospect_room', publication.fields.id ?? ''));
+      await onPublish(publication, app);
+    },
+    async beforePreview(payload, stored, app) {
+      showHighlights(payload, stored);
+      if (stored) await onPreview(payload, stored, app);
     },
   },
 };

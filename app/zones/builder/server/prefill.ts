@@ -20,7 +20,7 @@ function teamOf(...lists: unknown[]): TeamPerson[] {
     .filter(({ name }) => name);
 }
 
-function personOf(contact: Contact): Person {
+export function personOf(contact: Contact): Person {
   const name = displayName('contact', contact);
   return { id: contact.id, name, jobTitle: firstText(contact, 'jobTitle'), email: firstText(contact, 'email') };
 }

@@ -216,6 +216,8 @@ export interface ZoneHooks {
   stampLook?(payload: ZonePayload, config: Config, chosen?: string): unknown;
   /** Adds to what the builder publishes, before it goes. */
   beforePublish?(publication: Publication, body: PublishBody, app: App): unknown;
+  /** The same for a preview, which sends nothing; `stored` is the zone as it was last published. */
+  beforePreview?(payload: ZonePayload, stored: Zone | undefined, app: App): unknown;
   /** Called once for what a pull brought, after it is stored. */
   onActs?(arrival: Arrival, app: App): unknown;
   /** More for a zone's row of the list. */

@@ -5,7 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { nameOf, orgShelf, type Document } from '../../shared/document.ts';
-import { addPages, listPages, lookAtPage, refreshPages } from '../../shared/web-resources.ts';
+import { addPages, listPages, lookAtPage, PER_DOC, refreshPages } from '../../shared/web-resources.ts';
 import type { Looked, Refreshed, Unread, WebMode, WebResource, WebSource } from '../../shared/web-resources.ts';
 import { writeText } from '../documents/edit-document.ts';
 import { fileBytes } from '../documents/filing.ts';
@@ -14,7 +14,7 @@ import { extractionQueue } from '../extraction/extraction.ts';
 import { addressKey, isInScope, scopeOf } from './read-page.ts';
 import { normUrl, webReader, type Page } from './web-reader.ts';
 
-const [MAX_LINKS, MAX_PAGES, PER_DOC] = [80, 25, 40_000];
+const [MAX_LINKS, MAX_PAGES] = [80, 25];
 
 type Resource = Document & { web: WebSource };
 type Head = Pick<Page, 'url' | 'title'>;

@@ -113,7 +113,9 @@ export const answerPublish: Answered[] = [
   // In turn, so that two presses make one zone.
   answer(publishZone, body, (sent, app) => app.use(turns)(`publish ${keyOf(sent)}`, () => publish(app, sent))),
   answer(previewZone, body, async (sent, app) => {
-    const payload = await _roomBuildPayload(app, sent, (await zoneOf(app, sent))?.content, 'preview');
+    const stored = await zoneOf(app, sent);
+    const payload = await _roomBuildPayload(app, sent, stored?.content, 'preview');
+    for (const hooks of app.gather('zones')) await hooks.beforePreview?.(payload, stored, app);
     return { ok: true, payload, previewUrl: zoneBase(app.loadConfig()) };
   }),
   answer(refreshZones, { entityType: text, entityId: z.string(), why: text }, async ({ entityType = '', entityId, why }, app) => {

@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import { guessProduct, items, lead, pickExamples } from './items.ts';
+
+test('a lead ends with a sentence that ends late, else at a word', () => {
+  expect(lead('- One.\n* Two: • three', 40)).toBe('One.\nTwo: three');
+  expect(lead('The pump runs. It never stops, ever.', 16)).toBe('The pump runs.');
+  expect(lead('No. The pump runs on, and on', 22)).toBe('No. The pump runs on...');
+  expect(lead('12345', 5)).toBe('12345');
+});
+
+test('an example of the same industry comes first, and order decides between equals', () => {
+  const rows = [
+    { label: 'Harbor', companyId: 'h' },
+    { label: 'Frozen fish moved on time', companyId: 'x' },
+    { label: 'Corvane', companyId: 'c' },
+  ];
+  const industryOf = (id: string): string => ({ h: 'Toys', c: 'frozen FISH' })[id] ?? '';
+  expect(pickExamples(rows, 'Frozen fish', industryOf).map(({ label, matched }) => [label, matched])).toEqual([
+    ['Corvane', true],
+    ['Frozen fish moved on time', true],
+  ]);
+  expect(pickExamples(rows, '', industryOf).map(({ label, matched }) => [label, matched])).toEqual([
+    ['Harbor', false],
+    ['Frozen fish moved on time', false],
+  ]);
+});
+
+test('the product that a page names most is meant, and a lone product without being named', () => {
+  const page = {
+    content: {
+      blocks: [
+        { kind: 'overview', body: 'Coldline and the CL-9. Coldline!' },
+        { kind: 'qa', body: 'Heat Heat Heat' },
+      ],
+    },
+  };
+  const [heat, cold] = [
+    { id: 'p1', name: 'Heat' },
+    { name: 'Cold', aliases: 'cl; Coldline' },
+  ];
+  expect(guessProduct(page, [heat, cold])).toBe('Cold');
+  expect(guessProduct({}, [heat])).toBe('p1');
+  expect(guessProduct({}, [heat, cold])).toBe('');
+});
+
+test('a section is read with its rows and without what is hidden', () => {
+  const blocks = [
+    { id: 'b', kind: 'tasks', rows: [{ label: 'Sign', due: '2026-02-03' }] },
+    { kind: 'section', body: 'secret', hidden: true },
+  ];
+  expect(items({ content: { blocks } })).toEqual([
+    { key: 'b', kind: 'tasks', title: 'Mutual action plan', tab: '', source: 'Sign — by 2026-02-03', parts: ['Sign'] },
+  ]);
+});
