@@ -1,6 +1,8 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { activitiesCard } from './ai-card.ts';
 import { answerActivities, readTags } from './activities.ts';
+import { bookingRoutes, bookingSweep } from './booking/routes.ts';
+import { makeBookingSweep } from './booking/sweep.ts';
 import { feedReader, googleCal } from './door.ts';
 import { answerBusy } from './feeds/busy.ts';
 import { makeFeedReader } from './feeds/reader.ts';
@@ -11,13 +13,14 @@ import { inviteRoutes } from './invite/invites.ts';
 import { rsvpRoutes } from './invite/rsvp.ts';
 
 export const calendar: ServerFeature = {
-  services: [provide(feedReader, makeFeedReader), provide(googleCal, makeGoogleCal)],
-  routes: [...answerActivities, ...feedRoutes, answerBusy, ...googleRoutes, ...inviteRoutes, ...rsvpRoutes],
+  services: [provide(feedReader, makeFeedReader), provide(googleCal, makeGoogleCal), provide(bookingSweep, makeBookingSweep)],
+  routes: [...answerActivities, ...feedRoutes, answerBusy, ...googleRoutes, ...inviteRoutes, ...rsvpRoutes, ...bookingRoutes],
   tables: { indexed: { activity: ['meetingStart', 'gcalEventId', 'icsUid', 'eventId'], meeting: ['emailId', 'startsAt', 'via'] } },
   // Whoever has the address of a calendar can read it.
   config: { secrets: ['calendarFeeds[].url'] },
   cardContracts: { activities: activitiesCard },
   start(app) {
+    app.every('what visitors booked', 120_000, () => app.config.isLocked() || app.use(bookingSweep).run());
     app.after('reading whom activities tag, for the first record that is opened', 1000, () => readTags(app.store));
   },
 };

@@ -88,7 +88,7 @@ export interface ZonePayload extends ZoneSections {
   title?: string;
   /** Names the build: an open page draws itself again when it changes. */
   publishedAt?: string;
-  sharedBy?: { name?: string; company?: string; email?: string; phone?: string };
+  sharedBy?: { name?: string; company?: string; email?: string; phone?: string; logo?: string };
   companyName?: string;
   viewers?: Viewers;
   contacts?: ZonePerson[];

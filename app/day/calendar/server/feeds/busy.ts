@@ -9,8 +9,8 @@ import { busyTimes, type BusyTimes } from '../../shared/activity-routes.ts';
 import type { CalendarFeed } from '../../shared/feeds.ts';
 import { feedReader } from '../door.ts';
 import { googleAccount } from '../google/api.ts';
-import { parseCalendar } from '../ics/calendar.ts';
-import { meetingsOf } from '../ics/occurrences.ts';
+import { parseFeed } from '../ics/calendar.ts';
+import { meetingsOf, type Occurrence } from '../ics/occurrences.ts';
 import { isFollowed } from '../ics/rule.ts';
 
 /** The two of Settings and those added on the calendar; one that stands in both counts once. A connected Google is asked itself. */
@@ -24,23 +24,32 @@ function ownFeeds(config: Config): CalendarFeed[] {
   return [...new Map(all.filter(({ url, enabled }) => url && enabled !== false).map((feed) => [feed.url, feed])).values()];
 }
 
+/** What a calendar holds in a window, each date of a series by itself, and how many series repeat in a way that is not followed. */
+export async function feedMeetings(
+  app: Pick<App, 'use'>,
+  feed: CalendarFeed,
+  fromMs: number,
+  toMs: number,
+): Promise<{ meetings: Occurrence[]; skipped: number }> {
+  const calendar = await parseFeed(await app.use(feedReader).textOf(feed));
+  const meetings: Occurrence[] = [];
+  await eachInSteps(meetingsOf(calendar, fromMs, toMs), (dates) => {
+    meetings.push(...dates.filter(({ status }) => status !== 'CANCELLED'));
+  });
+  return { meetings, skipped: calendar.events.filter(({ rrule }) => rrule && !isFollowed(rrule)).length };
+}
+
 async function busyBetween(app: App, fromMs: number, toMs: number): Promise<BusyTimes> {
   const config = app.loadConfig();
   const [feeds, hasGoogle] = [ownFeeds(config), googleAccount(config).on];
   const busy: BusyTimes = { ok: true, configured: feeds.length > 0 || hasGoogle, events: [], errors: [], skippedRecurrences: 0 };
   async function add(feed: CalendarFeed): Promise<void> {
-    const calendar = parseCalendar(await app.use(feedReader).textOf(feed));
-    busy.skippedRecurrences += calendar.events.filter(({ rrule }) => rrule && !isFollowed(rrule)).length;
-    await eachInSteps(meetingsOf(calendar, fromMs, toMs), (dates) => {
-      for (const { start, end, summary, free, allDay } of dates.filter(({ status }) => status !== 'CANCELLED'))
-        busy.events.push({
-          start: new Date(start).toISOString(),
-          end: new Date(end).toISOString(),
-          summary: summary || '(busy)',
-          free,
-          allDay,
-        });
-    });
+    const { meetings, skipped } = await feedMeetings(app, feed, fromMs, toMs);
+    busy.skippedRecurrences += skipped;
+    for (const { start, end, summary, free, allDay } of meetings) {
+      const when = { start: new Date(start).toISOString(), end: new Date(end).toISOString() };
+      busy.events.push({ ...when, summary: summary || '(busy)', free, allDay });
+    }
   }
   async function addGoogle(): Promise<void> {
     const window = [new Date(fromMs).toISOString(), new Date(toMs).toISOString()] as const;

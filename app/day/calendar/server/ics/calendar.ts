@@ -1,3 +1,4 @@
+import { eachInSteps } from '#core/server/pause.ts';
 import type { Attendee } from '../../shared/meeting.ts';
 import { type DateTime, parseDT } from './date-time.ts';
 import { type Block, blocksOf, type Line, lineOf, textIn, valueIn } from './lines.ts';
@@ -86,10 +87,21 @@ function partOf(block: Block): ZonePart {
   return { kind: block.kind, offset, rule: ruleIn(block), start: timesIn(block, 'DTSTART')[0], dates: timesIn(block, 'RDATE') };
 }
 
-export function parseCalendar(text: string): Calendar {
-  const blocks = [...blocksOf(text)];
+function calendarOf(blocks: readonly Block[]): Calendar {
   const zones = new Map<string, ZonePart[]>();
   for (const [zone, parts] of Map.groupBy(blocks, ({ within }) => within))
     if (zone?.kind === 'VTIMEZONE') zones.set(textIn(zone, 'TZID'), parts.map(partOf));
   return { zones, events: blocks.filter(({ kind }) => kind === 'VEVENT').map(eventOf) };
+}
+
+export const parseCalendar = (text: string): Calendar => calendarOf([...blocksOf(text)]);
+
+/** The same for a whole feed, without holding the server for long. */
+export async function parseFeed(text: string): Promise<Calendar> {
+  const [zoned, events]: [Block[], CalendarEvent[]] = [[], []];
+  await eachInSteps(blocksOf(text), (block) => {
+    if (block.kind === 'VEVENT') events.push(eventOf(block));
+    else zoned.push(block);
+  });
+  return { zones: calendarOf(zoned).zones, events };
 }

@@ -83,7 +83,9 @@ export function makeZoneActivity(app: App): ZoneActivity {
   async function takeIn(id: string, work: () => Promise<Arrival>): Promise<Merged> {
     const arrival = await inTurn(actsTurn(id), work).catch((error: unknown) => reasonOf(error) || 'sync failed');
     if (typeof arrival === 'string') return { ok: false, error: arrival };
-    for (const hooks of arrival.added.length ? app.gather('zones') : []) {
+    // The booking page is no zone: its owner reads what comes there.
+    const isHeard = arrival.added.length > 0 && arrival.zone.entityType !== 'booking';
+    for (const hooks of isHeard ? app.gather('zones') : []) {
       try {
         await hooks.onActs?.(arrival, app);
       } catch (error) {

@@ -1,0 +1,118 @@
+import ICAL from 'ical.js';
+import { expect, test } from 'vitest';
+import { features } from '#features.server.ts';
+import { address } from '#core/shared/addresses.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { startWorld } from '../../../../../services/cloud/testing.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
+import { bookingConfig, publishBooking, saveBooking } from '../../shared/booking.ts';
+import { bookingSweep } from './routes.ts';
+import { _bkDisplayName, _bkFirstName, _bookingCfg, _bookingSlotsCore, type Span } from './slots.ts';
+
+const always = Array.from({ length: 7 }, (_, dow) => ({ dow, start: '09:00', end: '12:00' }));
+
+test('two visitors book one slot: one meeting and its invitation, one apology, and the page loses the slot', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik', companyUrl: 'marsvik.example' });
+  expect(await app.api(saveBooking, { booking: { windows: always, slotMin: 60, leadHours: 0 } })).toEqual({ ok: true });
+  const published = await app.api(publishBooking, {});
+  expect(published).toMatchObject({ ok: true, url: expect.stringMatching(/\/[0-9a-f]{32}\/book-ann/) });
+  const page = (): Zone => app.store.getAll('prospect_room')[0]!;
+  const slots = (): string[] => page().content?.booking?.slots?.map(({ s }) => s) ?? [];
+  const [slot = '', second = ''] = slots().slice(4);
+
+  const book = async (name: string, email: string, fields: object = {}): Promise<void> => {
+    const form = { slot, end: '2099-01-01T00:00:00.000Z', name, email, tz: 'Europe/Oslo', ...fields };
+    const sent = { op: 'roomDelta', room: page().roomToken, kind: 'form', formTitle: 'booking', name, fields: form };
+    const answer = await fetch(address(app.loadConfig(), 'transportProxyUrl'), { method: 'POST', body: JSON.stringify(sent) });
+    expect(await answer.json()).toMatchObject({ ok: true });
+  };
+  await book('Elin Moe', 'elin@marsvik.example', { guests: 'jon.berg@marsvik.example, x\r\nBcc: all@evil.example' });
+  await book('Ben', 'ben@harlow.example');
+  await book('Eve', 'eve@evil.example', { slot: new Date(Date.parse(second) + 1_800_000).toISOString() });
+  await app.use(bookingSweep).run();
+  expect(app.use(bookingSweep).state()).toMatchObject({ ok: true, found: 3, booked: 1, lost: 2 });
+
+  const meetings = app.store.getAll('activity');
+  expect(meetings).toMatchObject([{ subject: 'Meeting with Elin Moe', meetingStart: slot, meetingDurationMin: 60, companyId: 'Comp-1' }]);
+  expect(app.store.getAll('contact')).toMatchObject([{ email: 'elin@marsvik.example', firstName: 'Elin', companyId: 'Comp-1' }]);
+  const mails = world.smtp.deliveries.map(({ to, source }) => ({ to, source: String(source) }));
+  expect(mails.map(({ to }) => to)).toEqual([
+    ['elin@marsvik.example', 'jon.berg@marsvik.example'],
+    ['ann@quill.example'],
+    ['ben@harlow.example'],
+    ['eve@evil.example'],
+  ]);
+  const [, coded = ''] = /method=REQUEST\r\nContent-Transfer-Encoding: base64\r\n\r\n([\w+/=\r\n]+)/i.exec(mails[0]!.source) ?? [];
+  const event = new ICAL.Event(ICAL.Component.fromString(Buffer.from(coded, 'base64').toString()).getFirstSubcomponent('vevent')!);
+  expect([event.startDate.toJSDate().toISOString(), event.organizer, event.attendees.length]).toEqual([
+    slot,
+    'mailto:ann@quill.example',
+    2,
+  ]);
+  expect(mails[0]!.source).toContain('Hi Elin and Jon,');
+  expect([slots().includes(slot), slots().includes(second)]).toEqual([false, true]);
+
+  await app.use(bookingSweep).run();
+  expect([app.use(bookingSweep).state()?.skipped, world.smtp.deliveries.length]).toEqual([3, 4]);
+
+  // What the user puts on the calendar leaves the page at the next look.
+  await app.store.put('activity', { id: 'own', meetingStart: second });
+  await app.use(bookingSweep).run();
+  expect(slots()).not.toContain(second);
+
+  const [before] = app.store.getAll('prospect_room');
+  await app.api(publishBooking, { off: true });
+  expect(await app.api(bookingConfig, {})).toMatchObject({ page: { live: false } });
+  expect(await app.api(publishBooking, {})).toMatchObject({ url: before?.url });
+});
+
+const at = (days: number, hour: number, minute = 0): number => new Date(2026, 2, 4 + days, hour, minute).getTime();
+const settings = (booking: object): ReturnType<typeof _bookingCfg> =>
+  _bookingCfg({ booking: { leadHours: 0, horizonDays: 1, ...booking } });
+const day = new Date(at(0, 0)).getDay();
+const window = (start: string, end: string): object => ({ dow: day, start, end });
+
+test.each<[string, object, Span[], string[]]>([
+  ['a slot must fit whole', { slotMin: 45, windows: [window('09:00', '10:00')] }, [], ['09:00']],
+  ['the notice counts from now', { leadHours: 2, windows: [window('09:00', '10:30')] }, [], ['10:00']],
+  [
+    'a buffer stands on both sides',
+    { bufferMin: 15, windows: [window('09:00', '12:00')] },
+    [[at(0, 10), at(0, 10, 30)]],
+    ['09:00', '11:00', '11:30'],
+  ],
+  ['windows keep their order', { slotMin: 60, windows: [window('14:00', '15:00'), window('09:00', '10:00')] }, [], ['14:00', '09:00']],
+  ['an unreadable window is none', { windows: [window('17:00', '09:00'), window('9:00', '10:00')] }, [], []],
+])('%s', (_, booking, busy, starts) => {
+  const slots = _bookingSlotsCore(settings(booking), busy, at(0, 8));
+  expect(slots.map(([start]) => new Date(start).toTimeString().slice(0, 5))).toEqual(starts);
+  expect(slots.every(([start]) => localDay(new Date(start)) === '2026-03-04')).toBe(true);
+});
+
+test('settings stay within their bounds', () => {
+  const given = {
+    slotMin: 25,
+    leadHours: -3,
+    horizonDays: '0',
+    bufferMin: 500,
+    windows: Array.from({ length: 30 }, () => window('09:00', '10:00')),
+  };
+  expect(_bookingCfg({ booking: given as never })).toMatchObject({
+    slotMin: 30,
+    leadHours: 0,
+    horizonDays: 14,
+    bufferMin: 120,
+    windows: { length: 28 },
+  });
+  expect(_bookingCfg({})).toMatchObject({ enabled: false, leadHours: 4, windows: [] });
+  expect(_bookingSlotsCore({ ..._bookingCfg({}), horizonDays: 60, slotMin: 15, windows: always }, [], at(0, 8))).toHaveLength(240);
+});
+
+test.each([
+  ['elin.moe@x.example', 'Elin', 'Elin Moe'],
+  ['webmaster@x.example', '', 'webmaster@x.example'],
+  ['sales2@x.example', '', 'sales2@x.example'],
+  ['ann@x.example', 'Ann', 'Ann'],
+])('%s is greeted as "%s"', (email, first, whole) => expect([_bkFirstName(email), _bkDisplayName(email)]).toEqual([first, whole]));

@@ -1,0 +1,64 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { Config } from '#core/shared/config.ts';
+import { googleCalendar } from '#mail/mailbox/server/door.ts';
+import { feedMeetings } from '../feeds/busy.ts';
+import { googleAccount, tokenOf } from '../google/api.ts';
+import type { Span } from './slots.ts';
+
+const minute = 60_000;
+const hour = 60 * minute;
+
+const read = (time: unknown): number => Date.parse(String(time ?? ''));
+/** To its end, or as long as such a thing usually takes. */
+const spanOf = (start: number, end: number, usual: number): Span => [start, end > start ? end : start + usual];
+
+export interface Busy {
+  /** By their start. */
+  spans: Span[];
+  /** Some calendar could not be read, so that more may be taken. */
+  isPartial: boolean;
+}
+
+/** What is taken between two moments, whichever calendar says so. What can't be read takes nothing. */
+export async function readBusy(app: App, config: Config, from: number, to: number): Promise<Busy> {
+  const { store } = app;
+  const spans: Span[] = [];
+  let isPartial = false;
+
+  async function ownMeetings(): Promise<void> {
+    const fields = ['meetingStart', 'meetingEnd', 'meetingDurationMin', 'status'] as const;
+    await eachInSteps(await store.findLiteSoon('activity', fields), ({ meetingStart, meetingEnd, meetingDurationMin, status }) => {
+      if (!meetingStart || status === 'done' || status === 'cancelled') return;
+      const minutes = Math.max(15, Number(meetingDurationMin ?? 30) || 30);
+      spans.push(spanOf(read(meetingStart), read(meetingEnd), minutes * minute));
+    });
+  }
+  async function knownMeetings(): Promise<void> {
+    await eachInSteps(await store.findLiteSoon('meeting', ['startsAt', 'endsAt']), ({ startsAt, endsAt }) => {
+      if (startsAt) spans.push(spanOf(read(startsAt), read(endsAt), hour));
+    });
+  }
+  async function google(): Promise<void> {
+    const taken = await app.use(googleCalendar).freeBusy(await tokenOf(app), new Date(from).toISOString(), new Date(to).toISOString());
+    for (const { start, end } of taken) spans.push(spanOf(read(start), read(end), hour));
+  }
+  const feeds = (config.calendarFeeds ?? []).filter(({ enabled }) => enabled !== false);
+  const subscribed = feeds.map(async (feed) => {
+    const { meetings } = await feedMeetings(app, feed, from, to);
+    for (const { start, end, allDay } of meetings) if (!allDay) spans.push(spanOf(start, end, hour));
+  });
+  const sources = [ownMeetings(), knownMeetings(), ...subscribed, ...(googleAccount(config).on ? [google()] : [])];
+  for (const source of await Promise.allSettled(sources)) {
+    if (source.status === 'fulfilled') continue;
+    isPartial = true;
+    app.log(`[booking] a calendar could not be read: ${reasonOf(source.reason)}`);
+  }
+  const inside = spans.filter(([start, end]) => !Number.isNaN(start) && end > from && start < to);
+  return { spans: inside.toSorted((a, b) => a[0] - b[0]), isPartial };
+}
+
+export async function _bookingBusy(app: App, config: Config, from: number, to: number): Promise<Span[]> {
+  return (await readBusy(app, config, from, to)).spans;
+}

@@ -1,0 +1,305 @@
+/** Turns what visitors booked into meetings. The first to book a slot has it; whoever comes later is told so. */
+import { createHash } from 'node:crypto';
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { newId } from '#core/shared/records.ts';
+import { route, type Route } from '#core/shared/route.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { nameIndex } from '#book/search/server/door.ts';
+import { mailFiling, sending } from '#mail/mailbox/server/door.ts';
+import type { MailToSend } from '#mail/mailbox/shared/outgoing.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { zoneActivity } from '#zones/hub/server/door.ts';
+import type { Act } from '#zones/hub/shared/acts.ts';
+import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
+import { localClock } from '../../shared/activity-days.ts';
+import type { SweepState } from '../../shared/booking.ts';
+import { _bookingIcs, type Person } from '../invite/calendar-text.ts';
+import { readBusy } from './busy.ts';
+import { _bookingPublishCore, _bookingSlots, bookingPage, type Handled, hostOf } from './page.ts';
+import { _bkDisplayName, _bkFirstName, _bookingCfg, _bookingSlotsCore, isFree, type Span } from './slots.ts';
+
+const minute = 60_000;
+const mostGuests = 10;
+
+/** What a visitor sent, as far as it holds: names and addresses come from outside. */
+interface Booking {
+  key: string;
+  at: string;
+  start: number;
+  name: string;
+  email: string;
+  note: string;
+  zone: string;
+  guests: string[];
+}
+
+const line = (text = '', most = 120): string => text.replace(/\s+/g, ' ').trim().slice(0, most);
+
+function bookingOf({ at, fields = {}, name = '' }: Act): Booking | undefined {
+  const email = line(fields['email'], 200).toLowerCase();
+  if (!isFullAddress(email) || Number.isNaN(Date.parse(at))) return undefined;
+  const guests = (fields['guests'] ?? '').split(',').map((guest) => guest.trim().toLowerCase());
+  const start = Date.parse(fields['slot'] ?? '');
+  return {
+    key: createHash('sha256').update(`${at}|${email}|${fields['slot']}`).digest('hex').slice(0, 20),
+    at,
+    start,
+    email,
+    name: line(fields['name'] || name) || _bkDisplayName(email),
+    note: (fields['note'] ?? '').trim().slice(0, 2000),
+    zone: line(fields['tz'], 60),
+    guests: [...new Set(guests)].filter((guest) => guest !== email && isFullAddress(guest)).slice(0, mostGuests),
+  };
+}
+
+const isBooking = ({ kind, formTitle }: Act): boolean => kind === 'form' && formTitle === 'booking';
+
+const roster: Route<object, { people: { email: string }[] }> = route('GET', '/api/org/roster');
+
+async function isColleague(app: App, email: string): Promise<boolean> {
+  const { emails, domains } = _ownMailIdentity(app.loadConfig());
+  if (emails.includes(email) || domains.includes(email.split('@')[1] ?? '')) return true;
+  const listed = app.answers(roster) ? await app.api(roster, {}) : { people: [] };
+  return 'people' in listed && listed.people.some((one) => one.email.toLowerCase() === email);
+}
+
+/** The booker as a contact, on the account that their mail belongs to. */
+async function personFor(app: App, { email, name }: Booking): Promise<Partial<Activity>> {
+  if (await isColleague(app, email)) return {};
+  const known = (await app.use(nameIndex)()).withAddress(email).find(({ type }) => type === 'contact');
+  const earlier = known && app.store.get('contact', known.id);
+  if (earlier) return { contactId: earlier.id, ...(earlier.companyId && { companyId: earlier.companyId }) };
+  const filing = app.use(mailFiling);
+  const mail = { id: '', from: email, addr: email };
+  const companyId = filing._mailResolveCompanyMemo(mail, 'in', await filing._mailCtxCached(app.loadConfig()));
+  const company = app.store.get('company', companyId);
+  const { first, last } = splitName(name.includes('@') ? '' : name);
+  const home = company && { companyId: company.id, company: company.companyName ?? '' };
+  const contact = await app.store.put(
+    'contact',
+    { id: newId('Cont-', 8), firstName: first || _bkFirstName(email), lastName: last, email, source: 'booking', ...home },
+    { actor: 'system' },
+  );
+  if (company) await app.store.link(company.id, contact.id);
+  return { contactId: contact.id, ...(company && { companyId: company.id }) };
+}
+
+/** The slot, when the user offered it and it is free still. A visitor's own word for its end counts for nothing. */
+async function slotFor(app: App, { start, at }: Booking): Promise<Span | undefined> {
+  const config = app.loadConfig();
+  const bk = _bookingCfg(config);
+  const slot = [start, start + bk.slotMin * minute] as const;
+  if (Number.isNaN(start) || start < app.now()) return undefined;
+  // What was open when it was picked: the notice that the user wants counts from there.
+  const offered = _bookingSlotsCore(bk, [], Math.min(Date.parse(at), app.now()) - 5 * minute);
+  if (!offered.some(([from]) => from === start)) return undefined;
+  const { spans } = await readBusy(app, config, start - 24 * 60 * minute, slot[1] + 24 * 60 * minute);
+  return isFree(slot, spans, bk.bufferMin) ? slot : undefined;
+}
+
+async function storeMeeting(app: App, booking: Booking, [start, end]: Span): Promise<Activity> {
+  const { location } = _bookingCfg(app.loadConfig());
+  const { name, email, note, zone, guests } = booking;
+  const from = new Date(start);
+  const id = `Act-bk-${booking.key}`;
+  const lines = [note, location && `Where: ${location}`, `Booked on your booking page by ${name} (${email})${zone && `, ${zone}`}.`];
+  return app.store.put(
+    'activity',
+    {
+      id,
+      cardId: `Card-${id}`,
+      activityType: 'meeting',
+      subject: `Meeting with ${name}`,
+      status: 'open',
+      date: new Date(app.now()).toISOString(),
+      dueDate: localDay(from),
+      meetingTime: localClock(from),
+      meetingStart: from.toISOString(),
+      meetingEnd: new Date(end).toISOString(),
+      meetingDurationMin: (end - start) / minute,
+      notes: lines.filter(Boolean).join('\n'),
+      source: 'booking',
+      attendees: [{ email, name }, ...guests.map((guest) => ({ email: guest, name: _bkDisplayName(guest) }))],
+      ...(await personFor(app, booking)),
+    },
+    { actor: 'system', reason: 'booked by a visitor' },
+  );
+}
+
+function whenIn(time: string | number, zone: string): string {
+  const form = { dateStyle: 'full', timeStyle: 'short' } as const;
+  try {
+    return `${new Date(time).toLocaleString('en-US', { ...form, timeZone: zone || undefined })}${zone && ` (${zone})`}`;
+  } catch {
+    return new Date(time).toLocaleString('en-US', form);
+  }
+}
+
+/** Everybody is greeted by first name, or nobody. */
+function greeting(people: readonly Person[]): string {
+  const names = people.map(({ name = '', email }) => (name && !name.includes('@') && /^\p{L}{2,}/u.exec(name)?.[0]) || _bkFirstName(email));
+  if (names.some((name) => !name)) return 'Hi all,';
+  return `Hi ${names.length > 1 ? `${names.slice(0, -1).join(', ')} and ${names.at(-1)}` : names[0]},`;
+}
+
+function confirmation(app: App, booking: Booking, meeting: Activity): MailToSend {
+  const config = app.loadConfig();
+  const [host, { location }] = [hostOf(config), _bookingCfg(config)];
+  const people = [{ name: booking.name, email: booking.email }, ...booking.guests.map((email) => ({ email, name: _bkDisplayName(email) }))];
+  const { meetingStart = '', meetingEnd = '' } = meeting;
+  const subject = `${host.name || 'Your meeting'}${host.org && ` (${host.org})`} and ${booking.name}`;
+  const text = _bookingIcs(
+    {
+      uid: `${meeting.id}@zovira`,
+      start: Date.parse(meetingStart),
+      end: Date.parse(meetingEnd),
+      subject,
+      description: booking.note,
+      location,
+      organizerName: host.name || host.email,
+      organizerEmail: host.email,
+      attendees: people,
+    },
+    app.now(),
+  );
+  const words = [
+    greeting(people),
+    `Your meeting with ${host.name} is booked: ${whenIn(meetingStart, booking.zone)}.`,
+    location && `Where: ${location}`,
+    'The invitation is attached: open it to put the meeting on your calendar. To change the time, just reply to this mail.',
+    host.name,
+  ];
+  return {
+    to: people.map(({ email }) => email),
+    subject: `Booked: ${subject}`,
+    text: words.filter(Boolean).join('\n\n'),
+    calendar: { method: 'REQUEST', text },
+    attachments: [{ name: 'invite.ics', mime: 'text/calendar; method=REQUEST; charset=UTF-8', data: Buffer.from(text).toString('base64') }],
+    track: false,
+  };
+}
+
+function apology(app: App, booking: Booking, url = ''): MailToSend {
+  const { name } = hostOf(app.loadConfig());
+  const when = Number.isNaN(booking.start) ? 'The time that you picked' : whenIn(booking.start, booking.zone);
+  const words = [
+    greeting([booking]).replace('Hi all,', 'Hi,'),
+    `${when} is not free any more: somebody was a moment faster. I am sorry about that.`,
+    `These times are open now: ${url}`,
+    name,
+  ];
+  return { to: [booking.email], subject: 'That time was just taken', text: words.filter(Boolean).join('\n\n'), track: false };
+}
+
+function notice(app: App, booking: Booking, meeting: Activity): MailToSend {
+  const { email, note, guests } = booking;
+  const words = [
+    `${booking.name} (${email}) booked ${whenIn(meeting.meetingStart ?? '', '')}.`,
+    guests.length > 0 && `With: ${guests.join(', ')}`,
+    note,
+    'The meeting is on your calendar in zovira.',
+  ];
+  const to = [hostOf(app.loadConfig()).email];
+  return { to, subject: `New booking: ${booking.name}`, text: words.filter(Boolean).join('\n\n'), track: false };
+}
+
+export interface BookingSweep {
+  state(): SweepState | null;
+  /** Looks at what was booked, one look at a time. */
+  run(): Promise<void>;
+}
+
+export function makeBookingSweep(app: App): BookingSweep {
+  const { store } = app;
+  let state: SweepState | null = null;
+  let running: Promise<void> | undefined;
+
+  function _bookingMark(stage: string, more: Partial<SweepState> = {}): void {
+    const { error = '' } = more;
+    state = { at: new Date(app.now()).toISOString(), stage, found: 0, booked: 0, lost: 0, skipped: 0, ...more, ok: !error, error };
+    if (error) app.log(`[booking] ${stage}: ${error}`);
+  }
+
+  /** Writes into the log as it stands now. */
+  async function note(id: string, key: string, entry: Handled): Promise<void> {
+    const bookingLog = { ...store.get('prospect_room', id)?.bookingLog, [key]: entry };
+    await store.patch('prospect_room', id, { bookingLog }, { actor: 'system' });
+  }
+
+  /** Sends once: the entry says so before the mail leaves, and only a mail that surely stayed here is tried again. */
+  async function mail(page: Zone, booking: Booking, entry: Handled): Promise<string> {
+    const meeting = store.get('activity', entry.activityId ?? '');
+    if (entry.state === 'booked' && !meeting) return '';
+    const message = meeting ? confirmation(app, booking, meeting) : apology(app, booking, page.url);
+    await note(page.id, booking.key, { ...entry, mail: 'sent' });
+    const sent = await app.use(sending)._sendEmailDirect(app.loadConfig(), message);
+    if (!sent.ok) {
+      await note(page.id, booking.key, { ...entry, mail: sent.outcome === 'later' ? 'due' : 'failed' });
+      return `the mail to ${booking.email} did not go out: ${sent.error}`;
+    }
+    if (meeting) await app.use(sending)._sendEmailDirect(app.loadConfig(), notice(app, booking, meeting));
+    return '';
+  }
+
+  async function settle(page: Zone, booking: Booking): Promise<Handled> {
+    const { key, at } = booking;
+    // A stop between the meeting and its entry must not take the slot from the one who has it.
+    const made = store.get('activity', `Act-bk-${key}`);
+    const slot = made ? undefined : await slotFor(app, booking);
+    const meeting = made ?? (slot && (await storeMeeting(app, booking, slot)));
+    const about = { at, slot: new Date(booking.start || 0).toISOString(), mail: 'due' } as const;
+    const entry: Handled = meeting ? { ...about, state: 'booked', activityId: meeting.id } : { ...about, state: 'lost' };
+    await note(page.id, key, entry);
+    return entry;
+  }
+
+  /** Whether the page offers what is taken, or misses what has opened. A calendar that can't be read changes nothing. */
+  async function isStale({ content }: Zone): Promise<boolean> {
+    const { bk, slots, isPartial } = await _bookingSlots(app, app.loadConfig());
+    const earliest = new Date(app.now() + bk.leadHours * 60 * minute).toISOString();
+    const shown = (content?.booking?.slots ?? []).filter(({ s }) => s >= earliest).map(({ s }) => s);
+    const open = slots.map(({ s }) => s);
+    return !isPartial && shown.join() !== open.join();
+  }
+
+  async function look(): Promise<void> {
+    const page = await bookingPage(app);
+    if (!page || !isLive(page)) return;
+    const merged = await app.use(zoneActivity)._roomPullMerge(app.loadConfig(), page);
+    if (!merged.ok) return _bookingMark('reading bookings', { error: merged.error });
+    const counts = { found: 0, booked: 0, lost: 0, skipped: 0 };
+    const errors: string[] = [];
+    const submitted = merged.activity.filter(isBooking).toSorted((a, b) => a.at.localeCompare(b.at));
+    for (const act of submitted) {
+      const booking = bookingOf(act);
+      if (!booking) continue;
+      const known = store.get('prospect_room', page.id)?.bookingLog?.[booking.key];
+      if (known && known.mail !== 'due') {
+        counts.skipped++;
+        continue;
+      }
+      const entry = known ?? (await settle(page, booking));
+      if (!known) {
+        counts.found++;
+        counts[entry.state]++;
+      }
+      const error = await mail(page, booking, entry);
+      if (error) errors.push(error);
+    }
+    const latest = store.get('prospect_room', page.id);
+    if (latest && isLive(latest) && (counts.booked > 0 || (await isStale(latest)))) await _bookingPublishCore(app);
+    _bookingMark('up to date', { ...counts, error: errors.join('; ') });
+  }
+
+  return {
+    state: () => state,
+    run: () =>
+      (running ??= look()
+        .catch((error: unknown) => _bookingMark('booking', { error: reasonOf(error) }))
+        .finally(() => (running = undefined))),
+  };
+}
