@@ -1,9 +1,11 @@
 import './index.ts';
 import { expose, wrap } from '#core/page/handlers.ts';
+import { settingsCard } from '#core/page/settings-cards.ts';
 import { readActivityTypes } from './activities/own-types.ts';
 import './activities/section.ts';
 import './calendar.css';
 import * as handlers from './handlers.ts';
+import { settings } from './booking/index.ts';
 import './invites/index.ts';
 import './panel/index.ts';
 
@@ -12,6 +14,14 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
+
+settingsCard({
+  tab: 'integrations',
+  sub: 'calendar',
+  label: 'Booking page',
+  icon: 'calendarday',
+  open: async (place) => (await settings()).openBooking(place),
+});
 
 void readActivityTypes();
 wrap('onEvent', 'activity types', (before) => (event) => {

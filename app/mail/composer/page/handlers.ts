@@ -101,7 +101,7 @@ export {
   _rteVarMenuShow,
   _rteVarSavedRange,
 } from './editor/variables.ts';
-export { _evtRestoreCaret, _evtSaveCaret } from './insert/caret.ts';
+export { _evtRestoreCaret, _evtSaveCaret, insertAtCaret as _evtInsertAtCaret } from './insert/caret.ts';
 export { _oppInsApply, _oppInsCfg, _oppInsCustomize, _oppInsRefreshBriefs, _oppTableInsert } from './insert/deals.ts';
 export { _areaInsert, _evtInsertMenuAt, _evtInsertMenuOpen, _evtInsertPopShow, _evtInsertVar } from './insert/menu.ts';
 export {

@@ -3,7 +3,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { googleCalendar } from '#mail/mailbox/server/door.ts';
-import { feedMeetings } from '../feeds/busy.ts';
+import { feedMeetings, ownFeeds } from '../feeds/busy.ts';
 import { googleAccount, tokenOf } from '../google/api.ts';
 import type { Span } from './slots.ts';
 
@@ -44,8 +44,7 @@ export async function readBusy(app: App, config: Config, from: number, to: numbe
     const taken = await app.use(googleCalendar).freeBusy(await tokenOf(app), new Date(from).toISOString(), new Date(to).toISOString());
     for (const { start, end } of taken) spans.push(spanOf(read(start), read(end), hour));
   }
-  const feeds = (config.calendarFeeds ?? []).filter(({ enabled }) => enabled !== false);
-  const subscribed = feeds.map(async (feed) => {
+  const subscribed = ownFeeds(config).map(async (feed) => {
     const { meetings } = await feedMeetings(app, feed, from, to);
     for (const { start, end, allDay } of meetings) if (!allDay) spans.push(spanOf(start, end, hour));
   });

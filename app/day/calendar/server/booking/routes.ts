@@ -9,7 +9,8 @@ import type { BookingSweep } from './sweep.ts';
 
 export const bookingSweep: Service<BookingSweep> = service('the sweep of bookings');
 
-const mostShown = 6;
+/** Enough to offer some on each of the next days. */
+const mostShown = 60;
 const settings = z.record(z.string(), z.unknown()) as z.ZodType<Partial<BookingSettings>>;
 
 export const bookingRoutes: Answered[] = [

@@ -14,7 +14,7 @@ import { meetingsOf, type Occurrence } from '../ics/occurrences.ts';
 import { isFollowed } from '../ics/rule.ts';
 
 /** The two of Settings and those added on the calendar; one that stands in both counts once. A connected Google is asked itself. */
-function ownFeeds(config: Config): CalendarFeed[] {
+export function ownFeeds(config: Config): CalendarFeed[] {
   const { calIcsGoogle = '', calIcsOutlook = '', calendarFeeds = [] } = config;
   const all: CalendarFeed[] = [
     { id: 'calIcsGoogle', name: 'Google', url: googleAccount(config).on ? '' : calIcsGoogle },

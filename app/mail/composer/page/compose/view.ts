@@ -101,6 +101,12 @@ export function viewHtml(options: ViewOptions): Html {
     press: call('_evtInsertMenuOpen', event, composerBody, false),
     more: { onmousedown: call('_rteKeepFocus', event), title: 'Names, lists and more: also by typing {{' },
   });
+  const offer = button({
+    label: '⏱ Offer times',
+    small: true,
+    press: call('_zvOfferTimes'),
+    more: { onmousedown: call('_rteKeepFocus', event), title: 'Open times of your booking page, each with a link that books it' },
+  });
   // The toolbar stands under the editor, so that Tab leads from the subject into the text.
   return html`<section class="composer" aria-label="${options.title}">
     ${head(options)}${envelope(options)}
@@ -108,7 +114,7 @@ export function viewHtml(options: ViewOptions): Html {
     <div id="inbCmpAtts" hidden></div><input id="inbCmpFiles" type="file" multiple hidden onchange="${call('_mailAttachFiles', element)}" />
     <div class="rte-toolbar">
       ${formatTools(composerBody)}${tool('Link', 'link', call('_inbRteLink'))}${tool('Picture', 'image', call('_imgInsFrom', event, composerBody))}
-      <span class="grow"></span>${insert}
+      <span class="grow"></span>${offer}${insert}
     </div>
     ${foot(options)}
   </section>`;
