@@ -17,8 +17,8 @@ function linkOwnNode() {
 }
 
 if (process.features.typescript) {
-  process.argv.splice(1, 1);
-  await import(pathToFileURL(resolve(process.argv[1])).href);
+  process.argv.splice(1, 2, resolve(process.argv[2]));
+  await import(pathToFileURL(process.argv[1]).href);
 } else {
   const own = spawn(linkOwnNode(), process.argv.slice(2), { stdio: 'inherit' });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => own.kill(signal));

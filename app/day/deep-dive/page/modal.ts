@@ -1,10 +1,11 @@
+import { on } from '#core/page/handlers.ts';
 import type { Html } from '#core/page/html.ts';
 import { openDialog } from '#core/page/kit.ts';
 import { closeOrAsk, keepsTyped } from '#core/page/questions.ts';
 
 const id = 'ddModalOverlay';
 
-const open = (): HTMLDialogElement | null => document.querySelector<HTMLDialogElement>(`dialog#${id}`);
+const open = (): HTMLDialogElement | null => document.querySelector<HTMLDialogElement>(`dialog#${id}[open]`);
 
 function isTypedIn(dialog: HTMLDialogElement): boolean {
   const typed = [...dialog.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input:not([type=checkbox], [type=radio]), textarea')];
@@ -14,7 +15,11 @@ function isTypedIn(dialog: HTMLDialogElement): boolean {
 /** Opens a dialog of any content, which is in the page when the call returns; it takes the place of the one before. */
 export function _ddModal(title: string, inner: Html): void {
   _ddCloseModal();
-  const dialog = openDialog({ id, title, body: inner, width: 600 });
+  const closed = (): void => {
+    // The inbox may have lent its account to this form.
+    if (!open()) on._inboxDdCtxPop();
+  };
+  const dialog = openDialog({ id, title, body: inner, width: 600, closed });
   keepsTyped(dialog, () => isTypedIn(dialog));
   dialog.addEventListener('click', ({ target }) => {
     if (target === dialog) void closeOrAsk(dialog, isTypedIn(dialog));

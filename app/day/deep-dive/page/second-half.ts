@@ -8,4 +8,7 @@ declare module '#core/page/handlers.ts' {
 expose(handlers);
 
 /** The workspace is large and seldom open, so it comes with the first call of one of these. */
-announce(['loadDeepDive', '_ddLoadSection', '_ddSelectCompany'], () => import('./screen/index.ts'));
+announce(
+  ['loadDeepDive', '_ddAddOpp', '_ddAddTask', '_ddLoadSection', '_ddRefresh', '_ddSelectCompany'],
+  () => import('./screen/index.ts'),
+);

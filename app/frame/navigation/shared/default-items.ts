@@ -13,6 +13,7 @@ export const defaultItems: readonly Readonly<NavItem>[] = [
   { id: 'allcontacts', label: 'Contacts', icon: 'users', bar: 'left' },
   { id: 'opportunities', label: 'Opportunities', icon: 'handshake', bar: 'left', hiddenLife: true },
   { id: 'pipeline', label: 'Pipeline', icon: 'columns', bar: 'left', hiddenLife: true },
+  { id: 'deepdive', label: 'Deep Dive', icon: 'layers', bar: 'left', hiddenLife: true },
   { id: 'custom:lead', label: 'Leads', icon: 'leads', bar: 'left', hiddenLife: true },
   { id: 'custom:partner', label: 'Partners', icon: 'link', bar: 'left', hiddenLife: true },
   { id: 'line-work', type: 'divider', bar: 'left' },

@@ -146,6 +146,23 @@ describe('states', () => {
     expect(await rows()).toEqual(['snd_1']);
   });
 
+  test('a corrected direction holds in every list, with the other party of that side', async () => {
+    await receive('copy', 'me@quill.example', { dir: 'in', kind: 'received', to: dana });
+    await app.store.put('email_send', {
+      id: 'reply',
+      status: 'sent',
+      kind: 'sent',
+      from: dana,
+      to: 'me@quill.example',
+      sentAt: '2024-03-01',
+    });
+    expect(await app.api(routes.setDirection, { id: 'copy', direction: 'outbound' })).toEqual({ ok: true });
+    expect(await app.api(routes.setDirection, { id: 'reply', direction: 'inbound' })).toEqual({ ok: true });
+    expect([await rows({ tab: 'sent' }), await rows({ tab: 'received' })]).toEqual([['copy'], ['reply']]);
+    expect(granted(await app.api(routes.readMessage, { id: 'copy' })).message).toMatchObject({ dir: 'out', addr: 'dana@marsvik.example' });
+    expect(await app.api(routes.setDirection, { id: 'nobody', direction: 'inbound' })).toMatchObject({ ok: false });
+  });
+
   test('what can’t be done is refused, and changes nothing', async () => {
     await receive('hidden', dana, { inboxHidden: true });
     await app.store.put('email_send', { id: 'went', status: 'sent', to: dana });

@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import type { Config } from '#core/shared/config.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { writeBack, type MailAction } from '#mail/mailbox/server/door.ts';
 import { _zvSendClass, wasSent, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { _emailProviderEff } from '#mail/mailbox/shared/providers.ts';
@@ -16,6 +17,7 @@ import {
   markDone,
   markMessage,
   markRead,
+  setDirection,
   type Mark,
 } from '../shared/routes.ts';
 import { changeMail, messageIds, noMail, type Change } from './mail.ts';
@@ -65,7 +67,24 @@ async function remove(app: App, ids: string[], spam: boolean): Promise<{ ok: tru
 const bringBack: Change = ({ deletedAt, isBounce }) =>
   Boolean(deletedAt) && { inboxHidden: isBounce || undefined, deletedAt: undefined, spamAt: undefined };
 
+/** Every field that tells which way a mail went says the same, and its other party is on the other line. */
+function turned(direction: 'inbound' | 'outbound'): Change {
+  const isOut = direction === 'outbound';
+  const opposite = isOut ? ['in', 'inbound', 'received'] : ['sent', 'out', 'outbound'];
+  return ({ kind = '', status = '', from, to }) => ({
+    dir: isOut ? 'out' : 'in',
+    direction,
+    addr: _emailHeaderAddrs(isOut ? to : from)[0]?.email,
+    ...(opposite.includes(kind) && { kind: undefined }),
+    ...(isOut && status === 'received' && { status: 'sent' }),
+  });
+}
+
 export const stateRoutes: Answered[] = [
+  answer(setDirection, { id: z.string(), direction: z.enum(['inbound', 'outbound']) }, async ({ id, direction }, app) => {
+    const { found } = await changeMail(app, [id], turned(direction));
+    return found ? { ok: true } : noMail();
+  }),
   answer(markRead, { messageIds, unread: z.boolean() }, ({ messageIds: ids, unread }, app) => {
     const change: Change = (mail) => Boolean(mail.inboxUnread) !== unread && !(unread && isOwn(mail)) && { inboxUnread: unread };
     return apply(app, ids, change, () => (unread ? 'unread' : 'read'));

@@ -99,6 +99,11 @@ export const markMessage: Route<{ id: string; flag: Mark }, { ok: true }> = rout
 /** An empty colour clears the flag. */
 export const flagMessages: Route<OneOrMany & { color: string }, Updated> = route('POST', '/api/inbox/flag');
 export const archiveMessages: Route<OneOrMany & { archived: boolean }, Updated> = route('POST', '/api/inbox/archive');
+/** Corrects whether a stored mail was received or sent. */
+export const setDirection: Route<{ id: string; direction: 'inbound' | 'outbound' }, { ok: true }> = route(
+  'POST',
+  '/api/email/set-direction',
+);
 export const markDone: Route<Many & { done: boolean }, Updated> = route('POST', '/api/inbox/done');
 /** `told` names the service that was told of spam; empty when the mailbox can't be. */
 export const deleteMessages: Route<Many & { undo?: boolean; spam?: boolean }, Updated & { told?: string }> = route(

@@ -2,23 +2,13 @@ import { ask } from '#core/page/ask.ts';
 import { html } from '#core/page/html.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import { busyTimes, type BusyEvent } from '../../shared/activity-routes.ts';
-
-export interface Slot {
-  start: Date;
-  end: Date;
-}
-const usualMinutes = 30;
+import { type Slot, slotOf } from '../../shared/slot.ts';
 
 export function valueOf(id: string): string {
   return (document.getElementById(id) as HTMLInputElement | null)?.value.trim() ?? '';
 }
 
 /** When the meeting in the form is; null without both a day and a time. */
-export function slotOf(day: string, time: string, minutes: number): Slot | null {
-  const start = new Date(`${day}T${time}`);
-  if (!day || !time || Number.isNaN(start.getTime())) return null;
-  return { start, end: new Date(start.getTime() + (minutes || usualMinutes) * 60_000) };
-}
 export function newSlot(): Slot | null {
   return slotOf(valueOf('actNewDue'), valueOf('actNewTime'), Number(valueOf('actNewDur')));
 }

@@ -8,7 +8,8 @@ import { updateActivity } from '../../shared/activity-routes.ts';
 import { _activitiesCache } from './cache.ts';
 import { typeChoices } from './add-form.ts';
 import { isOpen, subjectOf } from './card.ts';
-import { slotOf, valueOf } from './conflicts.ts';
+import { slotOf } from '../../shared/slot.ts';
+import { valueOf } from './conflicts.ts';
 
 /** Shows one activity, to be read and changed. */
 export function _activityDetailModal(id: string): void {

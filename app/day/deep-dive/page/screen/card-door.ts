@@ -20,18 +20,18 @@ export function _ddIsCardSection(key: string): boolean {
   return native.every((section) => section.key !== key) && Boolean(SECTION_REGISTRY[key]?.renderEntity);
 }
 
-let own: RecordPage | undefined;
+let hosted: RecordPage | undefined;
 let before: RecordPage | null = null;
 
-const isOwn = (): boolean => own !== undefined && on._entityDetailState === own;
+const isOwn = (): boolean => hosted !== undefined && on._entityDetailState === hosted;
 
 /** Makes the chosen record the open one, with this card, if any, as all of its page. */
 export function hostRecord({ type, id, record }: Subject, card?: string): void {
   if (shownPanel() !== 'deepdive') return;
   const mountEl = document.getElementById('ddCol3') ?? undefined;
   if (!isOwn()) before = on._entityDetailState;
-  own = { type, id, record: { ...record, id }, scope: '', mountEl, layout: card ? [{ type: card, enabled: true, alone: true }] : [] };
-  on._entityDetailState = own;
+  hosted = { type, id, record: { ...record, id }, scope: '', mountEl, layout: card ? [{ type: card, enabled: true, alone: true }] : [] };
+  on._entityDetailState = hosted;
 }
 
 followPages(() => {
@@ -41,7 +41,7 @@ followPages(() => {
 // A record page that is drawn anew would take the place of the columns.
 wrap('_entityDetailRefresh', 'deep dive', (refresh) => async () => {
   if (!isOwn()) return refresh();
-  _ddState.record = own?.record;
+  _ddState.record = hosted?.record;
   await on._ddLoadSection(_ddState.section);
 });
 
@@ -80,7 +80,9 @@ export async function _ddLoadCardSection(key: string, card: string = key, isOpen
   if (!column || !drawn) return;
   on._edCardHead(drawn, context);
   drawRowsInView(column);
-  sayInDetails('This section is the card itself — everything it does is in column 3.');
+  const own = native.find((one) => one.key === key);
+  if (own?.drawn) own.drawn(context);
+  else sayInDetails('This section is the card itself — everything it does is in column 3.');
   try {
     section.afterRender?.(context, column);
   } catch (error) {

@@ -63,8 +63,14 @@ export function widthsFor(room: number, wanted: readonly number[], floors: reado
   return wanted.map((width, at) => (at === held ? width : least[at]! + ((width - least[at]!) * (room - lowest)) / (most - lowest)));
 }
 
-/** Whose room the columns make: that of the account's brief, or of the composer in the last column. */
-let guest: 'brief' | 'composer' | '' = '';
+/** What the columns make room for: the account's brief, the editor of a zone in the details, or the composer in the last column. */
+let guest: 'brief' | 'zone' | 'composer' | '' = '';
+const forZone = 260;
+
+function moreFor(column: Column): number {
+  if (guest === 'brief' && column === columns[2]) return columns[3]!.wanted + 12;
+  return guest === 'zone' && column === columns[3] ? forZone : 0;
+}
 
 function hold(element: HTMLElement, width: number): void {
   Object.assign(element.style, { flex: `0 0 ${Math.max(narrowest, Math.round(width))}px`, minWidth: '0', maxWidth: 'none' });
@@ -86,8 +92,7 @@ export function _ddFitWidths(heldId?: string): void {
   if (room < leastRoom) return;
   const held = shown.findIndex(({ id }) => id === heldId);
   const wanted = shown.map((column, at) => {
-    const beside = guest === 'brief' && column === columns[2] ? columns[3]!.wanted + 12 : 0;
-    return (at === held && Math.round(elementOf(column)!.offsetWidth)) || savedWidth(column) + beside;
+    return (at === held && Math.round(elementOf(column)!.offsetWidth)) || savedWidth(column) + moreFor(column);
   });
   const widths = widthsFor(
     room,
@@ -111,6 +116,10 @@ function host(next: typeof guest): void {
 /** An account's brief reads best wide: while it is open, the content takes the room of the details. */
 export function _ddBriefWide(on: boolean): void {
   if (on || guest === 'brief') host(on ? 'brief' : '');
+}
+
+export function widenForZone(on: boolean): void {
+  if (on || guest === 'zone') host(on ? 'zone' : '');
 }
 
 /** Gives the last column the room while a mail is written there, or takes it back. */
@@ -182,6 +191,7 @@ const resized = new ResizeObserver(() => requestAnimationFrame(() => _ddFitWidth
 export function watchColumns(): void {
   const place = row();
   if (!place) return;
+  guest = '';
   for (const divider of place.querySelectorAll<HTMLElement>('.dd-divider')) {
     divider.addEventListener('pointerdown', drag);
     divider.addEventListener('keydown', moveByKey);

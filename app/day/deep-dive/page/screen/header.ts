@@ -17,13 +17,12 @@ function line(record: object): Html | false {
   return Boolean(place || site) && html`<span class="muted">${place}${place && site && ' · '}${site}</span>`;
 }
 
-const chip = (label: string, value: unknown, grade = ''): Html =>
-  html`<span class="dd-chip" data-grade="${grade}"><small>${label}</small><b>${value}</b></span>`;
+const chip = (label: string, value: unknown, tone = ''): Html => html`<span class="grade">${label} <b class="${tone}">${value}</b></span>`;
 
 function chips(record: Record<string, unknown>, count: number): Html {
   const [grade, score] = [firstText(record, 'icpGrade'), firstText(record, 'icpScore')];
-  const fit = (grade || score) && chip('ICP', [grade, score].filter(Boolean).join(' '), grade);
-  return html`${chip('Contacts', count)}${fit}`;
+  const fit = (grade || score) && chip('ICP', [grade, score].filter(Boolean).join(' '), on._gradeTone(grade));
+  return html`${_ddState.entityType !== 'contact' && chip('Contacts', count)}${fit}`;
 }
 
 /** Draws the head of the chosen record, and asks for its scores. */

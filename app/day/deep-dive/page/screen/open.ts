@@ -3,6 +3,7 @@ import { ask, noServer } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { empty, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { touches } from '#core/page/panels.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { dealList } from '#book/deals/shared/deal-routes.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
@@ -12,8 +13,8 @@ import { _ddState } from '../state.ts';
 import { columnsHtml, watchColumns } from './columns.ts';
 import { _ddRenderHeader } from './header.ts';
 import { _ddFilteredCompanies, _ddLoadList, drawCompanies, markChosen, showCompanies } from './list.ts';
-import { fill } from './place.ts';
-import { drawSections } from './sections.ts';
+import { fill, markTyped, mayLeave } from './place.ts';
+import { drawSections, openSection } from './sections.ts';
 
 async function readTypes(): Promise<void> {
   if (_ddState.types) return;
@@ -38,7 +39,9 @@ const message = (error: unknown): string => (error instanceof Error ? error.mess
 /** Opens the workspace where it was left, or on the record with the latest activity. */
 export async function loadDeepDive(): Promise<void> {
   const mount = document.getElementById('deepDiveMount');
-  if (!mount) return;
+  // What is being written there is found as it was left.
+  if (!mount || mount.querySelector('.dd-form.editing') || on._mailCtx?.mountId === 'ddCol5') return;
+  mount.oninput = markTyped;
   if (!mount.querySelector('#ddRow')) mount.innerHTML = waitingRows({ title: 'Loading…', rows: 8 }).text;
   const chosen = _ddState.companyId;
   try {
@@ -54,7 +57,7 @@ export async function loadDeepDive(): Promise<void> {
   // Somebody may have chosen a record while it was read.
   const wanted = _ddState.companyId ?? chosen;
   const first = _ddState.companies.some(({ id }) => id === wanted) ? wanted : _ddFilteredCompanies()[0]?.id;
-  if (first) return _ddSelectCompany(first);
+  if (first) return select(first);
   _ddRenderHeader();
   drawSections();
   fill('ddCol3', empty({ text: 'Pick a record on the left.' }));
@@ -62,6 +65,7 @@ export async function loadDeepDive(): Promise<void> {
 
 /** Shows another kind of records, none of them chosen. */
 export async function _ddSetEntityType(type: string): Promise<void> {
+  if (!(await mayLeave())) return drawCompanies();
   Object.assign(_ddState, { entityType: type || 'company', companyId: undefined, record: undefined, companies: [], items: [] });
   const header = document.getElementById('ddHeader');
   header?.replaceChildren();
@@ -79,6 +83,11 @@ export async function _ddSetEntityType(type: string): Promise<void> {
 
 /** Chooses a record; the section that is open shows it too. */
 export async function _ddSelectCompany(id: string): Promise<void> {
+  if (await mayLeave()) await select(id);
+  else markChosen();
+}
+
+async function select(id: string): Promise<void> {
   const row = _ddState.companies.find((one) => one.id === id);
   Object.assign(_ddState, {
     companyId: id,
@@ -95,5 +104,20 @@ export async function _ddSelectCompany(id: string): Promise<void> {
   if (_ddState.companyId !== id) return;
   if (answer.ok) _ddState.record = answer.record;
   _ddRenderHeader();
-  await on._ddSelectSection(_ddState.section || 'details');
+  await openSection(_ddState.section || 'details');
+}
+
+/** A longer list is read again when the page is opened. */
+const mostFollowed = 5000;
+
+/** Shows what changed while the workspace is on screen. */
+export async function _ddRefresh(changed: Set<string>): Promise<void> {
+  const { entityType, companyId: id, companies } = _ddState;
+  if (companies.length < mostFollowed && touches(changed, [entityType])) await _ddLoadList().then(showCompanies, () => {});
+  if (!id) return;
+  const answer = await ask(oneRecord, { type: entityType as TableName, id });
+  if (id !== _ddState.companyId || !answer.ok) return;
+  _ddState.record = answer.record;
+  _ddRenderHeader();
+  await on._ddLoadSection(_ddState.section);
 }

@@ -1,12 +1,29 @@
 import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { empty } from '#core/page/kit.ts';
+import { shownPanel } from '#core/page/panels.ts';
+import { _ddState } from '../state.ts';
 
 export type ColumnId = 'ddCol2' | 'ddCol3' | 'ddCol4' | 'ddCol5';
 
+const isWriting = (): boolean => on._mailCtx?.mountId === 'ddCol5';
+
+/** Marks a form in which something was typed: what is new elsewhere waits until it is saved or given up. */
+export function markTyped({ target }: Event): void {
+  (target as Element).closest('.dd-form')?.classList.add('editing');
+}
+
+/** Whether the columns may be drawn anew. What was typed asks first; a mail is kept as a draft. */
+export async function mayLeave(): Promise<boolean> {
+  if (isWriting() && !(await on._inboxComposeClose())) return false;
+  if (!document.querySelector('#deepDiveMount .dd-form.editing')) return true;
+  return on.showConfirm('Discard what you typed?', ['It is not saved yet.'], 'Discard');
+}
+
 export function fill(id: ColumnId, content: Html): void {
   const column = document.getElementById(id);
-  if (!column) return;
+  // A mail that is being written there stays.
+  if (!column || (id === 'ddCol5' && isWriting())) return;
   column.innerHTML = content.text;
   column.scrollTop = 0;
 }
@@ -19,4 +36,9 @@ export function drawContent(key: string, content: Html): void {
 /** A few words where an item's details would stand. */
 export function sayInDetails(text: string): void {
   fill('ddCol4', empty({ text }));
+}
+
+/** Reads a section again whose content was changed, where it is the one on screen. */
+export async function showAgain(key: string): Promise<void> {
+  if (shownPanel() === 'deepdive' && _ddState.section === key) await on._ddLoadSection(key);
 }

@@ -1,4 +1,5 @@
 import type { Html } from '#core/page/html.ts';
+import type { CardContext } from '#core/page/sections.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 
 /** The record that the Deep Dive shows. */
@@ -25,6 +26,8 @@ export interface DeepDiveSection {
    * open. Throws a sentence when something can't be read.
    */
   load?(subject: Subject): Promise<() => Html | void>;
+  /** Runs once its card stands there, with what the card loaded. */
+  drawn?(context: CardContext): void;
   /** Shows an item that was picked in the fourth column. */
   pick?(item: AnyRecord, index: number): unknown;
 }

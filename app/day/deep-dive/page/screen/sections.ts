@@ -7,9 +7,9 @@ import { keep, kept } from '#core/page/kept.ts';
 import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import { _ddState } from '../state.ts';
 import { _ddIsCardSection, _ddLoadCardSection, hostRecord } from './card-door.ts';
-import { _ddBriefWide } from './columns.ts';
+import { _ddBriefWide, widenForZone } from './columns.ts';
 import { native } from './native.ts';
-import { drawContent, fill } from './place.ts';
+import { drawContent, fill, mayLeave } from './place.ts';
 import type { DeepDiveSection, Subject } from './section.ts';
 import { _ddWorkspace } from './workspace.ts';
 
@@ -156,10 +156,15 @@ export function _ddToolbar(key: string): Html {
 
 /** Opens a section of the chosen record. */
 export async function _ddSelectSection(key: string): Promise<void> {
+  if (await mayLeave()) await openSection(key);
+}
+
+export async function openSection(key: string): Promise<void> {
   Object.assign(_ddState, { section: key, item: undefined });
   drawSections();
   fill('ddCol3', html`${_ddToolbar(key)}${waitingRows({ title: 'Loading…', rows: 6 })}`);
   fill('ddCol4', empty({ text: 'Select an item, or run an action.' }));
+  widenForZone(false);
   _ddWorkspace();
   await _ddLoadSection(key);
 }
@@ -190,9 +195,9 @@ export async function _ddLoadSection(key: string): Promise<void> {
 }
 
 /** Shows a picked item of the open section in the fourth column. */
-export function _ddPick(key: string, index: number): void {
+export async function _ddPick(key: string, index: number): Promise<void> {
   const item = _ddState.items[index];
-  if (!item) return;
+  if (!item || !(await mayLeave()) || _ddState.items[index] !== item) return;
   _ddState.item = index;
   nativeOf(key)?.pick?.(item, index);
 }

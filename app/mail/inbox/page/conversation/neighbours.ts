@@ -15,9 +15,7 @@ interface Neighbours {
     done: (answer: { ok: boolean; error?: string } | null) => void,
   ): unknown;
 
-  /** The forms of the Deep Dive, and what it offers other screens. */
-  _ddAddOpp(): unknown;
-  _ddAddTask(): unknown;
+  /** The scores of an account as chips. */
   _zvAccountHeaderChips(
     id: string,
     name: string,

@@ -18,7 +18,6 @@ import { autoDrafts } from '#mail/composer/shared/routes.ts';
 import { _zvBareAddr } from '../../shared/turns/names.ts';
 import { isAccountKey } from '../../shared/bucket.ts';
 import { _mailCounterparty } from '../conversation/identity.ts';
-import { neighbours } from '../conversation/neighbours.ts';
 import { type Draft, inbox } from '../state.ts';
 import { _inboxSecCount } from './sections.ts';
 
@@ -127,30 +126,29 @@ export async function readAccount(id: string): Promise<Partial<AnyRecord>> {
 }
 
 /** The Deep Dive's own account, while one of its forms serves the inbox. */
-export let _ddAddPrev: { companyId: string | undefined; record: Partial<AnyRecord> | undefined; inboxCid: string } | null = null;
+export let _ddAddPrev: (Pick<typeof on._ddState, 'entityType' | 'companyId' | 'record'> & { inboxCid: string }) | null = null;
 
 /** Points the Deep Dive at an account for one of its add forms. */
 export async function _inboxDdCtxPush(cid: string): Promise<void> {
   const record = await readAccount(cid);
   const state = on._ddState;
   if (!record['companyName'] && !record['name']) record['companyName'] = inbox._inboxCurName;
-  _ddAddPrev = { companyId: state.companyId, record: state.record, ..._ddAddPrev, inboxCid: cid };
-  Object.assign(state, { companyId: cid, record });
+  const { entityType, companyId, record: before } = state;
+  _ddAddPrev = { entityType, companyId, record: before, ..._ddAddPrev, inboxCid: cid };
+  Object.assign(state, { entityType: 'company', companyId: cid, record });
 }
 
 /** Puts the Deep Dive back when its form closes. */
 export function _inboxDdCtxPop(): void {
   if (!_ddAddPrev) return;
-  const { companyId, record } = _ddAddPrev;
+  const { inboxCid: _lent, ...own } = _ddAddPrev;
   _ddAddPrev = null;
-  Object.assign(on._ddState, { companyId, record });
+  Object.assign(on._ddState, own);
   reloadWork();
 }
 
-/** The "+" of a section: the Deep Dive's form where there is one, else the app's own. */
+/** The "+" of a section opens the Deep Dive's form for this account. */
 export async function _inboxWorkAdd(kind: 'opportunity' | 'task', cid: string): Promise<void> {
-  const borrowed = kind === 'task' ? neighbours._ddAddTask : neighbours._ddAddOpp;
-  const open = inbox._inboxOpenMsgObj ?? { subject: '' };
-  if (borrowed) return void (await _inboxDdCtxPush(cid).then(borrowed));
-  await (kind === 'task' ? on._inboxCreateTask(_mailCounterparty(open), open.subject) : on._entityAddOpp('company', cid));
+  await _inboxDdCtxPush(cid);
+  await (kind === 'task' ? on._ddAddTask() : on._ddAddOpp());
 }

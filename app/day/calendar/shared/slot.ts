@@ -1,0 +1,12 @@
+export interface Slot {
+  start: Date;
+  end: Date;
+}
+const usualMinutes = 30;
+
+/** When a meeting is, by the local day and time that were typed; null without both. */
+export function slotOf(day: string, time: string, minutes: number): Slot | null {
+  const start = new Date(`${day}T${time}`);
+  if (!day || !time || Number.isNaN(start.getTime())) return null;
+  return { start, end: new Date(start.getTime() + (minutes || usualMinutes) * 60_000) };
+}

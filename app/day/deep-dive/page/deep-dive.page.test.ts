@@ -1,0 +1,184 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const { answers, asked } = serve({ '/api/config': { userEmail: 'me@quill.example' }, '/api/entity-types': { ok: true, types: {} } });
+vi.spyOn(console, 'debug').mockReturnValue();
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+const { widthsFor } = await import('./screen/columns.ts');
+
+const rows = [
+  { id: 'c1', name: 'Marsvik "Ice"', count: 3, lastActivityAt: '2026-03-05T10:00:00Z' },
+  { id: 'c2', name: 'Harlow Vets', count: 0, lastActivityAt: '2026-03-04T10:00:00Z' },
+  { id: 'c3', name: 'apple works', count: 9 },
+];
+const mail = (id: string, more: object): object => {
+  const from = 'Dana Castell <dana@marsvik.example>';
+  return { id, subject: 'Ice', sentAt: `2026-03-0${id}T10:00:00Z`, direction: 'inbound', dir: 'in', from, to: 'me@quill.example', ...more };
+};
+const listed = (): string[] => [...document.querySelectorAll('#ddRecords .dd-record .cut')].map(({ textContent }) => textContent);
+const toasts = (): string[] => [...document.querySelectorAll('.toast-title')].map(({ textContent }) => textContent);
+const column = (at: number): string => document.getElementById(`ddCol${at}`)?.textContent ?? '';
+const sent = (path: string): unknown => asked.findLast((one) => one.path === path && one.body)?.body;
+
+beforeEach(async () => {
+  for (const left of document.querySelectorAll('.toast, dialog, .dd-form.editing')) left.remove();
+  Object.assign(answers, {
+    '/api/dd-list': () => Response.json({ ok: true, companies: rows }),
+    'GET /api/config': { userEmail: 'me@quill.example', starredCompanies: ['Elsewhere', 'HARLOW VETS'] },
+    'POST /api/config': { ok: true },
+    'GET /api/opportunities': { ok: true, opps: [{ id: 'o', companyId: 'c3' }] },
+    'GET /api/entity/company/c1': { ok: true, record: { id: 'c1', companyName: 'Marsvik "Ice"', companyCity: 'Astoria', rating: 4 } },
+    'GET /api/entity/company/c2': { ok: true, record: { id: 'c2', companyName: 'Harlow Vets' } },
+    '/api/inbox/thread-summary': { ok: true, summary: 'They want ice.', stale: false },
+    'GET /api/entity-emails/c1': {
+      emails: [mail('1', {}), mail('2', { messageId: '<2@x>', subject: 'Boats' })],
+      total: 2,
+      contactCount: 1,
+      photos: {},
+    },
+  });
+  Object.assign(on._ddState, { companyId: undefined, section: 'details', filter: 'active', threadSel: -1 });
+  await on.goPanel('deepdive');
+  await expect.poll(() => column(3)).toContain('Details');
+});
+
+test('records are filtered and ordered with the starred ones on top, and a star leaves the others alone', async () => {
+  expect(listed()).toEqual(['Harlow Vets', 'Marsvik "Ice"', 'apple works']);
+  const orders = {
+    all: ['Harlow Vets', 'apple works', 'Marsvik "Ice"'],
+    opps: ['apple works'],
+    fav: ['Harlow Vets'],
+    mostcontacts: ['Harlow Vets', 'apple works', 'Marsvik "Ice"'],
+  };
+  for (const [filter, names] of Object.entries(orders)) {
+    on._ddSetFilter(filter);
+    expect(listed(), filter).toEqual(names);
+  }
+  await on._ddToggleStar('Marsvik "Ice"');
+  expect(sent('/api/config')).toEqual({ starredCompanies: ['Elsewhere', 'HARLOW VETS', 'Marsvik "Ice"'] });
+  await on._ddToggleStar('harlow vets');
+  expect(sent('/api/config')).toEqual({ starredCompanies: ['Elsewhere'] });
+});
+
+test.each([
+  ['all fit: the last takes the rest', 1500, -1, [200, 150, 300, 300, 550]],
+  ['the last one is held: the one before takes the rest', 1500, 4, [200, 150, 300, 570, 280]],
+  ['too narrow: each gives way by what it has above its floor', 980, -1, [160, 125, 240, 240, 215]],
+  ['not even the floors fit', 500, -1, [120, 100, 180, 180, 150]],
+])('widths: %s', (_, room, held, widths) => {
+  expect(widthsFor(room, [200, 150, 300, 300, 280], [120, 100, 180, 180, 150], held)).toEqual(widths);
+});
+
+test('only the changed fields of a record are saved; a refusal keeps what was typed, and leaving asks', async () => {
+  await on._ddSelectCompany('c1');
+  const city = document.querySelector<HTMLInputElement>('[data-fk=companyCity]')!;
+  city.value = 'Ilwaco';
+  city.dispatchEvent(new Event('input', { bubbles: true }));
+  answers['POST /api/entity/company'] = { ok: false, error: 'That city is locked.' };
+  const save = [...document.querySelectorAll<HTMLButtonElement>('#ddCol4 .btn.primary')].at(-1)!;
+  await on._ddDetailsSave(save);
+  expect(sent('/api/entity/company')).toEqual({ record: { id: 'c1', companyCity: 'Ilwaco' } });
+  expect([toasts(), city.value, save.disabled]).toEqual([['That city is locked.'], 'Ilwaco', false]);
+
+  const leaving = on._ddSelectCompany('c2');
+  await expect.poll(() => document.querySelector('#confirmModal')?.textContent).toContain('Discard what you typed?');
+  document.querySelector<HTMLDialogElement>('#confirmModal')!.close();
+  await leaving;
+  expect([on._ddState.companyId, city.isConnected]).toEqual(['c1', true]);
+
+  answers['POST /api/entity/company'] = { ok: true, id: 'c1', record: { id: 'c1', companyName: 'Marsvik Ice', companyCity: 'Ilwaco' } };
+  await on._ddDetailsSave(save);
+  expect([column(3).includes('Ilwaco'), listed().includes('Marsvik Ice')]).toEqual([true, true]);
+});
+
+test('what a section reads for another record is dropped, and one that can’t be read says so', async () => {
+  const late = Promise.withResolvers<unknown>();
+  answers['GET /api/record-files/c1'] = late.promise;
+  answers['GET /api/record-files/c2'] = { ok: false, error: 'The disk is gone.' };
+  void on._ddSelectCompany('c1').then(() => on._ddSelectSection('documents'));
+  await expect.poll(() => asked.some(({ path }) => path === '/api/record-files/c1')).toBe(true);
+  await on._ddSelectCompany('c2');
+  late.resolve({ ok: true, files: [{ name: 'Late.pdf', mime: '', at: '' }] });
+  await new Promise((done) => setTimeout(done, 30));
+  expect(column(3)).toContain('The disk is gone.');
+});
+
+test('a thread shows each message in its own words and the stored summary, with no call of the AI', async () => {
+  const segments = [
+    { text: ' ', who: 'Dana Castell', email: '', date: '' },
+    { text: 'How much is the ice?', who: 'Bo Kay', email: 'bo@marsvik.example', date: '' },
+  ];
+  const whole = {
+    id: '2',
+    dir: 'in',
+    from: 'Dana Castell <dana@marsvik.example>',
+    to: 'me@quill.example',
+    at: '2026-03-02T10:00:00Z',
+    subject: 'Boats',
+  };
+  answers['GET /api/inbox/conversation'] = { ok: true, messages: [{ ...whole, segments }] };
+  await on._ddSelectCompany('c1');
+  await on._ddSelectSection('emails');
+  await expect.poll(() => column(4)).toContain('How much is the ice?');
+  expect(document.querySelector('#ddCol4 .bub header b')?.textContent).toBe('Bo Kay');
+  await expect.poll(() => column(4)).toContain('They want ice.');
+  expect(asked.filter(({ path, body }) => path === '/api/inbox/thread-summary' && (body as { generate?: boolean }).generate)).toEqual([]);
+  expect(on._ddThreadPeople(on._ddState.threads[0]!)).toEqual([
+    { email: 'dana@marsvik.example', name: 'Dana Castell' },
+    { email: 'me@quill.example', name: '' },
+    { email: 'bo@marsvik.example', name: '' },
+  ]);
+  expect(on._ddEmailToTurn({ id: 'x', subject: '', sentAt: '', at: '', direction: 'outbound', dir: 'out', kind: 'sequence' }).text).toBe(
+    '(sent · sequence — no preview available)',
+  );
+
+  answers['GET /api/mail-texts'] = { texts: { '1': 'The freezer is broken', '2': '' } };
+  on._ddEmailSearchInput('FREEZER');
+  await expect.poll(() => on._ddState.threads.map(({ title }) => title)).toEqual(['Ice']);
+  on._ddEmailSearchInput('nothing like it');
+  await expect.poll(() => column(4)).toContain('No emails match this search.');
+  on._ddEmailSearchInput('');
+});
+
+test.each([
+  ['Can we meet on Tuesday at 2pm?', true, { date: '2026-03-10', time: '14:00' }],
+  ['Could we set up a call tomorrow, 9:30?', true, { date: '2026-03-06', time: '09:30' }],
+  ['The ice came at noon.', false, { date: '', time: '12:00' }],
+  ['We met 12 people.', false, { date: '', time: '' }],
+])('%s', (text, isAsked, when) => {
+  expect([on._ddMeetingIntent(text), on._ddExtractDateTime(text, '2026-03-05T10:00:00')]).toEqual([isAsked, when]);
+});
+
+test('one dialog takes the place of the other; Enter never closes it over what is typed', () => {
+  on._ddCloseModal();
+  on._ddModal('First', html`one`);
+  on._ddModal('A & <b>B</b>', html`<input id="typed" />`);
+  expect([...document.querySelectorAll('dialog[open] h2')].map(({ textContent }) => textContent)).toEqual(['A & <b>B</b>']);
+  document.querySelector<HTMLFormElement>('#ddModalOverlay form')!.requestSubmit();
+  expect(document.getElementById('typed')).not.toBeNull();
+  document.getElementById('typed')!.click();
+  expect(document.getElementById('typed')).not.toBeNull();
+  document.getElementById('ddModalOverlay')!.click();
+  expect(document.querySelector('dialog[open]')).toBeNull();
+});
+
+test('everyone who was ticked is not everyone who was enrolled', async () => {
+  answers['/api/sequences'] = { ok: true, sequences: [{ id: 's', name: 'Ice' }] };
+  answers['/api/company-contacts'] = { ok: true, links: ['p1', 'p2'].map((id) => ({ entityId: id, record: { id, name: id } })) };
+  answers['/api/sequence/enroll'] = { ok: true, enrolled: 1, blocked: 1 };
+  await on._ddSelectCompany('c1');
+  await on._ddEnrollSeq();
+  const status = (): string => document.getElementById('ddEnrollStatus')!.textContent;
+  await on._ddEnrollSubmit();
+  expect(status()).toBe('Pick a sequence');
+  document.querySelector<HTMLSelectElement>('#ddEnrollSeqSel')!.value = 's';
+  await on._ddEnrollSubmit();
+  expect(status()).toBe('Pick at least one contact');
+  for (const box of document.querySelectorAll<HTMLInputElement>('.ddEnrollCb')) box.checked = true;
+  await on._ddEnrollSubmit();
+  expect(status()).toBe('✓ Enrolled 1 · 1 may not be written to');
+});

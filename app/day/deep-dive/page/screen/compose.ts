@@ -1,0 +1,68 @@
+/** The ways from the Deep Dive into the composer. */
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import { companyContacts } from '#book/contacts/shared/people-routes.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import type { ComposeOptions } from '#mail/composer/shared/compose.ts';
+import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
+import { showAgain } from './place.ts';
+import { _ddState } from '../state.ts';
+import { _ddComposeExpand } from './columns.ts';
+import { _ddEngineMsgs } from './conversation.ts';
+import { accountHere } from './save.ts';
+import { _ddWsBack } from './workspace.ts';
+
+/** Adds to a mail what the Deep Dive knows: the account that it is filed under. */
+export function _ddEngineOpts(options: ComposeOptions): ComposeOptions {
+  return { companyId: accountHere(), source: 'deepdive', ...options };
+}
+
+/** Answers or forwards the open thread, beside it. */
+async function answer(mode: 'reply' | 'replyall' | 'forward'): Promise<void> {
+  const thread = _ddState.threads[_ddState.threadSel];
+  const column = document.getElementById('ddCol5');
+  if (!thread || !column) return;
+  column.replaceChildren();
+  _ddComposeExpand(true);
+  const onSent = (): void => void showAgain('emails');
+  await on._mailCompose(
+    _ddEngineOpts({ mode, title: thread.title, msgs: _ddEngineMsgs(thread), mount: 'ddCol5', onSent, onClose: _ddWsBack }),
+  );
+}
+export const _ddThreadReply = (): Promise<void> => answer('reply');
+export const _ddThreadReplyAll = (): Promise<void> => answer('replyall');
+export const _ddThreadForward = (): Promise<void> => answer('forward');
+
+const mostRecipients = 8;
+
+/** A new mail to the account's people, or to the chosen person. */
+export async function _ddWriteEmailEngine(): Promise<void> {
+  const { entityType, companyId = '', record = {} } = _ddState;
+  const read = entityType === 'company' ? await ask(companyContacts, { companyId }) : undefined;
+  const people = read?.ok ? read.links.flatMap(({ record: person }) => person.email || []) : [];
+  const to = entityType === 'company' ? people.slice(0, mostRecipients).join(', ') : firstText(record, 'email');
+  await on._mailCompose(_ddEngineOpts({ mode: 'new', to }));
+}
+export { _ddWriteEmailEngine as _ddCompose };
+
+/** A new mail whose text is written already. */
+export function _ddComposeWith(text: string, subject = ''): Promise<void> {
+  return on._mailCompose(_ddEngineOpts({ mode: 'new', bodyHtml: _inboxTextToHtml(text), subject }));
+}
+
+/** A new mail with the text of a saved AI run or of a note. */
+export function _ddEmailText(id: string): Promise<void> {
+  const saved = [...Object.values(_ddState.aiRuns).flat(), ..._ddState.notesAll, ..._ddState.items];
+  const found = saved.findLast((one) => one.id === id);
+  return _ddComposeWith(found ? firstText(found, 'text', 'content') : '');
+}
+
+/** Brings mail files in, which are filed by who is on them. */
+export function _ddImportEmail(): void {
+  const picker = Object.assign(document.createElement('input'), { type: 'file', accept: '.eml,message/rfc822', multiple: true });
+  picker.addEventListener('change', async () => {
+    await on._emlImportFiles([...(picker.files ?? [])]);
+    await showAgain('emails');
+  });
+  picker.click();
+}

@@ -1,0 +1,95 @@
+/** The people of the user's own side who work the account. */
+import { ask } from '#core/page/ask.ts';
+import { isTicked, typed } from '#core/page/form-lines.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { avatar, button, checkbox, empty, field, iconButton, row, sectionHead } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { type Route, route } from '#core/shared/route.ts';
+import { oneRecord } from '#book/records/shared/record-routes.ts';
+import { neighbours, type TeamChange, type TeamMember } from '../neighbours.ts';
+import { showAgain } from './place.ts';
+import { _ddState } from '../state.ts';
+import { must, type DeepDiveSection } from './section.ts';
+
+interface Member extends Partial<TeamMember> {
+  id?: string;
+  isOwner?: boolean;
+}
+const addToRoster: Route<TeamMember & { secret: string }, { ok: true }> = route('POST', '/api/org/roster/add');
+
+function memberRow(member: Member): Html {
+  const { name = '', email = '', role, id = email, isOwner = false } = member;
+  const title = isOwner ? 'The owner of the account. Press to clear' : 'Make the owner of the account';
+  const owner = html`<button type="button" class="dd-star" title="${title}" aria-label="${title}" aria-pressed="${String(isOwner)}" onclick="${call('_ddTeamOwner', id, isOwner)}">${isOwner ? '★' : '☆'}</button>`;
+  const remove = iconButton({ label: `Remove ${name || email}`, icon: 'close', small: true, press: call('_ddTeamRemove', id) });
+  return row({
+    mark: avatar({ name: name || email, size: 28 }),
+    title: name || email,
+    detail: [role, isOwner && 'Owner', name && email].filter(Boolean).join(' · '),
+    ...(neighbours._accountTeamSaveOp && { actions: html`${owner}${remove}` }),
+  });
+}
+
+function teamHtml(members: readonly Member[]): Html {
+  const none = empty({ text: 'Nobody is on this account’s team yet.' });
+  return html`${sectionHead({ title: 'Account team', count: members.length })}${members.length ? members.map(memberRow) : none}`;
+}
+
+/** Changes the team, says how it went, and shows it as it is now. True once it is stored. */
+function change(what: TeamChange, done: string): Promise<boolean> {
+  const { companyId = '' } = _ddState;
+  return new Promise((settle) => {
+    neighbours._accountTeamSaveOp?.('company', companyId, what, (answer) => {
+      const ok = answer?.ok === true;
+      showToast(ok ? { kind: 'success', title: done } : { kind: 'error', title: answer?.error || 'Failed' });
+      if (ok) void showAgain('team');
+      settle(ok);
+    });
+  });
+}
+
+export function _ddTeamAdd(): void {
+  on._roomMiniModal(
+    'Add to the account team',
+    html`${field({ label: 'Name', more: { id: 'atName', autofocus: true } })}${field({ label: 'E-mail', type: 'email', more: { id: 'atEmail' } })}${field({ label: 'Role', more: { id: 'atRole' } })}
+      ${checkbox({ label: 'Add to the organization too', more: { id: 'atAddToOrg' } })}`,
+    'Add',
+    call('_ddTeamAddSave'),
+  );
+}
+
+/** Adds who was typed. The form closes once that has worked. */
+export async function _ddTeamAddSave(): Promise<void> {
+  const member = { name: typed('atName'), email: typed('atEmail'), role: typed('atRole') };
+  if (!member.name && !member.email) return on._roomCloseMini();
+  if (isTicked('atAddToOrg')) void ask(addToRoster, { ...member, secret: neighbours._ownerGetSecret?.() ?? '' });
+  if (await change({ op: 'add', member }, 'Added to team')) on._roomCloseMini();
+}
+
+export async function _ddTeamRemove(memberId: string): Promise<void> {
+  if (await on.showConfirm('Remove this teammate from the account team?', [], 'Remove'))
+    await change({ op: 'remove', memberId }, 'Removed');
+}
+
+/** Makes a member the owner of the account; the one who is that already no more. */
+export async function _ddTeamOwner(memberId: string, isOwner: boolean): Promise<void> {
+  await (isOwner ? change({ op: 'clear-owner' }, 'Owner cleared') : change({ op: 'owner', memberId }, 'Owner set'));
+}
+
+export const team: DeepDiveSection = {
+  key: 'team',
+  label: 'Account team',
+  companiesOnly: true,
+  tools: () =>
+    neighbours._accountTeamSaveOp ? [button({ label: '+ Add teammate', small: true, kind: 'line', press: call('_ddTeamAdd') })] : [],
+  async load({ type, id }) {
+    const { record } = must(await ask(oneRecord, { type: type as TableName, id }));
+    const members = Array.isArray(record['accountTeam']) ? (record['accountTeam'] as Member[]) : [];
+    return () => {
+      _ddState.items = members as unknown as AnyRecord[];
+      return teamHtml(members);
+    };
+  },
+};
