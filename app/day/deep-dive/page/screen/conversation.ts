@@ -111,7 +111,7 @@ export async function _ddGenThreadSummary(): Promise<void> {
   const answer = await ask(threadSummary, { messageIds: args.ids, threadKey: args.key, generate: true });
   if (answer.ok && answer.summary) return fillSummary(args.key, _ddThreadSumHtml(answer.summary));
   const why = answer.ok ? '' : answer.error;
-  fillSummary(args.key, html`<span class="sum-failed" role="alert">${why === noServer ? 'Failed' : why || 'Could not summarize'}</span>`);
+  fillSummary(args.key, html`<span class="late" role="alert">${why === noServer ? 'Failed' : why || 'Could not summarize'}</span>`);
 }
 
 /** The messages of a thread as the composer takes them. */
