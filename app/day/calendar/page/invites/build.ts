@@ -3,7 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import type { SendRequest } from '#mail/mailbox/shared/sending.ts';
 import type { InviteRequest } from '../../shared/invites.ts';
-import { slotOf } from '../activities/conflicts.ts';
+import { slotOf } from '../../shared/slot.ts';
 
 export interface InviteGuest {
   email: string;
