@@ -71,10 +71,7 @@ export async function _ddLoadCardSection(key: string, card: string = key, isOpen
   const context = await contextFor(section, subject);
   if (!isOpen()) return;
   const body = bodyOf(section, context);
-  drawContent(
-    key,
-    html`<section class="card" data-edkey="${card}"><header></header><div class="card-body" data-cardbody="1">${body}</div></section>`,
-  );
+  drawContent(key, html`<section class="card" data-edkey="${card}"><header></header><div data-cardbody="1">${body}</div></section>`);
   const column = document.getElementById('ddCol3');
   const drawn = column?.querySelector('.card');
   if (!column || !drawn) return;

@@ -85,7 +85,7 @@ export function _ddThreadSumArgs(): { ids: string[]; key: string } | undefined {
 
 export function _ddThreadSumHtml(summary: string): Html {
   const again = iconButton({ label: 'Summarize again', icon: 'refresh', small: true, press: call('_ddGenThreadSummary') });
-  return html`<div class="sum-box"><div class="grow">${on._threadSumLinesHtml(summary)}</div>${again}</div>`;
+  return html`<div class="dd-summary"><div class="grow">${on._threadSumLinesHtml(summary)}</div>${again}</div>`;
 }
 
 /** Fills the slot of a thread's summary, unless another thread is open by now. */
