@@ -166,12 +166,13 @@ export async function setGroup({ store }: App, docId: string, given: string): Pr
 
 /** What the user's latest zone answers from. An account's file is never suggested for another. */
 async function suggestion({ store }: App, but: string, shelf: readonly Document[]): Promise<string[]> {
-  const zones = await store.findLiteSoon('prospect_room', ['askDocsAt', 'askDocs']);
-  const [latest] = zones
-    .filter((zone) => zone.id !== but && zone.askDocsAt && Array.isArray(zone.askDocs) && zone.askDocs.length)
-    .toSorted((a, b) => String(b.askDocsAt).localeCompare(String(a.askDocsAt)));
-  const ticked = (latest?.askDocs ?? []) as string[];
-  return ticked.filter((id) => shelf.some((document) => document.id === id));
+  const zones = (await store.findLiteSoon('prospect_room', ['askDocsAt'])).filter((zone) => zone.id !== but && zone.askDocsAt);
+  const latestFirst = zones.toSorted((a, b) => String(b.askDocsAt).localeCompare(String(a.askDocsAt)));
+  for (const { id } of latestFirst) {
+    const { askDocs = [] } = store.get('prospect_room', id) ?? {};
+    if (askDocs.length) return askDocs.filter((docId) => shelf.some((document) => document.id === docId));
+  }
+  return [];
 }
 
 /** Without an id the organization's shelf alone, for a zone that is still to come. */
