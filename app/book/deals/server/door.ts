@@ -4,6 +4,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import type { Product } from '../shared/product.ts';
 import type { Quota } from '../shared/quota.ts';
+import type { OppRating } from '../shared/rating-routes.ts';
 import type { StallingDeal } from '../shared/stall.ts';
 
 export interface PricingFields {
@@ -36,13 +37,23 @@ export interface DealProducts {
 }
 export const dealProducts: Service<DealProducts> = service('the products of deals');
 
+export interface ClosingDeal extends Required<Pick<Opportunity, 'id' | 'name' | 'company' | 'companyId' | 'stage' | 'closeDate'>> {
+  amount: number;
+  /** Whole days from today; below zero for one that should have closed. */
+  days: number;
+}
+
 export interface Deals {
-  /** Closed-won progress against the target of the current period; nothing when none is set. */
   /** The ids of an account's deals that don't carry its id. */
   dealsOfAccount(companyId: string): Promise<string[]>;
+  /** Closed-won progress against the target of the current period; nothing when none is set. */
   quotaProgress(): Promise<Quota | undefined>;
   /** The open deals on which nothing has happened for too long, the quietest first. */
   stalling(): Promise<StallingDeal[]>;
+  /** The open deals that close within a week or should have closed, the most overdue first, and at most twelve. */
+  _closingSoonDeals(): Promise<ClosingDeal[]>;
+  /** Grades a deal by what is on file, and keeps a task on one that sits in its stage for too long. */
+  _computeOppRating(deal: Opportunity): Promise<OppRating>;
   /** Sets the picked close reason of a deal; an empty one clears it. */
   setCloseReason(oppId: string, reason: string): Promise<{ ok: true; reason: string } | Refused>;
   /** Who takes part in a deal, its main person first. */

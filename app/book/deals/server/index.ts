@@ -6,6 +6,7 @@ import { quotaRoute } from '../shared/quota.ts';
 import { isClosed } from '../shared/stages.ts';
 import { stallingDeals } from '../shared/stall.ts';
 import { makeAccountDeals } from './account-deals.ts';
+import { _closingSoonDeals } from './closing-soon.ts';
 import type { ReviewRun } from './closed/close-auto.ts';
 import { makeReviewRun, rebuild, set } from './closed/review.ts';
 import { heal } from './deal-account-heal.ts';
@@ -20,6 +21,8 @@ import { _oppPricingFields, _oppProducts } from './pricing/deal-products.ts';
 import { _pmInterpret } from './pricing/interpret.ts';
 import { _pmGridFromUpload } from './pricing/upload.ts';
 import { quotaProgress } from './quota.ts';
+import { rateForScreen } from './rating/rate-deal.ts';
+import { makeStaleTasks, staleTasks } from './rating/stale-task.ts';
 import { answerRating } from './rating/answer-rating.ts';
 import { answerDealReport, makeDealReports } from './report.ts';
 import { makeStalling } from './stall-signals.ts';
@@ -29,6 +32,12 @@ const hour = 3_600_000;
 const reviewRun: Service<ReviewRun> = service('the review of closed deals');
 /** What a close review tells of the deal itself. */
 const reviewed = ['wonReason', 'lostReason', 'closeReason', 'closeDate', 'startedAt', 'product'];
+
+/** A deal that moved needs no reminder to move it. */
+async function followStage({ action, table, record, previous }: Write, app: App): Promise<void> {
+  const isMoved = action === 'delete' || (previous && previous['stage'] !== record['stage']);
+  if (table === 'opportunity' && isMoved) await app.use(staleTasks)._resolveStaleOppTask(record.id);
+}
 
 /** A deal's review comes soon after it closes, follows what is said of it later, and goes with it. */
 async function followClose({ action, table, record, previous }: Write, app: App): Promise<void> {
@@ -44,6 +53,8 @@ export const deals: ServerFeature = {
       quotaProgress: () => quotaProgress(app),
       dealsOfAccount: makeAccountDeals(app),
       stalling: makeStalling(app),
+      _closingSoonDeals: () => _closingSoonDeals(app),
+      _computeOppRating: (deal) => rateForScreen(app, deal),
       setCloseReason: (...given) => set(app.store, ...given),
       peopleOn: (deal) => peopleOn(app.store, deal),
       setMember: (...given) => setMember(app.store, ...given),
@@ -56,6 +67,7 @@ export const deals: ServerFeature = {
     })),
     provide(dealReports, makeDealReports),
     provide(reviewRun, makeReviewRun),
+    provide(staleTasks, makeStaleTasks),
   ],
   routes: [
     ...answerDeals,
@@ -73,8 +85,11 @@ export const deals: ServerFeature = {
     ...answerPricing,
   ],
   beforeWrite: (incoming, app) => keepInStep(incoming, app.now()),
-  onWrite: followClose,
-  tables: { unaudited: ['close_review'], indexed: { opportunity: ['companyId', 'partnerId', 'contactId', 'renewalOf'] } },
+  onWrite: (write, app) => Promise.all([followClose(write, app), followStage(write, app)]),
+  tables: {
+    unaudited: ['close_review'],
+    indexed: { opportunity: ['companyId', 'partnerId', 'contactId', 'renewalOf'], activity: ['_staleOpp'] },
+  },
   start(app) {
     app.every('the review of closed deals', 6 * hour, () => app.use(reviewRun).sweep());
     app.after('deals whose account is gone', 45_000, async () => {

@@ -71,7 +71,7 @@ async function materialOf(app: App, deal: Opportunity): Promise<string> {
   ]);
   const review = app.store.get('close_review', reviewIdOf(deal.id));
   return [
-    dealLines(deal, rating.ok ? { ...rating, letter: rating.grade } : undefined),
+    dealLines(deal, rating.ok ? rating : undefined),
     review &&
       `It took ${review.cycleDays} days and ${review.meetings} meetings; ${review.contactsEngaged} of the account’s ${review.contactsOnAccount} people took part. ${review.narrative}`,
     own,

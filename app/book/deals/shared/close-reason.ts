@@ -47,6 +47,11 @@ export interface CloseReview extends BaseRecord {
   closedAt: string;
   cycleDays: number;
   meetings: number;
+  /** Mails to the account, and the answers that people wrote; older reviews lack them. */
+  mailsSent?: number;
+  replies?: number;
+  /** How many wrote who are not among the account's people. */
+  othersWrote?: number;
   /** How many of the account's people took part, and how many it has. */
   contactsEngaged: number;
   contactsOnAccount: number;

@@ -12,19 +12,42 @@ export interface RatingFactor {
   known: boolean;
 }
 export interface OppRating {
-  grade: string;
+  letter: string;
   score: number;
   factors: RatingFactor[];
   /** Points taken off for the risk that the seller sees. */
   riskPenalty: number;
   note: string;
 }
-export const dealRating: Route<{ oppId: string }, OppRating & { ok: true }> = route('GET', '/api/opportunity-rating');
+
+export interface MeetingEvidence {
+  at: string;
+  kind: 'logged' | 'note' | 'transcript' | 'detected' | 'document';
+  label: string;
+}
+/** Where it is known from that a deal's meetings were held; each counts once. */
+export interface MeetingSources {
+  logged: number;
+  fromNotes: number;
+  fromTranscripts: number;
+  fromDetected: number;
+  fromDocuments: number;
+  /** The newest first. */
+  evidence: MeetingEvidence[];
+  companyId: string;
+}
+/** Steps towards a decision that are on file. */
+export type Milestones = Record<'nda' | 'discovery' | 'discoveryBooked' | 'demoHeld' | 'demoBooked', boolean>;
+
+export interface RatedDeal extends OppRating {
+  ok: true;
+  grade: string;
+  ms: Milestones;
+  sg: MeetingSources;
+}
+export const dealRating: Route<{ oppId: string }, RatedDeal> = route('GET', '/api/opportunity-rating');
 /** Keeps what the seller knows of a deal, and rates it anew. */
-export const saveSummary: Route<{ oppId: string; summary: DealSummary }, OppRating & { ok: true }> = route(
-  'POST',
-  '/api/opportunity-summary',
-);
+export const saveSummary: Route<{ oppId: string; summary: DealSummary }, RatedDeal> = route('POST', '/api/opportunity-summary');
 
 export interface Extracted {
   /** A few words on each choice. */

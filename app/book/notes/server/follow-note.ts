@@ -1,8 +1,14 @@
 import type { App } from '#core/server/app.ts';
-import { instantOf } from '#book/records/shared/calendar-day.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import type { Activity } from '../shared/activity.ts';
+import { isAiNote } from '../shared/ai-note.ts';
 import { followUpDay } from '../shared/follow-up.ts';
+import { _detectNextSteps } from '../shared/next-steps.ts';
+import { _classifyNoteActivity } from '../shared/note-activity.ts';
+import { noteTime } from '../shared/note-when.ts';
 import { mentionsOf, taggedPeople, type Note } from '../shared/note.ts';
-import { promisedActivityId } from '../shared/promise.ts';
+import { loggedActivityId, promisedActivityId } from '../shared/promise.ts';
 import { _notesLooksLikeTranscript } from '../shared/speech.ts';
 import { notes } from './door.ts';
 
@@ -18,47 +24,89 @@ export async function followNote(app: App, note: Note): Promise<void> {
   }
 }
 
-/** A note that promises to follow up by some day becomes a task for that day, once however often it is saved. */
-async function _deriveActivitiesFromNote(app: App, note: Note): Promise<void> {
-  const { entityType = '', entityId = '', text = '', companyId, contactId, opportunityId } = note;
-  const id = promisedActivityId(note);
-  // In a conversation people say such things of anybody; what was agreed on is told by its evaluation.
-  const isTalk = note.isTranscript || _notesLooksLikeTranscript(text);
-  const dueDate = isTalk || note.system || note.imported ? null : followUpDay(text, new Date(instantOf(note.date ?? '') || app.now()));
-  if (!dueDate || app.store.get('activity', id)) return;
+/** What is derived from a note is about the same records and people. */
+function about({ entityType = '', entityId = '', text, companyId, contactId, opportunityId, ...note }: Note): Partial<Activity> {
   const contactIds = taggedPeople(note);
-  const who = mentionsOf(note).filter(({ id = '' }) => contactIds.includes(id));
-  await app.use(notes).addActivityToEntity(entityType, entityId, {
+  return {
     companyId,
     contactId,
     opportunityId,
     ...(contactIds.length && { contactIds }),
     [idFields[entityType] ?? 'companyId']: entityId,
-    id,
-    activityType: 'follow_up',
-    subject: who.length === 1 && who[0]?.label ? `Follow up with ${who[0].label}` : 'Follow up',
     notes: text,
-    status: 'open',
-    dueDate,
     source: 'note',
+  };
+}
+
+function taskSubject(note: Note): string {
+  const people = taggedPeople(note);
+  const who = mentionsOf(note).filter(({ id = '' }) => people.includes(id));
+  if (who.length === 1 && who[0]?.label) return `Follow up with ${who[0].label}`;
+  return _detectNextSteps(note.text ?? '').find(({ subject }) => subject.startsWith('Follow up with'))?.subject ?? 'Follow up';
+}
+
+const talk = /call|meet|demo|visit|on-?site/i;
+
+/** Whether the same talk was logged already, by the calendar or by hand. */
+async function isLogged({ store }: App, { entityId = '' }: Note, day: string): Promise<boolean> {
+  const known = await store.find('activity', { entityId });
+  return known.some(({ activityType = '', status, meetingStart, completedAt, date }) => {
+    const at = meetingStart || completedAt || date;
+    return talk.test(activityType) && status !== 'open' && status !== 'cancelled' && localDay(new Date(at ?? '')) === day;
   });
 }
 
-/** People tagged in a note about a deal join the deal; a tag that goes takes nobody off it. */
-export async function _noteMentionsToOpp({ store, log }: App, note: Note): Promise<{ id: string; name: string }[]> {
+/**
+ * A note that promises to follow up by some day becomes a task for that day, and one that tells of a talk, or of an
+ * attempt at one, logs that: once, however often the note is saved.
+ */
+async function _deriveActivitiesFromNote(app: App, note: Note): Promise<void> {
+  const { entityType = '', entityId = '', text = '' } = note;
+  // In a conversation people say such things of anybody; what was agreed on is told by its evaluation.
+  const isTalk = note.isTranscript || _notesLooksLikeTranscript(text);
+  if (isTalk || note.system || note.imported || isAiNote(note)) return;
+  const write = async (id: string, activity: Partial<Activity>): Promise<void> => {
+    if (app.store.get('activity', id)) return;
+    await app.use(notes).addActivityToEntity(entityType, entityId, { ...about(note), id, ...activity });
+  };
+  const written = new Date(noteTime(note, app.now()) || app.now());
+  const dueDate = followUpDay(text, written);
+  if (dueDate) await write(promisedActivityId(note), { activityType: 'follow_up', subject: taskSubject(note), status: 'open', dueDate });
+
+  const told = _classifyNoteActivity(text);
+  if (!told || (told.kind === 'connect' && (await isLogged(app, note, localDay(written))))) return;
+  const at = written.toISOString();
+  const outcome = told.kind === 'outreach' && { outcome: 'No answer' };
+  const { activityType, subject } = told;
+  await write(loggedActivityId(note), { activityType, subject, status: 'done', date: at, completedAt: at, ...outcome });
+}
+
+export interface DealJoin {
+  oppId: string;
+  oppName: string;
+  /** Who was joined now. */
+  linked: { id: string; name: string }[];
+}
+
+/** People tagged in a note about a deal join the deal; a tag that goes takes nobody off it. Never fails. */
+export async function _noteMentionsToOpp({ store, log }: App, note: Note): Promise<DealJoin> {
   const dealId = note.opportunityId || (note.entityType === 'opportunity' && note.entityId) || '';
-  const deal = dealId ? store.get('opportunity', dealId) : null;
-  if (!deal) return [];
-  const linked = new Set(store.getLinked(deal.id));
-  const joined: { id: string; name: string }[] = [];
-  for (const id of taggedPeople(note)) {
-    const contact = linked.has(id) ? null : store.get('contact', id);
-    if (!contact) continue;
-    await store.link(deal.id, id);
-    joined.push({ id, name: contact.name || contact.email || id });
+  const people = taggedPeople(note);
+  const deal = dealId && people.length ? store.get('opportunity', dealId) : null;
+  const joined: DealJoin = { oppId: deal?.id ?? '', oppName: deal ? displayName('opportunity', deal) || deal.id : '', linked: [] };
+  if (!deal) return joined;
+  try {
+    const known = new Set(store.getLinked(deal.id));
+    for (const id of people) {
+      const contact = known.has(id) ? null : store.get('contact', id);
+      if (!contact) continue;
+      await store.link(deal.id, id);
+      joined.linked.push({ id, name: contact.name || displayName('contact', contact) || id });
+    }
+  } catch (error) {
+    log(`[note] mentions-to-deal failed: ${(error as Error).message}`);
   }
-  const names = joined.map(({ name }) => name).join(', ');
-  if (joined.length)
-    log(`[note] ${note.id}: ${joined.length} tagged contact(s) joined deal ${deal.name || deal.title || deal.id} — ${names}`);
+  const names = joined.linked.map(({ name }) => name).join(', ');
+  if (names) log(`[note] ${note.id}: ${joined.linked.length} tagged contact(s) joined deal ${joined.oppName} — ${names}`);
   return joined;
 }

@@ -98,22 +98,26 @@ test('the notes pane saves its whole list and harms no note that it never shows'
   const date = '2026-03-02T10:00:00.000Z';
   await save([
     { id: 'Note-kept', text: 'after' },
-    { text: 'Circle back in 2 weeks', date },
+    { text: 'Called, no answer, will follow up in 2 weeks', date },
     { text: 'We follow up tomorrow', isTranscript: true, date },
     'not a note',
     null,
   ]);
-  expect(stored()).toEqual(['from the record page', 'after', 'Circle back in 2 weeks', 'We follow up tomorrow']);
+  expect(stored()).toEqual(['from the record page', 'after', 'Called, no answer, will follow up in 2 weeks', 'We follow up tomorrow']);
   const tasks = (): unknown[] =>
     app.store
       .getAll('activity')
       .filter((activity) => activity.entityId === 'Comp-2')
-      .map(({ dueDate, status, companyId }) => [dueDate, status, companyId]);
-  expect(tasks()).toEqual([['2026-03-16', 'open', 'Comp-2']]);
+      .map(({ subject, dueDate, status, companyId }) => [subject, dueDate, status, companyId]);
+  const derived = [
+    ['Follow up', '2026-03-16', 'open', 'Comp-2'],
+    ['Outreach attempt (no answer)', undefined, 'done', 'Comp-2'],
+  ];
+  expect(tasks()).toEqual(derived);
 
   await save(app.store.getAll('note').filter((note) => note.entityId === 'Comp-2' && !note.origin));
   expect(stored()).toHaveLength(4);
-  expect(tasks()).toHaveLength(1);
+  expect(tasks()).toEqual(derived);
 });
 
 test('people tagged in a new note about a deal join the deal', async () => {

@@ -35,7 +35,7 @@ async function relate(app: App, { id, mentions, opportunityId }: Relation): Prom
     opportunityName: deal ? deal.name || deal.title || deal.id : undefined,
   } as Partial<Note>);
   if (!related) return null;
-  return { ok: true, note: related, backfilled: await follow(app, related), joinedDeal: await _noteMentionsToOpp(app, related) };
+  return { ok: true, note: related, backfilled: await follow(app, related), joinedDeal: (await _noteMentionsToOpp(app, related)).linked };
 }
 
 export const answerRelateNote: Answered = answer(

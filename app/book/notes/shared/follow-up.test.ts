@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
 import { _parseFollowupOffsetDays, followUpDay } from './follow-up.ts';
+import { _detectNextSteps } from './next-steps.ts';
+import { _classifyNoteActivity } from './note-activity.ts';
+import { noteWhen } from './note-when.ts';
 
 test.each([
   ['Called, no answer, will follow up in 2 weeks', 14],
@@ -23,3 +26,41 @@ test.each([
   ['Follow up tomorrow, they decide on Friday', '2026-03-05'],
   ['The truck comes on Tuesday', null],
 ])('%s: %s', (text, day) => expect(followUpDay(text, new Date(2026, 2, 4, 16))).toBe(day));
+
+test.each([
+  ['Follow up with procurement next week', 'Follow up with Procurement'],
+  ['follow up with next', 'Follow up with Next'],
+  ["Follow-up with mary-kate o'neil. She decides", "Follow up with Mary-Kate O'Neil"],
+  ['Schedule an internal sync, then a call with our partner', 'Schedule internal call|Schedule call with partner'],
+  ['Need to book a demo; circle back', 'Schedule follow-up|Set up meeting'],
+  ['Bookings met with doubt', ''],
+])('%s: %s', (text, subjects) =>
+  expect(
+    _detectNextSteps(text)
+      .map(({ subject }) => subject)
+      .join('|'),
+  ).toBe(subjects),
+);
+
+test.each([
+  ['Called, no answer, will follow up in 2 weeks', 'Outreach attempt (no answer)'],
+  ['Had a great meeting, demo was strong', 'Demo'],
+  ['Sent the helmet with the strap', undefined],
+  ['Hopped on a call.', 'Call'],
+  ['Meeting online', 'Meeting'],
+  ['Onsite\nlunch', 'Onsite meeting'],
+])('%s: %s', (text, subject) => expect(_classifyNoteActivity(text)?.subject).toBe(subject));
+
+test('a note happened on its own date, unless that can’t be or lies ahead', () => {
+  const now = Date.parse('2026-03-04T12:00:00Z');
+  const createdAt = '2026-03-04T10:00:00Z';
+  const dates = ['2026-02-01', '2026-03-05T11:00:00Z', '2026-03-06T12:00:00Z', 'soon', undefined];
+  expect(dates.map((date) => noteWhen({ ...(date && { date }), createdAt }, now))).toEqual([
+    dates[0],
+    dates[1],
+    createdAt,
+    createdAt,
+    createdAt,
+  ]);
+  expect([noteWhen({ date: 'soon' }, now), noteWhen({}, now)]).toEqual(['soon', '']);
+});

@@ -1,4 +1,5 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { weekdayDate } from './parse/day.ts';
 
 const promise = /follow ?-?up|circle back|check ?back|check in|touch base|reconnect|reach back|next steps?|let'?s connect|reach out/;
 const days: { [unit: string]: number } = { day: 1, week: 7, month: 30 };
@@ -33,12 +34,8 @@ function promisedWeekday(text: string): { weekday: number; nextWeek: boolean } |
 
 /** The day, `YYYY-MM-DD`, on which a note written at `from` promises to follow up; null when it names none. */
 export function followUpDay(text: string, from: Date): string | null {
-  const due = new Date(from);
   const promised = promisedWeekday(text);
-  const offset = promised ? (promised.weekday - from.getDay() + 7) % 7 || 7 : _parseFollowupOffsetDays(text);
-  if (offset === null) return null;
-  // A week begins on Monday: from there on, the day itself may lie in this one.
-  const isThisWeek = promised?.nextWeek && (from.getDay() + 6) % 7 < (promised.weekday + 6) % 7;
-  due.setDate(due.getDate() + offset + (isThisWeek ? 7 : 0));
-  return localDay(due);
+  if (promised) return weekdayDate(from, promised.weekday, promised.nextWeek);
+  const offset = _parseFollowupOffsetDays(text);
+  return offset === null ? null : localDay(new Date(from.getFullYear(), from.getMonth(), from.getDate() + offset));
 }

@@ -11,28 +11,30 @@ const connect = (activityType: ActivityClass['activityType'], subject: string): 
   subject,
 });
 
-/** The first that fits counts, so the words of an attempt beat those of a conversation. */
-const wordings: [RegExp, ActivityClass][] = [
+const told: [wordings: string, ActivityClass][] = [
   [
-    /no answer|didn'?t (pick up|answer)|left (a )?(voicemail|vm|message)| (voicemail|vm) |no response|couldn'?t reach|unreachable|went to voicemail/,
+    `no (?:answer|response)|didn'?t (?:pick up|answer)|left (?:a )?(?:voicemail|vm|message)|(?:voicemail|vm) |couldn'?t reach|unreachable|
+    went to voicemail`,
     { kind: 'outreach', activityType: 'call', subject: 'Outreach attempt (no answer)' },
   ],
-  [/ demo (held|with|done|completed|went|was)|(held|gave) a demo| demoed /, connect('demo', 'Demo')],
-  [/ (on[- ]?site|site visit) /, connect('onsite', 'Onsite meeting')],
+  ['demo (?:held|with|done|completed|went|was)|(?:held|gave) a demo|demoed ', connect('demo', 'Demo')],
+  ['(?:on[- ]?site|site visit) ', connect('onsite', 'Onsite meeting')],
   [
-    / meeting (held|with|was|went|on)|met w(ith| )| had a meeting|(good|great|productive) meeting|conversation (with|was|went)|had a conversation/,
+    'meeting (?:held|with|was|went|on)|met w(?:ith| )|had a (?:meeting|conversation)|(?:good|great|productive) meeting|conversation (?:with|was|went)',
     connect('online_meeting', 'Meeting'),
   ],
   [
-    / call (with|went|was|on)|call held|had a call|(spoke|talked) (with|to)|(got|jumped|hopped) on a call|phone call/,
+    'call (?:held|with|went|was|on)|had a call|(?:spoke|talked) (?:with|to)|(?:got|jumped|hopped) on a call|phone call',
     connect('call', 'Call'),
   ],
 ];
+/** The first that fits counts, so the words of an attempt beat those of a conversation. Each begins a word. */
+const wordings = told.map(([words, told]) => ({ words: new RegExp(` (?:${words.replace(/\n\s*/g, '')})`), told }));
 
 export function _classifyNoteActivity(text: string): ActivityClass | null {
   const prepared = ` ${text
     .toLowerCase()
     .replaceAll('’', "'")
-    .replace(/[.,;!?\n]/g, ' ')} `;
-  return wordings.find(([words]) => words.test(prepared))?.[1] ?? null;
+    .replace(/[.,;!?\s]/g, ' ')} `;
+  return wordings.find(({ words }) => words.test(prepared))?.told ?? null;
 }

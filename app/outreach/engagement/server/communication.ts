@@ -46,12 +46,18 @@ function activityTouches(activity: Activity): Touch[] {
 }
 
 /** Each mail once: what the app sent comes back from the mailbox as a copy. */
-async function touchesOf(store: Store, companyId: string): Promise<Touch[]> {
-  const [rows, synced, activities] = await Promise.all([
-    store.find('email_send', { companyId }),
-    store.find('email', { companyId }),
-    store.find('activity', { companyId }),
-  ]);
+async function touchesOf(store: Store, companyId: string, people: readonly Contact[]): Promise<Touch[]> {
+  const contactId = people.map(({ id }) => id);
+  const addresses = people.flatMap(({ email, altEmail }) => [email, altEmail].flatMap((one) => one?.trim().toLowerCase() || []));
+  const [rows, synced, activities] = await Promise.all(
+    companyId
+      ? [store.find('email_send', { companyId }), store.find('email', { companyId }), store.find('activity', { companyId })]
+      : [
+          store.findAny('email_send', { contactId, email: addresses }),
+          store.findAny('email', { contactId, addr: addresses }),
+          store.findAny('activity', { contactId }),
+        ],
+  );
   const own = rows.filter(_mailHappened);
   const known = new Set(own.flatMap(({ messageId }) => messageId || []));
   const copies = synced.filter(({ messageId }) => !messageId || !known.has(messageId));
@@ -62,7 +68,7 @@ async function touchesOf(store: Store, companyId: string): Promise<Touch[]> {
   ];
 }
 
-/** Adds up, for each of an account's people, the mails and the held meetings and calls that are filed with it. */
+/** Adds up, for each of these people, the mails and the held meetings and calls that are filed with their account. */
 export async function communicationWith(store: Store, companyId: string, people: readonly Contact[]): Promise<Map<string, Communication>> {
   const found = new Map(people.map(({ id }) => [id, addUp([])]));
   const known = new Map(
@@ -70,7 +76,7 @@ export async function communicationWith(store: Store, companyId: string, people:
       [id, email, altEmail].flatMap((key) => (key ? [[key.trim().toLowerCase(), id] as const] : [])),
     ),
   );
-  for (const { who, counts, at } of await touchesOf(store, companyId)) {
+  for (const { who, counts, at } of await touchesOf(store, companyId, people)) {
     const own = found.get(who.map((key) => known.get(key?.toLowerCase() ?? '')).find(Boolean) ?? '');
     if (!own) continue;
     for (const count of counts) own[count]++;

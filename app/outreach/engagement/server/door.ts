@@ -1,3 +1,4 @@
+import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
@@ -5,12 +6,26 @@ import type { PageView } from '../shared/account-engagement.ts';
 import type { AccountReading, NamedReading, Returns, Tracking } from '../shared/account-routes.ts';
 import type { Baselines } from '../shared/baseline.ts';
 import type { CommunicationMetrics } from '../shared/ratings.ts';
+import type { TradeRule } from '../shared/trade.ts';
 
 export interface Communications {
   /** What went back and forth with these people of an account, added up. */
-  with(companyId: string, people: readonly Contact[]): Promise<CommunicationMetrics>;
+  with(companyId: string, people: readonly Contact[]): Promise<CommunicationMetrics & { each: ReadonlyMap<string, CommunicationMetrics> }>;
 }
 export const communications: Service<Communications> = service('communication with people');
+
+/** What the companies and the jobs of the user's own trade are called. */
+export interface OwnTrade {
+  companies: RegExp;
+  titles: RegExp;
+}
+declare module '#core/server/feature.ts' {
+  interface ServerFeature {
+    /** Tells who works in the user's own trade and so is no customer; null while the user is not in it. */
+    ownTrade?(app: App): OwnTrade | null;
+  }
+}
+export const _tradeIds: Service<() => Promise<TradeRule>> = service('who is of the trade');
 
 /** How engaged each account is. A run over all of them is reused for ten minutes, unless it is forced. */
 export interface AccountEngagement {

@@ -2,14 +2,20 @@ import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { answerAccountEngagement, makeAccountEngagement, REUSE_MS } from './account-run.ts';
 import { addUp, communicationWith, metricsOf } from './communication.ts';
 import { answerContactRelationship } from './contact-relationship.ts';
-import { accountEngagement, communications } from './door.ts';
+import { _tradeIds, accountEngagement, communications } from './door.ts';
 import { answerStanding } from './standing.ts';
+import { makeTradeRule } from './trade.ts';
 
 export const engagement: ServerFeature = {
   services: [
     provide(communications, ({ store, now }) => ({
-      with: async (companyId, people) => metricsOf(addUp((await communicationWith(store, companyId, people)).values()), now()),
+      async with(companyId, people) {
+        const each = await communicationWith(store, companyId, people);
+        const metrics = new Map([...each].map(([id, one]) => [id, metricsOf(one, now())]));
+        return { ...metricsOf(addUp(each.values()), now()), each: metrics };
+      },
     })),
+    provide(_tradeIds, makeTradeRule),
     provide(accountEngagement, makeAccountEngagement),
   ],
   routes: [answerContactRelationship, ...answerStanding, ...answerAccountEngagement],

@@ -1,18 +1,31 @@
 import { z } from 'zod';
 import type { AiPersona } from '#ai/models/shared/prompt-library.ts';
+import { deals } from '#book/deals/server/door.ts';
+import { isOpen } from '#book/deals/shared/stages.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { counted } from '#core/shared/counted.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import type { Note } from '#book/notes/shared/note.ts';
+import { taggedPeople, textOf, type Note } from '#book/notes/shared/note.ts';
 import { _noteToneInfo } from '#book/notes/shared/tone.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { _depthRating, _powerRating, _ratingFromMetrics, tallyOf } from '../shared/ratings.ts';
-import { companyDealRatings, companyRelationship, type AccountStanding, type PersonStanding } from '../shared/relationship-routes.ts';
+import { _contactNoteEngagement, _followupExpectation, type NoteEngagement } from '../shared/note-engagement.ts';
+import { _depthRating, _effPower, _powerRating, _ratingFromMetrics, tallyOf } from '../shared/ratings.ts';
+import {
+  companyDealRatings,
+  companyRelationship,
+  type AccountStanding,
+  type DealRating,
+  type PersonStanding,
+} from '../shared/relationship-routes.ts';
 import { addUp, communicationWith, metricsOf, type Communication } from './communication.ts';
 
 const day = 86_400_000;
 /** So long without an answer, after mails that asked for one, means that nobody is going to write. */
 const patience = 45 * day;
+/** An answer may come some days after the day that was agreed on. */
+const grace = 7 * day;
 
 export const levels = { A: 'High', B: 'High', C: 'Medium', D: 'Low', F: '', '—': '' } as const;
 
@@ -22,38 +35,63 @@ export function toneOf(notes: readonly Note[]): string {
   return newest.map((note) => _noteToneInfo(note).label).find((label) => label !== 'Neutral') ?? '';
 }
 
-function evidenceOf({ outbound, inbound, meetings, activities }: Communication): string {
-  return tallyOf(meetings, inbound, activities - meetings) || (outbound ? `${outbound} sent, no answer` : '');
+function evidenceOf({ outbound, inbound, meetings, activities }: Communication, { mentions }: NoteEngagement): string {
+  const told = mentions ? `named in ${counted(mentions, 'note')}` : '';
+  return tallyOf(meetings, inbound, activities - meetings) || told || (outbound ? `${outbound} sent, no answer` : '');
 }
 
 interface Known {
   communication: Communication;
   notes: readonly Note[];
+  /** What the account's notes say of them. */
+  noted: NoteEngagement;
   persona: AiPersona | undefined;
   now: number;
 }
 
-function personStanding(contact: Contact, { communication, notes, persona, now }: Known): PersonStanding {
+function personStanding(contact: Contact, { communication, notes, noted, persona, now }: Known): PersonStanding {
   const title = contact.jobTitle || contact.title || '';
   const power = _powerRating(title, persona);
   const rating = _ratingFromMetrics(metricsOf(communication, now));
-  const engaged = communication.inbound + communication.activities > 0;
+  const engaged = communication.inbound + communication.activities + noted.mentions > 0;
+  const lastAt = Math.max(communication.lastAt, Date.parse(noted.lastDate) || 0);
   return {
     id: contact.id,
     name: displayName('contact', contact),
     title,
     power: title ? power.letter : '—',
     powerLabel: power.label,
+    effPower: title ? _effPower(power.score, rating.letter).letter : '—',
     engaged,
-    evidence: evidenceOf(communication),
+    evidence: evidenceOf(communication, noted),
     engagement: engaged ? levels[rating.letter] : '',
-    lastAt: communication.lastAt ? new Date(communication.lastAt).toISOString() : '',
+    lastAt: lastAt ? new Date(lastAt).toISOString() : '',
     toneLabel: toneOf(notes),
   };
 }
 
-function isGhosted({ lastAt, lastAnswerAt }: Communication, now: number): boolean {
-  return lastAnswerAt > 0 && lastAt > lastAnswerAt && now - lastAnswerAt > patience;
+/** Not while the user's notes say that the two are to be in touch again later. */
+function isGhosted({ lastAt, lastAnswerAt }: Communication, notes: readonly Note[], now: number): boolean {
+  const quiet = lastAnswerAt > 0 && lastAt > lastAnswerAt && now - lastAnswerAt > patience;
+  return quiet && now > (_followupExpectation(notes, null, now)?.expectedTs ?? 0) + grace;
+}
+
+const wordsOf = (text: string): Set<string> => new Set(text.toLowerCase().match(/[\p{L}\p{N}]+/gu));
+
+/** What an account's notes say of each of its people; only the notes that hold somebody's first name are searched for the person. */
+async function engagementInNotes(notes: readonly Note[], people: readonly Contact[], now: number): Promise<Map<string, NoteEngagement>> {
+  const holding = new Map<string, Note[]>();
+  await eachInSteps(notes, (note) => {
+    const keys = [...wordsOf(textOf(note)), ...taggedPeople(note)];
+    for (const key of keys) holding.get(key)?.push(note) ?? holding.set(key, [note]);
+  });
+  const found = new Map<string, NoteEngagement>();
+  await eachInSteps(people, (contact) => {
+    const [first = ''] = wordsOf(contact.firstName ?? '');
+    const own = new Set([...(holding.get(first) ?? []), ...(holding.get(contact.id) ?? [])]);
+    found.set(contact.id, _contactNoteEngagement(contact, [...own], now));
+  });
+  return found;
 }
 
 async function standingOf({ store, loadConfig, now: time }: App, companyId: string): Promise<AccountStanding> {
@@ -62,7 +100,14 @@ async function standingOf({ store, loadConfig, now: time }: App, companyId: stri
   const notesOf = Map.groupBy(notes, ({ contactId, entityId }) => contactId || entityId);
   const { aiPersona: persona } = loadConfig();
   const now = time();
-  const known = (id: string): Known => ({ communication: communication.get(id) ?? addUp([]), notes: notesOf.get(id) ?? [], persona, now });
+  const noted = await engagementInNotes(notes, people, now);
+  const known = (id: string): Known => ({
+    communication: communication.get(id) ?? addUp([]),
+    notes: notesOf.get(id) ?? [],
+    noted: noted.get(id) ?? { mentions: 0, lastDate: '' },
+    persona,
+    now,
+  });
   const perContact = people.map((contact) => personStanding(contact, known(contact.id)));
   const all = addUp(communication.values());
   const engaged = new Set(perContact.filter((person) => person.engaged).map(({ id }) => id));
@@ -73,7 +118,7 @@ async function standingOf({ store, loadConfig, now: time }: App, companyId: stri
     ok: true,
     rating,
     reason,
-    ghosted: isGhosted(all, now),
+    ghosted: isGhosted(all, notes, now),
     metrics: { engagedCount: engaged.size, contactCount: people.length },
     power: power ? { letter: power.letter, label: power.label } : { letter: '—', label: 'No contacts on account' },
     depth: _depthRating(engaged.size, people.length),
@@ -81,21 +126,23 @@ async function standingOf({ store, loadConfig, now: time }: App, companyId: stri
   };
 }
 
+/** An account with more open deals shows the others as they were last rated. */
+const mostRated = 12;
+
 const account = { companyId: z.string().min(1), name: z.string().optional() };
 
 export const answerStanding: Answered[] = [
   answer(companyRelationship, account, ({ companyId }, app) => standingOf(app, companyId)),
-  answer(companyDealRatings, account, async ({ companyId }, { store }) => {
-    const deals = await store.find('opportunity', { companyId });
-    const rated = deals.filter(({ dealGrade }) => dealGrade);
-    return {
-      ok: true,
-      deals: rated.map((deal) => ({
-        id: deal.id,
-        name: displayName('opportunity', deal),
-        grade: String(deal.dealGrade),
-        score: Number(deal.dealScore) || 0,
-      })),
-    };
+  answer(companyDealRatings, account, async ({ companyId }, app) => {
+    const found = await app.store.find('opportunity', { companyId });
+    const rater = app.maybe(deals);
+    let left = mostRated;
+    const rated: DealRating[] = [];
+    for (const deal of found) {
+      const now = rater && isOpen(deal) && left-- > 0 ? await rater._computeOppRating(deal) : undefined;
+      const [grade, score] = now ? [now.letter, now.score] : [deal.dealGrade, Number(deal.dealScore) || 0];
+      if (grade) rated.push({ id: deal.id, name: displayName('opportunity', deal), grade: String(grade), score });
+    }
+    return { ok: true, deals: rated };
   }),
 ];

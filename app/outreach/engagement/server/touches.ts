@@ -5,6 +5,7 @@ import { _mailHappened, wasSent, type Email, type EmailSend } from '#mail/mailbo
 import type { Activity } from '#book/notes/shared/activity.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { _trackOpenSuspect, type TrackedOpens } from '#outreach/tracking/shared/open-suspect.ts';
+import { reachedNobody } from '../shared/contact-comm.ts';
 import type { ScheduledSend, Touch } from '../shared/contact-relationship.ts';
 
 /** Mail programs answer for people who are away; there is no mark for it that all of them set. */
@@ -59,10 +60,10 @@ async function readings(store: Store, contactId: string): Promise<Touch[]> {
 
 const alone = /task|follow|internal/i;
 const meets = /meet|demo|visit|on-?site/i;
-const reachedNobody = /no.?answer|voice.?mail|not reached|no.?show/i;
 
 /** What the user did with them; work that is planned, or that the user does alone, is no touch. */
-function activityTouch({ activityType: actType = '', subject, outcome, status, completedAt, meetingStart, date }: Activity): Touch[] {
+function activityTouch(activity: Activity): Touch[] {
+  const { activityType: actType = '', subject, status, completedAt, meetingStart, date } = activity;
   const isDone = Boolean(completedAt) || /^(done|completed|closed)$/i.test(status ?? '');
   if (!isDone || alone.test(actType)) return [];
   const when = { date: meetingStart || completedAt || date || '' };
@@ -73,7 +74,7 @@ function activityTouch({ activityType: actType = '', subject, outcome, status, c
       channel: 'activity',
       ...when,
       ...(actType && { actType }),
-      ...(reachedNobody.test(`${outcome} ${subject}`) && { attempt: true }),
+      ...(reachedNobody(activity) && { attempt: true }),
     },
   ];
 }

@@ -7,9 +7,14 @@ export type Tally = 'outbound' | 'inbound' | 'meetings' | 'activities';
 const alone = /task|follow|email|internal/i;
 const done: ReadonlySet<string> = new Set(['done', 'completed', 'closed']);
 
+/** Whether an activity was only an attempt. */
+export const reachedNobody = ({ outcome = '', subject = '' }: Activity): boolean =>
+  /no.?answer|voice.?mail|not reached|no.?show/i.test(`${outcome} ${subject}`);
+
 /** What a held meeting or call counts as, and when it was; nothing for any other activity. */
-export function heldActivity({ activityType = '', status = '', ...times }: Activity): { counts: Tally[]; at: string | undefined } | null {
-  if (alone.test(activityType) || !(times.completedAt || done.has(status.toLowerCase()))) return null;
+export function heldActivity(activity: Activity): { counts: Tally[]; at: string | undefined } | null {
+  const { activityType = '', status = '', ...times } = activity;
+  if (reachedNobody(activity) || alone.test(activityType) || !(times.completedAt || done.has(status.toLowerCase()))) return null;
   const counts: Tally[] = /meet|demo|visit|on-?site/i.test(activityType) ? ['activities', 'meetings'] : ['activities'];
   return { counts, at: times.meetingStart || times.completedAt || times.date };
 }

@@ -43,8 +43,10 @@ test('power is read from the title, and a role that the user sells to counts mor
     'Team Lead',
     'Buyer',
     ' ',
+    'Co-Founder',
+    'Vice-President',
   ];
-  expect(titles.map((title) => _powerTier(title).tier)).toEqual([5, 5, 4, 4, 4, 3, 2, 1, 0]);
+  expect(titles.map((title) => _powerTier(title).tier)).toEqual([5, 5, 4, 4, 4, 3, 2, 1, 0, 5, 4]);
   const scores = (wanted: string): number[] =>
     ['CEO', 'VP Sales', 'Director', 'Manager'].map((title) => _powerRating(title, { targetPersona: wanted }).score);
   expect([scores('decision-makers'), scores('sales managers'), scores('')]).toEqual([

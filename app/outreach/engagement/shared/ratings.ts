@@ -108,7 +108,10 @@ const tiers: readonly (readonly [tier: number, label: string, entries: RegExp])[
 ];
 
 export function _powerTier(title = ''): { tier: number; label: string } {
-  const text = ` ${title.toLowerCase().replace(/[.,/]/g, ' ').trim()} `;
+  const text = ` ${title
+    .toLowerCase()
+    .replace(/[.,/\s-]/g, ' ')
+    .trim()} `;
   if (!text.trim()) return { tier: 0, label: 'Unknown role' };
   const [tier, label] = tiers.find(([, , entries]) => entries.test(text)) ?? [1, 'Individual contributor'];
   return { tier, label };
@@ -122,6 +125,18 @@ export interface Power {
 }
 /** The user's own words for whom they sell to. */
 export type Persona = { readonly [Key in 'contacts' | 'targetPersona' | 'targetCustomer' | 'valueProp']?: string | undefined };
+
+/** How much of a person's power reaches the user, by how the two are in touch. */
+export function _engagementWeight(engagement: Letter): number {
+  return { A: 1, B: 0.95, C: 0.85, D: 0.7, F: 0.5, '—': 0.4 }[engagement];
+}
+
+/** What a person's power is worth to the user as long as they are engaged so far and no further. */
+export function _effPower(titleScore: number | null, engagement: Letter): { score: number; letter: Letter; weight: number } {
+  const weight = _engagementWeight(engagement);
+  const score = Math.max(0, Math.min(100, Math.round((titleScore ?? 0) * weight)));
+  return { score, letter: letterFrom(score, rungs), weight };
+}
 
 const asksForExecutives = /c-level|c level|ceo|cto|cfo|coo|chief|executive|owner|founder|president|\bvp\b|decision[- ]?maker/;
 const asksForManagers = /director|manager|head of|team lead|\blead\b/;

@@ -9,7 +9,9 @@ export interface PersonStanding {
   /** The letter of their decision power, and what it stands for. */
   power: Letter;
   powerLabel: string;
-  /** They wrote back, met or talked. */
+  /** What that power is worth while they are engaged as they are. */
+  effPower: Letter;
+  /** They wrote back, met or talked, or the user's notes tell of them. */
   engaged: boolean;
   /** Why they count as engaged or not. */
   evidence: string;

@@ -6,6 +6,7 @@ import { buyers } from './door.ts';
 import { findBuyer } from './jobs/find-buyer.ts';
 import { quietBuyers, searchOf } from './jobs/quiet-buyers.ts';
 import { sellerUpdate } from './jobs/seller-update.ts';
+import { ownTrade } from './own-trade.ts';
 import { _hzWordsMigrate } from './word-renames.ts';
 
 export const homes: ServerFeature = {
@@ -13,6 +14,7 @@ export const homes: ServerFeature = {
   services: [provide(buyers, (app) => ({ _bzBuyers: (recordId) => _bzBuyers(app, recordId) }))],
   agentJobs: [findBuyer, quietBuyers, sellerUpdate],
   factHolders: searchOf,
+  ownTrade,
   aiTools: [buyerInterest],
   cardContracts: { realEstate: { aiContext: _reContextForAI } },
   start(app) {

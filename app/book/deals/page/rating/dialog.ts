@@ -32,9 +32,9 @@ function factorLine({ label, score, known }: RatingFactor): [string, Html] {
   ];
 }
 
-function ratingOf({ grade, score, factors, riskPenalty, note }: OppRating): Html {
+function ratingOf({ letter, score, factors, riskPenalty, note }: OppRating): Html {
   const risk: [string, Html][] = riskPenalty ? [['Risk', figure(`−${riskPenalty}`)]] : [];
-  return html`<p class="rated"><b>${grade}</b>${figure(`${score}/100`)}<span class="muted">${note}</span></p>${facts([...factors.map(factorLine), ...risk])}`;
+  return html`<p class="rated"><b>${letter}</b>${figure(`${score}/100`)}<span class="muted">${note}</span></p>${facts([...factors.map(factorLine), ...risk])}`;
 }
 
 function control(one: SummaryField, value: string | undefined): Html {

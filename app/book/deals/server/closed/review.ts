@@ -4,7 +4,8 @@ import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { aiReady } from '#ai/models/shared/ready.ts';
 import { people } from '#book/contacts/server/door.ts';
-import { wasSent } from '#mail/mailbox/shared/message.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { directionOf, timeOf as mailTime, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { clean, type CloseReview, reviewIdOf } from '../../shared/close-reason.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { dealReport } from '../../shared/report.ts';
@@ -13,44 +14,58 @@ import { timeOf } from '../../shared/stall.ts';
 import { gone } from '../deal-route.ts';
 import { type LightDeal, lightDeals } from '../light-deals.ts';
 import { happenedAt } from '../stall-signals.ts';
+import { scanMail } from './mail-scan.ts';
 import { make, openedOf, type ReviewRun } from './close-auto.ts';
 
 const day = 86_400_000;
 
-/** A meeting, a call or a mail that came in. */
+/** A meeting or a call. */
 interface Touch {
   at: number;
   contactIds: (string | undefined)[];
   isMeeting: boolean;
 }
 
-async function touchesOf({ store, now }: App, { id, companyId }: Opportunity, contactIds: string[]): Promise<Touch[]> {
-  const [activities, mails] = await Promise.all([
-    store.findAny('activity', { entityId: [id], opportunityId: [id], oppId: [id], companyId: companyId ? [companyId] : [] }),
-    store.findAny('email', { contactId: contactIds }),
-  ]);
-  const touches = [
-    ...activities.map((activity) => ({
-      at: happenedAt(activity, now()),
-      contactIds: [activity.contactId, ...(activity.contactIds ?? [])],
-      isMeeting: Boolean(activity.meetingStart) || /meet|demo|visit/i.test(activity.activityType ?? ''),
-    })),
-    ...mails
-      .filter((mail) => !wasSent(mail))
-      .map(({ date, contactId }) => ({ at: timeOf(date), contactIds: [contactId], isMeeting: false })),
+async function touchesOf({ store, now }: App, { id, companyId }: Opportunity): Promise<Touch[]> {
+  const about = { entityId: [id], opportunityId: [id], oppId: [id], companyId: companyId ? [companyId] : [] };
+  const touches = (await store.findAny('activity', about)).map((activity) => ({
+    at: happenedAt(activity, now()),
+    contactIds: [activity.contactId, ...(activity.contactIds ?? [])],
+    isMeeting: Boolean(activity.meetingStart) || /meet|demo|visit/i.test(activity.activityType ?? ''),
+  }));
+  return touches.filter(({ at }) => at > 0);
+}
+
+type Mails = [['email', AnyMail[]], ['email_send', AnyMail[]]];
+
+async function mailsOf({ store }: App, { companyId }: Opportunity, contactIds: string[]): Promise<Mails> {
+  const wanted = { companyId: companyId ? [companyId] : [], contactId: contactIds };
+  const [synced, own] = await Promise.all([store.findAny('email', wanted), store.findAny('email_send', wanted)]);
+  return [
+    ['email', synced],
+    ['email_send', own],
   ];
-  return touches.filter(({ at }) => at > 0).toSorted((a, b) => a.at - b.at);
 }
 
 function narrativeOf(deal: Opportunity, review: Omit<CloseReview, 'narrative'>): string {
-  const { outcome, openedAt, cycleDays, meetings, contactsEngaged, contactsOnAccount } = review;
+  const { outcome, openedAt, cycleDays, meetings, replies = 0, mailsSent = 0, contactsEngaged, contactsOnAccount } = review;
   const words = (outcome === 'won' ? deal.wonReason : deal.lostReason) || deal.closeReason;
   const sentences = [
     `${outcome === 'won' ? 'Won' : 'Lost'}${openedAt && ` after ${counted(cycleDays, 'day')}`}${words ? `: ${words.replace(/\.$/, '')}` : ''}.`,
     meetings > 0 && `${counted(meetings, 'meeting')} took place.`,
+    replies + mailsSent > 0 && `${counted(mailsSent, 'mail')} went out, ${counted(replies, 'reply', 'replies')} came back.`,
     contactsOnAccount > 0 && `${contactsEngaged} of the account’s ${counted(contactsOnAccount, 'person', 'people')} took part.`,
   ];
   return sentences.filter(Boolean).join(' ');
+}
+
+/** When somebody first met or wrote. */
+function firstOf(touches: readonly Touch[], mails: Mails): number | undefined {
+  const wrote = mails.flatMap(([table, rows]) =>
+    rows.flatMap((mail) => (directionOf(mail, table) === 'in' ? timeOf(mailTime(mail)) || [] : [])),
+  );
+  const times = [...touches.map(({ at }) => at), ...wrote];
+  return times.length ? times.reduce((first, at) => Math.min(first, at)) : undefined;
 }
 
 /** Builds a closed deal's review anew from what is on file. */
@@ -59,12 +74,17 @@ export async function rebuild(app: App, oppId: string): Promise<void> {
   if (!deal || !isClosed(deal)) return;
   const members = deal.companyId ? await app.use(people).of({ companyId: deal.companyId }) : [];
   const onAccount = members.map(({ id }) => id);
-  const touches = await touchesOf(app, deal, onAccount);
+  const [touches, mails] = await Promise.all([touchesOf(app, deal), mailsOf(app, deal, onAccount)]);
   const closedDay = _closedDayOf(deal);
   const closedAt = closedDay && new Date(`${closedDay}T23:59:59`).toISOString();
-  const openedAt = openedOf(deal, closedAt, historyOf(deal), touches[0]?.at);
-  const during = touches.filter(({ at }) => at >= timeOf(openedAt) && at <= (timeOf(closedAt) || Infinity));
-  const engaged = new Set(during.flatMap(({ contactIds }) => contactIds));
+  const openedAt = openedOf(deal, closedAt, historyOf(deal), firstOf(touches, mails));
+  const [from, to] = [timeOf(openedAt), timeOf(closedAt) || Infinity];
+  const during = touches.filter(({ at }) => at >= from && at <= to);
+  const addressesOf = ({ email = '', altEmail = '' }: Contact): string[] =>
+    [email, altEmail].flatMap((one) => one.trim().toLowerCase() || []);
+  const scan = scanMail(mails, [from, to], new Set(members.flatMap(addressesOf)));
+  const met = new Set(during.flatMap(({ contactIds }) => contactIds));
+  const engaged = members.filter((member) => met.has(member.id) || addressesOf(member).some((one) => scan.engaged.has(one)));
   const review = {
     id: reviewIdOf(oppId),
     oppId,
@@ -73,7 +93,10 @@ export async function rebuild(app: App, oppId: string): Promise<void> {
     closedAt,
     cycleDays: openedAt && closedAt ? Math.floor((timeOf(closedAt) - timeOf(openedAt)) / day) : 0,
     meetings: during.filter(({ isMeeting }) => isMeeting).length,
-    contactsEngaged: onAccount.filter((id) => engaged.has(id)).length,
+    mailsSent: scan.sent,
+    replies: scan.replies,
+    othersWrote: scan.others.size,
+    contactsEngaged: engaged.length,
     contactsOnAccount: onAccount.length,
     competition: deal.dealSummary?.['competition'] || deal.competition || deal.competitor || '',
     product: deal.product ?? '',

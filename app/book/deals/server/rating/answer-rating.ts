@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { dealRating, saveSummary } from '../../shared/rating-routes.ts';
 import { choiceFields, DEAL_SUMMARY_FIELDS } from '../../shared/summary-fields.ts';
-import { _computeOppRating } from './rate-deal.ts';
+import { rateForScreen } from './rate-deal.ts';
 
 const gone = { ok: false, error: 'That deal is not on file.' } as const;
 
@@ -11,7 +11,7 @@ const keys = new Set(DEAL_SUMMARY_FIELDS.map(({ key }) => key));
 export const answerRating: Answered[] = [
   answer(dealRating, { oppId: z.string() }, async ({ oppId }, app) => {
     const deal = app.store.get('opportunity', oppId);
-    return deal ? { ok: true, ...(await _computeOppRating(app, deal)) } : gone;
+    return deal ? rateForScreen(app, deal) : gone;
   }),
   answer(saveSummary, { oppId: z.string(), summary: z.record(z.string(), z.string()) }, async ({ oppId, summary }, app) => {
     const deal = app.store.get('opportunity', oppId);
@@ -21,9 +21,9 @@ export const answerRating: Answered[] = [
     const known = Object.fromEntries(Object.entries(summary).filter(([key]) => keys.has(key)));
     const dealSummary = { ...deal.dealSummary, ...known };
     await app.store.patch('opportunity', oppId, { dealSummary });
-    const rating = await _computeOppRating(app, { ...deal, dealSummary });
+    const rating = await rateForScreen(app, { ...deal, dealSummary });
     // Lists of deals show the rating without working it out.
     await app.store.patch('opportunity', oppId, { dealGrade: rating.grade, dealScore: rating.score });
-    return { ok: true, ...rating };
+    return rating;
   }),
 ];

@@ -1,29 +1,17 @@
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { App } from '#core/server/app.ts';
 import { communications } from '#outreach/engagement/server/door.ts';
-import { _powerRating, _ratingFromMetrics, _ratingLetter } from '#outreach/engagement/shared/ratings.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { _effPower, _powerRating, _ratingFromMetrics, _ratingLetter } from '#outreach/engagement/shared/ratings.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
-import type { OppRating, RatingFactor } from '../../shared/rating-routes.ts';
-import { _stageProgress } from '../../shared/stages.ts';
-import { _dealSummaryScore, _meetingMomentum, type MeetingSignals } from './factors.ts';
+import type { Milestones, OppRating, RatedDeal, RatingFactor } from '../../shared/rating-routes.ts';
+import { _stageProgress, isOpen } from '../../shared/stages.ts';
+import { timeOf } from '../../shared/stall.ts';
+import { _dealSummaryScore, _meetingMomentum } from './factors.ts';
+import { type DealSignals, signalsOf } from './signals.ts';
+import { staleTasks } from './stale-task.ts';
 
-const dayMs = 86_400_000;
-
-function meetingsOf(activities: readonly Activity[], now: number): MeetingSignals {
-  const times = activities
-    .filter(({ activityType = '', status }) => /meet|demo|visit|on-?site/i.test(activityType) && status !== 'cancelled')
-    .flatMap(({ meetingStart, completedAt, date, dueDate }) => Date.parse(meetingStart || completedAt || date || dueDate || '') || []);
-  const held = times.filter((time) => time <= now);
-  const booked = times.filter((time) => time > now);
-  const days = (from: number, to: number): number => Math.floor((to - from) / dayMs);
-  return {
-    meetingCount: held.length,
-    upcomingCount: booked.length,
-    daysSinceLast: held.length ? days(Math.max(...held), now) : null,
-    daysToNext: booked.length ? days(now, Math.min(...booked)) : null,
-  };
-}
+/** So long in one stage, and the deal is to be moved on or parked. */
+const staleDays = 30;
 
 /** Who the deal is made with: its main contact and the people linked to it. */
 function peopleOf({ store }: App, deal: Opportunity): Contact[] {
@@ -32,24 +20,32 @@ function peopleOf({ store }: App, deal: Opportunity): Contact[] {
 
 type Known = readonly [key: RatingFactor['key'], label: string, weight: number, score: number | null];
 
-async function factorsOf(app: App, deal: Opportunity): Promise<Known[]> {
+/** What the seller answered, lifted by the steps that are on file; a deal of which neither is known has no say. */
+function qualificationOf(answered: number | null, { nda, discovery, discoveryBooked, demoHeld, demoBooked }: Milestones): number | null {
+  const steps = [nda ? 1 : 0, discovery ? 1 : discoveryBooked ? 0.5 : 0, demoHeld ? 1 : demoBooked ? 0.5 : 0];
+  const taken = steps.reduce((sum, step) => sum + step, 0) / steps.length;
+  if (answered === null && !taken) return null;
+  const known = answered ?? 0.4;
+  return (known + (1 - known) * 0.4 * taken) * 100;
+}
+
+async function factorsOf(app: App, deal: Opportunity, signals: DealSignals): Promise<Known[]> {
   const people = peopleOf(app, deal);
   const persona = app.loadConfig().aiPersona;
   const companyId = deal.companyId ?? '';
-  const [metrics, activities] = await Promise.all([
-    app.use(communications).with(companyId, people),
-    companyId ? app.store.find('activity', { companyId }) : [],
-  ]);
-  const powers = people.flatMap(({ jobTitle, title }) => (jobTitle || title ? [_powerRating(jobTitle || title, persona).score] : []));
+  const metrics = await app.use(communications).with(companyId, people);
+  const powers = people.flatMap(({ id, jobTitle, title }) => {
+    const engagement = _ratingFromMetrics(metrics.each.get(id) ?? {}).letter;
+    return jobTitle || title ? [_effPower(_powerRating(jobTitle || title, persona).score, engagement).score] : [];
+  });
   const fit = Number(companyId && app.store.get('company', companyId)?.icpScore) || null;
   const { qualScore } = _dealSummaryScore(deal.dealSummary);
-  const own = activities.filter(({ opportunityId }) => !opportunityId || opportunityId === deal.id);
   return [
     ['relationship', 'Relationship', 25, _ratingFromMetrics(metrics).score],
     ['power', 'Power and access', 15, powers.length ? Math.max(...powers) : null],
-    ['qual', 'Qualification', 25, qualScore === null ? null : qualScore * 100],
+    ['qual', 'Qualification', 25, qualificationOf(qualScore, signals.milestones)],
     ['stage', 'Stage', 20, _stageProgress(deal.stage).p * 100],
-    ['meetings', 'Meetings', 10, activities.length ? _meetingMomentum(meetingsOf(own, app.now())) * 100 : null],
+    ['meetings', 'Meetings', 10, signals.isKnown ? _meetingMomentum(signals.meetings) * 100 : null],
     ['icp', 'Fit of the account', 5, fit],
   ];
 }
@@ -62,8 +58,8 @@ function noteOn(factors: readonly RatingFactor[]): string {
 }
 
 /** Grades a deal by what is on file; what nothing is known of has no say. */
-export async function _computeOppRating(app: App, deal: Opportunity): Promise<OppRating> {
-  const factors = (await factorsOf(app, deal)).map(([key, label, weight, score]): RatingFactor => ({
+export async function rate(app: App, deal: Opportunity, signals: DealSignals): Promise<OppRating> {
+  const factors = (await factorsOf(app, deal, signals)).map(([key, label, weight, score]): RatingFactor => ({
     key,
     label,
     weight,
@@ -75,5 +71,19 @@ export async function _computeOppRating(app: App, deal: Opportunity): Promise<Op
   const riskPenalty = Math.round(_dealSummaryScore(deal.dealSummary).riskPenalty * 100);
   const mean = known.reduce((sum, { score, weight }) => sum + score * weight, 0) / (weights || 1);
   const score = Math.max(0, Math.min(100, Math.round(mean - riskPenalty)));
-  return { grade: _ratingLetter(score), score, factors, riskPenalty, note: noteOn(factors) };
+  return { letter: _ratingLetter(score), score, factors, riskPenalty, note: noteOn(factors) };
+}
+
+function daysInStage({ stageEnteredAt, createdAt }: Opportunity, now: number): number {
+  const since = timeOf(stageEnteredAt) || timeOf(createdAt);
+  return since ? Math.floor((now - since) / 86_400_000) : 0;
+}
+
+/** Rates a deal for its screen, and keeps a task on one that sits in its stage for too long. */
+export async function rateForScreen(app: App, deal: Opportunity): Promise<RatedDeal> {
+  const signals = await signalsOf(app, deal);
+  const rating = await rate(app, deal, signals);
+  const days = daysInStage(deal, app.now());
+  if (isOpen(deal) && days > staleDays) await app.use(staleTasks)._ensureStaleOppTask(deal, days);
+  return { ok: true, ...rating, grade: rating.letter, ms: signals.milestones, sg: signals.sources };
 }

@@ -4,10 +4,14 @@ import { provide } from '#core/server/feature.ts';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { endContract } from '../../shared/deal-routes.ts';
-import { extractSummary, saveSummary } from '../../shared/rating-routes.ts';
+import { dealRating, extractSummary, saveSummary } from '../../shared/rating-routes.ts';
 import { worthOf } from '../../shared/money.ts';
 import { choiceFields } from '../../shared/summary-fields.ts';
 import { cleanCompetition, parse } from '../summary/pull-summary.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import type { AnyMail } from '#mail/mailbox/shared/message.ts';
+import { scanMail } from '../closed/mail-scan.ts';
+import { deals as dealsService } from '../door.ts';
 import { _dealSummaryScore, _meetingMomentum, type MeetingSignals } from './factors.ts';
 
 test.each([
@@ -103,4 +107,102 @@ test('a deal’s summary is kept with its rating, filled in by an AI from what i
   });
   expect(app.store.get('opportunity', 'o2')?.stage).toBe('Closed Lost');
   await app.close();
+});
+
+const ago = (days: number): string => new Date(Date.now() - days * 86_400_000).toISOString();
+
+test('a deal that sits in its stage has one task, however many screens rate it, until it moves', async () => {
+  const app = await startTestApp(features);
+  const { store } = app;
+  await store.put('opportunity', {
+    id: 'o1',
+    name: 'Loggers',
+    stage: 'Proposal',
+    companyId: 'c1',
+    stageEnteredAt: ago(50),
+    createdAt: ago(90),
+  });
+  const rate = (): Promise<unknown> => app.api(dealRating, { oppId: 'o1' });
+  const tasks = async (): Promise<unknown[]> =>
+    (await store.find('activity', { _staleOpp: 'o1' })).map(({ status, subject }) => [status, subject]);
+  await Promise.all([rate(), rate(), rate()]);
+  expect(await tasks()).toEqual([['open', 'Update opportunity — getting stale']]);
+  await store.patch('opportunity', 'o1', { stage: 'Negotiation' });
+  await expect.poll(tasks).toEqual([['done', 'Update opportunity — getting stale']]);
+  await rate();
+  expect(await tasks()).toHaveLength(1);
+  await app.close();
+});
+
+test('meetings are known from many sources, one a day, and the steps taken lift the qualification', async () => {
+  const app = await startTestApp(features);
+  const { store } = app;
+  const companyId = 'c1';
+  await store.put('opportunity', { id: 'o1', name: 'Loggers', stage: 'Proposal', companyId });
+  const before = await app.api(dealRating, { oppId: 'o1' });
+  expect(before).toMatchObject({ factors: expect.arrayContaining([expect.objectContaining({ key: 'qual', known: false })]) });
+  const held = { companyId, status: 'done', activityType: 'online_meeting' };
+  await store.put('activity', { ...held, id: 'a1', subject: 'Discovery call', meetingStart: ago(9) });
+  await store.put('activity', { ...held, id: 'a2', source: 'meeting-watch', meetingStart: ago(5) });
+  await store.put('activity', { companyId, id: 'a3', status: 'open', activityType: 'demo', meetingStart: ago(-4) });
+  await store.put('note', { id: 'n1', companyId, isTranscript: true, date: ago(9), text: 'Hello' });
+  await store.put('note', { id: 'n2', companyId, isTranscript: true, date: ago(3), text: 'They signed the NDA' });
+  expect(await app.api(dealRating, { oppId: 'o1' })).toMatchObject({
+    sg: {
+      logged: 1,
+      fromDetected: 1,
+      fromTranscripts: 1,
+      fromNotes: 0,
+      evidence: [{ kind: 'transcript' }, { kind: 'detected' }, { kind: 'logged' }],
+    },
+    ms: { nda: true, discovery: true, discoveryBooked: false, demoHeld: false, demoBooked: true },
+    factors: expect.arrayContaining([expect.objectContaining({ key: 'qual', known: true })]),
+  });
+  await app.close();
+});
+
+test('the deals that close within a week are listed with those that should have closed', async () => {
+  const app = await startTestApp(features);
+  const day = (days: number): string => localDay(new Date(Date.now() + days * 86_400_000));
+  const deals = { today: 0, late: -1, week: 7, later: 8 };
+  for (const [id, days] of Object.entries(deals))
+    await app.store.put('opportunity', { id, stage: 'Proposal', amount: '$1,250.50', closeDate: day(days) });
+  await app.store.put('opportunity', { id: 'won', stage: 'Closed Won', closeDate: day(0) });
+  await app.store.put('opportunity', { id: 'undated', stage: 'Proposal', closeDate: 'soon' });
+  const soon = await app.use(dealsService)._closingSoonDeals();
+  expect(soon.map(({ id, days, amount }) => [id, days, amount])).toEqual([
+    ['late', -1, 1250.5],
+    ['today', 0, 1250.5],
+    ['week', 7, 1250.5],
+  ]);
+  await app.close();
+});
+
+test('a closed deal’s mails are counted once, and a machine’s answer is no reply', () => {
+  const mail = (id: string, more: object): AnyMail => ({ id, date: '2026-03-02T10:00:00Z', ...more });
+  const synced = [
+    mail('copy', { messageId: '<1>', dir: 'out' }),
+    mail('a', { from: 'Dana <DANA@x.example>' }),
+    mail('b', { from: 'sam@x.example' }),
+    mail('away', { from: 'dana@x.example', subject: 'Out of office: Loggers' }),
+    mail('old', { from: 'dana@x.example', date: '2025-03-02' }),
+  ];
+  const own = [mail('s', { messageId: '<1>', status: 'sent' }), mail('draft', { status: 'draft' })];
+  const window = [Date.parse('2026-01-01'), Infinity] as const;
+  expect(
+    scanMail(
+      [
+        ['email_send', own],
+        ['email', synced],
+      ],
+      window,
+      new Set(['dana@x.example']),
+    ),
+  ).toEqual({
+    sent: 1,
+    received: 3,
+    replies: 2,
+    engaged: new Set(['dana@x.example']),
+    others: new Set(['sam@x.example']),
+  });
 });

@@ -1,0 +1,119 @@
+// What is on file of a deal's meetings, and which steps to a decision it has taken.
+import type { App } from '#core/server/app.ts';
+import { _zvNoteIsTx } from '#book/notes/shared/row.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { noteTime } from '#book/notes/shared/note-when.ts';
+import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { noteBehind } from '#book/notes/shared/promise.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import type { Opportunity } from '../../shared/opportunity.ts';
+import type { Milestones, MeetingEvidence, MeetingSources } from '../../shared/rating-routes.ts';
+import { happenedAt } from '../stall-signals.ts';
+import type { MeetingSignals } from './factors.ts';
+
+const dayMs = 86_400_000;
+const meets = /meet|demo|visit|on-?site/i;
+
+export interface DealSignals {
+  meetings: MeetingSignals;
+  sources: MeetingSources;
+  milestones: Milestones;
+  /** Whether anything is on file that could tell of a meeting. */
+  isKnown: boolean;
+}
+
+type Found = MeetingEvidence & { time: number };
+
+function sourceOf(activity: Activity): MeetingEvidence['kind'] {
+  if (noteBehind(activity)) return 'note';
+  if (activity.transcriptId) return 'transcript';
+  return activity.source === 'meeting-watch' ? 'detected' : 'logged';
+}
+
+const startOf = ({ meetingStart, dueDate }: Activity): number => Date.parse(meetingStart || dueDate || '') || 0;
+
+/** A meeting may be logged, recorded and noted: of one day the first that tells of it counts. */
+function eachOnce(found: readonly Found[]): Found[] {
+  const days = new Set<string>();
+  return found.filter(({ time }) => {
+    const day = localDay(new Date(time));
+    return !days.has(day) && days.add(day);
+  });
+}
+
+const agreedSecrecy = /\b(?:signed (?:the |an |our )?(?:nda|non-?disclosure)|(?:nda|non-?disclosure agreement) (?:is |was )?signed)\b/i;
+const namesSecrecy = /(?<!\p{L})(?:nda|non[-_ ]?disclosure)(?!\p{L})/iu;
+const ofMeeting = /(?<!\p{L})(?:minutes|meeting[-_ ]?(?:notes|summary)|call[-_ ]?notes|transcript)(?!\p{L})/iu;
+
+export async function signalsOf({ store, now: clock }: App, deal: Opportunity): Promise<DealSignals> {
+  const now = clock();
+  const companyId = deal.companyId ?? '';
+  const ids = [deal.id, companyId].filter(Boolean);
+  const about = { entityId: ids, ...(companyId && { companyId: [companyId] }) };
+  const [activities, allNotes, documents] = await Promise.all([
+    store.findAny('activity', { ...about, opportunityId: [deal.id], oppId: [deal.id] }),
+    store.findAny('note', about),
+    store.findAny('document', about),
+  ]);
+  const isOurs = ({ opportunityId }: { opportunityId?: string }): boolean => !opportunityId || opportunityId === deal.id;
+  const own = activities.filter(isOurs);
+  const notes = allNotes.filter((note: Note) => isOurs(note) && !note.system);
+
+  const held = own
+    .filter(({ activityType = '' }) => meets.test(activityType))
+    .map((activity) => ({ activity, time: happenedAt(activity, now) }));
+  const order = ['logged', 'transcript', 'detected', 'note', 'document'];
+  const found = eachOnce(
+    [
+      ...held.map(({ activity, time }): Found => ({ time, at: '', kind: sourceOf(activity), label: activity.subject || 'Meeting' })),
+      ...notes
+        .filter(_zvNoteIsTx)
+        .map((note): Found => ({ time: noteTime(note, now), at: '', kind: 'transcript', label: note.title || 'Transcript' })),
+      ...documents
+        .filter(({ filename, name }) => ofMeeting.test(filename || name || ''))
+        .map(({ filename, name, uploadedAt, createdAt }): Found => ({
+          time: Date.parse(uploadedAt || createdAt || ''),
+          at: '',
+          kind: 'document',
+          label: filename || name || '',
+        })),
+    ]
+      .filter(({ time }) => time > 0 && time <= now)
+      .toSorted((a, b) => order.indexOf(a.kind) - order.indexOf(b.kind)),
+  ).toSorted((a, b) => b.time - a.time);
+
+  const booked = own.filter((one) => one.status !== 'cancelled' && !happenedAt(one, now) && startOf(one) > now);
+  const bookedMeetings = booked.filter(({ activityType = '' }) => meets.test(activityType));
+  const next = Math.min(...bookedMeetings.map(startOf));
+  const count = (kind: MeetingEvidence['kind']): number => found.filter((one) => one.kind === kind).length;
+  const isOn = (words: RegExp, all: readonly Activity[]): boolean =>
+    all.some(({ activityType, subject }) => words.test(`${activityType} ${subject}`));
+  const past = own.filter((one) => happenedAt(one, now) > 0);
+  return {
+    isKnown: activities.length + found.length > 0,
+    meetings: {
+      meetingCount: found.length,
+      upcomingCount: bookedMeetings.length,
+      daysSinceLast: found[0] ? Math.floor((now - found[0].time) / dayMs) : null,
+      daysToNext: bookedMeetings.length ? Math.floor((next - now) / dayMs) : null,
+    },
+    sources: {
+      logged: count('logged'),
+      fromNotes: count('note'),
+      fromTranscripts: count('transcript'),
+      fromDetected: count('detected'),
+      fromDocuments: count('document'),
+      evidence: found.slice(0, 20).map(({ time, kind, label }) => ({ at: new Date(time).toISOString(), kind, label: label.slice(0, 120) })),
+      companyId,
+    },
+    milestones: {
+      nda:
+        documents.some(({ filename, name }) => namesSecrecy.test(filename || name || '')) ||
+        notes.some((note) => agreedSecrecy.test(textOf(note))),
+      discovery: isOn(/discovery/i, past),
+      discoveryBooked: isOn(/discovery/i, booked),
+      demoHeld: isOn(/\bdemo/i, past),
+      demoBooked: isOn(/\bdemo/i, booked),
+    },
+  };
+}

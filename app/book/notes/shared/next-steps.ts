@@ -1,0 +1,52 @@
+import { capital } from '#core/shared/capital.ts';
+
+/** Something that a note says is to be done. */
+export interface NextStep {
+  subject: string;
+  activityType: 'call' | 'online_meeting';
+  /** Among the user's own team. */
+  internal: boolean;
+}
+
+const followUp = 'follow[- ]?up';
+const arrange = '(?:set ?up|schedule|book|arrange)';
+
+const amongUs = / internal (?:call|meeting|sync|review|discussion|stand-?up|debrief) /;
+const withPartner = / (?:call|meeting|sync|sit-?down) with (?:(?:the|our|a) )?partner | partner (?:call|sync|meeting) /;
+const withName = new RegExp(` ${followUp} with ((?:[\\p{L}\\p{N}@][\\p{L}\\p{N}.'@-]* ){1,3})`, 'u');
+const again = new RegExp(` (?:${followUp}|next steps?|circle back|touch base|check in|reconnect) `);
+const toMeet = new RegExp(
+  ` ${arrange} (?:an? |the )?(?:meeting|mtg|demo|kick-?off) | need (?:(?:to|a) )?${arrange} (?:an? )?(?:meeting|mtg|demo) `,
+);
+
+/** Words that tell when or about what, and are no part of a name. */
+const noName: ReadonlySet<string> = new Set(
+  `next tomorrow today about on regarding re to by this and so then later soon asap before after when once week weeks month months monday tuesday
+  wednesday thursday friday eod eow`.split(/\s+/),
+);
+
+function nameOf(words: string[]): string {
+  while (words.length > 1 && noName.has(words.at(-1)!)) words.pop();
+  return words.join(' ').replace(/(?<=^|[ .'@-])\p{L}/gu, capital);
+}
+
+/** What a note says is to be done next, each once. */
+export function _detectNextSteps(text: string): NextStep[] {
+  const said = ` ${text
+    .toLowerCase()
+    .replaceAll('’', "'")
+    .replace(/[:()/]/g, ' ')
+    // No name and no phrase goes on behind the end of a clause.
+    .replace(/[,;!?]|\.(?=\s|$)/g, ' . ')
+    .replace(/\s+/g, ' ')
+    .trim()} `;
+  const steps: NextStep[] = [];
+  const call = (subject: string, internal = false): unknown => steps.push({ subject, activityType: 'call', internal });
+  if (amongUs.test(said)) call('Schedule internal call', true);
+  if (withPartner.test(said)) call('Schedule call with partner');
+  const name = withName.exec(said)?.[1]?.trim().split(' ');
+  if (name) call(`Follow up with ${nameOf(name)}`);
+  else if (again.test(said)) call('Schedule follow-up');
+  if (toMeet.test(said)) steps.push({ subject: 'Set up meeting', activityType: 'online_meeting', internal: false });
+  return steps;
+}

@@ -1,0 +1,15 @@
+import type { App } from '#core/server/app.ts';
+import type { OwnTrade } from '#outreach/engagement/server/door.ts';
+import { packs } from '#packs/registry/server/door.ts';
+
+const agents: OwnTrade = {
+  companies:
+    /\b(?:realty|realtors?|real estate (?:group|team|brokerage|agency|co(?:mpany)?)|brokerage|re\/?max|sotheby’?'?s international|estate agents?)\b/i,
+  titles:
+    /\b(?:realtor|real estate (?:agent|broker|salesperson)|(?:listing|buyer’?'?s|selling) agent|(?:managing|associate) broker|estate agent)\b/i,
+};
+
+/** Other agents and their offices, once the user sells homes. */
+export function ownTrade(app: App): OwnTrade | null {
+  return app.maybe(packs)?._packsInstalledIds().includes('real_estate') ? agents : null;
+}
