@@ -83,7 +83,11 @@ async function engagementInNotes(notes: readonly Note[], people: readonly Contac
   const holding = new Map<string, Note[]>();
   await eachInSteps(notes, (note) => {
     const keys = [...wordsOf(textOf(note)), ...taggedPeople(note)];
-    for (const key of keys) holding.get(key)?.push(note) ?? holding.set(key, [note]);
+    for (const key of keys) {
+      const known = holding.get(key);
+      if (known) known.push(note);
+      else holding.set(key, [note]);
+    }
   });
   const found = new Map<string, NoteEngagement>();
   await eachInSteps(people, (contact) => {
