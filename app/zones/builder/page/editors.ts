@@ -5,14 +5,11 @@ import { button, checkbox, field, iconButton, pill } from '#core/page/kit.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
 import { _rbTaskId } from '../shared/blocks.ts';
-import { _rbRender } from './canvas.ts';
 import { editors, type KindEditor } from './kinds.ts';
-import { _rbFind, _roomState, chooseFile } from './state.ts';
+import { _rbFind, _roomState } from './state.ts';
 
 type Draw = KindEditor['draw'];
 type Column = [name: string, label: string, type?: 'date' | 'checkbox'];
-
-const relativePath = /\b(?:src|href)\s*=\s*["'](?!https?:|data:|#|\/\/)/i;
 
 function line(name: string, label: string): Draw {
   return (block, id) => field({ label, value: String(block[name] ?? ''), input: call('_rbSet', id, name, value) });
@@ -49,40 +46,6 @@ function autoSteps({ autoOff = [] }: Block, id: string): Html {
   })}`;
 }
 
-function setPage(id: string, fields: Partial<Block>): void {
-  Object.assign(_rbFind(id) ?? {}, fields);
-  _rbRender();
-}
-
-export function _rbEmbedClear(id: string): void {
-  setPage(id, { html: '' });
-}
-
-export function _rbEmbedImport(id: string): void {
-  chooseFile('.html,.htm,text/html', async (file) => setPage(id, { html: await file.text(), url: '' }));
-}
-
-function embed({ html: page = '', base, url }: Block, id: string): Html {
-  const box = (name: string, label: string, held: string | undefined, placeholder: string, disabled = false): Html =>
-    field({
-      label,
-      bare: true,
-      value: held,
-      disabled,
-      input: call('_rbSet', id, name, value),
-      change: call('_rbRenderSoon'),
-      more: { placeholder },
-    });
-  const footnote = page
-    ? 'The imported file wins — remove it to use a URL instead. An imported page cannot be blocked by the original host.'
-    : 'A URL embed depends on that site allowing itself to be framed; many refuse and show blank. Importing the file avoids that entirely.';
-  return html`${page && html`<p>Page imported — <b>${Math.round(page.length / 1024)} KB</b> of markup, carried inside the zone ${button({ label: 'Remove', small: true, press: call('_rbEmbedClear', id) })}</p>`}
-    ${!base && relativePath.test(page) && html`<p class="sm soon">This page loads images or styles by relative path. Set the original site address below, or they will not load.</p>`}
-    ${button({ label: page ? 'Replace HTML file…' : 'Import an HTML file…', kind: 'line', small: true, press: call('_rbEmbedImport', id) })}
-    ${box('base', 'Original site address', base, 'Original site address — makes relative images and styles load')}
-    <p class="hint">— or, instead of a file, embed a live URL —</p>${box('url', 'Live URL', url, 'https…', page !== '')}<p class="hint">${footnote}</p>`;
-}
-
 const link: Column[] = [
   ['label', 'Label'],
   ['url', 'Address'],
@@ -100,20 +63,10 @@ const controls: Record<string, Draw[]> = {
     ),
     autoSteps,
   ],
-  pricing: [
-    rows('Add a price', [
-      ['item', 'Item'],
-      ['price', 'Price'],
-      ['note', 'Note'],
-    ]),
-    line('note', 'Footnote'),
-  ],
   links: [rows('Add a link', [...link, ['blurb', 'Description'], ['image', 'Picture']])],
-  docs: [rows('Add a document by its address', link)],
   video: [line('url', 'Address')],
   updates: [rows('Add an update', [['label', 'Update']], () => ({ label: `${localDay(new Date())} · ` }))],
   schedule: [rows('Add a time', [['label', 'Time']]), line('calUrl', 'Booking link'), line('note', 'Note')],
-  embed: [embed],
 };
 for (const [kind, parts] of Object.entries(controls))
   editors.set(kind, { draw: (block, id) => html`${parts.map((draw) => draw(block, id))}` });

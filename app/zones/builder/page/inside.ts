@@ -14,7 +14,7 @@ export {
   _rbDraftTouch,
 } from './drafts.ts';
 export * from './blocks/inside.ts';
-export { _rbAutoToggle, _rbEmbedClear, _rbEmbedImport, _rbPick } from './editors.ts';
+export { _rbAutoToggle, _rbPick } from './editors.ts';
 export { _roomBlocksPayload, _roomCollectBody, _roomLogoSync, _roomLogoUpload, _roomPwClear } from './form.ts';
 export * from './invites.ts';
 export { _roomBuilderBack, _roomBuilderToShares, _roomPublish, _roomUnpublish, _zvRbOneEditor, _zvRbOthers } from './open.ts';

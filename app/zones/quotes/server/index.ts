@@ -4,7 +4,6 @@ import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { isTableName } from '#core/shared/records.ts';
-import { route, type Route } from '#core/shared/route.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { totalsOf } from '#book/proposals/shared/totals.ts';
@@ -14,6 +13,7 @@ import { _rbId } from '#zones/builder/shared/blocks.ts';
 import { nextBuild, publishing, turns, zoneDesk } from '#zones/hub/server/door.ts';
 import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
+import { sendUpdate } from '#zones/mails/shared/invite-routes.ts';
 import { ago, requests } from '../shared/requests.ts';
 import { closeRequest, postQuote, pricingRequests, quoteZones, updateQuote, type RequestDeal } from '../shared/routes.ts';
 import { pickVersion, pricingBlock, pricingRows, withPricing, zonesFor } from '../shared/rows.ts';
@@ -27,11 +27,6 @@ declare module '#zones/hub/shared/zone.ts' {
     quoteDeal?: string;
   }
 }
-
-const sendUpdate: Route<{ id: string; refs: string[]; headline?: string; message?: string }, { ok: true }> = route(
-  'POST',
-  '/api/room/update',
-);
 
 /** The desk of zones is kept until one changes, so that a poll reads only the zones that hold an open request. */
 function makeOpenRequests(app: App): OpenRequests {

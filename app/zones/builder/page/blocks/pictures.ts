@@ -5,8 +5,6 @@ import { choosePicture } from '#core/page/square-image.ts';
 
 /** The width of a cover: twice that of the cards on which covers show. */
 export const _PDF_THUMB_W = 640;
-/** The most characters of one picture. */
-export const longestPicture = 400_000;
 const quality = 0.68;
 
 export { choosePicture as _rbPickFile };
