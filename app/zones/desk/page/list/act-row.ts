@@ -1,5 +1,5 @@
 // One thing that a reader did, with the box to answer it in.
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, pill, textArea } from '#core/page/kit.ts';
 import { phrase } from '#core/shared/phrase.ts';
@@ -57,6 +57,7 @@ function conversation({ roomId = '', at, name = '', text = '', thread: given, an
 function contentOf(item: ZoneEvent): Html {
   const { kind, roomId = '', at, text, fields = {} } = item;
   if (kind === 'question' && item.threadTail !== false) return conversation(item);
+  if (kind === 'quote') return on._quoteRowHtml(item);
   const reply = button({ label: 'Reply', small: true, kind: 'line', press: call('_saRiReply', roomId, at, element) });
   return html`${text && html`<p>${text}</p>`}${Object.entries(fields).map(([field, value]) => html`<p><span class="muted">${field}:</span> ${value}</p>`)}
     ${repliable.has(kind) && box(boxId('R', roomId, at), 'Reply on the zone', reply)}`;

@@ -1,0 +1,35 @@
+import { ask } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { pricingRequests, type ListedRequest } from '../shared/routes.ts';
+
+/** The open pricing requests, as they were read last. */
+export let _zvQuoteOpen: ListedRequest[] = [];
+const told = new Set<string>();
+
+export const alertOf = (roomId: string, at: string): string => `quote-${roomId}-${at}`;
+
+/** Tells of each new request once, and leads to its answer. */
+export async function poll(): Promise<void> {
+  const answer = await ask(pricingRequests, {});
+  _zvQuoteOpen = answer.ok ? answer.list : [];
+  for (const { roomId, at, name, account, ago } of _zvQuoteOpen) {
+    const key = `${roomId}|${at}`;
+    if (told.has(key)) continue;
+    told.add(key);
+    const title = `${name} asked for pricing`;
+    on.showToast({
+      id: alertOf(roomId, at),
+      kind: 'warn',
+      title,
+      msg: `${account} · ${ago} · from their zone. A buyer asking what it costs is waiting on you.`,
+      persistent: true,
+      actionLabel: 'Price it now',
+      onclickJs: call('_quoteWizard', roomId.replace(/[^\w-]/g, ''), at.replace(/[^\dTZ:.+-]/g, '')),
+    });
+    try {
+      if (Notification.permission === 'granted') new Notification(title, { body: `${account} — from their zone` });
+    } catch {
+      // The toast has told it.
+    }
+  }
+}
