@@ -1,2 +1,3 @@
 export { _ddCloseModal, _ddModal } from './modal.ts';
+export { _zvAccountHeaderChips } from './score-chips.ts';
 export { _ddState } from './state.ts';

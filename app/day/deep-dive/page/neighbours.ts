@@ -1,6 +1,4 @@
-import type { Html } from '#core/page/html.ts';
 import type { ToCome } from '#core/page/to-come.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
 
 export interface TeamMember {
   name: string;
@@ -18,8 +16,6 @@ export interface FieldToRegister {
 
 /** What the Deep Dive calls of other features. Each may be absent: what leads there is left out then. */
 interface Neighbours {
-  /** The scores of an account as chips. */
-  _zvAccountHeaderChips(id: string, name: string, record: Partial<AnyRecord>, type: string): Promise<Html | string>;
   /** Gives a field of a type its format, by which the server reads what is typed there. */
   _ccRegisterField(type: string, key: string, field: FieldToRegister): Promise<unknown>;
   /** Changes the team of an account; `done` is given nothing when there was no answer. */

@@ -4,7 +4,6 @@ import { button } from '#core/page/kit.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { normalizeUrl } from '#book/records/shared/web-address.ts';
 import { _ddState } from '../state.ts';
-import { neighbours } from '../neighbours.ts';
 
 function hostOf(address: string): string {
   return URL.parse(address)?.host ?? address;
@@ -19,22 +18,27 @@ function line(record: object): Html | false {
 
 const chip = (label: string, value: unknown, tone = ''): Html => html`<span class="grade">${label} <b class="${tone}">${value}</b></span>`;
 
-function chips(record: Record<string, unknown>, count: number): Html {
+function contactsChip(): Html | false {
+  const { record = {}, companyId, companies, entityType } = _ddState;
+  const count = Number(record['count'] ?? companies.find(({ id }) => id === companyId)?.count ?? 0);
+  return entityType !== 'contact' && chip('Contacts', count);
+}
+
+function chips(record: Record<string, unknown>): Html {
   const [grade, score] = [firstText(record, 'icpGrade'), firstText(record, 'icpScore')];
   const fit = (grade || score) && chip('ICP', [grade, score].filter(Boolean).join(' '), on._gradeTone(grade));
-  return html`${_ddState.entityType !== 'contact' && chip('Contacts', count)}${fit}`;
+  return html`${contactsChip()}${fit}`;
 }
 
 /** Draws the head of the chosen record, and asks for its scores. */
 export function _ddRenderHeader(): void {
   const place = document.getElementById('ddHeader');
-  const { record = {}, companyId, companies } = _ddState;
+  const { record = {}, companyId } = _ddState;
   if (!place) return;
-  const count = Number(record['count'] ?? companies.find(({ id }) => id === companyId)?.count ?? 0);
   const open = companyId && button({ label: 'Open record ↗', small: true, press: call('_ddOpenRecord') });
   place.innerHTML =
     html`<div id="ddHeaderBar" class="head"><span class="dd-name"><h1 class="cut">${firstText(record, 'companyName', 'name') || '(unnamed)'}</h1>${line(record)}</span>
-    <span id="ddHeaderChips" class="row">${chips(record, count)}</span><span class="grow"></span>${open}</div>`.text;
+    <span id="ddHeaderChips" class="row">${chips(record)}</span><span class="grow"></span>${open}</div>`.text;
   void _ddLoadHeaderScores();
 }
 
@@ -42,9 +46,9 @@ export function _ddRenderHeader(): void {
 export async function _ddLoadHeaderScores(): Promise<void> {
   const { companyId, record = {}, entityType } = _ddState;
   if (!companyId || !document.getElementById('ddHeaderChips')) return;
-  const scores = await neighbours._zvAccountHeaderChips?.(companyId, firstText(record, 'companyName', 'name'), record, entityType);
+  const scores = await on._zvAccountHeaderChips(companyId, firstText(record, 'companyName', 'name'), record, entityType);
   const place = document.getElementById('ddHeaderChips');
-  if (scores && place && companyId === _ddState.companyId) place.innerHTML = String(scores);
+  if (scores && place && companyId === _ddState.companyId) place.innerHTML = html`${contactsChip()}${scores}`.text;
 }
 
 /** Opens the record's own page. */

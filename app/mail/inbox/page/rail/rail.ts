@@ -1,6 +1,6 @@
 /** The column beside the reader: the flat list's rail for the open message, and the work column of an account's mail. */
 import { call, on, wrap } from '#core/page/handlers.ts';
-import { html, type Html, trusted } from '#core/page/html.ts';
+import { html, type Html } from '#core/page/html.ts';
 import { iconButton, logoTile } from '#core/page/kit.ts';
 import { request } from '#core/shared/route.ts';
 import { companyLogo } from '#book/companies/shared/logo.ts';
@@ -11,7 +11,6 @@ import { _inboxAttsFromMsgs } from '../../shared/turns/attachments.ts';
 import { domainOf } from '../../shared/turns/names.ts';
 import { _inboxMsgCompanyId, _inboxMsgThreadHash, messagesOf, openAccount } from '../conversation/context.ts';
 import { _mailCounterparty, _zvOrgOfDomain, ownAddresses } from '../conversation/identity.ts';
-import { neighbours } from '../conversation/neighbours.ts';
 import { _inboxPeopleFromMsgs, _zvEnrichPeople, onPeopleKnown } from '../conversation/people.ts';
 import { fill } from '../conversation/places.ts';
 import { inbox } from '../state.ts';
@@ -44,8 +43,8 @@ export async function _inboxAcctHeaderFill(companyId: string): Promise<void> {
   const shown = site.replace(/^https?:\/\//i, '').replace(/\/$/, '');
   head.innerHTML = html`${name} <small>↗</small>`.text;
   fill('inbAcctHdrSub', site && html`<a class="cut" href="${normalizeUrl(site)}" target="_blank" rel="noopener">${shown} ↗</a>`);
-  const chips = await neighbours._zvAccountHeaderChips?.(companyId, name, record, 'company', { mailOnly: true }).catch(() => '');
-  if (head.isConnected) fill('inbAcctHdrChips', trusted(String(chips ?? '')));
+  const chips = await on._zvAccountHeaderChips(companyId, name, record, 'company', { mailOnly: true });
+  if (head.isConnected) fill('inbAcctHdrChips', chips);
 }
 
 /** The sections of both columns; what belongs to the conversation is painted into them by `_inboxRefreshRail`. */
