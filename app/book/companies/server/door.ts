@@ -4,6 +4,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import type { Company } from '../shared/company.ts';
+import type { EnrichProvider } from '../shared/enrich-provider.ts';
 import type { Joined } from '../shared/joined.ts';
 
 /** Per table, how many of its rows name a company. */
@@ -65,5 +66,13 @@ export interface CompanyPages {
   grab(pageUrl: string, cap: number): Promise<string>;
 }
 export const companyPages: Service<CompanyPages> = service('the pages of companies');
+
+export interface Enrichment {
+  /** The database that the user has a key for. */
+  enrichProvider(): EnrichProvider | undefined;
+  /** A company by its id, or by another id that it has or had. */
+  _apolloCo(reference: string): Promise<Company | null>;
+}
+export const enrichment: Service<Enrichment> = service('enrichment from outside');
 
 export const _acctPartners: Service<{ forAccount(cid: string): Promise<AccountPartner[]> }> = service('the partners on accounts');

@@ -11,7 +11,8 @@ import { makeCompanyIndex } from './company-index.ts';
 import { answerCompanyList } from './company-list.ts';
 import { answerCompanyReport } from './company-report.ts';
 import { makeContactCompany } from './contact-company.ts';
-import { _acctPartners, companies as companiesService, companyPages } from './door.ts';
+import { _acctPartners, companies as companiesService, companyPages, enrichment } from './door.ts';
+import { makeEnrichment } from './enrich/enrichment.ts';
 import { answerApollo } from './enrich/from-apollo.ts';
 import { answerEnrich } from './enrich/from-website.ts';
 import { answerEnrichUndo } from './enrich-undo.ts';
@@ -44,6 +45,7 @@ export const companies: ServerFeature = {
       restamp: (...given) => restamp(app, ...given),
     })),
     provide(companyPages, (app) => ({ grab: (...given) => grab(app, ...given) })),
+    provide(enrichment, makeEnrichment),
     provide(websiteRule, (app) =>
       makeOnWrite({ db: app.store, refetch: (_table, id) => app.api(companyLogo, { id, fetch: 1 }), log: app.log }),
     ),

@@ -4,7 +4,7 @@ import { refuse } from '#core/server/reply.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { apolloCompany, type Filled } from '../../shared/enrich.ts';
-import { matchCompany } from './apollo.ts';
+import { makeApollo } from './apollo.ts';
 import { fillEmpty } from './fill-empty.ts';
 
 export const gone = 'This company is not on file any more.';
@@ -17,12 +17,12 @@ function noteOf(name: string, filled: Filled): string {
 export const answerApollo: Answered = answer(apolloCompany, { companyId: z.string() }, async ({ companyId }, app) => {
   const company = app.store.get('company', companyId);
   if (!company) return refuse(404, gone);
-  const match = await matchCompany(app, company);
+  const match = await makeApollo(app).enrichCompany(company);
   if (!match.ok) return match;
-  const { matched, fields, orgName: name = '' } = match;
-  if (!matched) return { ok: true, matched, filled: {} };
+  if (!match.matched) return { ok: true, matched: false, filled: {} };
+  const { fields, orgName: name } = match;
   const filled = await fillEmpty(app, companyId, fields);
   if (!filled) return refuse(404, gone);
   await app.use(notes).addNoteToEntity('company', companyId, { title: 'Enriched from Apollo', text: noteOf(name, filled), system: true });
-  return { ok: true, matched, filled, org: { name } };
+  return { ok: true, matched: true, filled, org: { name } };
 });

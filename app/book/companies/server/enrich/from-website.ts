@@ -6,8 +6,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { enrichCompany, type Filled } from '../../shared/enrich.ts';
-import { companyPages } from '../door.ts';
-import { matchCompany } from './apollo.ts';
+import { companyPages, enrichment } from '../door.ts';
 import { fillEmpty } from './fill-empty.ts';
 import { gone } from './from-apollo.ts';
 
@@ -55,8 +54,9 @@ export const answerEnrich: Answered = answer(enrichCompany, sent, async ({ compa
   const company = app.store.get('company', companyId);
   if (!company) return refuse(404, gone);
   const site = url?.trim() || company.companyUrl || company.url || '';
-  const provider = app.loadConfig().apolloApiKey ? await matchCompany(app, { ...company, ...(site && { companyUrl: site }) }) : undefined;
-  const matched = provider?.ok && provider.matched ? provider : undefined;
+  const provider = app.use(enrichment).enrichProvider();
+  const match = await provider?.enrichCompany({ ...company, ...(site && { companyUrl: site }) });
+  const matched = match?.ok && match.matched ? match : undefined;
   const known = await read(app, name || company.companyName || '', site);
   if (!known.ok && !matched) return known;
   const filled = await fillEmpty(app, companyId, { ...matched?.fields, ...(known.ok && known.found) });
@@ -65,6 +65,6 @@ export const answerEnrich: Answered = answer(enrichCompany, sent, async ({ compa
     ok: true,
     filled,
     fetched: known.ok && known.fetched,
-    ...(matched && { apollo: { name: matched.orgName ?? '', provider: 'Apollo' } }),
+    ...(provider && matched && { apollo: { name: matched.orgName, provider: provider.label } }),
   };
 });
