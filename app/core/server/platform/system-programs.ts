@@ -8,8 +8,8 @@ export interface RunOptions {
   input?: string;
 }
 
-/** A program that ran out of time may have done its work all the same. */
-export type Ran = { ok: true; stdout: string } | { ok: false; why: 'missing' | 'timeout' | 'failed'; error: string };
+/** A program that ran out of time may have done its work all the same, and one that failed may have printed something. */
+export type Ran = { ok: true; stdout: string } | { ok: false; why: 'missing' | 'timeout' | 'failed'; error: string; stdout?: string };
 
 /** The programs of the operating system, such as `osascript` and `sips`. No shell reads what they are given, and no call throws. */
 export interface SystemPrograms {
@@ -31,7 +31,7 @@ function runProgram(program: string, args: readonly string[], { patienceMs = 15_
       if (!error) ended({ ok: true, stdout });
       else if (error.code === 'ENOENT') ended({ ok: false, why: 'missing', error: `${program} is not on this computer.` });
       else if (error.killed) ended({ ok: false, why: 'timeout', error: `${program} did not answer in time.` });
-      else ended({ ok: false, why: 'failed', error: stderr.trim() || `${program} failed (${error.code}).` });
+      else ended({ ok: false, why: 'failed', error: stderr.trim() || `${program} failed (${error.code}).`, stdout });
     });
     // A program may end without reading it.
     child.stdin?.on('error', () => {}).end(input);

@@ -24,7 +24,7 @@ export interface Meeting extends BaseRecord {
 
   /** `outlook` on every row from a calendar, whichever that is. */
   source?: string;
-  via?: 'google' | 'feed';
+  via?: 'google' | 'feed' | 'outlook';
   calendar?: string;
   uid?: string;
   gcalId?: string;

@@ -7,6 +7,7 @@ export {
   _cfgClearMeetDeclined,
   _cfgMeetOfferLoad,
   _cfgSaveMeetOffer,
+  _cfgSaveMeetPrep,
   _meetSettingsOpen,
   _zvMeetDecline,
   _zvMeetingEnded,

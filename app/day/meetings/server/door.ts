@@ -1,5 +1,6 @@
 import { service, type Service } from '#core/server/feature.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import type { NextMeeting } from '../shared/prep.ts';
 
 /** How it is known that a meeting was held. */
 export type HeldVia = 'auto' | 'recording' | 'user';
@@ -12,3 +13,10 @@ export interface MeetingLog {
   linkRecording(transcriptId: string): Promise<Activity | null>;
 }
 export const meetingLog: Service<MeetingLog> = service('the meeting log');
+
+/** What is known of the meetings ahead. */
+export interface ComingMeetings {
+  /** The next one with a record within a week, and how far its prep is. */
+  nextFor(type: string, id: string): NextMeeting;
+}
+export const comingMeetings: Service<ComingMeetings> = service('the meetings ahead of a record');

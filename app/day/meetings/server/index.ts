@@ -2,13 +2,17 @@ import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { meetingFold } from '#day/calendar/server/door.ts';
 import { makeAfterMeeting } from './after/after.ts';
 import { afterOf, afterRoutes } from './after/routes.ts';
-import { meetingLog } from './door.ts';
-import { makeLiveWatch } from './live/detected.ts';
-import { liveRoutes, liveWatch } from './live/routes.ts';
+import { comingMeetings, meetingLog } from './door.ts';
+import { liveWatch, makeLiveWatch } from './live/detected.ts';
+import { liveRoutes } from './live/routes.ts';
 import { _txFileTranscriptNote } from './log/file-note.ts';
 import { makeMeetingLinkTick } from './log/link-notes.ts';
 import { logRoutes } from './log/routes.ts';
 import { logOf, makeMeetingLog } from './log/service.ts';
+import { aheadOf, makeAhead } from './prep/candidates.ts';
+import { makeMeetingPrep, meetingPreps } from './prep/prep.ts';
+import { prepRoutes } from './prep/routes.ts';
+import { calendarSync, makeCalendarSync } from './prep/sync.ts';
 import { callQueue, callRoutes, makeCallQueue } from './speech/calls.ts';
 
 const minute = 60_000;
@@ -16,6 +20,10 @@ const minute = 60_000;
 /** A meeting from its preparation over its recording to what follows; each part stands in a folder of its own. */
 export const meetings: ServerFeature = {
   services: [
+    provide(aheadOf, makeAhead),
+    provide(calendarSync, makeCalendarSync),
+    provide(meetingPreps, makeMeetingPrep),
+    provide(comingMeetings, ({ use }) => use(meetingPreps)),
     provide(afterOf, makeAfterMeeting),
     provide(liveWatch, makeLiveWatch),
     provide(callQueue, makeCallQueue),
@@ -25,13 +33,14 @@ export const meetings: ServerFeature = {
       fold: async (activity) => (await use(logOf).foldLogged(activity))?.activity ?? null,
     })),
   ],
-  routes: [...liveRoutes, ...callRoutes, ...logRoutes, ...afterRoutes],
+  routes: [...liveRoutes, ...callRoutes, ...logRoutes, ...afterRoutes, ...prepRoutes],
   tables: {
     unaudited: ['detected_meeting'],
-    heavy: { transcript: ['text', 'segments'] },
+    heavy: { transcript: ['text', 'segments'], meeting_prep: ['doc'] },
     indexed: {
       detected_meeting: ['state'],
       transcript: ['status'],
+      document: ['prepMeetingId'],
       note: ['activityId', 'transcriptId', 'date', 'createdAt'],
       activity: ['completedAt', 'createdAt'],
     },
@@ -39,6 +48,8 @@ export const meetings: ServerFeature = {
   calls: { _txFileTranscriptNote },
   start(app) {
     app.after('calls whose transcription a restart cut short', 20_000, () => app.use(callQueue).resume());
+    app.after('preparing the next meetings', 2 * minute, () => app.use(meetingPreps).sweep());
+    app.every('preparing the next meetings', 15 * minute, () => app.use(meetingPreps).sweep());
     app.every('the meeting log', 10 * minute, () => app.use(logOf).sweep());
     app.every('meetings and their transcripts', minute, makeMeetingLinkTick(app));
   },

@@ -37,6 +37,8 @@ export interface DetectedMeeting extends BaseRecord {
   companyId: string;
   companyName: string;
   participants: { name: string }[];
+  /** The row of the user's calendar that it is, when nobody put that on the books yet. */
+  calendarId?: string;
   roster?: Roster;
   /** The user said no to a recording, when the window had these titles. */
   declined?: boolean;
@@ -70,6 +72,8 @@ export interface MeetingOffer {
   companyId: string;
   companyName?: string;
   participants?: { name: string }[];
+  /** It stands on the user's calendar, and not among their activities yet. */
+  onCalendar?: boolean;
 }
 export interface MeetingEnd {
   sessionId: string;
@@ -134,7 +138,7 @@ export interface RosterSample {
 }
 export const rosterSample: Route<RosterSample, Done & { changed: boolean; seen: SeenPerson[] }> = route('POST', '/api/meeting/roster');
 
-type Live = Pick<DetectedMeeting, 'id' | 'app' | 'title' | 'activityId' | 'companyId'>;
+type Live = Pick<DetectedMeeting, 'id' | 'app' | 'title' | 'activityId' | 'companyId'> & Pick<MeetingOffer, 'onCalendar'>;
 export interface LiveMeetings extends Done {
   /** False when offers are off. */
   recordOffer: boolean;

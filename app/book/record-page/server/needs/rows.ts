@@ -14,6 +14,7 @@ import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { replies } from '#day/briefs/server/door.ts';
+import { comingMeetings } from '#day/meetings/server/door.ts';
 import { askReader } from '#outreach/tracking/server/door.ts';
 import { isQuoteOpen } from '#zones/hub/shared/engagement.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
@@ -89,11 +90,16 @@ function dealRows({ deals }: Scope, now: number): Row[] {
 const clock = new Intl.DateTimeFormat('en-US', { weekday: 'long', hour: 'numeric', minute: '2-digit' });
 const isStillOpen = ({ status }: Activity): boolean => (status || 'open') === 'open';
 
-function meetingRows(activities: readonly Activity[], now: number): Row[] {
-  const coming = activities.filter(
-    ({ meetingStart = '' }) => Date.parse(meetingStart) >= now && Date.parse(meetingStart) <= now + meetingsAhead,
+/** The meetings of the next days: those on the books, and the next one that stands on the user's calendar alone. */
+function meetingRows(app: App, { type, id: recordId }: Scope, activities: readonly Activity[]): Row[] {
+  const next = app.maybe(comingMeetings)?.nextFor(type, recordId).meeting;
+  const known = activities.map(({ id, subject = 'Meeting', meetingStart = '' }) => ({ id, subject, meetingStart }));
+  const onCalendar = next && !next.id.startsWith('act:') ? [{ id: next.id, subject: next.subject, meetingStart: next.startsAt }] : [];
+  const now = app.now();
+  const coming = [...known, ...onCalendar].filter(
+    ({ meetingStart }) => Date.parse(meetingStart) >= now && Date.parse(meetingStart) <= now + meetingsAhead,
   );
-  return coming.map(({ id, subject = 'Meeting', meetingStart = '' }) => ({
+  return coming.map(({ id, subject, meetingStart }) => ({
     kind: 'meeting',
     key: `meeting|${id}`,
     title: subject,
@@ -169,7 +175,7 @@ export async function assemble(app: App, scope: Scope): Promise<Row[]> {
     ...(await draftRows(app, scope, waiting.toReversed())),
     ...(await replyRows(app, scope, waiting)),
     ...(await zoneRows(app, scope)),
-    ...meetingRows(activities, now),
+    ...meetingRows(app, scope, activities),
     ...dealRows(scope, now),
     ...taskRows(activities, now),
     ...(await documentRows(app, scope)),

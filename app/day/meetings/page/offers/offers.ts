@@ -1,12 +1,14 @@
 import { ask } from '#core/page/ask.ts';
 import { drawInto } from '#core/page/form-lines.ts';
-import { call, element, on } from '#core/page/handlers.ts';
+import { call, checked, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, card, toggle } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
+import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import * as routes from '../../shared/detected.ts';
 import type { MeetingEnd, MeetingOffer, MeetingQuestion, NoScope, SeenPerson } from '../../shared/detected.ts';
+import { savePrepSettings } from '../../shared/prep.ts';
 import { _txRec, _txT0, _zvMeetCtx, forMeeting, isRecording } from '../calls/recording.ts';
 
 /** No offer shows while this holds. */
@@ -25,9 +27,9 @@ export function _zvMeetingOffer(offer?: MeetingOffer): void {
   _zvMeetSeen[offer.sessionId] = true;
   if (isRecording()) return;
   _zvMeetOffer = offer;
-  const { app, title, companyName, participants = [], activityId } = offer;
+  const { app, title, companyName, participants = [], activityId, onCalendar } = offer;
   const names = participants.flatMap(({ name }) => name || []).slice(0, 3);
-  const about = [companyName || app, names.join(', '), activityId ? '' : 'not on the calendar'].filter(Boolean).join(' · ');
+  const about = [companyName || app, names.join(', '), activityId || onCalendar ? '' : 'not on the calendar'].filter(Boolean).join(' · ');
   on.showToast({
     id: 'zvMeetOffer',
     kind: 'info',
@@ -170,15 +172,34 @@ export async function _zvMeetRequestAccess(): Promise<void> {
   setTimeout(() => void on._zvMeetRecentLoad(), 2500);
 }
 
-export function _meetSettingsOpen(place: HTMLElement): Promise<void> {
+export function _meetSettingsOpen(place: HTMLElement): Promise<unknown> {
   const body = html`${toggle({
     label: 'Offer to record meetings when they start',
     change: call('_cfgSaveMeetOffer'),
     more: { id: 'cfgMeetRecordOffer' },
   })}
-    <p id="cfgMeetDeclinedRow" class="hint"></p>`;
-  place.innerHTML = card({ title: 'Meeting recordings', body }).text;
-  return _cfgMeetOfferLoad();
+    <p id="cfgMeetDeclinedRow" class="hint"></p>
+    ${toggle({ label: 'Prepare customer meetings a day ahead, with the AI', change: call('_cfgSaveMeetPrep', checked), more: { id: 'cfgMeetPrepAuto' } })}`;
+  place.innerHTML = card({ title: 'Meetings', body }).text;
+  return Promise.all([_cfgMeetOfferLoad(), loadPrepSetting()]);
+}
+
+async function loadPrepSetting(): Promise<void> {
+  const config = await ask(readConfig, {});
+  const auto = document.querySelector<HTMLInputElement>('#cfgMeetPrepAuto');
+  // Without a word of the user's it is on.
+  if (auto && !('ok' in config)) auto.checked = config.meetingPrep?.auto !== false;
+}
+
+export async function _cfgSaveMeetPrep(auto: boolean): Promise<void> {
+  const saved = await ask(savePrepSettings, { auto });
+  if (saved.ok)
+    return void on.showToast({
+      kind: 'success',
+      title: auto ? 'Customer meetings are prepared ahead' : 'Meetings are prepared when you ask',
+    });
+  on.showToast({ kind: 'error', title: 'That was not saved', msg: saved.error });
+  await loadPrepSetting();
 }
 
 const box = (): HTMLInputElement | null => document.querySelector('#cfgMeetRecordOffer');

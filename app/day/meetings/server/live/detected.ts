@@ -1,13 +1,17 @@
 import type { App } from '#core/server/app.ts';
-import { indexedValue } from '#core/server/store/field-sql.ts';
+import { service, type Service } from '#core/server/feature.ts';
 import { tellShell } from '#core/server/tell-shell.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { placeOn } from '#day/calendar/shared/activity-routes.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { DetectedMeeting, MeetingEnd, MeetingNotice, MeetingOffer, No, Observed, WatchStatus } from '../../shared/detected.ts';
-import { isMeeting, windowOf } from '../../shared/log.ts';
+import { windowOf, type Span } from '../../shared/log.ts';
 import { meetingLog } from '../door.ts';
+import { accountOf } from '../log/log.ts';
+import { meetingsBetween } from '../log/meetings-between.ts';
+import { rowsBetween } from '../prep/sync.ts';
 import { _meetAttendance, _meetInvitedList, _meetMergeAttendees } from './attendance.ts';
 
 const minute = 60_000;
@@ -21,8 +25,6 @@ const reopened = 15 * minute;
 const unnamedNo = 12 * hour;
 const system = { actor: 'system', reason: 'a live meeting' };
 
-const accountOf = ({ companyId, entityType, entityId }: Activity): string =>
-  companyId || (entityType === 'company' ? (entityId ?? '') : '');
 export const minutesOf = ({ startedAt, endedAt, seenAt }: DetectedMeeting): number =>
   Math.max(0, Math.floor((Date.parse(endedAt ?? seenAt) - Date.parse(startedAt)) / minute));
 
@@ -43,7 +45,10 @@ export interface LiveWatch {
   recorded(sessionId: string): Promise<DetectedMeeting | null>;
   status(): RecentStatus | undefined;
 }
+type Match = Pick<DetectedMeeting, 'title' | 'activityId' | 'companyId' | 'companyName' | 'participants' | 'calendarId'>;
 type RecentStatus = Omit<WatchStatus, 'state'> & { at: string };
+
+export const liveWatch: Service<LiveWatch> = service('the watch for live meetings');
 
 export function makeLiveWatch(app: App): LiveWatch {
   const { store } = app;
@@ -52,32 +57,41 @@ export function makeLiveWatch(app: App): LiveWatch {
   const change = (id: string, fields: Partial<DetectedMeeting>): Promise<DetectedMeeting | null> =>
     store.patch('detected_meeting', id, fields, system);
 
-  /** The meeting on the books that is on now: the one that the window names, else the one whose start is nearest. */
-  function onCalendar(name: string): Activity | undefined {
-    store.ensureTable('activity');
-    const from = (ms: number): string => new Date(app.now() + ms).toISOString();
-    const start = indexedValue('meetingStart');
-    const ids = store.rawAll<{ id: string }>(`SELECT id FROM activity WHERE ${start} BETWEEN ? AND ?`, [from(-late), from(early)]);
-    const near = store.findLeanIds(
-      'activity',
-      ids.map(({ id }) => id),
-    );
-    const isOn = (meeting: Activity): boolean =>
-      isMeeting(meeting) && meeting.status !== 'cancelled' && (windowOf(meeting)?.end ?? 0) > app.now() - early;
-    const isNamed = ({ subject = '' }: Activity): boolean => Boolean(name) && subject.trim().toLowerCase() === name.toLowerCase();
-    const apart = ({ meetingStart = '' }: Activity): number => Math.abs(Date.parse(meetingStart) - app.now());
-    return near.filter(isOn).toSorted((a, b) => Number(isNamed(b)) - Number(isNamed(a)) || apart(a) - apart(b))[0];
+  /** The meeting that is on now: the one that the window names, else the one whose start is nearest. */
+  function nowOn<One extends { subject?: string }>(all: readonly One[], name: string, spanOf: (one: One) => Span | null): One | undefined {
+    const isNamed = ({ subject = '' }: One): boolean => Boolean(name) && subject.trim().toLowerCase() === name.toLowerCase();
+    const apart = (one: One): number => Math.abs((spanOf(one)?.start ?? 0) - app.now());
+    return all
+      .filter((one) => (spanOf(one)?.end ?? 0) > app.now() - early)
+      .toSorted((a, b) => Number(isNamed(b)) - Number(isNamed(a)) || apart(a) - apart(b))[0];
   }
+  const [opensFrom, opensTo] = [(): number => app.now() - late, (): number => app.now() + early];
 
-  function matchOf(name: string): Pick<DetectedMeeting, 'title' | 'activityId' | 'companyId' | 'companyName' | 'participants'> {
-    const activity = onCalendar(name);
-    if (!activity) return { title: name, activityId: '', companyId: '', companyName: '', participants: [] };
+  /** A meeting of the calendar with whom it is with, as far as that is known. */
+  function fromCalendar(name: string): Match {
+    const rows = rowsBetween(app, opensFrom(), opensTo()).filter(({ source }) => source === 'outlook');
+    const row = nowOn(rows, name, ({ startsAt, endsAt }) => windowOf({ meetingStart: startsAt ?? '', meetingEnd: endsAt ?? '' }));
+    if (!row) return { title: name, activityId: '', companyId: '', companyName: '', participants: [] };
+    const { rec, subject, attendees = [], id: calendarId } = row;
+    const companyId = rec?.type === 'contact' ? (store.get('contact', rec.id)?.companyId ?? '') : (rec?.id ?? '');
+    const own = new Set(_ownMailIdentity(app.loadConfig()).emails);
+    const participants = attendees
+      .filter(({ email }) => !own.has(email.toLowerCase()))
+      .map(({ name: called, email }) => ({ name: called || email }));
+    return { title: subject || name, activityId: '', companyId, companyName: nameOf(companyId), participants, calendarId };
+  }
+  const nameOf = (companyId: string): string => (companyId && store.get('company', companyId)?.companyName) || '';
+
+  function matchOf(name: string): Match {
+    const activities = meetingsBetween(store, opensFrom(), opensTo()).filter(({ status }) => status !== 'cancelled');
+    const activity = nowOn(activities, name, windowOf);
+    if (!activity) return fromCalendar(name);
     const companyId = accountOf(activity);
     return {
       title: activity.subject || name,
       activityId: activity.id,
       companyId,
-      companyName: (companyId && store.get('company', companyId)?.companyName) || '',
+      companyName: nameOf(companyId),
       participants: _meetInvitedList(activity).flatMap(({ name: called }) => (called ? [{ name: called }] : [])),
     };
   }
@@ -123,8 +137,18 @@ export function makeLiveWatch(app: App): LiveWatch {
         },
         system,
       ));
-    const { id: sessionId, title, activityId, companyId, companyName, participants } = meeting;
-    const offer: MeetingOffer = { sessionId, app: program, title, windowTitle, activityId, companyId, companyName, participants };
+    const { id: sessionId, title, activityId, companyId, companyName, participants, calendarId } = meeting;
+    const offer: MeetingOffer = {
+      sessionId,
+      app: program,
+      title,
+      windowTitle,
+      activityId,
+      companyId,
+      companyName,
+      participants,
+      onCalendar: Boolean(calendarId),
+    };
     const isOffered = !declined && !meeting.recorded && app.loadConfig().meetingRecordOffer !== false;
     // Refused in another window or on another day, it is not offered to a page that asks for itself either.
     if (declined && !meeting.declined) await change(sessionId, { declined: true });
@@ -147,9 +171,10 @@ export function makeLiveWatch(app: App): LiveWatch {
     await app.use(meetingLog).markHeld(known, { via, at: meeting.endedAt ?? iso() });
   }
 
-  /** A meeting that stood on no calendar gets its place on the timeline. */
-  async function logNew(meeting: DetectedMeeting, via: 'user' | 'recording'): Promise<void> {
-    const { id, app: program, title, startedAt, endedAt = iso() } = meeting;
+  /** A meeting that was not on the books gets its place on the timeline. */
+  async function logNew(meeting: DetectedMeeting, via: 'auto' | 'user' | 'recording'): Promise<void> {
+    const { id, app: program, title, startedAt, endedAt = iso(), calendarId = '' } = meeting;
+    const row = calendarId ? store.get('meeting', calendarId) : null;
     const attendance = _meetAttendance(meeting, null);
     const accounts = new Set(attendance?.attended.flatMap((one) => (one.colleague || !one.companyId ? [] : [one.companyId])));
     // The people who came tell whose meeting it was, when all are of one account.
@@ -167,6 +192,7 @@ export function makeLiveWatch(app: App): LiveWatch {
         meetingEnd: endedAt,
         meetingTime: [start.getHours(), start.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':'),
         source: 'meeting-watch',
+        ...(row && { attendees: row.attendees, ...(row.uid && { icsUid: row.uid }) }),
         ...(companyId && placeOn('company', { id: companyId })),
       },
       system,
@@ -178,6 +204,8 @@ export function makeLiveWatch(app: App): LiveWatch {
       throw error;
     });
     await change(id, { activityId: made.id });
+    // The meeting log would put it there again.
+    if (row) await store.patch('meeting', row.id, { loggedAs: made.id }, system);
     await logHeld(meeting, made, via);
   }
 
@@ -185,10 +213,12 @@ export function makeLiveWatch(app: App): LiveWatch {
     const open = store.get('detected_meeting', sessionId);
     if (open?.state !== 'live') return undefined;
     const activity = open.activityId ? store.get('activity', open.activityId) : null;
-    const state = activity || open.recorded ? 'logged' : 'pending';
+    // Colleagues alone are no business of the timeline, and nobody need be asked about what stands on the calendar.
+    const isInternal = open.calendarId && !open.companyId;
+    const state = activity || open.recorded || open.companyId ? 'logged' : isInternal ? 'dropped' : 'pending';
     const meeting = (await change(sessionId, { endedAt: at, state })) ?? open;
     if (activity) await logHeld(meeting, activity, 'auto');
-    else if (open.recorded) await logNew(meeting, 'recording');
+    else if (state === 'logged') await logNew(meeting, open.recorded ? 'recording' : 'auto');
     const { app: program, title, companyId, companyName } = meeting;
     const outcome = { logged: state === 'logged', pending: state === 'pending' };
     return { sessionId, app: program, title, ...outcome, companyId, companyName, durationMin: minutesOf(meeting) };

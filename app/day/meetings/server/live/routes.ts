@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import {
   changeRecordPrefs,
@@ -14,10 +14,8 @@ import {
   rosterSample,
   type RecordPrefs,
 } from '../../shared/detected.ts';
-import { askForScreen, minutesOf, type LiveWatch } from './detected.ts';
+import { askForScreen, liveWatch, minutesOf } from './detected.ts';
 import { takeSample } from './roster.ts';
-
-export const liveWatch: Service<LiveWatch> = service('the watch for live meetings');
 
 const recentMost = 12;
 const text = z.string().max(2000);
@@ -72,7 +70,14 @@ export const liveRoutes: Answered[] = [
       recordOffer: loadConfig().meetingRecordOffer !== false,
       live: live
         .filter(({ declined, recorded }) => !declined && !recorded)
-        .map(({ id, app, title, activityId, companyId }) => ({ id, app, title, activityId, companyId })),
+        .map(({ id, app, title, activityId, companyId, calendarId }) => ({
+          id,
+          app,
+          title,
+          activityId,
+          companyId,
+          onCalendar: Boolean(calendarId),
+        })),
       pending: pending.map((meeting) => {
         const { id, app, title, companyId, companyName } = meeting;
         return { id, app, title, companyId, companyName, durationMin: minutesOf(meeting) };

@@ -1,6 +1,15 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import {
+  changeRecordPrefs,
+  confirmMeeting,
+  declineRecording,
+  liveMeetings,
+  observeMeeting,
+  type LiveMeetings,
+  type Observed,
+} from '../../shared/detected.ts';
 import type { Screen } from '../../../../desktop/platform.ts';
 import type { Shell } from '../../../../desktop/shell.ts';
 import type { RosterReader } from '../../../../desktop/meetings/roster-reader.ts';
@@ -73,6 +82,51 @@ test('a meeting’s window is followed from its opening to its end, and the page
     startedAt: '2026-03-02T10:00:00.000Z',
     completedAt: '2026-03-02T10:01:10.000Z',
   });
+  await app.close();
+});
+
+test('a customer meeting of the calendar is logged without a question; a call that stands nowhere waits for the user’s word', async () => {
+  const app = await startTestApp(features);
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Harlow Foods' });
+  const startsAt = new Date(app.now()).toISOString();
+  const rec = { type: 'company', id: 'Comp-1', name: 'Harlow Foods' };
+  await app.store.put('meeting', { id: 'cal_1', source: 'outlook', subject: 'Prices', startsAt, uid: 'u1', rec });
+  const last = async (title: string): Promise<object> => {
+    const { sessionId = '', offer } = (await app.api(observeMeeting, { state: 'open', app: 'Zoom', title })) as Observed;
+    const heard = await app.api(observeMeeting, { state: 'end', sessionId, at: new Date(app.now() + 60_000).toISOString() });
+    return { offer, ended: heard.ok && heard.ended };
+  };
+  expect(await last('Zoom Meeting')).toMatchObject({
+    offer: { title: 'Prices', onCalendar: true },
+    ended: { logged: true, pending: false },
+  });
+  expect(await app.store.find('activity')).toMatchObject([{ subject: 'Prices', companyId: 'Comp-1', outcome: 'held', icsUid: 'u1' }]);
+
+  await app.store.remove('meeting', 'cal_1');
+  await app.store.remove('activity', app.store.getAll('activity')[0]?.id ?? '');
+  expect(await last('Zoom Webinar')).toMatchObject({ ended: { logged: false, pending: true } });
+  const { pending: [asked] = [] } = (await app.api(liveMeetings, {})) as LiveMeetings;
+  const answers = [1, 2].map(() => app.api(confirmMeeting, { sessionId: asked?.id ?? '', log: true }));
+  expect(await Promise.all(answers)).toEqual([1, 2].map(() => ({ ok: true, logged: true })));
+  expect(await app.store.find('activity')).toMatchObject([{ subject: 'Zoom call', outcome: 'held', heldVia: 'user' }]);
+  await app.close();
+});
+
+test('a declined meeting is never offered again, and the second no in a row ends all offers', async () => {
+  const app = await startTestApp(features);
+  const open = async (title: string): Promise<Observed> =>
+    (await app.api(observeMeeting, { state: 'open', app: 'Microsoft Teams', title })) as Observed;
+  const no = async ({ sessionId = '' }: Observed): Promise<unknown> => app.api(declineRecording, { sessionId, app: '', title: '' });
+  const first = await open('Prices | Microsoft Teams');
+  await app.api(observeMeeting, { state: 'title', sessionId: first.sessionId ?? '', title: 'Prices, part two | Microsoft Teams' });
+  expect(await no(first)).toEqual({ ok: true, offer: true });
+  expect(await no(first)).toEqual({ ok: true, offer: true });
+  await app.api(observeMeeting, { state: 'end', sessionId: first.sessionId ?? '', at: new Date(app.now() - 3_600_000).toISOString() });
+  expect((await open('Prices, part two | Microsoft Teams')).offer).toBeUndefined();
+  expect(await no(await open('Review | Microsoft Teams'))).toEqual({ ok: true, offer: false });
+  expect((await open('Other | Microsoft Teams')).offer).toBeUndefined();
+  await app.api(changeRecordPrefs, { offer: true, clear: true });
+  expect((await open('Other | Microsoft Teams')).offer).toBeDefined();
   await app.close();
 });
 

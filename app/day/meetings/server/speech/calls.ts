@@ -25,7 +25,7 @@ import {
   type Call,
   type NewCall,
 } from '../../shared/calls.ts';
-import { liveWatch } from '../live/routes.ts';
+import { liveWatch } from '../live/detected.ts';
 import { transcribe } from './speech-to-text.ts';
 import { toolsOf } from './tools.ts';
 

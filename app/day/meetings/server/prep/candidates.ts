@@ -1,0 +1,157 @@
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { pause } from '#core/server/pause.ts';
+import { memGuard } from '#core/server/perf/mem-guard.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import type { Attendee, Meeting } from '#day/calendar/shared/meeting.ts';
+import { _ownMailIdentity, type MailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import type { MeetingCandidate, MeetingPrep, RecordRef } from '../../shared/prep.ts';
+import { accountOf } from '../log/log.ts';
+import { meetingsBetween } from '../log/meetings-between.ts';
+import { companyFields, contactFields, indexBook, inferOwn, matchMeeting, type Book } from './matching.ts';
+import { rowsBetween } from './sync.ts';
+
+const hour = 3_600_000;
+/** A record's page may be shown by an index that is this old. */
+const fairlyFresh = 10 * 60_000;
+
+/** The id of a meeting that is held as an activity, among those of the calendars. */
+export const ofActivity = 'act:';
+
+export interface Ahead {
+  /** The meetings that are not over, up to the horizon and in the order of their start. */
+  candidates(days: number): Promise<MeetingCandidate[]>;
+  /** The same at once, with whom the last sweep found each to be with; others are left out. */
+  known(days: number): (Meeting & { rec: RecordRef })[];
+  /** One meeting, matched again; `direct` is whom it is with, where that is known. */
+  match(meeting: Partial<Meeting>, direct?: RecordRef): Promise<MeetingCandidate>;
+}
+
+export const aheadOf: Service<Ahead> = service('whom the meetings ahead are with');
+
+const listOf = (attendees: unknown): Attendee[] =>
+  (Array.isArray(attendees) ? attendees : []).flatMap((one) => {
+    const { email, name } = typeof one === 'string' ? { email: one, name: '' } : (Object(one) as Partial<Attendee>);
+    return email?.includes('@') ? [{ email, name: name ?? '' }] : [];
+  });
+
+function meetingOf(activity: Activity): Meeting {
+  const { id, subject, meetingStart: startsAt, meetingEnd: endsAt, meetingUrl, joinUrl, attendees, notes } = activity;
+  return {
+    id: ofActivity + id,
+    source: 'activity',
+    ...(subject && { subject }),
+    ...(startsAt && { startsAt }),
+    ...(endsAt && { endsAt }),
+    url: joinUrl || meetingUrl || '',
+    attendees: listOf(attendees),
+    ...(notes && { agenda: notes }),
+  };
+}
+
+export function prepState(prep: MeetingPrep | null): MeetingCandidate['prep'] {
+  if (!prep) return null;
+  const { sections = [], at, error, tries } = prep;
+  return { ok: sections.some(({ text }) => text), at, error, sections, ...(tries && { tries }) };
+}
+
+export function makeAhead(app: App): Ahead {
+  const { store, now } = app;
+  let kept: { book: Promise<Book>; key: string; at: number } | undefined;
+  app.use(memGuard).register('whom meetings are with', undefined, (idleMs) => {
+    if (kept && now() - kept.at >= idleMs) kept = undefined;
+  });
+
+  /** Kept until the people or the companies of the book change, or for a while where `mayLag`. */
+  function bookFor(own: MailIdentity, mayLag: boolean): Promise<Book> {
+    const key = [store.tableVersion('contact'), store.tableVersion('company'), ...own.emails, ...own.domains].join(' ');
+    if (kept && (kept.key === key || (mayLag && now() - kept.at < fairlyFresh))) return kept.book;
+    const book = (async () =>
+      indexBook(await store.findLiteSoon('contact', contactFields), await store.findLiteSoon('company', companyFields), own))();
+    kept = { book, key, at: now() };
+    book.catch(() => (kept = undefined));
+    return book;
+  }
+
+  function ownOf(rows: readonly Meeting[]): MailIdentity {
+    const own = _ownMailIdentity(app.loadConfig());
+    if (own.domains.length) return own;
+    // A series counts once: a customer who is met every week is no colleague.
+    const once = new Map(rows.map((row) => [row.uid || row.id, row]));
+    const inferred = inferOwn([...once.values()]);
+    return { emails: own.emails, domains: inferred ? [inferred] : [] };
+  }
+
+  /** The record that an activity is filed on. */
+  function recordOf(activity: Activity): RecordRef | undefined {
+    const companyId = accountOf(activity);
+    const [type, id] = companyId ? (['company', companyId] as const) : (['contact', activity.contactId ?? ''] as const);
+    const record = id && store.get(type, id);
+    if (!record) return undefined;
+    const name = displayName(type, record);
+    return { type, id, name, company: type === 'company' ? name : String(Reflect.get(record, 'company') ?? ''), companyId };
+  }
+
+  function joined(meeting: Meeting, book: Book, direct?: RecordRef): MeetingCandidate {
+    // Who sent the invitation is there, too.
+    const organizer = meeting.organizer ?? (meeting.from ? (listOf([meeting.from])[0] ?? null) : null);
+    const { via: _via, rec: _rec, ...fields } = meeting;
+    const match = matchMeeting({ ...meeting, organizer }, book, direct);
+    return { ...fields, ...match, prep: prepState(store.get('meeting_prep', meeting.id)) };
+  }
+
+  const isAhead = ({ startsAt = '', endsAt, doneAt }: Meeting): boolean =>
+    !doneAt && (Date.parse(endsAt ?? '') || Date.parse(startsAt) + hour) > now();
+
+  /** The same meeting stands on the calendar and on the books. */
+  const isSame = (activity: Activity, { gcalId, uid, startsAt = '', subject }: Meeting): boolean =>
+    (Boolean(gcalId) && activity.gcalEventId === gcalId) ||
+    (Boolean(uid) && activity.icsUid === uid && Date.parse(activity.meetingStart ?? '') === Date.parse(startsAt)) ||
+    (Date.parse(activity.meetingStart ?? '') === Date.parse(startsAt) &&
+      activity.subject?.trim().toLowerCase() === subject?.trim().toLowerCase());
+
+  function ahead(days: number): { rows: Meeting[]; activities: Activity[] } {
+    const [from, to] = [now() - 12 * hour, now() + days * 24 * hour];
+    const isOpen = ({ status = 'open' }: Activity): boolean => !['done', 'cancelled'].includes(status.toLowerCase());
+    return { rows: rowsBetween(app, from, to).filter(isAhead), activities: meetingsBetween(store, from, to).filter(isOpen) };
+  }
+  /** The activities that stand on no calendar. */
+  const alone = (rows: readonly Meeting[], activities: readonly Activity[]): Activity[] =>
+    activities.filter((activity) => isAhead(meetingOf(activity)) && !rows.some((row) => isSame(activity, row)));
+  const inOrder = <One extends Meeting | MeetingCandidate>(all: readonly One[]): One[] =>
+    all.toSorted((a, b) => Date.parse(a.startsAt ?? '') - Date.parse(b.startsAt ?? ''));
+
+  return {
+    async candidates(days) {
+      const { rows, activities } = ahead(days);
+      const book = await bookFor(ownOf(rows), false);
+      const found: MeetingCandidate[] = [];
+      for (const row of rows) {
+        await pause();
+        const activity = activities.find((one) => isSame(one, row));
+        const { rec, prepAt } = row;
+        // Once it was prepared, the user has seen whom it is taken for.
+        const direct = (prepAt && rec?.type ? (rec as RecordRef) : undefined) ?? (activity && recordOf(activity));
+        found.push(joined(row, book, direct));
+      }
+      for (const activity of alone(rows, activities)) {
+        await pause();
+        found.push(joined(meetingOf(activity), book, recordOf(activity)));
+      }
+      return inOrder(found);
+    },
+    known(days) {
+      const { rows, activities } = ahead(days);
+      const onCalendar = rows.flatMap((row) => (row.rec?.type ? { ...row, rec: row.rec as RecordRef } : []));
+      const onBooks = alone(rows, activities).flatMap((activity) => {
+        const rec = recordOf(activity);
+        return rec ? { ...meetingOf(activity), rec } : [];
+      });
+      return inOrder([...onCalendar, ...onBooks]);
+    },
+    async match(meeting, direct) {
+      return joined({ id: '', ...meeting }, await bookFor(ownOf([]), true), direct);
+    },
+  };
+}

@@ -1,0 +1,95 @@
+import { expect, test } from 'vitest';
+import { fromSections, mergeGaps, mergePeople, normalize, splitBlocks } from './body.ts';
+
+const said = `**Goal:** Agree on the pilot.
+
+### Value propositions
+- Alerts at night — nobody drives out
+- **Fewer visits**
+
+Questions:
+1. Who signs?
+2) When does the hall open?
+
+## Objections
+- The last system called too often — ours learns the rooms first
+- Too dear
+
+**Reasoning behind the value propositions**
+They said so in May.
+- And in June.
+
+People
+Dana Lee (buyer)
+
+## Next steps
+* Send the price`;
+
+test('a prompt’s text is read into the page, whatever marks it uses', () => {
+  const body = fromSections([{ name: 'Meeting prep', text: said }]);
+  expect(body).toMatchObject({
+    goal: 'Agree on the pilot.',
+    summary: 'They said so in May.',
+    valueProps: [
+      { title: 'Alerts at night', why: 'nobody drives out' },
+      { title: 'Fewer visits', why: '' },
+    ],
+    questions: ['Who signs?', 'When does the hall open?'],
+    objections: [
+      { objection: 'The last system called too often', answer: 'ours learns the rooms first' },
+      { objection: 'Too dear', answer: '' },
+    ],
+    nextSteps: ['Send the price'],
+  });
+  expect(body.company.context).toContain('And in June.');
+});
+
+test('a text without headings goes where its prompt’s name says, and a long one gets a title of whole words', () => {
+  const long = 'cold rooms that watch themselves '.repeat(5).trim();
+  const [value] = fromSections([{ name: 'Value propositions', text: long }]).valueProps;
+  expect(value?.title.length).toBeLessThanOrEqual(108);
+  expect([value?.title.endsWith(' …'), value?.title.endsWith('…'), value?.why]).toEqual([false, true, long]);
+  const two = 'It pays for itself in a year. The sensors replace two visits a week.';
+  expect(fromSections([{ name: 'Value', text: two }]).valueProps).toEqual([
+    { title: 'It pays for itself in a year', why: 'The sensors replace two visits a week.' },
+  ]);
+  expect(splitBlocks('It is 5:30: we go.')).toEqual([{ head: '', items: [], paragraphs: ['It is 5:30: we go.'] }]);
+});
+
+test('an AI’s answer is brought into bounds, and its gaps filled', () => {
+  const people = [...Array.from({ length: 11 }, (_, at) => ({ name: `P${at}`, title: 'Buyer' })), { name: 'p1' }, {}];
+  const own = normalize({
+    goal: { text: '**Win**' },
+    questions: 'Who signs?',
+    people,
+    company: 7,
+    objections: ['Dear'],
+    history: [{ text: 'x', src: '2' }],
+  });
+  expect(own).toMatchObject({
+    goal: 'Win',
+    questions: ['Who signs?'],
+    objections: [{ objection: 'Dear', answer: '' }],
+    history: [{ point: 'x', source: 2 }],
+  });
+  expect([own.people.length, own.people[0]]).toEqual([10, { name: 'P0', role: 'Buyer', angle: '' }]);
+  const parsed = normalize({ questions: ['When?'], nextSteps: ['Call'], deal: { status: 'Open' } });
+  expect(mergeGaps(own, parsed)).toMatchObject({ questions: ['Who signs?'], nextSteps: ['Call'], deal: { status: 'Open' } });
+});
+
+test('people of the page are those on file, with what was said of them', () => {
+  const onFile = [
+    { name: 'Dana Lee', title: 'Buyer' },
+    { name: 'Bob', title: '' },
+  ];
+  const more = [
+    { name: 'Dana', role: 'Head', angle: 'signs' },
+    { name: 'Bob Vance', role: 'Chef', angle: '' },
+    { name: 'Ada', role: '', angle: 'new' },
+  ];
+  expect(mergePeople(onFile, more)).toEqual([
+    { name: 'Dana Lee', role: 'Buyer', angle: 'signs' },
+    { name: 'Bob', role: 'Chef', angle: '' },
+    { name: 'Ada', role: '', angle: 'new' },
+  ]);
+});

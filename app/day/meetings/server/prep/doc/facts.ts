@@ -1,0 +1,114 @@
+import type { App } from '#core/server/app.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { _acctPartners } from '#book/companies/server/door.ts';
+import type { AccountPartner } from '#book/companies/shared/account-partners.ts';
+import { amountOf } from '#book/deals/shared/money.ts';
+import { isOpen } from '#book/deals/shared/stages.ts';
+import { recall } from '#book/memory/server/door.ts';
+import type { RecallHit } from '#book/memory/shared/prompts.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { companyRelationship } from '#outreach/engagement/shared/relationship-routes.ts';
+import type { PersonOnFile, PrepFacts } from '../../../shared/prep-doc.ts';
+import type { MeetingCandidate, MeetingPrep } from '../../../shared/prep.ts';
+import { aheadOf } from '../candidates.ts';
+
+const most = { people: 12, deals: 6, passages: 4 };
+
+const passages = (hits: readonly RecallHit[] = []): PrepFacts['history']['similar'] =>
+  hits.slice(0, most.passages).map(({ title, text, date, kind }) => ({ title, text: text.slice(0, 1200), date, kind }));
+
+interface Guest {
+  email: string;
+  name: string;
+  title?: string;
+}
+
+/** Each person once: by their record, else their address, else their name. */
+function peopleList(atMeeting: ReadonlySet<string>): { people: PersonOnFile[]; add(contact: Contact | null, guest?: Guest): void } {
+  const people: PersonOnFile[] = [];
+  const known = new Set<string>();
+  return {
+    people,
+    add(contact, guest) {
+      const email = (firstText(contact ?? {}, 'email') || guest?.email || '').toLowerCase();
+      const name = (contact && displayName('contact', contact)) || guest?.name || email;
+      const keys = [contact?.id, email || name.toLowerCase()].filter((key) => key !== undefined && key !== '');
+      if (!keys.length || keys.some((key) => known.has(key as string))) return;
+      for (const key of keys) known.add(key as string);
+      const title = firstText(contact ?? {}, 'jobTitle', 'title') || guest?.title || '';
+      people.push({ contactId: contact?.id ?? '', name, title, email, inMeeting: atMeeting.has(email) });
+    },
+  };
+}
+
+function companyFacts(company: object & { id: string }): NonNullable<PrepFacts['company']> {
+  return {
+    id: company.id,
+    name: displayName('company', company),
+    industry: firstText(company, 'industry', 'companyIndustry'),
+    hq:
+      ['city', 'state']
+        .map((field) => firstText(company, field))
+        .filter(Boolean)
+        .join(', ') || firstText(company, 'location', 'address'),
+    size: firstText(company, 'employees', 'companySize'),
+  };
+}
+
+/** All that is on file for the meeting of a prep. */
+export async function gather(app: App, prep: MeetingPrep, given?: MeetingCandidate): Promise<PrepFacts> {
+  const { store } = app;
+  const candidate = given ?? (await app.use(aheadOf).candidates(30)).find(({ id }) => id === prep.meetingId);
+  const { rec } = prep;
+  const companyId = rec.type === 'company' ? rec.id : (rec.companyId ?? '');
+  const company = companyId ? store.get('company', companyId) : null;
+  const partners = companyId
+    ? await app
+        .use(_acctPartners)
+        .forAccount(companyId)
+        .catch((): AccountPartner[] => [])
+    : [];
+  const partnerOf = (address: string): string =>
+    partners.find((partner) => partner.people.some(({ email }) => email === address))?.name ?? '';
+
+  const external = candidate?.external ?? [];
+  const { people, add } = peopleList(new Set(external.map(({ email }) => email)));
+  for (const guest of external) add(guest.contactId ? store.get('contact', guest.contactId) : null, guest);
+  if (rec.type === 'contact') add(store.get('contact', rec.id));
+  const deals = companyId ? (await store.find('opportunity', { companyId })).filter(isOpen) : [];
+  const colleagues = companyId ? await store.find('contact', { companyId }) : [];
+  const onDeals = new Set(
+    deals.flatMap((deal) => [deal.contactId, ...((deal['contactIds' as keyof typeof deal] as string[] | undefined) ?? [])]),
+  );
+  for (const one of colleagues.toSorted((a, b) => Number(onDeals.has(b.id)) - Number(onDeals.has(a.id)))) add(one);
+
+  const subject = prep.subject || candidate?.subject || '';
+  const name = company ? displayName('company', company) : '';
+  const question = `What matters for the meeting “${subject}” with ${name || rec.name}?`;
+  const recalled = await app.use(recall)({ question, ...(companyId && { companyId, company: name }), similar: true });
+  const standing = companyId && (await app.api(companyRelationship, { companyId }).catch(() => null));
+  return {
+    meetingId: prep.meetingId,
+    meeting: {
+      subject,
+      startsAt: prep.startsAt || candidate?.startsAt || '',
+      endsAt: candidate?.endsAt ?? '',
+      location: candidate?.location ?? '',
+      url: candidate?.url ?? '',
+      theirs: external.map(({ name: called, email }) => ({ name: called, email, partner: partnerOf(email) })),
+    },
+    owner: rec.id ? { type: rec.type, id: rec.id, name: rec.name } : null,
+    company: company && companyFacts(company),
+    deals: deals.slice(0, most.deals).map((deal) => ({
+      name: displayName('opportunity', deal),
+      stage: deal.stage ?? '',
+      amount: amountOf(deal),
+      closeDate: deal.closeDate ?? '',
+    })),
+    people: people.slice(0, most.people),
+    partners: partners.map(({ name: called, people: theirs }) => ({ name: called, people: theirs })),
+    history: { thisAccount: passages(recalled.thisAccount), similar: passages(recalled.similar) },
+    relationship: standing && standing.ok ? standing.reason : '',
+  };
+}

@@ -1,0 +1,225 @@
+/** Works out whom a meeting is with, from the addresses of its people and from its title. */
+import { LargeMap } from '#core/server/large-map.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { sortInSteps } from '#core/server/sort-in-steps.ts';
+import { domOf } from '#core/shared/domain.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import { line as partnerLine, type AccountPartner } from '#book/companies/shared/account-partners.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import type { MailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import type { Meeting } from '#day/calendar/shared/meeting.ts';
+import type { External, Match, MeetingCandidate, RecordRef } from '../../shared/prep.ts';
+
+type Row = { id: string } & { readonly [field: string]: unknown };
+
+const siteFields = ['url', 'companyUrl', 'website', 'companyWebsite', 'domain', 'companyDomain', 'emailDomain'] as const;
+export const companyFields: readonly string[] = ['companyName', 'name', ...siteFields];
+export const contactFields: readonly string[] = ['firstName', 'lastName', 'name', 'email', 'companyId', 'company', 'jobTitle'];
+
+/** Words of legal forms, which people leave out of titles. */
+const SUFFIX =
+  /\b(?:inc|incorporated|llc|llp|ltd|limited|corp|corporation|company|co|gmbh|kgaa|kg|ag|se|sa|sas|sarl|srl|spa|bv|nv|ab|as|oy|plc|pty|pte|group|holdings?)\b/g;
+/** Company names of one word that titles hold for other reasons. */
+const STOP = new Set(
+  'account action agenda annual budget business calendar center check client contact contract customer daily delta design digital direct demo event events family final first focus forward future general global group health house impact insight international launch logic market marketing matrix media meeting metro model monthly network office online orange partner partners people pilot planning platform power price prime product program progress project quality quarterly query review sales security service services share solution solutions source space spring square staff stage standard start status store strategy studio summit support switch system systems target team tech technology training travel union unity update value vision weekly works world'.split(
+    ' ',
+  ),
+);
+/** A call for everybody is no meeting to prepare for. */
+const BROADCAST = 25;
+
+const text = (value: unknown): string => (typeof value === 'string' ? value : '');
+const single = (value: string): string => value.replace(/\s+/g, ' ');
+/** Letters and digits alone, in lower case, without accents. */
+const norm = (value: string): string =>
+  single(
+    value
+      .normalize('NFKD')
+      .replace(/\p{M}/gu, '')
+      .toLowerCase()
+      .replace(/[^\p{L}\p{N}]+/gu, ' '),
+  );
+
+export interface Book {
+  byEmail: LargeMap<Row>;
+  byDomain: LargeMap<Row>;
+  coById: LargeMap<Row>;
+  /** The longest first, so that a name that contains a shorter one is tried before it. */
+  names: { key: string; company: Row }[];
+  isOwn(address: string): boolean;
+}
+
+function nameKey(company: Row): string {
+  const key = single(norm(displayName('company', company)).replace(SUFFIX, ' ')).trim();
+  const isVague = !key.includes(' ') && (STOP.has(key) || key.length < 5);
+  return key.length < 4 || isVague ? '' : key;
+}
+
+function domainsOf(company: Row): string[] {
+  return siteFields.flatMap((field) => {
+    const value = text(company[field]).trim();
+    const host = domOf(value) || (/domain/i.test(field) ? value.toLowerCase().replace(/^@/, '') : '');
+    return host ? [host] : [];
+  });
+}
+
+/** By what the people and the companies of the book are known. Built in steps, for a book may be large. */
+export async function indexBook(contacts: Iterable<Row>, companies: Iterable<Row>, own: MailIdentity): Promise<Book> {
+  const ownDomains = new Set(own.domains);
+  const ownAddresses = new Set(own.emails.map((address) => address.toLowerCase()));
+  const book: Book = {
+    byEmail: new LargeMap(),
+    byDomain: new LargeMap(),
+    coById: new LargeMap(),
+    names: [],
+    isOwn: (address) => ownAddresses.has(address.toLowerCase()) || ownDomains.has(_domainFromEmail(address)),
+  };
+  const tellsNothing = (domain: string): boolean => !domain || ownDomains.has(domain) || isFreeMail(domain);
+  const ownNames = new Set([...ownDomains].map((domain) => domain.split('.')[0]));
+  await eachInSteps(companies, (company) => {
+    if (!company.id) return;
+    book.coById.set(company.id, company);
+    for (const domain of domainsOf(company)) if (!tellsNothing(domain) && !book.byDomain.has(domain)) book.byDomain.set(domain, company);
+    const key = nameKey(company);
+    if (key && !ownNames.has(key)) book.names.push({ key, company });
+  });
+  const votes = new Map<string, Map<Row, number>>();
+  await eachInSteps(contacts, (contact) => {
+    const address = text(contact['email']).trim().toLowerCase();
+    if (!address) return;
+    book.byEmail.set(address, contact);
+    const domain = _domainFromEmail(address);
+    const company = book.coById.get(text(contact['companyId']));
+    if (!company || tellsNothing(domain) || book.byDomain.has(domain)) return;
+    const counted = votes.get(domain) ?? new Map<Row, number>();
+    votes.set(domain, counted.set(company, (counted.get(company) ?? 0) + 1));
+  });
+  for (const [domain, counted] of votes) {
+    const [winner] = [...counted].reduce((best, one) => (one[1] > best[1] ? one : best));
+    book.byDomain.set(domain, winner);
+  }
+  return { ...book, names: await sortInSteps(book.names, (a, b) => b.key.length - a.key.length) };
+}
+
+/** The domain that most meetings have in common is the user's own. */
+export function inferOwn(rows: readonly Pick<Meeting, 'organizer' | 'attendees'>[]): string {
+  const counts = new Map<string, number>();
+  let counted = 0;
+  for (const { organizer, attendees = [] } of rows) {
+    const domains = new Set([organizer, ...attendees].map((person) => _domainFromEmail(person?.email ?? '')));
+    const work = [...domains].filter((domain) => domain && !isFreeMail(domain));
+    if (work.length) counted += 1;
+    for (const domain of work) counts.set(domain, (counts.get(domain) ?? 0) + 1);
+  }
+  const [domain, most] = [...counts].reduce((best, one) => (one[1] > best[1] ? one : best), ['', 0]);
+  return counted >= 3 && most / counted >= 0.6 ? domain : '';
+}
+
+function companyRef(company: Row): RecordRef {
+  const name = displayName('company', company);
+  return { type: 'company', id: company.id, name, company: name, companyId: company.id };
+}
+
+function recordOf(external: readonly External[], subject: string, book: Book): { rec: RecordRef; via: Match['via'] } | undefined {
+  const known = external.flatMap(({ email }) => book.byEmail.get(email) ?? []);
+  const employer = known.flatMap((contact) => book.coById.get(text(contact['companyId'])) ?? [])[0];
+  if (employer) return { rec: companyRef(employer), via: 'contact' };
+  const [person] = known;
+  if (person) {
+    const rec = { type: 'contact', id: person.id, name: displayName('contact', person), company: text(person['company']), companyId: '' };
+    return { rec, via: 'contact' };
+  }
+  const owner = external.flatMap(({ domain }) => book.byDomain.get(domain) ?? [])[0];
+  if (owner) return { rec: companyRef(owner), via: 'domain' };
+  const title = ` ${single(norm(subject).replace(SUFFIX, ' ')).trim()} `;
+  const named = title.trim() && book.names.find(({ key }) => title.includes(` ${key} `));
+  return named ? { rec: companyRef(named.company), via: 'subject' } : undefined;
+}
+
+/** Whom a meeting is with; `direct` is a record that is known to be it. */
+export function matchMeeting(
+  { organizer, attendees = [], attendeeCount, subject = '' }: Partial<Meeting>,
+  book: Book,
+  direct?: RecordRef | undefined,
+): Match {
+  const people = new Map<string, string>();
+  for (const person of [organizer, ...attendees]) {
+    const address = person?.email?.trim().toLowerCase();
+    if (address && !people.has(address)) people.set(address, person?.name ?? '');
+  }
+  const external = [...people].flatMap(([email, name]): External[] => {
+    if (book.isOwn(email)) return [];
+    const contact = book.byEmail.get(email);
+    return [
+      {
+        email,
+        name: name || (contact ? displayName('contact', contact) : ''),
+        domain: _domainFromEmail(email),
+        contactId: contact?.id ?? '',
+        title: text(contact?.['jobTitle']),
+        companyId: text(contact?.['companyId']),
+      },
+    ];
+  });
+  const found = direct?.type && direct.id ? { rec: direct, via: 'record' as const } : recordOf(external, subject, book);
+  const count = attendeeCount || people.size;
+  const broadcast = count > BROADCAST;
+  return {
+    rec: found?.rec ?? null,
+    ...(found && { via: found.via }),
+    external,
+    internalPeople: people.size - external.length,
+    attendeeCount: count,
+    broadcast,
+    customer: Boolean(found) || external.length > 0,
+    worth: Boolean(found) && !broadcast,
+  };
+}
+
+const clock = new Intl.DateTimeFormat('en-US', { hour: 'numeric', minute: '2-digit' });
+const weekday = new Intl.DateTimeFormat('en-US', { weekday: 'long', month: 'short', day: 'numeric' });
+const clockOf = (at: Date): string => clock.format(at).replace(/\s/g, ' ');
+
+/** A start as people say it: "tomorrow at 3:05 PM". */
+export function whenWords(iso: string, now: number): string {
+  const at = new Date(iso);
+  if (Number.isNaN(at.getTime())) return iso;
+  const day = localDay(at);
+  const near = day === localDay(new Date(now)) ? 'today' : day === localDay(new Date(now + 86_400_000)) ? 'tomorrow' : '';
+  return `${near || weekday.format(at)} at ${clockOf(at)}`;
+}
+
+/** What stands below every prompt of a prep: the meeting itself. */
+export function meetingBlock(candidate: Partial<MeetingCandidate> & { partners?: readonly AccountPartner[] }, now: number): string {
+  const {
+    subject = '',
+    startsAt = '',
+    endsAt = '',
+    location = '',
+    url,
+    external = [],
+    internalPeople = 0,
+    partners = [],
+    agenda = '',
+  } = candidate;
+  const end = new Date(endsAt);
+  const theirs = external.slice(0, 12).map(({ name, email, title, contactId }) => {
+    return `${name || email}${phrase(' (', title, ')')}${contactId ? '' : ' -- not on file yet'}`;
+  });
+  const lines = [
+    'THIS MEETING -- prepare me for it specifically:',
+    `Title: ${subject}`,
+    `When: ${whenWords(startsAt, now)}${Number.isNaN(end.getTime()) ? '' : ` to ${clockOf(end)}`}`,
+    location && location.toLowerCase() !== 'microsoft teams meeting' && `Where: ${location}`,
+    url && 'Joining by video',
+    theirs.length && `Attending from their side: ${theirs.join('; ')}`,
+    internalPeople && `From our side: ${internalPeople} ${internalPeople === 1 ? 'person' : 'people'}`,
+    partners.length &&
+      `Partner on this account: ${partnerLine(partners)}. Say how the partner fits into this meeting and what to align on with them beforehand.`,
+    agenda && `Agenda from the invite: ${single(agenda).trim().slice(0, 700)}`,
+  ];
+  return `\n\n${lines.filter(Boolean).join('\n')}`;
+}

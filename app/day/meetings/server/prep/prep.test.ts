@@ -1,0 +1,197 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { expect, onTestFinished, test } from 'vitest';
+import { provide } from '#core/server/feature.ts';
+import { systemPrograms, systemProgramsOver, type Ran } from '#core/server/platform/system-programs.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { ai, assistant, type Ai, type Asked, type Said } from '#ai/models/server/door.ts';
+import { documentFiling } from '#book/documents/server/door.ts';
+import { needsOf } from '#book/record-page/shared/needs.ts';
+import { features } from '#features.server.ts';
+import { buildPrepDoc, prepCandidates, readPrep, readPrepDoc, syncCalendar, writePrep } from '../../shared/prep.ts';
+import { comingMeetings } from '../door.ts';
+import { readCalendarAll } from './read-calendars.ts';
+import { meetingPreps } from './prep.ts';
+
+const event = (lines: string[]): string => ['BEGIN:VEVENT', ...lines, 'END:VEVENT'].join('\r\n');
+const zone = `BEGIN:VTIMEZONE\r
+TZID:W. Europe Standard Time\r
+BEGIN:STANDARD\r
+DTSTART:16010101T030000\r
+TZOFFSETFROM:+0200\r
+TZOFFSETTO:+0100\r
+RRULE:FREQ=YEARLY;BYDAY=-1SU;BYMONTH=10\r
+END:STANDARD\r
+BEGIN:DAYLIGHT\r
+DTSTART:16010101T020000\r
+TZOFFSETFROM:+0100\r
+TZOFFSETTO:+0200\r
+RRULE:FREQ=YEARLY;BYDAY=-1SU;BYMONTH=3\r
+END:DAYLIGHT\r
+END:VTIMEZONE`;
+const at = (name: string, time: string): string => `${name};TZID=W. Europe Standard Time:${time}`;
+const dana = 'ATTENDEE;CN=Dana Lee:mailto:dana@harlow.example';
+const series = [
+  event([
+    'UID:series',
+    'SUMMARY:Second hall',
+    at('DTSTART', '20260302T100000'),
+    at('DTEND', '20260302T103000'),
+    'RRULE:FREQ=WEEKLY;BYDAY=MO,TH',
+    at('EXDATE', '20260402T100000'),
+    dana,
+  ]),
+  event([
+    'UID:series',
+    'SUMMARY:Second hall',
+    at('RECURRENCE-ID', '20260326T100000'),
+    at('DTSTART', '20260327T150000'),
+    at('DTEND', '20260327T153000'),
+    dana,
+  ]),
+];
+const calendarOf = (events: string[]): string => ['BEGIN:VCALENDAR', zone, ...events, 'END:VCALENDAR'].join('\r\n');
+
+interface Started {
+  app: TestApp;
+  asked: Asked[];
+  answer: { said: Said; calendar: string; now: number };
+}
+async function start(): Promise<Started> {
+  const asked: Asked[] = [];
+  const answer: Started['answer'] = {
+    said: { ok: true, text: '**Goal:** Agree on the pilot.\n\nQuestions:\n- Who signs?' },
+    calendar: calendarOf(series),
+    now: Date.parse('2026-03-20T12:00:00Z'),
+  };
+  const fake = {
+    services: [
+      provide(assistant, () => ({ answer: (question: Asked) => (asked.push(question), answer.said) }) as never),
+      provide(ai, () => ({ _aiReady: () => true, _aiGen: async () => ({ ok: false, error: 'no json today' }) }) as unknown as Ai),
+      provide(systemPrograms, () => systemProgramsOver(async () => ({ ok: false, why: 'missing', error: '' }), 'linux')),
+    ],
+  };
+  const app = await startTestApp([...features, fake]);
+  onTestFinished(() => app.close());
+  app.now = () => answer.now;
+  app.fetch = (async () => new Response(answer.calendar)) as unknown as typeof app.fetch;
+  await app.saveConfig({ userEmail: 'me@quill.example', calIcsOutlook: 'https://calendar.example/me.ics' });
+  await app.store.put('company', { id: 'harlow', companyName: 'Harlow / Foods', companyUrl: 'harlow.example' });
+  await app.store.put('contact', {
+    id: 'dana',
+    firstName: 'Dana',
+    lastName: 'Lee',
+    email: 'dana@harlow.example',
+    companyId: 'harlow',
+    jobTitle: 'Buyer',
+  });
+  return { app, asked, answer };
+}
+
+test('a series with a moved and a cancelled date gives the right meetings on both sides of the clock change', async () => {
+  const { app, answer } = await start();
+  expect(await app.api(syncCalendar, {})).toMatchObject({ calendar: { ok: true, errors: [], unsupported: true } });
+  const listed = async (): Promise<unknown> => {
+    const found = await app.api(prepCandidates, {});
+    return found.ok && found.meetings.map(({ startsAt, rec }) => [startsAt, rec?.id]);
+  };
+  expect(await listed()).toEqual([
+    ['2026-03-23T09:00:00.000Z', 'harlow'],
+    ['2026-03-27T14:00:00.000Z', 'harlow'],
+    ['2026-03-30T08:00:00.000Z', 'harlow'],
+  ]);
+  answer.calendar = calendarOf(series.slice(0, 0));
+  await app.api(syncCalendar, {});
+  expect(await listed()).toEqual([]);
+});
+
+test('the sweep prepares what is near, the page is filed on the account, and a failed run keeps what there is', async () => {
+  const { app, asked, answer } = await start();
+  answer.now = Date.parse('2026-03-22T12:00:00Z');
+  expect(await app.use(meetingPreps).sweep()).toMatchObject({ ok: true, prepped: 1, waiting: 0 });
+  expect(asked).toHaveLength(1);
+  expect(asked[0]?.text).toContain('Attending from their side: Dana Lee (Buyer)');
+  const next = app.use(comingMeetings).nextFor('company', 'harlow');
+  expect(next).toMatchObject({ meeting: { subject: 'Second hall', name: 'Harlow / Foods' }, prep: { ready: true } });
+  const meetingId = next.meeting?.id ?? '';
+  expect(await app.api(needsOf, { type: 'company', id: 'harlow' })).toMatchObject({ items: [{ key: `meeting|${meetingId}` }] });
+  expect(app.store.get('meeting', meetingId)).toMatchObject({ rec: { id: 'harlow' }, prepAt: expect.any(String) });
+
+  const read = await app.api(readPrepDoc, { meetingId });
+  expect(read).toMatchObject({ doc: { via: 'sections', aiError: 'no json today', companyId: 'harlow' } });
+  const { docId = '', text = '' } = (read.ok && read.doc) || {};
+  expect(text).toContain('Goal: Agree on the pilot.');
+  expect(text).toContain('1. Who signs?');
+  const path = (await app.use(documentFiling).pathOf(docId)) ?? '';
+  expect(path).toMatch(/Meeting prep - Harlow Foods - 2026-03-23\.html$/);
+  expect(readFileSync(path, 'utf8')).toContain('<b>Goal:</b> Agree on the pilot.');
+  expect(app.store.get('document', docId)).toMatchObject({ entityId: 'harlow', docCategory: 'Meeting prep', prepMeetingId: meetingId });
+
+  answer.said = { ok: false, error: 'No AI provider configured' };
+  expect(await app.api(writePrep, { meetingId })).toMatchObject({
+    prep: { error: 'No AI provider configured', sections: [{ text: expect.stringContaining('pilot') }] },
+  });
+  expect(await app.api(readPrep, { type: 'company', id: 'harlow' })).toMatchObject({ prep: { meetingId, error: '' } });
+  expect(await app.api(buildPrepDoc, { meetingId })).toMatchObject({ doc: { docId } });
+  expect(existsSync(path)).toBe(true);
+  const page = await app.request(`/api/meetings/prep-doc?format=html&meetingId=${meetingId}`);
+  expect([page.status, (await app.request('/api/meetings/prep-doc?format=html&meetingId=x')).status]).toEqual([200, 404]);
+
+  // A meeting that is moved keeps what was prepared.
+  answer.calendar = calendarOf([event(['UID:lone', 'SUMMARY:Prices', 'DTSTART:20260324T090000Z', 'DTEND:20260324T093000Z', dana])]);
+  await app.api(syncCalendar, {});
+  answer.said = { ok: true, text: 'Ready.' };
+  const [before] = await app.store.find('meeting', { uid: 'lone' });
+  await app.api(writePrep, { meetingId: before?.id ?? '' });
+  answer.calendar = answer.calendar.replaceAll('20260324', '20260325');
+  await app.api(syncCalendar, {});
+  const after = await app.store.find('meeting', { uid: 'lone' });
+  expect(after).toMatchObject([{ startsAt: '2026-03-25T09:00:00.000Z', prepAt: expect.any(String) }]);
+  expect(await app.api(readPrep, { meetingId: after[0]?.id ?? '' })).toMatchObject({ prep: { sections: [{ text: 'Ready.' }] } });
+});
+
+test('a meeting on the books, or none at all, is prepared for the record that is named', async () => {
+  const { app, asked } = await start();
+  expect(await app.api(writePrep, { title: 'Somebody' })).toEqual({ ok: false, error: 'Pick who the meeting is with first.' });
+  await app.store.put('activity', {
+    id: 'Act-1',
+    activityType: 'meeting',
+    subject: 'Site visit',
+    companyId: 'harlow',
+    meetingStart: '2026-03-21T09:00:00Z',
+  });
+  expect(await app.api(writePrep, { meetingId: 'Act-1' })).toMatchObject({ prep: { id: 'act:Act-1', rec: { id: 'harlow' } } });
+  expect(app.store.get('activity', 'Act-1')?.prepAt).toBeTruthy();
+  const alone = await app.api(writePrep, { type: 'contact', id: 'dana', name: 'Dana Lee', title: 'Lunch', when: '2026-03-21T12:00:00Z' });
+  expect(alone).toMatchObject({ prep: { rec: { type: 'contact', id: 'dana', companyId: 'harlow' }, doc: { via: 'sections' } } });
+  expect(asked.at(-1)?.text).toContain('Title: Lunch');
+});
+
+test('Outlook for Mac is asked only while it answers, and a meeting that a feed has too comes once', async () => {
+  const { app } = await start();
+  const printed = calendarOf([
+    event(['UID:x', 'SUMMARY:Second hall', 'DTSTART:20260323T090000Z', dana]),
+    event(['UID:y', 'SUMMARY:Lunch with Dana', 'DTSTART:20260323T110000Z', dana]),
+  ]);
+  let ran: Ran = { ok: true, stdout: printed };
+  const answers: { [program: string]: Ran } = {
+    '/usr/bin/defaults': { ok: true, stdout: '0\n' },
+    '/usr/bin/pgrep': { ok: true, stdout: '71\n' },
+  };
+  const programs = systemProgramsOver(async (program) => answers[program] ?? ran, 'darwin');
+  const mac = { fetch: app.fetch, use: () => programs } as never;
+  const now = Date.parse('2026-03-22T12:00:00Z');
+  const read = await readCalendarAll(mac, { now, days: 2, feeds: ['https://calendar.example/me.ics', 'http://plain.example'] });
+  expect(read).toMatchObject({
+    ok: true,
+    feeds: 1,
+    newOutlook: false,
+    rows: [{ via: 'feed' }, { via: 'outlook', subject: 'Lunch with Dana' }],
+  });
+  ran = { ok: true, stdout: 'OUTLOOK NOT RUNNING\n' };
+  expect(await readCalendarAll(mac, { now })).toMatchObject({ ok: false, notRunning: true, noFeed: true, errors: [] });
+  ran = { ok: false, why: 'timeout', error: '' };
+  expect(await readCalendarAll(mac, { now })).toMatchObject({ errors: ['Outlook calendar read timed out'] });
+  answers['/usr/bin/pgrep'] = { ok: false, why: 'failed', error: '' };
+  expect(await readCalendarAll(mac, { now })).toMatchObject({ ok: false, notRunning: true, errors: [] });
+  expect(await readCalendarAll(mac, { now, newOutlook: true })).toMatchObject({ ok: false, newOutlook: true, noFeed: true, errors: [] });
+});

@@ -1,0 +1,86 @@
+/** Keeps the calendars' meetings as rows, which prep, reminders and the meeting log share. */
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { indexedValue } from '#core/server/store/field-sql.ts';
+import type { Meeting } from '#day/calendar/shared/meeting.ts';
+import type { CalendarStatus } from '../../shared/prep.ts';
+import { readCalendar, type AllRead } from './read-calendars.ts';
+
+const hour = 3_600_000;
+const days = 14;
+const system = { actor: 'system', reason: 'the calendar', onlyChanges: true };
+
+/** The rows that begin between two moments, found by index. */
+export function rowsBetween({ store }: Pick<App, 'store'>, fromMs: number, toMs: number): Meeting[] {
+  store.ensureTable('meeting');
+  const [from, to] = [fromMs, toMs].map((at) => new Date(at).toISOString());
+  const found = store.rawAll<{ id: string }>(`SELECT id FROM meeting WHERE ${indexedValue('startsAt')} BETWEEN ? AND ?`, [from, to]);
+  const ids = found.map(({ id }) => id);
+  return store.findLeanIds('meeting', ids);
+}
+
+/** Which sources were read whole, so that what they don't have any more is gone. */
+function readWhole({ errors, google, newOutlook, notRunning, unsupported, feeds = 0 }: AllRead): Set<Meeting['via']> {
+  const whole = new Set<Meeting['via']>();
+  if (google !== undefined && google >= 0) whole.add('google');
+  if (errors.length) return whole;
+  if (feeds) whole.add('feed');
+  if (!newOutlook && !notRunning && !unsupported) whole.add('outlook');
+  return whole;
+}
+
+/** A meeting that was moved has another row: what was prepared and decided goes along. */
+async function carryOver({ store }: App, gone: Meeting, moved: Meeting): Promise<void> {
+  const { rec, prepAt } = gone;
+  if (rec || prepAt) await store.patch('meeting', moved.id, { ...(rec && { rec }), ...(prepAt && { prepAt }) }, system);
+  const prep = store.get('meeting_prep', gone.id);
+  if (!prep || store.get('meeting_prep', moved.id)) return;
+  await store.put('meeting_prep', { ...prep, id: moved.id, meetingId: moved.id, startsAt: moved.startsAt ?? '' }, system);
+  await store.remove('meeting_prep', gone.id, system);
+}
+
+/** Takes the calendars' answer into the rows: each gets only what a calendar knows of it. */
+export async function keepRows(app: App, read: AllRead): Promise<void> {
+  const { store, now } = app;
+  const before = rowsBetween(app, now(), now() + days * 24 * hour);
+  const isNew = new Set(read.rows.flatMap(({ id }) => (store.get('meeting', id) ? [] : [id])));
+  for (const row of read.rows) {
+    if (isNew.has(row.id)) await store.put('meeting', row, system);
+    else await store.patch('meeting', row.id, row, system);
+  }
+  const seen = new Set(read.rows.map(({ id }) => id));
+  const whole = readWhole(read);
+  for (const gone of before) {
+    // What was also found in a mail is not the calendar's alone.
+    if (seen.has(gone.id) || gone.source !== 'outlook' || gone.emailId || !whole.has(gone.via)) continue;
+    const moved = read.rows.filter(({ id, uid, recurring }) => isNew.has(id) && uid && uid === gone.uid && !recurring);
+    if (moved[0] && moved.length === 1) await carryOver(app, gone, moved[0]);
+    await store.remove('meeting', gone.id, system);
+  }
+}
+
+export interface CalendarSync {
+  run(): Promise<CalendarStatus>;
+  /** ISO; empty until the calendars were read since the start. */
+  at(): string;
+}
+
+export const calendarSync: Service<CalendarSync> = service('the calendars’ meetings');
+
+export function makeCalendarSync(app: App): CalendarSync {
+  let at = '';
+  let running: Promise<CalendarStatus> | undefined;
+  async function sync(): Promise<CalendarStatus> {
+    const read = await readCalendar(app, { days });
+    if (read.ok) {
+      await keepRows(app, read);
+      at = new Date(app.now()).toISOString();
+    }
+    const { ok, errors, newOutlook = false, noFeed = false, notRunning = false, unsupported = false } = read;
+    return { ok, errors, newOutlook, noFeed, notRunning, unsupported };
+  }
+  return {
+    at: () => at,
+    run: () => (running ??= sync().finally(() => (running = undefined))),
+  };
+}
