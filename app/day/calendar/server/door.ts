@@ -9,7 +9,7 @@ export { BLOCK_RE, keyOf } from './google/events.ts';
 export { _calIcsDate } from './feeds/dates.ts';
 export { _tzNormalize } from '../shared/time-zones.ts';
 export { agendaOf } from './ics/agenda.ts';
-export { joinLink, parseCalendar } from './ics/calendar.ts';
+export { parseCalendar } from './ics/calendar.ts';
 export { meetingsFromIcs, meetingsOf, type Occurrence } from './ics/occurrences.ts';
 
 type Address = Pick<CalendarFeed, 'id' | 'url'>;

@@ -4,7 +4,7 @@ import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { systemPrograms, type SystemPrograms } from '#core/server/platform/system-programs.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { agendaOf, BLOCK_RE, googleCal, joinLink, keyOf, meetingsOf, parseCalendar, type Occurrence } from '#day/calendar/server/door.ts';
+import { agendaOf, BLOCK_RE, googleCal, keyOf, meetingsOf, parseCalendar, type Occurrence } from '#day/calendar/server/door.ts';
 import type { CalendarRead, Meeting } from '#day/calendar/shared/meeting.ts';
 
 const hour = 3_600_000;
@@ -45,7 +45,7 @@ function rowOf(occurrence: Occurrence, via: 'feed' | 'outlook', calendar: string
     subject: summary.slice(0, 200) || 'Meeting',
     startsAt,
     endsAt: new Date(end || start).toISOString(),
-    url: joinUrl || joinLink.exec(`${location} ${description}`)?.[0] || '',
+    url: joinUrl,
     location: location.slice(0, 200),
     organizer: organizer?.email ? { email: organizer.email, name: organizer.name } : null,
     attendees: guests.slice(0, mostGuests).map(({ email, name }) => ({ email, name })),
