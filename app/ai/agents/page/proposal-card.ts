@@ -7,7 +7,7 @@ import { text } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { percent } from '#outreach/sequences/shared/ab-test.ts';
 import { wordsOfKey } from '../shared/field-words.ts';
-import { CLAUDE_DRAFT, kindOf, mayBeAutomatic } from '../shared/kinds.ts';
+import { kindOf, mayBeAutomatic, needsAgents } from '../shared/kinds.ts';
 import type { Preview, Proposal, TaskToAdd } from '../shared/proposal.ts';
 import { agentsAgo } from './words.ts';
 
@@ -49,7 +49,7 @@ function tasksHtml(tasks: readonly TaskToAdd[]): Html | '' {
 }
 
 function actsHtml({ id, kind, action }: Proposal, dry: boolean): Html {
-  const disabled = dry && kind !== CLAUDE_DRAFT;
+  const disabled = dry && needsAgents(kind);
   const act = (verb: 'approve' | 'skip' | 'edit' | 'eml') => call('_qvlAct', id, verb, { draftId: action?.draftId ?? '' }, element);
   const whyNot = disabled ? { title: 'Nothing can be approved while the agents are off' } : {};
   return html`<div class="qvl-acts">

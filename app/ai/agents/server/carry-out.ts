@@ -5,7 +5,7 @@ import { newId } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { aiTools } from '#ai/tools/server/door.ts';
 import { isWaitingDraft } from '#day/briefs/shared/send-draft.ts';
-import { CLAUDE_DRAFT, kindOf, mayBeAutomatic } from '../shared/kinds.ts';
+import { kindOf, mayBeAutomatic, needsAgents } from '../shared/kinds.ts';
 import { isProposal, type How, type Outcome, type Proposal, type ProposedAction } from '../shared/proposal.ts';
 import type { Acted, Verb } from '../shared/queue-routes.ts';
 import type { ActionEnv } from './door.ts';
@@ -29,8 +29,7 @@ export async function resolve(app: App, id: string, verb: Verb): Promise<Acted> 
     await change(app, id, { status: 'skipped', resolvedAt: nowOf(app) });
     return { ok: true, note: 'declined' };
   }
-  // A draft of the outside assistant is the user's own request, and no work of the agents.
-  if (!app.loadConfig().qvl?.enabled && proposal.kind !== CLAUDE_DRAFT)
+  if (needsAgents(proposal.kind) && !app.loadConfig().qvl?.enabled)
     return refused('The agents are off, so nothing they proposed can be approved. Turn them on in Waiting on you.');
   if (verb !== 'approve' && !proposal.action?.draftId) return refused('That proposal holds no email.');
   return execute(app, id, hows[verb]);

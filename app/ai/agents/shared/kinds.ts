@@ -30,6 +30,7 @@ export const KINDS: { readonly [kind: string]: Kind } = {
   'qvl.icp': { label: 'ICP finds', verb: 'Save', minutes: 20 },
   'qvl.ab': { label: 'A/B calls', verb: 'Call', minutes: 5 },
   'qvl.tune': { label: 'Tune-ups', verb: 'Apply', minutes: 10 },
+  competitor_new: { label: 'New competitors', verb: 'Add', minutes: 2 },
   [CHAT_TOOL]: { label: 'Asked for in the chat', verb: 'Run', minutes: 1 },
   [CLAUDE_DRAFT]: { label: 'Emails Claude drafted', verb: 'Send', minutes: 5 },
 };
@@ -37,6 +38,9 @@ export const KINDS: { readonly [kind: string]: Kind } = {
 export function kindOf(kind: string): Kind {
   return KINDS[kind] ?? { label: kind, verb: 'Approve', minutes: 2 };
 }
+
+/** Whether only running agents may do it: the outside assistant's drafts and what other features propose need none. */
+export const needsAgents = (kind: string): boolean => kind.startsWith('qvl.') && kind !== CLAUDE_DRAFT;
 
 /** Built from what a stranger wrote, so a person always sees them first, whatever the policy says. */
 export const NEVER_AUTO: readonly string[] = [
@@ -46,6 +50,7 @@ export const NEVER_AUTO: readonly string[] = [
   'qvl.after_meeting',
   CHAT_TOOL,
   'qvl.new_person',
+  'competitor_new',
 ];
 
 /** Whether a standing rule may carry a proposal of this kind out. */

@@ -2,7 +2,7 @@ import type { BaseRecord } from '#core/shared/records.ts';
 
 /** A row of the one table of things that wait for a yes. The automation rules write it too, with fields of their own. */
 export interface Approval extends BaseRecord {
-  /** Begins with `qvl.` for a proposal; `merge`, `field_sweep` or none for a rule's. */
+  /** Begins with `qvl.` for an agent's proposal; `merge`, `field_sweep` or none for a rule's. */
   kind?: string;
   ruleId?: string;
   ruleName?: string;
@@ -159,7 +159,7 @@ declare module '#core/shared/records.ts' {
 export const EXPIRE_DAYS = 7;
 
 export function isProposal(row: Approval | null): row is Proposal {
-  return row?.kind?.startsWith('qvl.') === true;
+  return row?.ruleId === 'qvl' || row?.kind?.startsWith('qvl.') === true;
 }
 
 /**

@@ -5,6 +5,9 @@ import type { Document, NewDocument, Owner } from '../shared/document.ts';
 import type { Extraction } from '../shared/extraction.ts';
 import type { Folder } from '../shared/folder.ts';
 
+export { compose, fileName } from './web/as-document.ts';
+export { normUrl, webReader } from './web/web-reader.ts';
+
 /** In inches. */
 export interface PageSize {
   width: number;

@@ -1,25 +1,26 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { tableName, type TableName } from '#core/shared/records.ts';
+import type { TableName } from '#core/shared/records.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { customTypes } from '#book/records/server/door.ts';
-import { battleCards, type Competitor, competitorChoices, type Faced, isCompetitorType } from '../shared/competitor.ts';
-import { _compRecount, competitionOf, names } from './deals.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { battleCards, type Competitor, competitorChoices, type Faced, isResearchable } from '../shared/competitor.ts';
+import { _compRecount, competitionOf, dealRows } from './deals.ts';
+import type { BattleCard } from './door.ts';
+import { _compTypes, names } from './known.ts';
 
-function competitorTypes({ use }: App): TableName[] {
-  return [...use(customTypes).all()].flatMap(([type, definition]) => (isCompetitorType(type, definition) ? [tableName(type)] : []));
-}
+type Found = Pick<Faced, 'type' | 'record'>;
 
-function allCompetitors(app: App): { type: TableName; record: Competitor }[] {
-  return competitorTypes(app).flatMap((type) => app.store.getAll(type).map((record) => ({ type, record: record as Competitor })));
-}
+const competitorsIn = ({ store }: App, types: readonly TableName[]): Found[] =>
+  types.flatMap((type) => store.getAll(type).map((record) => ({ type, record: record as Competitor })));
 
 /** The competitors on a deal: those linked to it, and those that it names. */
-function facedIn(app: App, deal: Opportunity): Faced[] {
+function facedIn(app: App, deal: Opportunity, among: readonly Found[] = competitorsIn(app, _compTypes(app))): Faced[] {
   const linked = new Set(app.store.getLinked(deal.id));
   const named = competitionOf(deal);
-  return allCompetitors(app)
+  return among
     .map((one) => ({ ...one, isLinked: linked.has(one.record.id) }))
     .filter(({ record, isLinked }) => isLinked || names(record.name ?? '')(named));
 }
@@ -27,17 +28,48 @@ function facedIn(app: App, deal: Opportunity): Faced[] {
 /** Counts anew the wins and losses against every competitor of a deal. */
 export async function _compRecountForOpp(app: App, oppId: string): Promise<void> {
   const deal = app.store.get('opportunity', oppId);
-  for (const { type, record } of deal ? facedIn(app, deal) : []) await _compRecount(app, type, record);
+  const faced = deal ? facedIn(app, deal) : [];
+  const rows = faced.length ? await dealRows(app) : [];
+  for (const { type, record } of faced) await _compRecount(app, type, record.id, rows);
+}
+
+const cardFields = ['objections', 'objectionHandling', 'trapQuestions', 'whyWeWin', 'whyWeLose', 'weaknesses', 'strengths'] as const;
+
+function cardOf({ type, record }: Found, dealName: string): BattleCard {
+  const { id, name = '', dealsWon = 0, dealsLost = 0, winRate } = record;
+  const texts = Object.fromEntries(cardFields.map((field) => [field, firstText(record, field)])) as Record<
+    (typeof cardFields)[number],
+    string
+  >;
+  return { type, id, name, dealName, dealsWon, dealsLost, ...(winRate !== undefined && { winRate }), ...texts };
+}
+
+/** The cards for the researched competitors that these deals face, each once, on the first deal that faces it. */
+export function _wzBattlecards(app: App): (deals: readonly Pick<Opportunity, 'id'>[]) => BattleCard[] {
+  const marked = _compTypes(app).filter((type) => isResearchable(app.use(customTypes).all().get(type)));
+  const known = competitorsIn(app, marked).filter(({ record }) => record.name?.trim());
+  return (deals) => {
+    const used = new Set<string>();
+    return deals.flatMap((given) => {
+      const deal: Opportunity = app.store.get('opportunity', given.id) ?? given;
+      const unused = known.filter(({ record }) => !used.has(record.id));
+      return facedIn(app, deal, unused).map((faced) => {
+        used.add(faced.record.id);
+        return cardOf(faced, displayName('opportunity', deal));
+      });
+    });
+  };
 }
 
 export const answerBattleCards: Answered[] = [
   answer(battleCards, { oppId: z.string() }, ({ oppId }, app) => {
     const deal = app.store.get('opportunity', oppId);
     if (!deal) return { ok: false, error: 'That deal is not on file.' };
-    return { ok: true, noType: !competitorTypes(app).length, competitors: facedIn(app, deal) };
+    return { ok: true, noType: !_compTypes(app).length, competitors: facedIn(app, deal) };
   }),
   answer(competitorChoices, {}, (_, app) => {
-    const choices = allCompetitors(app).map(({ type, record: { id, name = id, status = '' } }) => ({ type, id, name, status }));
+    const all = competitorsIn(app, _compTypes(app));
+    const choices = all.map(({ type, record: { id, name = id, status = '' } }) => ({ type, id, name, status }));
     return { ok: true, choices: choices.toSorted((a, b) => a.name.localeCompare(b.name)) };
   }),
 ];

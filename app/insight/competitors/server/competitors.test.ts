@@ -5,8 +5,8 @@ import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { customTypes, type CustomTypes } from '#book/records/server/door.ts';
 import { findDeals, isCompetitorType, linkDeals, researchCompetitor } from '../shared/competitor.ts';
-import { names } from './deals.ts';
 import { competitors } from './index.ts';
+import { names } from './known.ts';
 import { _compCleanFold } from './research.ts';
 
 test('what names a competitor, and which types hold them', () => {

@@ -1,16 +1,12 @@
 import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import type { Lite } from '#core/server/store.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import type { CandidateDeal, Competitor, Counts } from '../shared/competitor.ts';
-
-/** The text names it as a whole word: `Crate` is not in "crates". */
-export function names(name: string): (text: string) => boolean {
-  const literal = RegExp.escape(name.trim());
-  const word = new RegExp(`(?<![a-z0-9])${literal}(?![a-z0-9])`, 'i');
-  return (text) => literal.length > 1 && word.test(text);
-}
+import { names } from './known.ts';
 
 /** The notes whose text names it. */
 export async function notesNaming({ store }: App, isNamed: (text: string) => boolean): Promise<Note[]> {
@@ -24,6 +20,20 @@ export async function notesNaming({ store }: App, isNamed: (text: string) => boo
 /** Where a deal names its competitors. */
 export function competitionOf({ competition = '', competitor = '', dealSummary }: Opportunity): string {
   return [dealSummary?.['competition'], competition, competitor].filter(Boolean).join('\n');
+}
+
+const dealFields = ['stage', 'competition', 'competitor', 'dealSummary', 'name'] as const;
+export type DealRow = Readonly<Lite<(typeof dealFields)[number]>>;
+
+/** What a recount needs of every deal; one read serves many. */
+export function dealRows({ store }: App): Promise<readonly DealRow[]> {
+  return store.findLiteSoon('opportunity', dealFields);
+}
+/** A row holds the summary as its JSON text. */
+export function competitionIn({ competition, competitor, dealSummary }: DealRow): string {
+  const summary = String(dealSummary ?? '');
+  const told = summary.includes('"competition"') ? (JSON.parse(summary) as { competition?: string }).competition : '';
+  return [told, competition, competitor].filter(Boolean).join('\n');
 }
 
 function candidate(deal: Opportunity): CandidateDeal {
@@ -54,23 +64,36 @@ export async function dealsNaming(
 }
 
 /** The deals that it was met in: those linked to it, and those that name it among their competition. */
-export async function dealsAgainst({ store }: App, { id, name = '' }: Competitor): Promise<Opportunity[]> {
+async function rowsAgainst(app: App, { id, name = '' }: Competitor, rows: readonly DealRow[]): Promise<DealRow[]> {
   const isNamed = names(name);
-  const linked = new Set(store.getLinked(id));
-  return (await store.find('opportunity')).filter((deal) => linked.has(deal.id) || isNamed(competitionOf(deal)));
+  const linked = new Set(app.store.getLinked(id));
+  const found: DealRow[] = [];
+  await eachInSteps(rows, (row) => {
+    if (linked.has(row.id) || isNamed(competitionIn(row))) found.push(row);
+  });
+  return found;
+}
+export async function dealsAgainst(app: App, competitor: Competitor): Promise<Opportunity[]> {
+  const rows = await rowsAgainst(app, competitor, await dealRows(app));
+  return app.store.findLeanIds(
+    'opportunity',
+    rows.map(({ id }) => id),
+  );
 }
 
-const derived = { inPlay: 'In play', faced: 'Faced', watching: 'Watching' } as const;
-const isDerived = (status: string): boolean => Object.values<string>(derived).includes(status);
+const _COMP_STATUS = { inPlay: 'In play', faced: 'Faced', watching: 'Watching' } as const;
+const _COMP_STATUS_SET: ReadonlySet<string> = new Set(Object.values(_COMP_STATUS));
 
-/** Counts its deals anew and keeps the counts on it; a status that somebody typed stays. */
-export async function _compRecount(app: App, type: TableName, competitor: Competitor): Promise<Counts> {
-  const deals = await dealsAgainst(app, competitor);
+/** Counts its deals anew and keeps the counts on it; a status that somebody typed stays. Null when it is gone. */
+export async function _compRecount(app: App, type: TableName, id: string, rows?: readonly DealRow[]): Promise<Counts | null> {
+  const competitor = app.store.get(type, id) as Competitor | null;
+  if (!competitor) return null;
+  const deals = (await rowsAgainst(app, competitor, rows ?? (await dealRows(app)))).map(({ stage }) => ({ stage: String(stage ?? '') }));
   const [won, lost] = [deals.filter(isWon).length, deals.filter(isLost).length];
   const winRate = won + lost ? Math.round((100 * won) / (won + lost)) : competitor.winRate;
-  const state = deals.some(isOpen) ? derived.inPlay : deals.length ? derived.faced : derived.watching;
-  const status = !competitor.status || isDerived(competitor.status) ? { status: state } : {};
+  const state = deals.some(isOpen) ? _COMP_STATUS.inPlay : deals.length ? _COMP_STATUS.faced : _COMP_STATUS.watching;
+  const status = !competitor.status || _COMP_STATUS_SET.has(competitor.status) ? { status: state } : {};
   const fields = { dealsFaced: deals.length, dealsWon: won, dealsLost: lost, ...(winRate !== undefined && { winRate }), ...status };
-  await app.store.patch(type, competitor.id, fields as Partial<AnyRecord>, { actor: 'system', onlyChanges: true });
+  await app.store.patch(type, id, fields as Partial<AnyRecord>, { actor: 'system', onlyChanges: true });
   return { faced: deals.length, won, lost, ...(winRate !== undefined && { winRate }) };
 }

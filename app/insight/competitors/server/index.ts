@@ -1,24 +1,33 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { answer, type ServerFeature } from '#core/server/feature.ts';
+import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
-import { isTableName, type TableName } from '#core/shared/records.ts';
+import type { TableName } from '#core/shared/records.ts';
 import { isClosing } from '#book/deals/shared/stages.ts';
+import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { type Competitor, findDeals, isCompetitorType, linkDeals, researchCompetitor } from '../shared/competitor.ts';
-import { _compRecountForOpp, answerBattleCards } from './battle-cards.ts';
-import { answerOrgMap } from './org-map/answer-org-map.ts';
+import { _compRecountForOpp, _wzBattlecards, answerBattleCards } from './battle-cards.ts';
 import { _compRecount, dealsNaming } from './deals.ts';
+import { battlecards } from './door.ts';
+import { _compNoteScan, addApproved } from './mentions.ts';
+import { answerOrgMap } from './org-map/answer-org-map.ts';
 import { research } from './research.ts';
-
-const which = { type: z.custom<TableName>((type) => typeof type === 'string' && isTableName(type)), id: z.string().min(1) };
+import { answerSetup, which } from './setup/routes.ts';
 
 function competitorOf({ use, store }: App, type: TableName, id: string): Competitor | null {
   return isCompetitorType(type, use(customTypes).all().get(type)) ? (store.get(type, id) as Competitor | null) : null;
 }
 const gone = (): Reply => refuse(404, 'That competitor is not on file any more.');
 
+/** A note that came with an import tells of the past, and a change of its marks says nothing new. */
+function saysSomethingNew(note: Note, previous: Partial<Note> | undefined): boolean {
+  return !note.imported && textOf(note) !== '' && (!previous || textOf(previous) !== textOf(note));
+}
+
 export const competitors: ServerFeature = {
+  services: [provide(battlecards, (app) => () => _wzBattlecards(app))],
+  proposedActions: { add_competitor: addApproved },
   routes: [
     answer(findDeals, which, async ({ type, id }, app) => {
       const competitor = competitorOf(app, type, id);
@@ -29,7 +38,8 @@ export const competitors: ServerFeature = {
       if (!competitor) return gone();
       const deals = [...new Set(oppIds)].filter((dealId) => app.store.get('opportunity', dealId));
       for (const dealId of deals) await app.store.link(id, dealId);
-      return { ok: true, linked: deals.length, counts: await _compRecount(app, type, competitor) };
+      const counts = await _compRecount(app, type, id);
+      return { ok: true, linked: deals.length, ...(counts && { counts }) };
     }),
     answer(researchCompetitor, { ...which, web: z.boolean(), overwrite: z.boolean() }, async ({ type, id, ...how }, app) => {
       const competitor = competitorOf(app, type, id);
@@ -37,8 +47,10 @@ export const competitors: ServerFeature = {
     }),
     ...answerBattleCards,
     ...answerOrgMap,
+    ...answerSetup,
   ],
-  async onWrite({ table, record, previous }, app) {
+  async onWrite({ action, table, record, previous }, app) {
+    if (table === 'note' && action !== 'delete' && saysSomethingNew(record as Note, previous)) await _compNoteScan(app, record as Note);
     const hasClosed = table === 'opportunity' && previous && record['stage'] !== previous['stage'] && isClosing(record['stage']);
     if (hasClosed) await _compRecountForOpp(app, record.id);
   },

@@ -7,7 +7,8 @@ import { textOf } from '#book/notes/shared/note.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { COMPETITOR_KNOWLEDGE, type Competitor, type KnowledgeKey, type Researched } from '../shared/competitor.ts';
-import { dealsAgainst, names, notesNaming } from './deals.ts';
+import { dealsAgainst, notesNaming } from './deals.ts';
+import { names } from './known.ts';
 
 const keys = Object.keys(COMPETITOR_KNOWLEDGE) as KnowledgeKey[];
 const longest = 700;

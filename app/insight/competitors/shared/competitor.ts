@@ -34,6 +34,9 @@ export interface Competitor extends AnyRecord {
   status?: string;
 }
 
+/** The fields in which competitors and products keep the other names that they go by. */
+export const _COMP_ALIAS_KEYS = ['aliases', 'alias', 'alsoKnownAs', 'aka', 'acronym', 'formerName'] as const;
+
 /** Types made for competitors; the field that marks them is the date of their last research. */
 export function isResearchable(definition: Pick<TypeDefinition, 'fields'> | undefined): boolean {
   return definition?.fields?.includes('researchedDate') === true;

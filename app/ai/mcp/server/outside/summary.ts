@@ -4,6 +4,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { tableName, type Table } from '#core/shared/records.ts';
 import { orphans } from '#book/contacts/server/door.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
+import { isProposal, type Approval } from '#ai/agents/shared/proposal.ts';
 import { customers } from '#mail/filing/server/door.ts';
 import { bookSummary, type BookSummary } from '../../shared/book-summary.ts';
 import { active } from './prompts.ts';
@@ -48,8 +49,9 @@ async function countDeals({ store }: App): Promise<Counts['deals']> {
 
 async function countWaiting({ store }: App): Promise<Counts['waiting']> {
   const waiting: Counts['waiting'] = { total: 0, byKind: {} };
-  await eachInSteps(await store.findLiteSoon('automation_pending', ['kind', 'status']), ({ kind, status }) => {
-    if (status !== 'pending' || typeof kind !== 'string' || !kind.startsWith('qvl.')) return;
+  await eachInSteps(await store.findLiteSoon('automation_pending', ['kind', 'status', 'ruleId']), (row) => {
+    const { kind, status } = row;
+    if (status !== 'pending' || typeof kind !== 'string' || !isProposal(row as Approval)) return;
     waiting.total += 1;
     waiting.byKind[kind] = (waiting.byKind[kind] ?? 0) + 1;
   });

@@ -11,13 +11,13 @@ import { writeText } from '../documents/edit-document.ts';
 import { fileBytes } from '../documents/filing.ts';
 import { ownFile } from '../documents/moving.ts';
 import { extractionQueue } from '../extraction/extraction.ts';
+import { compose, fileName, type Head } from './as-document.ts';
 import { addressKey, isInScope, scopeOf } from './read-page.ts';
 import { normUrl, webReader, type Page } from './web-reader.ts';
 
 const [MAX_LINKS, MAX_PAGES] = [80, 25];
 
 type Resource = Document & { web: WebSource };
-type Head = Pick<Page, 'url' | 'title'>;
 const isUnread = (page: Page | Unread): page is Unread => 'error' in page;
 const isPage = (page: Page | Unread): page is Page => !isUnread(page);
 const noAddress = (): Reply => refuse(400, 'That is not a web address.');
@@ -27,29 +27,6 @@ async function resources({ store }: App): Promise<Resource[]> {
 }
 const holds = ({ web }: Resource, url: string, isMulti = web.pages.length > 1): boolean =>
   addressKey(web.url) === addressKey(url) && web.pages.length > 1 === isMulti;
-
-export function compose(head: Head, pages: readonly Page[], when: string): string {
-  const read = `Read: ${when.slice(0, 10)}`;
-  if (pages.length === 1) return `# ${head.title}\n\nSource: ${head.url}\n${read}\n\n${pages[0]!.text}\n`;
-  const others = `${pages.length - 1} page${pages.length > 2 ? 's' : ''}`;
-  const parts = pages.map(({ title, url, text }) => `\n\n## ${title}\n\nSource: ${url}\n\n${text.replace(/^# .*\n*/, '')}\n`);
-  return `# ${head.title}\n\nSource: ${head.url} and ${others} it links to\n${read}\n${parts.join('')}`;
-}
-
-export function fileName({ title, url }: Head): string {
-  const named = title
-    .slice(0, 90)
-    .replace(/[/\\:*?"<>|#%{}^~`[\]\s]+/g, ' ')
-    .replace(/^[. ]+|[. ]+$/g, '');
-  const address = URL.parse(url);
-  const placed =
-    address &&
-    `${address.host}${address.pathname}`
-      .replace(/[^\p{L}\p{N}.]+/gu, ' ')
-      .trim()
-      .slice(0, 90);
-  return `${named || placed || 'Web page'}.md`;
-}
 
 const stampOf = (pages: readonly Page[]): string =>
   createHash('sha256')

@@ -91,7 +91,7 @@ export function makeWebReader(app: App, reach: Reach = usualReach()): WebReader 
       await reach.guard(url);
       const signal = AbortSignal.timeout(TIMEOUT_MS);
       try {
-        const answer = await app.fetch('Reading a web page for your org resources', url, {
+        const answer = await app.fetch('Reading a web page that you want on file', url, {
           outside: reach.outside,
           redirect: 'manual',
           headers: { accept },

@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Table } from '#core/shared/records.ts';
-import { isCompetitorType } from '#insight/competitors/shared/competitor.ts';
+import { _COMP_ALIAS_KEYS, isCompetitorType } from '#insight/competitors/shared/competitor.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { _deriveOrg } from '../../shared/own-mail.ts';
 
@@ -24,10 +24,11 @@ export function makeNotPersons(app: App): () => ReadonlySet<string> {
   async function build(): Promise<void> {
     const names = new Set([_deriveOrg(app.loadConfig()).orgName.toLowerCase()]);
     for (const table of sources(app)) {
-      const rows = await app.store.findLiteSoon(table, ['name', 'companyName', 'aliases', 'deleted']).catch(() => []);
+      const rows = await app.store.findLiteSoon(table, ['name', 'companyName', 'deleted', ..._COMP_ALIAS_KEYS]).catch(() => []);
       await eachInSteps(rows, (row) => {
-        const { name, companyName, aliases, deleted } = row;
-        const all = deleted ? [] : [name, companyName, ...String(aliases ?? '').split(betweenNames)];
+        const { name, companyName, deleted } = row;
+        const others = _COMP_ALIAS_KEYS.flatMap((key) => String(row[key] ?? '').split(betweenNames));
+        const all = deleted ? [] : [name, companyName, ...others];
         for (const each of all)
           names.add(
             String(each ?? '')

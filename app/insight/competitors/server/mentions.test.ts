@@ -1,0 +1,113 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { provide } from '#core/server/feature.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { actOnProposal } from '#ai/agents/shared/queue-routes.ts';
+import { webReader } from '#book/documents/server/door.ts';
+import { updateDeal } from '#book/deals/shared/deal-routes.ts';
+import { closeTo, nameLike } from '../shared/company-name.ts';
+import { addCompetitor, attachToCompetitor, competitorSetup, competitorSources, readCompetitorPage } from '../shared/setup.ts';
+import { battlecards } from './door.ts';
+import { _compScanText } from './known.ts';
+import { competitorsNamed } from './mentions.ts';
+
+const type = tableName('competitor');
+let app: TestApp;
+beforeEach(async () => {
+  const page = async (url: string) => ({ url, title: 'Nordlight', text: 'They sell sensors.', links: [] });
+  app = await startTestApp([...features, { services: [provide(webReader, () => ({ page, allows: async () => true }))] }]);
+  const definition = { type, label: 'Competitors', labelSingular: 'Competitor', fields: ['name', 'researchedDate'] };
+  await app.store.put('entity_def', { id: 'custom-entity-registry', types: { [type]: definition } } as never);
+  await app.store.put(type, { id: 'nord', name: 'Nordlight' });
+  await app.store.put(type, { id: 'plus', name: 'Nordlight Plus', aliases: 'NLP; Nord+' });
+  await app.store.put('company', { id: 'harlow', companyName: 'Harlow' });
+  await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Lee', companyId: 'harlow' });
+  await app.store.put('opportunity', { id: 'deal', name: 'Sensors', stage: 'Proposal', companyId: 'harlow' });
+});
+afterEach(() => app.close());
+
+const write = (id: string, text: string) =>
+  app.store.put('note', { id, text, entityType: 'company', entityId: 'harlow', companyId: 'harlow', date: new Date().toISOString() });
+const waiting = () => app.store.getAll('automation_pending').filter(({ status }) => status === 'pending');
+
+test('a text names the longest of the competitors that share a word, and each once', () => {
+  const index = [{ name: 'Nordlight Plus', alt: ['NLP'] }, { name: 'Nordlight' }, { name: 'Crate' }];
+  const found = (text: string): string[] => _compScanText(text, index).map(({ name }) => name);
+  expect(found('They like Nordlight Plus, or NLP as they say')).toEqual(['Nordlight Plus']);
+  expect(found('Nordlight Plus, not plain Nordlight; two crates')).toEqual(['Nordlight Plus', 'Nordlight']);
+  expect(found('(Crate).')).toEqual(['Crate']);
+});
+
+test.each([
+  ['They are evaluating Frostek and Kaldt Systems next week.', ['Frostek', 'Kaldt Systems']],
+  ['We are up against Frostek. Dana likes us.', ['Frostek']],
+  ['They are currently using spreadsheets, evaluating several vendors.', []],
+  ['Instead of Friday we meet on Monday', []],
+])('"%s" names %j', (text, expected) => {
+  expect(competitorsNamed(text).map(({ name }) => name)).toEqual(expected);
+});
+
+test('what can be a name, and what is a misspelling of one', () => {
+  expect(['Nordlight', '3 other vendors', 'evaluating several', 'a', 'chose the cheaper one'].map(nameLike)).toEqual([
+    true,
+    false,
+    false,
+    false,
+    false,
+  ]);
+  expect([closeTo('Nordlight', 'Norldight'), closeTo('Zoho', 'Zoha'), closeTo('Crate', 'Grate'), closeTo('Frostek', 'Forstk')]).toEqual([
+    true,
+    false,
+    true,
+    false,
+  ]);
+});
+
+test('a note links who is on file, an unknown name waits for a yes, and a lost deal moves the win rate', async () => {
+  await write('n1', 'They prefer Nordlight Plus. They are also evaluating Frostek and Dana.');
+  await expect.poll(waiting).toMatchObject([{ kind: 'competitor_new', payload: { name: 'Frostek' }, entityId: 'harlow' }]);
+  expect([app.store.getLinked('plus').toSorted(), app.store.getLinked('nord')]).toEqual([['deal', 'n1'], []]);
+  expect(app.store.get(type, 'plus')).toMatchObject({ dealsFaced: 1, status: 'In play' });
+  await write('n2', 'Again: evaluating Frostek.');
+  expect(app.store.findLite(type, [])).toHaveLength(2);
+  expect(await app.api(actOnProposal, { id: waiting()[0]!.id, verb: 'approve' })).toMatchObject({ ok: true });
+  const added = app.store.getAll(type).find(({ name }) => name === 'Frostek');
+  expect(app.store.getLinked(added!.id).toSorted()).toEqual(['deal', 'n1']);
+  expect(waiting()).toEqual([]);
+
+  await app.api(updateDeal, { action: 'update', oppId: 'deal', updates: { stage: 'Closed Lost' } });
+  await expect.poll(() => app.store.get(type, 'plus')).toMatchObject({ dealsLost: 1, winRate: 0, status: 'Faced' });
+  const cards = app.use(battlecards)()([{ id: 'deal' }, { id: 'deal' }]);
+  expect(cards.map(({ name }) => name)).toEqual(['Nordlight Plus', 'Frostek']);
+});
+
+test('the overview offers new names, and a profile gets its pages and files', async () => {
+  await app.store.patch('opportunity', 'deal', { competition: 'Norldight vs. Frostek and 3 other vendors' });
+  const overview = await app.api(competitorSetup, {});
+  expect(overview).toMatchObject({ types: [type], suggest: [{ name: 'Frostek', from: ['your deals'], n: 1 }], web: { can: false } });
+  expect(await app.api(addCompetitor, { name: 'nord-light' })).toMatchObject({ id: 'nord', existed: true });
+  expect(await app.api(addCompetitor, { name: 'the vendor' })).toMatchObject({ ok: true, existed: false });
+  expect(await app.api(addCompetitor, { name: 'Vendor' })).toMatchObject({ error: '“Vendor” is not a company name.' });
+
+  expect(await app.api(readCompetitorPage, { type, id: 'nord', url: 'nordlight.example' })).toMatchObject({ title: 'Nordlight' });
+  await app.store.put('document', {
+    id: 'd1',
+    filename: 'Offer.txt',
+    entityType: 'company',
+    entityId: 'harlow',
+    extractedText: 'Nordlight offers less.',
+  });
+  await expect
+    .poll(() => app.api(competitorSources, { type, id: 'nord' }))
+    .toMatchObject({ yourFiles: [{ id: 'd1', on: 'company harlow', inName: false }] });
+  expect(await app.api(attachToCompetitor, { type, id: 'nord', docIds: ['d1', 'gone'] })).toMatchObject({ attached: 1 });
+  expect(await app.api(competitorSources, { type, id: 'nord' })).toMatchObject({
+    docs: [
+      { filename: 'Nordlight.md', linked: false, from: 'https://nordlight.example/' },
+      { id: 'd1', linked: true },
+    ],
+    yourFiles: [],
+  });
+  expect(await app.api(competitorSources, { type: tableName('company'), id: 'harlow' })).toMatchObject({ error: 'Not a competitor type.' });
+});
