@@ -1,4 +1,6 @@
+import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
@@ -70,3 +72,11 @@ export interface AccountBriefs {
   busy(recordId: string): boolean;
 }
 export const accountBriefs: Service<AccountBriefs> = service('account briefs');
+
+export { _dealRecordLines } from './account/record-lines.ts';
+declare module '#core/server/feature.ts' {
+  interface ServerFeature {
+    /** What a line of work knows of one of its records beside the record's own fields, for the model that writes its brief. */
+    briefLines?(type: string, record: AnyRecord, app: App): Promise<string[]>;
+  }
+}

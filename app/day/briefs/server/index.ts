@@ -1,5 +1,9 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
-import { answerAccountBrief } from './account-brief.ts';
+import { sweep } from './account/comm-fold.ts';
+import { docFold, makeDocBrief } from './account/doc-fold.ts';
+import { folding, makeFolding } from './account/fold.ts';
+import { answerRefresh, briefJobs } from './account/refresh.ts';
+import { answerAccountBrief } from './account/routes.ts';
 import { answerActions } from './day/actions.ts';
 import { answerMorningBrief } from './day/brief.ts';
 import { engagedContacts, lastTouch, makeEngagedContacts, makeLastTouch } from './day/engagement.ts';
@@ -9,7 +13,7 @@ import { dealTies, makeDealTies, makeUntouchedLeads, untouchedLeads } from './da
 import { _taskWhoCtx, _taskWhoWhere } from './day/task-who.ts';
 import { makeUnknownSenders, unknownSenders } from './day/unknown-senders.ts';
 import { answerWrap } from './day/wrap.ts';
-import { replies, taskWhos, waitingDrafts } from './door.ts';
+import { accountBriefs, replies, taskWhos, waitingDrafts } from './door.ts';
 import { answerReview } from './drafts/review.ts';
 import { answerDrafts, discard } from './drafts/send.ts';
 import { notStale } from './drafts/waiting.ts';
@@ -23,6 +27,7 @@ export const briefs: ServerFeature = {
   routes: [
     ...answerReplyTriage,
     ...answerAccountBrief,
+    ...answerRefresh,
     answerMorningBrief,
     ...answerActions,
     answerExtras,
@@ -34,6 +39,10 @@ export const briefs: ServerFeature = {
     provide(replies, (app) => ({ waiting: (senders) => repliesWaiting(app, undefined, senders) })),
     provide(taskWhos, ({ store }) => ({ _taskWhoCtx: (options) => _taskWhoCtx(store, options), _taskWhoWhere })),
     provide(waitingDrafts, (app) => ({ discard: (id) => discard(app, id), notStale: (rows) => notStale(app, rows) })),
+    provide(folding, makeFolding),
+    provide(accountBriefs, ({ use }) => use(folding)),
+    provide(briefJobs, () => new Map()),
+    provide(docFold, makeDocBrief),
     provide(lastTouch, makeLastTouch),
     provide(engagedContacts, makeEngagedContacts),
     provide(untouchedLeads, makeUntouchedLeads),
@@ -41,7 +50,13 @@ export const briefs: ServerFeature = {
     provide(unknownSenders, makeUnknownSenders),
     provide(uncovered, makeUncovered),
   ],
+  afterExtract: (document, { use }) => use(docFold).afterExtract(document),
+  calls: {
+    _briefFold: (companyId, call, { use }) =>
+      use(accountBriefs)._briefFold(companyId, [{ kind: 'transcript', rec: { ...call }, at: call.endedAt || call.createdAt || '' }]),
+  },
   start(app) {
+    app.every('conversations for the account briefs', 15 * minute, () => sweep(app));
     app.every('the drafts of the night', 15 * minute, () => draftOvernight(app));
     app.every('mutes of the brief that ran out', 720 * minute, () => forgetOld(app));
   },

@@ -2,6 +2,7 @@ import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { _reContextForAI } from './ai-context.ts';
 import { buyerInterest } from './ai-tool.ts';
 import { _bzBuyers } from './buyers.ts';
+import { briefLines } from './brief-lines.ts';
 import { buyers } from './door.ts';
 import { findBuyer } from './jobs/find-buyer.ts';
 import { quietBuyers, searchOf } from './jobs/quiet-buyers.ts';
@@ -13,6 +14,7 @@ export const homes: ServerFeature = {
   config: { secrets: ['mlsFeeds[].secret'] },
   services: [provide(buyers, (app) => ({ _bzBuyers: (recordId) => _bzBuyers(app, recordId) }))],
   agentJobs: [findBuyer, quietBuyers, sellerUpdate],
+  briefLines,
   factHolders: searchOf,
   ownTrade,
   aiTools: [buyerInterest],

@@ -18,7 +18,7 @@ import type { ZoneEvent } from '../shared/room-inbox.ts';
 import type { Refreshed, Zone, ZoneRow } from '../shared/zone.ts';
 
 export { nextBuild } from './next-build.ts';
-export { turns } from './turns.ts';
+export { type InTurn, makeTurns, turns } from './turns.ts';
 
 export interface FunctionAnswer {
   status: number;

@@ -71,8 +71,8 @@ const hoursAhead = 2;
 
 declare module '#core/shared/records.ts' {
   interface RecordTypes {
-    /** The day on which the drafts of the night were last written. */
-    brief_mark: BaseRecord & { day: string };
+    /** The day on which the drafts of the night were last written; and for a brief, when its account’s news were last read, and which. */
+    brief_mark: BaseRecord & { day: string; at?: string; news?: string };
   }
 }
 

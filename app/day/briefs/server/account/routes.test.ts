@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { accountBrief, allowFact, pruneBrief } from '../shared/account-brief.ts';
+import { accountBrief, allowFact, pruneBrief } from '../../shared/account-brief.ts';
 
 test('an obsolete fact leaves every list of the brief, whatever its source, until it is allowed again', async () => {
   const app = await startTestApp(features);

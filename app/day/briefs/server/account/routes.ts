@@ -10,7 +10,7 @@ import {
   factText,
   pruneBrief,
   type AccountBrief,
-} from '../shared/account-brief.ts';
+} from '../../shared/account-brief.ts';
 
 const noBrief = 'This record has no brief.';
 const about = { companyId: z.string().min(1) };

@@ -1,0 +1,155 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
+import { accountBrief, briefStatus, pruneBrief, refreshBrief, type AccountBrief } from '../../shared/account-brief.ts';
+import { accountBriefs } from '../door.ts';
+import { sweep } from './comm-fold.ts';
+import { docFold } from './doc-fold.ts';
+
+const companyId = 'c1';
+const about = { companyId, entityType: 'company', entityId: companyId };
+const ago = (days: number): string => new Date(Date.now() - days * 86_400_000).toISOString();
+
+async function startApp(): Promise<TestApp> {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.saveConfig({ userEmail: 'elin@quill.example', orgName: 'Quillstone' });
+  await app.store.put('company', { id: companyId, companyName: 'Marsvik Seafood', companyUrl: 'marsvik.example' });
+  await app.store.put('contact', { id: 'p1', firstName: 'Dana', email: 'dana@gmail.com', companyId });
+  await app.store.put('note', { id: 'n1', text: 'They want no loss in the cold room this summer.', date: ago(3), ...about });
+  return app;
+}
+async function briefOf(app: TestApp): Promise<AccountBrief> {
+  const answer = await app.api(accountBrief, { companyId });
+  return (answer.ok && answer.brief) || { id: 'none' };
+}
+const fact = (list: string, text: string, more: object = {}): object => ({ list, text, from: [1], ...more });
+const said = (facts: object[], more: object = {}): { json: object } => ({ json: { summary: 'They sell fish.', facts, ...more } });
+
+async function rebuilt(app: TestApp): Promise<unknown> {
+  expect(await app.api(refreshBrief, { companyId, full: true })).toMatchObject({ started: true });
+  return vi.waitFor(async () => {
+    const answer = await app.api(briefStatus, { companyId });
+    expect(answer).toMatchObject({ job: { running: false } });
+    return answer.ok && answer.job;
+  }, 5000);
+}
+
+test('an update reads only what is new, and tells where each fact came from', async () => {
+  const app = await startApp();
+  expect(await app.api(refreshBrief, { companyId })).toMatchObject({ ok: false, error: expect.stringContaining('AI') });
+  const ai = await scriptAi(
+    app,
+    said([fact('priorities', 'Cold chain: no loss in summer')], { people: [{ name: 'Dana', title: 'Buyer' }] }),
+  );
+  expect(await app.api(refreshBrief, { companyId })).toMatchObject({ folded: 1, remaining: 0 });
+  expect(await briefOf(app)).toMatchObject({
+    id: 'brief_c1',
+    companyId,
+    summary: 'They sell fish.',
+    priorities: ['Cold chain: no loss in summer [note]'],
+    people: [{ name: 'Dana', title: 'Buyer' }],
+    meta: { 'cold chain no loss in summer': { src: [{ k: 'note' }], at: ago(3).slice(0, 10) } },
+    lastMode: 'update',
+  });
+  expect(await app.api(refreshBrief, { companyId })).toMatchObject({ folded: 0 });
+  expect(ai.asked).toHaveLength(1);
+
+  const mail = { from: 'Dana <dana@gmail.com>', addr: 'dana@gmail.com', contactId: 'p1', dir: 'in', date: ago(0) } as const;
+  await app.store.put('email', { id: 'm1', subject: 'The second site', body: 'We open it in May.', ...mail });
+  await app.store.put('email', { id: 'm2', subject: 'Weekly news', body: 'Read on', listUnsub: '<x>', ...mail });
+  ai.say(said([fact('signals', 'A second site opens in May')]));
+  expect(await app.api(refreshBrief, { companyId })).toMatchObject({ folded: 1 });
+  expect([ai.asked[1]?.prompt.includes('We open it in May'), ai.asked[1]?.prompt.includes('summer this')]).toEqual([true, false]);
+  expect(await briefOf(app)).toMatchObject({ signals: ['A second site opens in May [email]'], priorities: [expect.any(String)] });
+  expect((await briefOf(app)).lastFullAt).toBeUndefined();
+});
+
+test('a fact that was marked obsolete stays away after a rebuild, from whatever source it comes', async () => {
+  const app = await startApp();
+  const ai = await scriptAi(app, said([fact('priorities', 'Ship to Ilwaco')]));
+  await app.api(refreshBrief, { companyId });
+  await app.api(pruneBrief, { companyId, fact: 'Ship to Ilwaco [note]' });
+  ai.say(said([fact('risks', 'ship to Ilwaco.'), fact('priorities', 'Cold chain')]));
+  expect(await rebuilt(app)).toMatchObject({ done: 1, total: 1, remaining: 0 });
+  expect(await briefOf(app)).toMatchObject({
+    priorities: ['Cold chain [note]'],
+    risks: [],
+    lastMode: 'full',
+    lastFullAt: expect.any(String),
+  });
+});
+
+test('a won deal is never called at risk, and the model is told when it closed', async () => {
+  const app = await startApp();
+  await app.store.put('opportunity', {
+    id: 'd1',
+    name: 'Truck sensors',
+    companyId,
+    stage: 'Closed Won',
+    stageEnteredAt: ago(5),
+    amount: '$1,200',
+  });
+  const summary = 'They sell fish. Truck sensors is delayed and at risk. Truck sensors closed won.';
+  const ai = await scriptAi(app, said([fact('risks', 'Truck sensors may slip'), fact('risks', 'Budget is tight')], { summary }));
+  await app.api(refreshBrief, { companyId });
+  expect(ai.asked[0]?.prompt).toContain('- Truck sensors, Closed Won, $1,200 (');
+  expect(ai.asked[0]?.prompt).toContain('5 days ago');
+  const brief = await briefOf(app);
+  expect(brief).toMatchObject({ summary: 'They sell fish. Truck sensors closed won.', risks: ['Budget is tight [note]'] });
+  expect(brief.timeline).toContainEqual({ date: expect.any(String), what: 'Truck sensors closed won [deal]', deal: 'd1' });
+});
+
+test('a failed rebuild leaves the brief as it was, and says why', async () => {
+  const app = await startApp();
+  const ai = await scriptAi(app, said([fact('priorities', 'Cold chain')]));
+  await app.api(refreshBrief, { companyId });
+  ai.say('I am sorry.');
+  expect(await rebuilt(app)).toMatchObject({ error: expect.stringContaining('could not be read') });
+  expect(await briefOf(app)).toMatchObject({ priorities: ['Cold chain [note]'] });
+});
+
+test('two folds of one brief run in turn, and neither undoes the other', async () => {
+  const app = await startApp();
+  const answers = [said([fact('signals', 'One')]), said([fact('signals', 'Two')])];
+  await scriptAi(app, async () => (await new Promise((done) => setTimeout(done, 50)), answers.shift() ?? ''));
+  const call = (id: string) => ({ kind: 'transcript', at: ago(0), rec: { id, summary: `Call ${id}` } });
+  await Promise.all(['a', 'b'].map((id) => app.use(accountBriefs)._briefFold(companyId, [call(id)])));
+  expect(await briefOf(app)).toMatchObject({
+    signals: ['Two [call]', 'One [call]'],
+    folded: { 'transcript:a': expect.any(String), 'transcript:b': expect.any(String) },
+  });
+});
+
+test('a document reaches its account’s brief unasked, to its last page; a meeting’s preparation never does', async () => {
+  const app = await startApp();
+  const ai = await scriptAi(app, said([]));
+  const extractedText = `${'The cold room has eleven doors. '.repeat(940)}The last page asks for alarms.`;
+  await app.store.put('document', { id: 'doc1', filename: 'Assessment.pdf', entityType: 'contact', entityId: 'p1', extractedText });
+  await app.store.put('document', { id: 'prep', filename: 'Prep.pdf', ...about, source: 'meeting_prep', extractedText });
+  for (const id of ['doc1', 'prep']) app.use(docFold).afterExtract(app.store.get('document', id)!);
+  await vi.waitFor(
+    () => expect(app.store.get('account_brief', 'brief_c1')?.folded).toMatchObject({ 'document:doc1': expect.any(String) }),
+    10_000,
+  );
+  const read = ai.asked.map(({ prompt }) => prompt).join('');
+  expect([read.includes('The last page asks for alarms.'), read.includes('(part 6 of 6)'), read.includes('Prep.pdf')]).toEqual([
+    true,
+    true,
+    false,
+  ]);
+});
+
+test('the sweep reads new conversations of accounts that have a brief, each once', async () => {
+  const app = await startApp();
+  const ai = await scriptAi(app, said([fact('priorities', 'Cold chain')]));
+  await sweep(app);
+  expect(ai.asked).toHaveLength(0);
+  await app.api(refreshBrief, { companyId });
+  await sweep(app);
+  await app.store.put('note', { id: 'n2', text: 'Dana asks for a second gateway.', date: ago(0), ...about });
+  await sweep(app);
+  await sweep(app);
+  expect([ai.asked.length, ai.asked[1]?.prompt.includes('second gateway')]).toEqual([2, true]);
+});

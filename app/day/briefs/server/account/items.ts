@@ -1,0 +1,196 @@
+/** Everything on a record that its brief is written from. */
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { people } from '#book/contacts/server/door.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { isAiNote } from '#book/notes/shared/ai-note.ts';
+import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName, personName } from '#book/records/shared/record-name.ts';
+import { mailIndex } from '#mail/mailbox/server/door.ts';
+import { type AnyMail, timeOf } from '#mail/mailbox/shared/message.ts';
+import { calendarAnswer } from '#outreach/tracking/shared/intent.ts';
+import { messages } from '#outreach/texts/server/door.ts';
+import { _smsPhonesOf } from '#outreach/texts/shared/phone.ts';
+import type { BriefItem } from '../door.ts';
+import { _briefRecordItem, _briefZoneItems } from './builder.ts';
+import { docSkipWhy, itemOf } from './doc-fold.ts';
+
+/** Notes that log what happened; what they log is read itself, or says nothing of the account. */
+const loggedKinds = /^(?:status|stage|event|import|email|sequence|meeting_log|activity)/;
+/** An AI's note counts where it sums up what people said. */
+const summaryPrompts = /summar|recap|meeting notes|thread/i;
+const shortest = 12;
+
+export function noteCounts(note: Note & { aiRun?: unknown; aiGenerated?: unknown }): boolean {
+  const { system, isTranscript, kind = '', syncedFromInstall, promptName = '', aiRun, aiGenerated } = note;
+  if (String(system) === 'true' || isTranscript || textOf(note).trim().length < shortest || loggedKinds.test(kind.toLowerCase()))
+    return false;
+  if (syncedFromInstall || summaryPrompts.test(promptName)) return true;
+  return kind === 'ai_note' ? !promptName && !aiRun && !aiGenerated : !isAiNote(note) && !aiRun && !aiGenerated;
+}
+
+const notWritten = /bulk|event|newsletter|promo|notification/i;
+
+export function mailCounts({ subject = '', direction, dir, mailClass = '', listUnsub, body, bodyText, inboxHidden }: AnyMail): boolean {
+  const isIn = !(direction || dir) || /^(?:in|inbound|received)$/i.test(direction || dir || '');
+  return (
+    isIn &&
+    !inboxHidden &&
+    !calendarAnswer.test(subject) &&
+    !notWritten.test(mailClass) &&
+    !listUnsub &&
+    Boolean(subject || body || bodyText)
+  );
+}
+
+/** As it is: the heavy fields of a record are read when somebody looks at them. */
+const recOf = (record: object): BriefItem['rec'] => record as BriefItem['rec'];
+
+const noteItem = (note: Note): BriefItem => ({ kind: 'note', at: String(note.date || note.createdAt || ''), rec: recOf(note) });
+
+async function notesOf({ store }: App, recordId: string, isAccount: boolean): Promise<BriefItem[]> {
+  const notes = await store.findAny('note', { entityId: [recordId], ...(isAccount && { companyId: [recordId] }) });
+  return notes.filter(noteCounts).map(noteItem);
+}
+
+/** So many mails of an account are looked at, the newest. */
+const mostMails = 400;
+
+async function mailsOf({ store, use }: App, accountId: string): Promise<BriefItem[]> {
+  const found: { tbl: 'email' | 'email_send'; id: string }[] = [];
+  await eachInSteps(await use(mailIndex).mails(), ({ tbl, id, acct, dir, gone }) => {
+    if (acct === accountId && dir === 'in' && !gone) found.push({ tbl, id });
+    return found.length < mostMails;
+  });
+  const items: BriefItem[] = [];
+  for (const table of ['email', 'email_send'] as const) {
+    const ids = found.flatMap(({ tbl, id }) => (tbl === table ? id : []));
+    await eachInSteps(store.findLeanIds(table, ids) as AnyMail[], (mail) => {
+      if (mailCounts(mail)) items.push({ kind: 'mail', at: timeOf(mail), rec: recOf(mail) });
+    });
+  }
+  return items;
+}
+
+const day = (at: string): string => at.slice(0, 10);
+const longestThread = 5000;
+
+/** One item for each person with texts; a newer text makes it a new one. */
+export async function textItem(app: App, contact: Contact): Promise<BriefItem | null> {
+  const phones = _smsPhonesOf(contact);
+  const reader = app.maybe(messages);
+  for (const { digits } of reader ? phones : []) {
+    const thread = await reader!._smsThread(digits);
+    const rows = thread.ok ? thread.rows.filter(({ text }) => text?.trim()) : [];
+    const [first, last] = [rows[0], rows.at(-1)];
+    if (!first || !last) continue;
+    const name = personName(contact) || contact.name || 'them';
+    const days = [...new Set([day(String(first.at)), day(String(last.at))])].join(' to ');
+    const lines = rows.map(({ at, fromMe, text }) => {
+      return `[${String(at).slice(0, 16).replace('T', ' ')}] ${fromMe ? 'Me' : name}: ${text?.slice(0, 600)}`;
+    });
+    const text = `TEXT MESSAGES with ${name} (${days}):\n${lines.join('\n').slice(0, longestThread)}`;
+    const rec = { id: `${contact.id}:${last.id}`, title: `Texts with ${name}`, companyId: contact.companyId ?? '', text };
+    return { kind: 'text', at: String(last.at), rec };
+  }
+  return null;
+}
+
+async function textsOf(app: App, accountId: string): Promise<BriefItem[]> {
+  const members = app.maybe(messages) ? await app.use(people).of({ companyId: accountId }) : [];
+  const items: BriefItem[] = [];
+  for (const { record } of members.slice(0, 100)) {
+    const item = await textItem(app, record).catch(() => null);
+    if (item) items.push(item);
+  }
+  return items;
+}
+
+async function documentsOf({ store }: App, recordId: string, isAccount: boolean): Promise<BriefItem[]> {
+  const owners = [recordId];
+  if (isAccount) {
+    const [deals, contacts] = await Promise.all([
+      store.find('opportunity', { companyId: recordId }),
+      store.find('contact', { companyId: recordId }),
+    ]);
+    owners.push(...deals.map(({ id }) => id), ...contacts.map(({ id }) => id));
+  }
+  const documents = await store.findAny('document', { entityId: owners, ...(isAccount && { companyId: [recordId] }) });
+  return documents.filter((document) => !docSkipWhy(document)).map(itemOf);
+}
+
+async function callsAndClips({ store }: App, accountId: string): Promise<BriefItem[]> {
+  const [calls, clips] = await Promise.all([
+    store.find('transcript', { companyId: accountId }),
+    store.find('clip', { companyId: accountId }),
+  ]);
+  return [
+    ...calls.flatMap((call) =>
+      call.summary || call.text ? { kind: 'transcript', at: call.endedAt || call.createdAt || '', rec: recOf(call) } : [],
+    ),
+    ...clips.map((clip) => ({ kind: 'clip', at: clip.capturedAt || clip.createdAt || '', rec: recOf(clip) })),
+  ];
+}
+
+/** The conversations of an account: notes, mail and texts. */
+export async function itemsFor(app: App, accountId: string): Promise<BriefItem[]> {
+  return (await Promise.all([notesOf(app, accountId, true), mailsOf(app, accountId), textsOf(app, accountId)])).flat();
+}
+
+/** All that a brief is written from, the oldest first. */
+export async function allItems(app: App, type: string, recordId: string): Promise<BriefItem[]> {
+  const isAccount = type === 'company';
+  const record = await _briefRecordItem(app, type, recordId);
+  const found = isAccount
+    ? [itemsFor(app, recordId), callsAndClips(app, recordId), documentsOf(app, recordId, true), _briefZoneItems(app, recordId)]
+    : [notesOf(app, recordId, false), documentsOf(app, recordId, false)];
+  const items = [...(record ? [record] : []), ...(await Promise.all(found)).flat()];
+  return items.toSorted((a, b) => a.at.localeCompare(b.at));
+}
+
+const longestItem = 6000;
+const listed = (label: string, items: unknown): string =>
+  Array.isArray(items) && items.length
+    ? `${label}: ${items.map((one) => (typeof one === 'string' ? one : firstText(Object(one) as object, 'text', 'what') || JSON.stringify(one))).join('; ')}`
+    : '';
+
+/** What of an item a model reads. */
+export function wordsOf({ kind, rec }: BriefItem): string {
+  const record = rec as AnyRecord;
+  const text = (...fields: string[]): string => firstText(record, ...fields);
+  const words: string[] = [];
+  if (kind === 'transcript') {
+    words.push(
+      text('summary'),
+      ...['commitments', 'objections', 'next_steps', 'signals', 'risks'].map((key) => listed(key.replace('_', ' '), record[key])),
+    );
+    if (!words.some(Boolean)) words.push(text('text'));
+  } else if (kind === 'clip')
+    words.push(
+      text('url'),
+      text('summary'),
+      listed('facts', record['facts']),
+      listed('signals', record['signals']),
+      text('summary') ? '' : text('text'),
+    );
+  else if (kind === 'document') words.push(text('extractedText'));
+  else if (kind === 'mail') words.push(phrase('Subject: ', text('subject')), text('bodyText', 'body', 'snippet').replace(/<[^>]*>/g, ' '));
+  else if (kind === 'zone')
+    words.push(...Object.entries(Object(record['fields']) as object).map(([label, value]) => `${label}: ${String(value)}`));
+  else words.push(text('text', 'content', 'body'));
+  return words
+    .filter(Boolean)
+    .join('\n')
+    .replace(/[^\S\n]+/g, ' ')
+    .slice(0, longestItem);
+}
+
+export function titleOf({ kind, rec }: BriefItem): string {
+  const record = rec as AnyRecord;
+  const name = firstText(record, 'title', 'subject', 'name', 'filename');
+  const who = kind === 'mail' ? firstText(record, 'fromName', 'from') : firstText(record, 'contactName');
+  return [name || displayName(kind, record), who && `from ${who}`].filter(Boolean).join(' ');
+}
