@@ -15,6 +15,7 @@ import { makeSequences } from './sequences.ts';
 import { makeTemplates } from './templates.ts';
 import { inventThread, noticeThread, threadMails, toldThread, type Thread } from './mails.ts';
 import { makePerson } from './people.ts';
+import { makeBriefs } from './briefs.ts';
 import { makeProposals } from './proposals.ts';
 import { randomOf } from './random.ts';
 import { products } from './words.ts';
@@ -133,5 +134,6 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   yield* makeSequences(size.contacts, now);
   yield* makeAutomations(clients, calendar);
   yield* makeProposals(clients, now);
+  yield* makeBriefs(clients, now);
   yield* makeMails(size.mails, clients, calendar);
 }

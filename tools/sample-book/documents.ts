@@ -4,6 +4,7 @@ import { _docCategoryOf } from '#book/documents/shared/document-category.ts';
 import { orgShelf, type Document, type Owner } from '#book/documents/shared/document.ts';
 import { mimeOf } from '#book/documents/shared/file-kind.ts';
 import { tableName } from '#core/shared/records.ts';
+import { type Digest, merge } from '#day/briefs/shared/doc-digest.ts';
 import type { Row } from './book.ts';
 import { pdf } from './files.ts';
 
@@ -27,6 +28,21 @@ const bytesOf = (filename: string, lines: string[]): Buffer =>
   filename.endsWith('.pdf') ? pdf(filename.slice(0, -4), lines) : Buffer.from(lines.join('\n'));
 const relPathOf = (filename: string): string => `documents/${filename}`;
 
+const digestOf = (at: string): Digest =>
+  merge(
+    [
+      {
+        summary: 'The terms under which the loggers are serviced.',
+        points: ['Service twice a year', '60 days of notice for either side'],
+        rows: [
+          { need: 'Yearly calibration', status: 'fit', how: 'part of each service' },
+          { need: 'Answer within a day', status: 'gap', how: '' },
+        ],
+      },
+    ],
+    { at, textAt: at },
+  );
+
 /** A few filed documents, an expense folder with its receipts, and a filing rule. */
 export function* makeDocuments(now: Date): Generator<Row> {
   yield { table: 'folder', record: { id: trips.entityId, name: 'Trips', kind: 'expense' } };
@@ -46,7 +62,15 @@ export function* makeDocuments(now: Date): Generator<Row> {
     };
     yield {
       table: 'document',
-      record: { id, ...owner, ...file, uploadedAt, extractedText, textExtractedAt: uploadedAt } satisfies Document,
+      record: {
+        id,
+        ...owner,
+        ...file,
+        uploadedAt,
+        extractedText,
+        textExtractedAt: uploadedAt,
+        ...(at === 1 && { digest: digestOf(uploadedAt) }),
+      } satisfies Document,
     };
     const receipt = {
       id: `Rcpt-${id}`,

@@ -55,6 +55,65 @@ test('a fact that is obsolete goes once the user says so', async () => {
   expect(server.asked.findLast(({ path }) => path.endsWith('/prune'))?.body).toEqual({ companyId: 'co-1', fact: 'Ship to Ilwaco' });
 });
 
+const toast = (): string => document.querySelector('#toasts')?.lastElementChild?.textContent ?? '';
+const footer = (): string => document.getElementById('footerStatus')?.textContent ?? '';
+
+test('an update tells what was read and what is left, and a refusal why', async () => {
+  const refresh = async (answer: object): Promise<[string, string]> => {
+    server.answers['POST /api/account/brief/refresh'] = answer;
+    await on._briefRefresh('co-1', false);
+    return [toast(), footer()];
+  };
+  expect(await refresh({ ok: true, brief, folded: 1, remaining: 4 })).toEqual([
+    expect.stringContaining('Folded 1 item. 4 more still to read — press Update again.'),
+    '✓ Account Brief — Marsvik: updated (1 item folded)',
+  ]);
+  expect(server.asked.findLast(({ path }) => path.endsWith('/refresh'))?.body).toEqual({
+    companyId: 'co-1',
+    full: false,
+    entityType: 'company',
+  });
+  expect(await refresh({ ok: true, brief, folded: 0, remaining: 0 })).toEqual([
+    expect.stringContaining('nothing new'),
+    expect.stringContaining('nothing new'),
+  ]);
+  expect(await refresh({ ok: true, brief: null })).toEqual([expect.any(String), 'Account Brief: nothing to build from yet.']);
+  expect(await refresh({ ok: false, error: 'No AI provider configured' })).toEqual([
+    expect.stringContaining('No AI provider configured'),
+    '✗ Account Brief: No AI provider configured',
+  ]);
+});
+
+test.each([
+  [{ running: false, done: 3, total: 3, remaining: 0 }, 'Read 3 items.', '✓ Account Brief — Marsvik: rebuilt — read 3 items'],
+  [
+    { running: false, done: 1, total: 3, error: 'The AI is out of credit.' },
+    'out of credit',
+    '✗ Account Brief — Marsvik: The AI is out of credit.',
+  ],
+  [null, 'started again', expect.stringContaining('started again')],
+])('a background job that ended as %j says so', async (job, words, line) => {
+  server.answers['POST /api/account/brief/refresh'] = { ok: true, started: true, total: 3 };
+  server.answers['/api/account/brief/status'] = { ok: true, job };
+  const watching = on._briefRefresh('co-1', true);
+  await vi.waitFor(() => expect(footer()).toBe('Account Brief — Marsvik: reading… 0 / 3 items'));
+  await watching;
+  expect([toast().includes(words), footer()]).toEqual([true, line]);
+});
+
+test('the age of a brief is told in words', () => {
+  const ago = (ms: number): string => on._briefAgo(new Date(Date.now() - ms).toISOString());
+  const hour = 3_600_000;
+  expect([ago(-30_000), ago(61 * 60_000), ago(30 * hour), ago(72 * hour), on._briefAgo('soon')]).toEqual([
+    'just now',
+    '1h ago',
+    'yesterday',
+    '3d ago',
+    '',
+  ]);
+  expect(String(on._briefStampHtml({ updatedAt: new Date().toISOString() }))).not.toContain('·');
+});
+
 test.each([
   ['Budget: set in May [email]', 'Budget:', ' set in May'],
   ['https://marsvik.example', '', 'https://marsvik.example'],

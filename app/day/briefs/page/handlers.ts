@@ -1,4 +1,13 @@
-export { _briefPruneFact } from './card/facts.ts';
+export {
+  _zvDocDigestBuild,
+  _zvDocDigestDraw,
+  _zvDocDigestHide,
+  _zvDocDigestHtml,
+  _zvDocDigestLoad,
+  _zvDocDigestSlot,
+} from './card/doc-digest.ts';
+export { _briefAllowFact, _briefPruneFact } from './card/facts.ts';
+export { _briefAgo, _briefPoll, _briefRefresh, _briefRerender, _briefStampHtml } from './card/refresh.ts';
 export { _briefWrite } from './card/section.ts';
 export { _briefDownloadDraftEml } from './drafts/eml.ts';
 export {

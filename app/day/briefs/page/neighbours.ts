@@ -3,7 +3,6 @@ import type { ToCome } from '#core/page/to-come.ts';
 
 /** What the pages of the day call of features that may be absent: the step is left out then. */
 interface Neighbours {
-  _briefRefresh(recordId: string, rebuild: boolean): unknown;
   /** Draws the buyers that came through the public home finder. */
   _findBriefHtml(buyers: unknown): Html;
 }

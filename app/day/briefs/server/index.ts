@@ -1,5 +1,6 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { sweep } from './account/comm-fold.ts';
+import { answerDigests } from './account/doc-digest.ts';
 import { docFold, makeDocBrief } from './account/doc-fold.ts';
 import { folding, makeFolding } from './account/fold.ts';
 import { answerRefresh, briefJobs } from './account/refresh.ts';
@@ -28,6 +29,7 @@ export const briefs: ServerFeature = {
     ...answerReplyTriage,
     ...answerAccountBrief,
     ...answerRefresh,
+    ...answerDigests,
     answerMorningBrief,
     ...answerActions,
     answerExtras,

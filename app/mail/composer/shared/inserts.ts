@@ -24,10 +24,6 @@ export interface OpenDeals {
   fields: { key: string; label?: string }[];
 }
 export const openDeals: Route<object, OpenDeals> = route('GET', '/api/opps/open-table');
-export const refreshBrief: Route<{ companyId: string; full: boolean }, { ok: true; started?: boolean }> = route(
-  'POST',
-  '/api/account/brief/refresh',
-);
 
 export interface SavedEvent {
   id: string;

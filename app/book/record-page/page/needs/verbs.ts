@@ -121,7 +121,7 @@ export async function _zvNeedsEnrichDoc(docId: string): Promise<void> {
   _zvNeedsDocPending = outcome === 'review' ? { docId, companyId, source, at: Date.now() } : null;
   if (outcome !== 'nothing') return;
   await _zvNeedsDocDone(docId);
-  neighbours._briefRefresh?.(companyId, false);
+  void on._briefRefresh(companyId, false);
 }
 
 /** A document's row is retired once its own review was applied. */
@@ -132,8 +132,8 @@ export function followReviews(): void {
     const isApplied = await apply();
     if (isApplied && pending && Date.now() - pending.at < reviewMs) {
       await _zvNeedsDocDone(pending.docId);
-      if (neighbours._briefRefresh) showToast({ kind: 'info', title: 'Folding the document into the brief…' });
-      neighbours._briefRefresh?.(pending.companyId, false);
+      showToast({ kind: 'info', title: 'Folding the document into the brief…' });
+      void on._briefRefresh(pending.companyId, false);
     }
     return isApplied;
   });

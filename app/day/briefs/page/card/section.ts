@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { call } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty } from '#core/page/kit.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
@@ -7,10 +7,12 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
-import { _briefFactKey, accountBrief, factText, type AccountBrief, type Fact } from '../../shared/account-brief.ts';
-import { neighbours } from '../neighbours.ts';
-import { dealBlock } from './deals.ts';
+import { accountBrief, recordIdOf, untagged, type AccountBrief } from '../../shared/account-brief.ts';
+import { dealStory } from '../../shared/deal-story.ts';
+import { dealBlock, story } from './deals.ts';
+import { _zvDocDigestSlot } from './doc-digest.ts';
 import { factList } from './facts.ts';
+import { _briefStampHtml } from './refresh.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
@@ -28,18 +30,38 @@ async function load({ mode, type, id }: CardContext): Promise<Partial<CardContex
   return { brief, briefDeals: deals?.ok ? deals.links.map(({ record }) => record).filter((deal) => isOpen(deal as Opportunity)) : [] };
 }
 
-function draw({ brief, briefDeals = [], id }: CardContext): Html | '' {
+/** What the user marked obsolete, each with the way back. */
+function suppressedList(brief: AccountBrief): Html | '' {
+  const { suppressed = [] } = brief;
+  if (!suppressed.length) return '';
+  const lines = suppressed.map(
+    (fact) =>
+      html`<li>${untagged(fact)} <button type="button" class="link" onclick="${call('_briefAllowFact', recordIdOf(brief), fact)}">Allow again</button></li>`,
+  );
+  return html`<details class="story"><summary>${suppressed.length} marked obsolete</summary><ul>${lines}</ul></details>`;
+}
+
+function peopleList({ people = [] }: AccountBrief): Html | '' {
+  const lines = people.slice(0, 8).map(({ name, title }) => html`<li><b>${name}</b>${title && ` · ${title}`}</li>`);
+  return lines.length ? html`<h4>People</h4><ul>${lines}</ul>` : '';
+}
+
+function draw({ brief, briefDeals = [], id, type }: CardContext): Html | '' {
+  const documents = type === 'company' && _zvDocDigestSlot(id);
+  const status = html`<p id="briefStatus" class="muted" role="status"></p>`;
   if (!brief) {
-    const write = neighbours._briefRefresh && button({ label: 'Write the brief', small: true, press: call('_briefWrite', id) });
-    return write ? empty({ text: 'No brief yet.', action: write }) : '';
+    const write = button({ label: 'Write the brief', small: true, press: call('_briefWrite', id) });
+    return html`${empty({ text: 'No brief yet.', action: write })}${status}${documents && html`<div class="account-brief">${documents}</div>`}`;
   }
-  const onDeals = new Set(briefDeals.map((deal) => deal.id));
-  const ofAccount = (facts: Fact[] = []): Fact[] =>
-    facts.filter((fact) => !onDeals.has(brief.meta?.[_briefFactKey(factText(fact))]?.deal ?? ''));
+  const { account, acrossDeals, deals } = dealStory(brief, briefDeals);
+  const events = (brief.milestones?.length ? brief.milestones : (brief.timeline ?? [])).filter(
+    ({ deal = '' }) => !deals.some((one) => one.deal.id === deal),
+  );
   return html`<div class="account-brief">
-    ${brief.summary && html`<p>${brief.summary}</p>`}
-    ${factList(brief, 'Priorities', ofAccount(brief.priorities))}${factList(brief, 'Buying signals', ofAccount(brief.signals))}${factList(brief, 'Risks', ofAccount(brief.risks))}
-    ${briefDeals.map((deal) => dealBlock(brief, deal))}
+    ${status}${brief.summary && html`<p>${brief.summary}</p>`}
+    ${factList(brief, 'What they do', account.whatTheyDo)}${factList(brief, 'Priorities', acrossDeals.priorities)}${factList(brief, 'Buying signals', acrossDeals.signals)}
+    ${factList(brief, 'Risks', acrossDeals.risks)}${factList(brief, 'What they run', account.tech)}${factList(brief, 'On our side', account.ours)}${peopleList(brief)}
+    ${deals.map((one) => dealBlock(brief, one))}${story(events)}${suppressedList(brief)}${documents}
   </div>`;
 }
 
@@ -53,9 +75,13 @@ registerSection({
   defaultSize: { w: 7, h: 4 },
   tables: ['account_brief'],
   loadEntity: load,
+  headerActions: ({ brief, id }) =>
+    brief
+      ? html`${_briefStampHtml(brief)}${button({ label: 'Update', small: true, press: call('_briefRefresh', id, false) })}${button({ label: 'Rebuild', small: true, press: call('_briefRefresh', id, true) })}`
+      : '',
   renderEntity: draw,
 });
 
-export function _briefWrite(recordId: string): void {
-  neighbours._briefRefresh?.(recordId, true);
+export function _briefWrite(recordId: string): Promise<void> {
+  return on._briefRefresh(recordId, true);
 }

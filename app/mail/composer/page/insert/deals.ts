@@ -5,6 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { button, checkbox, type MenuEntry, openDialog, radio } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { refreshBrief } from '#day/briefs/shared/account-brief.ts';
 import { _zvFooterDone, _zvFooterPin } from '#core/page/status-line.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -20,7 +21,7 @@ import {
   defaultFields,
   scopes,
 } from '../../shared/deal-table.ts';
-import { type OpenDeal, openDeals, refreshBrief } from '../../shared/inserts.ts';
+import { type OpenDeal, openDeals } from '../../shared/inserts.ts';
 import { byId, closePopover } from '../editor/dom.ts';
 import { insertAtCaret, insertMenu } from './caret.ts';
 
@@ -159,7 +160,7 @@ export async function _oppInsRefreshBriefs(companyIds: string, askFirst = false)
   const count = { done: 0, started: 0, failed: 0 };
   for (const [at, companyId] of ids.entries()) {
     const answer = await ask(refreshBrief, { companyId, full: false });
-    count[answer.ok ? (answer.started ? 'started' : 'done') : 'failed']++;
+    count[answer.ok ? ('started' in answer ? 'started' : 'done') : 'failed']++;
     _zvFooterPin(`Account briefs: ${at + 1} / ${ids.length}…`);
   }
   await readDeals();

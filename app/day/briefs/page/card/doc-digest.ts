@@ -1,0 +1,97 @@
+/** "From the documents": what each document of an account says, below its brief. */
+import { ask } from '#core/page/ask.ts';
+import { call, checked } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { button, figure, iconButton, pill } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
+import {
+  buildDigest,
+  digestList,
+  hideDigest,
+  statuses,
+  type CleanDigest,
+  type DigestList,
+  type DigestRow,
+  type Status,
+} from '../../shared/doc-digest.ts';
+
+const chips: { readonly [status in Status]: readonly [label: string, tone: 'green' | 'amber' | 'red' | 'muted'] } = {
+  fit: ['Fit', 'green'],
+  partial: ['Partly', 'amber'],
+  gap: ['Gap', 'red'],
+  unknown: ['Not stated', 'muted'],
+};
+function chip(status: Status, count?: number): Html {
+  const [label, tone] = chips[status] ?? chips.unknown;
+  return pill(count === undefined ? label : `${count} ${label}`, tone);
+}
+
+const slot = (): HTMLElement | null => document.getElementById('zvDocDg');
+
+/** A place for the list of an account, which follows. */
+export function _zvDocDigestSlot(companyId: string): Html | '' {
+  if (!companyId) return '';
+  setTimeout(() => void _zvDocDigestLoad(companyId));
+  return html`<div id="zvDocDg" data-cid="${companyId}"></div>`;
+}
+
+/** Draws only into a place of this very account. */
+export async function _zvDocDigestLoad(companyId: string, note = ''): Promise<void> {
+  if (slot()?.dataset['cid'] !== companyId) return;
+  const answer = await ask(digestList, { companyId });
+  if (answer.ok && slot()?.dataset['cid'] === companyId) _zvDocDigestDraw(answer, note);
+}
+
+export function _zvDocDigestDraw({ docs, ai }: DigestList, note = ''): void {
+  const place = slot();
+  if (place) place.innerHTML = html`${_zvDocDigestHtml(docs, ai, note)}`.text;
+}
+
+function contentOf({ summary, points, rows, counts, total }: CleanDigest): Html {
+  const table = rows.map(({ need, status, how }) => html`<li>${chip(status)} <b>${need}</b>${how && ` · ${how}`}</li>`);
+  const tally = statuses.filter((status) => counts[status] > 0).map((status) => chip(status, counts[status]));
+  const more = total > rows.length && html`<p class="muted">${total - rows.length} more requirements in the document</p>`;
+  return html`${summary && html`<p>${summary}</p>`}${points.length > 0 && html`<ul>${points.map((point) => html`<li>${point}</li>`)}</ul>`}
+    ${total > 0 && html`<details class="story"><summary>${total} requirements ${tally}</summary><ul>${table}</ul>${more}</details>`}`;
+}
+
+function _zvDocDigestOne({ id, name, at, digest, readable, stale, hidden }: DigestRow): Html {
+  const why = !readable ? 'No text in it to read.' : digest ? stale && 'Its text has changed since it was read.' : 'Not read yet.';
+  const tick = { type: 'checkbox', class: 'chk', checked: hidden, onchange: call('_zvDocDigestHide', id, checked) };
+  return html`<div class="doc-digest"><header><b class="cut grow">${name}</b>${figure(nearDay(at), 'muted')}
+      ${readable && iconButton({ label: digest ? 'Read it again' : 'Read it', icon: 'refresh', small: true, press: call('_zvDocDigestBuild', id, true) })}</header>
+    ${digest && contentOf(digest)}${why && html`<p class="muted">${why}</p>`}
+    ${digest && html`<label class="tick muted"><input${attributes(tick)} />Keep out of Work Zones</label>`}</div>`;
+}
+
+export function _zvDocDigestHtml(docs: readonly DigestRow[], ai: boolean, note = ''): Html | '' {
+  if (!docs.length) return '';
+  const count = docs.filter(({ readable, digest, stale }) => readable && (!digest || stale)).length;
+  const label = count === 1 ? 'Read the document' : `Read the ${count} documents`;
+  const read = ai
+    ? button({ label, small: true, press: call('_zvDocDigestBuild', '', false), more: { id: 'zvDocDgBtn' } })
+    : html`<span class="muted">Set up AI to have these read.</span>`;
+  return html`<div class="doc-digest-head"><h4>From the documents</h4><span class="grow"></span>${count > 0 && read}</div>
+    <p id="zvDocDgNote" class="muted" role="status">${note}</p>${docs.map(_zvDocDigestOne)}`;
+}
+
+/** Reads one document, or with an empty id the next ones of the account that were not read yet. */
+export async function _zvDocDigestBuild(id: string, force: boolean): Promise<void> {
+  const companyId = slot()?.dataset['cid'] ?? '';
+  const [press, note] = [document.querySelector<HTMLButtonElement>('#zvDocDgBtn'), document.getElementById('zvDocDgNote')];
+  if (press) Object.assign(press, { disabled: true, textContent: 'Reading…' });
+  if (note) note.textContent = 'Reading…';
+  const answer = await ask(buildDigest, id ? { id, force } : { companyId, force: false });
+  if (!answer.ok) return _zvDocDigestLoad(companyId, `Could not read: ${answer.error || 'no answer'}`);
+  const { read, left, failed } = answer;
+  const all = [`${read} read`, left && `${left} still to read — press again`, failed && `${failed} could not be read`];
+  await _zvDocDigestLoad(companyId, id ? 'Read.' : all.filter(Boolean).join(', '));
+}
+
+export async function _zvDocDigestHide(id: string, on: boolean): Promise<void> {
+  const answer = await ask(hideDigest, { id, on });
+  if (answer.ok) return;
+  showToast({ kind: 'error', title: 'Not changed', msg: answer.error });
+  await _zvDocDigestLoad(slot()?.dataset['cid'] ?? '');
+}

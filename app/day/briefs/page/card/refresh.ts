@@ -1,0 +1,136 @@
+/** Update and Rebuild, as the card of a brief and others press them. */
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { _zvFooterDone, _zvFooterPin } from '#core/page/status-line.ts';
+import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { briefStatus, refreshBrief, type AccountBrief } from '../../shared/account-brief.ts';
+
+const [minute, hour, day] = [60_000, 3_600_000, 86_400_000];
+const shortDay = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' });
+const exact = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+
+/** How long ago a time is, in words. */
+export function _briefAgo(iso: string): string {
+  const at = Date.parse(iso);
+  if (Number.isNaN(at)) return '';
+  const age = Date.now() - at;
+  if (age < 2 * minute) return 'just now';
+  if (age < hour) return `${Math.floor(age / minute)}m ago`;
+  if (age < day) return `${Math.floor(age / hour)}h ago`;
+  const days = Math.floor(age / day);
+  if (days === 1) return 'yesterday';
+  return days < 7 ? `${days}d ago` : shortDay.format(at);
+}
+
+export const _briefExact = (iso: string): string => (Number.isNaN(Date.parse(iso)) ? iso : exact.format(new Date(iso)));
+
+function stamp(word: string, hover: string, at: string): Html {
+  return html`<span title="${`${hover} — ${_briefExact(at)}`}"><b>${word}</b> ${_briefAgo(at)}</span>`;
+}
+
+/** When the brief last changed, and when everything was last read. It never claims that it never was. */
+export function _briefStampHtml(brief: Pick<AccountBrief, 'updatedAt' | 'lastFullAt'> | null | undefined): Html | '' {
+  const { updatedAt, lastFullAt } = brief ?? {};
+  if (!updatedAt && !lastFullAt) return '';
+  return html`<span class="brief-stamp muted">${updatedAt && stamp('Updated', 'Last change of any kind', updatedAt)}${updatedAt && lastFullAt && ' · '}${lastFullAt && stamp('Rebuilt', 'Last full rebuild', lastFullAt)}</span>`;
+}
+
+function say(text: string): void {
+  for (const line of document.querySelectorAll('#briefStatus')) line.textContent = text;
+}
+
+/** Of the open record, with a dash before it. */
+function _briefFooterName(recordId: string): string {
+  const page = on._entityDetailState;
+  const name = page?.id === recordId ? displayName(page.type, page.record ?? {}) : '';
+  return name && ` — ${name}`;
+}
+
+const left = (remaining: number): string => (remaining ? ` ${remaining} more still to read — press Update again.` : '');
+const stillToRead = (remaining: number): string => (remaining ? `${remaining} more to read` : '');
+
+/** Folds in what is new, or with `full` reads everything again. Whoever calls it need not wait: it tells its own failures. */
+export async function _briefRefresh(recordId: string, full: boolean): Promise<void> {
+  const [doing, label] = [
+    full ? 'eading everything on this account…' : 'olding in new intel…',
+    `Account Brief${_briefFooterName(recordId)}`,
+  ];
+  say((full ? 'R' : 'F') + doing);
+  _zvFooterPin(`${label}: ${full ? 'r' : 'f'}${doing}`);
+  const page = on._entityDetailState;
+  const entityType = page?.id === recordId ? page.type : '';
+  const answer = await ask(refreshBrief, { companyId: recordId, full, entityType });
+  if (!answer.ok) {
+    say('');
+    _zvFooterDone(`✗ Account Brief: ${answer.error}`, 'error');
+    return void showToast({ kind: 'error', title: 'Could not update the brief', msg: answer.error });
+  }
+  if ('started' in answer) return _briefPoll(recordId, answer.total);
+  if (!answer.brief) {
+    say(answer.note || 'Nothing to build from yet.');
+    return _zvFooterDone('Account Brief: nothing to build from yet.');
+  }
+  const { folded, remaining } = answer;
+  const title = folded ? 'Brief updated' : 'The brief is up to date';
+  showToast({
+    kind: 'success',
+    title,
+    msg: (folded ? `Folded ${counted(folded, 'item')}.` : 'There was nothing new to read.') + left(remaining),
+  });
+  _zvFooterDone(`✓ ${label}: ${folded ? `updated (${counted(folded, 'item')} folded)` : 'nothing new'}`);
+  await _briefRerender();
+  say(stillToRead(remaining));
+}
+
+const lookMs = 1200;
+const watched = new Set<string>();
+
+/** Watches a background job until it ends, and says how. */
+export async function _briefPoll(recordId: string, announced = 0): Promise<void> {
+  if (watched.has(recordId)) return;
+  watched.add(recordId);
+  await watch(recordId, announced).finally(() => watched.delete(recordId));
+}
+
+async function watch(recordId: string, announced: number): Promise<void> {
+  const label = `Account Brief${_briefFooterName(recordId)}`;
+  const progress = (done: number, total: number): void => {
+    say(`Reading this account… ${done} / ${total} items`);
+    _zvFooterPin(`${label}: reading… ${done} / ${total} items`);
+  };
+  const failed = (why: string): void => {
+    say('');
+    _zvFooterDone(`✗ ${label}: ${why}`, 'error');
+    showToast({ kind: 'error', title: 'Brief failed', msg: why });
+  };
+  for (progress(0, announced); ;) {
+    await new Promise((done) => setTimeout(done, lookMs));
+    const answer = await ask(briefStatus, { companyId: recordId });
+    if (!answer.ok) return failed(answer.error);
+    const { job } = answer;
+    if (!job) return failed('The app was started again meanwhile. Press Update to go on.');
+    if (job.running) {
+      progress(job.done, job.total || announced);
+      continue;
+    }
+    if (job.error) return failed(job.error);
+    const { total = announced, remaining = 0 } = job;
+    showToast({ kind: 'success', title: 'Brief rebuilt', msg: `Read ${counted(total, 'item')}.${left(remaining)}` });
+    _zvFooterDone(`✓ ${label}: rebuilt — read ${counted(total, 'item')}${remaining ? `, ${remaining} still queued` : ''}`);
+    await _briefRerender();
+    return say(stillToRead(remaining));
+  }
+}
+
+/** Draws the brief anew wherever it shows. */
+export async function _briefRerender(): Promise<void> {
+  const steps = [
+    () => (on._ddState.section === 'brief' ? on._ddLoadSection('brief') : undefined),
+    () => on._zvCardRefresh(['account_brief']),
+  ];
+  for (const step of await Promise.allSettled(steps.map(async (run) => run())))
+    if (step.status === 'rejected') console.warn('[brief]', step.reason);
+}
