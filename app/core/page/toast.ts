@@ -9,7 +9,7 @@ export interface ToastOptions {
   kind?: NoticeKind | 'warn';
   title: string;
   /** A second line. */
-  msg?: string | undefined;
+  msg?: string | Html | undefined;
   message?: string | undefined;
   body?: string | undefined;
   /** A toast with the same id takes its place. */

@@ -6,7 +6,7 @@ export { _coOrgLink, _coOrgPick, _coOrgPickSearch } from './details/group.ts';
 export { _coDetailsMenu } from './details/section.ts';
 export { _newCoEnrichKeep, openNewCompanyModal } from './new-company.ts';
 export { _newsCardFetch, _newsWatchSave } from './news/fetch.ts';
-export { _newsItemsHtml, _newsMountPaint, _newsStatusLine } from './news/items.ts';
+export { _newsItemsHtml, _newsMountPaint, _newsNotifyHtml, _newsStatusLine } from './news/items.ts';
 export { showSiteBlocked, showSitePreview } from './site-preview.ts';
 export { _techAddRow, _techSave } from './tech-stack/form.ts';
 export { _techToggle } from './tech-stack/section.ts';

@@ -22,7 +22,7 @@ import { joinNamed, moveToNamed } from './join-named.ts';
 import { answerCompanyLink } from './link.ts';
 import { answerCompanyLogo } from './logo.ts';
 import { answerNews } from './news/answer-news.ts';
-import { _newsWatchTick } from './news/watch.ts';
+import { makeNewsWatch } from './news/watch.ts';
 import { grab } from './page-text.ts';
 import { _linkParentBackfill, moveParentLink } from './parent-links.ts';
 import { restamp } from './restamp.ts';
@@ -74,6 +74,6 @@ export const companies: ServerFeature = {
   cardContracts: companyCards,
   start(app) {
     app.after('the links to accounts', 20_000, () => _linkParentBackfill(app));
-    app.every('the news watch', 900_000, () => _newsWatchTick(app));
+    app.every('the news watch', 900_000, makeNewsWatch(app));
   },
 };

@@ -11,6 +11,7 @@ import { answerPipeline, pipelineJob } from './pipeline-crm/answer-pipeline.ts';
 import { makePipelineJob } from './pipeline-crm/job.ts';
 import { answerRun, workerRuns } from './run/answer-run.ts';
 import { makeRuns } from './run/runs.ts';
+import { answerImportList } from './upload/import-list.ts';
 import { takeRows } from './upload/take-rows.ts';
 import { answerUpload } from './upload/answer-upload.ts';
 import { answerMac } from './mac/answer-mac.ts';
@@ -32,6 +33,7 @@ export const imports: ServerFeature = {
     answer(readImportProgress, {}, (_sent, app) => app.use(importProgress).importProgress()),
     ...answerImportLog,
     ...answerUpload,
+    answerImportList,
     ...answerAccounts,
     ...answerSheets,
     ...answerMac,

@@ -6,12 +6,13 @@ import { newId, tableName } from '#core/shared/records.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
 import { analyzeCompany, auditSite } from '#book/companies/shared/analysis.ts';
 import { enrichCompany } from '#book/companies/shared/enrich.ts';
+import { _newsLines, newsForNotice } from '#book/companies/shared/news-texts.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { lists } from '#book/lists/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { placeOn } from '#day/calendar/shared/activity-routes.ts';
 import { enrolment, sendQueue } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
@@ -50,17 +51,8 @@ function needCompany(firing: Firing): { companyId: string; name: string; url: st
   return { companyId: company.id, name: firstText(company, 'companyName', 'name'), url: firstText(company, 'companyUrl', 'url') };
 }
 
-function headlineLines({ rec, details }: Firing): string {
-  const items = [details['headlines'], Object(rec['_newsCache']).items].find((list) => Array.isArray(list) && list.length) as
-    | Fields[]
-    | undefined;
-  const line = (item: Fields): string =>
-    `• ${firstText(item, 'title')}${phrase(' — ', firstText(item, 'source'))}${phrase(' (', firstText(item, 'date').slice(0, 10), ')')}`;
-  return (items ?? []).slice(0, 8).map(line).join('\n');
-}
-
 function filled(text: string, firing: Firing): string {
-  return text.replace(/\{(name|headlines)\}/g, (_, token) => (token === 'name' ? whoIs(firing) : headlineLines(firing)));
+  return text.replace(/\{(name|headlines)\}/g, (_, token) => (token === 'name' ? whoIs(firing) : _newsLines(firing.rec)));
 }
 
 async function addNote({ app, type, rec, rule }: Firing, text: string, kind: string): Promise<void> {
@@ -227,7 +219,9 @@ const writeNote: RuleAction = async ({ text }, firing) => {
 };
 
 const notify: RuleAction = ({ text }, firing) => {
-  firing.app.broadcast({ type: 'automation_notice', title: firing.rule.name || 'Automation', text: filled(text || '{name}', firing) });
+  const news = text?.includes('{headlines}') ? undefined : newsForNotice(firing.rec, firing.event);
+  const title = firing.rule.name || 'Automation';
+  firing.app.broadcast({ type: 'automation_notice', title, text: filled(text || '{name}', firing), ...(news && { news }) });
   return 'you were told';
 };
 

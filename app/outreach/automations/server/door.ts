@@ -20,7 +20,7 @@ export type EngagementRow = EmailTrack & { _isReply?: boolean; _engsim?: boolean
 export interface Rules {
   /**
    * Runs or queues every rule whose trigger is `event`, such as `email.bounced`. `meta` holds what the trigger's parameters are
-   * compared with (see `triggerMatches`); a zone's event names who acted by `contactId` or `email`, and news bring `headlines`.
+   * compared with (see `triggerMatches`); a zone's event names who acted by `contactId` or `email`, and news bring their `count` and the search as `q`.
    */
   _autoEvalEvent(event: string, ent: Subject, meta?: Details): Promise<void>;
   /** Fires the rules for opens, clicks and replies, each at most once for a row. */

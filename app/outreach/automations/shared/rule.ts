@@ -1,3 +1,4 @@
+import type { NoticedNews } from '#book/companies/shared/news-texts.ts';
 import type { BaseRecord } from '#core/shared/records.ts';
 
 export interface Trigger {
@@ -139,7 +140,7 @@ declare module '#core/shared/config.ts' {
 }
 declare module '#core/shared/events.ts' {
   interface ServerEvents {
-    automation_notice: { title: string; text: string };
+    automation_notice: { title: string; text: string; news?: NoticedNews };
   }
 }
 

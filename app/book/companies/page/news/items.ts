@@ -3,6 +3,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { icon, pill } from '#core/page/kit.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import type { Headline, NewsAnswer, NewsCache, NoNews } from '../../shared/news.ts';
+import type { NoticedNews } from '../../shared/news-texts.ts';
 
 type Shown = Partial<Pick<NewsCache, 'items' | 'at' | 'prevAt'>>;
 
@@ -15,6 +16,14 @@ export function _newsItemsHtml({ items = [], at, prevAt }: Shown): Html | '' {
       <span>${[source, nearDay(date)].filter(Boolean).join(' · ')}</span></span></a>`;
   };
   return items.length ? html`${items.map(one)}` : '';
+}
+
+/** The headlines in a notice, each a link. */
+export function _newsNotifyHtml(news: NoticedNews | undefined): Html | '' {
+  if (!news) return '';
+  const link = { target: '_blank', rel: 'noopener' };
+  const lines = news.items.map(({ title, url, more }) => html`<li><a${attributes({ ...link, href: url })}>${title}</a>${more}</li>`);
+  return html`<p><b>${news.title}</b></p><ul>${lines}</ul>`;
 }
 
 /** When the headlines were fetched, and what is to be said of the search. */

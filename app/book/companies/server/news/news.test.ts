@@ -2,9 +2,14 @@ import { expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { startStandIn } from '../../../../../services/stand-ins/stand-in.ts';
+import { rules } from '#outreach/automations/server/door.ts';
+import { provide } from '#core/server/feature.ts';
+import { features } from '#features.server.ts';
 import { readNews, watchNews } from '../../shared/news.ts';
+import { _newsLines, newsForNotice } from '../../shared/news-texts.ts';
 import { answerNews } from './answer-news.ts';
 import { _newsParseRss } from './feed.ts';
+import { makeNewsWatch } from './watch.ts';
 
 const item = (title: string, link: string, more = ''): string => `<item><title>${title}</title><link>${link}</link>${more}</item>`;
 
@@ -60,6 +65,46 @@ test('new is what the same search had not found before; a failed try keeps what 
     error: 'nothing to search for — give the record a name or save search terms',
   });
   expect(await app.api(readNews, { type: tableName('contact'), id: 'x' })).toMatchObject({ ok: false });
+  await news.close();
+  await app.close();
+});
+
+test('the daily watch tells the rules of new headlines, once, and passes over who can’t be searched for', async () => {
+  let titles = ['one'];
+  const feed = (): Buffer => Buffer.from(`<rss>${titles.map((title) => item(title, `https://x.example/${title}`)).join('')}</rss>`);
+  const news = await startStandIn([[/^GET \/rss\/search$/, () => (titles.length ? { bytes: feed() } : { status: 500 })]]);
+  const fired: unknown[] = [];
+  const listener = provide(rules, () => ({
+    _autoEvalEvent: async (event, { rec }, meta) => void fired.push([event, rec.id, meta]),
+    _engRulesEval: async () => {},
+  }));
+  const app = await startTestApp([...features, { services: [listener] }]);
+  const { store } = app;
+  await app.saveConfig({ newsUrl: news.url });
+  for (let at = 0; at < 6; at += 1) await store.put('company', { id: `nameless${at}`, newsWatch: true });
+  await store.put('company', { id: 'sea', companyName: 'Sea', newsWatch: true });
+  const watch = makeNewsWatch(app, 0);
+  const nextDay = (): Promise<unknown> => store.patch('company', 'sea', { _newsCheckedAt: '2026-01-01T00:00:00Z' });
+  await Promise.all([watch(), watch()]);
+  expect([news.received.length, fired]).toEqual([1, []]);
+  await watch();
+  expect(news.received).toHaveLength(1);
+  titles = ['three', 'two', 'one'];
+  await nextDay();
+  await watch();
+  expect(fired).toEqual([['news.found', 'sea', { count: 2, q: '"Sea"' }]]);
+  const sea = store.get('company', 'sea')!;
+  expect(_newsLines(sea)).toBe('• three\n• two');
+  expect(newsForNotice(sea, 'replied')).toMatchObject({ title: 'New headlines', items: [{ title: 'three' }, { title: 'two' }] });
+  titles = [];
+  await nextDay();
+  await watch();
+  expect([fired.length, store.get('company', 'sea')?._newsCache]).toMatchObject([
+    1,
+    { error: 'Google News answered 500', items: { length: 3 } },
+  ]);
+  const quiet = { _newsCache: { ...sea._newsCache!, prevAt: '' } };
+  expect([newsForNotice(quiet, 'replied'), newsForNotice(quiet, 'news.found')?.title]).toEqual([undefined, 'Latest headlines']);
   await news.close();
   await app.close();
 });

@@ -1,21 +1,58 @@
+import { setTimeout } from 'node:timers/promises';
 import type { App } from '#core/server/app.ts';
 import { tableName, type TableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
-import { _newsRefreshRecord, mayHaveNews } from './refresh.ts';
+import { rules } from '#outreach/automations/server/door.ts';
+import { _newsRefreshRecord, mayHaveNews, queryFor, type Watched } from './refresh.ts';
 
-const day = 86_400_000;
-const mostAtOnce = 5;
+const _NEWS_WATCH_GAP_MS = 86_400_000;
+const _NEWS_WATCH_PER_TICK = 5;
+/** The news service is asked no faster than a reader would. */
+const restMs = 1500;
 
-/** Fetches the news of those watched records that were not looked at for a day, the longest unseen first. */
-export async function _newsWatchTick(app: App): Promise<void> {
+interface Due {
+  type: TableName;
+  id: string;
+  checkedAt: number;
+}
+
+async function dueNow(app: App): Promise<Due[]> {
   const types = [tableName('company'), ...app.use(customTypes).all().keys()].filter(mayHaveNews) as TableName[];
-  const due: { type: TableName; id: string; checkedAt: number }[] = [];
+  const due: Due[] = [];
   for (const type of new Set(types)) {
-    for (const { id, newsWatch, _newsCheckedAt } of await app.store.findLiteSoon(type, ['newsWatch', '_newsCheckedAt'])) {
+    const rows = await app.store.findLiteSoon(type, ['newsWatch', '_newsCheckedAt']).catch(() => []);
+    for (const { id, newsWatch, _newsCheckedAt } of rows) {
       const checkedAt = Date.parse(String(_newsCheckedAt)) || 0;
-      if (newsWatch && app.now() - checkedAt >= day) due.push({ type, id, checkedAt });
+      if (newsWatch && app.now() - checkedAt >= _NEWS_WATCH_GAP_MS) due.push({ type, id, checkedAt });
     }
   }
-  for (const { type, id } of due.toSorted((a, b) => a.checkedAt - b.checkedAt).slice(0, mostAtOnce))
-    await _newsRefreshRecord(app, type, id);
+  return due.toSorted((a, b) => a.checkedAt - b.checkedAt);
+}
+
+async function look(app: App, { type, id }: Due): Promise<void> {
+  const found = await _newsRefreshRecord(app, type, id);
+  const rec = found.ok && found.fresh ? app.store.get(type, id) : null;
+  if (found.ok && rec) await app.maybe(rules)?._autoEvalEvent('news.found', { type, rec }, { count: found.fresh, q: found.q });
+}
+
+/** Fetches the news of those watched records that were not looked at for a day, the longest unseen first; one run at a time. */
+export function makeNewsWatch(app: App, rest: number = restMs): () => Promise<void> {
+  let isRunning = false;
+  return async () => {
+    if (isRunning) return;
+    isRunning = true;
+    try {
+      // One with nothing to search for would come first each time.
+      const hasSearch = ({ type, id }: Due): boolean => queryFor(type, (app.store.get(type, id) ?? { id }) as Watched) !== '';
+      let looked = 0;
+      for (const one of await dueNow(app)) {
+        if (looked >= _NEWS_WATCH_PER_TICK) break;
+        if (!hasSearch(one)) continue;
+        if (looked++) await setTimeout(rest, undefined, { ref: false });
+        await look(app, one).catch((error: Error) => app.log(`[news] ${one.id}: ${error.message}`));
+      }
+    } finally {
+      isRunning = false;
+    }
+  };
 }

@@ -1,0 +1,78 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { importList } from '../../shared/import-list.ts';
+import { foldQuoted, pastedTable, toolResult, toolTable } from '../../shared/list-table.ts';
+
+test('a list of people and what happened comes in once, and fills only what was empty', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const { store } = app;
+  await store.put('company', { id: 'sea', companyName: 'Marsvik Seafood' });
+  await store.put('contact', {
+    id: 'dana',
+    firstName: 'Dana',
+    lastName: 'Whit',
+    email: 'dana@sea.example',
+    companyId: 'sea',
+    company: 'Marsvik Seafood',
+    jobTitle: 'Buyer',
+  });
+  const headers = ['Name', 'Email', 'Title', 'Company', 'Notes', 'Date'];
+  const rows = [
+    ['Dana Whit', 'dana@sea.example', 'Clerk', 'Marsvik Seafood', 'Wants a quote', '3/2/2026'],
+    ['Sam Ortiz', 'sam@orme.example', '', 'Orme Steel', 'Met at the fair', 'soon'],
+    ['', '', '', 'Marsvik Seafood', 'Moved to Astoria', ''],
+  ];
+  const first = await app.api(importList, { headers, rows });
+  expect(first).toMatchObject({ ok: true, companiesCreated: 1, contactsCreated: 1, contactsUnchanged: 1, notesAdded: 2, notesBadDate: 1 });
+  expect(store.get('contact', 'dana')?.jobTitle).toBe('Buyer');
+  expect(await store.find('note', { entityId: 'dana' })).toMatchObject([{ text: 'Wants a quote', companyId: 'sea' }]);
+  expect(await store.find('note', { entityId: 'sea' })).toMatchObject([{ text: 'Moved to Astoria' }]);
+  expect(toolResult(await app.api(importList, { headers, rows: rows.slice(0, 1) }))).toBe(
+    '✓ Imported: 1 person already there, 1 note already there.',
+  );
+  const strangers = [['Ann Lee', 'ann@new.example', '', 'New Foods', '', '']];
+  expect(await app.api(importList, { headers, rows: strangers, existingOnly: true })).toMatchObject({
+    skippedNoAccount: 1,
+    contactsCreated: 0,
+  });
+  expect(store.count('company')).toBe(2);
+});
+
+test('a table handed over is brought into shape, and what is too much is told', () => {
+  const table = toolTable({ headers: [' Name ', 'Email'], rows: [['Dana', null, 'more'], { ' Name ': 'Sam' }, ['', ' '], 'x'] });
+  expect(table).toEqual({
+    headers: ['Name', 'Email'],
+    rows: [
+      ['Dana', ''],
+      ['Sam', ''],
+    ],
+    cut: 0,
+  });
+  expect([toolTable({ headers: [''], rows: [['a']] }), toolTable({ headers: ['a'], rows: [{ b: 1 }] }), toolTable(null)]).toEqual([
+    null,
+    null,
+    null,
+  ]);
+  const many = toolTable({ headers: ['a'], rows: Array.from({ length: 505 }, () => ['x']) });
+  expect(toolResult({ ok: true }, many?.cut)).toBe(
+    'Nothing new: every row was already in zovira. 5 rows beyond the first 500 were not read: send them in another call.',
+  );
+  expect([toolResult(null, 5), toolResult({ ok: false, error: 'busy' })]).toEqual([
+    'The import did not run: no answer from zovira.',
+    'The import did not run: busy.',
+  ]);
+});
+
+test('a line break within a quoted cell of a spreadsheet ends no row', () => {
+  const text = 'Name\tNote\r\nDana\t"Says ""yes""\nand\tmore"\r\nSam\t5" pipe';
+  expect(pastedTable(text)).toEqual({
+    headers: ['Name', 'Note'],
+    rows: [
+      ['Dana', 'Says "yes"\nand more'],
+      ['Sam', '5" pipe'],
+    ],
+  });
+  expect(foldQuoted('a\t"open\nend')).toBe('a\t"open\nend');
+});

@@ -1,0 +1,106 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { pause } from '#core/server/pause.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { textOf } from '#book/notes/shared/note.ts';
+import { readDay } from '#book/records/shared/calendar-day.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { _listMap } from '../../shared/column-names.ts';
+import { importList, type ListImport } from '../../shared/import-list.ts';
+import type { ListCounts } from '../../shared/list-table.ts';
+import { listRow } from '../../shared/list-shape.ts';
+import { importLog, listAccounts, recordImports, type Row } from '../door.ts';
+
+const source = 'list-import';
+const noteHeading = /^(?:notes?|comments?|history|message|details|summary|what happened|activity)$/i;
+const dayHeading = /^(?:(?:note|call|meeting|contact|activity) )?(?:date|day|when)$/i;
+
+interface Line {
+  company: string;
+  person: Row;
+  note: string;
+  day: string;
+  record?: { type: 'company' | 'contact'; id: string };
+}
+
+function linesOf({ headers, rows }: ListImport): Line[] {
+  const map = _listMap(headers);
+  const column = (heading: RegExp): number => headers.findIndex((header, at) => !map[at] && heading.test(header.trim()));
+  const [noteAt, dayAt] = [column(noteHeading), column(dayHeading)];
+  return rows.map((row) => {
+    const { company = '', companyUrl = '', companyIndustry = '', ...person } = listRow(map, row);
+    const isPerson = Boolean(person['email'] || person['name'] || person['firstName'] || person['lastName']);
+    return {
+      company,
+      person: { ...(isPerson && person), ...(companyUrl && { companyUrl }), ...(companyIndustry && { companyIndustry }) },
+      note: (row[noteAt] ?? '').trim(),
+      day: (row[dayAt] ?? '').trim(),
+    };
+  });
+}
+
+/** Gives the rows that stay: each with its account, made where that is wanted. */
+async function placeRows(app: App, lines: readonly Line[], existingOnly: boolean, counts: ListCounts): Promise<Line[]> {
+  const { coFor, counts: made } = await app.use(listAccounts).forRows({ source, mayCreate: !existingOnly });
+  const placed: Line[] = [];
+  for (const line of lines) {
+    const { companyUrl = '', companyIndustry = '', ...person } = line.person;
+    const account = await coFor({ company: line.company, companyUrl, companyIndustry, email: person['email'] ?? '' });
+    if (account || !existingOnly) {
+      const at: Row = account ? { companyId: account.id, company: displayName('company', account) } : {};
+      const isPerson = Object.keys(person).length > 0;
+      placed.push({
+        ...line,
+        person: isPerson ? { ...person, ...at } : {},
+        ...(account && { record: { type: 'company', id: account.id } }),
+      });
+    } else counts.skippedNoAccount += 1;
+    const due = pause();
+    if (due) await due;
+  }
+  counts.companiesCreated = made.companiesCreated;
+  return placed;
+}
+
+async function addNote(app: App, { record, note, day }: Line, counts: ListCounts): Promise<void> {
+  if (!note || !record) return;
+  const date = day && readDay(day);
+  if (day && !date) return void (counts.notesBadDate += 1);
+  const known = await app.store.find('note', { entityId: record.id });
+  if (known.some((one) => textOf(one).trim() === note && (!date || one.date?.startsWith(date)))) return void (counts.notesSkipped += 1);
+  const at = date && { date: new Date(`${date}T12:00`).toISOString() };
+  const added = await app.use(notes).addNoteToEntity(record.type, record.id, { text: note, source, imported: true, ...at });
+  if (!added) throw new Error('A note could not be saved. Send the list again: what came in is not added twice.');
+  counts.notesAdded += 1;
+}
+
+async function take(app: App, sent: ListImport): Promise<ListCounts> {
+  const counts: ListCounts = {
+    companiesCreated: 0,
+    contactsCreated: 0,
+    contactsUpdated: 0,
+    contactsUnchanged: 0,
+    notesAdded: 0,
+    notesSkipped: 0,
+    notesBadDate: 0,
+    skippedNoAccount: 0,
+  };
+  const lines = await placeRows(app, linesOf(sent), sent.existingOnly === true, counts);
+  const people = lines.filter(({ person }) => Object.keys(person).length);
+  const rows = people.map(({ person }) => Object.fromEntries(Object.entries(person).filter(([, value]) => value)));
+  const { ids, summary, items } = await app.use(recordImports).take({ type: 'contact', matchKey: 'email', rows, onFile: 'fill' });
+  for (const [at, line] of people.entries()) if (ids[at]) line.record = { type: 'contact', id: ids[at] };
+  Object.assign(counts, { contactsCreated: summary.created, contactsUpdated: summary.updated, contactsUnchanged: summary.duplicate });
+  for (const line of lines) await addNote(app, line, counts);
+  await app
+    .use(importLog)
+    ._recordImportLog({ kind: 'list', source, label: 'List from an assistant', entityType: 'contact', summary, items });
+  return counts;
+}
+
+export const answerImportList: Answered = answer(
+  importList,
+  { headers: z.array(z.string()), rows: z.array(z.array(z.string())).min(1), existingOnly: z.boolean().optional() },
+  async (sent, app) => ({ ok: true, ...(await take(app, sent)) }),
+);

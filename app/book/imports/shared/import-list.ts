@@ -1,0 +1,11 @@
+import { route, type Route } from '#core/shared/route.ts';
+import type { ListCounts } from './list-table.ts';
+
+export interface ListImport {
+  headers: string[];
+  rows: string[][];
+  /** Leaves out who is not at an account on file. */
+  existingOnly?: boolean;
+}
+/** Brings a list of people, companies and dated notes in; what is on file keeps its values. */
+export const importList: Route<ListImport, { ok: true } & ListCounts> = route('POST', '/api/import-list');
