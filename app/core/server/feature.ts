@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { Config, ConfigChange } from '#core/shared/config.ts';
 import type { Method, Refused, Route } from '#core/shared/route.ts';
 import type { App } from './app.ts';
+import type { Openings } from './http/page.ts';
 import type { Asked, Reply } from './reply.ts';
 import type { Incoming, LinkChange, Write } from './store.ts';
 
@@ -94,6 +95,8 @@ export interface ServerFeature {
   guest?: Guest;
   config?: ConfigRules;
   tables?: TableRules;
+  /** Addresses of others from which the page may take something while this configuration stands. */
+  pageOpenings?(config: Config): Openings;
   /** Gives a record its shape, in place, before it is stored; called for every table, in the order of the features. May throw a `Refusal`. */
   beforeWrite?(incoming: Incoming, app: App): void;
   /** Called after each audited write, in the order of the features; nobody waits for it and it can't fail the write. */

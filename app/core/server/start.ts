@@ -13,7 +13,7 @@ import { makeGuard } from './http/guard.ts';
 import { makeLoopback } from './http/loopback.ts';
 import { makeOauthState, oauthState } from './http/oauth-state.ts';
 import { ownRoutes } from './http/own-routes.ts';
-import { builtPage, readPage } from './http/page.ts';
+import { builtPage, readPage, type Openings } from './http/page.ts';
 import { makeHandleRequest, refuseBroken } from './http/server.ts';
 import { makeJobs, within, type Jobs } from './jobs.ts';
 import { makeLanDoor } from './lan/door.ts';
@@ -80,8 +80,13 @@ function open(server: Server, features: ServerFeature[], settings: Opened, invit
   const app = {} as App;
   const browser = makeBrowserDoor(app, key);
   const lan = makeLanDoor(app);
-  const zonesAddress = (): string => address(app.loadConfig(), 'roomBaseUrl') || address(app.loadConfig(), 'siteBaseUrl');
-  const page = settings.page ? readPage(settings.page, log, zonesAddress) : () => undefined;
+  const openings = (): Openings => {
+    const config = app.loadConfig();
+    // Zones may be served without https, as on this computer; their preview stands in a frame all the same.
+    const zones = { 'frame-src': [address(config, 'roomBaseUrl') || address(config, 'siteBaseUrl')] };
+    return Object.assign({}, ...app.gather('pageOpenings').map((of) => of(config)), zones) as Openings;
+  };
+  const page = settings.page ? readPage(settings.page, log, openings) : () => undefined;
   const ground: ServerFeature = {
     services: [
       provide(ledger, () => openLedger(app.dataDir)),

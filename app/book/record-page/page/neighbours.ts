@@ -24,9 +24,6 @@ interface Neighbours {
   _edCreateRoom(type: string, id: string, name: string): unknown;
   /** Walks through the publishing of an account's zone. */
   _zvZoneLaunch(companyId: string): unknown;
-  /** Whether maps are switched on; while they are off no address leaves this computer. */
-  _mkOn(): boolean;
-  _mkPlace(elementId: string, address: string, options: { padLeft?: number; noZoom?: boolean }): unknown;
   /** Whether a record is shown to be read only. */
   _coRO(context: object): boolean;
 }

@@ -28,7 +28,7 @@ const types: Record<string, string> = {
  * Reads the whole build once: a new one takes effect at the next start. `/name` stands for `name.html`. Nothing is
  * compressed, since on one computer unpacking takes longer than the few bytes more.
  */
-export function readPage(folder: string, log: (line: string) => void, framed: () => string = () => ''): Page {
+export function readPage(folder: string, log: (line: string) => void, opened: () => Openings = () => ({})): Page {
   const files = new Map<string, Reply>();
   try {
     for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
@@ -43,15 +43,21 @@ export function readPage(folder: string, log: (line: string) => void, framed: ()
   if (!files.has('/')) files.set('/', plainPage(503, 'zovira is not built yet', 'Run <code>npm run build</code>, then start it again.'));
   return (path) => {
     const file = files.get(path);
-    return file?.headers['content-security-policy'] ? allowingFrames(file, framed()) : file;
+    return file?.headers['content-security-policy'] ? allowing(file, opened()) : file;
   };
 }
 
-/** Zones may be served without https, as on this computer; their preview stands in a frame all the same. */
-function allowingFrames(file: Reply, address: string): Reply {
-  const origin = URL.parse(address)?.origin ?? '';
-  if (!/^http:\/\/[\w.:-]+$/.test(origin)) return file;
-  const policy = file.headers['content-security-policy']!.replace('frame-src', `frame-src ${origin}`);
+/** What the configuration lets into the page beside the app itself: addresses, by the directive of its policy. */
+export type Openings = { readonly [directive: string]: readonly string[] };
+
+function allowing(file: Reply, openings: Openings): Reply {
+  let policy = file.headers['content-security-policy']!;
+  for (const [directive, addresses] of Object.entries(openings)) {
+    const origins = addresses.map((address) => URL.parse(address)?.origin ?? '').filter((origin) => /^https?:\/\/[\w.*:-]+$/.test(origin));
+    if (!origins.length) continue;
+    const wider = `${directive} ${origins.join(' ')}`;
+    policy = policy.includes(`${directive} `) ? policy.replace(directive, wider) : `${policy}; ${wider} 'self'`;
+  }
   return new Reply(file.status, { ...file.headers, 'content-security-policy': policy }, file.body);
 }
 

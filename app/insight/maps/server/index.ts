@@ -1,5 +1,99 @@
-import type { ServerFeature } from '#core/server/feature.ts';
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { address } from '#core/shared/addresses.ts';
+import { answer, type ServerFeature } from '#core/server/feature.ts';
+import type { Openings } from '#core/server/http/page.ts';
+import { refuse } from '#core/server/reply.ts';
+import { tableName } from '#core/shared/records.ts';
+import {
+  bulkActions,
+  enrichDomains,
+  geoBulk,
+  geoMap,
+  homesOnMap,
+  icpFind,
+  mapToken,
+  placeHome,
+  zipCities,
+  type MapData,
+  type MapHome,
+} from '../shared/territory.ts';
+import { stateCode } from '../shared/us-states.ts';
+import { actOnMany, fillDomains, findFits } from './actions.ts';
+import { mapKitToken } from './apple-token.ts';
+import { drawTerritory, mapTables } from './territory.ts';
+
+declare module '#core/server/feature.ts' {
+  interface ServerFeature {
+    /** The homes that a pack keeps, for the map. */
+    mapHomes?(app: App): Promise<MapHome[]>;
+  }
+}
+
+/** The whole map is worked out once for as long as none of its records changes. */
+const kept = new WeakMap<App, { key: string; map: Promise<MapData> }>();
+
+function territory(app: App): Promise<MapData> {
+  const key = [...mapTables.map((table) => app.store.tableVersion(table)), Math.floor(app.now() / 3_600_000)].join();
+  const known = kept.get(app);
+  if (known?.key === key) return known.map;
+  const map = drawTerritory(app, undefined);
+  kept.set(app, { key, map });
+  map.catch(() => kept.delete(app));
+  return map;
+}
+
+const coordinate = (most: number): z.ZodType<number> => z.number().min(-most).max(most);
+const item = z.object({ type: z.string(), id: z.string() });
 
 export const maps: ServerFeature = {
-  config: { secrets: ['weatherKitKey'] },
+  config: { secrets: ['weatherKitKey', 'mapKitKey'] },
+  pageOpenings(config): Openings {
+    if (!config.appleMaps) return {};
+    const library = address(config, 'mapKitUrl');
+    return { 'script-src': [library], 'connect-src': [library, 'https://*.apple-mapkit.com', 'https://*.apple.com'] };
+  },
+  routes: [
+    answer(geoMap, { ids: z.array(z.string()).optional() }, ({ ids }, app) => (ids ? drawTerritory(app, ids) : territory(app))),
+    answer(zipCities, { zip: z.string().regex(/^\d{5}$/) }, async ({ zip }, { store }) => {
+      const rows = await store.findLiteSoon('company', ['companyZip', 'zip', 'companyCity', 'city']);
+      const there = rows.filter(({ companyZip, zip: older }) => String(companyZip ?? older ?? '').startsWith(zip));
+      const cities = there.map(({ companyCity, city }) =>
+        String(companyCity ?? city ?? '')
+          .trim()
+          .toLowerCase(),
+      );
+      return { ok: true, cities: [...new Set(cities)].filter(Boolean) };
+    }),
+    answer(icpFind, { state: z.string() }, ({ state }, app) => {
+      const code = stateCode(state);
+      return code ? findFits(app, code) : refuse(400, 'Choose a state first.');
+    }),
+    answer(enrichDomains, {}, async (_, app) => ({ ok: true, updated: await fillDomains(app) })),
+    answer(
+      geoBulk,
+      { action: z.enum(bulkActions), items: z.array(item).max(2000), sequenceId: z.string().optional(), text: z.string().optional() },
+      (sent, app) => actOnMany(app, sent),
+    ),
+    answer(homesOnMap, { states: z.string() }, async ({ states }, app) => {
+      const wanted = new Set(states.split(','));
+      const homes = await Promise.all(app.gather('mapHomes').map((homesOf) => homesOf(app)));
+      return { ok: true, homes: homes.flat().filter(({ state }) => wanted.has(stateCode(state) ?? '')) };
+    }),
+    answer(
+      placeHome,
+      { propertyId: z.string(), lat: coordinate(90), lon: coordinate(180) },
+      async ({ propertyId, lat, lon }, { store }) => {
+        const stored = await store.patch(tableName('property'), propertyId, { lat, lon }, { actor: 'system' });
+        return stored ? { ok: true } : refuse(404, 'That property is not on file any more.');
+      },
+    ),
+    answer(mapToken, {}, (_, app) => {
+      if (!app.loadConfig().appleMaps) return refuse(403, 'Apple Maps is switched off.');
+      const token = mapKitToken(app.loadConfig(), app.now());
+      return token
+        ? { ok: true, ...token }
+        : refuse(200, 'Apple Maps needs a key of your Apple developer account: enter it in Settings → Integrations.');
+    }),
+  ],
 };

@@ -6,5 +6,10 @@ declare module '#core/shared/config.ts' {
     weatherKitKeyId: string;
     weatherKitTeamId: string;
     weatherKitServiceId: string;
+    /** A key of the same team for maps alone, where it is another one. */
+    mapKitKey: string;
+    mapKitKeyId: string;
+    /** Apple's maps show in the app; until then no address leaves this computer. */
+    appleMaps: boolean;
   }
 }

@@ -81,6 +81,7 @@ export function makePacks(app: App): Packs & { loaded: Map<string, LoadedPack> }
   const VERTICAL_PACKS = assemble(app);
   const overrides = new Map<string, Pack>();
   const getPack: Packs['getPack'] = (id) => overrides.get(String(id ?? '')) ?? VERTICAL_PACKS.get(String(id ?? ''));
+  const installed = (): string[] => [...VERTICAL_PACKS.keys()].filter((id) => isSetUp(_vertPlan(app, getPack(id)!)));
   return {
     VERTICAL_PACKS,
     listPacks: () => [...VERTICAL_PACKS.values()].map(packSummary),
@@ -89,7 +90,8 @@ export function makePacks(app: App): Packs & { loaded: Map<string, LoadedPack> }
       if (pack && typeof pack === 'object') overrides.set(String(id ?? ''), pack as Pack);
       else overrides.delete(String(id ?? ''));
     },
-    _packsInstalledIds: () => [...VERTICAL_PACKS.keys()].filter((id) => isSetUp(_vertPlan(app, getPack(id)!))),
+    _packsInstalledIds: installed,
+    inUse: () => [...new Set([app.loadConfig().setupPackChosen, ...installed()])].filter((id): id is string => Boolean(id)),
     loaded: new Map(),
     install: (pack, choice) => install(app, pack, choice),
   };

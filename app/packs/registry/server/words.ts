@@ -2,14 +2,8 @@ import type { App } from '#core/server/app.ts';
 import type { PackWords } from '../shared/pack.ts';
 import { packs } from './door.ts';
 
-/** The packs that count: the one chosen at the first start, and those that are set up. */
-export function packsInUse(app: App): string[] {
-  const { setupPackChosen } = app.loadConfig();
-  return [...new Set([setupPackChosen, ...app.use(packs)._packsInstalledIds()])].filter((id): id is string => Boolean(id));
-}
-
 export function wordsOf(app: App): PackWords {
-  const ids = packsInUse(app);
+  const ids = app.use(packs).inUse();
   const inUse = ids.flatMap((id) => app.use(packs).getPack(id) ?? []);
   const skills = inUse.flatMap(({ id, prompts = [] }) =>
     prompts.map(({ name, prompt, showOnContact, webSearch }) => ({

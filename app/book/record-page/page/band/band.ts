@@ -13,7 +13,6 @@ import { isCoreType } from '../core/core-types.ts';
 import { _ccStatusBadge } from '../header/contact-status.ts';
 import { customerPill } from '../header/customer.ts';
 import { faceSlot, logoSlot, photoSlot } from '../images/slot.ts';
-import { neighbours } from '../neighbours.ts';
 import type { PageState } from '../page-state.ts';
 import { markFieldSources } from '../sources/field-sources.ts';
 import { joinAddress, ownAddress, propertyOf } from './address.ts';
@@ -82,14 +81,15 @@ function fact({ text, opens }: Fact, at: number): Html {
   return html`${at > 0 && html`<i></i>`}${own ? html`<button${attributes(own)}>${text}</button>` : html`<span class="cut">${text}</span>`}`;
 }
 
-function address(text: string): Html | '' {
+function address({ type, id }: PageState, text: string): Html | '' {
   const [street, ...rest] = text.split(', ');
-  return text && html`<address>${street}${rest.length > 0 && html`<br />${rest.join(', ')}`}</address>`;
+  const onMap = iconButton({ label: 'Show on the map', icon: 'place', small: true, press: call('_geoMapPop', type, id, text) });
+  return text && html`<address>${street}${rest.length > 0 && html`<br />${rest.join(', ')}`}${onMap}</address>`;
 }
 
 /** The map stands behind the band's right end, where maps are switched on and the type's design wants one. */
 function map(state: PageState, where: string): Html | '' {
-  if (!where || !neighbours._mkOn?.() || designOf(state.type)?.headMap === 'off') return '';
+  if (!where || !on._mkOn?.() || designOf(state.type)?.headMap === 'off') return '';
   const zoom = html`<span class="zoom">${iconButton({ label: 'Closer', icon: 'plus', small: true, press: call('_rcxZoom', 'rcxMap', -1) })}${iconButton({ label: 'Farther', icon: 'minus', small: true, press: call('_rcxZoom', 'rcxMap', 1) })}</span>`;
   return html`<div class="map" id="rcxMap" data-address="${where}"></div>${zoom}`;
 }
@@ -97,8 +97,7 @@ function map(state: PageState, where: string): Html | '' {
 /** Fills the map once the band stands in the page. */
 export function drawMap(root: ParentNode): void {
   const place = root.querySelector<HTMLElement>('#rcxMap');
-  if (place && !place.childElementCount)
-    void neighbours._mkPlace?.('rcxMap', place.dataset['address'] ?? '', { noZoom: true, padLeft: 0.2 });
+  if (place && !place.childElementCount) void on._mkPlace?.('rcxMap', place.dataset['address'] ?? '', { noZoom: true, padLeft: 0.2 });
 }
 
 /** What the record's own head offers, beside the row of buttons above it. */
@@ -120,7 +119,7 @@ function writeBand(state: PageState): Html {
   const hasGlyph = mark.text.includes('<span class="glyph"');
   const line = facts.length > 0 && html`<p>${!hasGlyph && icon(glyphOf(type, on._edtDef(type)), 's')}${facts.map(fact)}</p>`;
   return html`<div class="rc-band ${design?.band === 'slim' && 'slim'}" data-zv-pick="1" data-rc-accent="${design?.accent}">${mark}
-    <div class="grow"><h1><span class="edFlowName cut">${name}</span>${pill}</h1>${line}</div>${actions(state, name)}${address(where)}${map(state, where)}${bandLookButton()}</div>`;
+    <div class="grow"><h1><span class="edFlowName cut">${name}</span>${pill}</h1>${line}</div>${actions(state, name)}${address(state, where)}${map(state, where)}${bandLookButton()}</div>`;
 }
 
 function staysInCard(type: string): boolean {

@@ -38,12 +38,16 @@ function filterSummary({ type, colFilters = {} }: GridOptions): Html {
   return html`${active.length > 0 && html`<span class="muted" title="${title}">${words}</span>`}${clear}`;
 }
 
+/** The types whose records the Mapper can place. */
+const isOnMap = (type: string): boolean => ['company', 'contact', 'lead', 'opportunity', 'marketing_event'].includes(type);
+
 function write(options: GridOptions): Html {
   const { type, tools, enableColFilters } = options;
   return html`<span class="idle">
       <span class="tools-own">${tools}</span><span class="muted list-count" role="status">${countOf(options)}</span>
       ${button({ label: 'Related to…', icon: 'link', kind: 'quiet', press: call('_etOpenRelFilter', type), more: { 'data-related': '', hidden: !hasOwnTypes() } })}
       ${type === 'company' && button({ label: 'Research', icon: 'sparkle', kind: 'quiet', press: call('_coRuns', element), more: { 'aria-haspopup': 'menu' } })}
+      ${isOnMap(type) && button({ label: 'Map these', icon: 'map', kind: 'quiet', press: call('_etMapThese', type) })}
       ${button({ label: 'Duplicates', icon: 'merge', kind: 'quiet', press: call('_dupesOpen', type) })}
       ${button({ label: 'Import', icon: 'import', kind: 'quiet', press: call('_etImportInto', type) })}
       ${button({ label: 'Export', icon: 'download', kind: 'quiet', press: call('_etExportPick', type) })}

@@ -1,0 +1,34 @@
+import { ask } from '#core/page/ask.ts';
+import { html } from '#core/page/html.ts';
+import { button, card, field, textArea } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
+
+/** The user's own Apple developer key, by which Apple's maps open. */
+export async function openKeyCard(place: HTMLElement): Promise<void> {
+  const config = await ask(readConfig, {});
+  const { mapKitKeyId, weatherKitKeyId, weatherKitTeamId } = config as { [key: string]: string | undefined };
+  place.innerHTML = card({
+    title: 'Apple Maps key',
+    body: html`<form>
+      <p class="hint">Maps of addresses inside the app need a MapKit key of your Apple developer account. It stays on this computer.</p>
+      ${field({ label: 'Team ID', value: weatherKitTeamId, name: 'weatherKitTeamId' })}
+      ${field({ label: 'Key ID', value: mapKitKeyId || weatherKitKeyId, name: 'mapKitKeyId' })}
+      ${textArea({ label: 'Private key', rows: 3, name: 'mapKitKey', more: { placeholder: '-----BEGIN PRIVATE KEY-----' } })}
+      <div class="acts">${button({ label: 'Save', kind: 'primary', more: { type: 'submit' } })}</div>
+    </form>`,
+  }).text;
+  place.querySelector('form')?.addEventListener('submit', (submit) => {
+    submit.preventDefault();
+    const sent = Object.fromEntries([...new FormData(submit.target as HTMLFormElement)].map(([key, value]) => [key, String(value).trim()]));
+    // An empty key keeps the stored one, which never comes back to the page.
+    if (!sent['mapKitKey']) delete sent['mapKitKey'];
+    void ask(writeConfig, sent).then((answer) =>
+      showToast(
+        answer.ok
+          ? { kind: 'success', title: 'Apple Maps key saved' }
+          : { kind: 'error', title: 'The key was not saved', msg: answer.error },
+      ),
+    );
+  });
+}

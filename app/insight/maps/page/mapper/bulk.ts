@@ -1,0 +1,54 @@
+import { ask } from '#core/page/ask.ts';
+import { _zvAskP } from '#core/page/questions.ts';
+import { showToast } from '#core/page/toast.ts';
+import { tableName } from '#core/shared/records.ts';
+import { linkRecords } from '#book/records/shared/record-routes.ts';
+import { geoBulk, type BulkAction } from '../../shared/territory.ts';
+import { _geoGridRepaint } from './grid.ts';
+import { _geoSelItems, geo } from './state.ts';
+
+const chosen = (id: string): string => (document.getElementById(id) as HTMLSelectElement | null)?.value ?? '';
+
+export async function _geoBulk(action: BulkAction, extra: { sequenceId?: string; text?: string } = {}): Promise<void> {
+  const items = _geoSelItems().map(({ type, id }) => ({ type, id }));
+  if (!items.length) return;
+  const answer = await ask(geoBulk, { action, items, ...extra });
+  if (answer.ok) {
+    const { done, skipped, results } = answer;
+    const notes = results.flatMap(({ ok, note }) => (!ok && note ? note : [])).slice(0, 3);
+    showToast({ kind: 'success', title: `${done} done${skipped ? `, ${skipped} skipped` : ''}`, msg: notes.join(' · ') });
+  } else showToast({ kind: 'error', title: answer.error || 'Bulk action failed' });
+  _geoGridRepaint();
+}
+
+export async function _geoBulkList(): Promise<void> {
+  const items = _geoSelItems();
+  if (!items.length) return;
+  const lists = geo.data?._lists ?? [];
+  const fromId = chosen('geoListPick');
+  if (!fromId) {
+    const msg = lists.length ? 'Choose one in the dropdown.' : 'Create one in Lists first.';
+    return void showToast({ kind: 'warning', title: 'Pick a list first', msg });
+  }
+  const list = lists.find(({ id }) => id === fromId);
+  let linked = 0;
+  for (const { id: toId } of items) {
+    linked += Number((await ask(linkRecords, { type: tableName(list?.type ?? 'list'), action: 'link', fromId, toId })).ok);
+  }
+  showToast({ kind: linked ? 'success' : 'error', title: `Added ${linked} to ${list?.name ?? 'list'}` });
+  geo.gridSel.clear();
+  _geoGridRepaint();
+}
+
+export async function _geoBulkEnroll(): Promise<void> {
+  if (!_geoSelItems().length) return;
+  const sequenceId = chosen('geoSeqPick');
+  if (sequenceId) return _geoBulk('enroll', { sequenceId });
+  const msg = geo.data?._sequences.length ? 'Choose one in the dropdown.' : 'No sequences exist yet.';
+  showToast({ kind: 'warning', title: 'Pick a sequence first', msg });
+}
+
+export async function _geoBulkTask(): Promise<void> {
+  const text = await _zvAskP('What is to be done for each?', '', { placeholder: 'e.g. Call before the fair' });
+  if (text) await _geoBulk('task', { text });
+}

@@ -1,0 +1,32 @@
+import { expose } from '#core/page/handlers.ts';
+import { storedFocus } from '../focus.ts';
+import * as handlers from './handlers.ts';
+import './mapper.css';
+import { _geoMapRender } from './render.ts';
+import { geo, restore } from './state.ts';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+restore();
+
+/** Opens the page; another screen, or another window, may have handed it records meanwhile. */
+export async function openMapper(): Promise<void> {
+  const focus = storedFocus();
+  if (focus?.at !== geo.focus?.at) {
+    geo.focus = focus;
+    geo.data = null;
+  }
+  await _geoMapRender();
+}
+
+export async function refreshMapper(): Promise<void> {
+  geo.data = null;
+  await _geoMapRender();
+}
+
+addEventListener('storage', ({ key }) => {
+  if (key === 'zovira_geo_focus' && document.querySelector('#panel-geomap.active')) void openMapper();
+});

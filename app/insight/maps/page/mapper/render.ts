@@ -1,0 +1,36 @@
+import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { empty, tryAgain } from '#core/page/kit.ts';
+import { call } from '#core/page/handlers.ts';
+import { _mkMapperMount } from '../apple/mapper-view.ts';
+import { drawHead, drawLayers, drawMap, drawTools } from './draw.ts';
+import { _geoGridHtml } from './grid.ts';
+import { geo, load } from './state.ts';
+import { _geoSuggestHtml } from './suggest.ts';
+
+let runs = 0;
+
+export const mapperPlace = (): HTMLElement | null => document.querySelector('#panel-geomap');
+
+/** Draws the whole page, from what is known or from a fresh read; of two at once the later one counts. */
+export async function _geoMapRender(): Promise<void> {
+  const place = mapperPlace();
+  if (!place) return;
+  const run = ++runs;
+  place.toggleAttribute('aria-busy', !geo.data);
+  const trouble = geo.data ? undefined : await load();
+  if (run !== runs) return;
+  place.removeAttribute('aria-busy');
+  if (trouble) {
+    place.innerHTML = html`${drawHead()}${empty({ text: trouble, action: tryAgain(call('_geoMapRender')), alert: true })}`.text;
+    return;
+  }
+  const isApple = on._mkOn();
+  place.innerHTML = html`${drawHead()}${drawTools(isApple)}${drawLayers()}
+    <div class="geo-split">
+      <div class="geo-map">${isApple ? html`<div id="geoApple"></div><p id="geoAppleStatus" class="hint"></p>` : drawMap()}</div>
+      <aside id="geoSuggest">${_geoSuggestHtml()}</aside>
+    </div>
+    ${_geoGridHtml()}`.text;
+  if (isApple) void _mkMapperMount();
+}

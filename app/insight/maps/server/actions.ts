@@ -1,0 +1,114 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { isTableName, tableName } from '#core/shared/records.ts';
+import { ai } from '#ai/models/server/door.ts';
+import { companies } from '#book/companies/server/door.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { createActivity, placeOn } from '#day/calendar/shared/activity-routes.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { enrolment } from '#outreach/sequences/server/door.ts';
+import type { BulkAction, BulkDone, BulkItem, IcpCandidate } from '../shared/territory.ts';
+import { US_STATES } from '../shared/us-states.ts';
+
+/** Gives accounts without a website the domain from which their people write, where all of them use the same one. */
+export async function fillDomains(app: App): Promise<number> {
+  const bare = new Map<string, Set<string>>();
+  await eachInSteps(
+    await app.store.findLiteSoon('company', ['companyUrl']),
+    ({ id, companyUrl }) => void (companyUrl || bare.set(id, new Set())),
+  );
+  await eachInSteps(await app.store.findLiteSoon('contact', ['companyId', 'email']), ({ companyId, email }) => {
+    const domain = /@([^@\s>]+)$/.exec(String(email ?? '').trim())?.[1]?.toLowerCase();
+    if (domain && !isFreeMail(domain)) bare.get(String(companyId ?? ''))?.add(domain);
+  });
+  let updated = 0;
+  const index = await app.use(companies).index();
+  for (const [id, [domain, other]] of [...bare].map(([id, domains]) => [id, [...domains]] as const)) {
+    if (!domain || other || index.at(domain) || app.store.get('company', id)?.companyUrl) continue;
+    await app.store.patch('company', id, { companyUrl: `https://${domain}` });
+    updated += 1;
+  }
+  return updated;
+}
+
+const mostCandidates = 12;
+
+/** Companies of a state that are like those whom the user sells to, by the AI's own knowledge; nothing is written. */
+export async function findFits(
+  app: App,
+  state: string,
+): Promise<{ ok: true; candidates: IcpCandidate[] } | { ok: false; error: string; needsAi?: boolean }> {
+  const model = app.use(ai);
+  if (!model._aiReady()) return { ok: false, error: 'Set one up in Settings → AI, then look again.', needsAi: true };
+  const { aiPersona, companyDescription } = app.loadConfig();
+  const rows = await app.store.findLiteSoon('company', ['companyName', 'companyIndustry', 'icpGrade', 'customerOverride']);
+  const best = rows
+    .filter(({ icpGrade, customerOverride }) => customerOverride === 'on' || /^A/i.test(String(icpGrade ?? '')))
+    .slice(0, 15);
+  const prompt = [
+    `Name up to ${mostCandidates} real companies in ${US_STATES[state]} that fit this seller’s ideal customer.`,
+    companyDescription && `The seller: ${companyDescription}`,
+    aiPersona?.targetCustomer && `Ideal customer: ${aiPersona.targetCustomer}`,
+    best.length &&
+      `Good customers today: ${best.map(({ companyName, companyIndustry }) => [companyName, companyIndustry].filter(Boolean).join(', ')).join('; ')}`,
+    'Answer with a JSON list of {"name","domain","city","why"}. Leave the domain empty where you are not sure. Name no company that you do not know.',
+  ];
+  const answer = await model._aiGen({ task: 'analyze', feature: 'Mapper', prompt: prompt.filter(Boolean).join('\n'), maxTokens: 1500 });
+  if (!answer.ok) return { ok: false, error: answer.error };
+  const index = await app.use(companies).index();
+  const candidates = listIn(answer.text).flatMap((one): IcpCandidate[] => {
+    const said = (key: string): string => (typeof one[key] === 'string' ? one[key].trim().slice(0, 300) : '');
+    const domain = said('domain')
+      .toLowerCase()
+      .replace(/^(?:https?:\/\/)?(?:www\.)?/, '')
+      .replace(/\/.*$/, '');
+    const isKnown = index.named(said('name')) || (domain && index.at(domain));
+    if (!said('name') || isKnown) return [];
+    return [
+      { name: said('name'), domain: /^[\w-]+(?:\.[\w-]+)+$/.test(domain) ? domain : '', city: said('city'), state, why: said('why') },
+    ];
+  });
+  if (!candidates.length) return { ok: false, error: 'The AI named no company that is not on file already.' };
+  return { ok: true, candidates: candidates.slice(0, mostCandidates) };
+}
+
+function listIn(text: string): { [key: string]: unknown }[] {
+  try {
+    const found: unknown = JSON.parse(text.slice(text.indexOf('['), text.lastIndexOf(']') + 1));
+    return Array.isArray(found) ? found.filter((one) => one && typeof one === 'object') : [];
+  } catch {
+    return [];
+  }
+}
+
+interface BulkRequest {
+  action: BulkAction;
+  items: readonly BulkItem[];
+  sequenceId?: string;
+  text?: string;
+}
+type Results = BulkDone['results'];
+
+async function enrol(app: App, items: readonly BulkItem[], sequenceId: string): Promise<Results> {
+  const people = items.filter(({ type }) => type === 'contact').map(({ id }) => id);
+  const { reasons } = await app.use(enrolment).enroll(people, sequenceId);
+  return items.map(({ type, id }) => {
+    if (type !== 'contact') return { ok: false, note: 'Only contacts can be enrolled.' };
+    return reasons[id] ? { ok: false, note: reasons[id] } : { ok: true };
+  });
+}
+
+export async function actOnMany(app: App, { action, items, sequenceId = '', text = '' }: BulkRequest): Promise<BulkDone | Reply> {
+  const subject = text.trim();
+  if (action === 'task' && !subject) return refuse(400, 'Say what is to be done.');
+  const results = action === 'enroll' ? await enrol(app, items, sequenceId) : [];
+  for (const { type, id } of action === 'task' ? items : []) {
+    const record = isTableName(type) ? app.store.get(tableName(type), id) : null;
+    const activity = record && { ...placeOn(type, record), activityType: 'task', subject, dueDate: localDay(new Date(app.now())) };
+    const answer = activity && (await app.api(createActivity, { action: 'create', activity }));
+    results.push(answer?.ok ? { ok: true } : { ok: false, note: answer?.error ?? 'One record is not on file any more.' });
+  }
+  const done = results.filter(({ ok }) => ok).length;
+  return { ok: true, done, skipped: results.length - done, results };
+}

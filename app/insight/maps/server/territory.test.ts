@@ -1,0 +1,76 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { nextMoves } from '../shared/moves.ts';
+import { enrichDomains, geoBulk, geoMap, type MapData } from '../shared/territory.ts';
+
+async function start(): Promise<TestApp> {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const companies = [
+    { id: 'a', companyName: 'Marsvik', companyCity: 'Astoria', companyState: 'OR', customerOverride: 'on' },
+    { id: 'b', companyName: 'Harlow', companyAddress: '3 Pine St, Reno, NV 89501' },
+    { id: 'c', companyName: 'Nowhere' },
+  ];
+  for (const company of companies) await app.store.put('company', company);
+  await app.store.put('contact', { id: 'p', firstName: 'Dana', lastName: 'Castell', companyId: 'a', email: 'dana@marsvik.example' });
+  await app.store.put(tableName('contact'), { id: 'q', name: 'Ruth', company: 'marsvik', city: 'Warrenton' });
+  return app;
+}
+const mapOf = async (app: TestApp, ids?: string[]): Promise<MapData> => (await app.api(geoMap, ids ? { ids } : {})) as MapData;
+
+test('records stand where they say, else where their company is; a focus counts nothing else', async () => {
+  const app = await start();
+  const { states, unplaced, gaps, noDomain } = await mapOf(app);
+  expect(states['OR']).toMatchObject({ counts: { customers: 1, contacts: 2 }, companies: 1, contacts: 2 });
+  expect(states['OR']?.cities['astoria']).toMatchObject({ label: 'Astoria', n: 2, by: { contacts: [{ name: 'Dana Castell' }] } });
+  expect(states['OR']?.cities['warrenton']?.counts).toEqual({ contacts: 1 });
+  expect(states['NV']?.cities['reno']?.by['prospects']).toEqual([{ id: 'b', name: 'Harlow', co: '' }]);
+  expect([unplaced['prospects'], gaps['NV']?.noContactIds, noDomain]).toEqual([1, ['b'], 3]);
+  const focused = await mapOf(app, ['b']);
+  expect([focused.scanned, Object.keys(focused.states), focused.unplaced]).toEqual([1, ['NV'], {}]);
+
+  expect(await app.api(enrichDomains, {})).toEqual({ ok: true, updated: 1 });
+  expect(app.store.get('company', 'a')?.companyUrl).toBe('https://marsvik.example');
+  const done = await app.api(geoBulk, {
+    action: 'task',
+    text: 'Call',
+    items: [
+      { type: 'company', id: 'b' },
+      { type: 'company', id: 'gone' },
+    ],
+  });
+  expect(done).toMatchObject({ done: 1, skipped: 1 });
+  expect(app.store.getAll(tableName('activity'))).toMatchObject([{ subject: 'Call', companyId: 'b' }]);
+});
+
+test('next moves name the accounts that each is about', async () => {
+  const now = Date.parse('2026-03-02T09:00:00Z');
+  const city = { city: 'Reno', state: 'NV' };
+  const accounts = [
+    { id: 'met', ...city, icpScore: 3 },
+    { id: 'near', ...city, icpScore: 3 },
+    { id: 'late', city: 'Elko', state: 'NV', icpScore: 3 },
+    { id: 'won', icpScore: 3 },
+    { id: 'fits', icpGrade: 'A' },
+    { id: 'new' },
+  ];
+  const deals = [
+    { companyId: 'late', stage: 'Proposal', closeDate: '2026-01-05' },
+    { companyId: 'met', stage: 'Proposal', closeDate: '2026-03-10' },
+    { companyId: 'won', stage: 'Closed Won' },
+  ];
+  const activities = [
+    { companyId: 'met', activityType: 'Demo', at: '2026-03-05T10:00:00Z' },
+    { companyId: 'late', type: 'meeting', status: 'cancelled', at: '2026-03-05T10:00:00Z' },
+  ];
+  const moves = await nextMoves({ accounts, contacts: [], deals, activities }, now);
+  expect(Object.fromEntries(Object.entries(moves).map(([key, { ids }]) => [key, ids]))).toEqual({
+    closing: ['late'],
+    trips: ['met', 'near'],
+    fit: ['fits'],
+    won: ['won'],
+    unscored: ['new'],
+  });
+});

@@ -1,0 +1,189 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { tableName, type Table } from '#core/shared/records.ts';
+import { customers } from '#mail/filing/server/door.ts';
+import { packs } from '#packs/registry/server/door.ts';
+import { _geoParseLoc } from '../shared/location.ts';
+import { nextMoves } from '../shared/moves.ts';
+import { mostListed, noCity, type MapCity, type MapData, type MapLayer, type MapState } from '../shared/territory.ts';
+import { stateCode } from '../shared/us-states.ts';
+
+type Row = { readonly id: string } & { readonly [field: string]: unknown };
+interface Layer extends Omit<MapLayer, 'total'> {
+  table: Table;
+}
+
+const layers: readonly Layer[] = [
+  { id: 'customers', label: 'Customers', color: '#16a34a', entity: 'company', table: 'company' },
+  { id: 'prospects', label: 'Prospects', color: '#7c3aed', entity: 'company', table: 'company' },
+  { id: 'contacts', label: 'Contacts', color: '#2563eb', entity: 'contact', table: 'contact' },
+  { id: 'leads', label: 'Leads', color: '#d97706', entity: 'lead', table: 'lead' },
+  { id: 'deals', label: 'Open deals', color: '#db2777', entity: 'opportunity', table: 'opportunity' },
+  { id: 'events', label: 'Events', color: '#0d9488', entity: 'marketing_event', table: tableName('marketing_event') },
+];
+
+const fields = {
+  company: [
+    'companyName',
+    'name',
+    'companyCity',
+    'city',
+    'companyState',
+    'state',
+    'companyAddress',
+    'address',
+    'location',
+    'companyUrl',
+    'icpGrade',
+    'icpScore',
+  ],
+  contact: ['name', 'firstName', 'lastName', 'email', 'company', 'companyName', 'companyId', 'city', 'state', 'location', 'address'],
+  lead: [
+    'name',
+    'firstName',
+    'lastName',
+    'email',
+    'company',
+    'companyName',
+    'companyId',
+    'city',
+    'state',
+    'location',
+    'address',
+    'convertedAt',
+  ],
+  opportunity: ['name', 'title', 'company', 'companyName', 'companyId', 'stage', 'closeDate', 'city', 'state'],
+  marketing_event: ['name', 'title', 'companyName', 'city', 'state', 'location', 'address'],
+  activity: ['companyId', 'activityType', 'type', 'status', 'completed', 'meetingStart', 'date', 'dueDate'],
+} as const;
+const tables = Object.keys(fields) as (keyof typeof fields)[];
+export const mapTables: readonly Table[] = tables.map(tableName);
+
+const text = (value: unknown): string => (typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '');
+const first = (row: Row, ...names: string[]): string => names.map((name) => text(row[name])).find(Boolean) ?? '';
+
+interface Place {
+  city: string;
+  state: string;
+}
+
+/** Where a record is by its own fields, else by its address. */
+function placeOf(row: Row): Place {
+  const own = { city: first(row, 'companyCity', 'city'), state: stateCode(first(row, 'companyState', 'state')) ?? '' };
+  if (own.state) return own;
+  const read = _geoParseLoc(first(row, 'companyAddress', 'address', 'location'));
+  return { city: own.city || (read?.city ?? ''), state: read?.state ?? '' };
+}
+
+/** Adds records to the map, each to its layer, its state and its city. With a focus the others are not even counted. */
+function tally(focus: ReadonlySet<string> | undefined): Pick<MapData, 'states' | 'unplaced' | 'scanned'> & {
+  totals: { [layer: string]: number };
+  add(layer: Layer, row: Row, place: Place, company: Place | undefined): void;
+} {
+  const found = {
+    states: {} as MapData['states'],
+    unplaced: {} as MapData['unplaced'],
+    totals: {} as { [layer: string]: number },
+    scanned: 0,
+  };
+  const newState = (): MapState => ({ counts: {}, companies: 0, contacts: 0, leads: 0, cities: {}, capped: false });
+  const count = (counts: { [layer: string]: number }, id: string): void => void (counts[id] = (counts[id] ?? 0) + 1);
+  return Object.assign(found, {
+    add({ id: layer, entity }: Layer, row: Row, own: Place, company: Place | undefined): void {
+      if (focus && !focus.has(row.id)) return;
+      found.scanned += 1;
+      const place = own.state ? own : { state: company?.state ?? '', city: own.city || (company?.city ?? '') };
+      if (!place.state) return count(found.unplaced, layer);
+      const state = (found.states[place.state] ??= newState());
+      count(state.counts, layer);
+      count(found.totals, layer);
+      if (entity === 'company') state.companies += 1;
+      else if (layer === 'contacts' || layer === 'leads') state[layer] += 1;
+      const label = place.city || noCity;
+      const city: MapCity = (state.cities[label.toLowerCase()] ??= { label, n: 0, counts: {}, by: {} });
+      city.n += 1;
+      count(city.counts, layer);
+      const rows = (city.by[layer] ??= []);
+      if (rows.length >= mostListed) return void (state.capped = true);
+      const person = `${text(row['firstName'])} ${text(row['lastName'])}`.trim();
+      const co = entity === 'company' ? '' : first(row, 'company', 'companyName');
+      const name = first(row, ...(entity === 'company' ? ['companyName', 'name', 'title'] : ['name', 'title'])) || person;
+      rows.push({ id: row.id, name: name || text(row['email']) || row.id, co });
+    },
+  });
+}
+
+export async function drawTerritory(app: App, ids: readonly string[] | undefined): Promise<MapData> {
+  const read = async (table: keyof typeof fields): Promise<readonly Row[]> => app.store.findLiteSoon(tableName(table), fields[table]);
+  const [companies, contacts, leads, deals, events, activities] = (await Promise.all(tables.map(read))) as [
+    Row[],
+    Row[],
+    Row[],
+    Row[],
+    Row[],
+    Row[],
+  ];
+  const isCustomer = await app.use(customers).ids();
+  const focus = ids && new Set(ids);
+  const found = tally(focus);
+  const placeById = new Map<string, Place>();
+  const idByName = new Map<string, string>();
+  const layerOf = (id: string): Layer => layers.find((one) => one.id === id)!;
+  await eachInSteps(companies, (row) => {
+    const place = placeOf(row);
+    placeById.set(row.id, place);
+    idByName.set(first(row, 'companyName', 'name').toLowerCase(), row.id);
+    found.add(layerOf(isCustomer.has(row.id) ? 'customers' : 'prospects'), row, place, undefined);
+  });
+  const companyOf = (row: Row): string =>
+    text(row['companyId']) || (idByName.get(first(row, 'company', 'companyName').toLowerCase()) ?? '');
+  const lists: [string, readonly Row[]][] = [
+    ['contacts', contacts],
+    ['leads', leads.filter(({ convertedAt }) => !convertedAt)],
+    ['deals', deals.filter(({ stage }) => !/closed|won|lost/i.test(text(stage)))],
+    ['events', events],
+  ];
+  for (const [id, rows] of lists) {
+    const layer = layerOf(id);
+    await eachInSteps(rows, (row) => found.add(layer, row, placeOf(row), placeById.get(companyOf(row))));
+  }
+
+  const withPeople = new Set<string>();
+  await eachInSteps(contacts, (row) => withPeople.add(companyOf(row)));
+  const gaps: MapData['gaps'] = {};
+  await eachInSteps(companies, ({ id }) => {
+    const state = placeById.get(id)?.state;
+    if (!state || withPeople.has(id) || (focus && !focus.has(id))) return;
+    (gaps[state] ??= { noContactIds: [], events: 0 }).noContactIds.push(id);
+  });
+  for (const [state, { counts }] of Object.entries(found.states))
+    (gaps[state] ??= { noContactIds: [], events: 0 }).events = counts['events'] ?? 0;
+
+  const moves = await nextMoves(
+    {
+      accounts: companies.map(({ id, icpGrade, icpScore }) => ({
+        id,
+        ...placeById.get(id),
+        icpGrade: text(icpGrade),
+        icpScore: text(icpScore),
+      })),
+      contacts: contacts.map((row) => ({ companyId: companyOf(row), email: text(row['email']) })),
+      deals: deals.map((row) => ({ companyId: companyOf(row), stage: text(row['stage']), closeDate: text(row['closeDate']) })),
+      activities: activities.map((row) => ({ ...row, at: first(row, 'meetingStart', 'date', 'dueDate') }) as object),
+    },
+    app.now(),
+    eachInSteps,
+  );
+  const { states, unplaced, scanned, totals } = found;
+  return {
+    ok: true,
+    states,
+    unplaced,
+    scanned,
+    layers: layers.map(({ id, label, color, entity }) => ({ id, label, color, entity, total: totals[id] ?? 0 })),
+    gaps,
+    noDomain: companies.filter(({ companyUrl }) => !text(companyUrl)).length,
+    moves,
+    packs: app.use(packs).inUse(),
+  };
+}

@@ -1,0 +1,92 @@
+import { moveKeys, type Move, type MoveKey } from './territory.ts';
+
+export const CLOSE_DAYS = 30;
+export const TRIP_DAYS = 14;
+export const IDS_MAX = 400;
+
+type Text = string | number | null | undefined;
+interface Account {
+  id: string;
+  city?: Text;
+  state?: Text;
+  icpGrade?: Text;
+  icpScore?: Text;
+}
+interface Activity {
+  companyId?: Text;
+  activityType?: Text;
+  type?: Text;
+  status?: Text;
+  completed?: unknown;
+  at?: Text;
+}
+export interface MovesGiven {
+  accounts: readonly Account[];
+  contacts: readonly { companyId?: Text; email?: Text }[];
+  deals: readonly { companyId?: Text; stage?: Text; closeDate?: Text }[];
+  activities: readonly Activity[];
+}
+type Each = <Item>(items: Iterable<Item>, work: (item: Item) => void) => unknown;
+
+const dayMs = 86_400_000;
+const text = (value: Text, most = 200): string => String(value ?? '').slice(0, most);
+const isOpen = ({ status, completed }: Activity): boolean => !completed && !/done|complete|cancel/i.test(text(status));
+const isMeeting = ({ activityType, type }: Activity): boolean => /meeting|demo|appointment/i.test(text(activityType || type));
+const cityKey = ({ city, state }: Account): string =>
+  city ? `${text(city).trim().toLowerCase()}|${text(state).trim().toUpperCase()}` : '';
+
+/** What to do this week, as the accounts that each is about: from these records alone, at the time given. */
+export async function nextMoves(
+  { accounts, contacts, deals, activities }: MovesGiven,
+  now: number,
+  each: Each = (items, work) => {
+    for (const item of items) work(item);
+  },
+): Promise<{ [Key in MoveKey]?: Move }> {
+  const known = new Map<string, Account>();
+  await each(accounts, (account) => void known.set(account.id, account));
+
+  const [met, soon, visited] = [new Set<string>(), new Set<string>(), new Set<string>()];
+  await each(activities, (activity) => {
+    const account = known.get(text(activity.companyId));
+    const when = Date.parse(text(activity.at));
+    if (!account || !isOpen(activity) || !isMeeting(activity) || !(when >= now - dayMs)) return;
+    met.add(account.id);
+    if (when > now + TRIP_DAYS * dayMs) return;
+    soon.add(account.id);
+    visited.add(cityKey(account));
+  });
+
+  const [closing, hasOpen, hasWon] = [new Set<string>(), new Set<string>(), new Set<string>()];
+  await each(deals, ({ companyId, stage, closeDate }) => {
+    const account = text(companyId);
+    if (!known.has(account)) return;
+    if (/won/i.test(text(stage))) hasWon.add(account);
+    if (/closed|won|lost/i.test(text(stage))) return;
+    hasOpen.add(account);
+    if (Date.parse(text(closeDate)) <= now + CLOSE_DAYS * dayMs && !met.has(account)) closing.add(account);
+  });
+  const reachable = new Set<string>();
+  await each(contacts, ({ companyId, email }) => void (email && reachable.add(text(companyId))));
+
+  const isMeant: Record<MoveKey, (account: Account) => boolean> = {
+    closing: ({ id }) => closing.has(id),
+    trips: (account) => visited.has(cityKey(account)) && cityKey(account) !== '' && (soon.has(account.id) || !met.has(account.id)),
+    fit: ({ id, icpGrade }) => /^[AB]/i.test(text(icpGrade).trim()) && !reachable.has(id),
+    won: ({ id }) => hasWon.has(id) && !hasOpen.has(id),
+    unscored: ({ icpGrade, icpScore }) => !text(icpGrade) && !text(icpScore),
+  };
+  const meant = new Map(moveKeys.map((key) => [key, { n: 0, ids: [] as string[], states: new Set<string>() }]));
+  await each(accounts, (account) => {
+    for (const key of moveKeys) {
+      if (!isMeant[key](account)) continue;
+      const move = meant.get(key)!;
+      move.n += 1;
+      if (move.ids.length < IDS_MAX) move.ids.push(account.id);
+      if (account.state) move.states.add(text(account.state));
+    }
+  });
+  // A trip pays when somebody is there whom nobody meets yet.
+  if (meant.get('trips')!.n <= soon.size) meant.delete('trips');
+  return Object.fromEntries([...meant].flatMap(([key, { n, ids, states }]) => (n ? [[key, { n, ids, states: [...states] }]] : [])));
+}
