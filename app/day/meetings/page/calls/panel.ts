@@ -43,9 +43,9 @@ export function _txShowRecording(): void {
 async function showDevices(): Promise<void> {
   const inputs = await audioInputs().catch(() => []);
   if (!inputs.length) return drawInto('txDevice', html``);
-  const choices = [{ value: '', label: 'Find it by itself' }, ...inputs.map(({ deviceId, label }) => ({ value: deviceId, label }))];
+  const choices = [{ value: '', label: 'Found by itself' }, ...inputs.map(({ deviceId, label }) => ({ value: deviceId, label }))];
   const chosen = kept(chosenInput) ?? '';
-  drawInto('txDevice', select({ label: 'The other side comes from', value: chosen, choices, change: call('_txChooseDevice', value) }));
+  drawInto('txDevice', select({ label: 'Call audio', value: chosen, choices, change: call('_txChooseDevice', value) }));
 }
 export function _txChooseDevice(deviceId: string): void {
   keep(chosenInput, deviceId);

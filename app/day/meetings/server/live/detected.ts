@@ -82,8 +82,10 @@ export function makeLiveWatch(app: App): LiveWatch {
   }
   const nameOf = (companyId: string): string => (companyId && store.get('company', companyId)?.companyName) || '';
 
-  function matchOf(name: string): Match {
-    const activities = meetingsBetween(store, opensFrom(), opensTo()).filter(({ status }) => status !== 'cancelled');
+  async function matchOf(name: string): Promise<Match> {
+    // Whoever is in two meetings at once is in two different ones.
+    const taken = new Set((await store.find('detected_meeting', { state: 'live' })).map(({ activityId }) => activityId));
+    const activities = meetingsBetween(store, opensFrom(), opensTo()).filter(({ id, status }) => status !== 'cancelled' && !taken.has(id));
     const activity = nowOn(activities, name, windowOf);
     if (!activity) return fromCalendar(name);
     const companyId = accountOf(activity);
@@ -117,26 +119,17 @@ export function makeLiveWatch(app: App): LiveWatch {
     return known.find((one) => one.app === program && one.windowTitle === windowTitle && isRecent(one));
   }
 
+  async function begin(program: string, windowTitle: string): Promise<DetectedMeeting> {
+    const match = await matchOf(nameIn(windowTitle));
+    const seen = { app: program, windowTitle, startedAt: iso(), seenAt: iso(), state: 'live' } as const;
+    return store.put('detected_meeting', { id: newId('Live-'), ...seen, titles: [windowTitle], ...match }, system);
+  }
+
   async function open(program: string, windowTitle: string): Promise<Observed> {
     const known = await sameAs(program, windowTitle);
     if (known) await change(known.id, { state: 'live', seenAt: iso(), endedAt: undefined } as object);
     const declined = known?.declined || (await isDeclined({ app: program, windowTitle }));
-    const meeting =
-      known ??
-      (await store.put(
-        'detected_meeting',
-        {
-          id: newId('Live-'),
-          app: program,
-          windowTitle,
-          titles: [windowTitle],
-          ...matchOf(nameIn(windowTitle)),
-          startedAt: iso(),
-          seenAt: iso(),
-          state: 'live',
-        },
-        system,
-      ));
+    const meeting = known ?? (await begin(program, windowTitle));
     const { id: sessionId, title, activityId, companyId, companyName, participants, calendarId } = meeting;
     const offer: MeetingOffer = {
       sessionId,
