@@ -10,7 +10,7 @@ import { answerMorningBrief } from './day/brief.ts';
 import { engagedContacts, lastTouch, makeEngagedContacts, makeLastTouch } from './day/engagement.ts';
 import { answerExtras, makeUncovered, uncovered } from './day/extras.ts';
 import { forgetOld } from './day/mutes.ts';
-import { dealTies, makeDealTies, makeUntouchedLeads, untouchedLeads } from './day/suggestions.ts';
+import { dealless, dealTies, makeDealless, makeDealTies, makeUntouchedLeads, untouchedLeads } from './day/suggestions.ts';
 import { _taskWhoCtx, _taskWhoWhere } from './day/task-who.ts';
 import { makeUnknownSenders, unknownSenders } from './day/unknown-senders.ts';
 import { answerWrap } from './day/wrap.ts';
@@ -49,6 +49,7 @@ export const briefs: ServerFeature = {
     provide(engagedContacts, makeEngagedContacts),
     provide(untouchedLeads, makeUntouchedLeads),
     provide(dealTies, makeDealTies),
+    provide(dealless, makeDealless),
     provide(unknownSenders, makeUnknownSenders),
     provide(uncovered, makeUncovered),
   ],

@@ -27,14 +27,19 @@ declare module '#core/shared/records.ts' {
 const keyOf = (type: string, id: string): string => `${type}:${id}`;
 
 export interface Hidden {
+  /** Whether anything is muted or snoozed that could be on this list, so that a long one need not be asked through. */
+  touches(section: string, type: string): boolean;
+  /** For those to whom no mail has gone. */
+  isMutedUntouched(type: string, id: string): boolean;
   /** `lastOut` tells when the person was last written to; it is asked for only where a mute ends with the next mail. */
   isMuted(type: string, id: string, lastOut: () => Promise<string>): Promise<boolean>;
   isSnoozed(section: string, id: string): boolean;
 }
 
-async function holds({ mode, anchor, day }: BriefDismissal, today: string, lastOut: () => Promise<string>): Promise<boolean> {
-  if (mode === 'forever') return true;
-  return mode === 'untilContact' ? (await lastOut()) <= anchor : day === today;
+const holdsFor = ({ mode, anchor, day }: BriefDismissal, today: string, lastOut: string): boolean =>
+  mode === 'forever' || (mode === 'untilContact' ? lastOut <= anchor : day === today);
+async function holds(mute: BriefDismissal, today: string, lastOut: () => Promise<string>): Promise<boolean> {
+  return holdsFor(mute, today, mute.mode === 'untilContact' ? await lastOut() : '');
 }
 
 /** The mutes and snoozes as they stand, for one answer. */
@@ -43,6 +48,12 @@ export function hiddenNow({ store, now }: App): Hidden {
   const mutes = new Map(store.getAll('brief_dismissal').map((mute) => [mute.id, mute]));
   const snoozed = new Set(store.getAll('brief_snooze').flatMap(({ id, until }) => (until > time ? id : [])));
   return {
+    touches: (section, type) =>
+      [...mutes.keys()].some((key) => key.startsWith(`${type}:`)) || [...snoozed].some((key) => key.startsWith(`${section}:`)),
+    isMutedUntouched(type, id) {
+      const mute = mutes.get(keyOf(type, id));
+      return mute !== undefined && holdsFor(mute, today, '');
+    },
     async isMuted(type, id, lastOut) {
       const mute = mutes.get(keyOf(type, id));
       return mute !== undefined && holds(mute, today, lastOut);

@@ -1,7 +1,7 @@
 /** What the brief proposes: people nobody has written to, and people who read everything and have no deal. */
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
-import { eachInSteps } from '#core/server/pause.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
@@ -75,15 +75,15 @@ const said = ({ opens, clicks }: Engaged): string =>
   [clicks && counted(clicks, 'click'), opens && counted(opens, 'open')].filter(Boolean).join(', ');
 
 async function neverTouched(app: App, hidden: Hidden): Promise<Idea | undefined> {
-  const ids: string[] = [];
-  await eachInSteps(await app.use(untouchedLeads)(), (id) => ids.push(id));
-  const [people, first] = [[] as SuggestionPerson[], [] as string[]];
-  let count = 0;
-  for (const id of ids) {
-    // No mail has gone to them, so a mute until the next one holds.
-    if (hidden.isSnoozed('bizIdeas', id) || (await hidden.isMuted('lead', id, async () => ''))) continue;
-    count += 1;
-    if (first.length < mostShown) first.push(id);
+  const all = await app.use(untouchedLeads)();
+  const people: SuggestionPerson[] = [];
+  let [count, first] = [all.length, all.slice(0, mostShown)];
+  if (hidden.touches('bizIdeas', 'lead')) {
+    [count, first] = [0, []];
+    await eachInSteps(all, (id) => {
+      if (hidden.isSnoozed('bizIdeas', id) || hidden.isMutedUntouched('lead', id)) return;
+      if (++count <= mostShown) first.push(id);
+    });
   }
   for (const lead of app.store.findLeanIds('lead', first)) {
     const hasDraft = (await waitingTo(app, lead)) !== undefined;
@@ -95,27 +95,42 @@ async function neverTouched(app: App, hidden: Hidden): Promise<Idea | undefined>
   return count ? { title: `${counted(count, 'lead')} never written to`, detail, count, people } : undefined;
 }
 
+/** Contacts who read their mails, may be written to, and stand on no deal; the keenest first. */
+export const dealless: Service<() => Promise<readonly (readonly [id: string, read: Engaged])[]>> =
+  service('engaged contacts without a deal');
+
+export function makeDealless(app: App): () => Promise<readonly (readonly [id: string, read: Engaged])[]> {
+  const { store, use } = app;
+  async function make(): Promise<readonly (readonly [id: string, read: Engaged])[]> {
+    const [engaged, ties] = [await use(engagedContacts)(), await use(dealTies)()];
+    const found: [string, Engaged][] = [];
+    await eachInSteps(engaged, ([id, read]) => {
+      const contact = store.get('contact', id);
+      if (contact && !_doNotContact(contact) && !hasDeal(app, ties, contact)) found.push([id, read]);
+    });
+    return found.toSorted(([, a], [, b]) => b.w - a.w);
+  }
+  const version = (): string => (['email_track', 'contact', 'opportunity'] as const).map((table) => store.tableVersion(table)).join('.');
+  return keptBy(app, 'engaged contacts without a deal', version, make);
+}
+
 async function engagedWithoutDeal(app: App, hidden: Hidden): Promise<Idea | undefined> {
-  const [engaged, ties] = [await app.use(engagedContacts)(), await app.use(dealTies)()];
-  const found: Contact[] = [];
-  await eachInSteps(app.store.findLeanIds('contact', [...engaged.keys()]), (contact) => {
-    if (!_doNotContact(contact) && !hasDeal(app, ties, contact)) found.push(contact);
-  });
   const people: SuggestionPerson[] = [];
+  const canHide = hidden.touches('bizIdeas', 'contact');
   let count = 0;
-  for (const contact of found) {
-    const lastOut = async (): Promise<string> => (await engFor(app, contact)).lastOut;
-    if (hidden.isSnoozed('bizIdeas', contact.id) || (await hidden.isMuted('contact', contact.id, lastOut))) continue;
-    count += 1;
-    if (people.length >= mostShown) continue;
-    const read = engaged.get(contact.id)!;
+  for (const [id, read] of await app.use(dealless)()) {
+    const due = pause();
+    if (due) await due;
+    const lastOut = async (): Promise<string> => (await engFor(app, app.store.get('contact', id) ?? { id })).lastOut;
+    if (canHide && (hidden.isSnoozed('bizIdeas', id) || (await hidden.isMuted('contact', id, lastOut)))) continue;
+    const contact = ++count <= mostShown ? app.store.get('contact', id) : null;
+    if (!contact) continue;
     const [name, company] = [displayName('contact', contact) || 'contact', firstText(contact, 'company')];
     const hasDraft = (await waitingTo(app, contact)) !== undefined;
-    people.push({ type: 'contact', id: contact.id, name, company, why: said(read), hasDraft, w: read.w });
+    people.push({ type: 'contact', id, name, company, why: said(read), hasDraft, w: read.w });
   }
   const detail = 'They open and click what you send, and stand on no deal.';
-  const title = `${counted(count, 'engaged contact')} without a deal`;
-  return count ? { title, detail, count, people: people.toSorted((a, b) => (b.w ?? 0) - (a.w ?? 0)) } : undefined;
+  return count ? { title: `${counted(count, 'engaged contact')} without a deal`, detail, count, people } : undefined;
 }
 
 async function newBrands(app: App): Promise<Idea | undefined> {

@@ -6,6 +6,7 @@ import { historyOf } from '#book/deals/shared/stages.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
+import { _zvSendClass } from '#mail/mailbox/shared/message.ts';
 import { bulkKey } from '#mail/mailbox/shared/inbox-lists.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
 import { eveningWrap, type EveningWrap, type TaskRow, type ZoneActivity } from '../../shared/morning-brief.ts';
@@ -51,13 +52,14 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
   };
 }
 
-/** The mails of today: those that went out, and the answers that came. */
-async function mailOf({ use }: App, today: string): Promise<Pick<EveningWrap, 'emailsSent' | 'replies'>> {
+/** The mails of today: those that went out, and the answers that came. What was handed over as a file counts as neither. */
+async function mailOf({ store, use }: App, today: string): Promise<Pick<EveningWrap, 'emailsSent' | 'replies'>> {
   const start = new Date(`${today}T00:00`).toISOString();
+  const isSent = (id: string): boolean => _zvSendClass(store.get('email_send', id) ?? { id }) === 'sent';
   let [emailsSent, replies] = [0, 0];
-  await eachInSteps(await use(mailIndex).mails(), ({ at, dir, bok, gone, irt, bk }) => {
+  await eachInSteps(await use(mailIndex).mails(), ({ tbl, id, at, dir, bok, gone, irt, bk }) => {
     if (at < start) return false;
-    if (dir === 'out' && bok) emailsSent += 1;
+    if (dir === 'out' && bok && (tbl === 'email' || isSent(id))) emailsSent += 1;
     else if (dir === 'in' && !gone && irt && bk !== bulkKey) replies += 1;
     return true;
   });
