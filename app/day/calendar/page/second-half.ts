@@ -6,6 +6,7 @@ import './activities/section.ts';
 import './calendar.css';
 import * as handlers from './handlers.ts';
 import { settings } from './booking/index.ts';
+import './events/index.ts';
 import './invites/index.ts';
 import './panel/index.ts';
 

@@ -67,7 +67,7 @@ async function activitiesOf(app: App, query: ActivityQuery): Promise<Activity[]>
 
 async function activitiesBetween({ store }: App, from: string, to: string): Promise<Activity[]> {
   const ids: string[] = [];
-  await eachInSteps(await store.findLiteSoon('activity', ['dueDate', 'endDate', 'meetingStart']), (activity) => {
+  await eachInSteps(await store.findLiteSoon('activity', ['dueDate', 'endDate', 'meetingStart', 'allDay']), (activity) => {
     const { dateKey, endKey } = daysOf(activity);
     if (dateKey && dateKey <= to && (endKey || dateKey) >= from) ids.push(activity.id);
   });

@@ -6,20 +6,37 @@ import { makeBookingSweep } from './booking/sweep.ts';
 import { feedReader, googleCal } from './door.ts';
 import { answerBusy } from './feeds/busy.ts';
 import { makeFeedReader } from './feeds/reader.ts';
+import { _importInviteMeetings } from './events/from-ics.ts';
+import { eventRoutes } from './events/routes.ts';
 import { feedRoutes } from './feeds/routes.ts';
 import { makeGoogleCal } from './google/connector.ts';
 import { googleRoutes } from './google/guests.ts';
 import { inviteRoutes } from './invite/invites.ts';
 import { rsvpRoutes } from './invite/rsvp.ts';
+import { makeMeetingSweep, reminderRoutes } from './reminders.ts';
 
 export const calendar: ServerFeature = {
   services: [provide(feedReader, makeFeedReader), provide(googleCal, makeGoogleCal), provide(bookingSweep, makeBookingSweep)],
-  routes: [...answerActivities, ...feedRoutes, answerBusy, ...googleRoutes, ...inviteRoutes, ...rsvpRoutes, ...bookingRoutes],
+  routes: [
+    ...answerActivities,
+    ...feedRoutes,
+    answerBusy,
+    ...googleRoutes,
+    ...inviteRoutes,
+    ...rsvpRoutes,
+    ...bookingRoutes,
+    ...eventRoutes,
+    ...reminderRoutes,
+  ],
   tables: { indexed: { activity: ['meetingStart', 'gcalEventId', 'icsUid', 'eventId'], meeting: ['emailId', 'startsAt', 'via'] } },
   // Whoever has the address of a calendar can read it.
   config: { secrets: ['calendarFeeds[].url'] },
   cardContracts: { activities: activitiesCard },
+  mail: {
+    onImport: (mail, files, app) => _importInviteMeetings(app, mail, files, app.store.get('contact', mail.contactId ?? '')),
+  },
   start(app) {
+    app.every('meetings found in mail', 5 * 60_000, makeMeetingSweep(app));
     app.every('what visitors booked', 120_000, () => app.config.isLocked() || app.use(bookingSweep).run());
     app.after('reading whom activities tag, for the first record that is opened', 1000, () => readTags(app.store));
   },

@@ -15,8 +15,14 @@ export function localClock(time: Date): string {
 const dayIn = (value: unknown): string => (typeof value === 'string' ? value.slice(0, 10) : '');
 
 /** Where an activity stands on the calendar: at its start when it has one, else on the day it is due. */
-export function daysOf({ meetingStart, dueDate, endDate }: { meetingStart?: unknown; dueDate?: unknown; endDate?: unknown }): Days {
-  const start = Date.parse(String(meetingStart));
+export function daysOf({
+  meetingStart,
+  dueDate,
+  endDate,
+  allDay,
+}: Partial<Record<'meetingStart' | 'dueDate' | 'endDate' | 'allDay', unknown>>): Days {
+  // An all-day meeting is a date wherever the user is, and no moment.
+  const start = allDay && dueDate ? Number.NaN : Date.parse(String(meetingStart));
   const dateKey = Number.isNaN(start) ? dayIn(dueDate) : localDay(new Date(start));
   return { dateKey, endKey: dayIn(endDate) > dateKey ? dayIn(endDate) : '' };
 }

@@ -13,6 +13,8 @@ export interface InviteRequest {
   /** ISO times. */
   start: string;
   end: string;
+  /** Both are days then, the end the one after the last. */
+  allDay?: boolean;
   contactIds?: string[];
   emails: string[];
   description?: string;

@@ -99,6 +99,11 @@ function zoneOfCity(text: string): string {
 
 /** The zone written beside a time, as the system knows it; empty without one. */
 export function zoneIn(text: string): string {
+  return zoneOfCity(text) || namedZone(text);
+}
+
+/** The same where only a zone's own name counts: a city may be where something takes place. */
+export function namedZone(text: string): string {
   const named = /(?<![\w/])[A-Z]\w+\/[A-Z]\w+(?:\/\w+)?/.exec(text)?.[0];
   const [, words = ''] = /\b((?:[A-Z][\w.]*\s){1,3}?)(?:(?:Standard|Daylight|Summer)\s)?Time\b/.exec(text) ?? [];
   const [, sign, hours = '', minutes = '00'] = /\b(?:UTC|GMT)\s?([+-−])(\d{1,2}):?(\d\d)?/.exec(text) ?? [];
@@ -106,7 +111,6 @@ export function zoneIn(text: string): string {
   // An offset alone says nothing of the summer, so it comes last.
   return (
     (named && _tzNormalize(named)) ||
-    zoneOfCity(text) ||
     (words && _tzNormalize(`${words.trim()} Standard Time`)) ||
     (!offset && _evZoneOf({ when: text })) ||
     _tzNormalize(offset)

@@ -4,7 +4,6 @@ import type { ToCome } from '#core/page/to-come.ts';
 interface Neighbours {
   _inboxCloseCompose(): void;
 
-  _evtInsertEvent(id: string): unknown;
   /** The insert menu's section of questions and answers. */
   _zvQaInsertMenu(heading: (title: string) => unknown, item: (...parts: never[]) => unknown): Promise<unknown>;
 }

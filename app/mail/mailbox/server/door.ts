@@ -2,6 +2,7 @@ import type { Config } from '#core/shared/config.ts';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Company } from '#book/companies/shared/company.ts';
+import type { ImportedFile } from '../shared/import.ts';
 import type { AnyMail, Email, EmailSend } from '../shared/message.ts';
 import type { MailToSend, OutgoingMessage, SendAnswer, SendChoice, Sent } from '../shared/outgoing.ts';
 import type { MailHtml } from '../shared/mail-html.ts';
@@ -29,6 +30,8 @@ export interface MailHooks {
   onSent?(message: MailToSend, sent: Sent, app: App): unknown;
   /** The composer has sent what was this draft, which is gone now. What fails here is logged. */
   onDraftSent?(draftId: string, app: App): unknown;
+  /** A mail was put on file by hand, or was there already; with its files as they came. What fails here is logged. */
+  onImport?(mail: Email, files: readonly ImportedFile[], app: App): unknown;
   /** A received mail is on file for the first time; a first sync brings old ones too. What fails here is logged. */
   onInbound?(mail: Email, app: App): unknown;
 }

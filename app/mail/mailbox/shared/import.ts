@@ -2,6 +2,14 @@ import { route, type Route } from '#core/shared/route.ts';
 
 type Maybe = string | undefined;
 
+/** A file of such a message, its content in base64. */
+export interface ImportedFile {
+  name?: string;
+  mime?: string;
+  b64?: string;
+  data?: string;
+}
+
 /** A message that is logged without a mailbox: a reply saved as a file, or one found elsewhere. */
 export interface ImportedMail {
   companyId?: Maybe;
@@ -19,6 +27,7 @@ export interface ImportedMail {
   messageId?: Maybe;
   /** Where it came from, such as `eml-export`. */
   source?: Maybe;
+  attachments?: ImportedFile[] | undefined;
 }
 
 /** By what an imported message is known already; empty when it is new. */

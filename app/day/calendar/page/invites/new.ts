@@ -1,6 +1,5 @@
 /** The window by which other people are invited to a meeting. */
 import { ask } from '#core/page/ask.ts';
-import { download } from '#core/page/download.ts';
 import { drawInto, isTicked, setValue, show, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -15,8 +14,9 @@ import { recordSearch } from '#book/search/shared/record-search.ts';
 import { sendEmail, sendReady } from '#mail/mailbox/shared/sending.ts';
 import { createActivity, updateActivity } from '../../shared/activity-routes.ts';
 import { googleStatus } from '../../shared/google.ts';
-import { type InviteMade, type InviteRequest, makeInvite, openInvite } from '../../shared/invites.ts';
+import { type InviteMade, type InviteRequest, makeInvite } from '../../shared/invites.ts';
 import { _actDateKeyLocal } from '../panel/days.ts';
+import { openFile, readFile } from './calendar-file.ts';
 import { buildInvite, type InviteGuest, inviteMail } from './build.ts';
 
 const mostGuests = 50;
@@ -287,22 +287,6 @@ async function mailFile(invite: InviteRequest, url: string): Promise<string> {
   if (!file) return 'the calendar file could not be read';
   const answer = await ask(sendEmail, inviteMail(invite, file));
   return answer.ok ? '' : answer.error || 'the mailbox refused it';
-}
-
-async function readFile(url: string): Promise<string> {
-  try {
-    const answer = await fetch(url);
-    return answer.ok ? await answer.text() : '';
-  } catch {
-    return '';
-  }
-}
-
-/** Hands the calendar file to the system's calendar program; where there is none, it is downloaded. */
-async function openFile(url: string): Promise<void> {
-  const file = new URL(url, location.href).searchParams.get('file') ?? '';
-  const answer = await ask(openInvite, { file });
-  if (!answer.ok || !answer.opened) download('invite.ics', new Blob([await readFile(url)], { type: 'text/calendar' }));
 }
 
 /** Invites everybody on a mail conversation. */

@@ -69,7 +69,7 @@ export function _actActivityColor(activity: Activity): string {
 
 function ofActivity(activity: Activity): Entry {
   const [days, start] = [daysOf(activity), Date.parse(activity.meetingStart ?? '')];
-  const allDay = Number.isNaN(start);
+  const allDay = activity.allDay === true || Number.isNaN(start);
   return {
     _i: 0,
     kind: 'activity',

@@ -5,6 +5,7 @@ import type { Config } from '#core/shared/config.ts';
 import { googleCalendar } from '#mail/mailbox/server/door.ts';
 import { feedMeetings, ownFeeds } from '../feeds/busy.ts';
 import { googleAccount, tokenOf } from '../google/api.ts';
+import { startingBetween } from '../starting.ts';
 import type { Span } from './slots.ts';
 
 const minute = 60_000;
@@ -27,17 +28,18 @@ export async function readBusy(app: App, config: Config, from: number, to: numbe
   const spans: Span[] = [];
   let isPartial = false;
 
+  // What began within the last day may still run.
+  const inStore = (type: 'activity' | 'meeting'): string[] => startingBetween(store, type, from - 24 * hour, to);
   async function ownMeetings(): Promise<void> {
-    const fields = ['meetingStart', 'meetingEnd', 'meetingDurationMin', 'status'] as const;
-    await eachInSteps(await store.findLiteSoon('activity', fields), ({ meetingStart, meetingEnd, meetingDurationMin, status }) => {
-      if (!meetingStart || status === 'done' || status === 'cancelled') return;
-      const minutes = Math.max(15, Number(meetingDurationMin ?? 30) || 30);
-      spans.push(spanOf(read(meetingStart), read(meetingEnd), minutes * minute));
+    await eachInSteps(store.findLeanIds('activity', inStore('activity')), (meeting) => {
+      const { meetingStart, meetingEnd, meetingDurationMin = 30, status, allDay } = meeting;
+      if (allDay || status === 'done' || status === 'cancelled') return;
+      spans.push(spanOf(read(meetingStart), read(meetingEnd), Math.max(15, Number(meetingDurationMin) || 30) * minute));
     });
   }
   async function knownMeetings(): Promise<void> {
-    await eachInSteps(await store.findLiteSoon('meeting', ['startsAt', 'endsAt']), ({ startsAt, endsAt }) => {
-      if (startsAt) spans.push(spanOf(read(startsAt), read(endsAt), hour));
+    await eachInSteps(store.findLeanIds('meeting', inStore('meeting')), ({ startsAt, endsAt }) => {
+      spans.push(spanOf(read(startsAt), read(endsAt), hour));
     });
   }
   async function google(): Promise<void> {

@@ -17,6 +17,10 @@ export interface EventFacts {
   attendees: Attendee[];
   organizer: Attendee | undefined;
   joinUrl: string;
+  /** Its own page. */
+  url: string;
+  /** Which version of the invitation this is. */
+  sequence: number;
   /** It leaves its time free. */
   free: boolean;
 }
@@ -76,6 +80,8 @@ function eventOf(block: Block): CalendarEvent {
     description,
     attendees: block.lines.filter(({ name }) => name === 'ATTENDEE').map(personOf),
     organizer: organizer && personOf(organizer),
+    url: valueIn(block, 'URL'),
+    sequence: Number(valueIn(block, 'SEQUENCE')) || 0,
     joinUrl: joinLink.exec(`${valueIn(block, 'URL')} ${location} ${description}`)?.[0] ?? '',
     free: /^transparent/i.test(valueIn(block, 'TRANSP')),
   };

@@ -22,10 +22,10 @@ function endOf({ dtstart, dtend, durationMs }: CalendarEvent, start: DateTime, z
 }
 
 function occurrenceAt(event: CalendarEvent, start: DateTime, zones: Zones): Occurrence {
-  const { uid, allDay, status, summary, location, description, attendees, organizer, joinUrl, free } = event;
+  const { uid, allDay, status, summary, location, description, attendees, organizer, joinUrl, url, sequence, free } = event;
+  const facts = { uid, allDay, status, summary, location, description, attendees, organizer, joinUrl, url, sequence, free };
   const override = Boolean(event.recurrenceId);
-  const when = { start: toEpoch(start, zones), end: endOf(event, start, zones), recurring: override || Boolean(event.rrule), override };
-  return { uid, allDay, status, summary, location, description, attendees, organizer, joinUrl, free, ...when };
+  return { ...facts, start: toEpoch(start, zones), end: endOf(event, start, zones), recurring: override || Boolean(event.rrule), override };
 }
 
 /** The starts that a rule gives around a window. Only a series that is counted is walked from its beginning. */

@@ -18,6 +18,9 @@ export interface MeetingText {
   /** In place of a list of one. */
   attendeeName?: string;
   attendeeEmail?: string;
+  allDay?: boolean | undefined;
+  /** `PUBLISH` for an event that nobody is asked to. */
+  method?: 'REQUEST' | 'PUBLISH';
   /** What the text comes from. */
   product?: string;
 }
@@ -30,20 +33,33 @@ const nameIn = (name: string): string => escapeText(name.replace(/[":;]/g, '').t
 
 /** An invitation, as calendar programs take it. */
 export function _bookingIcs(meeting: MeetingText, now: number = Date.now()): string {
-  const { uid, start, end, subject, description, location, organizerName, organizerEmail, product = 'booking' } = meeting;
+  const {
+    uid,
+    start,
+    end,
+    subject,
+    description,
+    location,
+    organizerName,
+    organizerEmail,
+    product = 'booking',
+    method = 'REQUEST',
+    allDay,
+  } = meeting;
+  const at = (name: string, time: number): string => (allDay ? `${name};VALUE=DATE:${utc(time).slice(0, 8)}` : `${name}:${utc(time)}`);
   const { attendeeName, attendeeEmail = '', attendees = [] } = meeting;
   const invited = attendees.length ? attendees : [{ name: attendeeName, email: attendeeEmail }];
   const lines = [
     'BEGIN:VCALENDAR',
     'VERSION:2.0',
     `PRODID:-//zovira//${product}//EN`,
-    'METHOD:REQUEST',
+    `METHOD:${method}`,
     'CALSCALE:GREGORIAN',
     'BEGIN:VEVENT',
     `UID:${uid}`,
     `DTSTAMP:${utc(now)}`,
-    `DTSTART:${utc(start)}`,
-    `DTEND:${utc(end)}`,
+    at('DTSTART', start),
+    at('DTEND', end),
     `SUMMARY:${escapeText(subject)}`,
     ...(description ? [`DESCRIPTION:${escapeText(description)}`] : []),
     ...(location ? [`LOCATION:${escapeText(location)}`] : []),

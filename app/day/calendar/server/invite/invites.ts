@@ -40,7 +40,7 @@ function guestsOf({ store }: App, { emails, contactIds = [] }: InviteRequest): P
 }
 
 async function invite(app: App, asked: InviteRequest): Promise<InviteMade | { ok: false; error: string }> {
-  const { subject, start, end, description = '', location = '', video, meet, activityId = '' } = asked;
+  const { subject, start, end, allDay, description = '', location = '', video, meet, activityId = '' } = asked;
   const guests = guestsOf(app, asked);
   const wrong = guests.find(({ email }) => !isFullAddress(email));
   if (wrong) return { ok: false, error: `“${wrong.email}” is not an email address.` };
@@ -73,6 +73,8 @@ async function invite(app: App, asked: InviteRequest): Promise<InviteMade | { ok
       organizerName: ownName(config) || organizerEmail,
       organizerEmail,
       attendees: guests,
+      allDay,
+      method: guests.length ? 'REQUEST' : 'PUBLISH',
       product: 'meetings',
     },
     app.now(),
@@ -90,6 +92,7 @@ export const inviteRoutes: Answered[] = [
       subject: z.string(),
       start: z.string(),
       end: z.string(),
+      allDay: z.boolean().optional(),
       contactIds: z.array(z.string()).optional(),
       emails: z.array(z.string()),
       description: text,

@@ -93,14 +93,14 @@ async function areaEntries(): Promise<MenuEntry[]> {
 }
 
 async function eventEntries(): Promise<MenuEntry[]> {
-  const answer = neighbours._evtInsertEvent && (await ask(savedEvents, {}));
+  const answer = await ask(savedEvents, {});
   const events = answer && 'events' in answer ? answer.events : [];
   on._evtCache = Object.fromEntries(events.map((event) => [event.id, event]));
   const entries = events.map(({ id, name, startsAt = '' }): MenuEntry => ({
     label: name || 'Event',
     detail: startsAt.replace('T', ' '),
     icon: 'calendar',
-    run: () => neighbours._evtInsertEvent?.(id),
+    run: () => on._evtInsertEvent(id),
   }));
   return under('Events', entries.length || !on._evtEventsOnly ? entries : [{ label: 'No saved events yet', disabled: true }]);
 }

@@ -2,8 +2,6 @@ import type { ToCome } from '#core/page/to-come.ts';
 
 /** What the reader, its rail and the quick reply call of other features. Each may be absent: what leads there is left out then. */
 interface Neighbours {
-  /** Offers what can be done with a marked passage; false when it is too short. */
-  _evtCtxFromSelection(selection: Selection | null, x: number, y: number, messageId: string): boolean;
   _zvMoveHereOk(people: { email: string }[], homeId: string, contactAccountId: string, openKey: string): boolean;
   _ownerGetSecret(): string;
   _accountTeamSaveOp(

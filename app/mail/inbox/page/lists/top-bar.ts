@@ -8,7 +8,6 @@ import type { InboxBucket } from '../../shared/bucket.ts';
 import { _inboxAcctPicker } from '../mailboxes/sides.ts';
 import { inbox } from '../state.ts';
 import { _inboxFitHeight, byId, fill } from './frame.ts';
-import { callNeighbour } from './neighbours.ts';
 
 const iconsOnlyKey = 'zovira_inbox_iconsonly';
 const viewIcons: Record<string, IconKey> = { inbox: 'inbox', business: 'building', people: 'users', folders: 'folder', files: 'paperclip' };
@@ -84,7 +83,7 @@ function actionsHtml(): Html {
     ${action('Refresh', 'refresh', call('loadInboxPage'), 'Refresh — reload the inbox view; no mail pull, just re-read what zovira already has')}
     ${action('Sync', 'download', call('_inboxSync'), 'Sync — pull new mail from your connected account')}
     ${action('Invite', 'calendarday', call('_zvInviteNew'), 'New calendar invite: pick the time, add guests, send')}
-    ${on._zvUiMode() !== 'life' && action('Events', 'calendar', callNeighbour('_evtListToggle', 'event'), eventsTip)}${iconButton(iconsOnly)}`;
+    ${on._zvUiMode() !== 'life' && action('Events', 'calendar', call('_evtListToggle', event), eventsTip)}${iconButton(iconsOnly)}`;
 }
 
 export function drawTopBar(): void {

@@ -4,7 +4,6 @@ import { html, type Html } from '#core/page/html.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _zvBareAddr } from '../../shared/turns/names.ts';
 import { linked, namesRemote } from '../conversation/mail-html.ts';
-import { neighbours } from '../conversation/neighbours.ts';
 import { _emailImgBar, showsPictures } from '../conversation/trust.ts';
 import { inbox } from '../state.ts';
 
@@ -46,12 +45,7 @@ function listenInside(frame: HTMLIFrameElement, inside: Document): void {
   inside.addEventListener('selectionchange', () => on._zvRememberSelection(inside));
   inside.addEventListener('contextmenu', (press) => {
     const { left, top } = frame.getBoundingClientRect();
-    const isOffered = neighbours._evtCtxFromSelection?.(
-      inside.getSelection(),
-      left + press.clientX,
-      top + press.clientY,
-      inbox._inboxOpenMsgId,
-    );
+    const isOffered = on._evtCtxFromSelection(inside.getSelection(), left + press.clientX, top + press.clientY, inbox._inboxOpenMsgId);
     if (isOffered) press.preventDefault();
   });
 }

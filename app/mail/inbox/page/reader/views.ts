@@ -90,7 +90,8 @@ function headHtml(hash: string, subject: string, line: Html | string, actions?: 
       <span class="two"><h2 class="zvR-subj cut" title="${subject}">${subject}</h2><span class="zvR-meta">${line}</span></span>
       <span id="thco_${hash}"></span>${actions}
       ${iconButton({ label: 'How conversations look', icon: 'palette', press: call('_inboxBubblePicker', event) })}
-    </header>`;
+    </header>
+    <div class="reader-found" hidden></div>`;
 }
 
 export function threadHtml(hash: string, title: string): Html {

@@ -7,6 +7,7 @@ import type { Duplicate, ImportedMail } from '../../shared/import.ts';
 import type { Email } from '../../shared/message.ts';
 import { beginningOf } from '../../shared/reading/segments.ts';
 import { mailFiling } from '../door.ts';
+import { tellFeatures } from '../hooks.ts';
 import { textOfHtml } from '../mime/parse-message.ts';
 import { bareMessageId, mailId } from '../sync/stored-mail.ts';
 import { _impNameFor } from './name-for.ts';
@@ -51,13 +52,19 @@ async function findDuplicate({ store }: App, mail: Email): Promise<{ id: string;
 export async function importMail(app: App, sent: ImportedMail, more: Partial<Email> = {}): Promise<{ id: string; duplicate: Duplicate }> {
   const mail = { ...more, ...mailOf(app, sent) };
   const found = await findDuplicate(app, mail);
-  if (found.duplicate) return found;
+  if (!found.duplicate) await putOnFile(app, mail);
+  const stored = app.store.get('email', found.id);
+  const files = sent.attachments ?? more.attachments ?? [];
+  if (stored) await tellFeatures(app, (hooks) => hooks.onImport?.(stored, files, app));
+  return found;
+}
+
+async function putOnFile(app: App, mail: Email): Promise<void> {
   const filing = app.use(mailFiling);
   const context = await filing._mailCtxCached(app.loadConfig());
   const contact = context.ctByEmail.get(mail.contactEmail || mail.addr || '');
   const companyId = mail.companyId || filing.aboutFor(mail, context) || filing._mailResolveCompanyMemo(mail, mail.dir!, context);
   await app.store.put('email', { ...mail, ...(companyId && { companyId }), ...(contact && { contactId: contact.id }) });
-  return found;
 }
 
 function mailOf(app: App, sent: ImportedMail): Email {

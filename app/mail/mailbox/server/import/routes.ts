@@ -1,20 +1,25 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { importRoute, outlookImportRoute, type OutlookMail } from '../../shared/import.ts';
+import { type ImportedFile, importRoute, outlookImportRoute, type OutlookMail } from '../../shared/import.ts';
 import { mailFiling } from '../door.ts';
 import { answerImportEml } from './import-eml.ts';
 import { importMail } from './import-mail.ts';
 
 const text = z.string().optional();
+const file = z.object({ name: text, mime: text, b64: text, data: text }) as z.ZodType<ImportedFile>;
 const message = { companyId: text, from: text, to: text, cc: text, subject: text, body: text, html: text, sentAt: text, messageId: text };
 
 export const importRoutes: Answered[] = [
   answerImportEml,
-  answer(importRoute, { ...message, direction: text, contactEmail: text, source: text }, async (sent, app) => ({
-    ok: true,
-    ...(await importMail(app, sent)),
-  })),
+  answer(
+    importRoute,
+    { ...message, direction: text, contactEmail: text, source: text, attachments: z.array(file).optional() },
+    async (sent, app) => ({
+      ok: true,
+      ...(await importMail(app, sent)),
+    }),
+  ),
   answer(outlookImportRoute, { emails: z.array(z.object({ ...message, address: z.string(), folder: text })), domain: text }, (sent, app) =>
     importFromOutlook(app, sent.emails),
   ),

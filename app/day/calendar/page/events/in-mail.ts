@@ -1,0 +1,122 @@
+/** Shows in the reader what the open mail announces: a meeting, or an event to keep. */
+import { ask } from '#core/page/ask.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, openMenu } from '#core/page/kit.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { localClock } from '../../shared/activity-days.ts';
+import { createActivity } from '../../shared/activity-routes.ts';
+import { type EventCandidate, foundInMail, type MailMeeting } from '../../shared/events.ts';
+import { momentOf, zoneIn } from '../../shared/written-time.ts';
+import { _evtAddToCal, _evtFmtWhen } from './event.ts';
+
+interface Found {
+  id: string;
+  meeting: MailMeeting | null;
+  events: EventCandidate[];
+}
+let last: Found = { id: '', meeting: null, events: [] };
+
+/** The meeting that the open mail invites to. */
+export const meetingInMail = (): MailMeeting | null => (last.id === on._inboxOpenMsgId ? last.meeting : null);
+
+declare module '#core/page/handlers.ts' {
+  interface Handlers {
+    readonly _inboxMeetCand: MailMeeting | null;
+  }
+}
+Object.defineProperty(window, '_inboxMeetCand', { get: meetingInMail, enumerable: true });
+
+function foundHtml({ meeting, events }: Found): Html | '' {
+  if (meeting) {
+    const label = `${meeting.kind} · ${_evtFmtWhen(meeting)}`;
+    return button({ label, icon: 'calendarday', small: true, kind: 'line', press: call('_inboxMeetMenu', element) });
+  }
+  const [first] = events;
+  if (!first) return '';
+  const label = events.length > 1 ? `${events.length} events in this mail` : `Save event: ${first.name} · ${_evtFmtWhen(first)}`;
+  return button({ label, icon: 'calendar', small: true, kind: 'line', press: call('_inboxEventsPick') });
+}
+
+export async function showFound(): Promise<void> {
+  const id = on._inboxOpenMsgId;
+  if (!id) return;
+  if (last.id !== id) {
+    const answer = await ask(foundInMail, { id });
+    if (on._inboxOpenMsgId !== id) return;
+    last = { id, meeting: answer.ok ? answer.meeting : null, events: answer.ok ? answer.events : [] };
+  }
+  const place = document.querySelector<HTMLElement>(':is(#inboxMsgPane, #inbReadPane) .reader-found');
+  if (!place) return;
+  place.innerHTML = html`${foundHtml(last)}`.text;
+  place.hidden = !place.firstElementChild;
+}
+
+export const _inboxEventsPick = (): unknown => on._evtPickOpen(last.events);
+
+export function _inboxMeetMenu(pressed: HTMLElement): void {
+  const { url = '' } = meetingInMail() ?? {};
+  const join =
+    URL.parse(url)?.protocol === 'https:'
+      ? [{ label: 'Join', icon: 'external' as const, run: () => window.open(url, '_blank', 'noopener') }]
+      : [];
+  openMenu(
+    pressed,
+    [
+      { label: 'Put on the Activities calendar', icon: 'activity', run: _meetAddToActivities },
+      { label: 'Add to your calendar app', icon: 'calendarday', run: _meetIcsDownload },
+      ...join,
+    ],
+    'This meeting',
+  ).id = 'zvMeetCalPop';
+}
+
+const closePop = (): void => document.getElementById('zvMeetCalPop')?.remove();
+
+/** An account's own bucket; not a person's, nor that of mail without one. */
+function openAccount(): string {
+  const key = on._inboxCurKey;
+  return key.startsWith('em:') || key === '__unmatched__' ? '' : key;
+}
+
+export async function _meetAddToActivities(): Promise<void> {
+  closePop();
+  const meeting = meetingInMail();
+  if (!meeting?.startsAt) return;
+  const { subject, kind, startsAt, endsAt, url, when, timezone, invite } = meeting;
+  const zone = zoneIn(timezone);
+  const [meetingStart, meetingEnd] = [momentOf(startsAt, zone), endsAt && momentOf(endsAt, zone)];
+  const start = new Date(meetingStart);
+  const [dueDate, time, companyId] = [localDay(start), startsAt.includes('T') ? localClock(start) : '', openAccount()];
+  const answer = await ask(createActivity, {
+    action: 'create',
+    activity: {
+      activityType: 'meeting',
+      subject: subject || kind || 'Meeting',
+      dueDate,
+      meetingTime: time,
+      meetingStart,
+      meetingEnd,
+      meetingUrl: url,
+      meetingWhen: when,
+      status: 'open',
+      date: new Date().toISOString(),
+      description: [kind, when, url && `Join: ${url}`].filter(Boolean).join('\n'),
+      ...(companyId && { companyId }),
+      // With these the invitation can be answered from the calendar.
+      ...invite,
+    },
+  });
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not add', msg: answer.error || 'create failed' });
+  const msg = `${dueDate}${time && ` at ${time}`} — zovira will remind you 15 minutes before it starts.`;
+  on.showToast({ kind: 'success', title: 'On your Activities calendar', msg });
+}
+
+export async function _meetIcsDownload(): Promise<void> {
+  closePop();
+  const meeting = meetingInMail();
+  if (!meeting?.startsAt) return;
+  const { subject, kind, startsAt, endsAt, url, when, timezone } = meeting;
+  const notes = when ? `${kind || 'Meeting'} · ${when}` : kind;
+  await _evtAddToCal({ name: subject || kind || 'Meeting', startsAt, endsAt, url, when, timezone, notes });
+}

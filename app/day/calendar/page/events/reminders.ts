@@ -1,0 +1,66 @@
+/** Reminds of meetings that are about to begin, in the page and on the desktop. */
+import { ask } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { ackMeeting, remindMinutes, type Upcoming, upcomingMeetings } from '../../shared/reminders.ts';
+
+const windowId = 'zvMeetRemind';
+
+const titleOf = ({ kind, minutesToStart }: Upcoming): string =>
+  `${kind || 'Meeting'}${minutesToStart > 0 ? ` in ${minutesToStart} min` : ' — starting now'}`;
+
+export function _zvMeetRemindModal(meeting: Upcoming): void {
+  const { id, subject, when, url } = meeting;
+  const canJoin = /^https?:$/.test(URL.parse(url)?.protocol ?? '');
+  // It stands beside what the user is writing, and takes nothing from them.
+  on.showToast({
+    id: windowId,
+    kind: 'info',
+    persistent: true,
+    title: titleOf(meeting),
+    msg: [subject, when].filter(Boolean).join(' · '),
+    actions: [
+      ...(canJoin ? [{ label: 'Join', js: call('_zvMeetJoin', id, url) }] : []),
+      { label: 'In 5 minutes', js: call('_zvMeetAck', id, 'snoozed') },
+      { label: 'Dismiss', js: call('_zvMeetAck', id, 'dismissed') },
+    ],
+    onDismiss: () => void _zvMeetAck(id, 'dismissed'),
+  });
+}
+
+export async function _zvMeetAck(id: string, action: 'snoozed' | 'dismissed'): Promise<void> {
+  on.dismissToast(windowId);
+  await ask(ackMeeting, { id, action });
+}
+
+export function _zvMeetJoin(id: string, url: string): void {
+  window.open(url, '_blank', 'noopener');
+  void _zvMeetAck(id, 'dismissed');
+}
+
+async function notify(meeting: Upcoming): Promise<void> {
+  if (!('Notification' in window) || Notification.permission === 'denied') return;
+  if (Notification.permission === 'default' && (await Notification.requestPermission()) !== 'granted') return;
+  const { subject, when, url } = meeting;
+  const notice = new Notification(titleOf(meeting), { body: [subject, when].filter(Boolean).join('\n'), silent: false });
+  notice.addEventListener('click', () => {
+    window.focus();
+    if (/^https?:$/.test(URL.parse(url)?.protocol ?? '')) window.open(url, '_blank', 'noopener');
+  });
+}
+
+export async function _zvMeetRemindPoll(): Promise<void> {
+  if (on._zvUiMode() === 'life' || document.getElementById(windowId)) return;
+  const answer = await ask(upcomingMeetings, { withinMin: remindMinutes });
+  const due = answer.ok && answer.meetings.find(({ needRemind }) => needRemind);
+  if (!due || document.getElementById(windowId)) return;
+  // Marked first, so that it can't come back every minute.
+  void ask(ackMeeting, { id: due.id, action: 'reminded' });
+  _zvMeetRemindModal(due);
+  await notify(due).catch(() => {});
+}
+
+const minute = 60_000;
+
+export function remindOfMeetings(): void {
+  setInterval(() => void on._zvMeetRemindPoll(), minute);
+}

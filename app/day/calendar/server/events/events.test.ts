@@ -1,0 +1,167 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { importRoute } from '#mail/mailbox/shared/import.ts';
+import { deleteEvent, foundInMail, listEvents, markInserted, parseEvents, saveEvent } from '../../shared/events.ts';
+import { readWhen } from '../../shared/written-time.ts';
+import { cleanName } from './event-meeting.ts';
+import { _eventDetect, _eventParse, _eventParseAll } from './parse.ts';
+
+let app: TestApp;
+beforeAll(async () => {
+  app = await startTestApp(features);
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik', companyUrl: 'marsvik.example' });
+  await app.store.put('contact', { id: 'Cont-1', companyId: 'Comp-1', firstName: 'Elin', email: 'elin@marsvik.example' });
+});
+afterAll(() => app.close());
+
+const now = new Date(2026, 0, 10, 12);
+
+test.each<[string, string, object]>([
+  [
+    'an announcement',
+    'Spring Tasting\nThursday, March 5, 2026\n6:00 PM – 9:00 PM\nPier 3, Bergen\nhttps://x.example/r',
+    {
+      name: 'Spring Tasting',
+      startsAt: '2026-03-05T18:00',
+      endsAt: '2026-03-05T21:00',
+      venue: 'Pier 3, Bergen',
+      url: 'https://x.example/r',
+    },
+  ],
+  [
+    'a form',
+    'Event: Demo day\nWhen: 12 February 2026, 14:00-15:00\nWhere: Room 4',
+    { name: 'Demo day', startsAt: '2026-02-12T14:00', venue: 'Room 4' },
+  ],
+  [
+    'a sentence',
+    'Join us for the Summit on March 4 at 6pm.\nWe look forward to it.',
+    { name: 'Join us for the Summit', startsAt: '2026-03-04T18:00', venue: '' },
+  ],
+  ['a day without a time', 'Fair\n14.03.2026', { name: 'Fair', startsAt: '2026-03-14', timeStart: '', endsAt: '' }],
+])('%s is read as an event', (_, text, event) => expect(_eventParse(text, now)).toMatchObject(event));
+
+test.each([
+  ['I will answer by Friday at five.', undefined],
+  ['We meet January 14, 2026 at 2 pm', undefined],
+  ['Your appointment is scheduled for January 14.', undefined],
+  ['Hi Ann,\nYour appointment is scheduled for January 14, 2026 at 2:30 PM.', 'Your reminder'],
+  ['Email not displaying correctly? View it in your browser\nBooked: Jan 20 at 10am', 'Your reminder'],
+])('%j announces %s', (text, name) => expect(_eventDetect(text, 'Re: Your reminder', now)?.name).toBe(name));
+
+test('a programme gives six events, each once', () => {
+  const talks = Array.from({ length: 10 }, (_, at) => `Talk ${'abcdefghij'[at]}bc, March ${at + 1} 10:00`);
+  expect(_eventParseAll(talks.join('\n'), now)).toHaveLength(6);
+  expect(_eventParseAll([talks[0], 'Coffee', talks[3], talks[3]].join('\r\n'), now).map(({ name }) => name)).toEqual([
+    'Talk abc',
+    'Talk dbc',
+  ]);
+});
+
+test.each([
+  [
+    'Tuesday, July 14, 2026 2:00 PM-3:00 PM (UTC-05:00) Eastern Time (US & Canada).',
+    '2026-07-14T14:00',
+    '2026-07-14T15:00',
+    'America/New_York',
+  ],
+  ['Wednesday Jul 15, 2026 ⋅ 2pm – 3pm (Central European Time - Oslo)', '2026-07-15T14:00', '2026-07-15T15:00', 'Europe/Oslo'],
+  ['onsdag 15. juli 2026 kl. 14.00-15.00', '2026-07-15T14:00', '2026-07-15T15:00', ''],
+  ['January 14 10:00 PM to January 15 1:00 AM (GMT+05:30)', '2026-01-14T22:00', '2026-01-15T01:00', '+05:30'],
+  ['March 3, 11 - 1pm', '2026-03-03T11:00', '2026-03-03T13:00', ''],
+])('%s', (line, startsAt, endsAt, timezone) => expect(readWhen(line, now)).toEqual({ startsAt, endsAt, timezone }));
+
+const day = 86_400_000;
+const stamp = (days: number): string => new Date(Date.now() + days * day).toISOString().replace(/[-:]|\.\d+/g, '');
+const calendar = (start: string, method = 'REQUEST'): string =>
+  [
+    'BEGIN:VCALENDAR',
+    `METHOD:${method}`,
+    'BEGIN:VEVENT',
+    'UID:u1@marsvik',
+    `DTSTART:${start}`,
+    'DURATION:PT30M',
+    'SUMMARY:Prices',
+    'SEQUENCE:1',
+    'LOCATION:https://teams.microsoft.com/l/meetup-join/1',
+    'ORGANIZER:mailto:Elin@marsvik.example',
+    'ATTENDEE:mailto:ann@quill.example',
+    'END:VEVENT',
+    'END:VCALENDAR',
+  ].join('\r\n');
+const importWith = (text: string, messageId: string): ReturnType<typeof app.api<object, unknown>> =>
+  app.api(importRoute, {
+    from: 'Elin <elin@marsvik.example>',
+    subject: 'Invitation: Prices',
+    body: 'Hello',
+    messageId,
+    attachments: [{ name: 'invite.ics', mime: 'text/calendar', data: Buffer.from(text).toString('base64') }],
+  });
+
+test('an imported invitation is a meeting on its account; imported again it keeps what the user decided', async () => {
+  const start = stamp(3);
+  await importWith(calendar(start), 'one');
+  const [meeting] = app.store.getAll('activity');
+  expect(meeting).toMatchObject({
+    subject: 'Prices',
+    status: 'open',
+    companyId: 'Comp-1',
+    icsOrganizer: 'elin@marsvik.example',
+    icsSequence: 1,
+  });
+  await app.store.patch('activity', meeting!.id, { status: 'cancelled', notes: 'Too dear', companyId: 'Comp-2' });
+  await importWith(calendar(start), 'one');
+  expect(app.store.getAll('activity')).toMatchObject([{ status: 'cancelled', notes: 'Too dear', companyId: 'Comp-2' }]);
+  await importWith(calendar(stamp(4), 'CANCEL'), 'two');
+  expect(app.store.count('activity')).toBe(1);
+  await importWith(calendar(stamp(-4)), 'three');
+  expect(app.store.getAll('activity')[1]).toMatchObject({ status: 'done', completedAt: expect.any(String) });
+});
+
+test('a mail shows the meeting or the event that it announces', async () => {
+  const b64 = Buffer.from(calendar(stamp(2))).toString('base64');
+  await app.store.put('email', {
+    id: 'teams',
+    dir: 'in',
+    subject: 'Prices',
+    attachments: [{ name: 'x.ics', mime: 'text/calendar', size: 1, b64 }],
+  });
+  const body = 'Join Zoom Meeting\nhttps://acme.zoom.us/j/1\n\nWhen: Jan 14, 2027 2:00 PM Pacific Time (US and Canada)';
+  await app.store.put('email', { id: 'zoom', dir: 'in', subject: 'Demo', body });
+  await app.store.put('email', { id: 'fair', dir: 'in', subject: 'Fair', body: 'You are invited\nIce Fair\nMarch 4, 2027\n10:00\nPier 3' });
+  expect(await app.api(foundInMail, { id: 'teams' })).toMatchObject({
+    meeting: { kind: 'Teams meeting', invite: { icsOrganizer: 'elin@marsvik.example' } },
+  });
+  expect(await app.api(foundInMail, { id: 'zoom' })).toMatchObject({
+    meeting: { kind: 'Zoom meeting', startsAt: '2027-01-14T14:00', timezone: 'America/Los_Angeles', url: 'https://acme.zoom.us/j/1' },
+  });
+  expect(await app.api(foundInMail, { id: 'fair' })).toMatchObject({
+    meeting: null,
+    events: [{ name: 'Ice Fair', venue: 'Pier 3', sourceEmailId: 'fair' }],
+  });
+});
+
+test('a saved event is a meeting on the account of its mail, once', async () => {
+  await app.store.put('email', { id: 'mail', dir: 'in', contactId: 'Cont-1' });
+  const event = { name: 'Accepted: Re: Tasting', startsAt: '2027-05-04T10:00', endsAt: '2027-05-04T11:00', sourceEmailId: 'mail' };
+  const saved = await app.api(saveEvent, { action: 'save', event });
+  expect(saved).toMatchObject({ ok: true, meeting: { created: true, companyName: 'Marsvik' } });
+  const id = saved.ok ? saved.id : '';
+  await app.api(saveEvent, { action: 'save', event: { ...event, id, startsAt: '2027-05-04T12:00', endsAt: '' } });
+  expect(await app.store.find('activity', { eventId: id })).toMatchObject([{ subject: 'Tasting', meetingTime: '12:00' }]);
+  expect(await app.api(saveEvent, { action: 'save', event: { ...event, name: 'Twin', startsAt: '2027-05-04T12:03' } })).toMatchObject({
+    meeting: { linked: true },
+  });
+
+  await app.api(markInserted, { id });
+  await app.api(saveEvent, { action: 'save', event: { name: 'Undated' } });
+  expect(await app.api(listEvents, {})).toMatchObject({ events: [{ id, insertCount: 1 }, { name: 'Twin' }, { name: 'Undated' }] });
+  await app.api(deleteEvent, { action: 'delete', id });
+  expect(await app.api(listEvents, {})).toMatchObject({ events: [{ name: 'Twin' }, {}] });
+  expect(await app.api(parseEvents, { text: 'Fair\nMarch 4, 2027' })).toMatchObject({ candidate: { name: 'Fair' }, candidates: [{}] });
+});
+
+test('a title keeps no answer’s prefix, and never ends empty', () => {
+  expect(['Tentatively Accepted: FW: Review', 'Canceled:'].map(cleanName)).toEqual(['Review', 'Canceled:']);
+});

@@ -1,0 +1,198 @@
+/** Events and meetings in the calendar files that come with mails. */
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { localClock } from '../../shared/activity-days.ts';
+import type { EventCandidate } from '../../shared/events.ts';
+import { dayMs } from '../ics/date-time.ts';
+import { meetingsFromIcs, type Occurrence } from '../ics/occurrences.ts';
+
+/** A file of a mail, however it names its parts. */
+export interface MailFile {
+  name?: string;
+  filename?: string;
+  mime?: string;
+  contentType?: string;
+  /** Its content in base64, or as text. */
+  b64?: string;
+  data?: string;
+  text?: string;
+}
+
+/** The calendar in a file; empty for any other file. */
+export function calendarText({ name, filename, mime, contentType, b64, data, text }: MailFile): string {
+  if (!/^(?:text\/calendar|application\/ics)/i.test(mime ?? contentType ?? '') && !/\.ics$/i.test(name ?? filename ?? '')) return '';
+  const content = text ?? Buffer.from(b64 ?? data ?? '', 'base64').toString();
+  return content.includes('BEGIN:VEVENT') ? content : '';
+}
+
+function datesIn(text: string, now: number): Occurrence[] {
+  try {
+    return meetingsFromIcs(text, now - 400 * dayMs, now + 800 * dayMs);
+  } catch {
+    return [];
+  }
+}
+
+const mostEvents = 6;
+const oneLine = (text: string, most: number): string => text.replace(/\s+/g, ' ').trim().slice(0, most);
+
+/** What the calendar files of a mail announce. */
+export function _eventFromIcsAttachments(mail: { subject?: string; attachments?: readonly MailFile[] }, now: number): EventCandidate[] {
+  const found = (mail.attachments ?? []).flatMap((file) => datesIn(calendarText(file), now));
+  return found.slice(0, mostEvents).map(({ start, end, allDay, summary, location, url, joinUrl, description }) => {
+    const [from, to] = [new Date(start), new Date(end)];
+    const date = localDay(from);
+    const [timeStart, timeEnd] = allDay ? ['', ''] : [localClock(from), end > start ? localClock(to) : ''];
+    return {
+      name: (summary || mail.subject || 'Appointment').slice(0, 140),
+      date,
+      timeStart,
+      timeEnd,
+      startsAt: timeStart ? `${date}T${timeStart}` : date,
+      endsAt: timeEnd && `${date}T${timeEnd}`,
+      venue: oneLine(location, 160),
+      url: (url || joinUrl).slice(0, 400),
+      notes: oneLine(description, 400),
+      description: '',
+      source: 'ics',
+    };
+  });
+}
+
+/** One date of an invitation. */
+export interface InvitedMeeting {
+  uid: string;
+  /** ISO texts; an all-day meeting has UTC midnight of its date. */
+  start: string;
+  end: string;
+  allDay: boolean;
+  subject: string;
+  location: string;
+  url: string;
+  description: string;
+  organizer: string;
+  sequence: number;
+  attendees: { email: string; name: string }[];
+}
+
+/** The meetings that a calendar invites to, those ahead first. An answer or a cancellation invites to nothing. */
+export function invitedMeetings(text: string, now: number): InvitedMeeting[] {
+  if (/^METHOD:(?:REPLY|CANCEL)/im.test(text)) return [];
+  const dates = datesIn(text, now);
+  const [ahead, past] = [dates.filter(({ end }) => end > now), dates.filter(({ end }) => end <= now)];
+  return [...ahead, ...past.toReversed()].map(({ start, end, allDay, summary, organizer, url, joinUrl, ...facts }) => {
+    // A day is a date and no moment: it is the same wherever the user is.
+    const iso = (time: number): string => (allDay ? `${localDay(new Date(time))}T00:00:00.000Z` : new Date(time).toISOString());
+    const { uid, location, description, sequence, attendees } = facts;
+    const who = { organizer: organizer?.email ?? '', attendees: attendees.map(({ email, name }) => ({ email, name })) };
+    return {
+      uid,
+      start: iso(start),
+      end: iso(end),
+      allDay,
+      subject: summary,
+      location,
+      url: url || joinUrl,
+      description,
+      sequence,
+      ...who,
+    };
+  });
+}
+
+export const inviteKey = ({ uid, start }: InvitedMeeting): string => (uid ? `ics:${uid}:${start}` : '');
+
+export interface Logged {
+  id: string;
+  /** It was on the calendar already. */
+  updated: boolean;
+  upcoming: boolean;
+  subject: string;
+  start: string;
+}
+
+function notesOf({ location, url, attendees, description }: InvitedMeeting, source: string): string {
+  const guests = attendees.map(({ name, email }) => name || email).join(', ');
+  const lines = [
+    location && `Where: ${location}`,
+    url && `Link: ${url}`,
+    guests && `With: ${guests}`,
+    description,
+    `From the invite ${source}.`,
+  ];
+  return lines.filter(Boolean).join('\n').slice(0, 1200);
+}
+
+/** Puts one invited meeting on the calendar. Known by its invitation, it keeps what the user decided and wrote. */
+export async function _icsLogMeeting(app: App, meeting: InvitedMeeting, companyId: string, source: string): Promise<Logged> {
+  const { store } = app;
+  const { start, end, allDay, subject, organizer, sequence, attendees, url } = meeting;
+  const icsUid = inviteKey(meeting);
+  const known = icsUid ? (await store.find('activity', { icsUid }))[0] : undefined;
+  const upcoming = Date.parse(start) > app.now();
+  const facts: Partial<Activity> = {
+    activityType: 'meeting',
+    date: start,
+    dueDate: allDay ? start.slice(0, 10) : localDay(new Date(start)),
+    meetingStart: start,
+    meetingEnd: end,
+    allDay,
+    attendees,
+    icsUid,
+    icsOrganizer: organizer || (known?.icsOrganizer ?? ''),
+    icsSequence: sequence,
+    source: 'ics-file',
+  };
+  const own: Partial<Activity> = {
+    subject: subject || 'Meeting',
+    companyId,
+    notes: notesOf(meeting, source),
+    status: upcoming ? 'open' : 'done',
+    ...(url && { meetingUrl: url }),
+    ...(!upcoming && { completedAt: end || start }),
+  };
+  const answer = { updated: Boolean(known), upcoming, subject: subject || 'Meeting', start };
+  if (known) {
+    const { status, completedAt, ...words } = own;
+    const unset = known.status ? words : { ...words, status, completedAt };
+    const missing = Object.fromEntries(Object.entries(unset).filter(([field]) => !known[field as keyof Activity]));
+    await store.patch('activity', known.id, { ...missing, ...facts });
+    return { ...answer, id: known.id };
+  }
+  const id = `act_${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6).padEnd(4, '0')}`;
+  await store.put('activity', { id, cardId: `Card-${id}`, ...own, ...facts });
+  return { ...answer, id };
+}
+
+const mostFiles = 3;
+const mostOfFile = 3;
+
+/** Logs the meetings of the invitations among a mail's files. Never fails the import that it is part of. */
+export async function _importInviteMeetings(
+  app: App,
+  mail: { companyId?: string; subject?: string },
+  files: readonly MailFile[],
+  person?: { companyId?: string } | null,
+): Promise<Logged[]> {
+  const logged: Logged[] = [];
+  try {
+    const companyId = mail.companyId || person?.companyId || '';
+    const calendars = files.filter((file) => (file.data || file.b64) && calendarText(file)).slice(0, mostFiles);
+    for (const file of calendars) {
+      for (const meeting of invitedMeetings(calendarText(file), app.now()).slice(0, mostOfFile)) {
+        const source = mail.subject || file.name || 'invite';
+        const one = await _icsLogMeeting(app, meeting, companyId, source);
+        logged.push(one);
+        const what = `${one.updated ? 'updated' : 'logged'} from the invite: ${one.subject} (${one.start.slice(0, 16)})`;
+        app.log(`[import] meeting ${what}${companyId && ` on ${companyId}`}`);
+        await pause();
+      }
+    }
+  } catch (error) {
+    app.log(`[import] invite: ${reasonOf(error)}`);
+  }
+  return logged;
+}

@@ -1,0 +1,120 @@
+/** Reads events out of prose, laid out as announcements are: the title, the date, the place. */
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { localClock } from '../../shared/activity-days.ts';
+import type { EventCandidate } from '../../shared/events.ts';
+import { _EVT_MONTHS, daysIn, momentOf, namedZone, timesIn } from '../../shared/written-time.ts';
+
+const mostText = 16_000;
+const mostEvents = 6;
+
+const label = /^(?:when|date|time|day|where|location|venue|place|what|event|title|subject|rsvp|register)\s*:\s*/i;
+const link = /https?:\/\/[^\s<>"')\]]+/i;
+
+function labelled(lines: readonly string[], names: RegExp): string {
+  return (
+    lines
+      .find((line) => names.test(line))
+      ?.replace(names, '')
+      .trim() ?? ''
+  );
+}
+
+/** Whether a line can name something: it says more than a time or an address. */
+const isTitle = (line: string): boolean => /\p{L}{3}/u.test(line) && !label.test(line) && !link.test(line) && line.length <= 140;
+
+/** What stands before the date in its line: a heading of its own, or the beginning of a sentence that leads to it. */
+function beforeDate(line: string, date: string): { heading: string; sentence: string } {
+  const [before = ''] = label.test(line) ? [] : line.split(date);
+  const words = before
+    .replace(/\b(?:mon|tues?|wed(?:nes)?|thu(?:rs?)?|fri|sat(?:ur)?|sun)(?:day)?\b\.?,?\s*$/i, '')
+    .replace(/[\s,:;|·–—-]+$/, '');
+  const lead = words.replace(/\s+(?:on|for|at|the|by|until|from)$/i, '');
+  if (!isTitle(lead)) return { heading: '', sentence: '' };
+  // One word alone says little.
+  return lead === words && lead.includes(' ') ? { heading: lead, sentence: '' } : { heading: '', sentence: lead };
+}
+
+/** One reading of a text; what is not found is empty. Its day is the first, or the first from `dayLine` on. */
+export function _eventParse(text: string, now: Date = new Date(), dayLine = 0): EventCandidate {
+  const written = text.split('\n').map((line, place) => ({ place, line: line.replace(/^[\s>*•#-]+/, '').trim() }));
+  const kept = written.filter(({ line }) => line);
+  const lines = kept.map(({ line }) => line);
+  const days = kept.map(({ line, place }) => (place < dayLine ? undefined : daysIn(line, now)[0]));
+  const at = days.findIndex(Boolean);
+  const found = days[at];
+  const dateLine = lines[at] ?? '';
+  const rest = dateLine.replace(found?.text ?? '', ' ');
+  const near = [rest, ...lines.slice(at + 1, at + 4), ...lines.slice(Math.max(0, at - 1), Math.max(0, at))];
+  const timed = found && near.find((line) => timesIn(line).start);
+  const times = timesIn(timed ?? '');
+
+  const above = lines.slice(0, Math.max(0, at)).toReversed().find(isTitle);
+  const { heading, sentence } = beforeDate(dateLine, found?.text ?? '');
+  const below = lines.slice(at + 1, at + 4).filter((line) => isTitle(line) && !timesIn(line).start);
+  const name = labelled(lines, /^(?:what|event|title|subject)\s*:\s*/i) || heading || above || sentence || (found && below[0]) || '';
+  // A place is no sentence.
+  const place = found && below.find((line) => line !== name && !/[.!?,]$/.test(line) && line.length <= 100);
+  const venue = labelled(lines, /^(?:where|location|venue|place)\s*:\s*/i) || place || '';
+
+  const when = onThisClock(found?.day ?? '', times, namedZone(`${timed ?? ''} ${rest}`));
+  return {
+    name: name.slice(0, 140),
+    ...when,
+    startsAt: [when.date, when.timeStart].filter(Boolean).join('T'),
+    endsAt: when.timeEnd && `${when.date}T${when.timeEnd}`,
+    venue: venue.slice(0, 160),
+    url: link.exec(text)?.[0].slice(0, 400) ?? '',
+    notes: '',
+    description: '',
+  };
+}
+
+type When = Pick<EventCandidate, 'date' | 'timeStart' | 'timeEnd'>;
+
+function onThisClock(date: string, { start, end }: { start: string; end: string }, zone: string): When {
+  if (!date || !start || !zone) return { date, timeStart: start, timeEnd: end };
+  const from = new Date(momentOf(`${date}T${start}`, zone));
+  return { date: localDay(from), timeStart: localClock(from), timeEnd: end && localClock(new Date(momentOf(`${date}T${end}`, zone))) };
+}
+
+const invites =
+  /regist|rsvp|you(?:['’]re| are) invited|invit(?:e|ation)|join us|save the date|attend|appointment|reschedul|book(?:ing|ed)|reserv(?:ation|ed)|consultation|scheduled (?:for|on|at)|see you on/i;
+/** What mail programs and footers say, and how letters begin and end. */
+const chrome =
+  /email not displaying|view (?:it |this )?in your browser|having trouble viewing|unsubscribe|(?:update(?: your)?|manage) preferences|privacy policy|access my account|click here|refer a friend|write a review/i;
+const greets = /^(?:hello|hi|hey|dear|sincerely|regards|thanks|thank you)\b/i;
+const signsOff = /^(?:sincerely|regards|best|thanks|thank you|the team)\b/i;
+
+/** The event that a mail announces; null for a mail that merely names a day and a time. */
+export function _eventDetect(text: string, subject: string, now?: Date): EventCandidate | null {
+  if (!invites.test(text)) return null;
+  const event = _eventParse(text, now);
+  if (!event.date || !event.timeStart) return null;
+  if (chrome.test(event.venue) || signsOff.test(event.venue)) event.venue = '';
+  if (event.name && !chrome.test(event.name) && !greets.test(event.name)) return event;
+  const name = subject.replace(/^\s*(?:re|fwd?)\s*:\s*/i, '').trim();
+  return name.length < 4 ? null : { ...event, name: name.slice(0, 140) };
+}
+
+const dated = new RegExp(
+  String.raw`(?<!\p{L})(?:${[..._EVT_MONTHS.keys()].join('|')})\.? \d{1,2}(?!\d)|(?<!\d)\d{1,2}\.? (?:${[..._EVT_MONTHS.keys()].join('|')})(?!\p{L})|\b\d{1,2}[/.]\d{1,2}[/.]\d{2,4}\b`,
+  'iu',
+);
+
+/** Up to six events of one text; a conference's programme is more than anybody keeps. */
+export function _eventParseAll(given: string, now?: Date): EventCandidate[] {
+  const text = given.replace(/\r\n?/g, '\n').slice(0, mostText);
+  const lines = text.split('\n');
+  const blocks = text.split(/\n{2,}/).filter((block) => block.trim());
+  const windows = lines.flatMap((line, at) =>
+    dated.test(line) ? [{ part: lines.slice(Math.max(0, at - 2), at + 4).join('\n'), dayLine: Math.min(2, at) }] : [],
+  );
+  const found = new Map<string, EventCandidate>();
+  for (const { part, dayLine } of [...[text, ...blocks].map((whole) => ({ part: whole, dayLine: 0 })), ...windows]) {
+    if (found.size === mostEvents) break;
+    const event = _eventParse(part, now, dayLine);
+    const key = `${event.name.toLowerCase().trim()}|${event.date}`;
+    if (event.name && event.date && !found.has(key)) found.set(key, event);
+  }
+  return [...found.values()];
+}

@@ -1,0 +1,129 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import { type AnyRecord, newId, type Table, tableName } from '#core/shared/records.ts';
+import type { Route } from '#core/shared/route.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { mailReading } from '#mail/mailbox/server/door.ts';
+import { directionOf } from '#mail/mailbox/shared/message.ts';
+import { foundInMail, type KeptEvent, listEvents, type MailMeeting, markInserted, parseEvents, saveEvent } from '../../shared/events.ts';
+import { make } from './event-meeting.ts';
+import { _eventFromIcsAttachments, inviteKey } from './from-ics.ts';
+import { _meetingFromMail, type MeetingFound } from './meeting-in-mail.ts';
+import { _eventDetect, _eventParse, _eventParseAll } from './parse.ts';
+
+/** The saved events are rows of the user's own events. */
+const table: Table = tableName('marketing_event');
+
+function asKept(event: AnyRecord): KeptEvent {
+  const text = (...fields: string[]): string => firstText(event, ...fields);
+  const [day, time] = [text('date'), text('time')];
+  return {
+    id: event.id,
+    name: text('name', 'title'),
+    description: text('description'),
+    venue: text('venue', 'location'),
+    url: text('url'),
+    notes: text('notes'),
+    sourceEmailId: text('sourceEmailId'),
+    startsAt: text('startsAt') || (/^\d\d:\d\d/.test(time) && day.length === 10 ? `${day}T${time.slice(0, 5)}` : day),
+    endsAt: text('endsAt', 'endDate'),
+    insertCount: Number(event['insertCount'] ?? 0),
+    registrationUrl: text('registrationUrl'),
+    eventUrl: text('eventUrl'),
+    locationUrl: text('locationUrl'),
+  };
+}
+
+async function save(app: App, given: Partial<KeptEvent>): Promise<KeptEvent> {
+  const { id = '', name = '', startsAt = '', venue = '', ...facts } = given;
+  const known = id ? app.store.get(table, id) : null;
+  const fields = {
+    ...facts,
+    name: name.trim(),
+    venue,
+    startsAt,
+    date: startsAt.slice(0, 10),
+    location: venue,
+    ...(!known && { event_type: 'announcement' }),
+  };
+  const stored = known
+    ? await app.store.patch(table, known.id, fields)
+    : await app.store.put(table, { id: id || newId('Evt-'), ...fields });
+  return asKept({ ...(stored as AnyRecord | null), ...fields, id: stored?.id ?? id });
+}
+
+interface Change {
+  action: 'save' | 'delete';
+  event?: Partial<KeptEvent> | undefined;
+  id?: string | undefined;
+}
+const change: Route<Change, NonNullable<typeof saveEvent.answer> | { ok: true }> = { method: saveEvent.method, path: saveEvent.path };
+const text = z.string().max(20_000).optional();
+const fields = {
+  id: text,
+  name: text,
+  description: text,
+  venue: text,
+  url: text,
+  notes: text,
+  sourceEmailId: text,
+  startsAt: text,
+  endsAt: text,
+};
+
+function shownMeeting(found: MeetingFound, subject: string): MailMeeting {
+  const { kind, url, when, startsAt, endsAt, written, invited } = found;
+  const invite = invited && {
+    icsUid: inviteKey(invited),
+    icsOrganizer: invited.organizer,
+    icsSequence: invited.sequence,
+    attendees: invited.attendees,
+  };
+  const times = written ?? { startsAt, endsAt, timezone: '' };
+  return { subject: invited?.subject || subject, kind, url, when, ...times, ...(invite?.icsUid && { invite }) };
+}
+
+export const eventRoutes: Answered[] = [
+  answer(listEvents, {}, async (_, { store }) => {
+    const events = (await store.find(table)).filter((event) => !firstText(event, 'archivedAt', 'deletedAt')).map(asKept);
+    return { ok: true, events: events.toSorted((a, b) => (a.startsAt || '9').localeCompare(b.startsAt || '9')) };
+  }),
+  answer(
+    change,
+    { action: z.enum(['save', 'delete']), event: z.object(fields).partial().optional() as z.ZodType<Change['event']>, id: text },
+    async ({ action, event, id = '' }, app) => {
+      if (action === 'delete') {
+        if (!app.store.get(table, id)) return refuse(404, 'This event is not there any more.');
+        await app.store.remove(table, id);
+        return { ok: true };
+      }
+      if (!event?.name?.trim()) return refuse(400, 'Name required');
+      const kept = await save(app, event);
+      return { ok: true, id: kept.id, meeting: await make(app).fromEvent(kept) };
+    },
+  ),
+  answer(markInserted, { id: z.string() }, async ({ id }, { store }) => {
+    const event = store.get(table, id);
+    if (event) await store.patch(table, id, { insertCount: (Number(event['insertCount']) || 0) + 1 } as object);
+    return { ok: true };
+  }),
+  answer(parseEvents, { text: z.string() }, ({ text: given }, { now }) => {
+    const at = new Date(now());
+    return { ok: true, candidate: _eventParse(given.slice(0, 16_000), at), candidates: _eventParseAll(given, at) };
+  }),
+  answer(foundInMail, { id: z.string() }, ({ id }, app) => {
+    const mail = app.store.get('email', id);
+    if (!mail || directionOf(mail, 'email') === 'out') return { ok: true, meeting: null, events: [] };
+    const { subject = '', html = '', body = '' } = mail;
+    // Some programs put the link into the HTML alone.
+    const words = [body, html && app.use(mailReading)._emlStripHtml(html)].filter(Boolean).join('\n');
+    const meeting = _meetingFromMail(mail, words, app.now());
+    if (meeting) return { ok: true, meeting: shownMeeting(meeting, subject), events: [] };
+    const fromFiles = _eventFromIcsAttachments(mail, app.now());
+    const told = fromFiles.length ? null : _eventDetect(body || words, subject, new Date(app.now()));
+    const events = [...fromFiles, ...(told ? [told] : [])].map((event) => ({ ...event, sourceEmailId: id }));
+    return { ok: true, meeting: null, events };
+  }),
+];

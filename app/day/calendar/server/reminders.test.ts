@@ -1,0 +1,66 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { ackMeeting, type Upcoming, upcomingMeetings } from '../shared/reminders.ts';
+import { makeMeetingSweep } from './reminders.ts';
+
+let app: TestApp;
+beforeAll(async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2027, 2, 4, 10) });
+  app = await startTestApp(features);
+});
+afterAll(async () => {
+  vi.useRealTimers();
+  await app.close();
+});
+
+const later = (minutes: number): unknown => vi.setSystemTime(Date.now() + minutes * 60_000);
+const at = (minutes: number): string => new Date(Date.now() + minutes * 60_000).toISOString();
+async function due(): Promise<Upcoming[]> {
+  const answer = await app.api(upcomingMeetings, { withinMin: 15 });
+  return answer.ok ? answer.meetings : [];
+}
+const reminded = async (): Promise<string[]> => (await due()).filter(({ needRemind }) => needRemind).map(({ id }) => id);
+
+test('a meeting is reminded of once, again after a snooze, and never after it was dismissed', async () => {
+  await app.store.put('activity', { id: 'own', subject: 'Review', meetingStart: at(20), meetingUrl: 'https://x.zoom.us/j/1' });
+  await app.store.put('activity', { id: 'done', meetingStart: at(20), status: 'done' });
+  await app.store.put('meeting', { id: 'same', subject: 'Invitation', startsAt: at(20), url: 'https://x.zoom.us/j/1' });
+  await app.store.put('meeting', { id: 'other', subject: 'Demo', startsAt: at(22) });
+  expect(await due()).toEqual([]);
+  later(8);
+  expect(await due()).toMatchObject([{ id: 'own', minutesToStart: 12 }, { id: 'other' }]);
+  await app.api(ackMeeting, { id: 'own', action: 'reminded' });
+  expect(await reminded()).toEqual(['other']);
+  await app.api(ackMeeting, { id: 'own', action: 'snoozed' });
+  await app.api(ackMeeting, { id: 'other', action: 'dismissed' });
+  expect(await reminded()).toEqual([]);
+  later(6);
+  expect(await reminded()).toEqual(['own']);
+  await app.api(ackMeeting, { id: 'own', action: 'done' });
+  expect([await due(), app.store.get('activity', 'own')?.status]).toEqual([[], 'done']);
+});
+
+test('invitations in mail are found while they are ahead, forty at a time, each mail once', async () => {
+  const when = (minutes: number): string => `${new Date(Date.now() + minutes * 60_000).toString().slice(4, 21)}`;
+  const body = (minutes: number): string =>
+    `https://meet.google.com/abc-defg-hij\nWhen: ${when(minutes).replace(/^(\w+ \d+) (\d+)/, '$1, $2')}`;
+  const mail = (id: string, minutes: number, more: object = {}): Promise<unknown> =>
+    app.store.put('email', { id, dir: 'in', date: at(-60), subject: id, body: body(minutes), ...more });
+  await Promise.all([
+    mail('begun', -50),
+    mail('over', -70),
+    mail('hidden', 60, { inboxHidden: true }),
+    mail('old', 60, { date: at(-31 * 1440) }),
+  ]);
+  const sweep = makeMeetingSweep(app);
+  const found = (): string[] => app.store.getAll('meeting').flatMap(({ emailId }) => emailId ?? []);
+  await sweep();
+  expect(found()).toEqual(['begun']);
+  await Promise.all(Array.from({ length: 45 }, (_, one) => mail(`m${one}`, 120)));
+  await sweep();
+  expect(found()).toHaveLength(41);
+  await sweep();
+  expect(found()).toHaveLength(46);
+  expect(app.lines).toContain('[meetings] found 5 upcoming meeting invite(s) in mail');
+});

@@ -1,0 +1,139 @@
+/** Tells the page of meetings that are about to begin. What was reminded, put off or dismissed is kept here, for every window. */
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { pause } from '#core/server/pause.ts';
+import { refuse } from '#core/server/reply.ts';
+import type { Lite } from '#core/server/store.ts';
+import { mailReading } from '#mail/mailbox/server/door.ts';
+import { ackMeeting, type MeetingAck, remindMinutes, type Upcoming, upcomingMeetings } from '../shared/reminders.ts';
+import { _meetingFromMail } from './events/meeting-in-mail.ts';
+import { startingBetween } from './starting.ts';
+
+const minute = 60_000;
+const day = 24 * 60 * minute;
+const oldestMs = 30 * day;
+const graceMs = 60 * minute;
+const mostOfSweep = 40;
+const snoozeMs = 5 * minute;
+/** For how long a meeting that has begun is still told of. */
+const begunMs = 10 * minute;
+
+const mailFields = ['date', 'createdAt', 'inboxHidden', 'deletedAt', 'dir', 'direction'] as const;
+
+/** Finds invitations to meetings by video in the mail of the last month; each mail is read once a run of the app. */
+export function makeMeetingSweep(app: App): () => Promise<void> {
+  const { store, now } = app;
+  const looked = new Set<string>();
+
+  async function meetingIn(id: string): Promise<boolean> {
+    const mail = store.get('email', id);
+    if (!mail) return false;
+    const { subject = '', from, addr, body = '', html = '' } = mail;
+    const text = /https:\/\//.test(body) ? body : `${body}\n${html && app.use(mailReading)._emlStripHtml(html)}`;
+    const found = _meetingFromMail(mail, text, now());
+    if (!found?.startsAt || Date.parse(found.startsAt) < now() - graceMs) return false;
+    const { kind, url, when, startsAt, endsAt } = found;
+    const facts = {
+      emailId: id,
+      subject: subject.slice(0, 200),
+      kind,
+      url,
+      when,
+      startsAt,
+      endsAt,
+      from: (from || addr || '').slice(0, 200),
+    };
+    await store.put('meeting', { id: `meet_${id}`, ...facts, createdAt: new Date(now()).toISOString() }, { actor: 'system' });
+    return true;
+  }
+
+  return async function _meetingSweep() {
+    const isWanted = ({ id, date, createdAt, inboxHidden, deletedAt, dir, direction }: Lite<(typeof mailFields)[number]>): boolean => {
+      const at = Date.parse(String(date || createdAt || ''));
+      return at > now() - oldestMs && !inboxHidden && !deletedAt && !String(dir ?? direction ?? '').startsWith('out') && !looked.has(id);
+    };
+    const waiting = (await store.findLiteSoon('email', mailFields)).filter(isWanted);
+    let found = 0;
+    for (const { id } of waiting) {
+      if (found === mostOfSweep) break;
+      if (!store.get('meeting', `meet_${id}`) && (await meetingIn(id).catch(() => false))) found++;
+      looked.add(id);
+      await pause();
+    }
+    if (found) app.log(`[meetings] found ${found} upcoming meeting invite(s) in mail`);
+  };
+}
+
+interface Marks {
+  remindedAt?: string | undefined;
+  snoozedUntil?: string | undefined;
+  dismissedAt?: string | undefined;
+}
+
+/** Reminded once, and again when a snooze is over. */
+function needsReminder({ remindedAt, snoozedUntil, dismissedAt }: Marks, minutesToStart: number, now: number): boolean {
+  if (dismissedAt || minutesToStart > remindMinutes) return false;
+  return snoozedUntil ? Date.parse(snoozedUntil) <= now : !remindedAt;
+}
+
+type Row = Marks & Omit<Upcoming, 'minutesToStart' | 'needRemind'> & { startsAt: string };
+
+/** One meeting may stand on the calendar and in a mail, or in another calendar too. */
+const namesOf = ({ url, subject, startsAt }: Row): string[] =>
+  [url, subject.toLowerCase()].filter(Boolean).map((name) => `${name}|${Date.parse(startsAt)}`);
+
+function startingSoon({ store, now }: App, withinMin: number): Row[] {
+  const soon = (type: 'activity' | 'meeting'): string[] => startingBetween(store, type, now() - begunMs, now() + withinMin * minute);
+  const activities = store.findLeanIds('activity', soon('activity')).map((one) => {
+    const { id, subject = '', meetingWhen = '', meetingUrl, joinUrl = '', meetingStart = '', remindedAt, snoozedUntil, dismissedAt } = one;
+    const row = { id, subject, kind: 'Meeting', when: meetingWhen, url: meetingUrl || joinUrl, startsAt: meetingStart };
+    const isOff = one.status === 'done' || one.status === 'cancelled' || one.allDay === true;
+    return { ...row, remindedAt, snoozedUntil, dismissedAt, isOff };
+  });
+  const meetings = store.findLeanIds('meeting', soon('meeting')).map((one) => {
+    const { id, subject = '', kind = '', when = '', url = '', startsAt = '', remindedAt, snoozedUntil, dismissedAt } = one;
+    return { id, subject, kind, when, url, startsAt, remindedAt, snoozedUntil, dismissedAt, isOff: Boolean(one.doneAt) };
+  });
+  // What was decided of a meeting on the calendar holds for its copies too.
+  const known = new Set(activities.flatMap(namesOf));
+  return [...activities, ...meetings.filter((row) => !namesOf(row).some((name) => known.has(name)))].filter(({ isOff }) => !isOff);
+}
+
+function upcoming(app: App, withinMin: number): Upcoming[] {
+  const now = app.now();
+  const rows = startingSoon(app, withinMin).filter(({ dismissedAt }) => !dismissedAt);
+  return rows
+    .toSorted((a, b) => Date.parse(a.startsAt) - Date.parse(b.startsAt))
+    .map(({ id, subject, kind, when, url, startsAt, ...marks }) => {
+      const minutesToStart = Math.round((Date.parse(startsAt) - now) / minute);
+      return { id, subject, kind, when, url, minutesToStart, needRemind: needsReminder(marks, minutesToStart, now) };
+    });
+}
+
+/** Gives false for a meeting that is not there any more. */
+async function acknowledge({ store, now }: App, { id, action }: MeetingAck): Promise<boolean> {
+  const at = new Date(now()).toISOString();
+  const marks = {
+    // A field that is empty counts as none, and one that is gone can't be patched away twice.
+    reminded: { remindedAt: at, snoozedUntil: '' },
+    snoozed: { snoozedUntil: new Date(now() + snoozeMs).toISOString() },
+    dismissed: { dismissedAt: at },
+  };
+  const asSystem = { actor: 'system' };
+  if (store.get('activity', id)) {
+    const done = { status: 'done', completedAt: at };
+    return Boolean(await store.patch('activity', id, action === 'done' ? done : marks[action], asSystem));
+  }
+  return Boolean(await store.patch('meeting', id, action === 'done' ? { doneAt: at } : marks[action], asSystem));
+}
+
+export const reminderRoutes: Answered[] = [
+  answer(upcomingMeetings, { withinMin: z.coerce.number().min(0).max(1440).optional() }, ({ withinMin = remindMinutes }, app) => ({
+    ok: true,
+    meetings: upcoming(app, withinMin),
+  })),
+  answer(ackMeeting, { id: z.string(), action: z.enum(['reminded', 'snoozed', 'dismissed', 'done']) }, async (sent, app) =>
+    (await acknowledge(app, sent)) ? { ok: true } : refuse(404, 'This meeting is not there any more.'),
+  ),
+];
