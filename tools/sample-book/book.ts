@@ -7,6 +7,7 @@ import { makeCalls } from './calls.ts';
 import { makeCompany } from './companies.ts';
 import { makeDeal } from './deals.ts';
 import { makeDocuments } from './documents.ts';
+import { makeEvents } from './events.ts';
 import { homeCards } from './home.ts';
 import { makeLead } from './leads.ts';
 import { makeLists, makePartners } from './lists.ts';
@@ -125,6 +126,7 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   yield* makeLists(clients, calendar);
   yield* makePhoneNotes(clients, calendar);
   yield* makeCalls(clients, calendar);
+  yield* makeEvents(clients, calendar);
   yield* makePartners(clients, calendar);
   if (clients.length > 1) yield* makeDocuments(now);
   yield* makeTemplates();

@@ -56,6 +56,11 @@ function settings(): object {
   const avatar = faceOf(userName);
   return {
     userName,
+    booking: {
+      enabled: true,
+      windows: [1, 2, 3, 4, 5].map((dow) => ({ dow, start: '09:00', end: dow === 5 ? '12:00' : '15:00' })),
+      location: 'By phone: I call you',
+    },
     userEmail: emailOf(userName, own.domain),
     companyName: own.name,
     orgName: own.name,

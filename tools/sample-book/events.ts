@@ -1,0 +1,45 @@
+import { tableName } from '#core/shared/records.ts';
+import type { Client, Entry } from './book.ts';
+import type { Calendar } from './calendar.ts';
+import { threadMails } from './mails.ts';
+
+/** Events that the user keeps, and a mail that invites to a meeting by video. */
+export function* makeEvents(clients: Client[], calendar: Calendar): Generator<Entry> {
+  const table = tableName('marketing_event');
+  const fair = {
+    name: 'Cold Chain Fair',
+    venue: 'Hall 4, Bergen',
+    url: 'https://coldchainfair.example',
+    days: 24,
+    time: '09:00',
+    until: '17:00',
+  };
+  const breakfast = { name: 'Sensor breakfast', venue: 'Our showroom', url: '', days: 9, time: '08:30', until: '10:00' };
+  for (const [at, { days, time, until, ...event }] of [breakfast, fair].entries()) {
+    const date = calendar.day(days);
+    const record = {
+      id: `event-${at + 1}`,
+      ...event,
+      startsAt: `${date}T${time}`,
+      endsAt: `${date}T${until}`,
+      date,
+      location: event.venue,
+    };
+    yield { table, record: { ...record, event_type: 'announcement' } };
+  }
+  const [, client] = clients;
+  const [host] = client?.people ?? [];
+  if (!client || !host) return;
+  const text = [
+    'I would like to walk you through our new hall before you quote.',
+    `When: ${calendar.day(2)} 14:00-14:45`,
+    'Join: https://teams.microsoft.com/l/meetup-join/second-hall',
+  ].join('\n');
+  const thread = {
+    subject: 'A look at the new hall',
+    people: [{ id: host.id, name: `${host.firstName} ${host.lastName}`, email: host.email ?? '' }],
+    companyId: client.company.id,
+  };
+  const turns = [{ from: thread.people[0]!, text, date: calendar.past(0, 8, 12) }];
+  for (const record of threadMails('meeting', { ...thread, turns }, calendar)) yield { table: 'email', record };
+}
