@@ -1,62 +1,32 @@
-import { route } from '#core/shared/route.ts';
 import { aFlag, anObject, aText, inputOf } from '#ai/tools/shared/tool.ts';
 import { draftFromOutside } from '#ai/agents/shared/queue-routes.ts';
+import {
+  afterMeeting as after,
+  followUp as applyAfter,
+  heldMeetings as held,
+  readMeeting as readAfter,
+  type AfterView,
+  type HeldMeeting,
+  type OurStep,
+  type Step,
+} from '#day/meetings/shared/after.ts';
+import { correctMeeting as correct, decideMeeting as decide } from '#day/meetings/shared/log.ts';
+import {
+  prepCandidates as upcoming,
+  readPrepDoc as prepDocument,
+  writePrep as prepare,
+  type MeetingCandidate,
+} from '#day/meetings/shared/prep.ts';
 import type { Io } from './io.ts';
 import { aChoice, dayOf, dotted, lines, objectOf, objectsOf, oneOf, required, someObjects, textOf, type OutsideTool } from './tool.ts';
-
-interface Upcoming {
-  id: string;
-  subject: string;
-  startsAt: string;
-  rec?: { type?: string; id?: string; name?: string; company?: string };
-  prep?: unknown;
-}
-interface Held {
-  id: string;
-  subject: string;
-  when: string;
-  company?: string;
-  recorded?: boolean;
-  followedUp?: unknown;
-}
-interface Step {
-  what: string;
-  who?: string;
-  when?: string;
-  due?: string;
-}
-interface After {
-  meeting: Held;
-  company?: { id?: string; name?: string };
-  to?: { email: string }[];
-  opps?: { id: string; name: string; stage: string }[];
-  plan: { recap?: string; ourSteps?: Step[]; theirSteps?: Step[]; opp?: Record<string, { to: unknown; why?: string } | null> } | null;
-  email?: { subject: string; html: string } | null;
-}
-interface Applied {
-  tasks: { subject: string; ok: boolean; error?: string }[];
-  opp?: { ok: boolean; error?: string } | null;
-}
-type Prep = { doc?: { text?: string } | null };
-type Of = { activityId: string };
-
-const upcoming = route<object, { meetings: Upcoming[] }>('GET', '/api/meetings/prep-candidates');
-const held = route<object, { meetings: Held[] }>('GET', '/api/meetings/after/list');
-const prepDocument = route<{ meetingId: string }, Prep>('GET', '/api/meetings/prep-doc');
-const prepare = route<object, object>('POST', '/api/meetings/prep');
-const decide = route<Of & { outcome: string }, { activity: { subject?: string } }>('POST', '/api/meetings/held');
-const correct = route<Of & { date?: string; companyId?: string }, { subject: string; changed: string[] }>('POST', '/api/meetings/correct');
-const after = route<Of, After>('GET', '/api/meetings/after');
-const readAfter = route<Of, After>('POST', '/api/meetings/after/plan');
-const applyAfter = route<Of & { tasks: object[]; opp: object | null; email: boolean }, Applied>('POST', '/api/meetings/after/apply');
 
 const outcomes = ['held', 'not_held', 'rescheduled'] as const;
 const heldMeeting = aText('The meeting’s activity id, from list_meetings.');
 const clock = new Intl.DateTimeFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
 const timeOf = (at: string): string => (Number.isNaN(Date.parse(at)) ? at : clock.format(new Date(at)));
-const stepLine = ({ what, who, when, due }: Step): string => `- ${dotted(what, who, due || when)}`;
+const stepLine = ({ what, who, when, due }: Step & Partial<OurStep>): string => `- ${dotted(what, who, due || when)}`;
 
-function afterText({ meeting, company, opps = [], plan, email }: After): string {
+function afterText({ meeting, company, opps, plan, email }: AfterView): string {
   const changes = Object.entries(plan?.opp ?? {}).flatMap(([field, change]) =>
     change?.to ? [`- ${dotted(`${field} → ${textOf(change.to)}`, change.why)}`] : [],
   );
@@ -95,9 +65,9 @@ export const TOOLS: OutsideTool[] = [
     presses: [upcoming, held],
     async run(_, io) {
       const [next, past] = await Promise.all([io.api(upcoming, {}), io.api(held, {})]);
-      const nextLine = ({ id, startsAt, subject, rec, prep }: Upcoming): string =>
-        `- [${id}] ${dotted(timeOf(startsAt), subject, rec?.name, prep && 'prep ready')}`;
-      const pastLine = ({ id, when, subject, company, recorded, followedUp }: Held): string =>
+      const nextLine = ({ id, startsAt = '', subject, rec, prep }: MeetingCandidate): string =>
+        `- [${id}] ${dotted(timeOf(startsAt), subject, rec?.name, prep?.ok && 'prep ready')}`;
+      const pastLine = ({ id, when, subject, company, recorded, followedUp }: HeldMeeting): string =>
         `- [${id}] ${dotted(timeOf(when), subject, company, recorded && 'recorded', followedUp ? 'followed up' : 'not followed up')}`;
       return lines(
         'Upcoming:',
@@ -191,7 +161,7 @@ export const TOOLS: OutsideTool[] = [
         email,
       });
       return lines(
-        tasks.map(({ subject, ok, error }) => (ok ? `Added the task "${subject}".` : `The task "${subject}" was not added: ${error}`)),
+        tasks.map((task) => (task.ok ? `Added the task "${task.subject}".` : `The task "${task.subject}" was not added: ${task.error}`)),
         opp && (opp.ok ? 'The deal is updated.' : `The deal was not updated: ${opp.error}`),
         email && (await draftThanks(io, activityId).catch((error: Error) => `No thank-you was drafted: ${error.message}`)),
         'The meeting is marked followed up.',
