@@ -60,6 +60,12 @@ export const parseEvents: Route<{ text: string }, { ok: true; candidate: EventCa
   '/api/events/parse',
 );
 
+/** Puts the meetings of a calendar file on the calendar. */
+export const importCalendar: Route<{ name: string; text: string }, { ok: true; logged: number; updated: number }> = route(
+  'POST',
+  '/api/calendar/import',
+);
+
 /** A meeting by video that a mail invites to. */
 export interface MailMeeting {
   subject: string;

@@ -1,11 +1,14 @@
 import { ask } from '#core/page/ask.ts';
 import { drawInto, show } from '#core/page/form-lines.ts';
 import { rememberFocus } from '#core/page/focus-again.ts';
-import { call } from '#core/page/handlers.ts';
+import { takeDropped } from '#core/page/dropped-files.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, iconButton, pageHead } from '#core/page/kit.ts';
 import { capital } from '#core/shared/capital.ts';
+import { counted } from '#core/shared/counted.ts';
 import { activityList } from '../../shared/activity-routes.ts';
+import { importCalendar } from '../../shared/events.ts';
 import { calendarFeeds } from '../../shared/feeds.ts';
 import { _actDateKeyLocal, daysAfter, daysAround } from './days.ts';
 import { _actBuildEvents, _actState, type View } from './entries.ts';
@@ -30,8 +33,22 @@ function frame(): Html {
     <div id="actListWrap" hidden></div>`;
 }
 
+/** Calendar files that are dropped on the calendar: an invitation that came by another way than mail. */
+async function takeFiles(files: readonly File[]): Promise<void> {
+  for (const file of files) {
+    const answer = await ask(importCalendar, { name: file.name, text: await file.text() });
+    const { logged = 0, updated = 0 } = answer.ok ? answer : {};
+    const news = [logged && `${counted(logged, 'meeting')} added`, updated && `${updated} brought up to date`].filter(Boolean).join(', ');
+    on.showToast(answer.ok ? { kind: 'success', title: news } : { kind: 'error', title: 'Could not add that file', msg: answer.error });
+  }
+  await loadActivitiesPanel();
+}
+
 export function _actOpenPanel(place: HTMLElement): Promise<void> {
-  if (!place.querySelector('#actCalWrap')) place.innerHTML = frame().text;
+  if (!place.querySelector('#actCalWrap')) {
+    place.innerHTML = frame().text;
+    takeDropped(place, takeFiles);
+  }
   return loadActivitiesPanel();
 }
 

@@ -3,6 +3,9 @@ import { expect, test } from 'vitest';
 import { features } from '#features.server.ts';
 import { address } from '#core/shared/addresses.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { startStandIn } from '../../../../../services/stand-ins/stand-in.ts';
+import { startTestApp } from '#core/server/testing.ts';
+import { _bookingBusy } from './busy.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { bookingConfig, publishBooking, saveBooking } from '../../shared/booking.ts';
@@ -66,6 +69,28 @@ test('two visitors book one slot: one meeting and its invitation, one apology, a
   await app.api(publishBooking, { off: true });
   expect(await app.api(bookingConfig, {})).toMatchObject({ page: { live: false } });
   expect(await app.api(publishBooking, {})).toMatchObject({ url: before?.url });
+});
+
+test('no date of a weekly series in Outlook can be booked, wherever it was moved', async () => {
+  const series = [
+    'UID:w',
+    'SUMMARY:Forecast',
+    'DTSTART:20270301T090000Z',
+    'DTEND:20270301T100000Z',
+    'RRULE:FREQ=WEEKLY',
+    'EXDATE:20270315T090000Z',
+  ];
+  const moved = ['UID:w', 'RECURRENCE-ID:20270308T090000Z', 'DTSTART:20270309T110000Z', 'DTEND:20270309T120000Z'];
+  const events = [series, moved].map((lines) => ['BEGIN:VEVENT', ...lines, 'END:VEVENT'].join('\r\n'));
+  const feed = await startStandIn([
+    [/^GET \/outlook$/, () => ({ bytes: Buffer.from(`BEGIN:VCALENDAR\r\n${events.join('\r\n')}\r\nEND:VCALENDAR`) })],
+  ]);
+  const app = await startTestApp(features);
+  await app.saveConfig({ calIcsOutlook: `${feed.url}/outlook` });
+  const taken = await _bookingBusy(app, app.loadConfig(), Date.parse('2027-03-01'), Date.parse('2027-03-23'));
+  expect(taken.map(([start]) => new Date(start).toISOString().slice(5, 13))).toEqual(['03-01T09', '03-09T11', '03-22T09']);
+  await app.close();
+  await feed.close();
 });
 
 const at = (days: number, hour: number, minute = 0): number => new Date(2026, 2, 4 + days, hour, minute).getTime();

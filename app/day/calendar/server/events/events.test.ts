@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { importRoute } from '#mail/mailbox/shared/import.ts';
-import { deleteEvent, foundInMail, listEvents, markInserted, parseEvents, saveEvent } from '../../shared/events.ts';
+import { deleteEvent, foundInMail, importCalendar, listEvents, markInserted, parseEvents, saveEvent } from '../../shared/events.ts';
 import { readWhen } from '../../shared/written-time.ts';
 import { cleanName } from './event-meeting.ts';
 import { _eventDetect, _eventParse, _eventParseAll } from './parse.ts';
@@ -117,6 +117,13 @@ test('an imported invitation is a meeting on its account; imported again it keep
   expect(app.store.count('activity')).toBe(1);
   await importWith(calendar(stamp(-4)), 'three');
   expect(app.store.getAll('activity')[1]).toMatchObject({ status: 'done', completedAt: expect.any(String) });
+});
+
+test('a calendar file that is dropped is on the calendar once', async () => {
+  const text = calendar(stamp(5)).replace('u1@', 'dropped@');
+  expect(await app.api(importCalendar, { name: 'visit.ics', text })).toEqual({ ok: true, logged: 1, updated: 0 });
+  expect(await app.api(importCalendar, { name: 'visit.ics', text })).toEqual({ ok: true, logged: 0, updated: 1 });
+  expect(await app.api(importCalendar, { name: 'x.pdf', text: '%PDF' })).toEqual({ ok: false, error: '“x.pdf” holds no meeting.' });
 });
 
 test('a mail shows the meeting or the event that it announces', async () => {

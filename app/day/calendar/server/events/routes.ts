@@ -7,12 +7,23 @@ import type { Route } from '#core/shared/route.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
 import { directionOf } from '#mail/mailbox/shared/message.ts';
-import { foundInMail, type KeptEvent, listEvents, type MailMeeting, markInserted, parseEvents, saveEvent } from '../../shared/events.ts';
+import {
+  foundInMail,
+  importCalendar,
+  type KeptEvent,
+  listEvents,
+  type MailMeeting,
+  markInserted,
+  parseEvents,
+  saveEvent,
+} from '../../shared/events.ts';
 import { make } from './event-meeting.ts';
-import { _eventFromIcsAttachments, inviteKey } from './from-ics.ts';
+import { _eventFromIcsAttachments, _icsLogMeeting, calendarText, invitedMeetings, inviteKey } from './from-ics.ts';
 import { _meetingFromMail, type MeetingFound } from './meeting-in-mail.ts';
 import { _eventDetect, _eventParse, _eventParseAll } from './parse.ts';
 
+/** A whole calendar is subscribed to, and not dropped. */
+const mostImported = 50;
 /** The saved events are rows of the user's own events. */
 const table: Table = tableName('marketing_event');
 
@@ -112,6 +123,14 @@ export const eventRoutes: Answered[] = [
   answer(parseEvents, { text: z.string() }, ({ text: given }, { now }) => {
     const at = new Date(now());
     return { ok: true, candidate: _eventParse(given.slice(0, 16_000), at), candidates: _eventParseAll(given, at) };
+  }),
+  answer(importCalendar, { name: z.string(), text: z.string() }, async ({ name, text: calendar }, app) => {
+    const meetings = invitedMeetings(calendarText({ name: 'file.ics', text: calendar }), app.now()).slice(0, mostImported);
+    if (!meetings.length) return refuse(400, `“${name}” holds no meeting.`);
+    const logged = [];
+    for (const meeting of meetings) logged.push(await _icsLogMeeting(app, meeting, '', name));
+    const updated = logged.filter((one) => one.updated).length;
+    return { ok: true, logged: logged.length - updated, updated };
   }),
   answer(foundInMail, { id: z.string() }, ({ id }, app) => {
     const mail = app.store.get('email', id);
