@@ -41,15 +41,20 @@ function detailsOf(entry: Entry): Html {
     ['Guests', !block && entry.guests?.map(({ name, email }) => name || email).join(', ')],
   ];
   const notes = ref ? notesOf(ref) : !block && entry.description;
-  return html`${facts(lines.filter(([, value]) => value))}${notes && html`<p class="cal-notes">${notes}</p>`}${block}`;
+  return html`${facts(lines.filter(([, value]) => value))}${notes && html`<p class="cal-notes">${notes}</p>`}${block}${ref && withOthers(ref)}`;
 }
 
-function actionsOn(activity: Activity, isDone: boolean): Html[] {
-  const { id, gcalEventId } = activity;
+/** What can be done about the others of a meeting. */
+function withOthers(activity: Activity): Html | '' {
+  const guests = activity.gcalEventId && button({ label: 'Change the guests', small: true, press: call('_zvGcalGuests', activity.id) });
+  const answer = on._zvRsvpBtn(activity);
+  return (guests || answer) && html`<div class="acts">${answer}${guests}</div>`;
+}
+
+function actionsOn({ id }: Activity, isDone: boolean): Html[] {
   return [
     button({ label: 'Delete', icon: 'trash', kind: 'danger', press: call('_actDeleteTask', id) }),
     html`<span class="grow"></span>`,
-    html`${on._zvRsvpBtn(activity)}${gcalEventId && button({ label: 'Guests', press: call('_zvGcalGuests', id) })}`,
     closeButton('Close'),
     button({ label: 'Edit', press: call('_actEditTask', id) }),
     button({
