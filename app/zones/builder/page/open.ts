@@ -6,7 +6,7 @@ import { showConfirm } from '#core/page/questions.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { publishZone, unpublishZone } from '#zones/hub/shared/zone.ts';
-import { _roomBlocksFromLegacy } from '../shared/blocks.ts';
+import { _roomBlocksFromLegacy, startWith } from '../shared/blocks.ts';
 import { readPrefill } from '../shared/routes.ts';
 import { _rbDraftBoot, flush, rest, resume } from './drafts.ts';
 import { _roomCollectBody, formHtml, syncForm } from './form.ts';
@@ -81,7 +81,7 @@ export async function open(entityId: string, entityType: string, { mount, inline
   _zvRbOneEditor(mount);
   const { room } = answer;
   holdZone({ companyId: entityId, entityType, variant, roomId: room?.id ?? '', pf: answer, origin, opps: [], mount, inline });
-  holdBlocks(room?.rawBlocks ? structuredClone(room.rawBlocks) : _roomBlocksFromLegacy(room?.content ?? {}));
+  holdBlocks(room?.rawBlocks ? structuredClone(room.rawBlocks) : startWith(_roomBlocksFromLegacy(room?.content ?? {}), answer.start));
   openEditor('');
   const host = byId<HTMLElement>(mount ?? fullPage);
   if (host) host.innerHTML = formHtml().text;

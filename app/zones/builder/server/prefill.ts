@@ -1,15 +1,17 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
-import { isTableName, tableName } from '#core/shared/records.ts';
+import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
-import { _acctPartners } from '#book/companies/server/door.ts';
+import { _acctPartners, companies } from '#book/companies/server/door.ts';
+import type { Company } from '#book/companies/shared/company.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { components, zoneMaterial } from '#zones/hub/server/door.ts';
 import type { TeamPerson } from '#zones/hub/shared/payload.ts';
 import type { Person, Prefill, ZoneKey } from '../shared/routes.ts';
+import type {} from './door.ts';
 
 const members = z.array(z.looseObject({}).catch({})).catch([]);
 
@@ -35,11 +37,18 @@ async function partnersOf(app: App, companyId: string): Promise<Prefill['partner
   return (await Promise.all(rosters)).flat();
 }
 
+/** The account that a record is, belongs to or, as a project may, names. */
+async function accountOf(app: App, entityType: string, record: AnyRecord): Promise<Company | null> {
+  const id = entityType === 'company' ? record.id : firstText(record, 'companyId', 'clientId');
+  const name = id || entityType === 'contact' ? '' : firstText(record, 'client', 'company');
+  return app.store.get('company', id || (name && (await app.use(companies).index()).named(name)) || '');
+}
+
 export async function prefill({ entityType = 'company', entityId, variant = '' }: ZoneKey, app: App): Promise<Prefill> {
   const { store } = app;
   const record = isTableName(entityType) && store.get(entityType, entityId);
   if (!record) throw new Refusal('The record that this zone is about is not on file any more.');
-  const account = store.get('company', entityType === 'company' ? entityId : firstText(record, 'companyId'));
+  const account = await accountOf(app, entityType, { ...record });
   const person = entityType === 'contact' ? store.get('contact', entityId) : undefined;
   const material = app.use(zoneMaterial);
   const [colleagues, partnerRoster, zones, held, calls, threads, autoSteps] = await Promise.all([
@@ -51,16 +60,21 @@ export async function prefill({ entityType = 'company', entityId, variant = '' }
     material._roomEntityEmails(entityType, entityId),
     material._roomAutoEvents(entityType, entityId),
   ]);
+  const linked = entityType === 'company' || entityType === 'contact' ? [] : store.findLeanIds('contact', store.getLinked(entityId));
+  const people = [...new Map([...linked, ...colleagues].map((one) => [one.id, one])).values()];
   const config = app.loadConfig();
+  const room = zones.find((zone) => !zone.teamZone && (zone.entityType || 'company') === entityType && (zone.variant ?? '') === variant);
+  const starts = room ? [] : app.gather('zoneStart').map((start) => start({ entityType, entityId, variant }, app));
   return {
     ok: true,
     company: account ? { id: account.id, name: displayName('company', account) } : { id: '', name: displayName(entityType, record) },
     sharedBy: { name: ownName(config), company: firstText(config, 'companyName', 'orgName') },
-    contacts: (person && !account ? [person] : colleagues).map(personOf),
+    contacts: (person && !account ? [person] : people).map(personOf),
     partnerRoster,
     roster: teamOf(account?.accountTeam),
     orgRoster: teamOf(Reflect.get(config, 'localOrgRoster'), store.get(tableName('org'), 'org_main')?.['accountTeam']),
-    room: zones.find((zone) => !zone.teamZone && (zone.entityType || 'company') === entityType && (zone.variant ?? '') === variant),
+    room,
+    start: (await Promise.all(starts)).flat(),
     components: held.filter(({ scope }) => scope !== 'internal' || variant),
     calls,
     threads,

@@ -67,6 +67,12 @@ export function _roomBlocksFromLegacy(content: ZoneSections): Block[] {
   }));
 }
 
+/** The usual blocks of a new zone, with those that its record brings in the place of their kind, and the rest after them. */
+export function startWith(usual: Block[], brought: readonly Block[]): Block[] {
+  const replaced = usual.map((block) => brought.find(({ kind }) => kind === block.kind) ?? block);
+  return [...replaced, ...brought.filter((block) => !replaced.includes(block))];
+}
+
 /** Takes an entry out and puts it in at `to`; false, and nothing changes, unless both are different places of the list. */
 export function moveWithin(list: unknown[], from: number, to: number): boolean {
   if (from === to || !(from in list) || !(to in list)) return false;

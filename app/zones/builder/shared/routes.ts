@@ -31,6 +31,8 @@ export interface Prefill {
   orgRoster: TeamPerson[];
   /** As last published. */
   room?: Zone;
+  /** What a new zone starts with. */
+  start: Block[];
   components: PublishedComponent[];
   calls: AccountCall[];
   threads: AccountThread[];

@@ -98,6 +98,8 @@ export interface KindBox {
   call?: string;
   press?: string;
   soon?: boolean;
+  /** False while what it is for is not set up, such as a pack. */
+  offered?(): boolean;
 }
 
 /** Other features append their own. */
@@ -170,6 +172,8 @@ function makerOf({ k, soon, call: name = '', press = '' }: KindBox): (() => unkn
   return k === 'share' ? () => on.openShareAccountModal() : k === 'customer' ? startCustomerZone : undefined;
 }
 
+const isOffered = ({ offered }: KindBox): boolean => offered?.() !== false;
+
 export async function _zvZoneKindCreate(at: number): Promise<void> {
   const box = _zvZoneKinds[at];
   try {
@@ -180,13 +184,17 @@ export async function _zvZoneKindCreate(at: number): Promise<void> {
 }
 
 export function _zvZoneNewMenu(anchor: HTMLElement): void {
-  const entries = _zvZoneKinds.map((box, at) => ({
-    label: box.name,
-    detail: box.who,
-    icon: box.icon,
-    disabled: !makerOf(box),
-    run: () => _zvZoneKindCreate(at),
-  }));
+  const entries = _zvZoneKinds.flatMap((box, at) =>
+    !isOffered(box)
+      ? []
+      : {
+          label: box.name,
+          detail: box.who,
+          icon: box.icon,
+          disabled: !makerOf(box),
+          run: () => _zvZoneKindCreate(at),
+        },
+  );
   openMenu(anchor, entries, 'New zone');
 }
 
@@ -224,7 +232,7 @@ export function kindsPanel(): Html {
   const you: Stop = ['Your app', 'you publish'];
   return card({
     title: 'Kinds of zone',
-    body: html`<div class="zone-kinds">${_zvZoneKinds.map(kindBox)}</div>
+    body: html`<div class="zone-kinds">${_zvZoneKinds.map((box, at) => isOffered(box) && kindBox(box, at))}</div>
       <details class="zone-travel"><summary class="sm muted">How a zone travels</summary><div>
         ${journey('A hosted page that many readers open', [you, ['Hosted page', 'one link each', colourOf('customer')], ['Readers', 'any browser']])}
         ${journey('Passed from one app to another', [you, ['Their app', 'live activity', '#4f46e5']])}

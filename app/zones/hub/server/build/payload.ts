@@ -103,10 +103,11 @@ export function subjectOf({ store }: App, { entityType, entityId }: PublishBody)
   const record = isTableName(type) && store.get(type, entityId);
   if (!record) throw new Refusal('The record that this zone is about is not on file any more.');
   const entityName = displayName(type, record);
-  const account = store.get('company', firstText(record, 'companyId'));
+  const account = store.get('company', firstText(record, 'companyId', 'clientId'));
   return {
     entityName,
-    companyName: type === 'company' ? entityName : account ? displayName('company', account) : firstText(record, 'company') || entityName,
+    companyName:
+      type === 'company' ? entityName : account ? displayName('company', account) : firstText(record, 'company', 'client') || entityName,
   };
 }
 

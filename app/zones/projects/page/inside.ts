@@ -1,0 +1,2 @@
+// What the picker's own controls call by name.
+export { _pzFind, _pzTake } from './pick.ts';

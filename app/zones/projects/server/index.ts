@@ -1,0 +1,42 @@
+import { z } from 'zod';
+import { answer, type ServerFeature } from '#core/server/feature.ts';
+import type {} from '#zones/builder/server/door.ts';
+import { zoneDesk } from '#zones/hub/server/door.ts';
+import { _roomInternalView, isOwn } from '#zones/hub/shared/acts.ts';
+import { projectPhotos, type Tick } from '../shared/project.ts';
+import { applyApprovals, customerBlocks, gather, photosFor, projectBlocks } from './project-zone.ts';
+
+export const projectZones: ServerFeature = {
+  routes: [
+    answer(projectPhotos, { projectId: z.string() }, async ({ projectId }, app) => {
+      const gathered = await gather(app, projectId);
+      return { ok: true, photos: gathered ? await photosFor(app, gathered) : [] };
+    }),
+  ],
+  async zoneStart({ entityType = 'company', entityId, variant }, app) {
+    if (variant) return [];
+    if (entityType === 'company') {
+      const pages = await app.store.find('prospect_room', { entityType: 'project' });
+      return (await customerBlocks(app, entityId, pages)).blocks;
+    }
+    const gathered = entityType === 'project' ? await gather(app, entityId) : null;
+    return gathered ? projectBlocks(gathered) : [];
+  },
+  zones: {
+    async onActs({ zone, added }, app) {
+      if (zone.entityType !== 'project' || !added.some(({ kind }) => kind === 'task')) return;
+      const [config, me] = [app.loadConfig(), app.use(zoneDesk).me()];
+      // The contractor's own people can't approve for their customer.
+      const ticks = (zone.activity ?? []).filter(
+        (act) => act?.kind === 'task' && act.taskId && !isOwn(zone, act, me) && !_roomInternalView(zone, config, act),
+      );
+      const taskState: Record<string, Tick> = Object.fromEntries(ticks.map(({ taskId, done, at, name }) => [taskId, { done, at, name }]));
+      const steps = [
+        ...(zone.content?.tasks ?? []),
+        ...(zone.content?.blocks ?? []).flatMap(({ kind, rows = [] }) => (kind === 'tasks' ? rows : [])),
+      ];
+      const changed = await applyApprovals(app, taskState, new Set(steps.flatMap(({ id }) => id || [])));
+      if (changed.length) app.log(`[zones] approved on a project’s page: ${changed.join(', ')}`);
+    },
+  },
+};

@@ -1,0 +1,199 @@
+// What is on file about a project, for the page of its customer.
+import type { App } from '#core/server/app.ts';
+import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { companies } from '#book/companies/server/door.ts';
+import type { Company } from '#book/companies/shared/company.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
+import { _rbId } from '#zones/builder/shared/blocks.ts';
+import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
+import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
+import { approvalId, approvalsFrom, projectTypes, type Photo, type ProjectType, type Tick } from '../shared/project.ts';
+
+const projects = tableName('project');
+const most = { contacts: 40, photos: 8, projects: 40, lines: 8 };
+
+export interface Gathered extends Record<ProjectType, AnyRecord[]> {
+  project: AnyRecord;
+  client?: Company | undefined;
+  contacts: Contact[];
+}
+
+async function recordsOf(
+  { store }: App,
+  type: ProjectType,
+  { id, name }: { id: string; name: string },
+  linked: Set<string>,
+): Promise<AnyRecord[]> {
+  const isOf = (project: unknown): boolean => project === id || (name !== '' && comparable(project) === name);
+  const rows = await store.findLiteSoon(tableName(type), ['project', 'projectId']);
+  const own = rows.filter((row) => linked.has(row.id) || row.projectId === id || isOf(row.project));
+  return store.findLeanIds(
+    tableName(type),
+    own.map((row) => row.id),
+  );
+}
+
+async function clientOf(app: App, project: AnyRecord): Promise<Company | undefined> {
+  const id = firstText(project, 'clientId', 'companyId');
+  const name = firstText(project, 'client');
+  const found = id || (name && (await app.use(companies).index()).named(name));
+  return (found && app.store.get('company', found)) || undefined;
+}
+
+/** Null where there is no such project. */
+export async function gather(app: App, projectId: string): Promise<Gathered | null> {
+  const { store } = app;
+  const project = store.get(projects, projectId.slice(0, 80));
+  if (!project) return null;
+  const linked = new Set(store.getLinked(project.id));
+  const named = { id: project.id, name: comparable(firstText(project, 'name')) };
+  const [client, ...lists] = await Promise.all([
+    clientOf(app, project),
+    ...projectTypes.map((type) => recordsOf(app, type, named, linked)),
+  ]);
+  const people = [...store.findLeanIds('contact', [...linked]), ...(client ? await store.find('contact', { companyId: client.id }) : [])];
+  const contacts = [...new Map(people.map((one) => [one.id, one])).values()].slice(0, most.contacts);
+  const byType = Object.fromEntries(projectTypes.map((type, at) => [type, lists[at] ?? []])) as Record<ProjectType, AnyRecord[]>;
+  return { project, client, contacts, ...byType };
+}
+
+/** The newest pictures that were filed on the project or on its daily logs. */
+export async function photosFor({ store }: App, { project, daily_log: logs }: Pick<Gathered, 'project' | 'daily_log'>): Promise<Photo[]> {
+  const filed = await store.findAny('document', { entityId: [project.id, ...logs.map(({ id }) => id)] });
+  const whenOf = (document: object): string => firstText(document, 'createdAt', 'uploadedAt');
+  return filed
+    .filter(({ mimeType }) => /^image\//i.test(mimeType ?? ''))
+    .toSorted((a, b) => whenOf(b).localeCompare(whenOf(a)))
+    .slice(0, most.photos)
+    .map(({ id, filename }) => ({ id, filename: filename?.slice(0, 160) || 'Photo' }));
+}
+
+const decided = {
+  change_order: /approv|declin|reject|void|cancel|closed|complete/i,
+  bid: /accept|won|award|lost|declin|reject|withdraw|closed/i,
+};
+export function isUndecided(type: 'change_order' | 'bid', record: object): boolean {
+  const state = type === 'bid' ? firstText(record, 'status', 'outcome') : firstText(record, 'status');
+  return !decided[type].test(state.slice(0, 40));
+}
+
+/** Carries out what readers approved; `offered` are the steps of their page. Gives the records that it changed. */
+export async function applyApprovals(
+  { store, now }: App,
+  taskState: Readonly<Record<string, Tick>>,
+  offered: ReadonlySet<string>,
+): Promise<string[]> {
+  const approvals = approvalsFrom(Object.fromEntries(Object.entries(taskState).filter(([taskId]) => offered.has(taskId))));
+  const why = { actor: 'zone', reason: 'project-zone-approval' };
+  const changed: string[] = [];
+  for (const type of ['change_order', 'bid'] as const)
+    for (const { id, at, name } of approvals[type]) {
+      const record = store.get(tableName(type), id);
+      if (!record || !isUndecided(type, record)) continue;
+      const day = _cfDayOf(at) || localDay(new Date(now()));
+      const signedBy = firstText(record, 'signedBy') || (name ? `${name} (Project Zone)` : 'Approved in the Project Zone');
+      const fields =
+        type === 'bid'
+          ? { status: 'Accepted', outcome: firstText(record, 'outcome') || 'Won', decisionDate: day }
+          : { status: 'Approved', approvedDate: day, signedBy };
+      await store.patch(tableName(type), id, fields, why);
+      changed.push(`${type}:${id}`);
+    }
+  return changed;
+}
+
+const shownDay = (day: string): string =>
+  day && new Date(`${_cfDayOf(day)}T12:00`).toLocaleDateString('en-US', { month: 'short', day: 'numeric', year: 'numeric' });
+
+function lineOf(project: object): string {
+  const finish = firstText(project, 'targetCompletion');
+  const parts = [
+    firstText(project, 'name').slice(0, 120),
+    firstText(project, 'phase', 'status').slice(0, 40),
+    finish && `finish ${shownDay(finish)}`,
+  ];
+  return parts.filter(Boolean).join(' · ');
+}
+
+function amountOf(record: object): string {
+  const amount = readAmount(firstText(record, 'amount', 'total', 'price', 'cost'));
+  return amount === undefined ? '' : fullMoney(amount);
+}
+
+/** The page that a project's customer gets at first. */
+export function projectBlocks({
+  project,
+  change_order: orders,
+  bid: bids,
+  daily_log: logs,
+  punch_item: punches,
+  permit: permits,
+}: Gathered): Block[] {
+  const block = (kind: string, title: string, more: Partial<Block>): Block => ({ id: _rbId(), kind, title, audIds: [], ...more });
+  const asked = (type: 'change_order' | 'bid', records: AnyRecord[], verb: string): BlockRow[] =>
+    records
+      .filter((record) => isUndecided(type, record))
+      .map((record) => {
+        const label = [`${verb}: ${displayName(type, record)}`, amountOf(record)].filter(Boolean).join(' — ');
+        return { id: approvalId(type, record.id), label, due: '', done: false };
+      });
+  const approvals = [...asked('change_order', orders, 'Approve the change'), ...asked('bid', bids, 'Approve the estimate')];
+  const list = (records: AnyRecord[], type: string): string =>
+    records.map((record) => `- ${[displayName(type, record), firstText(record, 'status')].filter(Boolean).join(' · ')}`).join('\n');
+  const days = logs
+    .map((log) => ({ day: firstText(log, 'date', 'day', 'createdAt'), text: firstText(log, 'summary', 'notes', 'work', 'name') }))
+    .toSorted((a, b) => b.day.localeCompare(a.day))
+    .slice(0, most.lines)
+    .map(({ day, text }) => `**${shownDay(day)}**\n${text}`);
+  const texts: [string, string][] = [
+    ['Daily log', days.join('\n\n')],
+    ['Punch list', list(punches, 'punch_item')],
+    ['Permits', list(permits, 'permit')],
+  ];
+  return [
+    block('overview', 'Where the job stands', { body: lineOf(project) }),
+    block('tasks', 'Waiting on you', { rows: approvals }),
+    ...texts.filter(([, body]) => body).map(([title, body]) => block('section', title, { body })),
+    block('docs', 'Site photos', { rows: [] }),
+  ];
+}
+
+/** The projects of a customer, for the page of the whole account: those with a page of their own lead there. */
+export async function customerBlocks(
+  app: App,
+  companyId: string,
+  rooms: readonly Zone[],
+): Promise<{ blocks: Block[]; projects: number; notLive: number }> {
+  const { store } = app;
+  const company = store.get('company', companyId);
+  if (!company) return { blocks: [], projects: 0, notLive: 0 };
+  const [linked, name] = [new Set(store.getLinked(companyId)), comparable(displayName('company', company))];
+  const rows = await store.findLiteSoon(projects, ['client', 'clientId', 'companyId']);
+  const own = rows.filter(
+    (row) => linked.has(row.id) || (row.clientId || row.companyId) === companyId || (name && comparable(row.client) === name),
+  );
+  const found = store.findLeanIds(
+    projects,
+    own.map(({ id }) => id),
+  );
+  const addressOf = ({ id }: AnyRecord): string =>
+    rooms.find((room) => room.entityType === 'project' && room.entityId === id && room.url && isLive(room))?.url ?? '';
+  const live = found.filter(addressOf);
+  const notLive = found.filter((project) => !addressOf(project));
+  const linkRows = live
+    .slice(0, most.projects)
+    .map((project) => ({ id: `pj_${project.id}`.slice(0, 60), label: lineOf(project), url: addressOf(project) }));
+  const others = notLive
+    .slice(0, most.projects)
+    .map((project) => `• ${lineOf(project)}`)
+    .join('\n');
+  const links: Block = { id: _rbId(), kind: 'links', title: 'Your projects', audIds: [], rows: linkRows };
+  const section: Block = { id: _rbId(), kind: 'section', title: live.length ? 'Also underway' : 'Your projects', audIds: [], body: others };
+  return { blocks: [...(live.length ? [links] : []), ...(others ? [section] : [])], projects: found.length, notLive: notLive.length };
+}

@@ -1,0 +1,85 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { readPrefill } from '#zones/builder/shared/routes.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
+import { projectPhotos } from '../shared/project.ts';
+import { applyApprovals, customerBlocks, gather } from './project-zone.ts';
+
+const [project, log, order, bid] = [tableName('project'), tableName('daily_log'), tableName('change_order'), tableName('bid')];
+
+async function start() {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const { store } = app;
+  await store.put('company', { id: 'sea', companyName: 'Marsvik Seafood' });
+  await store.put('contact', { id: 'elin', name: 'Elin Berg', companyId: 'sea' });
+  await store.put(project, { id: 'p1', name: 'Cold Room 4', client: 'marsvik seafood', phase: 'Framing', targetCompletion: '2026-05-01' });
+  await store.put(log, { id: 'l1', project: 'COLD room 4', date: '2026-02-03', notes: 'Walls up' });
+  await store.put(log, { id: 'l2', projectId: 'p2', notes: 'Elsewhere' });
+  await store.put(order, { id: 'c1', name: 'Thicker door', projectId: 'p1', amount: 900, status: 'Pending' });
+  await store.put(order, { id: 'c2', name: 'Window', project: 'p1', status: 'Approved', approvedDate: '2026-01-01' });
+  await store.put(bid, { id: 'b1', name: 'Floor', project: 'p1' });
+  return app;
+}
+
+test('a project’s page starts with what waits on the customer, for the people of its client', async () => {
+  const app = await start();
+  expect(await gather(app, 'p1')).toMatchObject({
+    client: { id: 'sea' },
+    contacts: [{ id: 'elin' }],
+    daily_log: [{ id: 'l1' }],
+    change_order: [{ id: 'c1' }, { id: 'c2' }],
+  });
+  await app.store.put(project, { id: 'p3', name: 'Shed', client: 'Marsvik Seafood', clientId: 'gone' });
+  expect((await gather(app, 'p3'))?.client).toBeUndefined();
+  expect(await gather(app, 'none')).toBeNull();
+  const prefill = await app.api(readPrefill, { entityType: 'project', entityId: 'p1' });
+  expect(prefill).toMatchObject({ company: { id: 'sea' }, contacts: [{ id: 'elin' }] });
+  const blocks = 'start' in prefill ? prefill.start : [];
+  expect(blocks.map(({ title }) => title)).toEqual(['Where the job stands', 'Waiting on you', 'Daily log', 'Site photos']);
+  expect(blocks[1]?.rows).toMatchObject([{ id: 'co_c1', label: 'Approve the change: Thicker door — $900' }, { id: 'bid_b1' }]);
+  for (let at = 0; at < 10; at += 1)
+    await app.store.put('document', {
+      id: `d${at}`,
+      entityId: at % 2 ? 'l1' : 'p1',
+      mimeType: 'image/jpeg',
+      filename: `${at}.jpg`,
+      uploadedAt: `2026-02-0${at}`,
+      createdAt: `2026-02-0${at}`,
+    });
+  expect(await app.api(projectPhotos, { projectId: 'p1' })).toMatchObject({
+    photos: [{ id: 'd9' }, ...Array.from({ length: 7 }, () => ({}))],
+  });
+});
+
+test('a tick approves what its page offers and nothing else, once', async () => {
+  const app = await start();
+  const ticks = {
+    co_c1: { done: true, at: '2026-02-04T12:00:00Z', name: 'Elin' },
+    co_c2: { done: true, at: '2026-02-04T12:00:00Z' },
+    bid_b1: { done: true, at: '2026-02-05T12:00:00Z' },
+    t1: { done: true },
+  };
+  expect(await applyApprovals(app, ticks, new Set(['co_c1', 'co_c2', 't1']))).toEqual(['change_order:c1']);
+  expect(app.store.get(order, 'c1')).toMatchObject({ status: 'Approved', approvedDate: '2026-02-04', signedBy: 'Elin (Project Zone)' });
+  expect(app.store.get(order, 'c2')).toMatchObject({ approvedDate: '2026-01-01' });
+  expect(await applyApprovals(app, ticks, new Set(['co_c1', 'bid_b1']))).toEqual(['bid:b1']);
+  expect(app.store.get(bid, 'b1')).toMatchObject({ status: 'Accepted', outcome: 'Won', decisionDate: '2026-02-05' });
+});
+
+test('a customer’s own page names their projects, and leads to those with a page', async () => {
+  const app = await start();
+  for (const id of ['p2', 'p3']) await app.store.put(project, { id, name: id, companyId: 'sea' });
+  const room = { id: 'r', entityType: 'project', entityId: 'p1', url: 'https://zones.example/r/1', roomToken: 't' } as Zone;
+  const { blocks, notLive } = await customerBlocks(app, 'sea', [room]);
+  expect([notLive, blocks.map(({ title }) => title), blocks[0]?.rows]).toEqual([
+    2,
+    ['Your projects', 'Also underway'],
+    [{ id: 'pj_p1', label: 'Cold Room 4 · Framing · finish May 1, 2026', url: room.url }],
+  ]);
+  expect((await customerBlocks(app, 'sea', [{ ...room, unpublishedAt: '2026-01-01' }])).blocks).toMatchObject([
+    { kind: 'section', title: 'Your projects' },
+  ]);
+});
