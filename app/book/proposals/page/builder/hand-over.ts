@@ -7,8 +7,9 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, openFloat, row } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
-import { type Refused, request, route, type Route } from '#core/shared/route.ts';
+import { type Refused, request } from '#core/shared/route.ts';
 import { dealPeople } from '#book/deals/shared/deal-routes.ts';
+import { quoteZones, updateQuote, type QuoteZone } from '#zones/quotes/shared/routes.ts';
 import { _zvQuotePickTo, quoteMail } from '../../shared/document.ts';
 import { proposalPdf } from '../../shared/proposal.ts';
 import { _PP, tell } from './state.ts';
@@ -93,21 +94,6 @@ export async function _ppCopy(): Promise<void> {
   }
 }
 
-interface QuoteZone {
-  id: string;
-  title: string;
-  account: string;
-  hasPricing: boolean;
-  rows: number;
-  /** Its Pricing section came from another deal. */
-  otherDeal: boolean;
-}
-const quoteZones: Route<{ oppId: string }, { ok: true; zones: QuoteZone[] }> = route('GET', '/api/room/quote-zones');
-const updateZone: Route<
-  { oppId: string; roomId: string; version: number; notify: boolean },
-  { ok: true; rows: number; title: string; notified: number }
-> = route('POST', '/api/room/quote-update');
-
 let zones: QuoteZone[] = [];
 
 /** Adds the zone's button to the footer, where the deal or its account has a live zone. */
@@ -146,7 +132,7 @@ export async function _ppZonePost(roomId: string): Promise<void> {
   control.disabled = true;
   await saveThen({ markUsed: true, usedAs: 'zone' }, async ({ version }, { oppId }) => {
     tell('Updating the zone…');
-    const answer = await ask(updateZone, { oppId, roomId, version, notify });
+    const answer = await ask(updateQuote, { oppId, roomId, version, notify });
     if (!answer.ok) {
       tell(answer.error || 'The zone was not updated', 'late');
       return showToast({ kind: 'error', title: 'Zone not updated', msg: answer.error || 'No reason given.' });
