@@ -22,8 +22,6 @@ interface Neighbours {
   _tsCorpHubFill(mount: HTMLElement): unknown;
   /** Makes a view of the record that a teammate or a partner shares. */
   _edCreateRoom(type: string, id: string, name: string): unknown;
-  /** Walks through the publishing of an account's zone. */
-  _zvZoneLaunch(companyId: string): unknown;
   /** Whether a record is shown to be read only. */
   _coRO(context: object): boolean;
 }

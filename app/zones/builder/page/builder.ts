@@ -1,7 +1,9 @@
 import { expose } from '#core/page/handlers.ts';
 import * as inside from './inside.ts';
 import './editors.ts';
+import './ask/ask.css';
 import './builder.css';
+import './launch/launch.css';
 
 type Own = typeof inside;
 declare module '#core/page/handlers.ts' {
@@ -10,4 +12,5 @@ declare module '#core/page/handlers.ts' {
 expose(inside);
 
 export { flush } from './drafts.ts';
+export { _zvZoneLaunch } from './launch/walk.ts';
 export { open } from './open.ts';

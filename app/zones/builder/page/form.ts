@@ -5,6 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, field, pill, sectionHead, select, textArea } from '#core/page/kit.ts';
 import type { PublishBody, ZoneSections } from '#zones/hub/shared/payload.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
+import { customerZone } from '../shared/ask/rules.ts';
 import { projection } from '../shared/blocks.ts';
 import { _roomDefaultTitle } from '../shared/title.ts';
 import { _rbPeople, _rbTeamSeen, peopleBlock, team, teamReaders } from './people.ts';
@@ -63,6 +64,7 @@ export function formHtml(): Html {
     ${textArea({ label: 'Agenda', over: true, value: agenda, more: { id: 'roomAgenda', placeholder: 'Time | topic | who, one a line' } })}
     ${sectionHead({ title: 'Look' })}${logoBox('roomLogoMine', 'Your logo', content.logoMine)}${logoBox('roomLogoTheirs', 'Their logo', content.logoTheirs)}
     ${box('roomAccent', 'Accent colour', content.accent)}<div id="rbLooks">${on._zvZoneLookRow(content)}</div>
+    ${pf.room && customerZone(pf.room) && html`${sectionHead({ title: 'Beside the page' })}${on._zvZoneAskRow(pf.room)}`}
     ${sectionHead({ title: 'Access' })}${password}${box('roomExpires', 'Link expires', expiresAt?.slice(0, 10), 'date')}
     ${box('roomPrivacy', 'Privacy policy', content.privacyPolicy)}${box('roomPrivacyUrl', 'Privacy link', content.privacyUrl)}${box('roomPrivacyLabel', 'Its label', content.privacyLabel)}
     </div>${!inline && html`<iframe id="rbLive" title="Live preview"></iframe>`}</div>`;

@@ -2,6 +2,8 @@
 import { loader } from '#core/page/handlers.ts';
 import type { Opening } from './open.ts';
 
+export { _roomTabStatus, _zvZLAcctHtml, _zvZLAcctSeen } from './launch/account-button.ts';
+
 const builder = loader(() => import('./builder.ts'));
 
 /** Settles once the form is drawn and its draft is looked for; what goes wrong is thrown as a sentence. */
@@ -24,4 +26,9 @@ export async function openAddData(
   closed?: () => unknown,
 ): Promise<void> {
   await (await addData()).open(entityType, entityId, entityName, editId, closed);
+}
+
+/** Walks through launching a customer's zone, for this account or for one that is picked on the way. */
+export async function _zvZoneLaunch(companyId: string = ''): Promise<void> {
+  await (await builder())._zvZoneLaunch(companyId);
 }

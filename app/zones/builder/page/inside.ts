@@ -13,8 +13,22 @@ export {
   _rbDraftSnapshot,
   _rbDraftTouch,
 } from './drafts.ts';
+export * from './ask/highlights.ts';
+export { _zvZoneAskCase, _zvZoneAskRow, _zvZoneAskSet } from './ask/row.ts';
+export {
+  _zvZoneAskDocs,
+  _zvZoneAskDocsCount,
+  _zvZoneAskDocsFilter,
+  _zvZoneAskDocsFold,
+  _zvZoneAskDocsMove,
+  _zvZoneAskDocsSave,
+  _zvZoneAskDocsTick,
+  _zvZoneAskDocsTickG,
+} from './ask/shelf.ts';
 export * from './blocks/inside.ts';
 export { _rbAutoToggle, _rbPick } from './editors.ts';
+export { _zvZLClose, _zvZLRun } from './launch/dock.ts';
+export { _zvZLBegin, _zvZLBuilder, _zvZLFrom, _zvZLPick, _zvZLSearch, _zvZLSwitch, _zvZLTick } from './launch/walk.ts';
 export { _roomBlocksPayload, _roomCollectBody, _roomLogoSync, _roomLogoUpload, _roomPwClear } from './form.ts';
 export * from './invites.ts';
 export { _roomBuilderBack, _roomBuilderToShares, _roomPublish, _roomUnpublish, _zvRbOneEditor, _zvRbOthers } from './open.ts';

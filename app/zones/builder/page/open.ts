@@ -138,6 +138,7 @@ export async function _roomPublish(pressed?: HTMLButtonElement, { quiet = false 
   await rest();
   const answer = await ask(publishZone, body);
   if (answer.ok) {
+    void on._roomTabStatus(state.companyId);
     if (!quiet) tell('success', 'Zone published', 'Each person has their own link beside their name.');
     await reopen(state);
     if (!quiet) {
@@ -172,7 +173,6 @@ export async function _roomUnpublish(): Promise<void> {
   progress.done('The page is down. The same link revives when you publish again.');
   tell('success', state.entityType === 'buyer_zone' ? 'Rudi Zadu unpublished' : 'Room unpublished');
   // The Shares page follows the table of zones by itself.
-  const views = state.entityType === 'company' ? [neighbours._roomTabStatus, neighbours._roomTabLoad] : [];
-  await Promise.allSettled(views.map(async (refresh) => refresh?.(state.companyId)));
+  void on._roomTabStatus(state.companyId);
   await reopen(state);
 }

@@ -7,7 +7,6 @@ import { companyLogo } from '#book/companies/shared/logo.ts';
 import type { ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
 import type { ZoneRow } from '#zones/hub/shared/zone.ts';
 import { kindOf, type Kind } from '../shared/kinds.ts';
-import { openBuilder } from './open-builder.ts';
 import { neighbours } from './neighbours.ts';
 
 type Row = Partial<ZoneRow>;
@@ -156,11 +155,6 @@ export const _zvZoneKinds: KindBox[] = [
 ];
 const readers: Record<string, string> = { work: 'teammate', partner: 'partner', sales: 'manager' };
 
-async function startCustomerZone(): Promise<void> {
-  const company = await on._zvCompanyPick({ title: 'Whom is the zone for?' });
-  if (company && 'id' in company) await openBuilder(company.id, 'company');
-}
-
 /** What starts a zone of this kind; nothing while the feature that makes it is missing. */
 function makerOf({ k, soon, call: name = '', press = '' }: KindBox): (() => unknown) | undefined {
   const [named, pressed, reader] = [Reflect.get(window, name) as unknown, document.getElementById(press), readers[k]];
@@ -169,7 +163,7 @@ function makerOf({ k, soon, call: name = '', press = '' }: KindBox): (() => unkn
   if (typeof named === 'function') return () => named();
   if (pressed) return () => pressed.click();
   if (reader) return _zvZoneFor && (() => _zvZoneFor(reader));
-  return k === 'share' ? () => on.openShareAccountModal() : k === 'customer' ? startCustomerZone : undefined;
+  return k === 'share' ? () => on.openShareAccountModal() : k === 'customer' ? () => on._zvZoneLaunch() : undefined;
 }
 
 const isOffered = ({ offered }: KindBox): boolean => offered?.() !== false;

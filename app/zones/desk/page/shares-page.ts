@@ -20,10 +20,13 @@ const places: Record<Tab, string[]> = {
   inbox: ['saInbox'],
 };
 const amber = '#d97706';
+const launchHint =
+  'A page for a customer or prospect. Pick the account and the people, choose what the page starts from, then publish and invite. Straight to the builder is on the first step.';
 
 function frame(): Html {
   const { _evtZoneNew } = neighbours;
   const actions = html`${_evtZoneNew && button({ label: '+ Event Zone', press: call('_zvSharesNew', '_evtZoneNew') })}
+    ${button({ label: '+ Customer Zone', press: call('_zvZoneLaunch'), more: { id: 'saLaunchBtn', title: launchHint } })}
     ${button({ label: '+ Connected Zone', press: call('_zvNzNew') })}
     ${button({ label: 'New zone', icon: 'plus', kind: 'primary', press: call('_zvZoneNewMenu', element), more: { id: 'saNewBtn' } })}`;
   const offered = [

@@ -104,7 +104,7 @@ export function drawMap(root: ParentNode): void {
 function actions({ type, id, scope }: PageState, name: string): Html | '' {
   if (type !== 'company' || scope === 'room') return '';
   const title = 'All that is on file about this account, told in one piece';
-  return html`<span class="rcx-acts">${button({ label: 'Report', icon: 'file', small: true, press: call('_companyReport', id, name), more: { title } })}</span>`;
+  return html`<span class="rcx-acts">${on._zvZLAcctHtml(id)}${button({ label: 'Report', icon: 'file', small: true, press: call('_companyReport', id, name), more: { title } })}</span>`;
 }
 
 function writeBand(state: PageState): Html {

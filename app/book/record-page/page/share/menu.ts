@@ -7,14 +7,9 @@ import type { PageState } from '../page-state.ts';
 
 type Open = Pick<PageState, 'type' | 'id' | 'record'>;
 
-/** A way that can't be gone yet says what it waits for, in place of what it does. */
-function way(item: MenuItem, run: (() => unknown) | undefined, waitsFor: string): MenuItem {
-  return run ? { ...item, run } : { ...item, detail: waitsFor, disabled: true };
-}
-
 /** The ways to hand the open record to somebody in zovira, or to anybody with a browser. */
 function liveWays({ type, id, record }: Open, noun: string): MenuItem[] {
-  const { _edCreateRoom: createRoom, _zvZoneLaunch: launch } = neighbours;
+  const { _edCreateRoom: createRoom } = neighbours;
   const name = (displayName(type, record) || id).replaceAll('"', '');
   const teammate: MenuItem = {
     id: 'edShare',
@@ -37,7 +32,7 @@ function liveWays({ type, id, record }: Open, noun: string): MenuItem[] {
   return [
     { ...teammate, run: () => on.openShareAccountModal(type, id, name) },
     ...(createRoom ? [{ ...room, run: () => createRoom(type, id, name) }] : []),
-    ...(type === 'company' ? [way(zone, launch && (() => launch(id)), 'zones are not set up yet')] : []),
+    ...(type === 'company' ? [{ ...zone, run: () => on._zvZoneLaunch(id) }] : []),
   ];
 }
 
@@ -57,13 +52,9 @@ function cardWays({ type, id, record }: Open, noun: string): MenuItem[] {
   ];
 }
 
-/** What can be done stands first. */
 function entriesFor(open: Open): MenuEntry[] {
   const noun = singularLabel(open.type, on._edtDef(open.type)).toLowerCase();
-  const { ready = [], waiting = [] } = Object.groupBy([...liveWays(open, noun), ...cardWays(open, noun)], ({ disabled }) =>
-    disabled ? 'waiting' : 'ready',
-  );
-  return waiting.length ? [...ready, 'line', ...waiting] : ready;
+  return [...liveWays(open, noun), ...cardWays(open, noun)];
 }
 
 /** Opens the ways to share the open record under a button; pressing the button again closes them. */
