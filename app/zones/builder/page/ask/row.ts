@@ -21,13 +21,15 @@ function drawn(id: string, state: AskStatus): Html {
   const { on: isOn, live, needsPublish, sections, chars, docs, docsTicked, docsUnread, docsOver, hasProductInfo } = state;
   const { caseOn, caseAvail, caseNeedsPublish } = state;
   const sources = [counted(sections.length, 'part') + ' of the page', docs.length > 0 && counted(docs.length, 'document')];
-  const what = `Readers ask, and it answers from ${sources.filter(Boolean).join(' and ')} (${short(chars)} characters).`;
+  const what = !chars
+    ? 'Readers ask, and it answers from the page. There is nothing to answer from yet: write something, or tick documents.'
+    : `Readers ask, and it answers from ${sources.filter(Boolean).join(' and ')} (${short(chars)} characters).`;
   const news = (waits: boolean, comes: boolean): Html | false =>
     waits && html` <b class="soon">${comes ? 'Goes live' : 'Changes'} with the next Publish.</b>`;
   const missing =
     caseOn && !caseAvail && html` <span class="soon">The page has nothing to make it from yet: add examples, prices or data.</span>`;
   return html`${toggle({ label: 'Ask the zone', checked: isOn, change: call('_zvZoneAskSet', id, checked) })}
-    <p class="hint">${what}${news(needsPublish, isOn && !live)}</p>
+    <p class="hint">${what}${news(needsPublish && (chars > 0 || live), isOn && !live)}</p>
     ${docsUnread.length > 0 && html`<p class="sm soon">Without text to read: ${docsUnread.join(', ')}.</p>`}
     ${docsOver.length > 0 && html`<p class="sm soon">No room left for: ${docsOver.join(', ')}.</p>`}
     ${isOn && !hasProductInfo && html`<p class="hint">It would answer better if your organization’s product information said what you sell.</p>`}

@@ -55,7 +55,7 @@ function wishes({ people, ask: asks, docs, hl }: Walk): string {
 
 function line({ t, s, d }: Line): Html {
   const mark = s === 'run' ? html`<span class="pulse"></span>` : icon(s === 'ok' ? 'done' : 'error', 's');
-  return html`<li class="${s === 'bad' ? 'late' : s === 'ok' ? 'ok' : ''}">${mark}<span>${t}${d && html`<br /><span class="sm muted">${d}</span>`}</span></li>`;
+  return html`<li>${mark}<span><span class="${s === 'bad' ? 'late' : ''}">${t}</span>${d && html`<br /><span class="sm muted">${d}</span>`}</span></li>`;
 }
 
 function actions({ state, id, url }: Dock): Html {

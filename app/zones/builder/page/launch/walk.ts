@@ -17,6 +17,8 @@ import {
   waitingRows,
 } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
+import { request } from '#core/shared/route.ts';
+import { companyLogo } from '#book/companies/shared/logo.ts';
 import { findAccounts, launchStart, type LaunchStart } from '../../shared/launch.ts';
 import { boxes, byId } from '../state.ts';
 import { openDock, startOf, type Walk } from './dock.ts';
@@ -24,6 +26,7 @@ import { openDock, startOf, type Walk } from './dock.ts';
 /** One walk at a time; nothing while the dialog is closed. */
 let walk: Walk | undefined;
 
+const logoOf = ({ id, name }: { id: string; name: string }): Html => logoTile({ name, picture: request(companyLogo, { id }).path });
 const fresh = (): Walk => ({
   q: '',
   results: [],
@@ -45,7 +48,7 @@ function found({ q, results }: Walk): Html {
   if (!results.length) return empty({ text: 'No account by that name.' });
   return html`${results.map(({ id, name, domain }) =>
     row({
-      mark: logoTile({ name }),
+      mark: logoOf({ id, name }),
       title: name,
       detail: domain,
       press: call('_zvZLPick', id),
@@ -77,7 +80,7 @@ function pickedStep(state: Walk, data: LaunchStart): Html {
   const start = (from: Walk['from'], hint: string): Html =>
     html`<div>${radio({ name: 'zvZLFrom', value: from, label: startOf({ ...state, from, tplId: '', data }).replace(/^./, (first) => first.toUpperCase()), checked: state.from === from, change: call('_zvZLFrom', from) })} <span class="sm muted">${hint}</span></div>`;
   const choices = templates.map(({ id, name }) => ({ value: id, label: name }));
-  return html`${row({ mark: logoTile({ name: company.name }), title: company.name, detail: zone ? 'Has a zone: this publishes it again, on the same link' : 'A new page', actions: button({ label: 'Another account', small: true, press: call('_zvZLPick', '') }) })}
+  return html`${row({ mark: logoOf(company), title: company.name, detail: zone ? 'Has a zone: this publishes it again, on the same link' : 'A new page', actions: button({ label: 'Another account', small: true, press: call('_zvZLPick', '') }) })}
     ${sectionHead({ title: 'Their people', count: people.length })}
     ${people.length ? html`<div class="zl-list">${people.map(({ id, name, jobTitle }) => checkbox({ label: jobTitle ? `${name} (${jobTitle})` : name, checked: state.people.has(id), change: call('_zvZLTick', 'people', id, checked) }))}</div>` : html`<p class="hint">This account has no contacts yet. The plain link works for anybody.</p>`}
     ${sectionHead({ title: 'The page starts from' })}${start('keep', '')}${start('ai', 'drafted from calls and mail; you edit it')}
