@@ -2,7 +2,7 @@
 import { loader } from '#core/page/handlers.ts';
 import type { Opening } from './open.ts';
 
-export { _roomTabStatus, _zvZLAcctHtml, _zvZLAcctSeen } from './launch/account-button.ts';
+export { _roomTabStatus, _zvZLAcctSeen } from './launch/account-button.ts';
 
 const builder = loader(() => import('./builder.ts'));
 

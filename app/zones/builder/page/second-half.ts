@@ -1,12 +1,15 @@
 import { expose } from '#core/page/handlers.ts';
+import { addToHead } from '#core/page/head-actions.ts';
 import { goTo, panel } from '#core/page/panels.ts';
 import * as handlers from './handlers.ts';
+import { launchAction } from './launch/account-button.ts';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
+addToHead(launchAction);
 
 panel({
   key: 'roombuilder',

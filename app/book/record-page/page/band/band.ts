@@ -1,5 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
+import { headActions } from '#core/page/head-actions.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
 import { button, iconButton } from '#core/page/kit/button.ts';
@@ -104,7 +105,7 @@ export function drawMap(root: ParentNode): void {
 function actions({ type, id, scope }: PageState, name: string): Html | '' {
   if (type !== 'company' || scope === 'room') return '';
   const title = 'All that is on file about this account, told in one piece';
-  return html`<span class="rcx-acts">${on._zvZLAcctHtml(id)}${button({ label: 'Report', icon: 'file', small: true, press: call('_companyReport', id, name), more: { title } })}</span>`;
+  return html`<span class="rcx-acts">${headActions({ type, id })}${button({ label: 'Report', icon: 'file', small: true, press: call('_companyReport', id, name), more: { title } })}</span>`;
 }
 
 function writeBand(state: PageState): Html {

@@ -29,10 +29,11 @@ async function read(companyId: string): Promise<void> {
   draw(companyId);
 }
 
-/** For the head of an account's page: the button comes once it is known that there is no live zone. */
-export function _zvZLAcctHtml(companyId: string): Html {
-  if (!live.has(companyId)) void read(companyId);
-  return html`<span class="zl-acct" data-co="${companyId}">${content(companyId)}</span>`;
+/** The button comes once it is known that there is no live zone. */
+export function launchAction({ type, id }: { type: string; id: string }): Html | '' {
+  if (type !== 'company') return '';
+  if (!live.has(id)) void read(id);
+  return html`<span class="zl-acct" data-co="${id}">${content(id)}</span>`;
 }
 
 /** The account has a live zone now. */
