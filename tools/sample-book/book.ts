@@ -4,6 +4,7 @@ import { tableName, type AnyRecord, type BaseRecord, type RecordType, type Recor
 import { makeAutomations } from './automations.ts';
 import { makeCalendar, type Calendar } from './calendar.ts';
 import { makeCalls } from './calls.ts';
+import { makeClips } from './clips.ts';
 import { makeCompany } from './companies.ts';
 import { makeDeal } from './deals.ts';
 import { makeDocuments } from './documents.ts';
@@ -127,6 +128,7 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   yield* makePhoneNotes(clients, calendar);
   yield* makeCalls(clients, calendar);
   yield* makeEvents(clients, calendar);
+  yield* makeClips(clients, calendar);
   yield* makePartners(clients, calendar);
   if (clients.length > 1) yield* makeDocuments(now);
   yield* makeTemplates();

@@ -7,6 +7,7 @@ export const defaultItems: readonly Readonly<NavItem>[] = [
   { id: 'qvl', label: 'Waiting on you', icon: 'check', bar: 'top' },
   { id: 'calendar', label: 'Calendar', icon: 'calendar', bar: 'top', topbar: true, hidden: true },
   { id: 'calls', label: 'Calls', icon: 'phone', bar: 'top', topbar: true, hidden: true },
+  { id: 'clips', label: 'Clips', icon: 'bookmark', bar: 'top', topbar: true, hidden: true },
   { id: 'geomap', label: 'Map', icon: 'map', bar: 'top', topbar: true, hidden: true },
   { id: 'support', label: 'Support', icon: 'help', bar: 'top', topbar: true, hidden: true },
   { id: 'companies', label: 'Companies', icon: 'building', bar: 'left', hiddenLife: true },

@@ -6,7 +6,13 @@ import { clipperKey } from '../shared/capture.ts';
 async function clip(app: string, key: string): Promise<void> {
   const text = String(getSelection()).trim();
   const [src, title] = [location.href, document.title];
-  if (!text) return alert('Select some text first, then clip it.');
+  if (!text) {
+    // Without a selection the whole page is kept, and no window is needed for it.
+    const description = document.querySelector<HTMLMetaElement>('meta[name=description], meta[property="og:description"]')?.content ?? '';
+    const body = JSON.stringify({ url: src, title, description, text: document.body.innerText.slice(0, 200_000) });
+    const answer = await fetch(`${app}/api/clip/add?key=${key}`, { method: 'POST', body }).catch(() => undefined);
+    return alert(answer?.ok ? 'Clipped to zovira.' : 'This page could not be clipped. Select some text, then clip that.');
+  }
   try {
     const answer = await fetch(`${app}/api/capture-stage?key=${key}`, {
       method: 'POST',
@@ -24,9 +30,10 @@ async function clip(app: string, key: string): Promise<void> {
 let key = '';
 
 /** Reads what the bookmark needs to prove itself. */
-export async function readClipperKey(): Promise<void> {
+export async function readClipperKey(): Promise<string> {
   const answer = await ask(clipperKey, {});
   if (answer.ok) key = answer.key;
+  return key;
 }
 
 /** The clipper as a bookmark's address. */

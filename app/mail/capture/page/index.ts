@@ -1,5 +1,6 @@
 import { addToContextMenu } from '#core/page/context-menu.ts';
-import { expose, wrap } from '#core/page/handlers.ts';
+import { expose, on, wrap } from '#core/page/handlers.ts';
+import { panel } from '#core/page/panels.ts';
 import * as handlers from './handlers.ts';
 import { takeStaged } from './start-up.ts';
 import { offerSelection } from './selection/menu.ts';
@@ -14,6 +15,7 @@ declare module '#core/page/handlers.ts' {
   }
 }
 expose(handlers);
+panel({ key: 'clips', label: 'Clips', icon: 'bookmark', tables: ['clip'], open: (place) => on._clipsOpen(place) });
 Object.defineProperty(window, '_captureState', { get: () => shared.state });
 
 wrap('onEvent', 'clips', (before) => (event) => {

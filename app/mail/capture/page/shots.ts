@@ -1,6 +1,7 @@
 import type { Shot } from '#core/page/shot.ts';
 
 export const shots: Shot[] = [
+  { name: 'clips', call: ['goPanel', 'clips'] },
   {
     name: 'capture',
     call: [

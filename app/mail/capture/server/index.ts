@@ -1,6 +1,7 @@
 import { mintedKey } from '#core/server/config/minted.ts';
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { answerCapture, stagedClips } from './answer-capture.ts';
+import { answerClipsPage } from './clips-page.ts';
 import { answerClips } from './clips.ts';
 import { makeCompanyScan } from './discovery/company-scan.ts';
 import { discovery } from './door.ts';
@@ -8,7 +9,8 @@ import { makeStagedClips } from './staged-clips.ts';
 
 export const capture: ServerFeature = {
   services: [provide(stagedClips, makeStagedClips), provide(discovery, (app) => ({ scan: () => makeCompanyScan(app) }))],
-  routes: [...answerCapture, answerClips],
+  routes: [...answerCapture, answerClips, ...answerClipsPage],
+  tables: { heavy: { clip: ['text'] } },
   config: { secrets: ['clipToken'], mintedOnce: ['clipToken'] },
   start(app) {
     app.config.whenOpen(() => mintedKey(app.config, 'clipToken', 24));

@@ -1,14 +1,8 @@
 import type { Company } from '#book/companies/shared/company.ts';
+import type { Clip, ClippedFacts } from './clip.ts';
 
 /** What is read of a web page that was clipped for a company. */
-export interface Clip {
-  /** Facts that were found on the page when it was clipped. */
-  companyFacts?: { address?: string; city?: string; state?: string; zip?: string; phone?: string; website?: string };
-  summary?: string;
-  facts?: string[];
-  /** The page's own words. */
-  text?: string;
-}
+type Told = Partial<Pick<Clip, 'companyFacts' | 'summary' | 'facts' | 'text'>>;
 export interface FieldSuggestion {
   field: keyof Company;
   label: string;
@@ -21,7 +15,7 @@ const mostText = 4000;
 const longestValue = 160;
 
 /** The company's facts that a page shows and its record lacks. */
-export function _clipFieldSuggestions(clip: Clip | null | undefined, company: Company | null | undefined): FieldSuggestion[] {
+export function _clipFieldSuggestions(clip: Told | null | undefined, company: Company | null | undefined): FieldSuggestion[] {
   if (!clip || !company) return [];
   const { companyFacts: known = {}, summary, facts = [], text = '' } = clip;
   const words = [summary, ...facts, text.slice(0, mostText)].filter(Boolean).join('\n');
@@ -40,7 +34,7 @@ export function _clipFieldSuggestions(clip: Clip | null | undefined, company: Co
   });
 }
 
-function placeIn(words: string): NonNullable<Clip['companyFacts']> {
+function placeIn(words: string): ClippedFacts {
   const [, line = '', state = '', zip = ''] = address.exec(words) ?? [];
   const [street = '', ...rest] = line.split(',');
   return line ? { address: street, city: rest.at(-1)?.trim() ?? '', state, zip } : {};

@@ -1,10 +1,32 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 
+/** Somebody whom a clipped page names. */
+export interface ClippedName {
+  name?: string;
+  title?: string;
+  email?: string;
+  phone?: string;
+  linkedIn?: string;
+  /** Set once they are on file. */
+  contactId?: string;
+}
+export interface ClippedFacts {
+  address?: string;
+  city?: string;
+  state?: string;
+  zip?: string;
+  phone?: string;
+  website?: string;
+}
 /** A web page that the user clipped, and whom it is about. */
 export interface Clip extends BaseRecord {
   url: string;
   title?: string;
+  /** What the page says of itself, for programs. */
+  description?: string;
+  /** Its own words. */
+  text?: string;
   capturedAt?: string;
   summary?: string;
   /** What it says that may matter to a deal, each in a few words. */
@@ -14,7 +36,9 @@ export interface Clip extends BaseRecord {
   aiError?: string;
   /** The account that it is filed under. */
   companyId?: string;
-  people?: { name?: string; email?: string; contactId?: string }[];
+  people?: ClippedName[];
+  /** What it tells of the company that it is about. */
+  companyFacts?: ClippedFacts;
   /** The contact whose own profile it is. */
   personEnrich?: { contactId?: string };
   /** The note that it left on a contact, under the clip's and the contact's ids, with the text as it was written. */

@@ -1,0 +1,48 @@
+import { expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const clip = {
+  id: 'c1',
+  url: 'https://harlow.example/a',
+  title: 'News',
+  company: '',
+  offers: [],
+  people: [{ name: 'Bo Orr Jr.' }, { name: 'Dana', contactId: 'd' }],
+};
+const { answers, asked } = serve({
+  '/api/config': {},
+  '/api/entity-types': { ok: true, types: {} },
+  '/api/capture-clipper': { ok: true, key: 'k1' },
+  '/api/clip/list': { ok: true, clips: [clip] },
+});
+vi.spyOn(console, 'debug').mockReturnValue();
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+const wordsOf = (selector: string): string => document.querySelector(selector)?.textContent.replace(/\s+/g, ' ').trim() ?? '';
+const toast = (): string => wordsOf('.toast:last-child');
+const list = (): string => wordsOf('#clipsList');
+
+test('a page that is clipped comes into view, but never over what the user is doing', async () => {
+  const box = document.body.appendChild(document.createElement('textarea'));
+  box.focus();
+  await on._zvClipLanded({ title: 'N'.repeat(80), company: '' });
+  expect([on._activePanel, toast()]).toEqual(['summary', expect.stringContaining('Saved to Clips — open Clips to see it.')]);
+  expect(toast()).toContain(`Clipped: ${'N'.repeat(60)} S`);
+  box.remove();
+  await on._zvClipLanded({ title: '', company: 'Harlow' });
+  await vi.waitFor(() => expect(list()).toContain('News'));
+  expect([on._activePanel, toast()]).toEqual(['clips', expect.stringMatching(/Filed under Harlow$/)]);
+  expect(list()).toContain('Dana ✓ In contacts');
+});
+
+test('a clip is filed with its account’s brief, and a refusal is told', async () => {
+  answers['/api/clip/file'] = { ok: true, company: 'Harlow' };
+  asked.length = 0;
+  await on._clipFileTo('c1', 'harlow');
+  expect(asked.map(({ path }) => path)).toEqual(['/api/clip/file', '/api/account/brief/refresh', '/api/clip/list']);
+  answers['/api/clip/delete'] = { ok: false, error: 'That clip is not there any more.' };
+  await on._clipDelete('c1');
+  expect(toast()).toContain('That clip is not there any more.');
+});

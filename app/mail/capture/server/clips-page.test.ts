@@ -1,0 +1,78 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { scriptAi } from '../../../../services/stand-ins/ai.ts';
+import { clipperKey } from '../shared/capture.ts';
+import { addClipPeople, applyClipFact, assignClipPerson, clipList, deleteClip, fileClip } from '../shared/clip-routes.ts';
+
+let app: TestApp;
+beforeEach(async () => {
+  app = await startTestApp(features);
+  await app.store.put('company', { id: 'harlow', companyName: 'Harlow', companyUrl: 'harlow.example', companyPhone: '' });
+  await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Lee', companyId: 'harlow' });
+});
+afterEach(() => app.close());
+
+async function clip(page: object, given?: string): Promise<Response> {
+  const { key } = (await app.api(clipperKey, {})) as { key: string };
+  return fetch(`http://127.0.0.1:${app.port}/api/clip/add?key=${given ?? key}`, {
+    method: 'POST',
+    body: JSON.stringify({ title: 'About us', text: 'We freeze fish.', ...page }),
+    headers: { origin: 'https://harlow.example' },
+  });
+}
+async function clips() {
+  const answer = await app.api(clipList, {});
+  if (!answer.ok) throw new Error(answer.error);
+  return answer.clips;
+}
+
+test('a clipped page is read, filed by its site, and gives the account and the contacts what they lack', async () => {
+  const ai = await scriptAi(app);
+  ai.say({
+    json: {
+      summary: 'They open a second plant.',
+      signals: ['New plant'],
+      people: [{ name: 'Dana Lee', title: 'Buyer', email: 'dana@harlow.example' }, { name: 'Bo Orr' }, { title: 'nobody' }],
+      company: { phone: '503 555 0148', city: 'Astoria' },
+    },
+  });
+  expect((await clip({ url: 'https://harlow.example/about' }, 'guess')).status).toBe(403);
+  expect(await (await clip({ url: 'https://harlow.example/about' })).json()).toMatchObject({ ok: true, company: 'Harlow' });
+  await expect.poll(clips).toMatchObject([{ summary: 'They open a second plant.', company: 'Harlow', people: [{}, {}] }]);
+  const [listed] = await clips();
+  const { id, offers } = listed!;
+  expect(offers.map(({ field }) => field)).toEqual(['companyCity', 'companyPhone']);
+  expect(listed).not.toHaveProperty('text');
+
+  await app.store.patch('company', 'harlow', { companyCity: 'Salem' });
+  const late = await app.request('/api/clip/apply-fact', { method: 'POST', body: JSON.stringify({ clipId: id, field: 'companyCity' }) });
+  expect(late.status).toBe(409);
+  expect(await app.api(applyClipFact, { clipId: id, field: '__all' })).toMatchObject({ applied: ['Phone'] });
+  expect(app.store.get('company', 'harlow')).toMatchObject({ companyCity: 'Salem', companyPhone: '(503) 555-0148' });
+
+  expect(await app.api(assignClipPerson, { id, index: 0, contactId: 'dana' })).toMatchObject({
+    name: 'Dana Lee',
+    applied: ['address', 'title'],
+  });
+  expect(await app.api(addClipPeople, { id })).toMatchObject({ added: ['Bo Orr'] });
+  expect(await app.api(addClipPeople, { id })).toMatchObject({ added: [] });
+  expect(app.store.getAll('contact').map(({ firstName, companyId }) => [firstName, companyId])).toEqual([
+    ['Dana', 'harlow'],
+    ['Bo', 'harlow'],
+  ]);
+});
+
+test('without an AI a page of nobody’s waits to be filed, and a profile leaves its title on the contact', async () => {
+  await clip({ url: 'https://news.example/a', text: 'Ann Orr\nBuyer\nann@orr.example' });
+  await expect.poll(clips).toMatchObject([{ company: '', people: [{ name: 'Ann Orr' }] }]);
+  const [{ id } = { id: '' }] = await clips();
+  expect(await app.api(fileClip, { id, companyId: 'harlow' })).toMatchObject({ company: 'Harlow' });
+  expect(await app.api(deleteClip, { id })).toEqual({ ok: true });
+  expect(await app.api(deleteClip, { id })).toMatchObject({ ok: false });
+
+  await clip({ url: 'https://www.linkedin.com/in/dana-lee/', title: '(3) Dana Lee - Purchasing lead | LinkedIn' });
+  await expect
+    .poll(() => app.store.get('contact', 'dana'))
+    .toMatchObject({ jobTitle: 'Purchasing lead', linkedIn: expect.stringContaining('dana-lee') });
+});

@@ -1,0 +1,128 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { sameSecret } from '#core/server/http/secret.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { newId } from '#core/shared/records.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { nameIndex } from '#book/search/server/door.ts';
+import { _clipFieldSuggestions } from '../shared/clip-fields.ts';
+import { addClipPeople, applyClipFact, assignClipPerson, clipList, clipPage, deleteClip, fileClip } from '../shared/clip-routes.ts';
+import type { Clip, ClippedName } from '../shared/clip.ts';
+import { _clipPersonIntel } from './clip-intel.ts';
+import { landClip } from './clip-reading.ts';
+
+const mostListed = 200;
+const gone = (): Reply => refuse(404, 'That clip is not there any more.');
+
+/** What a clip knows of a person, by the contact's fields. */
+const known = { email: 'address', jobTitle: 'title', phone: 'phone', linkedIn: 'LinkedIn' } as const;
+const factsOf = ({ email = '', title: jobTitle = '', phone = '', linkedIn = '' }: ClippedName): Record<keyof typeof known, string> => ({
+  email,
+  jobTitle,
+  phone,
+  linkedIn,
+});
+
+async function mark(app: App, clip: Clip, index: number, contactId: string): Promise<void> {
+  const people = (app.store.get('clip', clip.id)?.people ?? []).map((person, at) => (at === index ? { ...person, contactId } : person));
+  await app.store.patch('clip', clip.id, { people });
+}
+
+async function assign(app: App, clip: Clip, index: number, contact: Contact): Promise<string[]> {
+  const missing = Object.entries(factsOf(clip.people?.[index] ?? {})).filter(([field, value]) => value && !firstText(contact, field));
+  if (missing.length) await app.store.patch('contact', contact.id, Object.fromEntries(missing));
+  await mark(app, clip, index, contact.id);
+  await _clipPersonIntel(app, app.store.get('clip', clip.id), contact.id);
+  return missing.map(([field]) => known[field as keyof typeof known]);
+}
+
+/** Makes a contact of a found person, unless somebody has their address. */
+async function addPerson(app: App, clip: Clip, index: number): Promise<string> {
+  const person = clip.people?.[index];
+  if (!person?.name || person.contactId) return '';
+  const { email = '' } = person;
+  const [there] = email ? (await app.use(nameIndex)()).withAddress(email).filter(({ type }) => type === 'contact') : [];
+  const { first: firstName, last: lastName } = splitName(person.name);
+  const account = clip.companyId ? app.store.get('company', clip.companyId) : null;
+  const id = there?.id ?? newId('Cont-', 8);
+  if (!there) {
+    const found = Object.fromEntries(Object.entries(factsOf(person)).filter(([, value]) => value));
+    const place = account && { companyId: account.id, company: displayName('company', account) };
+    await app.store.put('contact', { id, firstName, lastName, ...found, ...place, source: 'Clip' });
+  }
+  await mark(app, clip, index, id);
+  return person.name;
+}
+
+const clipId = { id: z.string() };
+
+export const answerClipsPage: Answered[] = [
+  answer(clipList, {}, async (_, { store }) => {
+    const newest = store
+      .findLite('clip', ['capturedAt'])
+      .toSorted((a, b) => String(b.capturedAt).localeCompare(String(a.capturedAt)))
+      .slice(0, mostListed);
+    const clips = newest.flatMap(({ id }) => store.get('clip', id) ?? []);
+    return {
+      ok: true,
+      clips: clips.map((clip) => {
+        const { text: _text, ...listed } = clip;
+        const account = clip.companyId ? store.get('company', clip.companyId) : null;
+        return { ...listed, company: account ? displayName('company', account) : '', offers: _clipFieldSuggestions(clip, account) };
+      }),
+    };
+  }),
+  answer(
+    clipPage,
+    {
+      url: z.url({ protocol: /^https?$/ }),
+      title: z.string(),
+      description: z.string().optional(),
+      text: z.string().max(1_000_000),
+    },
+    async (page, app) => ({ ok: true, ...(await landClip(app, page)) }),
+    {
+      anyOrigin: true,
+      admits: ({ url }, app) => sameSecret(url.searchParams.get('key') ?? '', app.loadConfig().clipToken ?? ''),
+    },
+  ),
+  answer(applyClipFact, { clipId: z.string(), field: z.string() }, async ({ clipId: id, field }, { store }) => {
+    const clip = store.get('clip', id);
+    if (!clip) return gone();
+    const account = clip.companyId ? store.get('company', clip.companyId) : null;
+    if (!account) return refuse(400, 'File this clip under an account first.');
+    // Worked out anew: what somebody filled since the list was drawn is not offered any more.
+    const offers = _clipFieldSuggestions(clip, account).filter((offer) => field === '__all' || offer.field === field);
+    if (!offers.length) return refuse(409, 'The account has a value there by now.');
+    await store.patch('company', account.id, Object.fromEntries(offers.map((offer) => [offer.field, offer.value])));
+    return { ok: true, applied: offers.map(({ label }) => label) };
+  }),
+  answer(deleteClip, clipId, async ({ id }, { store }) => {
+    if (!store.get('clip', id)) return gone();
+    await store.remove('clip', id);
+    return { ok: true };
+  }),
+  answer(assignClipPerson, { ...clipId, index: z.number().int(), contactId: z.string() }, async ({ id, index, contactId }, app) => {
+    const [clip, contact] = [app.store.get('clip', id), app.store.get('contact', contactId)];
+    if (!clip?.people?.[index]) return gone();
+    if (!contact) return refuse(404, 'That contact is not on file any more.');
+    return { ok: true, name: displayName('contact', contact), contactId, applied: await assign(app, clip, index, contact) };
+  }),
+  answer(addClipPeople, { ...clipId, index: z.number().int().optional() }, async ({ id, index }, app) => {
+    const clip = app.store.get('clip', id);
+    if (!clip) return gone();
+    const wanted = index === undefined ? [...(clip.people ?? []).keys()] : [index];
+    const added: string[] = [];
+    for (const at of wanted) added.push(await addPerson(app, clip, at));
+    return { ok: true, added: added.filter(Boolean) };
+  }),
+  answer(fileClip, { ...clipId, companyId: z.string() }, async ({ id, companyId }, { store }) => {
+    const account = store.get('company', companyId);
+    if (!account) return refuse(404, 'That account is not on file any more.');
+    return (await store.patch('clip', id, { companyId })) ? { ok: true, company: displayName('company', account) } : gone();
+  }),
+];
