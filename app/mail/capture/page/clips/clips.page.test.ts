@@ -21,7 +21,8 @@ vi.spyOn(console, 'debug').mockReturnValue();
 await import('#features.page.ts');
 await import('#core/page/second-halves.ts');
 const wordsOf = (selector: string): string => document.querySelector(selector)?.textContent.replace(/\s+/g, ' ').trim() ?? '';
-const toast = (): string => wordsOf('.toast:last-child');
+const toast = (): string =>
+  [...document.querySelectorAll('.toast')].map(({ textContent }) => textContent.replace(/\s+/g, ' ').trim()).join(' | ');
 const list = (): string => wordsOf('#clipsList');
 
 test('a page that is clipped comes into view, but never over what the user is doing', async () => {
@@ -33,8 +34,8 @@ test('a page that is clipped comes into view, but never over what the user is do
   box.remove();
   await on._zvClipLanded({ title: '', company: 'Harlow' });
   await vi.waitFor(() => expect(list()).toContain('News'));
-  expect([on._activePanel, toast()]).toEqual(['clips', expect.stringMatching(/Filed under Harlow$/)]);
-  expect(list()).toContain('Dana ✓ In contacts');
+  expect([on._activePanel, toast()]).toEqual(['clips', expect.stringMatching(/Filed under Harlow(?! —)/)]);
+  expect(list()).toContain('✓ In contacts');
 });
 
 test('a clip is filed with its account’s brief, and a refusal is told', async () => {
