@@ -5,9 +5,8 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { Lite } from '#core/server/store.ts';
-import { mailReading } from '#mail/mailbox/server/door.ts';
 import { ackMeeting, type MeetingAck, remindMinutes, type Upcoming, upcomingMeetings } from '../shared/reminders.ts';
-import { _meetingFromMail } from './events/meeting-in-mail.ts';
+import { _meetingFromMail, wordsOf } from './events/meeting-in-mail.ts';
 import { startingBetween } from './starting.ts';
 
 const minute = 60_000;
@@ -30,8 +29,7 @@ export function makeMeetingSweep(app: App): () => Promise<void> {
     const mail = store.get('email', id);
     if (!mail) return false;
     const { subject = '', from, addr, body = '', html = '' } = mail;
-    const text = /https:\/\//.test(body) ? body : `${body}\n${html && app.use(mailReading)._emlStripHtml(html)}`;
-    const found = _meetingFromMail(mail, text, now());
+    const found = _meetingFromMail(mail, wordsOf(app, { body, html }), now());
     if (!found?.startsAt || Date.parse(found.startsAt) < now() - graceMs) return false;
     const { kind, url, when, startsAt, endsAt } = found;
     const facts = {

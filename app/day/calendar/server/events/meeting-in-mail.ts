@@ -1,4 +1,6 @@
 /** Reads a mail as the invitation to a meeting by video. */
+import type { App } from '#core/server/app.ts';
+import { mailReading } from '#mail/mailbox/server/door.ts';
 import { joinLink } from '../../shared/join-link.ts';
 import { momentOf, readWhen, type WrittenTime } from '../../shared/written-time.ts';
 import { calendarText, type InvitedMeeting, invitedMeetings, type MailFile } from './from-ics.ts';
@@ -28,6 +30,11 @@ const kinds: [host: RegExp, kind: string][] = [
   [/(?:^|\.)webex\.com$/, 'Webex meeting'],
 ];
 const kindOf = (url: string): string => kinds.find(([host]) => host.test(URL.parse(url)?.hostname ?? ''))?.[1] ?? 'Video meeting';
+
+/** What a mail says; some programs put their links into the HTML alone. */
+export function wordsOf({ use }: Pick<App, 'use'>, { body, html }: { body: string; html: string }): string {
+  return body.includes('https://') || !html ? body : `${body}\n${use(mailReading)._emlStripHtml(html)}`;
+}
 
 /** "When: …", or the word on a line of its own and the time on the next. */
 const whenLine =

@@ -5,7 +5,6 @@ import { refuse } from '#core/server/reply.ts';
 import { type AnyRecord, newId, type Table, tableName } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { mailReading } from '#mail/mailbox/server/door.ts';
 import { directionOf } from '#mail/mailbox/shared/message.ts';
 import {
   foundInMail,
@@ -19,7 +18,7 @@ import {
 } from '../../shared/events.ts';
 import { make } from './event-meeting.ts';
 import { _eventFromIcsAttachments, _icsLogMeeting, calendarText, invitedMeetings, inviteKey } from './from-ics.ts';
-import { _meetingFromMail, type MeetingFound } from './meeting-in-mail.ts';
+import { _meetingFromMail, type MeetingFound, wordsOf } from './meeting-in-mail.ts';
 import { _eventDetect, _eventParse, _eventParseAll } from './parse.ts';
 
 /** A whole calendar is subscribed to, and not dropped. */
@@ -136,8 +135,7 @@ export const eventRoutes: Answered[] = [
     const mail = app.store.get('email', id);
     if (!mail || directionOf(mail, 'email') === 'out') return { ok: true, meeting: null, events: [] };
     const { subject = '', html = '', body = '' } = mail;
-    // Some programs put the link into the HTML alone.
-    const words = [body, html && app.use(mailReading)._emlStripHtml(html)].filter(Boolean).join('\n');
+    const words = wordsOf(app, { body, html });
     const meeting = _meetingFromMail(mail, words, app.now());
     if (meeting) return { ok: true, meeting: shownMeeting(meeting, subject), events: [] };
     const fromFiles = _eventFromIcsAttachments(mail, app.now());
