@@ -78,6 +78,16 @@ test('a date without its series is a meeting, with its people and its link', () 
   expect(parseLine('x;=1;a=b=c')).toEqual({ name: 'X', params: { A: 'b=c' }, value: '' });
 });
 
+test.each([
+  ['Eastern Standard Time', '2025-03-10T13:00:00.000Z'],
+  ['Asia/Tokyo', '2025-03-10T00:00:00.000Z'],
+  ['Mars/Olympus', new Date(2025, 2, 10, 9).toISOString()],
+])('a zone that the calendar doesn’t define is the one of that name: %s', (zone, start) => {
+  expect(read(event(`DTSTART;TZID=${zone}:20250310T090000`, 'DURATION:PT1H')).map((one) => new Date(one.start).toISOString())).toEqual([
+    start,
+  ]);
+});
+
 test('an agenda ends where the way to join begins', () => {
   expect(agendaOf('<p>Prices</p>\r\n\r\nDates\njoin zoom meeting\n123')).toBe('Prices \nDates');
   expect(agendaOf('x'.repeat(5000))).toHaveLength(900);

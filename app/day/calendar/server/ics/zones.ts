@@ -1,4 +1,5 @@
-import { type DateTime, localMs, wallMs } from './date-time.ts';
+import { _tzNormalize, momentIn } from '../../shared/time-zones.ts';
+import { type DateTime, wallMs } from './date-time.ts';
 import { type Rule, ruleDate } from './rule.ts';
 
 /** One setting of a zone's clocks, and when they are set so. */
@@ -29,14 +30,14 @@ function lastChange({ rule, start, dates }: ZonePart, wall: number): number {
   return Math.max(...changes.filter((change) => change <= wall));
 }
 
-/** The moment that a time means. Without a zone that the calendar defines, it is one of this computer's clock. */
+/** The moment that a time means: by the calendar's own definition of its zone, else as the system knows it, else on this computer's clock. */
 export function toEpoch(time: DateTime | undefined, zones: Zones): number {
   if (!time) return Number.NaN;
   const wall = wallMs(time);
   if (time.utc) return wall;
   const parts = zones.get(time.tzid) ?? [];
   let current = parts.find(({ kind }) => kind === 'STANDARD') ?? parts[0];
-  if (!current) return localMs(time);
+  if (!current) return momentIn(_tzNormalize(time.tzid), wall);
   let since = -Infinity;
   for (const part of parts) {
     const change = lastChange(part, wall);
