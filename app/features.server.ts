@@ -46,6 +46,7 @@ import { engagement } from '#outreach/engagement/server/index.ts';
 import { sequences } from '#outreach/sequences/server/index.ts';
 import { texts } from '#outreach/texts/server/index.ts';
 import { tracking } from '#outreach/tracking/server/index.ts';
+import { club } from '#packs/club/server/index.ts';
 import { creators } from '#packs/creators/server/index.ts';
 import { events } from '#packs/events/server/index.ts';
 import { homes } from '#packs/homes/server/index.ts';
@@ -120,6 +121,7 @@ export const features: ServerFeature[] = [
   sequences,
   texts,
   tracking,
+  club,
   creators,
   events,
   homes,

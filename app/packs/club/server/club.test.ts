@@ -1,0 +1,105 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import type { Route } from '#core/shared/route.ts';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
+import * as club from '../shared/club.ts';
+import { shares } from './dues.ts';
+
+async function start(): Promise<TestApp> {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.api(installPack, { id: 'club' });
+  await app.store.put('club_season', { id: 's', name: 'Spring', startDate: '2000-01-01', duesAmount: '100' });
+  return app;
+}
+/** The answer of a route that does not refuse. */
+async function ask<Sent, Answer>(app: TestApp, route: Route<Sent, Answer>, sent: Sent): Promise<Answer> {
+  const answer = await app.api(route, sent);
+  expect(answer).toMatchObject({ ok: true });
+  return answer as Answer;
+}
+const member = (app: TestApp, id: string, more: object = {}): Promise<unknown> =>
+  app.store.put('club_member', { id, name: id, role: 'Youth rider', ...more });
+const venmo = (id: string, payer: string, amount: string, from = 'venmo@venmo.com'): object => ({
+  id,
+  messageId: id,
+  from: `Venmo <${from}>`,
+  subject: `Fwd: ${payer} paid you $${amount}`,
+  date: '2026-03-02T09:00:00Z',
+  bodyText: `${payer} paid you\n$${amount}\nSpring dues, thank you\nSee transaction`,
+});
+
+test('a payment for two riders is split by what they owe, once, and nothing is filed twice', async () => {
+  const app = await start();
+  await app.store.put('contact', { id: 'c', firstName: 'Dana', lastName: 'Okafor', email: 'dana@okafor.example' });
+  for (const id of ['Mara', 'Theo']) await member(app, id, { contact: 'Dana Okafor' });
+  for (const mail of [venmo('v1', 'Dana Okafor', '150.00'), venmo('v2', 'Dana Okafor', '9', 'pay@notvenmo.example')])
+    await app.store.put(tableName('email'), mail as { id: string });
+  expect(await ask(app, club.venmoScan, {})).toMatchObject({ looked: 1, filed: 1, matched: 0, needs: 1 });
+  expect(await ask(app, club.venmoScan, {})).toMatchObject({ looked: 1, filed: 0 });
+  const { needs } = await ask(app, club.duesBoard, { id: 's' });
+  expect(needs).toMatchObject([{ payer: 'Dana Okafor', amount: 150, note: 'Spring dues, thank you', suggest: ['Mara', 'Theo'] }]);
+  const sent = { paymentId: needs[0]!.id, memberIds: ['Mara', 'Theo'] };
+  expect(await ask(app, club.assignPayment, sent)).toMatchObject({ assigned: [{ amount: 100 }, { amount: 50 }] });
+  expect(await app.api(club.assignPayment, sent)).toMatchObject({ ok: false });
+  const board = await ask(app, club.duesBoard, { id: 's' });
+  expect(board.members.map(({ name, status, balance }) => [name, status, balance])).toEqual([
+    ['Theo', 'Partial', 50],
+    ['Mara', 'Paid', 0],
+  ]);
+  expect(board.totals).toEqual({ expected: 200, collected: 150, outstanding: 50, paidUp: 1, owing: 2 });
+  expect([shares(100, [0, 0, 0]), shares(50, [100, 100])]).toEqual([
+    [33.33, 33.33, 33.34],
+    [50, 0],
+  ]);
+  expect(await ask(app, club.markPaid, { memberId: 'Theo', method: 'CHECK' })).toMatchObject({
+    payment: { amount: 50, method: 'CHECK' },
+    dues: { status: 'Paid' },
+  });
+  expect(await app.api(club.markPaid, { memberId: 'Theo' })).toMatchObject({ error: 'Nothing owed. Type an amount to record one anyway.' });
+  expect(app.store.get('club_member', 'Theo')).toMatchObject({ duesStatus: 'Paid', duesPaid: 100 });
+});
+
+test('days are read as people write them, and a long season is finished by pressing again', async () => {
+  const rows: [string, number[]][] = [
+    ['Tue, Thu', [2, 4]],
+    ['tu th', [2, 4]],
+    ['weekdays', [1, 2, 3, 4, 5]],
+    ['weekday', []],
+    ['Mon-Wed', [1, 3]],
+  ];
+  for (const [text, days] of rows) expect([text, club.daysOf(text)]).toEqual([text, days]);
+  const app = await start();
+  const endDate = new Date(Date.now() + 400 * 86_400_000).toISOString().slice(0, 10);
+  await app.store.put('practice_series', { id: 'p', name: 'Devo', days: 'Tue, Thu, Sat', endDate });
+  const { toMake } = await ask(app, club.seriesPlan, { id: 'p' });
+  expect((await ask(app, club.makePractices, { id: 'p' })).made).toBe(120);
+  await app.store.patch('practice_series', 'p', { name: 'Devo skills' });
+  expect((await ask(app, club.makePractices, { id: 'p' })).made).toBe(toMake - 120);
+  expect((await ask(app, club.makePractices, { id: 'p' })).made).toBe(0);
+});
+
+test('roll call counts riders alone, two racers of one name are entered once each, and lists follow the roster', async () => {
+  const app = await start();
+  await app.store.put('contact', { id: 'c', firstName: 'Dana', lastName: 'Okafor', email: 'dana@okafor.example' });
+  await member(app, 'a', { name: 'Sam Lind', racer: 'Yes', contact: 'c' });
+  await member(app, 'b', { name: 'Sam Lind', racer: 'Yes' });
+  await member(app, 'coach', { role: 'Head coach' });
+  await app.store.put('practice', { id: 'p', practiceDate: '2026-03-03' });
+  const roll = await ask(app, club.saveRollCall, { id: 'p', attended: ['a', 'coach'], status: 'canceled' });
+  expect([roll.here, roll.practice.status, app.store.get('practice', 'p')?.attendanceCount]).toEqual([1, 'Scheduled', 1]);
+
+  await app.store.put('race', { id: 'r', name: 'Classic' });
+  expect(await ask(app, club.addRacers, { id: 'r', memberIds: ['a'] })).toMatchObject({ made: 1, notYet: [{ id: 'b' }] });
+  expect(await ask(app, club.addRacers, { id: 'r' })).toMatchObject({ made: 1, notYet: [] });
+
+  const { lists } = await ask(app, club.syncGroups, { seasonId: 's' });
+  const everyone = lists.find(({ key }) => key === 'everyone')!;
+  expect(everyone).toMatchObject({ name: 'Spring · Everyone', count: 1, added: 1 });
+  await app.store.patch(tableName(everyone.type), everyone.id, { name: 'All of us' } as object);
+  await app.store.patch('club_member', 'a', { status: 'Left' });
+  const again = (await ask(app, club.syncGroups, { seasonId: 's' })).lists.find(({ key }) => key === 'everyone');
+  expect(again).toMatchObject({ id: everyone.id, name: 'All of us', count: 0, removed: 1 });
+});

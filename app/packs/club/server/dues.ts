@@ -1,0 +1,276 @@
+import type { App } from '#core/server/app.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { capital } from '#core/shared/capital.ts';
+import { newId, type AnyRecord } from '#core/shared/records.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import {
+  dayKey,
+  methods,
+  normal,
+  venmoParse,
+  type Assigned,
+  type Assignment,
+  type BoardRow,
+  type ClubMember,
+  type Dues,
+  type DuesBoard,
+  type DuesPayment,
+  type MemberDues,
+  type PaymentToMark,
+} from '../shared/club.ts';
+import {
+  cents,
+  contactIndex,
+  contactsOf,
+  duesOf,
+  inSeason,
+  isActive,
+  load,
+  money,
+  num,
+  personOf,
+  pointsAt,
+  seasonFor,
+  seasonOf,
+  str,
+  writeBack,
+  type Club,
+  type ContactIndex,
+} from './records.ts';
+
+export const today = (app: App): string => localDay(new Date(app.now()));
+export const noMember = (): Reply => refuse(200, 'no such member');
+const titled = (payer: string, amount: number): string => `${payer} · ${money(amount)}`;
+const order = ['Unpaid', 'Partial', 'Paid', 'No dues set', 'Waived'];
+
+export async function readMemberDues(app: App, id: string): Promise<MemberDues | Reply> {
+  const club = load(app, today(app));
+  const member = club.members.find((one) => one.id === id);
+  if (!member) return noMember();
+  const season = seasonOf(member, club);
+  const dues = duesOf(member, season, club);
+  await writeBack(app, member, dues);
+  const people = contactsOf(member, await contactIndex(app, [member])).map(personOf);
+  return {
+    ok: true,
+    member: { id, name: str(member.name), role: str(member.role), venmoName: str(member.venmoName) },
+    season: season ? { id: season.id, name: str(season.name), duesDue: str(season.duesDue) } : null,
+    dues,
+    people,
+  };
+}
+
+export async function readBoard(app: App, id: string): Promise<DuesBoard | Reply> {
+  const club = load(app, today(app));
+  const season = club.seasons.find((one) => one.id === id);
+  if (!season) return refuse(200, 'no such season');
+  const members = club.members.filter((member) => isActive(member) && seasonOf(member, club) === season);
+  const index = await contactIndex(app, members);
+  const rows: BoardRow[] = [];
+  for (const member of members) {
+    const dues = duesOf(member, season, club);
+    await writeBack(app, member, dues);
+    const { payments: _payments, ...sums } = dues;
+    const contacts = contactsOf(member, index);
+    rows.push({
+      id: member.id,
+      name: str(member.name),
+      role: str(member.role) || 'Member',
+      group: str(member.group),
+      venmoName: str(member.venmoName),
+      contact: contacts.map((contact) => displayName('contact', contact)).join(', '),
+      hasContact: contacts.length > 0,
+      ...sums,
+    });
+  }
+  rows.sort((a, b) => order.indexOf(a.status) - order.indexOf(b.status) || a.name.localeCompare(b.name));
+  const sum = (of: (row: BoardRow) => number): number => cents(rows.reduce((total, row) => total + of(row), 0));
+  const needs = club.payments
+    .filter((payment) => /needs a match/i.test(str(payment.status)) && inSeason(payment, season, club.seasons))
+    .toSorted((a, b) => str(b.paidDate).localeCompare(str(a.paidDate)))
+    .map(({ id: paymentId, payer, amount, paidDate, paymentNote, suggest = [] }) => {
+      return {
+        id: paymentId,
+        payer: str(payer),
+        amount: num(amount),
+        paidDate: str(paidDate),
+        note: str(paymentNote),
+        suggest: suggest.map(String),
+      };
+    });
+  return {
+    ok: true,
+    season: {
+      id,
+      name: str(season.name),
+      duesAmount: num(season.duesAmount),
+      duesDue: str(season.duesDue),
+      venmoHandle: str(season.venmoHandle),
+    },
+    totals: {
+      expected: sum(({ owed }) => owed),
+      collected: sum(({ paid, owed }) => (owed ? Math.min(paid, owed) : paid)),
+      outstanding: sum(({ balance }) => balance),
+      paidUp: rows.filter(({ status }) => status === 'Paid').length,
+      owing: rows.filter(({ owed }) => owed > 0).length,
+    },
+    members: rows,
+    needs,
+    lastScan: app.loadConfig().clubVenmoScan ?? null,
+  };
+}
+
+export async function recordPayment(
+  app: App,
+  { memberId, amount: typed, method = '', date, note, payer }: PaymentToMark,
+): Promise<{ ok: true; payment: { id: string; amount: number; method: string }; dues: Dues } | Reply> {
+  const club = load(app, today(app));
+  const member = club.members.find(({ id }) => id === memberId);
+  if (!member) return noMember();
+  const season = seasonOf(member, club);
+  const amount = num(typed) || duesOf(member, season, club).balance;
+  if (!(amount > 0)) return refuse(200, 'Nothing owed. Type an amount to record one anyway.');
+  const [contact] = contactsOf(member, await contactIndex(app, [member]));
+  const from = str(payer) || (contact && displayName('contact', contact)) || str(member.name);
+  const payment = await app.store.put('dues_payment', {
+    id: newId('Dues-'),
+    name: titled(from, amount),
+    member: str(member.name),
+    memberId,
+    payer: from,
+    amount: String(amount),
+    paidDate: dayKey(date) || today(app),
+    method: (methods as readonly string[]).includes(method.toLowerCase()) ? capital(method) : 'Cash',
+    season: str(season?.name),
+    status: 'Matched',
+    paymentNote: str(note).slice(0, 500),
+    vertical: 'club',
+  });
+  await app.store.link(payment.id, memberId);
+  if (season) await app.store.link(payment.id, season.id);
+  const dues = duesOf(member, season, { ...club, payments: [...club.payments, payment] });
+  await writeBack(app, member, dues);
+  return { ok: true, payment: { id: payment.id, amount, method: payment.method! }, dues };
+}
+
+/** The active members whom a payer's name fits, each once. */
+export function candidatesFor(index: ContactIndex, members: readonly ClubMember[], payer: string): ClubMember[] {
+  const name = normal(payer);
+  return members.filter((member) => {
+    const known = [member.venmoName, member.name, ...contactsOf(member, index).map((contact) => displayName('contact', contact))];
+    return name && isActive(member) && known.some((one) => normal(one) === name);
+  });
+}
+
+/** Files what Venmo's mails tell of new payments; a payer whom exactly one member fits is matched at once. */
+export async function scanVenmo(app: App): Promise<{ ok: true; looked: number; filed: number; matched: number; needs: number }> {
+  const { store } = app;
+  const rows = await store.findLiteSoon('email', ['from', 'addr', 'subject']);
+  const told = rows.filter(
+    ({ from, addr, subject }) => /venmo/i.test(String(from || addr || '')) && /paid you \$/i.test(String(subject ?? '')),
+  );
+  const mails = store.findLeanIds(
+    'email',
+    told.map(({ id }) => id),
+  ) as (AnyRecord & { [field: string]: unknown })[];
+  const payments = mails.flatMap((mail) => venmoParse(mail) ?? []);
+  const club = load(app, today(app));
+  const known = new Set(club.payments.map(({ sourceId }) => sourceId));
+  const index = await contactIndex(app, club.members);
+  let [filed, matched] = [0, 0];
+  for (const { payer, amount, note, paidDate, sourceId } of payments) {
+    if (known.has(sourceId)) continue;
+    known.add(sourceId);
+    const candidates = candidatesFor(index, club.members, payer);
+    const learnt = candidates.filter(({ venmoName }) => normal(venmoName) === normal(payer));
+    const [member, other] = learnt.length ? learnt : candidates;
+    const sure = member && !other ? member : undefined;
+    const day = paidDate || club.today;
+    const payment = await store.put('dues_payment', {
+      id: newId('Dues-'),
+      name: titled(payer, amount),
+      payer,
+      amount: String(amount),
+      paidDate: day,
+      method: 'Venmo',
+      season: str((sure ? seasonOf(sure, club) : seasonFor(club.seasons, day))?.name),
+      paymentNote: note,
+      sourceId,
+      vertical: 'club',
+      ...(sure
+        ? { status: 'Matched', member: str(sure.name), memberId: sure.id }
+        : { status: 'Needs a match', suggest: candidates.map(({ id }) => id) }),
+    });
+    club.payments.push(payment);
+    filed += 1;
+    if (!sure) continue;
+    matched += 1;
+    await store.link(payment.id, sure.id);
+    await writeBack(app, sure, duesOf(sure, seasonOf(sure, club), club));
+  }
+  await app.saveConfig({ clubVenmoScan: new Date(app.now()).toISOString() });
+  return { ok: true, looked: payments.length, filed, matched, needs: filed - matched };
+}
+
+/** What each member's part of a payment is: up to the balance, the rest to the last. */
+export function shares(total: number, balances: readonly number[]): number[] {
+  let left = total;
+  return balances.map((balance, at) => {
+    const share = at === balances.length - 1 ? left : Math.min(left, balance || total / balances.length);
+    left = cents(left - share);
+    return cents(share);
+  });
+}
+
+export async function settlePayment(app: App, { paymentId, memberIds = [], notDues }: Assignment): Promise<Assigned | Reply> {
+  const { store } = app;
+  const payment = store.get('dues_payment', paymentId);
+  if (!payment) return refuse(200, 'no such payment');
+  if (notDues) {
+    await store.patch('dues_payment', paymentId, { status: 'Not dues', suggest: undefined });
+    return { ok: true, notDues: true };
+  }
+  // Its first part stands on a member already, and a second press would take it from there.
+  if (payment.status === 'Matched') return refuse(200, 'This payment is matched already.');
+  const ids = memberIds.map(str).filter(Boolean);
+  if (!ids.length) return refuse(200, 'Pick the member this payment is for.');
+  const club = load(app, today(app));
+  const picked = [...new Set(ids)].flatMap((id) => club.members.find((member) => member.id === id) ?? []);
+  if (!picked.length) return noMember();
+  const season = club.seasons.find((one) => pointsAt(payment, 'season', one)) ?? seasonFor(club.seasons, str(payment.paidDate));
+  const parts = shares(
+    num(payment.amount),
+    picked.map((member) => duesOf(member, season, club).balance),
+  );
+  const written: DuesPayment[] = [];
+  const { createdAt: _createdAt, ...rest } = payment;
+  for (const [at, member] of picked.entries()) {
+    const amount = parts[at]!;
+    const own = {
+      member: str(member.name),
+      memberId: member.id,
+      amount: String(amount),
+      name: titled(str(payment.payer), amount),
+      status: 'Matched',
+      suggest: undefined,
+    };
+    const id = at ? newId('Dues-') : paymentId;
+    const sourceId = at && payment.sourceId ? `${payment.sourceId}#${at + 1}` : payment.sourceId;
+    written.push(await store.put('dues_payment', { ...(at ? rest : payment), ...own, id, sourceId }));
+    await store.link(id, member.id);
+  }
+  const [only] = picked;
+  if (picked.length === 1 && !str(only!.venmoName) && payment.payer)
+    await store.patch('club_member', only!.id, { venmoName: payment.payer });
+  const after: Club = { ...club, payments: [...club.payments.filter(({ id }) => id !== paymentId), ...written] };
+  for (const member of picked) await writeBack(app, member, duesOf(member, seasonOf(member, after), after));
+  return { ok: true, assigned: picked.map(({ id, name }, at) => ({ id, name: str(name), amount: parts[at]! })) };
+}
+
+declare module '#core/shared/config.ts' {
+  interface ConfigKeys {
+    /** When the mails were last looked through for payments. */
+    clubVenmoScan: string;
+  }
+}

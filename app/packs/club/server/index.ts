@@ -1,0 +1,49 @@
+import { z } from 'zod';
+import { answer, type ServerFeature } from '#core/server/feature.ts';
+import {
+  addRacers,
+  assignPayment,
+  changeEntry,
+  duesBoard,
+  mailGroups,
+  makePractices,
+  markPaid,
+  memberDues,
+  racers,
+  rollCall,
+  saveRollCall,
+  seriesPlan,
+  syncGroups,
+  venmoScan,
+} from '../shared/club.ts';
+import { CLUB } from './club-pack-def.ts';
+import { readBoard, readMemberDues, recordPayment, scanVenmo, settlePayment } from './dues.ts';
+import { fillGroupLists, readGroups } from './groups.ts';
+import { enterRacers, generatePractices, keepRollCall, patchEntry, planSeries, readRacers, readRollCall } from './practices.ts';
+
+const id = z.string();
+const text = z.string().optional();
+const ids = z.array(z.string()).optional();
+
+export const club: ServerFeature = {
+  verticalPacks: [CLUB],
+  tables: { indexed: { practice: ['series'], race_entry: ['race'], dues_payment: ['memberId'] } },
+  routes: [
+    answer(memberDues, { id }, (sent, app) => readMemberDues(app, sent.id)),
+    answer(duesBoard, { id }, (sent, app) => readBoard(app, sent.id)),
+    answer(markPaid, { memberId: id, amount: text, method: text, date: text, note: text, payer: text }, (sent, app) =>
+      recordPayment(app, sent),
+    ),
+    answer(venmoScan, {}, (_, app) => scanVenmo(app)),
+    answer(assignPayment, { paymentId: id, memberIds: ids, notDues: z.boolean().optional() }, (sent, app) => settlePayment(app, sent)),
+    answer(seriesPlan, { id }, (sent, app) => planSeries(app, sent.id)),
+    answer(makePractices, { id }, (sent, app) => generatePractices(app, sent.id)),
+    answer(rollCall, { id }, (sent, app) => readRollCall(app, sent.id)),
+    answer(saveRollCall, { id, status: text, attended: ids }, (sent, app) => keepRollCall(app, sent)),
+    answer(racers, { id }, (sent, app) => readRacers(app, sent.id)),
+    answer(addRacers, { id, memberIds: ids }, (sent, app) => enterRacers(app, sent.id, sent.memberIds)),
+    answer(changeEntry, { id, patch: z.record(z.string(), z.unknown()).catch({}) }, (sent, app) => patchEntry(app, sent.id, sent.patch)),
+    answer(mailGroups, { seasonId: text }, ({ seasonId }, app) => readGroups(app, seasonId)),
+    answer(syncGroups, { seasonId: text }, ({ seasonId }, app) => fillGroupLists(app, seasonId)),
+  ],
+};

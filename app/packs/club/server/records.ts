@@ -1,0 +1,152 @@
+import type { App } from '#core/server/app.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { readRef } from '#book/records/shared/ref-routes.ts';
+import { normal, type ClubMember, type ClubSeason, type Dues, type DuesPayment, type Person } from '../shared/club.ts';
+
+export const str = (value: unknown): string => String(value ?? '').trim();
+export const num = (value: unknown): number => Number(str(value).replaceAll(/[$,\s]/g, '')) || 0;
+export const cents = (amount: number): number => Math.round(amount * 100 + 1e-7) / 100;
+export const yes = (value: unknown): boolean => value === true || /^(?:yes|y|true|1|on)$/i.test(str(value));
+export const money = (amount: number): string => amount.toLocaleString('en-US', { style: 'currency', currency: 'USD' });
+
+/** Whether a field names a record: by the reference beside it, by its id or by its name. */
+export function pointsAt(record: object, field: string, target: { id: string; name?: string }): boolean {
+  const { [field]: named, [`${field}Ref`]: reference } = record as { [field: string]: unknown };
+  const id = readRef(reference)?.[1];
+  if (id) return id === target.id;
+  return Boolean(str(named)) && (str(named) === target.id || normal(named) === normal(target.name));
+}
+
+export type Role = 'youth' | 'adult' | 'coach' | 'volunteer';
+export function roleOf({ role }: ClubMember): Role {
+  const text = str(role);
+  if (/coach|trainer|captain/i.test(text)) return 'coach';
+  if (/volunteer|parent|helper|board/i.test(text)) return 'volunteer';
+  return /adult|master|senior/i.test(text) ? 'adult' : 'youth';
+}
+export const isRider = (member: ClubMember): boolean => ['youth', 'adult'].includes(roleOf(member));
+export const isActive = ({ status }: ClubMember): boolean => !/^(?:inactive|left|former|paused|archived|alumn)/i.test(str(status));
+
+export interface ContactIndex {
+  byId: ReadonlyMap<string, Contact>;
+  byName: ReadonlyMap<string, Contact>;
+  byEmail: ReadonlyMap<string, Contact>;
+}
+export interface Club {
+  members: ClubMember[];
+  seasons: ClubSeason[];
+  payments: DuesPayment[];
+  current: ClubSeason | undefined;
+  today: string;
+}
+
+export function load({ store }: App, today: string): Club {
+  const seasons = store.getAll('club_season');
+  return {
+    members: store.getAll('club_member'),
+    payments: store.getAll('dues_payment'),
+    seasons,
+    current: seasonFor(seasons, today),
+    today,
+  };
+}
+
+/** Only the people whom members name are looked up, not the whole book. */
+export async function contactIndex({ store }: App, members: readonly ClubMember[]): Promise<ContactIndex> {
+  const wanted = new Set(members.flatMap(namedContacts).flatMap((name) => [name, normal(name)]));
+  const rows = await store.findLiteSoon('contact', ['firstName', 'lastName', 'name', 'email']);
+  const meant = rows.filter(
+    (row) => wanted.has(row.id) || wanted.has(str(row.email).toLowerCase()) || wanted.has(normal(displayName('contact', row))),
+  );
+  const contacts = store.findLeanIds(
+    'contact',
+    meant.map(({ id }) => id),
+  );
+  const byName = new Map(contacts.toReversed().map((contact) => [normal(displayName('contact', contact)), contact]));
+  return {
+    byId: new Map(contacts.map((contact) => [contact.id, contact])),
+    byName,
+    byEmail: new Map(contacts.flatMap((contact) => (contact.email ? [[contact.email.toLowerCase(), contact]] : []))),
+  };
+}
+
+function namedContacts(member: ClubMember): string[] {
+  const reference = readRef((member as AnyRecord & { contactRef?: string }).contactRef)?.[1];
+  return [
+    ...(reference ? [reference] : []),
+    ...str(member.contact)
+      .split(/[,;\n]/)
+      .map(str)
+      .filter(Boolean),
+  ];
+}
+
+export function contactsOf(member: ClubMember, { byId, byName, byEmail }: ContactIndex): Contact[] {
+  const found = namedContacts(member).flatMap(
+    (name) => byId.get(name) ?? byEmail.get(name.toLowerCase()) ?? byName.get(normal(name)) ?? [],
+  );
+  return [...new Set(found)];
+}
+
+export const personOf = (contact: Contact): Person => ({
+  id: contact.id,
+  name: displayName('contact', contact),
+  email: str(contact.email),
+});
+
+/** The season that holds the day; else the one marked as running, else the one that starts last. */
+export function seasonFor(seasons: readonly ClubSeason[], day: string): ClubSeason | undefined {
+  const latest = (list: readonly ClubSeason[]): ClubSeason | undefined =>
+    list.toSorted((a, b) => str(b.startDate).localeCompare(str(a.startDate)))[0];
+  const held = seasons.filter(
+    ({ startDate, endDate }) => str(startDate) && str(startDate).slice(0, 10) <= day && (!str(endDate) || str(endDate).slice(0, 10) >= day),
+  );
+  return latest(held) ?? seasons.find(({ status }) => /\b(?:active|current|open)/i.test(str(status))) ?? latest(seasons);
+}
+
+/** The member's own season, else the current one; none where the member names one that is not there. */
+export function seasonOf(member: ClubMember, { seasons, current }: Club): ClubSeason | undefined {
+  return str(member.season) ? seasons.find((season) => pointsAt(member, 'season', season)) : current;
+}
+
+const counts = ({ status }: DuesPayment): boolean => !/not dues|needs a match/i.test(str(status));
+const isFor = (payment: DuesPayment, member: ClubMember): boolean =>
+  payment.memberId ? payment.memberId === member.id : pointsAt(payment, 'member', member);
+
+export function inSeason(payment: DuesPayment, season: ClubSeason, seasons: readonly ClubSeason[]): boolean {
+  return str(payment.season) ? pointsAt(payment, 'season', season) : seasonFor(seasons, str(payment.paidDate)) === season;
+}
+
+export function duesOf(member: ClubMember, season: ClubSeason | undefined, { payments, seasons }: Club): Dues {
+  const isWaived = yes(member.duesWaived);
+  const owed = isWaived ? 0 : num(member.duesAmount) || num(season?.duesAmount);
+  const own = payments
+    .filter((payment) => counts(payment) && isFor(payment, member) && (!season || inSeason(payment, season, seasons)))
+    .toSorted((a, b) => str(b.paidDate).localeCompare(str(a.paidDate)));
+  const paid = own.reduce((sum, { amount }) => sum + num(amount), 0);
+  return {
+    owed,
+    paid: cents(paid),
+    balance: Math.max(0, cents(owed - paid)),
+    status: isWaived ? 'Waived' : owed <= 0 ? 'No dues set' : paid >= owed - 0.005 ? 'Paid' : paid > 0 ? 'Partial' : 'Unpaid',
+    lastPaid: str(own[0]?.paidDate),
+    payments: own.map(({ id, payer, amount, paidDate, method, paymentNote }) => ({
+      id,
+      payer: str(payer),
+      amount: num(amount),
+      paidDate: str(paidDate),
+      method: str(method),
+      note: str(paymentNote),
+    })),
+  };
+}
+
+/** Keeps what was worked out on the member, for grids and lists; tells whether anything changed. */
+export async function writeBack({ store }: App, member: ClubMember, { status, paid, lastPaid }: Dues): Promise<boolean> {
+  const now = { duesStatus: status, duesPaid: paid ? String(paid) : '', duesPaidDate: lastPaid };
+  if (Object.entries(now).every(([field, value]) => str(member[field as keyof typeof now]) === value)) return false;
+  await store.patch('club_member', member.id, now, { actor: 'system' });
+  return true;
+}

@@ -1,0 +1,361 @@
+import type { AnyRecord, BaseRecord } from '#core/shared/records.ts';
+import { route, type Route } from '#core/shared/route.ts';
+
+/** A number, which older records and forms hold as text. */
+type Figure = string | number;
+
+export interface ClubMember extends BaseRecord {
+  name?: string;
+  role?: string;
+  group?: string;
+  season?: string;
+  /** Who pays for the member and is written to: contacts by name, id or address. */
+  contact?: string;
+  /** What the payer is called on Venmo. */
+  venmoName?: string;
+  status?: string;
+  duesAmount?: Figure;
+  duesWaived?: string;
+  duesStatus?: string;
+  duesPaid?: Figure;
+  duesPaidDate?: string;
+  racer?: string;
+  category?: string;
+}
+export interface ClubSeason extends BaseRecord {
+  name?: string;
+  startDate?: string;
+  endDate?: string;
+  status?: string;
+  duesAmount?: Figure;
+  duesDue?: string;
+  venmoHandle?: string;
+}
+export interface DuesPayment extends BaseRecord {
+  name?: string;
+  member?: string;
+  memberId?: string;
+  payer?: string;
+  amount?: Figure;
+  paidDate?: string;
+  method?: string;
+  season?: string;
+  status?: string;
+  paymentNote?: string;
+  /** Whom it might be for, while that is not known. */
+  suggest?: string[];
+  sourceId?: string;
+  vertical?: string;
+}
+export interface PracticeSeries extends BaseRecord {
+  name?: string;
+  days?: string;
+  startDate?: string;
+  endDate?: string;
+  skipDates?: string;
+  startTime?: string;
+  endTime?: string;
+  location?: string;
+  group?: string;
+  coach?: string;
+  capacity?: Figure;
+}
+export interface Practice extends BaseRecord {
+  name?: string;
+  status?: string;
+  practiceDate?: string;
+  startTime?: string;
+  endTime?: string;
+  location?: string;
+  group?: string;
+  coach?: string;
+  capacity?: Figure;
+  series?: string;
+  attendedIds?: string[];
+  attendanceCount?: Figure;
+  vertical?: string;
+}
+export interface Race extends BaseRecord {
+  name?: string;
+  raceDate?: string;
+  registrationDeadline?: string;
+  registrationUrl?: string;
+  entryFee?: Figure;
+}
+export interface RaceEntry extends BaseRecord {
+  name?: string;
+  member?: string;
+  race?: string;
+  category?: string;
+  registered?: string;
+  feePaid?: string;
+  place?: string;
+  raceTime?: string;
+  vertical?: string;
+}
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    club_member: ClubMember;
+    club_season: ClubSeason;
+    dues_payment: DuesPayment;
+    practice_series: PracticeSeries;
+    practice: Practice;
+    race: Race;
+    race_entry: RaceEntry;
+  }
+}
+
+export const methods = ['venmo', 'cash', 'check', 'zelle', 'card', 'other'] as const;
+
+export interface Dues {
+  owed: number;
+  paid: number;
+  /** Never below 0. */
+  balance: number;
+  status: 'Waived' | 'No dues set' | 'Paid' | 'Partial' | 'Unpaid';
+  lastPaid: string;
+  payments: { id: string; payer: string; amount: number; paidDate: string; method: string; note: string }[];
+}
+export interface Person {
+  id: string;
+  name: string;
+  email: string;
+}
+export interface MemberDues {
+  ok: true;
+  member: { id: string; name: string; role: string; venmoName: string };
+  season: { id: string; name: string; duesDue: string } | null;
+  dues: Dues;
+  people: Person[];
+}
+export const memberDues: Route<{ id: string }, MemberDues> = route('GET', '/api/club/member');
+
+export interface BoardRow extends Omit<Dues, 'payments'> {
+  id: string;
+  name: string;
+  role: string;
+  group: string;
+  venmoName: string;
+  contact: string;
+  hasContact: boolean;
+}
+export interface DuesBoard {
+  ok: true;
+  season: { id: string; name: string; duesAmount: number; duesDue: string; venmoHandle: string };
+  totals: { expected: number; collected: number; outstanding: number; paidUp: number; owing: number };
+  members: BoardRow[];
+  needs: { id: string; payer: string; amount: number; paidDate: string; note: string; suggest: string[] }[];
+  lastScan: string | null;
+}
+export const duesBoard: Route<{ id: string }, DuesBoard> = route('GET', '/api/club/dues');
+
+export interface PaymentToMark {
+  memberId: string;
+  /** The balance when empty. */
+  amount?: string;
+  method?: string;
+  date?: string;
+  note?: string;
+  payer?: string;
+}
+export const markPaid: Route<PaymentToMark, { ok: true; payment: { id: string; amount: number; method: string }; dues: Dues }> = route(
+  'POST',
+  '/api/club/mark-paid',
+);
+
+export const venmoScan: Route<object, { ok: true; looked: number; filed: number; matched: number; needs: number }> = route(
+  'POST',
+  '/api/club/venmo-scan',
+);
+export interface Assignment {
+  paymentId: string;
+  memberIds?: string[];
+  /** Sets the payment aside. */
+  notDues?: boolean;
+}
+export type Assigned = { ok: true; assigned: { id: string; name: string; amount: number }[] } | { ok: true; notDues: true };
+export const assignPayment: Route<Assignment, Assigned> = route('POST', '/api/club/assign');
+
+export interface SeriesPlan {
+  ok: true;
+  series: {
+    id: string;
+    name: string;
+    days: string;
+    daysOk: boolean;
+    startTime: string;
+    endTime: string;
+    location: string;
+    capacity: number;
+    endDate: string;
+  };
+  upcoming: { id: string; name: string; date: string; label: string; status: string; attendance: number }[];
+  counts: { total: number; upcoming: number; past: number; cancelled: number; avgAttendance: number };
+  toMake: number;
+}
+export const seriesPlan: Route<{ id: string }, SeriesPlan> = route('GET', '/api/club/series');
+export const makePractices: Route<{ id: string }, { ok: true; made: number; dates: string[] }> = route('POST', '/api/club/practices-make');
+
+export interface RollMember {
+  id: string;
+  name: string;
+  group: string;
+  role: string;
+  here: boolean;
+}
+export interface RollCall {
+  ok: true;
+  practice: {
+    id: string;
+    name: string;
+    date: string;
+    label: string;
+    startTime: string;
+    location: string;
+    status: string;
+    capacity: number;
+    group: string;
+  };
+  riders: RollMember[];
+  coaches: RollMember[];
+  /** The riders who are present. */
+  here: number;
+}
+export const rollCall: Route<{ id: string }, RollCall> = route('GET', '/api/club/roll-call');
+export const saveRollCall: Route<{ id: string; status?: string; attended?: string[] }, RollCall> = route('POST', '/api/club/roll-call');
+
+export interface Racers {
+  ok: true;
+  race: { id: string; name: string; date: string; deadline: string; deadlineDays: number | null; url: string; fee: number };
+  entries: { id: string; member: string; category: string; registered: boolean; feePaid: boolean; place: string; raceTime: string }[];
+  notYet: { id: string; name: string; category: string }[];
+}
+export const racers: Route<{ id: string }, Racers> = route('GET', '/api/club/racers');
+/** Enters all racers who are not in yet, or these. */
+export const addRacers: Route<{ id: string; memberIds?: string[] }, Racers & { made: number }> = route('POST', '/api/club/racers');
+export const changeEntry: Route<{ id: string; patch: { [field: string]: unknown } }, { ok: true }> = route('POST', '/api/club/entry');
+
+export interface MailGroup {
+  key: string;
+  label: string;
+  members: number;
+  contacts: Person[];
+  /** Members whose people have no address. */
+  noContact: string[];
+}
+export const mailGroups: Route<{ seasonId?: string }, { ok: true; season: { id: string; name: string } | null; groups: MailGroup[] }> =
+  route('GET', '/api/club/groups');
+export interface GroupList {
+  key: string;
+  id: string;
+  type: string;
+  name: string;
+  count: number;
+  added: number;
+  removed: number;
+}
+export const syncGroups: Route<{ seasonId?: string }, { ok: true; lists: GroupList[] }> = route('POST', '/api/club/groups-sync');
+
+const byName = new Map([
+  ['sun', 0],
+  ['mon', 1],
+  ['tue', 2],
+  ['wed', 3],
+  ['thu', 4],
+  ['fri', 5],
+  ['sat', 6],
+]);
+
+/** The weekdays that a text names, Sunday as 0. */
+export function daysOf(text: unknown): number[] {
+  const words =
+    String(text ?? '')
+      .toLowerCase()
+      .match(/[a-z]+/g) ?? [];
+  const days = words.flatMap((word) => {
+    if (word === 'weekdays') return [1, 2, 3, 4, 5];
+    if (word === 'weekend' || word === 'weekends') return [0, 6];
+    if (word === 'tu' || word === 'th') return word === 'tu' ? 2 : 4;
+    return byName.get(word.slice(0, 3)) ?? [];
+  });
+  return [...new Set(days)].toSorted((a, b) => a - b);
+}
+
+const dayMs = 86_400_000;
+const usualDays = 56;
+
+/** The days of a series from a day on, without those that are skipped; `isHeld` leaves out days that are taken already. */
+export function practiceDates(
+  { days, startDate = '', endDate = '', skipDates = '' }: Partial<PracticeSeries>,
+  from: string,
+  most = 120,
+  isHeld: (day: string) => boolean = () => false,
+): string[] {
+  const weekdays = new Set(daysOf(days));
+  const start = startDate > from ? startDate.slice(0, 10) : from;
+  const end = endDate ? Date.parse(endDate.slice(0, 10)) : Date.parse(start) + usualDays * dayMs;
+  const skipped = new Set(skipDates.split(/[\n,;]/).map(dayKey));
+  const dates: string[] = [];
+  for (let at = Date.parse(start); weekdays.size && at <= end && dates.length < most; at += dayMs) {
+    const day = new Date(at).toISOString().slice(0, 10);
+    if (weekdays.has(new Date(at).getUTCDay()) && !skipped.has(day) && !isHeld(day)) dates.push(day);
+  }
+  return dates;
+}
+
+/** The day of a date or a time; empty for what is neither. */
+export function dayKey(value: unknown): string {
+  const text = String(value ?? '').trim();
+  const [written] = /^\d{4}-\d\d-\d\d/.exec(text) ?? [];
+  if (written) return written;
+  const at = new Date(text);
+  if (!text || Number.isNaN(at.getTime())) return '';
+  return new Date(at.getTime() - at.getTimezoneOffset() * 60_000).toISOString().slice(0, 10);
+}
+
+export function dayLabel(day: string): string {
+  const at = Date.parse(day);
+  return Number.isNaN(at)
+    ? ''
+    : new Date(at).toLocaleDateString('en-US', { weekday: 'short', month: 'short', day: 'numeric', timeZone: 'UTC' });
+}
+
+export interface VenmoPayment {
+  payer: string;
+  amount: number;
+  note: string;
+  paidDate: string;
+  sourceId: string;
+}
+const notThePayersWords =
+  /paid you|venmo|transaction|\$ ?\d|privacy|help center|unsubscribe|payment id|download|app store|google play|completed|pending|money credited|copyright|inc\.|©|view in browser|^@|^\d{1,2}\/\d{1,2}/i;
+
+/** Two names are the same when these are. */
+export const normal = (name: unknown): string =>
+  String(name ?? '')
+    .normalize('NFKD')
+    .replace(/\p{M}/gu, '')
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim();
+
+/** Reads a mail that tells of a payment to the user; undefined for any other mail. */
+export function venmoParse(mail: AnyRecord & { [field: string]: unknown }): VenmoPayment | undefined {
+  const read = (...fields: string[]): string => String(fields.map((field) => mail[field]).find(Boolean) ?? '');
+  const [, domain = ''] = /@([\w.-]+)/.exec(read('from', 'addr')) ?? [];
+  if (!/(?:^|\.)venmo\.com$/i.test(domain)) return undefined;
+  const subject = read('subject').replace(/\s+/g, ' ').trim();
+  const [, before = '', digits = ''] = /^(.*?) paid you \$ ?([\d,]+(?:\.\d{1,2})?)(?![\d,])/i.exec(subject) ?? [];
+  const payer = before.replace(/^fwd?: ?/i, '').trim();
+  const amount = Number(digits.replaceAll(',', ''));
+  if (!payer || /^you\b/i.test(payer) || !(amount > 0)) return undefined;
+  const lines = read('text', 'bodyText', 'body')
+    .replace(/<[^>]{0,2000}>/g, '\n')
+    .replaceAll('&nbsp;', ' ')
+    .replaceAll('&amp;', '&')
+    .split('\n')
+    .map((line) => line.replace(/\s+/g, ' ').trim());
+  const note =
+    lines.find((line) => line.length >= 2 && line.length < 200 && !notThePayersWords.test(line) && normal(line) !== normal(payer)) ?? '';
+  return { payer, amount, note, paidDate: dayKey(read('date', 'sentAt', 'at', 'createdAt')), sourceId: read('messageId', 'id') };
+}
