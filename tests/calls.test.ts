@@ -30,7 +30,8 @@ test('a meeting that starts is recorded through a lost line, kept when the serve
   const opened = await post('/api/meeting/observe', { state: 'open', app: 'Zoom', title: 'Zoom Meeting' });
 
   const browser = await driver.launch({ executablePath: findProgram(chromium) ?? '', args: fakeDevices });
-  const page = await browser.newPage();
+  const context = await browser.newContext();
+  const page = await context.newPage();
   page.setDefaultTimeout(60_000);
   await page.goto(await app.server.invite());
   const toast = (title: string): ReturnType<typeof page.locator> => page.locator('.toast', { hasText: title });
@@ -66,5 +67,14 @@ test('a meeting that starts is recorded through a lost line, kept when the serve
   await page.evaluate('goPanel("calls")');
   await page.locator('#txCalls').getByText('Second hall').first().click();
   await page.locator('#txModalPre', { hasText: 'We can deliver in May.' }).waitFor();
+
+  // A window that is gone in the middle of a call leaves what was said so far to the next one.
+  await page.evaluate('_txToggleRecord()');
+  await page.waitForTimeout(6500);
+  await page.close();
+  const next = await context.newPage();
+  await next.goto(await app.server.invite());
+  await next.locator('.toast', { hasText: 'was cut short' }).waitFor();
+  await expect.poll(() => readdirSync(join(app.dataDir, 'calls')).length).toBe(2);
   await browser.close();
 });

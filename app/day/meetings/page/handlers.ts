@@ -1,6 +1,6 @@
 export { _txCap, _txRec, _txReattachSysAudio, _txT0, _txTick, _txToggleRecord, _zvMeetCtx } from './calls/recording.ts';
 export { _callsOpen, _txChooseDevice, _txLoad, _txMore, _txShowRecording, _txStatus, _zvMeetRecentLoad } from './calls/panel.ts';
-export { _txPoll, _txRetry, _txSaveUnsent, _txSend, _txSendAgain, _txUpload } from './calls/sending.ts';
+export { _txPoll, _txRetry, _txSaveUnsent, _txSend, _txSendAgain, _txSendLeft, _txUpload } from './calls/sending.ts';
 export { _txCopy, _txDelete, _txFile, _txOpen } from './calls/transcript.ts';
 export { _zvClipOffer, _zvClipOfferGo } from './offers/copied.ts';
 export {

@@ -12,3 +12,4 @@ expose(handlers);
 // A window that was loading, or not there, has missed what the shell told.
 addEventListener('focus', () => void handlers._zvMeetLivePoll());
 void handlers._zvMeetLivePoll();
+void handlers._txSendLeft();

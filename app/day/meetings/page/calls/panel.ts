@@ -112,7 +112,7 @@ export function _txMore(id: string, pressed: Element): void {
 function unsentRow([key, { title }]: [number, { title: string }]): Html {
   return row({
     title: html`<span class="cut">${title}</span> ${pill('Not saved yet', 'red')}`,
-    detail: 'Only this window holds it.',
+    detail: 'It is kept on this computer until it can be saved.',
     actions: html`${button({ label: 'Send it again', small: true, press: call('_txSendAgain', key) })}${button({ label: 'Save the file', small: true, press: call('_txSaveUnsent', key) })}`,
   });
 }

@@ -2,6 +2,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { drawInto } from '#core/page/form-lines.ts';
 import { kept } from '#core/page/kept.ts';
+import { claim, keepPiece, type KeptCall } from './kept-recordings.ts';
 import type { MeetingContext } from './sending.ts';
 
 /** The audio input that the user chose to carry the far side; it wins over any guess. */
@@ -12,6 +13,8 @@ export const _TX_VIRTUAL_RE: RegExp =
 const format = 'audio/webm;codecs=opus';
 /** Speech needs no more, and an hour takes 30 MB. */
 const bitsPerSecond = 64_000;
+/** So much of a call is lost at the most. */
+const pieceMs = 5000;
 
 export interface Capture {
   stream: MediaStream;
@@ -170,11 +173,16 @@ async function start(): Promise<void> {
     ...(MediaRecorder.isTypeSupported(format) && { mimeType: format }),
     audioBitsPerSecond: bitsPerSecond,
   });
+  const id = crypto.randomUUID();
+  await claim(id);
   const pieces: Blob[] = [];
-  recorder.addEventListener('dataavailable', ({ data }) => data.size && pieces.push(data));
-  recorder.addEventListener('stop', () => ended(recorder, cap, pieces));
-  // In pieces, so that a recorder that fails leaves what came before.
-  recorder.start(10_000);
+  recorder.addEventListener('dataavailable', ({ data }) => {
+    if (!data.size) return;
+    const at = pieces.push(data);
+    keepPiece({ ...callOf(recorder), id, audio: data }, at).catch(() => {});
+  });
+  recorder.addEventListener('stop', () => ended(recorder, cap, { id, pieces }));
+  recorder.start(pieceMs);
   [_txRec, _txCap, _txT0] = [recorder, cap, Date.now()];
   if (cap.bothSides) cap.tracks.filter((stream) => stream !== cap.mic).forEach((stream) => _txWatchDrop(stream, Boolean(cap.via)));
   else
@@ -186,18 +194,22 @@ async function start(): Promise<void> {
     });
 }
 
-function ended(recorder: MediaRecorder, cap: Capture, pieces: Blob[]): void {
+/** What is known of the call that is being recorded. */
+function callOf({ mimeType }: MediaRecorder): Pick<KeptCall, 'ext' | 'title' | 'context'> {
+  const ext = /^\w+\/(\w+)/.exec(mimeType)?.[1] ?? 'webm';
+  const title = _zvMeetCtx?.title || `Call on ${named.format(_txT0)}`;
+  return { ext, title, context: { ..._zvMeetCtx, endedAt: Date.now(), durationMs: Date.now() - _txT0 } };
+}
+
+function ended(recorder: MediaRecorder, cap: Capture, { id, pieces }: { id: string; pieces: Blob[] }): void {
   stopAll(cap.tracks);
   void cap.ctx?.close();
   on.dismissToast('txAudioDrop');
   on.dismissToast('zvMeetRec');
-  const [context, startedAt] = [_zvMeetCtx, _txT0];
+  const { ext, title, context } = callOf(recorder);
   _txRec = _txCap = _zvMeetCtx = undefined;
   on._txShowRecording();
-  const audio = new Blob(pieces, { type: recorder.mimeType || 'audio/webm' });
-  const ext = /^audio\/(\w+)/.exec(audio.type)?.[1] ?? 'webm';
-  const title = context?.title || `Call on ${named.format(startedAt)}`;
-  void on._txSend(audio, ext, title, { ...context, endedAt: Date.now(), durationMs: Date.now() - startedAt });
+  void on._txSend(new Blob(pieces, { type: recorder.mimeType }), ext, title, context, id);
 }
 
 let isStarting = false;

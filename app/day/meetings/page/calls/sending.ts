@@ -4,6 +4,7 @@ import { drawInto } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { _zvAskP } from '#core/page/questions.ts';
+import { forgetCall, leftBehind } from './kept-recordings.ts';
 import { retryTranscribing, startTranscribing, transcribeStatus } from '../../shared/calls.ts';
 
 /** What is known of the meeting that a recording belongs to. */
@@ -20,6 +21,8 @@ export interface CallContext extends MeetingContext {
   durationMs?: number;
 }
 interface Unsent {
+  /** The browser keeps it, too, under this id. */
+  id: string;
   audio: Blob;
   ext: string;
   title: string;
@@ -32,16 +35,16 @@ let sent = 0;
 export const say = (words: string): void => drawInto('txProgress', html`${words}`);
 
 /** Has a call kept and transcribed. One that can't be sent stays here until it can. */
-export async function _txSend(audio: Blob, ext: string, title: string, extra: CallContext = {}): Promise<void> {
+export async function _txSend(audio: Blob, ext: string, title: string, extra: CallContext = {}, id: string = ''): Promise<void> {
   const key = ++sent;
-  unsent.set(key, { audio, ext, title, context: extra });
+  unsent.set(key, { id, audio, ext, title, context: extra });
   await _txSendAgain(key);
 }
 
 export async function _txSendAgain(key: number): Promise<void> {
   const kept = unsent.get(key);
   if (!kept) return;
-  const { audio, ext, title, context } = kept;
+  const { id, audio, ext, title, context } = kept;
   const { companyId, participants = [], activityId, sessionId, endedAt, durationMs } = context;
   say('Uploading…');
   const answer = await askWith(
@@ -64,7 +67,7 @@ export async function _txSendAgain(key: number): Promise<void> {
       kind: 'error',
       persistent: true,
       title: 'Could not transcribe',
-      msg: `${answer.error || 'No reason was given.'} The recording is still in this window.`,
+      msg: `${answer.error || 'No reason was given.'} The recording is kept on this computer.`,
       actions: [
         { label: 'Send it again', js: call('_txSendAgain', key) },
         { label: 'Save the file', js: call('_txSaveUnsent', key) },
@@ -73,6 +76,7 @@ export async function _txSendAgain(key: number): Promise<void> {
     return void on._txLoad();
   }
   unsent.delete(key);
+  if (id) await forgetCall(id).catch(() => {});
   void on._txLoad();
   if (!answer.pending) return _txPoll();
   say('');
@@ -85,15 +89,19 @@ export async function _txSendAgain(key: number): Promise<void> {
   await on._txStatus();
 }
 
+/** Saves the recordings that a crash or the end of the app cut short. */
+export async function _txSendLeft(): Promise<void> {
+  for (const { id, audio, ext, title, context } of await leftBehind().catch(() => [])) {
+    on.showToast({ kind: 'info', title: `The recording of “${title}” was cut short`, msg: 'What there is of it is being saved.' });
+    await _txSend(audio, ext, title, context, id);
+  }
+}
+
 /** Hands the user the recording itself. */
 export function _txSaveUnsent(key: number): void {
   const kept = unsent.get(key);
   if (kept) download(`${kept.title.replace(/[\\/:*?"<>|]+/g, '-')}.${kept.ext}`, kept.audio);
 }
-
-addEventListener('beforeunload', (event) => {
-  if (unsent.size) event.preventDefault();
-});
 
 export async function _txUpload(input: HTMLInputElement): Promise<void> {
   const [file] = input.files ?? [];
