@@ -1,5 +1,6 @@
 import { tableName } from '#core/shared/records.ts';
 import type { NetZone } from '#team/net-zones/shared/net-zone.ts';
+import type { ZoneTemplate } from '#zones/builder/shared/templates.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import type { Client, Entry } from './book.ts';
@@ -12,6 +13,22 @@ const blocks = [
   { id: 'b1', kind: 'overview', title: 'Overview', body: 'Every cold room watched, day and night.' },
   { id: 'b2', kind: 'tasks', title: 'The plan', rows: tasks },
   { id: 'b3', kind: 'pricing', title: 'Pricing', rows: [{ item: 'Logger', price: '$640' }] },
+];
+const highlights = [
+  {
+    title: 'A warm room is seen at once',
+    line: 'Every logger reports each minute, and an alarm rings before the goods are lost.',
+    source: 'Cold rooms one-pager',
+    on: true,
+    more: ['Rings on the phone of whoever is on duty'],
+  },
+  {
+    title: 'Audits in minutes',
+    line: 'The log is complete when the inspector comes, with nothing to copy by hand.',
+    source: '',
+    on: true,
+    more: [],
+  },
 ];
 /** What the first reader of each zone did last. */
 const latest: Partial<Act>[] = [
@@ -68,7 +85,15 @@ export function* makeZones(clients: Client[], calendar: Calendar): Generator<Ent
       title,
       roomToken,
       url: `https://zones.halewright.example/r/${roomToken}`,
-      content: { title, publishedAt, blocks, tasks, viewers: Object.fromEntries(readers.map((reader, place) => [`r${place}`, reader])) },
+      highlights: { on: true, items: highlights },
+      content: {
+        title,
+        publishedAt,
+        blocks,
+        tasks,
+        highlights,
+        viewers: Object.fromEntries(readers.map((reader, place) => [`r${place}`, reader])),
+      },
       engage: { r0: 1_260_000, r1: 420_000 },
       activity,
       publishedAt,
@@ -78,5 +103,7 @@ export function* makeZones(clients: Client[], calendar: Calendar): Generator<Ent
     yield { table: tableName('prospect_room'), record: { ...record } };
     if (at === 1) yield { table: tableName('net_zone'), record: { ...connected(record) } };
   }
+  const template: ZoneTemplate = { id: 'Template-sample', name: 'Evaluation', content: { blocks, goalLabel: 'First room live' } };
+  yield { table: tableName('zone_template'), record: { ...template } };
   yield { table: tableName('zone_defaults'), record: { id: 'zd_main', promptsOff: ['Discount room'], promptsTeam: ['Deal risks'] } };
 }
