@@ -1,17 +1,25 @@
 /** The one menu of the right button. Features add their entries, and it is drawn once, in its order. */
-import { openMenu, type MenuItem } from './kit/menu.ts';
+import { openMenu, type MenuEntry, type MenuItem } from './kit/menu.ts';
 
 /** What was pressed. */
 export interface Pressed {
   target: Element;
   /** The text that is selected in the page. */
   selection: string;
+  /** The addresses of the picture and of the link that were pressed, within a text that offers its own menu for them. */
+  picture?: string | undefined;
+  link?: string | undefined;
 }
+/** The groups of what is offered for a selected text; those below are of the thing that was pressed. */
+export const selectionGroups = { lead: 100, copy: 110, file: 120, keep: 130, packs: 140 } as const;
+
 export interface ContextItem extends MenuItem {
   /** Lower groups stand first, with a line between two. */
   group: number;
   /** Its place in the group; of two equal ones, the one that was offered first. */
   order?: number;
+  /** Stands above the item. */
+  heading?: string;
 }
 
 const offers: ((pressed: Pressed) => ContextItem[])[] = [];
@@ -26,7 +34,10 @@ export function openContextMenu(at: { clientX: number; clientY: number }, presse
   const items = offers.flatMap((offer) => offer(pressed)).toSorted((a, b) => a.group - b.group || (a.order ?? 0) - (b.order ?? 0));
   if (!items.length) return false;
   _zvCtxClose();
-  const entries = items.flatMap((item, place) => (place && items[place - 1]?.group !== item.group ? ['line' as const, item] : [item]));
+  const entries = items.flatMap(({ heading, ...item }, place): MenuEntry[] => {
+    const line = place > 0 && items[place - 1]?.group !== item.group;
+    return [...(line ? ['line' as const] : []), ...(heading ? [{ heading }] : []), item];
+  });
   openMenu(at, entries).id = 'zvCtxMenu';
   return true;
 }
@@ -37,12 +48,23 @@ export function _zvCtxClose(): void {
   menu?.hidePopover();
 }
 
-/** What the system's own menu serves better. */
-const isElsewhere = 'input, textarea, select, [contenteditable], a[href], img, video';
+/** What the system's own menu serves better; a text with `data-own-menu` has a use for its links and pictures. */
+const isTyped = 'input, textarea, select, [contenteditable]';
+const isElsewhere = `${isTyped}, :not([data-own-menu] *):is(a[href], img, video)`;
+
+/** What was pressed at a place, in the page or within a frame. */
+export function pressedAt(target: Element, selection: Selection | null): Pressed {
+  return {
+    target,
+    selection: String(selection ?? ''),
+    picture: target.closest('img')?.src || undefined,
+    link: target.closest<HTMLAnchorElement>('a[href]')?.href || undefined,
+  };
+}
 
 // On the window, for a menu of the place itself comes first.
 window.addEventListener('contextmenu', (press) => {
   const { target } = press;
   if (press.defaultPrevented || !(target instanceof Element) || target.closest(isElsewhere)) return;
-  if (openContextMenu(press, { target, selection: String(getSelection() ?? '') })) press.preventDefault();
+  if (openContextMenu(press, pressedAt(target, getSelection()))) press.preventDefault();
 });

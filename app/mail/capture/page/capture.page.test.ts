@@ -77,29 +77,6 @@ test('a clip or a link that the page was opened with is followed once', async ()
   history.replaceState(null, '', before);
 });
 
-test('a selected text has a menu of its own; short ones and those in fields keep the system’s', async () => {
-  const place = document.createElement('p');
-  document.body.append(place);
-  const press = (text: string, where: Element = place): boolean => {
-    place.textContent = text;
-    getSelection()?.selectAllChildren(place);
-    return where.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX: 20, clientY: 20 }));
-  };
-  const field = document.body.appendChild(document.createElement('input'));
-  expect([press('7 signs'), press('long enough', field), document.getElementById('zvCtxMenu')]).toEqual([true, true, null]);
-  const long = `${'word '.repeat(2000)}end`;
-  expect(press(long)).toBe(false);
-  expect([...document.querySelectorAll('#zvCtxMenu > *')].map((row) => row.textContent.trim())).toEqual([
-    'Copy',
-    '',
-    'Add selection as note',
-  ]);
-  const copied = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
-  await on._zvCtxCopy();
-  expect(copied.mock.calls).toEqual([[long]]);
-  expect([on._evtCtxSelText.length, document.querySelector('#zvCtxMenu:popover-open')]).toEqual([6000, null]);
-});
-
 test('the clips of a record end in the number of those not shown', () => {
   const { renderEntity } = SECTION_REGISTRY['clips']!;
   const draw = (context: object): HTMLElement =>

@@ -2,4 +2,3 @@ export { _captureClipperClick, _captureCommit, _captureExtract, _captureOpen, _c
 export { _captureBookmarkletStr, _captureClipperDrag, _captureCopyBookmarklet } from './clipper.ts';
 export { _captureCounts, _captureRenderPreview, _captureTick, _captureUpdateFooter } from './preview.ts';
 export { _captureCheckUrl } from './start-up.ts';
-export { _evtCtxSelFull, _evtCtxSelText, _selCtxNote, _zvCtxCopy, _zvCtxCopyItem, _zvCtxItem } from './selection/menu.ts';

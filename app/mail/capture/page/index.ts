@@ -1,9 +1,7 @@
-import { addToContextMenu } from '#core/page/context-menu.ts';
 import { expose, on, wrap } from '#core/page/handlers.ts';
 import { panel } from '#core/page/panels.ts';
 import * as handlers from './handlers.ts';
 import { takeStaged } from './start-up.ts';
-import { offerSelection } from './selection/menu.ts';
 import { shared, type CaptureState } from './state.ts';
 import './capture.css';
 import './clips-card.ts';
@@ -24,4 +22,3 @@ wrap('onEvent', 'clips', (before) => (event) => {
   if (event.type === 'clip') setTimeout(() => void takeStaged(event.token), document.hidden ? 400 : 0);
 });
 window.addEventListener('load', () => void handlers._captureCheckUrl(), { once: true });
-addToContextMenu(offerSelection);

@@ -5,4 +5,5 @@ export * from './reply/handlers.ts';
 export * from './actions/handlers.ts';
 export * from './lists/handlers.ts';
 export * from './mailboxes/handlers.ts';
+export * from './mailboxes/muted-senders.ts';
 export * from './mailboxes/trusted-senders.ts';

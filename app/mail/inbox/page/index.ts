@@ -20,3 +20,4 @@ panel({
 });
 settingsCard({ tab: 'integrations', sub: 'calendar', label: 'Calendars', icon: 'calendar', open: (place) => on._calSettingsOpen(place) });
 settingsCard({ tab: 'integrations', sub: 'email', label: 'Trusted senders', icon: 'eye', open: (place) => on._trustOpen(place) });
+settingsCard({ tab: 'integrations', sub: 'email', label: 'Muted senders', icon: 'eyeoff', open: (place) => on._mutedOpen(place) });

@@ -7,6 +7,7 @@ import { writeBack } from '#mail/mailbox/server/door.ts';
 import type { Email } from '#mail/mailbox/shared/message.ts';
 import { allMailKey, flaggedFolder, unmatchedKey } from '../shared/bucket.ts';
 import * as routes from '../shared/routes.ts';
+import * as senders from '../shared/senders.ts';
 
 let app: TestApp;
 /** What was handed on to the mailboxes. */
@@ -144,6 +145,38 @@ describe('states', () => {
     expect([await rows(), written]).toEqual([[], ['delete snd_1', 'delete copy']]);
     await app.api(routes.deleteMessages, { messageIds: ['snd_1'], undo: true });
     expect(await rows()).toEqual(['snd_1']);
+  });
+
+  test('a muted sender’s mail is hidden, and comes back without what was deleted', async () => {
+    for (const id of ['a', 'gone']) await receive(id, dana);
+    await receive('tom', 'tom@marsvik.example');
+    await app.api(routes.deleteMessages, { messageIds: ['gone'] });
+    expect(await app.api(senders.muteSender, { email: 'Dana <DANA@marsvik.example>' })).toEqual({ ok: true, hidden: 1 });
+    expect(await rows()).toEqual(['tom']);
+    expect(await app.api(senders.mutedSenders, {})).toMatchObject({ muted: [{ email: 'dana@marsvik.example' }] });
+    expect(await app.api(senders.unmuteSender, { email: 'dana@marsvik.example' })).toEqual({ ok: true, shown: 1 });
+    expect(await rows()).toEqual(['tom', 'a']);
+    expect(await app.api(senders.muteSender, { email: 'me@quill.example' })).toMatchObject({ ok: false });
+  });
+
+  test('a folder learns a sender or a firm from received mail alone, and never a free provider', async () => {
+    await app.saveConfig({ inboxFolders: [{ id: 'f', name: 'Later' }] });
+    for (const id of ['a', 'b']) await receive(id, dana);
+    await receive('tom', 'tom@marsvik.example');
+    await receive('free', 'bo@gmail.com');
+    await receive('free2', 'ann@gmail.com');
+    await receive('own', 'me@quill.example', { dir: 'out', to: dana });
+    const assign = (emailId: string, learn: senders.Learn): Promise<unknown> =>
+      app.api(senders.assignFolder, { emailId, folderId: 'f', learn });
+    expect(await assign('own', 'sender')).toEqual({ ok: true });
+    expect(await assign('free', 'domain')).toEqual({ ok: true });
+    expect(await assign('a', 'sender')).toEqual({ ok: true, routed: 1 });
+    expect(await assign('a', 'domain')).toEqual({ ok: true, routed: 1 });
+    expect(app.store.getAll('email_rule').map(({ key, match }) => `${match} ${key}`)).toEqual([
+      'address dana@marsvik.example',
+      'domain marsvik.example',
+    ]);
+    expect(await app.api(senders.assignFolder, { emailId: 'a', folderId: 'nowhere' })).toMatchObject({ ok: false });
   });
 
   test('a corrected direction holds in every list, with the other party of that side', async () => {

@@ -9,6 +9,7 @@ import { listRoutes, lists, makeLists } from './lists.ts';
 import { messageRoutes } from './messages.ts';
 import { makeNewMail, newMail } from './new-mail.ts';
 import { peopleRoutes } from './people.ts';
+import { senderRoutes } from './senders.ts';
 import { stateRoutes } from './states.ts';
 import { makeMailSummaries, summaryRoutes } from './summaries.ts';
 
@@ -24,6 +25,7 @@ export const inbox: ServerFeature = {
     ...listRoutes,
     ...messageRoutes,
     ...stateRoutes,
+    ...senderRoutes,
     ...filingRoutes,
     ...folderRoutes,
     ...documentRoutes,

@@ -43,6 +43,8 @@ function onFile({ store }: App, names: Names, email: string): PersonInfo | undef
   if (!record) return undefined;
   const statuses = records.map((one) => firstText(one, 'status'));
   const name = personName(record);
+  const isContact = known[0]?.type === 'contact';
+  const lead = isContact ? undefined : known.find(({ type, id }) => type === 'lead' && !store.get('lead', id)?.converted);
   const photo = store.get('contact_photo', record.id)?.photo || firstText(record, 'photo', 'photoUrl');
   return {
     name: name.includes('@') ? '' : name,
@@ -51,7 +53,8 @@ function onFile({ store }: App, names: Names, email: string): PersonInfo | undef
     title: firstText(record, 'jobTitle', 'title'),
     phone: firstText(record, 'phone', 'mobile', 'directPhone', 'workPhone'),
     status: ['opt-out', 'inactive'].find((status) => statuses.includes(status)) ?? statuses[0] ?? '',
-    contactId: known[0]?.type === 'contact' ? record.id : '',
+    contactId: isContact ? record.id : '',
+    ...(lead && { leadId: lead.id }),
     companyId: firstText(record, 'companyId', 'partnerId'),
     team: false,
     ...(photo && { photo }),

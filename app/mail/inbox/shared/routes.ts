@@ -184,6 +184,8 @@ export interface PersonInfo {
   /** `opt-out` and `inactive` hold a send up. */
   status: string;
   contactId: string;
+  /** An open lead, for somebody who is no contact. */
+  leadId?: string;
   companyId: string;
   /** A colleague of the user's. */
   team: boolean;

@@ -49,8 +49,16 @@ export interface InboxGroup {
   auto?: string;
 }
 
+export interface MutedSender {
+  /** In lower case. */
+  email: string;
+  mutedAt: string;
+}
+
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
+    /** Their mail is hidden as it comes. */
+    mutedSenders: MutedSender[];
     emailDelivery: string;
     /** `gmail`, `outlook`, or `custom` or `imap` for servers of the user's own. Empty where only the credentials are known. */
     emailProvider: string;

@@ -1,5 +1,5 @@
 /** What the menu of the right button offers for a text that may tell of an event. */
-import { type ContextItem, openContextMenu, type Pressed } from '#core/page/context-menu.ts';
+import { type ContextItem, openContextMenu, type Pressed, selectionGroups } from '#core/page/context-menu.ts';
 import { on } from '#core/page/handlers.ts';
 
 const shortest = 8;
@@ -16,18 +16,27 @@ export function offerEvents({ selection, target }: Pressed): ContextItem[] {
   if (selection.trim().length < shortest) return [];
   _evtCtxSrcId = frameMail ?? (target.closest(mailPanes) ? on._inboxOpenMsgId : '');
   return [
-    { group: 1, order: 5, label: 'Save selection as event', icon: 'calendar', run: () => on._evtCtxSave() },
-    { group: 1, order: 6, label: 'Add selection to calendar', icon: 'calendarday', run: () => on._evtCtxCal() },
+    { group: selectionGroups.file, order: 5, label: 'Save selection as event', icon: 'calendar', run: () => on._evtCtxSave() },
+    { group: selectionGroups.file, order: 6, label: 'Add selection to calendar', icon: 'calendarday', run: () => on._evtCtxCal() },
   ];
 }
 
-/** Offers the menu for a text that is marked in a mail's frame; false when that is too short. */
-export function _evtCtxFromSelection(selection: Selection | string | null, x: number, y: number, messageId = ''): boolean {
+/**
+ * Offers the menu for what is marked or pressed in a mail's frame; `around` holds the frame itself, and the picture or link
+ * that was pressed. False when there is nothing to offer.
+ */
+export function _evtCtxFromSelection(
+  selection: Selection | string | null,
+  x: number,
+  y: number,
+  messageId: string = '',
+  around: Partial<Pressed> = {},
+): boolean {
   const text = String(selection ?? '');
-  if (text.trim().length < shortest) return false;
+  if (text.trim().length < shortest && !around.picture && !around.link) return false;
   frameMail = messageId;
   try {
-    return openContextMenu({ clientX: x, clientY: y }, { target: document.body, selection: text });
+    return openContextMenu({ clientX: x, clientY: y }, { target: document.body, ...around, selection: text });
   } finally {
     frameMail = undefined;
   }

@@ -1,16 +1,21 @@
-import { _zvCtxClose, type ContextItem, type Pressed } from '#core/page/context-menu.ts';
+/** What the right button offers for a selected text, and for a picture or a link in a mail. */
+import { _zvCtxClose, type ContextItem, type Pressed, selectionGroups } from '#core/page/context-menu.ts';
 import { copyText } from '#core/page/copy-text.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import type { IconKey } from '#core/page/icons/icon.ts';
 import { icon as draw } from '#core/page/icons/icon.ts';
+import { counted } from '#core/shared/counted.ts';
+import { phonesIn } from '../../shared/person-in-text.ts';
+import { neighbours } from '../neighbours.ts';
+import { _inboxClipLogo, _inboxClipNote, _inboxSaveImgToAccount, _selCtxAcct, _selCtxExtract, _selCtxNote } from './account.ts';
+import { _leadCtxQa, _leadFromSelOpen } from './lead.ts';
+import { packItems } from './packs.ts';
+import { _inboxClipContactPhone, _phonesOpen, _zvCtxContactFromSel } from './people.ts';
+import { _evtCtxSelFull, _evtCtxSelText, keepPressed, pressedMail } from './pressed.ts';
 
 const shortest = 8;
-const mostKept = 6000;
-
-/** What was selected when the menu of the right button last opened: its beginning, and all of it. */
-export let _evtCtxSelText = '';
-export let _evtCtxSelFull = '';
+const shortestLead = 15;
 
 /** One row of the menu of the right button. */
 export function _zvCtxItem(label: string, icon: IconKey, action: Call, colour?: string): Html {
@@ -27,24 +32,58 @@ export async function _zvCtxCopy(): Promise<void> {
   _zvCtxClose();
   if (text) await copyText(text);
 }
+export { _zvCtxCopy as _leadCtxCopy };
 
-/** Opens the note window with the selection in it. */
-export function _selCtxNote(): void {
-  _zvCtxClose();
-  on._zvNoteOpen();
-  const box = document.querySelector<HTMLTextAreaElement>('#entityNoteText');
-  if (!box) return;
-  box.value = _evtCtxSelText;
-  box.dispatchEvent(new Event('input', { bubbles: true }));
+/** A passage of a mail may describe somebody worth keeping. */
+function leadItems(text: string): ContextItem[] {
+  if (!pressedMail() || text.length < shortestLead) return [];
+  const group = selectionGroups.lead;
+  const heading = `${counted(text.split(/\s+/).length, 'word')} highlighted`;
+  return [
+    { group, heading, label: 'New lead from this…', icon: 'user', run: _leadFromSelOpen },
+    ...(neighbours._qaOpen ? [{ group, label: 'Q&A table from this', icon: 'list' as const, run: _leadCtxQa }] : []),
+  ];
 }
 
-/** Offers what can be done with a selected text where it is pressed with the right button. */
-export function offerSelection({ selection }: Pressed): ContextItem[] {
-  if (selection.trim().length < shortest) return [];
-  _evtCtxSelFull = selection;
-  _evtCtxSelText = selection.trim().slice(0, mostKept);
-  return [
-    { group: 0, label: 'Copy', icon: 'copy', run: _zvCtxCopy },
-    { group: 1, label: 'Add selection as note', icon: 'pencil', run: _selCtxNote },
+function selectionItems(text: string): ContextItem[] {
+  const { copy, file } = selectionGroups;
+  const hasPhone = phonesIn(text).length > 0;
+  const phones: ContextItem[] = [
+    ...(pressedMail()
+      ? [{ group: file, order: 8, label: 'Save phone to the sender', icon: 'phone' as const, run: _inboxClipContactPhone }]
+      : []),
+    { group: file, order: 8, label: 'Keep a phone number…', icon: 'phone', run: _phonesOpen },
   ];
+  return [
+    { group: copy, label: 'Copy', icon: 'copy', run: _zvCtxCopy },
+    { group: file, label: 'Add selection as note', icon: 'pencil', run: _selCtxNote },
+    { group: file, label: 'Add to account info', icon: 'target', run: _selCtxAcct },
+    { group: file, label: 'Extract contacts from selection', icon: 'user', run: _selCtxExtract },
+    { group: file, order: 7, label: 'Create contact from selection', icon: 'user', run: _zvCtxContactFromSel },
+    ...(hasPhone ? phones : []),
+  ];
+}
+
+/** Pictures and links of a mail go to its account. */
+function partItems({ picture, link }: Pressed): ContextItem[] {
+  const group = selectionGroups.copy - 1;
+  if (!pressedMail()) return [];
+  const ofPicture: ContextItem[] = [
+    { group, label: 'Save picture to the account', icon: 'image', run: _inboxSaveImgToAccount },
+    { group, label: 'Make it the account’s logo', icon: 'building', run: _inboxClipLogo },
+  ];
+  const ofLink: ContextItem[] = [
+    { group, label: 'Open link', icon: 'external', run: () => window.open(link, '_blank', 'noopener') },
+    { group, label: 'Copy link', icon: 'link', run: () => copyText(link ?? '') },
+    { group, label: 'Add link to the account’s notes', icon: 'pencil', run: () => _inboxClipNote('link') },
+  ];
+  return [...(picture ? ofPicture : []), ...(link && /^https?:/i.test(link) ? ofLink : [])];
+}
+
+/** Offers what can be done with what was pressed with the right button. */
+export function offerSelection(pressed: Pressed): ContextItem[] {
+  keepPressed(pressed);
+  const text = pressed.selection.trim();
+  const ofText = text.length < shortest ? [] : [...leadItems(text), ...selectionItems(text), ...packItems(text)];
+  return [...partItems(pressed), ...ofText];
 }

@@ -1,7 +1,7 @@
 /** Saved lists of links: what the insert menu reads, the block that goes into a mail, and the dialogs that save and delete them. */
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
-import type { ContextItem, Pressed } from '#core/page/context-menu.ts';
+import { selectionGroups, type ContextItem, type Pressed } from '#core/page/context-menu.ts';
 import { typed } from '#core/page/form-lines.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -84,7 +84,9 @@ export function closeDialog(id: string): void {
 /** The right button's entry for a selection that holds addresses of sites. */
 export function offerAsList({ selection }: Pressed): ContextItem[] {
   const hasLinks = /[\p{L}\d]\.\p{L}{2,}/u.test(selection);
-  return hasLinks ? [{ group: 1, label: 'Save selection as list', icon: 'addlist', run: () => _listSaveOpen(selection) }] : [];
+  return hasLinks
+    ? [{ group: selectionGroups.keep, label: 'Save selection as list', icon: 'addlist', run: () => _listSaveOpen(selection) }]
+    : [];
 }
 
 /** Offers the links in a text to be saved as a list. */

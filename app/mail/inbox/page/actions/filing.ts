@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, event, on, value } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
-import { checkbox, field } from '#core/page/kit.ts';
+import { button, checkbox, field } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { fileMessages, findAccounts, type Filed } from '../../shared/routes.ts';
@@ -10,6 +10,8 @@ import { byId } from '../lists/frame.ts';
 import { neighbours } from '../lists/neighbours.ts';
 import { _inboxCtxIds } from '../lists/selection.ts';
 import { _inboxResolveCompany } from './company-lookup.ts';
+import { _zvLeadFromMail, leadPersonOf } from './lead-from-mail.ts';
+import { _zvCtxMsgById, _zvCtxNewAccount } from './row-acts.ts';
 import { _inboxBulkRefresh, leave, tickedOrRefuse } from './mailbox.ts';
 import { below, closePopover, isTicked, openPopover } from './popover.ts';
 
@@ -53,8 +55,21 @@ export function _inboxFileIds(press: MouseEvent | undefined, ids: readonly strin
   const more = { placeholder: 'Type to find a company…', onkeydown: call('_inboxSetThisKey', event) };
   const content = html`<h3>${title}</h3>${field({ label: 'Company', bare: true, input: call('_inboxSetThisFind', value), more })}
     ${checkbox({ label: 'Remember this sender', more: { id: 'zvSetThisLearn' } })}
-    <div id="zvSetThisList" class="inb-choices"></div>`;
+    <div id="zvSetThisList" class="inb-choices"></div>
+    <p class="row"><span class="muted grow">Or create new</span>
+      ${button({ label: '+ Company', small: true, press: call('_inboxFileNew', 'company') })}
+      ${button({ label: '+ Lead', small: true, press: call('_inboxFileNew', 'lead'), more: { title: 'Make the person on this email a lead' } })}</p>`;
   openPopover(popId, below(press, 300, 140), title, content);
+}
+
+/** Opens the form of what the open popover did not find, for the person of the mail that is being filed. */
+export async function _inboxFileNew(what: 'company' | 'lead'): Promise<void> {
+  const id = _zvSetThisIds?.[0] ?? '';
+  const company = document.querySelector<HTMLInputElement>('#zvSetThisPop input')?.value ?? '';
+  closePopover(popId);
+  if (what === 'company') return _zvCtxNewAccount(id);
+  const person = leadPersonOf(_zvCtxMsgById(id));
+  await _zvLeadFromMail({ email: '', ...person, company });
 }
 
 export async function _inboxSetThisFind(text: string): Promise<void> {

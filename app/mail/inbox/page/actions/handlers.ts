@@ -29,3 +29,21 @@ export { _inboxPopClose, _inboxPopEnter } from './popover.ts';
 export { _inboxMarkMsgs, _inboxMarkMsgsQuietly, _inboxMarkReadLocal } from './read.ts';
 export * from './rename.ts';
 export * from './task.ts';
+export {
+  _zvCtxContactOf,
+  _zvCtxConvertCompany,
+  _zvCtxFolderMove,
+  _zvCtxFolderPick,
+  _zvCtxGroupFromMsg,
+  _zvCtxMsgById,
+  _zvCtxMsgFetch,
+  _zvCtxMute,
+  _zvCtxNewAccount,
+  _zvCtxReply,
+  _zvCtxSenderBits,
+  _zvCtxSetVal,
+  _zvRowDraft,
+  _zvRowSnooze,
+} from './row-acts.ts';
+export { _zvLeadFromMail, _zvLeadOpen } from './lead-from-mail.ts';
+export { _zvCtxRow } from './row-menu.ts';

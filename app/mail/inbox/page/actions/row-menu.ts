@@ -1,17 +1,34 @@
 /** What the right button offers on a row of mail. */
 import { addToContextMenu, type ContextItem } from '#core/page/context-menu.ts';
+import { on } from '#core/page/handlers.ts';
+import type { MenuItem } from '#core/page/kit.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { partyAddress } from '../../shared/sort-key.ts';
 import { domainOf } from '../../shared/turns/names.ts';
-import { _inboxThreadData, threadIds } from '../conversation/context.ts';
+import { _inboxMsgThreadHash, _inboxThreadData, threadIds } from '../conversation/context.ts';
 import { labelOf } from '../lists/loaded.ts';
 import { _inboxCtxIds } from '../lists/selection.ts';
 import { inbox } from '../state.ts';
 import { _inboxFileIds } from './filing.ts';
 import { _inboxFlagPickBulk } from './flags.ts';
+import { _zvLeadFromMail, leadPersonOf } from './lead-from-mail.ts';
 import { _inboxArchiveIds, _inboxDoneIds, _zvCtxArchive, _zvCtxDone, deleteAndRefresh, spamAndRefresh } from './mailbox.ts';
 import { _inboxMarkMsgs, heldCopies } from './read.ts';
 import { _inboxRenameLabel } from './rename.ts';
+import {
+  _zvCtxContactOf,
+  _zvCtxConvertCompany,
+  _zvCtxFolderPick,
+  _zvCtxGroupFromMsg,
+  _zvCtxMute,
+  _zvCtxNewAccount,
+  _zvCtxReply,
+  _zvRowDraft,
+  _zvRowSnooze,
+  notePressed,
+} from './row-acts.ts';
+
+const naps: Record<string, number> = { 'In 3 days': 3, 'In 1 week': 7, 'In 2 weeks': 14, 'In a month': 30 };
 
 function itemsFor(row: HTMLElement, head: InboxMessage, ids: string[]): ContextItem[] {
   const { left, bottom } = row.getBoundingClientRect();
@@ -20,30 +37,75 @@ function itemsFor(row: HTMLElement, head: InboxMessage, ids: string[]): ContextI
   const hasUnread = heldCopies(ids).some(({ unread }) => unread);
   const domain = domainOf(partyAddress(head));
   const label = labelOf(domain);
-  const done = (): unknown => (isThread ? _inboxDoneIds(ids.join(','), !head.done) : _zvCtxDone(head.id, !head.done));
-  const archive = (): unknown => (isThread ? _inboxArchiveIds(ids, !head.archived) : _zvCtxArchive(head.id, !head.archived));
+  const { id } = head;
+  const person = leadPersonOf(head);
+  const done = (): unknown => (isThread ? _inboxDoneIds(ids.join(','), !head.done) : _zvCtxDone(id, !head.done));
+  const archive = (): unknown => (isThread ? _inboxArchiveIds(ids, !head.archived) : _zvCtxArchive(id, !head.archived));
+  const nap = ([words, days]: [string, number]): MenuItem => ({ label: words, icon: 'clock', run: () => _zvRowSnooze(id, days) });
+  const asks: ContextItem[] = [
+    { group: 10, label: 'Draft reply', icon: 'sparkle', run: () => _zvRowDraft(id) },
+    { group: 30, order: 3, label: 'Snooze…', icon: 'clock', items: Object.entries(naps).map(nap) },
+  ];
+  const sender: MenuItem[] = [
+    { label: 'Contacts…', icon: 'user', run: () => _zvCtxContactOf(id) },
+    { label: 'A new account…', icon: 'building', run: () => _zvCtxNewAccount(id) },
+    { label: 'A sequence…', icon: 'steps', run: () => on._inboxEnrollThread(_inboxMsgThreadHash(head), row) },
+  ];
   return [
+    { group: 10, label: 'Reply', icon: 'reply', run: () => _zvCtxReply(id, 'reply') },
+    ...(head.dir === 'in' ? asks : []),
     {
       group: 10,
+      order: 1,
       label: hasUnread ? 'Mark read' : 'Mark unread',
       icon: hasUnread ? 'mailopen' : 'mail',
       run: () => _inboxMarkMsgs(ids, !hasUnread),
     },
-    { group: 10, label: 'Flag…', icon: 'flag', run: () => _inboxFlagPickBulk(at, ids) },
-    { group: 20, label: 'File under…', icon: 'building', run: () => _inboxFileIds(at, ids) },
-    { group: 20, label: 'Rename label…', icon: 'pencil', disabled: !label, run: () => _inboxRenameLabel(domain, label) },
+    { group: 10, order: 1, label: 'Flag…', icon: 'flag', run: () => _inboxFlagPickBulk(at, ids) },
+    { group: 20, label: 'File under company…', icon: 'building', run: () => _inboxFileIds(at, ids) },
+    ...(person
+      ? [{ group: 20, order: 1, label: `Add ${person.name} as a lead`, icon: 'user' as const, run: () => _zvLeadFromMail({ msgId: id }) }]
+      : []),
+    { group: 20, order: 2, label: 'Add sender to…', icon: 'link', items: sender },
+    { group: 20, order: 3, label: 'Move to folder…', icon: 'folder', run: () => _zvCtxFolderPick(at, id) },
+    { group: 20, order: 3, label: 'Put company in a group…', icon: 'layers', run: () => _zvCtxGroupFromMsg(at, id) },
+    {
+      group: 20,
+      order: 4,
+      label: 'Make company a partner…',
+      icon: 'handshake',
+      disabled: !head.companyId,
+      run: () => _zvCtxConvertCompany(id),
+    },
+    { group: 20, order: 4, label: 'Rename label…', icon: 'pencil', disabled: !label, run: () => _inboxRenameLabel(domain, label) },
     { group: 30, label: head.done ? 'Not done' : 'Done', icon: 'check', run: done },
     { group: 30, label: head.archived ? 'Unarchive' : 'Archive', icon: 'archive', run: archive },
-    { group: 90, label: 'Report as spam', icon: 'ban', danger: true, run: () => spamAndRefresh(ids) },
-    { group: 90, label: 'Delete', icon: 'trash', danger: true, run: () => deleteAndRefresh(ids) },
+    ...(head.dir === 'in' ? [{ group: 90, label: 'Mute sender', icon: 'eyeoff' as const, run: () => _zvCtxMute(id) }] : []),
+    { group: 90, order: 1, label: 'Report as spam', icon: 'ban', danger: true, run: () => spamAndRefresh(ids) },
+    { group: 90, order: 1, label: 'Delete', icon: 'trash', danger: true, run: () => deleteAndRefresh(ids) },
   ];
 }
 
-addToContextMenu(({ target }) => {
+/** The mail of a row that was pressed with the right button: the message that heads it, and all that it stands for. */
+export interface PressedMail {
+  head: InboxMessage;
+  ids: string[];
+  row: HTMLElement;
+}
+
+/** What stands under the pointer, for features that add to the menu of mail; nothing elsewhere. */
+export function _zvCtxRow(target: Element): PressedMail | undefined {
   const row = target.closest<HTMLElement>('#panel-inbox :is([data-rowsel], [data-thread])');
-  if (!row) return [];
+  if (!row) return undefined;
   const { rowid = '', thread = '' } = row.dataset;
   const context = _inboxThreadData[thread];
   const head = context ? context.msgs.at(-1) : [...inbox._inboxFlatMsgs, ...inbox._inboxThreadMsgs].find(({ id }) => id === rowid);
-  return head ? itemsFor(row, head, context ? threadIds(context) : _inboxCtxIds(rowid)) : [];
+  return head && { head, row, ids: context ? threadIds(context) : _inboxCtxIds(rowid) };
+}
+
+addToContextMenu(({ target }) => {
+  const pressed = _zvCtxRow(target);
+  if (!pressed) return [];
+  notePressed(pressed.head.id, pressed.ids);
+  return itemsFor(pressed.row, pressed.head, pressed.ids);
 });

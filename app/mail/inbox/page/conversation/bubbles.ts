@@ -102,7 +102,7 @@ export function _inboxTurnHtml(turn: ShownTurn): Html {
 export function column(hash: string, content: Html[]): Html {
   if (!content.length) return html`<p class="muted">No readable content.</p>`;
   setTimeout(() => void _msgRichUpgrade(hash));
-  return html`<div class="convo" data-msgconvo="${hash}">${content}</div>`;
+  return html`<div class="convo" data-own-menu data-msgconvo="${hash}">${content}</div>`;
 }
 
 /** A conversation with its oldest turn first; `turns` come with the newest first. */

@@ -39,7 +39,7 @@ function offerFor({ email, jobTitle, inDb }: ThreadPerson, name: string): Html |
 
 function personRow(person: ThreadPerson): Html {
   const { email, jobTitle } = person;
-  const { name: filed = '', title, contactId, status = '', team } = inbox._zvPeopleInfo[email] ?? {};
+  const { name: filed = '', title, contactId, leadId, status = '', team } = inbox._zvPeopleInfo[email] ?? {};
   const name = _zvRicherName(person.name, filed) || _zvPrettyLocal(email);
   const more = iconButton({
     label: `More about ${name}`,
@@ -52,6 +52,7 @@ function personRow(person: ThreadPerson): Html {
     title: name,
     detail: standings[status] || title || jobTitle || (team ? 'Your team' : email),
     ...(contactId && { press: call('_entityOpenLinked', 'contact', contactId) }),
+    ...(leadId && { press: call('_zvLeadOpen', 'lead', leadId), figure: 'Lead →' }),
     actions: html`<span class="rail-tools">${offerFor(person, name)}${more}</span>`,
     more: { title: email, 'data-person': email },
   });

@@ -1,4 +1,5 @@
 /** A mail as it was sent, in a frame that runs nothing and is as tall as what it holds. */
+import { pressedAt } from '#core/page/context-menu.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import type { InboxMessage } from '../../shared/message.ts';
@@ -45,8 +46,11 @@ function listenInside(frame: HTMLIFrameElement, inside: Document): void {
   inside.addEventListener('selectionchange', () => on._zvRememberSelection(inside));
   inside.addEventListener('contextmenu', (press) => {
     const { left, top } = frame.getBoundingClientRect();
-    const isOffered = on._evtCtxFromSelection(inside.getSelection(), left + press.clientX, top + press.clientY, inbox._inboxOpenMsgId);
-    if (isOffered) press.preventDefault();
+    const { picture, link } = pressedAt(press.target as Element, null);
+    const selection = inside.getSelection();
+    const around = { target: frame, picture, link };
+    if (on._evtCtxFromSelection(selection, left + press.clientX, top + press.clientY, inbox._inboxOpenMsgId, around))
+      press.preventDefault();
   });
 }
 

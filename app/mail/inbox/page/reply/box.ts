@@ -2,9 +2,11 @@
  * The quick reply under a conversation. Each is made once and kept, so what was typed outlives a redraw, another
  * conversation, and a new mail in its own, which gives the thread another hash.
  */
+import { ask } from '#core/page/ask.ts';
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, iconButton } from '#core/page/kit.ts';
+import { sendReady } from '#mail/mailbox/shared/sending.ts';
 import { _inboxAddrsIn, _zvBareAddr } from '../../shared/turns/names.ts';
 import { _inboxCleanSubject } from '../../shared/turns/threads.ts';
 import { messagesOf, openAccount } from '../conversation/context.ts';
@@ -194,7 +196,7 @@ function formOf(hash: string): HTMLElement {
     iconButton({ label: 'Insert…', icon: 'plus', press: call('_msgvCtx', event, hash) }),
     iconButton({ label: 'AI draft', icon: 'sparkle', press: call('_msgvAiDraft', hash), more: { id: `msgvai_${hash}` } }),
     iconButton({ label: 'Open in composer', icon: 'external', press: call('_msgvOpenComposer', hash) }),
-    iconButton({ label: 'Save as .eml', icon: 'download', press: call('_msgvEml', hash) }),
+    iconButton({ label: 'Save as .eml', icon: 'download', press: call('_msgvEml', hash), more: { 'data-unsendable': '' } }),
   ];
   const holder = document.createElement('template');
   holder.innerHTML = html`<section class="reply zvMsgvBox" aria-label="Quick reply" onkeydown="${call('_msgvKey', event, hash)}">
@@ -207,6 +209,17 @@ function formOf(hash: string): HTMLElement {
     </div>
   </section>`.text;
   return document.adoptNode(holder.content.firstElementChild as HTMLElement);
+}
+
+const checkedForMs = 300_000;
+let checkedAt = 0;
+
+/** A reply is saved as a file only where the app can't send it. */
+async function checkSending(): Promise<void> {
+  if (checkedAt && Date.now() - checkedAt < checkedForMs) return;
+  checkedAt = Date.now();
+  const answer = await ask(sendReady, {});
+  if ('ready' in answer) document.documentElement.classList.toggle('zvMailOn', answer.ready);
 }
 
 /** Takes over what was begun for the same conversation under an earlier hash. */
@@ -225,6 +238,7 @@ function carryOver(hash: string, ids: string[]): void {
 
 /** Puts a conversation's quick reply at the foot of the pane; an empty hash takes it away. */
 export function mountReply(pane: HTMLElement, hash: string): void {
+  void checkSending();
   const shown = pane.querySelector('.zvMsgvBox');
   const wasWriting =
     shown?.contains(document.activeElement) && replies.get(_msgvHash)?.ids.some((id) => messagesOf(hash).some((one) => one.id === id));

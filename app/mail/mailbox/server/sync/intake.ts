@@ -29,6 +29,7 @@ export function makeIntake(app: App, config: Config): Intake {
   const { store } = app;
   const routes = _mailRouteRules(store);
   const folders = _mailFolderRules(store);
+  const muted = new Set(config.mutedSenders?.map(({ email }) => email));
   const counts: Intake['counts'] = {
     added: 0,
     filled: 0,
@@ -60,6 +61,7 @@ export function makeIntake(app: App, config: Config): Intake {
       'email',
       {
         ...mail,
+        ...(isReceived && muted.has(mail.addr ?? '') && { inboxHidden: true, mutedAt: new Date(app.now()).toISOString() }),
         ...(folder && { inboxFolder: folder }),
         ...(group && { inboxGroup: group }),
         ...(companyId && { companyId }),

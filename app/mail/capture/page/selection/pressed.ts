@@ -1,0 +1,46 @@
+import type { Pressed } from '#core/page/context-menu.ts';
+import { on } from '#core/page/handlers.ts';
+import { shownPanel } from '#core/page/panels.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import type { InboxMessage } from '#mail/inbox/shared/message.ts';
+
+const mostKept = 6000;
+
+/** What was selected when the menu of the right button last opened: its beginning, and all of it. */
+export let _evtCtxSelText = '';
+export let _evtCtxSelFull = '';
+/** The addresses of the picture and the link that were pressed. */
+export let _zvCtxImgSrc = '';
+export let _zvCtxLinkHref = '';
+
+const reader = '#inboxMsgPane, #inbReadPane, #inbConvCol, #ddOrigBody';
+
+/** The message that the reader shows, where the press was in it. */
+let mail: InboxMessage | undefined;
+export const pressedMail = (): InboxMessage | undefined => mail;
+
+export function keepPressed({ target, selection, picture = '', link = '' }: Pressed): void {
+  mail = target.closest(reader) ? (on._inboxOpenMsgObj ?? undefined) : undefined;
+  _evtCtxSelFull = selection;
+  _evtCtxSelText = selection.trim().slice(0, mostKept);
+  [_zvCtxImgSrc, _zvCtxLinkHref] = [picture, link];
+}
+
+export interface AccountRef {
+  id: string;
+  /** May be empty. */
+  name: string;
+}
+
+/** The account of the mail that was pressed, else of the record or the mail that is on screen. What was left open elsewhere doesn't count. */
+export function _selCtxAccount(): AccountRef | null {
+  const open = mail ?? (shownPanel() === 'inbox' ? on._inboxOpenMsgObj : null);
+  const companyId = open && on._inboxMsgCompanyId(open);
+  if (companyId) return { id: companyId, name: on._inboxBuckets.find((bucket) => bucket.companyId === companyId)?.name ?? '' };
+  const page = on._entityDetailState;
+  if (!page || page.scope === 'room' || !page.mountEl?.checkVisibility()) return null;
+  const { type, id, record } = page;
+  if (type === 'company') return { id, name: firstText(record, 'companyName', 'name') };
+  const account = firstText(record, 'companyId');
+  return account ? { id: account, name: firstText(record, 'company') } : null;
+}

@@ -1,0 +1,139 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { openContextMenu } from '#core/page/context-menu.ts';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import type { InboxMessage } from '#mail/inbox/shared/message.ts';
+
+openFrame();
+const { answers, asked } = serve({
+  '/api/config': {},
+  '/api/entity-types': { ok: true, types: {} },
+  '/api/verticals/words': {
+    ok: true,
+    roles: [],
+    skills: [],
+    hides: [],
+    clips: [{ key: 'repair', label: 'Add to a work order', types: ['work_order'], field: 'description' }],
+    places: [{ place: { type: 'property', label: 'property' }, engage: { type: 'unit', label: 'unit', ref: 'property' } }],
+  },
+});
+vi.spyOn(console, 'debug').mockReturnValue();
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+const toasts = (): string[] => [...document.querySelectorAll('.toast-title')].map(({ textContent }) => textContent);
+const sent = (path: string): unknown => asked.findLast((one) => one.path === path && one.body)?.body;
+const items = (): string[] => [...document.querySelectorAll('#zvCtxMenu > :is(button, h3)')].map((row) => row.textContent.trim());
+const choose = (label: string): void =>
+  [...document.querySelectorAll<HTMLElement>('#zvCtxMenu > button')].find(({ textContent }) => textContent.startsWith(label))!.click();
+
+let pane: HTMLElement;
+/** Presses a selected text with the right button, in the reader or outside it. */
+function press(selection: string, target: Element = pane): boolean {
+  return openContextMenu({ clientX: 20, clientY: 20 }, { target, selection });
+}
+const mail = {
+  id: 'm1',
+  dir: 'in',
+  from: 'Dana Castell <dana@marsvik.example>',
+  to: 'me@x.example',
+  subject: 'Ice',
+  at: '2026-03-05',
+  companyId: 'co-1',
+};
+
+beforeEach(async () => {
+  for (const left of document.querySelectorAll('.toast, dialog, #zvCtxMenu, #inboxMsgPane')) left.remove();
+  pane = document.body.appendChild(Object.assign(document.createElement('div'), { id: 'inboxMsgPane' }));
+  Object.assign(on, { _inboxOpenMsgObj: mail as InboxMessage, _inboxOpenMsgId: 'm1', _entityDetailState: null });
+  await vi.waitFor(() => expect(on._packClips).toHaveLength(1));
+});
+
+test('one menu offers what fits: short texts get none, passages of mail may be leads, addresses go to the packs', () => {
+  expect([press('7 signs'), press('a word on ice', document.body)]).toEqual([false, true]);
+  expect(items()).toEqual([
+    'Copy',
+    'Add selection as note',
+    'Add to account info',
+    'Extract contacts from selection',
+    'Save selection as event',
+    'Add selection to calendar',
+    'Create contact from selection',
+    'Add to a work order…',
+  ]);
+  press('Call 503-555-0148 at 12 Quay Road');
+  expect(items()).toEqual(
+    expect.arrayContaining([
+      '6 words highlighted',
+      'New lead from this…',
+      'Save phone to the sender',
+      'Find or add this address — unit or property…',
+    ]),
+  );
+});
+
+test('all of a long selection is copied', async () => {
+  const long = `${'word '.repeat(2000)}end`;
+  press(long);
+  const copied = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
+  await on._zvCtxCopy();
+  expect([copied.mock.calls, on._evtCtxSelText.length, document.querySelector('#zvCtxMenu:popover-open')]).toEqual([[[long]], 6000, null]);
+});
+
+test('a note goes to the account of the mail, not to a record that was left open elsewhere; with none in view it asks', async () => {
+  const mountEl = document.createElement('div');
+  on._entityDetailState = { type: 'company', id: 'old', record: { id: 'old', companyName: 'Old' }, mountEl, layout: [] };
+  answers['POST /api/entity/note'] = { ok: true, id: 'n', record: { id: 'n' } };
+  press('They want more ice');
+  choose('Add selection as note');
+  await vi.waitFor(() => expect(sent('/api/entity/note')).toMatchObject({ record: { entityId: 'co-1', text: 'They want more ice' } }));
+
+  document.body.append(mountEl);
+  mountEl.textContent = 'on screen';
+  press('A line of its page', mountEl);
+  expect(on._selCtxAccount()).toEqual({ id: 'old', name: 'Old' });
+  mountEl.remove();
+  press('They want more ice', document.body);
+  choose('Add selection as note');
+  await vi.waitFor(() => expect(document.querySelector('#recordPick')?.textContent).toContain('Which account?'));
+});
+
+test('an AI fills only what is blank in a lead, and a refused one keeps the form', async () => {
+  const draft = { ok: true, name: 'Dana Castell', email: 'dana@marsvik.example', company: '', title: '', phone: '', notes: 'Ice' };
+  answers['/api/lead/from-email'] = { ...draft, existingLead: { id: 'l1', name: 'Dana' } };
+  answers['/api/lead/extract'] = { ok: true, found: { name: 'Somebody', title: 'Buyer', intent: '' } };
+  answers['/api/lead/save'] = { ok: false, error: 'The disk is full.' };
+  press('Dana Castell, buyer at Marsvik');
+  choose('New lead from this');
+  const value = (id: string): string => document.querySelector<HTMLInputElement>(`#${id}`)?.value ?? '';
+  await vi.waitFor(() => expect(document.getElementById('lsAiTag')?.textContent).toBe('✨ filled title'));
+  expect([value('lsName'), value('lsTitle')]).toEqual(['Dana Castell', 'Buyer']);
+  const add = [...document.querySelectorAll<HTMLButtonElement>('#leadSelModal button')].find(
+    (one) => one.textContent === 'Add to the lead',
+  )!;
+  await on._leadSelSave('append', add);
+  expect(sent('/api/lead/save')).toMatchObject({ appendToLeadId: 'l1', title: 'Buyer', source: 'email' });
+  expect([add.disabled, value('lsTitle'), document.getElementById('toasts')?.textContent]).toEqual([
+    false,
+    'Buyer',
+    expect.stringContaining('full'),
+  ]);
+});
+
+test('a text is added to a pack’s record below what stands there, and only once', async () => {
+  const order = { id: 'w1', name: 'Roof', description: 'Old  words' };
+  answers['GET /api/entity/work_order'] = { ok: true, records: [order, { id: 'w2', name: 'Door' }] };
+  answers['GET /api/entity/work_order/w1'] = { ok: true, record: order };
+  answers['POST /api/entity/work_order'] = { ok: true, id: 'w1', record: order };
+  press('The roof leaks again');
+  choose('Add to a work order');
+  await vi.waitFor(() => expect(document.getElementById('packClipList')?.textContent).toMatch(/Door.*Roof/s));
+  await on._packClipPick('work_order', 'w1');
+  expect((sent('/api/entity/work_order') as { record: typeof order }).record.description).toMatch(
+    /^Old {2}words\n\nFrom an email, .+:\nThe roof leaks again$/,
+  );
+  order.description = 'The roof\nleaks again';
+  const before = asked.length;
+  await on._packClipPick('work_order', 'w1');
+  expect([asked.slice(before).filter(({ body }) => body), toasts().at(-1)]).toEqual([[], 'Already on that record']);
+});

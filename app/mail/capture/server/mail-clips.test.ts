@@ -1,0 +1,87 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { ai } from '#ai/models/server/door.ts';
+import { provide } from '#core/server/feature.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { addPhone, contactLookup, fetchPicture, leadFromMail, readLead, resolvePlace, saveLead } from '../shared/mail-clips.ts';
+
+let app: TestApp;
+let said = '{}';
+beforeEach(async () => {
+  const model = provide(ai, () => ({ _aiReady: () => true, _aiGen: async () => ({ ok: true, text: said }) as never }));
+  app = await startTestApp([...features, { services: [model] }]);
+  await app.store.put('company', { id: 'harlow', companyName: 'Harlow Marine', companyUrl: 'harlow.example' });
+  await app.store.put('contact', { id: 'ann', name: 'Ann Lee', email: 'ann@harlow.example', phone: '(503) 555-0148', companyId: 'harlow' });
+});
+afterEach(() => app.close());
+
+test('a number is added beside the others, once; a line with an extension is another', async () => {
+  expect(await app.api(contactLookup, { email: 'Ann <ANN@harlow.example>' })).toEqual({
+    ok: true,
+    matches: [{ id: 'ann', name: 'Ann Lee', via: 'email' }],
+  });
+  const add = (phone: string, entityId = 'ann'): Promise<unknown> => app.api(addPhone, { entityType: 'contact', entityId, phone });
+  expect(await add('+1 503.555.0148')).toMatchObject({ ok: true, already: true });
+  expect(await add('503-555-0148 x22')).toMatchObject({ phone: '(503) 555-0148, (503) 555-0148 x22' });
+  expect([await add('555'), await add('503-555-0199', 'nobody')]).toMatchObject([{ ok: false }, { ok: false }]);
+  expect(await app.api(addPhone, { entityType: 'company', entityId: 'harlow', phone: '503-555-0100' })).toMatchObject({ ok: true });
+  expect(app.store.get('company', 'harlow')?.companyPhone).toMatch(/555/);
+});
+
+test('no mail can have a picture fetched from the user’s own network', async () => {
+  const inside = createServer((_, answer) => answer.writeHead(200, { 'content-type': 'image/png' }).end('secret')).listen(0, '127.0.0.1');
+  await new Promise((ready) => inside.once('listening', ready));
+  const { port } = inside.address() as AddressInfo;
+  for (const url of [`http://127.0.0.1:${port}/a.png`, `http://localhost:${port}/a.png`, 'file:///etc/passwd'])
+    expect(await app.api(fetchPicture, { url }), url).toMatchObject({ ok: false });
+  inside.close();
+});
+
+test('the sender of a passage becomes a lead once; later passages add to it, and nothing it says is replaced', async () => {
+  const passage = 'Regards\nBo Kay\nPurchasing manager\nHarlow Marine LLC\nbo@harlow.example\n503-555-0111';
+  const envelope = { text: passage, fromEmail: 'bo@harlow.example', fromName: 'Bo Kay', subject: 'Ice', at: '2026-03-05T10:00:00Z' };
+  const draft = await app.api(leadFromMail, envelope);
+  expect(draft).toMatchObject({
+    name: 'Bo Kay',
+    email: 'bo@harlow.example',
+    title: 'Purchasing manager',
+    phone: expect.stringContaining('0111'),
+  });
+  expect(draft).not.toHaveProperty('existingLead');
+  said = 'Sure: {"name":"Bo Kay","company":"Harlow Marine","title":4,"intent":"wants ice"}';
+  expect(await app.api(readLead, { text: passage })).toMatchObject({ found: { name: 'Bo Kay', title: '', intent: 'wants ice' } });
+
+  const lead = {
+    name: 'Bo Kay',
+    email: 'bo@harlow.example',
+    company: '',
+    title: 'Buyer',
+    phone: '',
+    notes: 'Ice',
+    source: 'email' as const,
+  };
+  const saved = await app.api(saveLead, lead);
+  const id = 'id' in saved ? (saved.id ?? '') : '';
+  expect(app.store.get('lead', id)).toMatchObject({ jobTitle: 'Buyer', source: 'email' });
+  expect(await app.api(leadFromMail, envelope)).toMatchObject({ existingLead: { id, name: 'Bo Kay' } });
+  await app.api(saveLead, { ...lead, title: 'Boss', company: 'Harlow', notes: 'Boats', appendToLeadId: id });
+  expect(app.store.get('lead', id)).toMatchObject({ jobTitle: 'Buyer', company: 'Harlow', notes: 'Ice\n\nBoats' });
+  expect(await app.api(saveLead, { ...lead, noteOnContactId: 'ann' })).toEqual({ ok: true, notedOnContact: true });
+  expect((await app.store.find('note', { entityId: 'ann' }))[0]).toMatchObject({
+    companyId: 'harlow',
+    text: expect.stringContaining('Title: Buyer'),
+  });
+  expect(await app.api(saveLead, { ...lead, email: '@harlow.example' })).toMatchObject({ ok: false });
+});
+
+test('an address finds the records at it, however it is spelled', async () => {
+  await app.store.put('company', { id: 'pier', name: '1180 Pier St., Astoria, OR' });
+  const text = 'We moved to 1180 Pier Street, Astoria, OR 97103';
+  expect(await app.api(resolvePlace, { text, types: ['company', 'no; drop'] })).toMatchObject({
+    addr: { line: '1180 Pier Street, Astoria, OR 97103' },
+    matches: [{ type: 'company', id: 'pier' }],
+  });
+  expect(await app.api(resolvePlace, { text: 'Hello there', types: [] })).toMatchObject({ ok: false });
+});

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest';
+import { _phoneFromText, personIn } from './person-in-text.ts';
+import { readAddress } from './street-address.ts';
+
+test.each([
+  ['Office: 503-555-0148 ext. 22', '(503) 555-0148 x22'],
+  ['1-503-555-0148', '(503) 555-0148'],
+  ['(503) 555 0148 or 604.555.0101', '(503) 555-0148'],
+  ['Ref 103-555-0148, call 604-555-0101', '(604) 555-0101'],
+  ['5035550148', ''],
+  ['(503)555-0148', ''],
+])('the phone number in “%s” is “%s”', (text, phone) => expect(_phoneFromText(text)).toBe(phone));
+
+test.each([
+  ['Harlow Marine and Boat Company\nAnn Lee\nann@harlow.example\n+1 503 555 0148', ['Ann', 'Lee', 'ann@harlow.example', '+1 503 555 0148']],
+  ['ann.van_lee@harlow.example', ['Ann', 'Van Lee', 'ann.van_lee@harlow.example', '']],
+  ['nothing', ['', '', '', '']],
+])('the person in %j', (text, person) => expect(Object.values(personIn(text))).toEqual(person));
+
+test.each([
+  ['We are at 1180 Pier Street, Suite 4, Astoria, OR 97103.', ['1180 Pier Street', '4', 'Astoria', 'OR', '97103']],
+  ['500 N Main St\nWarrenton, Oregon 97146', ['500 N Main St', '', 'Warrenton', 'OR', '97146']],
+  ['12 Quay Road', ['12 Quay Road', '', '', '', '']],
+  ['We sold 40 loggers last week', null],
+  ['Invoice 4410 is due', null],
+])('the address in %j', (text, parts) => {
+  const found = readAddress(text);
+  expect(found && [found.street, found.unit, found.city, found.state, found.zip]).toEqual(parts);
+});

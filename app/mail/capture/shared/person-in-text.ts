@@ -1,0 +1,41 @@
+/** A person out of a few highlighted lines, such as a signature. */
+import { capital } from '#core/shared/capital.ts';
+
+const shape =
+  /(?:\+?1[\s.-]*)?(?:\(\d{3}\)|(?<!\d)\d{3})[\s.-]\s?\d{3}[\s.-]\d{4}(?!\d)(?:\s*(?:extension|ext|ex|xt|x)[\s.:#-]*(\d{1,6}))?/gi;
+
+/** The North American numbers of a text, in the form in which they are stored. */
+export function phonesIn(text: string): string[] {
+  const found = [...text.matchAll(shape)].flatMap(([written, extension = '']) => {
+    const core = extension ? written.slice(0, written.lastIndexOf(extension)) : written;
+    const digits = core.replace(/\D/g, '').replace(/^1(?=\d{10}$)/, '');
+    const [, area, exchange, line] = /^([2-9]\d\d)(\d{3})(\d{4})$/.exec(digits) ?? [];
+    return area ? [`(${area}) ${exchange}-${line}${extension && ` x${extension}`}`] : [];
+  });
+  return [...new Set(found)];
+}
+
+/** The first of them; empty without any. */
+export function _phoneFromText(text: string): string {
+  return phonesIn(text)[0] ?? '';
+}
+
+export interface PersonInText {
+  first: string;
+  last: string;
+  email: string;
+  phone: string;
+}
+
+export function personIn(text: string): PersonInText {
+  const email = /[\w.%+-]+@[a-z\d.-]+\.[a-z]{2,}/i.exec(text)?.[0].toLowerCase() ?? '';
+  const phone = /[+(]?\d[\d ().-]{6,}\d/.exec(text)?.[0].trim() ?? '';
+  const lines = text.split('\n').map((line) => line.trim());
+  const isName = (line: string): boolean => {
+    const { length } = line.split(/\s+/);
+    return !line.includes('@') && !(phone && line.includes(phone)) && length >= 2 && length <= 4 && line.length < 48;
+  };
+  const local = email.slice(0, email.indexOf('@')).split(/[._]+/).map(capital);
+  const [first = '', ...last] = lines.find(isName)?.split(/\s+/) ?? (email ? local : []);
+  return { first, last: last.join(' '), email, phone };
+}

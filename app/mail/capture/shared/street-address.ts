@@ -1,0 +1,56 @@
+/** A street address out of a highlighted text: a number and the name of a street are what it takes. */
+import { stateCode } from '#insight/maps/shared/us-states.ts';
+
+export interface StreetAddress {
+  /** All of it on one line. */
+  line: string;
+  street: string;
+  unit: string;
+  city: string;
+  state: string;
+  zip: string;
+}
+
+const numbered = /(?<![\d$#.,-])\d{1,6}[A-Za-z]?\s+(?=[\p{L}\d])[\p{L}\d .'’-]{2,60}/u;
+const unitForm = /[,\s]+(?:#\s*|(?:apt|apartment|unit|suite|ste|floor|fl|room|rm)\.?\s*#?\s*)([\w-]{1,8})\b/i;
+const words =
+  'street|st|avenue|ave|road|rd|drive|dr|lane|ln|boulevard|blvd|court|ct|circle|cir|way|place|pl|terrace|ter|parkway|pkwy|highway|hwy|square|sq|trail|trl|loop|alley|pier|plaza|row|run|pike|broadway';
+/** Names of streets are often made of such words too, as in Pier Street. */
+const streetWord = new RegExp(`\\b(?:${words})(?:\\s+(?:${words}))*\\b`, 'i');
+
+/** Whether a text may name a building; nothing is looked up for it. */
+export function _placeLooksAddr(text: string): boolean {
+  return readAddress(text) !== null;
+}
+
+/** Null where no house number stands before the name of a street. */
+export function readAddress(text: string): StreetAddress | null {
+  const line = text
+    .trim()
+    .replace(/\s*\n\s*/g, ', ')
+    .replace(/\s+/g, ' ')
+    .replace(/[\s.,;]+$/, '')
+    .slice(0, 400);
+  const found = numbered.exec(line);
+  if (!found) return null;
+  const rest = line.slice(found.index);
+  const unit = unitForm.exec(rest)?.[1] ?? '';
+  const [first = '', ...others] = rest
+    .replace(unitForm, ',')
+    .split(',')
+    .map((part) => part.trim())
+    .filter(Boolean);
+  const named = streetWord.exec(first.replace(/^\S+\s+/, ''));
+  // Without a comma, what follows the street's own word is the town.
+  const end = named ? first.length - first.replace(/^\S+\s+/, '').length + named.index + named[0].length : first.length;
+  const street = first.slice(0, end).replace(/[\s.]+$/, '');
+  const parts = [first.slice(end).replace(/^[\s.]+/, ''), ...others].filter(Boolean);
+  const place = /^(.*?)[\s,]*\b([A-Za-z]{2}|[A-Z][a-z]+(?: [A-Z][a-z]+)?)?\s*(\d{5}(?:-\d{4})?)?$/.exec(parts.slice(0, 3).join(', '));
+  const state = stateCode(place?.[2] ?? '') ?? '';
+  const town = (state ? place?.[1] : [place?.[1], place?.[2]].filter(Boolean).join(' ')) ?? '';
+  const city = town.split(',')[0]?.trim() ?? '';
+  if (!named && !(city && state)) return null;
+  const zip = place?.[3] ?? '';
+  const whole = [[street, unit && `#${unit}`].filter(Boolean).join(' '), city, [state, zip].filter(Boolean).join(' ')].filter(Boolean);
+  return { line: whole.join(', '), street, unit, city, state, zip };
+}

@@ -1,0 +1,46 @@
+/** A lead out of the person on a mail: the form of a new one, filled. */
+import { setValue } from '#core/page/form-lines.ts';
+import { on } from '#core/page/handlers.ts';
+import { capital } from '#core/shared/capital.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import type { InboxMessage } from '../../shared/message.ts';
+import { domainOf } from '../../shared/turns/names.ts';
+import { _zvDomBrand, _zvMsgPersonOf, ownAddresses } from '../conversation/identity.ts';
+import { _zvCtxMsgById } from './row-acts.ts';
+
+export interface LeadPerson {
+  email: string;
+  name?: string;
+  /** What was typed where the account is looked for. */
+  company?: string;
+  dom?: string;
+}
+
+/** Whom a message is with; nothing where that is the user, or nobody with an address. */
+export function leadPersonOf(message: InboxMessage | undefined): { email: string; name: string } | undefined {
+  const { email, name } = message ? _zvMsgPersonOf(message) : { email: '', name: '' };
+  return email && !ownAddresses().includes(email) ? { email, name: name || email } : undefined;
+}
+
+/** The company of a new lead: typed words that are more than the domain, else what the domain is called. */
+export function leadCompany(given: string, email: string, dom: string = domainOf(email)): string {
+  const [typed, domain] = [given.trim(), dom.toLowerCase()];
+  const [root = ''] = domain.split('.');
+  if (typed && ![root, domain].includes(typed.toLowerCase())) return typed;
+  return !domain || isFreeMail(domain) ? '' : _zvDomBrand(domain) || capital(root);
+}
+
+/** Opens the form of a new lead for a message's person, or for the one given. */
+export async function _zvLeadFromMail(from: { msgId: string } | LeadPerson): Promise<void> {
+  const person: LeadPerson | undefined = 'msgId' in from ? leadPersonOf(_zvCtxMsgById(from.msgId)) : from;
+  if (!person) return;
+  const { email, name = '', company = '', dom } = person;
+  const [first = '', ...last] = name.includes('@') ? [] : name.split(/\s+/);
+  await on.openNewLeadModal();
+  const fields = { First: first, Last: last.join(' '), Email: email, Company: leadCompany(company, email, dom), Source: 'email' };
+  for (const [field, text] of Object.entries(fields)) setValue(`newLead${field}`, text);
+}
+
+export function _zvLeadOpen(type: string, id: string): Promise<void> {
+  return on._openEntityPage(type, id);
+}
