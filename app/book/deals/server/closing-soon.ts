@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { amountOf } from '../shared/money.ts';
-import type { ClosingDeal } from './door.ts';
+import type { ClosingDeal } from '../shared/closing.ts';
 import { lightDeals } from './light-deals.ts';
 
 const mostDays = 7;

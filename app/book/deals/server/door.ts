@@ -1,6 +1,7 @@
 import { service, type Service } from '#core/server/feature.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import type { ClosingDeal } from '../shared/closing.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import type { Product } from '../shared/product.ts';
 import type { Quota } from '../shared/quota.ts';
@@ -36,12 +37,6 @@ export interface DealProducts {
   _pmInterpret(grid: readonly string[][]): UploadedMetrics;
 }
 export const dealProducts: Service<DealProducts> = service('the products of deals');
-
-export interface ClosingDeal extends Required<Pick<Opportunity, 'id' | 'name' | 'company' | 'companyId' | 'stage' | 'closeDate'>> {
-  amount: number;
-  /** Whole days from today; below zero for one that should have closed. */
-  days: number;
-}
 
 export interface Deals {
   /** The ids of an account's deals that don't carry its id. */

@@ -67,6 +67,7 @@ export { _zvStallSaveLost, _zvStallSaveNext } from './morning/stall-card.ts';
 export { _briefData, _briefExtras, _briefLiCache, _briefMuted, _briefPurgeEverywhere, _briefSel } from './morning/state.ts';
 export {
   _briefTaskClose,
+  _briefTaskDay,
   _briefTaskDelete,
   _briefTaskDone,
   _briefTaskGo,

@@ -1,4 +1,5 @@
 import { route, type Route } from '#core/shared/route.ts';
+import type { ClosingDeal } from '#book/deals/shared/closing.ts';
 import type { Quota } from '#book/deals/shared/quota.ts';
 import type { StallingDeal } from '#book/deals/shared/stall.ts';
 
@@ -120,18 +121,6 @@ export interface LinkedinTouch {
   /** The profile, or a search for it. */
   url: string;
   message: string;
-}
-
-export interface ClosingDeal {
-  id: string;
-  name: string;
-  company: string;
-  companyId: string;
-  amount: number;
-  stage: string;
-  closeDate: string;
-  /** Whole days from today; negative once the day has passed. */
-  days: number;
 }
 
 export interface MorningBrief {

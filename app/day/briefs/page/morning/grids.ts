@@ -4,9 +4,10 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, figure, progress, row } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
+import type { ClosingDeal } from '#book/deals/shared/closing.ts';
 import type { Quota } from '#book/deals/shared/quota.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
-import { briefExtras, type ClosingDeal, type UncoveredAccount } from '../../shared/morning-brief.ts';
+import { briefExtras, type UncoveredAccount } from '../../shared/morning-brief.ts';
 import { neighbours } from '../neighbours.ts';
 import { _briefExtras, keepExtras } from './state.ts';
 

@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { type IconKey } from '#core/page/icons/icon.ts';
 import { button, empty, facts, field, openDialog } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { tableName } from '#core/shared/records.ts';
@@ -20,12 +21,12 @@ export type ShownTask = Pick<
   'id' | 'subject' | 'activityType' | 'dueDate' | 'overdue' | 'linkedType' | 'linkedId' | 'linkedName' | 'detail' | 'meetingTime'
 >;
 
-export function _briefTaskIcon(activityType: string): string {
+export function _briefTaskIcon(activityType: string): IconKey {
   const type = activityType.toLowerCase();
   if (type.includes('meeting') || type === 'demo') return 'video';
   if (type.includes('call') || type === 'phone') return 'phone';
   if (type.includes('email') || type === 'mail') return 'mail';
-  if (type.includes('note')) return 'file-text';
+  if (type.includes('note')) return 'text';
   return type.includes('linkedin') || type.includes('social') ? 'users' : 'check';
 }
 
@@ -121,6 +122,7 @@ export function _briefTaskModalRender(task: ShownTask): void {
       ${detail ? html`<p class="brief-detail">${detail}</p>` : empty({ text: 'No notes on it.' })}
       ${field({ label: _isMeetingType(activityType) ? 'Move to' : 'Due', type: 'date', value: dueDate, more: { id: 'briefTaskDue' } })}`,
     actions: [
+      ...(dueDate ? [button({ label: 'Calendar', icon: 'calendar', press: call('_briefTaskDay', dueDate) })] : []),
       button({ label: 'Delete', kind: 'danger', press: call('_briefTaskDelete', id, element) }),
       button({ label: 'Reschedule', press: call('_briefTaskResched', id, element) }),
       button({ label: 'Done', kind: 'primary', press: call('_briefTaskDone', id, element) }),
@@ -130,6 +132,12 @@ export function _briefTaskModalRender(task: ShownTask): void {
 
 export function _briefTaskClose(): void {
   document.querySelector<HTMLDialogElement>('#briefTaskModal')?.close();
+}
+
+/** Shows the calendar at the task's day. */
+export function _briefTaskDay(day: string): void {
+  _briefTaskClose();
+  void on._briefOpenCal(`${day}T12:00`);
 }
 
 export function _briefTaskGo(type: string, id: string): void {

@@ -7,6 +7,7 @@ import { counted } from '#core/shared/counted.ts';
 import { dueLabel } from '#day/calendar/shared/due.ts';
 import { type EveningWrap, eveningWrap, type TaskRow, type ZoneActivity } from '../../shared/morning-brief.ts';
 import { _briefExtrasHtml, _briefFetchExtras } from '../morning/grids.ts';
+import { _briefTaskIcon } from '../morning/tasks.ts';
 import { _wrapRating } from './rating.ts';
 import { teeUpChips } from './tee-up.ts';
 
@@ -22,9 +23,10 @@ export function _wrapTaskWho({ linkedName = '', company = '', who = '' }: Partia
 }
 
 function taskLine(task: TaskRow): Html {
-  const { id, subject, dueDate } = task;
+  const { id, subject, dueDate, activityType } = task;
   const due = dueDate && figure(dueLabel(dueDate), dueLabel(dueDate).endsWith('overdue') ? 'late' : 'muted');
-  return row({ title: subject, detail: html`${_wrapTaskWho(task)}${due}`, press: call('_briefTaskOpenAny', id) });
+  const mark = html`<span class="muted">${drawIcon(_briefTaskIcon(activityType), 's')}</span>`;
+  return row({ mark, title: subject, detail: html`${_wrapTaskWho(task)}${due}`, press: call('_briefTaskOpenAny', id) });
 }
 
 function zoneLine({ id, name, views, questions, forms, unanswered }: ZoneActivity): Html {

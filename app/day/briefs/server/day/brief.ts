@@ -21,7 +21,6 @@ import {
 } from '../../shared/morning-brief.ts';
 import { draftsToReview } from '../drafts/waiting.ts';
 import { engFor } from './engagement.ts';
-import { closingSoon } from './extras.ts';
 import { hiddenNow, type Hidden } from './mutes.ts';
 import { ideasFor } from './suggestions.ts';
 import { _taskRow, _taskWhoCtx, detailOf } from './task-who.ts';
@@ -157,7 +156,7 @@ export async function buildBrief(app: App): Promise<MorningBrief> {
     plannedFor(app, hidden),
     hotFor(app, hidden),
     app.use(dealBook).stalling(),
-    closingSoon(app),
+    app.use(dealBook)._closingSoonDeals(),
     ideasFor(app, hidden),
     draftsToReview(app),
   ]);

@@ -8,6 +8,8 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { counted } from '#core/shared/counted.ts';
+import { _tradeIds } from '#outreach/engagement/server/door.ts';
+import { _isTrade } from '#outreach/engagement/shared/trade.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import type { Idea, SuggestionPerson } from '../../shared/morning-brief.ts';
 import { waitingTo } from '../drafts/waiting.ts';
@@ -20,18 +22,31 @@ const mostShown = 12;
 /** Leads that may be written to and never were, in the order of the table. */
 export const untouchedLeads: Service<() => Promise<readonly string[]>> = service('leads that nobody has written to');
 
-const leadFields = ['email', 'converted', 'status', 'unsubscribed', 'optOut', 'optedOut', 'doNotContact', 'dnc'] as const;
+const leadFields = [
+  'email',
+  'converted',
+  'company',
+  'companyId',
+  'jobTitle',
+  'title',
+  'status',
+  'unsubscribed',
+  'optOut',
+  'optedOut',
+  'doNotContact',
+  'dnc',
+] as const;
 
 export function makeUntouchedLeads(app: App): () => Promise<readonly string[]> {
   const { store, use } = app;
   async function make(): Promise<readonly string[]> {
-    const { byAddress } = await use(lastTouch)();
+    const [{ byAddress }, trade] = [await use(lastTouch)(), await use(_tradeIds)()];
     const untouched: string[] = [];
     await eachInSteps(await store.findLiteSoon('lead', leadFields), (row) => {
       const email = String(row.email ?? '')
         .toLowerCase()
         .trim();
-      if (email && !row.converted && !_doNotContact(row) && !byAddress.has(email)) untouched.push(row.id);
+      if (email && !row.converted && !_doNotContact(row) && !_isTrade(row, trade) && !byAddress.has(email)) untouched.push(row.id);
     });
     return untouched;
   }
@@ -102,11 +117,11 @@ export const dealless: Service<() => Promise<readonly (readonly [id: string, rea
 export function makeDealless(app: App): () => Promise<readonly (readonly [id: string, read: Engaged])[]> {
   const { store, use } = app;
   async function make(): Promise<readonly (readonly [id: string, read: Engaged])[]> {
-    const [engaged, ties] = [await use(engagedContacts)(), await use(dealTies)()];
+    const [engaged, ties, trade] = [await use(engagedContacts)(), await use(dealTies)(), await use(_tradeIds)()];
     const found: [string, Engaged][] = [];
     await eachInSteps(engaged, ([id, read]) => {
       const contact = store.get('contact', id);
-      if (contact && !_doNotContact(contact) && !hasDeal(app, ties, contact)) found.push([id, read]);
+      if (contact && !_doNotContact(contact) && !_isTrade(contact, trade) && !hasDeal(app, ties, contact)) found.push([id, read]);
     });
     return found.toSorted(([, a], [, b]) => b.w - a.w);
   }
