@@ -38,14 +38,14 @@ function tile({ id, name, company, stage, amount, why }: StallingDeal): Html {
   </div>`;
 }
 
-export function stallCard(deals: readonly StallingDeal[]): Html | '' {
+export function stallCard(deals: readonly StallingDeal[], total: number = deals.length): Html | '' {
   shown.clear();
   for (const { id, name, companyId } of deals) shown.set(id, { name, companyId });
   if (!deals.length) return '';
   const reasons = html`<datalist id="zvStallReasons">${REASONS.map((reason) => html`<option value="${reason}"></option>`)}</datalist>`;
   const rest = deals.slice(mostShown);
   const older = rest.length > 0 && html`<details class="older"><summary>${rest.length} more</summary>${rest.map(tile)}</details>`;
-  const title = html`<span>Deals that have gone quiet</span> <span class="num muted zvStallCount">${deals.length}</span>`;
+  const title = html`<span>Deals that have gone quiet</span> <span class="num muted zvStallCount">${total}</span>`;
   return sectionCard('stalling', {
     title,
     body: html`${deals.slice(0, mostShown).map(tile)}${older}${reasons}`,
@@ -81,10 +81,9 @@ function done(id: string, message: string): void {
     const holder = settled.closest('.zvStallCard');
     settled.remove();
     shown.delete(id);
-    const left = holder?.querySelectorAll('.zvStallTile').length ?? 0;
     const count = holder?.querySelector('.zvStallCount');
-    if (count) count.textContent = String(left);
-    if (!left) holder?.remove();
+    if (count) count.textContent = String(Number(count.textContent) - 1);
+    if (!holder?.querySelector('.zvStallTile')) holder?.remove();
   }, 1850);
 }
 

@@ -24,9 +24,9 @@ const shown = 6;
 /** Nobody works off more at a time; the next ones come as these are done. */
 const most = 100;
 
-function rows(tasks: readonly ShownTask[], isBrief: boolean): Html {
-  const [rest, later] = [tasks.slice(shown, most), tasks.length - most];
-  const older = html`<details class="older"><summary>${tasks.length - shown} more</summary>${rest.map((one) => taskRow(one, isBrief))}${later > 0 && html`<p class="muted">${later} more when these are done</p>`}</details>`;
+function rows(tasks: readonly ShownTask[], isBrief: boolean, total: number = tasks.length): Html {
+  const [rest, later] = [tasks.slice(shown, most), total - most];
+  const older = html`<details class="older"><summary>${total - shown} more</summary>${rest.map((one) => taskRow(one, isBrief))}${later > 0 && html`<p class="muted">${later} more when these are done</p>`}</details>`;
   return html`${tasks.slice(0, shown).map((one) => taskRow(one, isBrief))}${rest.length > 0 && older}`;
 }
 
@@ -37,11 +37,11 @@ export function _briefTodayGrid(tasks: readonly ShownTask[], actions?: Html): Ht
 }
 
 /** The same on the brief, where a task that is done leaves its row. */
-export function todayCard(tasks: readonly ShownTask[]): Html {
+export function todayCard(tasks: readonly ShownTask[], total: number = tasks.length): Html {
   const none = html`<div id="briefTodayEmpty" ${tasks.length > 0 && 'hidden'}>${empty({ text: 'Nothing is due.' })}</div>`;
   return card({
     title: 'Due today',
-    count: tasks.length || undefined,
-    body: html`<div id="briefTodayRows">${rows(tasks, true)}</div>${none}`,
+    count: total || undefined,
+    body: html`<div id="briefTodayRows">${rows(tasks, true, total)}</div>${none}`,
   });
 }

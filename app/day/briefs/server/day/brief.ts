@@ -112,6 +112,7 @@ async function plannedFor(app: App, hidden: Hidden): Promise<Planned> {
 
 /** So many tasks are told in full; nobody works off more at a time. */
 const mostTold = 100;
+const mostListed = 200;
 
 async function todayFor(app: App, hidden: Hidden): Promise<TodayTask[]> {
   const due = await app.api(tasksDue, {});
@@ -143,6 +144,7 @@ async function visible<Item extends { id: string }>(
   type: string,
   items: readonly Item[],
 ): Promise<Item[]> {
+  if (!hidden.touches(section, type)) return [...items];
   const shown: Item[] = [];
   for (const item of items)
     if (!hidden.isSnoozed(section, item.id) && !(await hidden.isMuted(type, item.id, async () => ''))) shown.push(item);
@@ -170,7 +172,8 @@ export async function buildBrief(app: App): Promise<MorningBrief> {
     linkedin,
   };
   const summary = Object.fromEntries(Object.entries(lists).map(([part, items]) => [part, items.length]));
-  return { summary, ...lists, bizIdeas };
+  // Nobody works off more in a day, and the counts tell of the rest.
+  return { summary, ...lists, today: today.slice(0, mostListed), stalling: lists.stalling.slice(0, mostListed), bizIdeas };
 }
 
 export const answerMorningBrief: Answered = answer(morningBrief, {}, async (_, app) => ({ ok: true, ...(await buildBrief(app)) }));
