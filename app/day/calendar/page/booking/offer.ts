@@ -7,6 +7,7 @@ import { button, openDialog, sectionHead } from '#core/page/kit.ts';
 import { _emailHeaderAddrs, type HeaderAddress } from '#core/shared/header-addresses.ts';
 import { bookingConfig, type OpenSlot } from '../../shared/booking.ts';
 import { _actDateKeyLocal, dayTitle } from '../panel/days.ts';
+import { closeButton } from '../panel/window.ts';
 
 function coded(value: object): string {
   const bytes = new TextEncoder().encode(JSON.stringify(value));
@@ -70,7 +71,10 @@ export async function _zvOfferTimes(): Promise<void> {
     title: 'Offer times',
     width: 480,
     body,
-    actions: button({ label: 'Put into the mail', kind: 'primary', press: call('_zvOfferInsert'), more: { type: 'submit' } }),
+    actions: [
+      closeButton('Cancel'),
+      button({ label: 'Put into the mail', kind: 'primary', press: call('_zvOfferInsert'), more: { type: 'submit' } }),
+    ],
   });
 }
 

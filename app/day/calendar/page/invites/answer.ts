@@ -16,9 +16,9 @@ interface State {
 let state: State = { id: '', busy: '', err: '', data: null };
 
 const verbs: Record<Answer, [label: string, tone: string]> = {
-  accept: ['Accept', 'ok'],
-  tentative: ['Tentative', 'soon'],
-  decline: ['Decline', 'late'],
+  accept: ['Accept', 'yes'],
+  tentative: ['Tentative', 'maybe'],
+  decline: ['Decline', 'no'],
 };
 const throughWords = (via = ''): string => (via === 'google' ? 'through Google' : 'by email');
 
