@@ -33,6 +33,7 @@ import { themes } from '#frame/themes/server/index.ts';
 import { competitors } from '#insight/competitors/server/index.ts';
 import { maps } from '#insight/maps/server/index.ts';
 import { reports } from '#insight/reports/server/index.ts';
+import { research } from '#insight/research/server/index.ts';
 import { capture } from '#mail/capture/server/index.ts';
 import { inbox } from '#mail/inbox/server/index.ts';
 import { filing } from '#mail/filing/server/index.ts';
@@ -108,6 +109,7 @@ export const features: ServerFeature[] = [
   competitors,
   maps,
   reports,
+  research,
   capture,
   composer,
   inbox,

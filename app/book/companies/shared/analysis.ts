@@ -7,7 +7,12 @@ export interface AuditScores {
   accessibility?: number | null;
   seo?: number | null;
   bestPractices?: number | null;
+  /** How long its largest part took, in milliseconds; how much it jumped about; how long it was blocked, in milliseconds. */
+  lcp?: number | null;
+  cls?: number | null;
+  tbt?: number | null;
 }
+type Scored = 'performance' | 'accessibility' | 'seo' | 'bestPractices';
 /** What an audit keeps on a record; older ones hold scores as parts of one. */
 export interface Audit {
   mobile?: AuditScores & { error?: string };
@@ -15,13 +20,17 @@ export interface Audit {
   url?: string;
   /** An ISO time. */
   ranAt?: string;
+  /** In a few words. */
+  summary?: string;
 }
 
-/** Whole numbers up to 100; null for what was not measured. */
-export function scoresOf(scores: AuditScores | undefined): Required<AuditScores> {
-  const one = (key: keyof AuditScores): number | null => {
+/** Whole numbers up to 100; null for what was not measured. Older audits hold parts of one: then none is above it. */
+export function scoresOf(scores: AuditScores | undefined): Record<Scored, number | null> {
+  const all = (['performance', 'accessibility', 'seo', 'bestPractices'] as const).map((key) => scores?.[key] ?? 0);
+  const scale = all.some((score) => score > 1) ? 1 : 100;
+  const one = (key: Scored): number | null => {
     const score = scores?.[key];
-    return typeof score === 'number' ? Math.round(score <= 1 ? score * 100 : score) : null;
+    return typeof score === 'number' ? Math.round(score * scale) : null;
   };
   return { performance: one('performance'), accessibility: one('accessibility'), seo: one('seo'), bestPractices: one('bestPractices') };
 }
@@ -49,7 +58,7 @@ export const analyzeCompany: Route<{ companyId: string; name?: string; url?: str
 );
 
 /** Audits a website and keeps the scores on the record. */
-export const auditSite: Route<{ entityType: string; entityId: string; url: string }, { ok: true }> = route(
+export const auditSite: Route<{ entityType: string; entityId: string; url: string }, { ok: true; lighthouse: Audit }> = route(
   'POST',
   '/api/entity-lighthouse',
 );

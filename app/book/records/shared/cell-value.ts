@@ -1,3 +1,4 @@
+import { scoresOf, type Audit } from '#book/companies/shared/analysis.ts';
 /** The record's own name for a field: as asked, or written with other capitals. */
 export function _recKey(record: object | null | undefined, field: string): string | undefined {
   if (!record || !field) return undefined;
@@ -46,20 +47,9 @@ export function _acctTeamCellStr(team: unknown): string {
   return [...owners, ...members.filter(({ isOwner }) => !isOwner).map(({ name }) => name)].join(', ');
 }
 
-interface Scores {
-  mobile?: { performance?: number };
-  desktop?: { performance?: number };
-}
-
-function lighthouseText({ mobile, desktop }: Scores): string {
-  const part = (letter: string, score?: number): string[] =>
-    score === undefined || score === null ? [] : [`${letter} ${hundredth(score)}`];
-  return [...part('M', mobile?.performance), ...part('D', desktop?.performance)].join(' / ');
-}
-
-/** Scores are kept as 0.87 or as 87. */
-function hundredth(score: number): number {
-  return Math.round(score <= 1 ? score * 100 : score);
+function lighthouseText({ mobile, desktop }: Audit): string {
+  const part = (letter: string, score: number | null): string[] => (score === null ? [] : [`${letter} ${score}`]);
+  return [...part('M', scoresOf(mobile).performance), ...part('D', scoresOf(desktop).performance)].join(' / ');
 }
 
 /** What the members of a list are called; a member without a name or an address is left out. */

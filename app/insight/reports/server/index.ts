@@ -1,7 +1,6 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { fieldsOf } from '#book/records/shared/columns.ts';
 import { answerBrandKits } from './answer-brand-kits.ts';
-import { answerSiteAudit } from './audits/site-audit.ts';
 import { measures, reports as reportsService } from './door.ts';
 import { _dataReportRun } from './reports/data-report.ts';
 import { measured, measureAll } from './reports/measures.ts';
@@ -12,14 +11,5 @@ export const reports: ServerFeature = {
     provide(reportsService, (app) => ({ _rptSchema: () => _rptSchema(app), _dataReportRun: (spec) => _dataReportRun(app, spec) })),
     provide(measures, (app) => ({ of: (type) => fieldsOf(measured, type) ?? [], all: (type) => measureAll(app, type) })),
   ],
-  routes: [answerSiteAudit, ...answerBrandKits],
-  config: {
-    secrets: ['psiApiKey'],
-    defaults: (config) => ({
-      psiBackend: config.psiBackend || 'api',
-      psiApiKey: config.psiApiKey || process.env['PSI_API_KEY'] || '',
-      psiAutoRefreshDays: typeof config.psiAutoRefreshDays === 'number' ? config.psiAutoRefreshDays : 0,
-      psiConcurrency: config.psiConcurrency || 3,
-    }),
-  },
+  routes: [...answerBrandKits],
 };

@@ -19,6 +19,7 @@ export type AuditFailed = Refused & { url?: string; strategy?: Strategy };
 export interface LighthouseResult {
   finalUrl?: string;
   finalDisplayedUrl?: string;
+  runtimeError?: { message?: string };
   categories?: Record<string, { score?: number | null }>;
   audits?: Record<string, { numericValue?: number }>;
 }

@@ -2,6 +2,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { figure } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { scoresOf, type AuditScores } from '#book/companies/shared/analysis.ts';
 import { localDay, shownForm } from '../../shared/calendar-day.ts';
 import type { Formatter } from '../grid/state.ts';
 import { emptyMark, isEmpty, readJson, tinted, toned, toneFor, type Tone } from './marks.ts';
@@ -76,10 +77,12 @@ interface Audit {
   desktop?: unknown;
 }
 
+/** A bare figure up to one is a part of a hundred; a scorecard tells by its other scores. */
 function scoreOf(part: unknown): number {
-  const { performance, score } = (typeof part === 'object' && part ? part : { score: part }) as Audit;
-  const value = performance ?? score;
-  return isEmpty(value) ? NaN : Number(value);
+  const card = (typeof part === 'object' && part ? part : { score: part }) as Audit;
+  const value = card.performance ?? card.score;
+  if (isEmpty(value)) return NaN;
+  return scoresOf({ ...card, performance: Number(value) } as AuditScores).performance ?? NaN;
 }
 
 function lighthouse(value: unknown): Html {
@@ -87,10 +90,9 @@ function lighthouse(value: unknown): Html {
   const audit = readJson(value) as Audit | null | undefined;
   const score = scoreOf(audit?.mobile ?? audit?.desktop ?? audit);
   if (Number.isNaN(score)) return html`<span class="muted">audited</span>`;
-  const hundredth = score <= 1 ? Math.round(score * 100) : score;
   return html`<b class="num">${toned(
-    hundredth,
-    toneFor(hundredth, [
+    score,
+    toneFor(score, [
       [90, 'green'],
       [50, 'amber'],
     ]),

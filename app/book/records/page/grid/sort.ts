@@ -1,18 +1,12 @@
 import type { AnyRecord } from '#core/shared/records.ts';
+import { scoresOf, type Audit } from '#book/companies/shared/analysis.ts';
 import { _etRowVal, _rowVal } from '../../shared/cell-value.ts';
 import { _seqStatusForRow } from '../cells/sequence-status.ts';
 import { inOrder, ranksOf } from '../rows/ranks.ts';
 import { _entitySort } from './state.ts';
 
-interface Audits {
-  mobile?: { performance?: number };
-  desktop?: { performance?: number };
-}
-
-function meanScore(audits: Audits | null): number | '' {
-  const scores = [audits?.mobile?.performance, audits?.desktop?.performance].flatMap((score) =>
-    score === undefined || score === null ? [] : [score <= 1 ? score * 100 : score],
-  );
+function meanScore(audits: Audit | null): number | '' {
+  const scores = [audits?.mobile, audits?.desktop].flatMap((card) => scoresOf(card).performance ?? []);
   return scores.length ? scores.reduce((sum, score) => sum + score, 0) / scores.length : '';
 }
 
