@@ -48,3 +48,4 @@ import '#team/usage/page/index.ts';
 import '#outreach/tracking/page/index.ts';
 import '#insight/reports/page/index.ts';
 import '#insight/maps/page/index.ts';
+import '#insight/research/page/index.ts';

@@ -1,6 +1,7 @@
 import type { Company } from '#book/companies/shared/company.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { tableName, type AnyRecord, type BaseRecord, type RecordType, type RecordTypes, type Table } from '#core/shared/records.ts';
+import { makeAudits } from './audits.ts';
 import { makeAutomations } from './automations.ts';
 import { makeCalendar, type Calendar } from './calendar.ts';
 import { makeCalls } from './calls.ts';
@@ -126,6 +127,7 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   for (let at = 0; at < clients.length / 5 && at < mostLeads; at += 1) yield row('lead', makeLead(at, clients.length, calendar));
   yield* makeLists(clients, calendar);
   yield* makePhoneNotes(clients, calendar);
+  yield* makeAudits(clients, calendar);
   yield* makeCalls(clients, calendar);
   yield* makeEvents(clients, calendar);
   yield* makeClips(clients, calendar);

@@ -78,6 +78,7 @@ async function runAll(app: App, choice: AuditChoice, run: AuditRun): Promise<{ t
   const tasks = (await companiesFor(app, choice)).flatMap((company) => strategies.map((strategy) => ({ company, strategy })));
   const done = await runAuditPool(tasks, app.loadConfig().psiConcurrency || 3, async ({ company, strategy }) => {
     if (run.isStopped) return undefined;
+    app.broadcast({ type: 'log', text: `Auditing https://${websiteOf(company)} (${strategy})` });
     const result = await auditOne(app, company, strategy, choice.backend);
     const who = `${displayName('company', company) || siteOf(company)} (${strategy})`;
     const told = result.ok ? `  ✓ ${who}: perf ${result.audit.performance ?? '—'}` : `  ✗ ${who}: ${result.error}`;

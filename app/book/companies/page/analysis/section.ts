@@ -13,7 +13,7 @@ import {
 } from '#outreach/engagement/shared/relationship-routes.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { type AuditScores, companyAnalysis, type StoredAnalysis } from '../../shared/analysis.ts';
+import { companyAnalysis, type StoredAnalysis } from '../../shared/analysis.ts';
 import { _fmtIcpFit, fitButton } from './fit.ts';
 
 declare module '#core/page/sections.ts' {
@@ -37,24 +37,12 @@ function accountOf({ id, record }: CardContext): Account {
   };
 }
 
-function scoreChip(label: string, score: unknown): Html {
-  const tone = typeof score !== 'number' ? 'muted' : score >= 90 ? 'green' : score >= 50 ? 'amber' : 'red';
-  const shown = score === null || score === undefined || score === '' ? '—' : score;
-  return html`<div><dd class="num ${tone}">${shown}</dd><dt>${label}</dt></div>`;
-}
-
-function scoreColumn(title: string, { performance, accessibility, seo, bestPractices }: AuditScores): Html {
-  return html`<div class="scores"><h4>${title}</h4><dl>${scoreChip('Perf', performance)}${scoreChip('A11y', accessibility)}${scoreChip('SEO', seo)}${scoreChip('BP', bestPractices)}</dl></div>`;
-}
-
 function website({ lighthouse: { hasData, mobile, desktop, ranAt } }: StoredAnalysis, { companyId, url }: Account): Html | '' {
   if (!url && !hasData) return '';
   const audit =
     url && button({ label: hasData ? 'Audit again' : 'Audit', small: true, press: call('_analysisAudit', companyId, url, element) });
   const day = ranAt && html`<span class="muted sm">Audited ${_cfDayOf(ranAt)}</span>`;
-  const scores = hasData
-    ? html`<div class="score-columns">${scoreColumn('Mobile', mobile)}${scoreColumn('Desktop', desktop)}</div>`
-    : empty({ text: 'The website has not been audited yet.' });
+  const scores = hasData ? on._lhBodyHtml({ mobile, desktop }) : empty({ text: 'The website has not been audited yet.' });
   return html`${sectionHead({ title: 'Website', actions: html`${day}${audit}` })}${scores}`;
 }
 

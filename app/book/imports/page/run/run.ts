@@ -1,5 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { glow, dim, pulse, writeLine, writeStep } from '#core/page/footer-line.ts';
+import { stopAudits } from '#insight/research/shared/audit-runs.ts';
 import { startWorker, stopWorker, type RunMode, type RunNews } from '../../shared/run.ts';
 import { find } from '../import/state.ts';
 import { drawReports } from './reports.ts';
@@ -90,7 +91,8 @@ const others = [
 ];
 
 export async function stopRun(): Promise<void> {
-  await ask(stopWorker, {});
+  // The audits of websites are a run of the server's own.
+  await ask<object, object>(run._lhRunning ? stopAudits : stopWorker, {});
   setRunning(false);
   run._lhRunning = false;
   for (const { run: start, stop, status, pulse: dot, clears } of others) {

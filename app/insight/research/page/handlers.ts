@@ -1,0 +1,12 @@
+export {
+  _lhBulkForm,
+  _lhCopyErrors,
+  _lhMore,
+  filterLighthouse,
+  loadLighthouseCompanies,
+  runBulkLighthouse,
+  runLighthouseAudits,
+} from './audits-page.ts';
+export { loadCompanyPsi, renderCompanyPsi, runCompanyLighthouse, showCompanyPsiHistory } from './company-panel.ts';
+export { _ceRenderLighthouse, _ceRunLighthouse, _lhRunAll, _lhSaveDomains } from './record-card.ts';
+export { _ceLhNorm, _lhBodyHtml } from './scores.ts';

@@ -1,0 +1,60 @@
+import { expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+const companies = [
+  { id: 'sea', name: '<b>Sea</b>', url: 'sea.example', _latest: { ranAt: '2020-01-01', performance: 91, seo: 40 } },
+  { id: 'orme', name: 'Orme', url: 'orme.example' },
+];
+const failure = {
+  ok: false,
+  companyId: 'orme',
+  companyName: 'Orme',
+  url: 'https://orme.example',
+  strategy: 'mobile',
+  error: 'Google could not load it.',
+};
+const { asked, answers } = serve({ '/api/lighthouse-companies': { total: 2, companies } });
+await import('#core/page/second-half-names.ts');
+await import('#book/imports/page/index.ts');
+await import('./second-half.ts');
+const { openAudits } = await import('./audits-page.ts');
+const { _lhBodyHtml, _lhTrendHtml } = await import('./scores.ts');
+
+const toasts = (): string[] => [...document.querySelectorAll('.toast-title')].map(({ textContent }) => textContent ?? '');
+const text = (id: string): string => document.getElementById(id)?.textContent ?? '';
+
+test('the ticked companies are audited once, and each failure is listed with its reason', async () => {
+  openFrame();
+  const place = document.body.appendChild(document.createElement('div'));
+  Object.assign(on, { _zvModeQ: () => '' });
+  await openAudits(place);
+  expect(text('lhList')).toContain('<b>Sea</b>');
+  await on.runLighthouseAudits();
+  expect(asked.some(({ path }) => path.includes('bulk'))).toBe(false);
+  for (const box of place.querySelectorAll<HTMLInputElement>('[data-lh-id]')) box.click();
+  answers['/api/run-lighthouse-bulk'] = { ok: true, succeeded: 1, errors: 1, total: 2, summary: 'Done', results: [{ ok: true }, failure] };
+  await Promise.all([on.runLighthouseAudits(), on.runLighthouseAudits()]);
+  const runs = asked.filter(({ path }) => path.includes('bulk'));
+  expect(runs.map(({ body }) => body)).toEqual([{ companyIds: ['sea', 'orme'], strategy: 'mobile' }]);
+  expect(text('lhErrors')).toContain('Google could not load it.');
+  await vi.waitFor(() => expect(toasts()).toContain('Lighthouse audits complete'));
+  expect([on._lhRunning, text('lhStatus')]).toEqual([false, '1 audited, 1 error (2 tasks)']);
+});
+
+test('scores show with what failed beside them, and how they went over the last runs', () => {
+  const shown = _lhBodyHtml({
+    mobile: { performance: 49, lcp: 2440, cls: 0.1 },
+    desktop: { error: 'No answer' },
+    url: 'sea.example',
+    ranAt: '2026-03-04T10:00',
+  });
+  const box = document.createElement('div');
+  box.innerHTML = shown.toString();
+  expect(box.textContent).toMatch(/49.*LCP 2\.4s · CLS 0\.100.*No answer.*audited 2026-03-04/s);
+  expect(box.querySelector('dd')?.className).toContain('red');
+  const values = [10, 20, 40, 42, 45, 50, 48, 52];
+  const log = values.map((mPerf) => ({ at: '', mPerf, dPerf: null }));
+  box.innerHTML = _lhTrendHtml([...log, { at: '', mPerf: 1, dPerf: 1, domain: 'shop.example' }], 'sea.example', true).toString();
+  expect(box.textContent?.replace(/\s+/g, ' ').trim()).toBe('Mobile perf: 40 → 42 → 45 → 50 → 48 → 52 ↑ +12 (6 audits)');
+});
