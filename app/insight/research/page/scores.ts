@@ -1,6 +1,5 @@
 // How the scores of a website are drawn, wherever they show.
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { pill } from '#core/page/kit.ts';
 import { scoresOf, type Audit, type AuditScores } from '#book/companies/shared/analysis.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { staleMs, type LatestAudit, type LighthouseRun } from '../shared/audit-runs.ts';
@@ -106,5 +105,5 @@ export function _lhFreshness(audit: LatestAudit | undefined): Freshness {
 /** How old the last audit is, and its day. */
 export function freshnessHtml(audit: LatestAudit | undefined): Html {
   const { label, tone } = _lhFreshness(audit);
-  return html`${pill(label, tone)}${audit?.ranAt && html`<span class="num muted sm">${nearDay(audit.ranAt)}</span>`}`;
+  return html`<span class="${tone}">${label}</span>${audit?.ranAt && html`<span class="num muted sm">${nearDay(audit.ranAt)}</span>`}`;
 }

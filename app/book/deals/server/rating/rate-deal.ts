@@ -1,7 +1,7 @@
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { App } from '#core/server/app.ts';
 import { communications } from '#outreach/engagement/server/door.ts';
-import { _effPower, _powerRating, _ratingFromMetrics, _ratingLetter } from '#outreach/engagement/shared/ratings.ts';
+import { _effPower, _powerRating, _ratingFromMetrics } from '#outreach/engagement/shared/ratings.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import type { Milestones, OppRating, RatedDeal, RatingFactor } from '../../shared/rating-routes.ts';
 import { _stageProgress, isOpen } from '../../shared/stages.ts';
@@ -57,6 +57,14 @@ function noteOn(factors: readonly RatingFactor[]): string {
   return `Strongest: ${strongest.label.toLowerCase()}. Weakest: ${weakest.label.toLowerCase()}.`;
 }
 
+/** A young deal has its stage against it, so these ask less than the letters of people do. */
+const bands: readonly (readonly [least: number, letter: string])[] = [
+  [75, 'A'],
+  [60, 'B'],
+  [45, 'C'],
+  [30, 'D'],
+];
+
 /** Grades a deal by what is on file; what nothing is known of has no say. */
 export async function rate(app: App, deal: Opportunity, signals: DealSignals): Promise<OppRating> {
   const factors = (await factorsOf(app, deal, signals)).map(([key, label, weight, score]): RatingFactor => ({
@@ -71,7 +79,8 @@ export async function rate(app: App, deal: Opportunity, signals: DealSignals): P
   const riskPenalty = Math.round(_dealSummaryScore(deal.dealSummary).riskPenalty * 100);
   const mean = known.reduce((sum, { score, weight }) => sum + score * weight, 0) / (weights || 1);
   const score = Math.max(0, Math.min(100, Math.round(mean - riskPenalty)));
-  return { letter: _ratingLetter(score), score, factors, riskPenalty, note: noteOn(factors) };
+  const letter = bands.find(([least]) => score >= least)?.[1] ?? 'F';
+  return { letter, score, factors, riskPenalty, note: noteOn(factors) };
 }
 
 function daysInStage({ stageEnteredAt, createdAt }: Opportunity, now: number): number {
