@@ -16,7 +16,6 @@ const failure = {
 };
 const { asked, answers } = serve({ '/api/lighthouse-companies': { total: 2, companies } });
 await import('#core/page/second-half-names.ts');
-await import('#book/imports/page/index.ts');
 await import('./second-half.ts');
 const { openAudits } = await import('./audits-page.ts');
 const { _lhBodyHtml, _lhTrendHtml } = await import('./scores.ts');
