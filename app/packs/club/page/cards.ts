@@ -3,6 +3,7 @@ import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, figure, pill, row, select, tryAgain } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { dayLabel } from '#packs/registry/shared/fields.ts';
 import {
   duesBoard,
   mailGroups,
@@ -11,7 +12,6 @@ import {
   racers,
   rollCall,
   seriesPlan,
-  dayLabel,
   type BoardRow,
   type DuesBoard,
   type GroupList,

@@ -4,10 +4,9 @@ import { capital } from '#core/shared/capital.ts';
 import { newId, type AnyRecord } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { dayKey, normal } from '#packs/registry/shared/fields.ts';
 import {
-  dayKey,
   methods,
-  normal,
   venmoParse,
   type Assigned,
   type Assignment,

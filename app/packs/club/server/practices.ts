@@ -2,11 +2,9 @@ import type { App } from '#core/server/app.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { capital } from '#core/shared/capital.ts';
 import { newId } from '#core/shared/records.ts';
+import { dayKey, dayLabel, normal } from '#packs/registry/shared/fields.ts';
 import {
-  dayKey,
-  dayLabel,
   daysOf,
-  normal,
   practiceDates,
   type ClubMember,
   type Practice,

@@ -3,21 +3,13 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { readRef } from '#book/records/shared/ref-routes.ts';
-import { normal, type ClubMember, type ClubSeason, type Dues, type DuesPayment, type Person } from '../shared/club.ts';
+import { normal, num, pointsAt, str, yes } from '#packs/registry/shared/fields.ts';
 
-export const str = (value: unknown): string => String(value ?? '').trim();
-export const num = (value: unknown): number => Number(str(value).replaceAll(/[$,\s]/g, '')) || 0;
+export { num, pointsAt, str, yes };
+import { type ClubMember, type ClubSeason, type Dues, type DuesPayment, type Person } from '../shared/club.ts';
+
 export const cents = (amount: number): number => Math.round(amount * 100 + 1e-7) / 100;
-export const yes = (value: unknown): boolean => value === true || /^(?:yes|y|true|1|on)$/i.test(str(value));
 export const money = (amount: number): string => amount.toLocaleString('en-US', { style: 'currency', currency: 'USD' });
-
-/** Whether a field names a record: by the reference beside it, by its id or by its name. */
-export function pointsAt(record: object, field: string, target: { id: string; name?: string }): boolean {
-  const { [field]: named, [`${field}Ref`]: reference } = record as { [field: string]: unknown };
-  const id = readRef(reference)?.[1];
-  if (id) return id === target.id;
-  return Boolean(str(named)) && (str(named) === target.id || normal(named) === normal(target.name));
-}
 
 export type Role = 'youth' | 'adult' | 'coach' | 'volunteer';
 export function roleOf({ role }: ClubMember): Role {

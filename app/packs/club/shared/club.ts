@@ -1,5 +1,6 @@
 import type { AnyRecord, BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
+import { dayKey, normal } from '#packs/registry/shared/fields.ts';
 
 /** A number, which older records and forms hold as text. */
 type Figure = string | number;
@@ -303,23 +304,6 @@ export function practiceDates(
   return dates;
 }
 
-/** The day of a date or a time; empty for what is neither. */
-export function dayKey(value: unknown): string {
-  const text = String(value ?? '').trim();
-  const [written] = /^\d{4}-\d\d-\d\d/.exec(text) ?? [];
-  if (written) return written;
-  const at = new Date(text);
-  if (!text || Number.isNaN(at.getTime())) return '';
-  return new Date(at.getTime() - at.getTimezoneOffset() * 60_000).toISOString().slice(0, 10);
-}
-
-export function dayLabel(day: string): string {
-  const at = Date.parse(day);
-  return Number.isNaN(at)
-    ? ''
-    : new Date(at).toLocaleDateString('en-US', { weekday: 'short', month: 'short', day: 'numeric', timeZone: 'UTC' });
-}
-
 export interface VenmoPayment {
   payer: string;
   amount: number;
@@ -329,15 +313,6 @@ export interface VenmoPayment {
 }
 const notThePayersWords =
   /paid you|venmo|transaction|\$ ?\d|privacy|help center|unsubscribe|payment id|download|app store|google play|completed|pending|money credited|copyright|inc\.|©|view in browser|^@|^\d{1,2}\/\d{1,2}/i;
-
-/** Two names are the same when these are. */
-export const normal = (name: unknown): string =>
-  String(name ?? '')
-    .normalize('NFKD')
-    .replace(/\p{M}/gu, '')
-    .toLowerCase()
-    .replace(/[^\p{L}\p{N}]+/gu, ' ')
-    .trim();
 
 /** Reads a mail that tells of a payment to the user; undefined for any other mail. */
 export function venmoParse(mail: AnyRecord & { [field: string]: unknown }): VenmoPayment | undefined {

@@ -1,0 +1,71 @@
+import { ask } from '#core/page/ask.ts';
+import { showToast } from '#core/page/toast.ts';
+import { changeDeal, cutsOf, dealMoney, repurpose, type DealMoney } from '../shared/creator.ts';
+import { drawCuts, drawDeal } from './cards.ts';
+
+const card = (marker: string, id: string): HTMLElement | null => document.querySelector(`[data-${marker}="${CSS.escape(id)}"]`);
+
+async function change(id: string, patch: object, title: string): Promise<DealMoney | undefined> {
+  const answer = await ask(changeDeal, { id, patch: { ...patch } });
+  if (!answer.ok) return void showToast({ kind: 'error', title, msg: answer.error });
+  const place = card('crdeal', id);
+  if (place) place.outerHTML = drawDeal(id, answer.money).text;
+  return answer.money;
+}
+
+export async function _crDeliv(dealId: string, box: HTMLInputElement): Promise<void> {
+  const ticked = card('crdeal', dealId)?.querySelectorAll<HTMLElement>('[data-cdi]:checked') ?? [];
+  const done = await change(dealId, { deliverablesDone: [...ticked].map(({ dataset }) => Number(dataset['cdi'])) }, 'Deliverables');
+  if (!done) box.checked = !box.checked;
+}
+
+export async function _crDealMark(dealId: string, as: string): Promise<void> {
+  const isPaid = as === 'paid';
+  let patch: object = { status: 'Invoiced', invoiceDate: new Date().toISOString().slice(0, 10) };
+  if (isPaid) {
+    const now = await ask(dealMoney, { id: dealId });
+    patch = { status: 'Paid', ...(now.ok && { paidSoFar: String(now.money.rate || now.money.paid || 0) }) };
+  }
+  if (await change(dealId, patch, 'Deal')) showToast({ kind: 'success', title: isPaid ? 'Marked paid' : 'Marked invoiced' });
+}
+
+const paper = { border: '#e5e7eb', dim: '#6a7285', muted: '#6a7285', text: '#1a1f2b', surface2: '#f1f3f7' };
+
+/** The drawn kit as a page of its own, which looks the same outside the app. */
+function kitPage(channelId: string): string {
+  const kit = card('crkit', channelId);
+  if (!kit) return '';
+  const colours = Object.entries(paper)
+    .map(([name, colour]) => `--${name}:${colour}`)
+    .join(';');
+  return `<!doctype html><html><head><meta charset="utf-8"><title>Media kit</title><style>
+:root{${colours}}body{margin:0;padding:32px;background:#fff;color:#1a1f2b;font:15px/1.5 system-ui,sans-serif}
+.kit{max-width:720px;margin:0 auto}button{display:none}small{display:block;color:#6a7285}
+.creator-figures{display:flex;gap:32px}.creator-figures b{font-size:24px}
+</style></head><body><div class="kit">${kit.outerHTML}</div></body></html>`;
+}
+
+export async function _crKitCopy(channelId: string): Promise<void> {
+  const page = kitPage(channelId);
+  if (!page) return;
+  try {
+    await navigator.clipboard.writeText(page);
+    showToast({ kind: 'success', title: 'Media kit copied as HTML' });
+  } catch {
+    showToast({ kind: 'error', title: 'Could not copy', msg: 'Open it as a page and save from there.' });
+  }
+}
+
+export function _crKitOpen(channelId: string): void {
+  const page = kitPage(channelId);
+  if (page) window.open(URL.createObjectURL(new Blob([page], { type: 'text/html' })), '_blank', 'noopener');
+}
+
+export async function _crCuts(pieceId: string): Promise<void> {
+  const answer = await ask(repurpose, { id: pieceId });
+  if (!answer.ok) return void showToast({ kind: 'error', title: 'Cuts', msg: answer.error });
+  const cuts = await ask(cutsOf, { id: pieceId });
+  const place = card('crcuts', pieceId);
+  if (place && cuts.ok) place.outerHTML = drawCuts(pieceId, cuts).text;
+  showToast({ kind: 'success', title: 'Five cuts planned' });
+}

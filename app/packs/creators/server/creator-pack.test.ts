@@ -1,0 +1,56 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { changeDeal, contentCalendar, cutsOf, dealMoneyOf, mediaKit, repurpose } from '../shared/creator.ts';
+
+test('a deal’s money and dates are read from its words, and "unpaid" is not paid', () => {
+  const deal = {
+    id: 'd',
+    status: 'Unpaid',
+    rate: '1,000',
+    paidSoFar: 400,
+    deliverables: 'A\n\nB',
+    deliverablesDone: '[1]',
+    paymentDue: '2026-03-04',
+  };
+  expect(dealMoneyOf(deal, '2026-03-02')).toMatchObject({
+    balance: 600,
+    paidUp: false,
+    deliverables: [
+      { i: 0, text: 'A', done: false },
+      { i: 1, text: 'B', done: true },
+    ],
+    dates: [{ key: 'paymentDue', days: 2 }],
+  });
+  expect(dealMoneyOf({ ...deal, paidSoFar: 1000 }, '2026-03-02').paidUp).toBe(true);
+});
+
+test('five cuts are planned once, also after a rename; the calendar has whole weeks', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const { store } = app;
+  await store.put('creator_channel', { id: 'c', name: 'Lathe', followers: 900 });
+  const day = (offset: number): string => new Date(Date.now() + offset * 86_400_000).toISOString().slice(0, 10);
+  await store.put('content_piece', { id: 'p', name: 'Shelf', channel: 'Lathe', status: 'Published', publishDate: day(-1), views: 10 });
+  await store.put('content_piece', { id: 'q', name: 'Stool', channel: 'c', status: 'Scheduled', publishDate: day(-90) });
+  expect(await app.api(repurpose, { id: 'p' })).toMatchObject({ made: { length: 5 }, existing: [] });
+  await store.patch('content_piece', 'p', { name: 'A shelf' });
+  expect(await app.api(repurpose, { id: 'p' })).toMatchObject({ made: [], existing: { length: 5 } });
+  const cuts = await app.api(cutsOf, { id: 'p' });
+  expect(cuts).toMatchObject({ parent: null, cuts: { length: 5 } });
+  const calendar = await app.api(contentCalendar, { type: 'creator_channel', id: 'c' });
+  expect(calendar).toMatchObject({
+    weeks: [{ pieces: [{ id: 'p' }] }],
+    backlog: { length: 5 },
+    counts: { total: 7, published: 1, late: 1 },
+  });
+
+  await store.put('brand_deal', { id: 'd', brand: 'Glue', channel: 'Lathe', status: 'Signed', rate: 50 });
+  expect(await app.api(changeDeal, { id: 'd', patch: { status: ' Paid ', rate: 9 } })).toMatchObject({ money: { rate: 50, paidUp: true } });
+  expect(await app.api(mediaKit, { id: 'c' })).toMatchObject({
+    brands: ['Glue'],
+    top: [{ id: 'p' }],
+    channel: { followers: 900 },
+    totals: { pieces: 1, views: 10 },
+  });
+});
