@@ -40,8 +40,33 @@ export const pageIntros: Record<string, Intro> = {
   },
   brief: {
     t: 'Morning brief',
-    b: 'What the day asks of you: tasks that are due, deals that close or wait, and leads that fit.',
-    p: ['Tick a task when it is done.', 'A line opens the deal or the person that it is about.'],
+    b: 'Everything that today asks for: replies, drafts, people who are hot, deals that wait, tasks and meetings.',
+    p: ['Tick a task when it is done.', 'Have a follow-up drafted, and read it before it goes.', 'The three dots snooze or mute a line.'],
+  },
+  triage: {
+    t: 'Reply triage',
+    b: 'The mails that wait for your answer, and no others.',
+    p: ['Have an answer drafted.', 'Snooze what can wait, tick what is done.'],
+  },
+  wrap: {
+    t: 'Session Wrap-up',
+    b: 'What got done today, what is still open, and what tomorrow begins with.',
+    p: ['The buttons at the top lead to drafts and hot people.'],
+  },
+  calls: {
+    t: 'Calls',
+    b: 'Your recorded and written-down calls, with what was said and what follows from it.',
+    p: ['Open a call to read it.', 'File it on the account that it was with.'],
+  },
+  geomap: {
+    t: 'Mapper',
+    b: 'Where your accounts are, and what to do there this week.',
+    p: ['Press a layer to show or hide it.', 'Press a state to list what is there.'],
+  },
+  deepdive: {
+    t: 'Deep Dive',
+    b: 'One account’s whole story side by side: its people, mail, deals, notes and documents.',
+    p: ['Pick an account at the left, then a section.', 'Drag the lines between the columns to make room.'],
   },
   upload: {
     t: 'Import',
