@@ -68,6 +68,11 @@ export const pageIntros: Record<string, Intro> = {
     b: 'One account’s whole story side by side: its people, mail, deals, notes and documents.',
     p: ['Pick an account at the left, then a section.', 'Drag the lines between the columns to make room.'],
   },
+  clips: {
+    t: 'Clips',
+    b: 'Web pages that you clipped, each with what it says about the account or the person.',
+    p: ['File a clip on its account.', 'Take a fact over into the record with one press.'],
+  },
   upload: {
     t: 'Import',
     b: 'Brings companies, people and other records in from a spreadsheet or a CSV file.',
