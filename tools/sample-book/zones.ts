@@ -75,6 +75,16 @@ export function* makeZones(clients: Client[], calendar: Calendar): Generator<Ent
       if (daysAgo % 4 === 1) activity.push({ ...by, kind: 'doc', label: 'Cold room plan.pdf', at: calendar.past(-daysAgo, 10, 5) });
     }
     const ownerSeenAt = calendar.past(-1, 12, 0);
+    const asked = calendar.past(-9, 11, 0);
+    if (!at)
+      activity.push({
+        kind: 'quote',
+        requested: true,
+        name: readers[0]?.name ?? '',
+        ref: 'r0',
+        at: asked,
+        fields: { Loggers: '24', Sites: '3' },
+      });
     if (latest[at]) activity.push({ kind: 'view', ...latest[at], name: readers[0]?.name ?? '', ref: 'r0', at: calendar.past(-1, 15, at) });
     const [roomToken, title, publishedAt] = [String(at + 1).repeat(32), 'Cold room monitoring', calendar.past(-28, 9, 0)];
     const record: Zone = {
@@ -98,6 +108,7 @@ export function* makeZones(clients: Client[], calendar: Calendar): Generator<Ent
       activity,
       publishedAt,
       ownerSeenAt,
+      ...(!at && { quoteHandled: { [asked]: true } }),
       ...(at === 3 && { unpublishedAt: ownerSeenAt }),
     };
     yield { table: tableName('prospect_room'), record: { ...record } };

@@ -1,4 +1,4 @@
-import { expose } from '#core/page/handlers.ts';
+import { announce, expose } from '#core/page/handlers.ts';
 import { addToHead } from '#core/page/head-actions.ts';
 import { goTo, panel } from '#core/page/panels.ts';
 import * as handlers from './handlers.ts';
@@ -9,6 +9,8 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
+// Record pages file reports with these too, before any zone was opened.
+announce(['_rbPickFile', '_rbPagesRender', '_rbShrinkImage'], () => import('./builder.ts'));
 addToHead(launchAction);
 
 panel({

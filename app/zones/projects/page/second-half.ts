@@ -1,6 +1,6 @@
 import { call, expose, on } from '#core/page/handlers.ts';
+import { addToHead } from '#core/page/head-actions.ts';
 import { button } from '#core/page/kit.ts';
-import { addRecordButton } from '#core/page/record-buttons.ts';
 import * as handlers from './handlers.ts';
 import * as inside from './inside.ts';
 
@@ -14,10 +14,10 @@ expose(inside);
 /** The pack for contractors brings the type. */
 const isInstalled = (): boolean => on._edtDef('project') !== undefined;
 
-addRecordButton(({ type, id }) => {
+addToHead(({ type, id }) => {
   if (type !== 'project' || !isInstalled()) return '';
   const title = 'A page for the customer: schedule, approvals, daily log, punch list and permits';
-  return button({ label: 'Project Zone', icon: 'hardhat', press: call('_zvProjectZoneOpen', id), more: { title } });
+  return button({ label: 'Project Zone', icon: 'hardhat', small: true, press: call('_zvProjectZoneOpen', id), more: { title } });
 });
 
 on._zvZoneKinds.push({

@@ -103,9 +103,11 @@ export function drawMap(root: ParentNode): void {
 
 /** What the record's own head offers, beside the row of buttons above it. */
 function actions({ type, id, scope }: PageState, name: string): Html | '' {
-  if (type !== 'company' || scope === 'room') return '';
+  if (scope === 'room') return '';
+  const offered = headActions({ type, id }).filter(Boolean);
   const title = 'All that is on file about this account, told in one piece';
-  return html`<span class="rcx-acts">${headActions({ type, id })}${button({ label: 'Report', icon: 'file', small: true, press: call('_companyReport', id, name), more: { title } })}</span>`;
+  const report = button({ label: 'Report', icon: 'file', small: true, press: call('_companyReport', id, name), more: { title } });
+  return type === 'company' || offered.length ? html`<span class="rcx-acts">${offered}${type === 'company' && report}</span>` : '';
 }
 
 function writeBand(state: PageState): Html {

@@ -1,7 +1,6 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit/button.ts';
-import { recordButtons } from '#core/page/record-buttons.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { saveNote } from '../arrange/save.ts';
 import { writeHeader } from '../band/band.ts';
@@ -21,7 +20,7 @@ function ways(state: PageState): Html {
     ${canEdit(state) && button({ label: 'Edit fields', icon: 'pencil', on: isEditing(), press: call('_edEditFields'), more: { id: 'edEdit' } })}
     ${button({ label: 'Share', icon: 'share', press: call('_edShare', element), more: { id: 'edShareMenu', title: 'Share this record', 'aria-haspopup': 'menu' } })}
     ${button({ label: 'Arrange cards', icon: 'move', on: on._edInlineEdit, press: call('_edToggleInline'), more: { id: 'edInline', title: 'Move and size the cards where they stand' } })}
-    ${recordButtons(state)}${button({ label: 'Customize layout', icon: 'sliders', press: call('_edCustomize'), more: { id: 'edCustomize', title: 'Choose the pages and their cards' } })}`;
+    ${button({ label: 'Customize layout', icon: 'sliders', press: call('_edCustomize'), more: { id: 'edCustomize', title: 'Choose the pages and their cards' } })}`;
 }
 
 function topRow(state: PageState): Html {

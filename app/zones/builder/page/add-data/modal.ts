@@ -203,13 +203,18 @@ const drawn: Readonly<Record<ComponentKind, () => Html>> = {
     })}${add('Add an item', ['listing'])}`,
 };
 
+function importResult(): Html {
+  const { err, note, mapped } = _ADI;
+  return html`${err && html`<p class="late" role="alert">${err}</p>`}${note && html`<p class="hint">${note}</p>`}
+    ${mapped && button({ label: 'Use it', kind: 'line', small: true, press: call('_adImportUse') })}`;
+}
+
 function importer(): Html {
-  const { text, err, note, mapped } = _ADI;
+  const { text, err } = _ADI;
   return html`<details class="ad-import" ${Boolean(text || err) && 'open'} ondragover="${call('_adImportOver', event)}" ondrop="${call('_adImportDrop', event)}">
     <summary>Read it from a JSON document</summary>
-    ${textArea({ label: 'Paste it here, or drop a file', over: true, rows: 4, value: text, change: call('_adImportRead', value, '') })}
-    ${err && html`<p class="late" role="alert">${err}</p>`}${note && html`<p class="hint">${note}</p>`}
-    ${mapped && button({ label: 'Use it', kind: 'line', small: true, press: call('_adImportUse') })}</details>`;
+    ${textArea({ label: 'Paste it here, or drop a file', over: true, rows: 4, value: text, input: call('_adImportRead', value), more: { id: 'adImportText' } })}
+    <div id="adImportResult">${importResult()}</div></details>`;
 }
 
 function saved({ id, title, kind, provider }: Component): Html {
@@ -274,8 +279,10 @@ export function _adImportRead(text: string, name: string = ''): void {
       _ADI.err = `That is not valid JSON — ${(error as Error).message.replace(/^JSON\.parse: /, '')}`;
     }
   }
-  // The box that was left may be followed by a press, which must still find its button.
-  setTimeout(_adRender);
+  const [box, result] = [byId<HTMLTextAreaElement>('adImportText'), byId<HTMLElement>('adImportResult')];
+  if (!box || !result) return;
+  if (box.value !== text) box.value = text;
+  result.innerHTML = importResult().text;
 }
 
 export function _adImportOver(drag: DragEvent): void {
