@@ -30,7 +30,7 @@ test('a reader asks for a quote, and the seller’s answer outlives a page that 
     list: [{ roomId: id, email: 'elin@marsvik.example', fields: { Seats: '5' }, opps: [{ id: 'Opp-1', open: true, version: 2 }] }],
   });
   const { at = '' } = ('list' in open && open.list[0]) || {};
-  const sent = { roomId: id, at, oppId: 'Opp-1', email: false };
+  const sent = { roomId: id, at, oppId: 'Opp-1', email: true };
   expect(await app.api(postQuote, { ...sent, oppId: 'gone' })).toMatchObject({ ok: false });
   expect(await app.use(openRequests)('Comp-1')).toHaveLength(1);
   const presses = await Promise.all([app.api(postQuote, sent), app.api(postQuote, sent)]);
@@ -39,6 +39,7 @@ test('a reader asks for a quote, and the seller’s answer outlives a page that 
     { ok: false, error: 'That request has already been answered.' },
   ]);
   expect(await app.use(openRequests)()).toEqual([]);
+  expect(world.smtp.deliveries.filter(({ to }) => String(to).includes('elin@marsvik.example'))).toHaveLength(1);
 
   const shown = async (): Promise<unknown> => (await ask('roomGet', { ref, dev: 'phone' })).payload?.blocks?.[0]?.rows;
   const posted = [{ item: 'Logger', price: '$1,200' }];
