@@ -24,7 +24,7 @@ export function _quoteRowHtml(item: QuoteItem): Html {
   const numbers = changed && changed < count ? `${changed} new or changed, ${count} in all` : counted(count, 'number');
   const what = requested ? html`<b class="soon">Asked for pricing</b>` : 'Saved their pricing numbers';
   const price = quoteOpen && button({ label: 'Price it', small: true, kind: 'line', press: call('_quotePrice', event, roomId, at) });
-  return html`<div class="quote-row"><span>${what}${count > 0 && ` · ${numbers}`}</span>${requested && !quoteOpen && html`<span class="ok">✓ answered</span>`}${price}</div>${quoteNums(item)}`;
+  return html`<div class="quote-row"><span>${what}${count > 0 && ` · ${numbers}`}</span>${requested && !quoteOpen && html` <span class="ok">✓ answered</span>`}${price}</div>${quoteNums(item)}`;
 }
 
 /** The row around it may have a press of its own. */
