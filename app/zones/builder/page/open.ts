@@ -118,10 +118,14 @@ async function reopen(state: RoomState): Promise<void> {
   const { companyId, entityType, mount, inline, variant } = state;
   if (state !== _roomState || !byId('rbLeft')) return;
   if (!mount && shownPanel() !== 'roombuilder') return byId(fullPage)?.replaceChildren();
+  const note = byId('roomInvNote')?.value ?? '';
   await on._roomOpen(companyId, entityType, { mount, inline, variant }).catch((error: Error) => {
     resume();
     tell('error', 'Could not open the zone again', error.message);
   });
+  // It belongs to no publish, but to the invites that are still to go.
+  const box = byId('roomInvNote');
+  if (box) box.value ||= note;
 }
 
 /** `quiet` keeps back what is offered after a publish, for those who publish in the middle of something. */

@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import type { PublishBody } from '#zones/hub/shared/payload.ts';
+
+openFrame();
+const viewers = { r1: { id: 'c1', name: 'Elin', email: 'elin@sea.example' } };
+const room = {
+  id: 'Room-1',
+  roomToken: 'a'.repeat(32),
+  url: 'https://z.example/r/a',
+  content: { viewers, blocks: [{ id: 'o', kind: 'overview' }] },
+};
+const none = {
+  contacts: [],
+  partnerRoster: [],
+  roster: [],
+  orgRoster: [],
+  components: [],
+  calls: [],
+  threads: [],
+  autoSteps: [],
+  productProfile: '',
+  start: [],
+};
+const reader = { ref: 'r1', name: 'Elin', email: 'elin@sea.example', own: false, invitedAt: '' };
+const served = serve({
+  '/api/room/prefill': { ok: true, company: { id: 'sea', name: 'Marsvik' }, ...none, room },
+  '/api/room/draft': { ok: true },
+  '/api/room/usage': { ok: true, title: 'Marsvik', live: true, readers: [reader] },
+  '/api/room/publish': { ok: false, error: 'The cloud is away.' },
+  '/api/room/update': { ok: true, sent: 1, failed: 0, errors: [] },
+});
+await import('#core/page/ground.ts');
+await import('./second-half.ts');
+
+const sent = (path: string): { body: unknown }[] => served.asked.filter((one) => one.path === path);
+const type = (id: string, text: string): void => {
+  const box = document.querySelector<HTMLInputElement>(`#${id}`)!;
+  box.value = text;
+  box.dispatchEvent(new Event('input'));
+};
+
+test('no mail goes out about a change that could not be published, and a second try posts no second line', async () => {
+  // The looks of zones are another feature's.
+  Object.assign(window, { _zvZoneLookRow: () => '', _zvZoneLookVal: () => '' });
+  document.body.append(Object.assign(document.createElement('div'), { id: 'here' }));
+  await on._roomOpen('sea', 'company', { mount: 'here', inline: true });
+  await on._roomUpdateOffer('', undefined, { docLabel: 'Quote' });
+  const send = document.querySelector<HTMLButtonElement>('#zupdSendBtn')!;
+  expect(send.disabled).toBe(true);
+  type('zupdHead', 'Pricing is in');
+  expect([send.disabled, document.getElementById('zupdMsgLine')?.textContent]).toEqual([false, 'Goes to 1 person']);
+
+  await on._roomUpdateSend(send);
+  expect(document.getElementById('zupdMsgLine')?.textContent).toMatch(/^Not sent/);
+  expect(sent('/api/room/update')).toEqual([]);
+
+  served.answers['/api/room/publish'] = { ok: true, id: 'Room-1' };
+  type('zupdHead', 'The pricing is in');
+  await on._roomUpdateSend(send);
+  const published = sent('/api/room/publish').at(-1)?.body as PublishBody;
+  const rows = published.blocks?.filter(({ kind }) => kind === 'updates').flatMap((block) => block.rows ?? []);
+  expect(rows).toEqual([{ label: expect.stringMatching(/^\d{4}-\d\d-\d\d · The pricing is in$/) }]);
+  expect(sent('/api/room/update')).toMatchObject([{ body: { refs: ['r1'], headline: 'The pricing is in', docLabel: 'Quote' } }]);
+  expect(document.querySelector('#roomUpdateModal[open]')).toBeNull();
+});
