@@ -7,7 +7,7 @@ export {
   _aiaEmailText,
   _aiaEnrichScan,
 } from './analysis/draft.ts';
-export { _aiaResolvePrompt, _aiaRunKey } from './analysis/keys.ts';
+export { _aiaResolvePrompt, _aiaRunKey } from '../shared/analyses.ts';
 export { _aiaLoadActions, _aiaPaneHtml, _aiaRunCardHtml, _aiaSelect } from './analysis/pane.ts';
 export { _aiaRun, _aiaRunAll, _aiaRunCompetitor } from './analysis/run.ts';
 export { _aiaMenu } from './analysis/section.ts';

@@ -13,6 +13,7 @@ import { answerCompanyReport } from './company-report.ts';
 import { makeContactCompany } from './contact-company.ts';
 import { _acctPartners, companies as companiesService, companyPages, enrichment } from './door.ts';
 import { makeEnrichment } from './enrich/enrichment.ts';
+import { answerApolloPeople } from './enrich/apollo-people.ts';
 import { answerApollo } from './enrich/from-apollo.ts';
 import { answerEnrich } from './enrich/from-website.ts';
 import { answerEnrichUndo } from './enrich-undo.ts';
@@ -57,6 +58,7 @@ export const companies: ServerFeature = {
     answerCompanyCore,
     answerCompanyFamily,
     answerApollo,
+    ...answerApolloPeople,
     answerEnrich,
     answerEnrichUndo,
     answerCompanyLink,

@@ -1,3 +1,4 @@
+import type { Entry } from '#ai/models/shared/analyses.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import type { InboxMessage } from '#mail/inbox/shared/message.ts';
@@ -17,17 +18,6 @@ export interface DeepDiveThread {
 }
 
 export type ListFilter = 'active' | 'opps' | 'fav' | 'fewcontacts' | 'mostcontacts' | 'all';
-
-/** A prompt that the AI section offers, and what it wrote before, each kept as a note. */
-export interface AiPrompt {
-  key: string;
-  label: string;
-}
-export interface AiRun {
-  id: string;
-  text?: string;
-  content?: string;
-}
 
 /** What the Deep Dive shows. It lives as long as the page; other screens read which record the user is looking at. */
 export interface DeepDiveState {
@@ -56,8 +46,9 @@ export interface DeepDiveState {
   /** The place of the open thread in `threads`; -1 for none. */
   threadSel: number;
   notesAll: Note[];
-  aiPrompts: AiPrompt[];
-  aiRuns: Record<string, AiRun[]>;
+  /** The prompts that the AI section offers, and what each wrote before, kept as notes. */
+  aiPrompts: Entry[];
+  aiRuns: Record<string, Note[]>;
   aiSel: number | undefined;
   /** The prompt to choose again once the AI section has come anew. */
   _reselectKey: string;

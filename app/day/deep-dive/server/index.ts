@@ -1,7 +1,9 @@
 import type { ServerFeature } from '#core/server/feature.ts';
 import { answerDeepDiveList } from './dd-list.ts';
 import { answerDescribe } from './describe.ts';
+import { answerReports } from './report.ts';
 
 export const deepDive: ServerFeature = {
-  routes: [answerDeepDiveList, answerDescribe],
+  routes: [answerDeepDiveList, answerDescribe, ...answerReports],
+  tables: { indexed: { account_report: ['companyId'] }, heavy: { account_report: ['html'] } },
 };

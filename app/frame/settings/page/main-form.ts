@@ -1,8 +1,9 @@
 import { formFoot, isTicked, typed } from '#core/page/form-lines.ts';
-import { call, expose, on } from '#core/page/handlers.ts';
-import { html, type Html } from '#core/page/html.ts';
+import { call, element, expose, on } from '#core/page/handlers.ts';
+import { type Call, html, type Html } from '#core/page/html.ts';
 import { button, card, checkbox, field, radio, sectionHead, select } from '#core/page/kit.ts';
 import { _cfgRead, _cfgSave } from './form.ts';
+import { _acsTest, _apolloTest } from './key-tests.ts';
 
 const backends = [
   { value: 'api', label: 'PageSpeed Insights' },
@@ -10,8 +11,9 @@ const backends = [
   { value: 'auto', label: 'Whichever is there' },
 ];
 
-const key = (label: string, id: string, value: string | undefined, hint: string): Html =>
-  field({ label, type: 'password', value, hint, more: { id } });
+const key = (label: string, id: string, value: string | undefined, hint: string, test?: Call): Html =>
+  field({ label, type: 'password', value, hint, more: { id }, ...(test && { end: button({ label: 'Test', small: true, press: test }) }) });
+const statusLine = (id: string): Html => html`<p id="${id}" class="says" role="status"></p>`;
 const number = (label: string, id: string, value: number, more = {}): Html =>
   field({ label, type: 'number', value, more: { id, min: 0, ...more } });
 
@@ -22,8 +24,8 @@ export async function openMainForm(place: HTMLElement): Promise<void> {
   place.innerHTML = card({
     title: 'Keys, audits and digests',
     body: html`${key('PageSpeed key', 'cfgPsiKey', config.psiApiKey, 'For audits of websites.')}
-      ${key('Apollo key', 'cfgApolloKey', config.apolloApiKey, 'For facts about companies and their people.')}
-      ${key('US Census key', 'cfgCensusKey', config.censusApiKey, 'For facts about an area.')}
+      ${key('Apollo key', 'cfgApolloKey', config.apolloApiKey, 'For facts about companies and their people.', call('_apolloTest', element))}${statusLine('cfgApolloStatus')}
+      ${key('US Census key', 'cfgCensusKey', config.censusApiKey, 'For facts about an area.', call('_acsTest', element))}${statusLine('cfgCensusStatus')}
       ${sectionHead({ title: 'Website audits' })}
       ${select({ label: 'Run by', value: config.psiBackend, choices: backends, more: { id: 'cfgPsiBackend' } })}
       ${number('At once', 'cfgPsiConcurrency', config.psiConcurrency ?? 3)}
@@ -68,6 +70,8 @@ async function saveConfig(): Promise<void> {
 declare module '#core/page/handlers.ts' {
   interface Handlers {
     saveConfig(): Promise<void>;
+    _apolloTest: typeof _apolloTest;
+    _acsTest: typeof _acsTest;
   }
 }
-expose({ saveConfig });
+expose({ saveConfig, _apolloTest, _acsTest });

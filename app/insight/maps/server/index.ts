@@ -21,6 +21,7 @@ import {
 import { stateCode } from '../shared/us-states.ts';
 import { actOnMany, fillDomains, findFits } from './actions.ts';
 import { mapKitToken } from './apple-token.ts';
+import { answerCensusTest } from './census.ts';
 import { drawTerritory, mapTables } from './territory.ts';
 
 declare module '#core/server/feature.ts' {
@@ -54,6 +55,7 @@ export const maps: ServerFeature = {
     return { 'script-src': [library], 'connect-src': [library, 'https://*.apple-mapkit.com', 'https://*.apple.com'] };
   },
   routes: [
+    answerCensusTest,
     answer(geoMap, { ids: z.array(z.string()).optional() }, ({ ids }, app) => (ids ? drawTerritory(app, ids) : territory(app))),
     answer(zipCities, { zip: z.string().regex(/^\d{5}$/) }, async ({ zip }, { store }) => {
       const rows = await store.findLiteSoon('company', ['companyZip', 'zip', 'companyCity', 'city']);

@@ -4,7 +4,7 @@ import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
 import type { PromptRun } from '../../shared/run-prompt.ts';
 import { draftFile } from './draft.ts';
-import { _aiaResolvePrompt, _aiaRunKey } from './keys.ts';
+import { _aiaResolvePrompt, _aiaRunKey } from '../../shared/analyses.ts';
 
 const library = [
   { name: 'Renewal risk ', prompt: 'Will {{company}} renew? {{notes}}', webSearch: true },

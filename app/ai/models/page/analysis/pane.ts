@@ -6,7 +6,7 @@ import { empty } from '#core/page/kit/waiting.ts';
 import { counted } from '#core/shared/counted.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { _aiAnswerHtml } from '../answer.ts';
-import type { Entry } from './entries.ts';
+import type { Entry } from '../../shared/analyses.ts';
 
 const times = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', year: 'numeric', hour: 'numeric', minute: '2-digit' });
 

@@ -3,8 +3,7 @@ import { ask, noServer } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { on } from '#core/page/handlers.ts';
 import { runPrompt } from '../../shared/run-prompt.ts';
-import type { Entry } from './entries.ts';
-import { _aiaResolvePrompt, type PromptFacts } from './keys.ts';
+import { _aiaResolvePrompt, type Entry, type PromptFacts } from '../../shared/analyses.ts';
 import type { CardData } from './state.ts';
 
 const section = ['ai_analysis'];

@@ -13,7 +13,8 @@ import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { trackingSummary, type TrackedType, type TrackingSummary } from '#outreach/tracking/shared/tracking.ts';
 import type { SavedPrompt } from '../../shared/prompt-library.ts';
 import { aiReady } from '../../shared/ready.ts';
-import { entriesFor, factsOf, groupRuns } from './entries.ts';
+import { entriesFor, groupRuns } from '../../shared/analyses.ts';
+import { factsOf } from './facts.ts';
 import { _aiaPaneHtml, listItem, timeOf } from './pane.ts';
 
 declare module '#core/page/sections.ts' {

@@ -1,6 +1,5 @@
 import type { Note } from '#book/notes/shared/note.ts';
-import type { Entry } from './entries.ts';
-import type { PromptFacts } from './keys.ts';
+import type { Entry, PromptFacts } from '../../shared/analyses.ts';
 
 /** The card as it was drawn last. */
 export interface CardData extends Required<PromptFacts> {

@@ -15,21 +15,25 @@ const patienceMs = 30_000;
 
 type Answer = { ok: true; data: Fields } | Refused;
 
-/** A refusal carries the status of Apollo's answer. */
+export const noApolloKey = { ok: false, error: 'No Apollo API key is set yet. Add yours in Settings, under Integrations.' } as const;
+
+/** A refusal carries the status of Apollo's answer. A key that was typed is tried in the place of the saved one. */
 export async function _apolloCall(
   app: App,
   method: 'GET' | 'POST',
   path: string,
   body?: object,
   query: { [name: string]: string } = {},
+  typedKey = '',
 ): Promise<Answer> {
   const config = app.loadConfig();
-  if (!config.apolloApiKey) return { ok: false, error: 'No Apollo API key is set yet. Add yours in Settings, under Integrations.' };
+  const key = typedKey || config.apolloApiKey;
+  if (!key) return noApolloKey;
   const asked = Object.keys(query).length ? `?${new URLSearchParams(query)}` : '';
   try {
     const reply = await app.fetch('Looking companies and people up in Apollo', `${address(config, 'apolloUrl')}${path}${asked}`, {
       method,
-      headers: { 'x-api-key': config.apolloApiKey, accept: 'application/json', ...(body && { 'content-type': 'application/json' }) },
+      headers: { 'x-api-key': key, accept: 'application/json', ...(body && { 'content-type': 'application/json' }) },
       ...(body && { body: JSON.stringify(body) }),
       signal: AbortSignal.timeout(patienceMs),
     });

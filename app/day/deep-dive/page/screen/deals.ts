@@ -97,7 +97,10 @@ export const deals: DeepDiveSection = {
   label: 'Opportunities',
   companiesOnly: true,
   cards: ['opportunities'],
-  tools: () => [button({ label: '+ Add opp', small: true, kind: 'line', press: call('_ddAddOpp') })],
+  tools: () => [
+    button({ label: '+ Add opp', small: true, kind: 'line', press: call('_ddAddOpp') }),
+    button({ label: 'Deal report', icon: 'sparkle', small: true, kind: 'line', press: call('_ddDealReport') }),
+  ],
   async load({ id, type }) {
     const { links } = must(await ask(recordDeals, { id, type: tableName(type) }));
     return () => {

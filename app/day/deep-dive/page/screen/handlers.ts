@@ -1,3 +1,37 @@
+export {
+  _ddAiPick,
+  _ddAiPromptsHtml,
+  _ddAiRecommend,
+  _ddAiRun,
+  _ddAiRunCompetitor,
+  _ddAiTask,
+  _ddLoadAi,
+  _ddResultCard,
+  _ddRunAi,
+} from './ai-runs.ts';
+export {
+  _apolloFindState,
+  _apolloImportGo,
+  _ddApolloContacts,
+  _ddApolloEnrich,
+  _ddApolloFind,
+  _ddEnrich,
+  _ddRunIcp,
+  _ddRunLighthouse,
+} from './enrich.ts';
+export {
+  _ddDealReport,
+  _ddEmailReportHtml,
+  _ddOpenSaved,
+  _ddReportCompany,
+  _ddReportHtml,
+  _ddReportPdf,
+  _ddReportSavePdf,
+  _ddSavedDelete,
+  _ddSavedEmail,
+  _ddSavedPdf,
+  _ddSavedReports,
+} from './report.ts';
 export { _ddIsCardSection, _ddLoadCardSection } from './card-door.ts';
 export { _ddBriefWide, _ddComposeExpand, _ddFitWidths, _ddScrollHint } from './columns.ts';
 export * from './compose.ts';

@@ -1,3 +1,4 @@
+import { aiRuns } from './ai-runs.ts';
 import { contacts } from './contacts.ts';
 import { deals } from './deals.ts';
 import { details } from './details.ts';
@@ -16,6 +17,7 @@ const brief: DeepDiveSection = { key: 'brief', label: 'Account brief', companies
 /** The Deep Dive's own sections. A new one is a file beside the others, and its name here. */
 export const native: readonly DeepDiveSection[] = [
   standing,
+  aiRuns,
   brief,
   contacts,
   details,

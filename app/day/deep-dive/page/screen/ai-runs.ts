@@ -1,0 +1,184 @@
+/** Saved prompts put to the AI about the account; each answer is kept as a note. */
+import { type Entry, entriesFor, groupRuns } from '#ai/models/shared/analyses.ts';
+import { runPrompt, type PromptRun } from '#ai/models/shared/run-prompt.ts';
+import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { button, empty, figure, sectionHead } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
+import { isAiNote } from '#book/notes/shared/ai-note.ts';
+import { type Note, textOf } from '#book/notes/shared/note.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { noteList } from '#book/records/shared/record-routes.ts';
+import { createActivity } from '#day/calendar/shared/activity-routes.ts';
+import { readConfig } from '#frame/settings/shared/config-routes.ts';
+import { _ddState } from '../state.ts';
+import { fill, showAgain } from './place.ts';
+import { accountHere } from './save.ts';
+import { must, type DeepDiveSection } from './section.ts';
+import { _ddWorkspace, workspaceActions } from './workspace.ts';
+
+const timeOf = ({ createdAt, date }: Note): string => createdAt || date || '';
+
+export function _ddAiPromptsHtml(): Html {
+  const one = ({ key, label }: Entry, at: number): Html => {
+    const runs = _ddState.aiRuns[key]?.length ?? 0;
+    const isOn = at === _ddState.aiSel;
+    const own = {
+      type: 'button',
+      class: isOn ? 'li can-press on' : 'li can-press',
+      'aria-current': isOn && 'true',
+      onclick: call('_ddAiPick', at),
+    };
+    return html`<button${attributes(own)}><span class="cut grow">${label}</span>${runs > 0 && figure(runs, 'muted')}</button>`;
+  };
+  return html`${sectionHead({ title: 'AI prompts' })}${_ddState.aiPrompts.map(one)}`;
+}
+
+const shortTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+
+export function _ddResultCard(run: Note, isOpen: boolean): Html {
+  const at = Date.parse(timeOf(run));
+  return html`<details${attributes({ class: 'dd-run', open: isOpen })}><summary>${at ? shortTime.format(at) : 'A run'}</summary>
+    ${on._aiAnswerHtml(textOf(run))}
+    <p class="dd-acts">${button({ label: 'Write an email with it', small: true, press: call('_ddEmailText', run.id) })}</p></details>`;
+}
+
+const advises = /\b(?:next|recommend|should|follow up|ask|send|call|schedule|offer|propose|invite|confirm)\b/i;
+
+/** The lines of an answer that say what to do. */
+export function adviceIn(text: string): string[] {
+  const lines = text.split(/\n+|(?<=[.!?])\s+/).map((line) =>
+    line
+      .replace(/^[\s\-*•#>\d.)]+/, '')
+      .replaceAll('**', '')
+      .trim(),
+  );
+  return lines.filter((line) => line.length > 12 && line.length < 220 && advises.test(line)).slice(0, 5);
+}
+
+/** What a run recommends, each to be made a task. */
+export function _ddAiRecommend(run: Note): void {
+  const lines = adviceIn(textOf(run));
+  if (!lines.length) return _ddWorkspace();
+  const one = (line: string): Html =>
+    html`<div class="dd-advice"><p>${line}</p>${button({ label: '+ Task', small: true, press: call('_ddAiTask', line, element) })}</div>`;
+  fill('ddCol5', html`${sectionHead({ title: 'What it recommends' })}${lines.map(one)}`);
+}
+
+export async function _ddAiTask(subject: string, pressed: HTMLButtonElement): Promise<void> {
+  const done = atWork(pressed, 'Adding…');
+  const companyId = accountHere();
+  const answer = await ask(createActivity, {
+    action: 'create',
+    activity: { activityType: 'task', subject: subject.slice(0, 200), status: 'open', ...(companyId && { companyId }) },
+  });
+  done();
+  if (!answer.ok) return void showToast({ kind: 'error', title: answer.error });
+  Object.assign(pressed, { disabled: true, textContent: 'Added' });
+}
+
+function showRuns(index: number): void {
+  const prompt = _ddState.aiPrompts[index];
+  if (!prompt) return;
+  const runs = _ddState.aiRuns[prompt.key] ?? [];
+  const run =
+    prompt.runnable && button({ label: 'Run', icon: 'sparkle', small: true, kind: 'line', press: call('_ddAiRun', index, element) });
+  const head = sectionHead({ title: prompt.label, actions: html`<span class="muted">${counted(runs.length, 'run')}</span>${run}` });
+  const [latest] = runs;
+  fill(
+    'ddCol4',
+    html`${head}${latest ? runs.map((one, at) => _ddResultCard(one, at === 0)) : empty({ text: 'Not run yet — click Run.' })}`,
+  );
+  if (latest) _ddAiRecommend(latest);
+  else _ddWorkspace();
+}
+
+export function _ddAiPick(index: number): void {
+  _ddState.aiSel = index;
+  fill('ddCol3', html`${on._ddToolbar('ai')}${_ddAiPromptsHtml()}`);
+  showRuns(index);
+}
+
+function send(
+  label: string,
+  userPrompt: string,
+  webSearch?: boolean,
+): Promise<Awaited<ReturnType<typeof ask<PromptRun, NonNullable<(typeof runPrompt)['answer']>>>>> {
+  const { companyId: entityId = '' } = _ddState;
+  const how = webSearch === undefined ? {} : { webSearch };
+  return ask(runPrompt, { entityType: 'company', entityId, promptName: label, userPrompt, ...how, saveAsNote: true, noteLabel: label });
+}
+
+export async function _ddAiRun(index: number, pressed: HTMLButtonElement): Promise<void> {
+  const prompt = _ddState.aiPrompts[index];
+  if (!prompt?.runnable) return;
+  const { record = {} } = _ddState;
+  const facts = {
+    company: firstText(record, 'companyName', 'name'),
+    url: firstText(record, 'companyUrl', 'url'),
+    industry: firstText(record, 'companyIndustry', 'industry'),
+  };
+  const done = atWork(pressed, 'Running…');
+  const answer = await send(prompt.label, prompt.instr || on._aiaResolvePrompt(prompt.prompt ?? '', facts), prompt.webSearch);
+  done();
+  if (!answer.ok) return void showToast({ kind: 'error', title: answer.error || 'Run failed' });
+  showToast({ kind: 'success', title: 'Saved' });
+  _ddState._reselectKey = prompt.key;
+  await _ddLoadAi();
+}
+
+export async function _ddLoadAi(): Promise<void> {
+  await showAgain('ai');
+}
+
+/** A run with words of its own, told in toasts. */
+async function fixedRun(
+  told: { starts: string; done: string; again: string },
+  label: string,
+  prompt: string,
+  webSearch?: boolean,
+): Promise<void> {
+  showToast({ kind: 'info', title: told.starts });
+  const answer = await send(label, prompt, webSearch);
+  if (!answer.ok) return void showToast({ kind: 'error', title: answer.error || 'Failed' });
+  showToast({ kind: 'success', title: told.done });
+  await showAgain(told.again);
+}
+
+const competitors =
+  'Identify this account’s most relevant competitors and give a concise competitive analysis: who they compete with, how this account is positioned, and where we can win. Plain prose.';
+export const _ddAiRunCompetitor = (): Promise<void> =>
+  fixedRun({ starts: 'Running competitor analysis…', done: 'Saved', again: 'ai' }, 'Competitor analysis', competitors, true);
+
+const summary = 'Summarize this account: where the relationship stands, key facts, and what matters most. Plain prose.';
+export const _ddRunAi = (): Promise<void> =>
+  fixedRun({ starts: 'Running AI summary…', done: 'AI summary saved', again: 'notes' }, 'Summary', summary);
+
+export const aiRuns: DeepDiveSection = {
+  key: 'ai',
+  label: 'AI prompts',
+  companiesOnly: true,
+  cards: ['ai_analysis'],
+  tools: () => [button({ label: 'Competitor analysis', small: true, kind: 'line', press: call('_ddAiRunCompetitor') })],
+  async load({ id, type }) {
+    const [notes, config] = await Promise.all([ask(noteList, { about: id }), ask(readConfig, {})]);
+    const written = (must(notes).records as Note[]).filter((note) => note.entityType === type && note.entityId === id && isAiNote(note));
+    const library = ('error' in config ? undefined : config.aiPersona?.promptLibrary) ?? [];
+    const runs = groupRuns(
+      written.toSorted((a, b) => timeOf(b).localeCompare(timeOf(a))),
+      library,
+    );
+    return () => {
+      const prompts = entriesFor(type, library, runs);
+      const again = prompts.findIndex(({ key }) => key === _ddState._reselectKey);
+      Object.assign(_ddState, { aiPrompts: prompts, aiRuns: runs, aiSel: Math.max(0, again), _reselectKey: '' });
+      showRuns(_ddState.aiSel ?? 0);
+      return _ddAiPromptsHtml();
+    };
+  },
+};
+
+workspaceActions.push({ label: 'Summarize with AI', icon: 'sparkle', companiesOnly: true, press: () => call('_ddRunAi') });

@@ -1,0 +1,90 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const { answers, asked } = serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} } });
+vi.spyOn(console, 'debug').mockReturnValue();
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+const { adviceIn } = await import('./ai-runs.ts');
+
+const column = (at: number): string => document.getElementById(`ddCol${at}`)?.textContent.replace(/\s+/g, ' ') ?? '';
+const toasts = (): string =>
+  [...document.querySelectorAll('.toast')].map(({ textContent }) => textContent.replace(/\s+/g, ' ').trim()).join(' | ');
+const sent = (path: string): unknown => asked.findLast((one) => one.path === path && one.body)?.body;
+const run = (id: string, text: string) => ({
+  id,
+  text,
+  promptName: 'Fit',
+  entityType: 'company',
+  entityId: 'c1',
+  createdAt: `2026-03-0${id}`,
+});
+
+beforeEach(async () => {
+  for (const left of document.querySelectorAll('.toast, dialog')) left.remove();
+  Object.assign(answers, {
+    '/api/dd-list': { ok: true, companies: [{ id: 'c1', name: 'Marsvik Ice!', count: 1 }] },
+    'GET /api/config': { aiPersona: { promptLibrary: [{ name: 'Fit', prompt: 'Does {{company}} fit?' }] } },
+    'GET /api/entity/company/c1': { ok: true, record: { id: 'c1', companyName: 'Marsvik Ice!' } },
+    'GET /api/entity/note': { ok: true, records: [run('1', 'Older.'), run('2', 'They fit.\n- Call Dana before Friday')] },
+  });
+  await on.goPanel('deepdive');
+  await on._ddSelectCompany('c1');
+});
+
+test('a prompt shows its runs, the newest open, and runs again about the account', async () => {
+  await on._ddSelectSection('ai');
+  on._ddAiPick(on._ddState.aiPrompts.findIndex(({ label }) => label === 'Fit'));
+  expect(column(4)).toMatch(/Fit\s*2 runs/);
+  expect(document.querySelectorAll('#ddCol4 details[open]')).toHaveLength(1);
+  expect(column(5)).toContain('Call Dana before Friday');
+  answers['/api/ai/run-prompt'] = { ok: true, text: 'Yes' };
+  await on._ddAiRun(on._ddState.aiSel!, document.createElement('button'));
+  expect(sent('/api/ai/run-prompt')).toMatchObject({ userPrompt: 'Does Marsvik Ice! fit?', noteLabel: 'Fit', saveAsNote: true });
+  expect(on._ddState.aiPrompts[on._ddState.aiSel!]?.key).toBe('fit');
+});
+
+test('only what says what to do is advice', () => {
+  expect(adviceIn('They like it. You should send the quote by Friday.\n1. **Call** Dana about the dock')).toEqual([
+    'You should send the quote by Friday.',
+    'Call Dana about the dock',
+  ]);
+});
+
+test('a report that can’t become a PDF is printed, and never lost', async () => {
+  await on._ddReportSavePdf();
+  expect(toasts()).toContain('Generate the report first');
+  answers['/api/deal-report/write'] = { ok: true, aiError: '', report: { html: '<h2>Deals</h2>', companyName: 'Marsvik Ice!' } };
+  await on._ddDealReport();
+  expect(column(5)).toContain('Deals');
+  answers['/api/report-pdf'] = { ok: false, error: 'No browser.' };
+  const open = vi.spyOn(window, 'open').mockReturnValue(null);
+  await on._ddReportSavePdf();
+  expect(sent('/api/report-pdf')).toMatchObject({ title: expect.stringMatching(/^Marsvik Ice! - Deal Report - \d{4}-/) });
+  expect([open.mock.calls.length, toasts()]).toEqual([1, expect.stringContaining('Allow pop-ups to print')]);
+});
+
+test('Apollo’s outcome is told in words, and people are added only when ticked', async () => {
+  answers['/api/apollo/people-search'] = {
+    ok: true,
+    people: [
+      { id: 'p1', name: 'Dana' },
+      { id: 'p2', name: 'Bo' },
+    ],
+  };
+  await on._ddApolloFind();
+  await on._apolloImportGo();
+  expect(toasts()).toContain('Tick at least one person to import');
+  document.querySelectorAll<HTMLInputElement>('.apPick')[1]!.checked = true;
+  answers['/api/apollo/import-people'] = { ok: true, created: [{ id: 'x' }], skipped: [] };
+  await on._apolloImportGo();
+  expect(sent('/api/apollo/import-people')).toEqual({ companyId: 'c1', people: [{ id: 'p2', name: 'Bo' }] });
+  expect(toasts()).toContain('1 added');
+  answers['/api/apollo/company-enrich'] = { ok: true, matched: true, filled: {}, org: { name: 'Marsvik AS' } };
+  const done = vi.fn();
+  vi.spyOn(on, '_procStatus').mockReturnValue({ step: vi.fn(), done, error: vi.fn() });
+  await on._ddApolloEnrich();
+  expect(done).toHaveBeenCalledWith(expect.stringContaining('Apollo matched Marsvik AS - every mapped field is already filled'));
+});
