@@ -30,6 +30,12 @@ const isHere = ({ companyId }: Subject): boolean => _ddState.companyId === compa
 /** Reads the open section again; without one, the account's standing. */
 const openAgain = (): Promise<void> => showAgain(_ddState.section || 'analysis');
 
+/** The footer's line may be busy with another job, and a failure must be seen. */
+function failed(status: ReturnType<typeof on._procStatus>, error: string): void {
+  status.error(error);
+  showToast({ kind: 'error', title: error });
+}
+
 export async function _ddRunLighthouse(): Promise<void> {
   const about = subject();
   if (!about) return;
@@ -69,7 +75,7 @@ export async function _ddEnrich(): Promise<void> {
     return void showToast({ kind: 'error', title: 'Add a name or website first — enrichment needs one to work from' });
   const status = on._procStatus('Enriching from the website…');
   const answer = await ask(enrichCompany, about);
-  if (!answer.ok) return status.error(answer.error || 'Enrich failed');
+  if (!answer.ok) return failed(status, answer.error || 'Enrich failed');
   const { filled, fetched, apollo } = answer;
   const count = Object.keys(filled).length;
   const parts = [
@@ -89,7 +95,7 @@ export async function _ddApolloEnrich(): Promise<void> {
   if (!about) return;
   const status = on._procStatus('Enriching from Apollo…');
   const answer = await ask(apolloCompany, { companyId: about.companyId });
-  if (!answer.ok) return status.error(answer.error || 'Apollo enrich failed');
+  if (!answer.ok) return failed(status, answer.error || 'Apollo enrich failed');
   const { filled, matched, org } = answer;
   const named = org?.name ? ` ${org.name}` : '';
   const nothing = matched
@@ -108,7 +114,7 @@ export async function _ddApolloContacts(): Promise<void> {
   if (!about || !(await on.showConfirm(question, ['Each matched contact spends Apollo credits.'], 'Enrich'))) return;
   const status = on._procStatus('Enriching contacts from Apollo…');
   const answer = await ask(enrichContacts, { companyId: about.companyId });
-  if (!answer.ok) return status.error(answer.error || 'Apollo enrich failed');
+  if (!answer.ok) return failed(status, answer.error || 'Apollo enrich failed');
   status.done(`Apollo — Updated ${answer.enriched} of ${counted(answer.total, 'contact')}`);
   if (isHere(about)) await openAgain();
 }
@@ -133,7 +139,7 @@ export async function _ddApolloFind(page = 1): Promise<void> {
   if (!about) return;
   const status = on._procStatus('Searching Apollo…');
   const answer = await ask(apolloPeople, { companyId: about.companyId, page });
-  if (!answer.ok) return status.error(answer.error || 'Search failed');
+  if (!answer.ok) return failed(status, answer.error || 'Search failed');
   status.done(`Apollo — ${counted(answer.people.length, 'person', 'people')} found`);
   _apolloFindState = { companyId: about.companyId, people: answer.people, page, pages: answer.totalPages ?? 1 };
   on._ddModal('People at this account', pickerHtml());
