@@ -104,6 +104,8 @@ test('a conversation is read and answered in place, and a hostile mail loads not
   await page.locator('[data-thread].on').waitFor();
 
   await page.getByRole('textbox', { name: 'Your reply' }).fill('Grüße');
+  // A reply is saved as a file only where the app can't send it.
+  await page.evaluate(`document.documentElement.classList.remove('zvMailOn')`);
   await button(page, 'Save as .eml').click();
   await page.getByText('.eml saved to out/ — logged on the thread').waitFor();
   const saved = _imapParseMessage(
