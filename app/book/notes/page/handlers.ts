@@ -17,6 +17,7 @@ export { _deleteNote, _noteMetaModal, _setNoteMeta } from './card/meta.ts';
 export { _noteBoxKey, _noteBoxPaste, _zvTlNoteCompose } from './card/note-box.ts';
 export { _zvNoteJumpTo, _zvNoteRowToggle } from './card/open-row.ts';
 export { _roomNoteSave } from './card/room.ts';
+export { _noteTasksAdd, _noteTasksOpen } from './card/tasks.ts';
 export { _zvNoteTxBody, _zvNoteTxToggle } from './card/transcript.ts';
 export { _zvTlMailHide } from './card/hide-mail.ts';
 export { _aiInsightsModal } from './internal/overlay.ts';
@@ -55,6 +56,7 @@ export {
   _zvNoteHeadline,
   _zvNoteIsTx,
 } from '../shared/row.ts';
+export { _notesDetectTasks, _zvTidySubject } from '../shared/detect-tasks.ts';
 export { _notesClauseIsSpeech, _notesLooksLikeTranscript } from '../shared/speech.ts';
 export { _clientToneScore, _noteToneInfo } from '../shared/tone.ts';
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { _parseFollowupOffsetDays, followUpDay } from './follow-up.ts';
+import { _notesDetectTasks, _zvTidySubject } from './detect-tasks.ts';
 import { _detectNextSteps } from './next-steps.ts';
 import { _classifyNoteActivity } from './note-activity.ts';
 import { noteWhen } from './note-when.ts';
@@ -63,4 +64,17 @@ test('a note happened on its own date, unless that can’t be or lies ahead', ()
     createdAt,
   ]);
   expect([noteWhen({ date: 'soon' }, now), noteWhen({}, now)]).toEqual(['soon', '']);
+});
+
+test('a note’s tasks stand in its own words, cut on a whole word', () => {
+  const note =
+    'Good talk with Dana.\n- [ ] Order the samples\nWe need to review the inspection report with the sellers and agree the repair credits with the agents. I will send the offer Friday; they liked it. Shall I call her?';
+  expect(_notesDetectTasks(note).map(({ subject }) => subject)).toEqual([
+    'Order the samples',
+    'We need to review the inspection report with the sellers and agree the repair credits…',
+    'I will send the offer Friday',
+  ]);
+  expect(_zvTidySubject('Ask about the budget — then bo…')).toBe('Ask about the budget — then bo…');
+  const long = 'Review the inspection report with the sellers and agree the repair credits with the agen…';
+  expect(_zvTidySubject(long)).toBe('Review the inspection report with the sellers and agree the repair credits with…');
 });

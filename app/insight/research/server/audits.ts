@@ -65,6 +65,8 @@ async function auditOne(app: App, company: Company, strategy: Strategy, backend?
 export interface AuditRun {
   isRunning: boolean;
   isStopped: boolean;
+  /** Those whose old audit was tried again since the server started, lest one that fails keeps the others waiting. */
+  tried: Set<string>;
 }
 export const auditRun: Service<AuditRun> = service('the run of website audits');
 
@@ -90,6 +92,23 @@ async function runAll(app: App, choice: AuditChoice, run: AuditRun): Promise<{ t
     return 'item' in one ? [{ ok: false, error: one.error, companyId: one.item.company.id, strategy: one.item.strategy }] : [one];
   });
   return { total: tasks.length, results };
+}
+
+const mostAgain = 20;
+
+/** Audits again what was audited so many days ago, a few at a time, where the settings ask for it. */
+export async function auditAgain(app: App): Promise<void> {
+  const { psiAutoRefreshDays: days = 0 } = app.loadConfig();
+  const run = app.use(auditRun);
+  if (days <= 0 || run.isRunning) return;
+  const since = new Date(app.now() - days * 86_400_000).toISOString();
+  const old = (await sitesOf(app, {})).filter(({ _latest }) => _latest && _latest.ranAt < since);
+  const companyIds = old.flatMap(({ id }) => (run.tried.has(id) ? [] : id)).slice(0, mostAgain);
+  if (!companyIds.length) return run.tried.clear();
+  for (const id of companyIds) run.tried.add(id);
+  Object.assign(run, { isRunning: true, isStopped: false });
+  const { results } = await runAll(app, { companyIds }, run).finally(() => (run.isRunning = false));
+  app.log(`[psi] ${results.filter(({ ok }) => ok).length} of ${results.length} websites audited again`);
 }
 
 const cardOf = (result: AuditAnswer): AuditScores & { error?: string } =>

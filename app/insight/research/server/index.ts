@@ -1,11 +1,12 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { answerAuditedCompanies, auditedSites, makeSites } from './audited-companies.ts';
-import { answerAudits, auditRun } from './audits.ts';
+import { answerAudits, auditAgain, auditRun } from './audits.ts';
 
 export const research: ServerFeature = {
-  services: [provide(auditRun, () => ({ isRunning: false, isStopped: false })), provide(auditedSites, makeSites)],
+  services: [provide(auditRun, () => ({ isRunning: false, isStopped: false, tried: new Set<string>() })), provide(auditedSites, makeSites)],
   routes: [...answerAudits, answerAuditedCompanies],
   tables: { indexed: { psi_audit: ['companyId'] } },
+  start: (app) => app.every('old website audits', 6 * 3_600_000, () => auditAgain(app)),
   config: {
     secrets: ['psiApiKey'],
     defaults: (config) => ({

@@ -1,6 +1,7 @@
 import { counted } from '#core/shared/counted.ts';
 import type { SavedPrompt } from '#ai/models/shared/prompt-library.ts';
 import { aiReady } from '#ai/models/shared/ready.ts';
+import { isManaged } from '#ai/models/shared/vendors.ts';
 import { ask } from '#core/page/ask.ts';
 import { type MenuEntry, openMenu } from '#core/page/kit.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
@@ -22,7 +23,13 @@ export async function whatIsSet(): Promise<Settings> {
   const answer = await ask(readConfig, {});
   const config = 'ok' in answer ? {} : answer;
   const [ai, apollo] = [aiReady(config), Boolean(config.apolloApiKey)];
-  return { prompts: config.aiPersona?.promptLibrary ?? [], ai, apollo, audits: Boolean(config.psiApiKey), reader: ai || apollo };
+  return {
+    prompts: config.aiPersona?.promptLibrary ?? [],
+    ai,
+    apollo,
+    audits: Boolean(config.psiApiKey) || isManaged(config) || (config.psiBackend ?? 'api') !== 'api',
+    reader: ai || apollo,
+  };
 }
 
 function promptEntries({ ai, prompts }: Settings): MenuEntry[] {

@@ -10,6 +10,7 @@ import { _noteMeetingPills } from '../meeting/pills.ts';
 import { _noteMentionChips } from '../mentions/chips.ts';
 import { photosBeside } from './cache.ts';
 import { scopeChip, toneChip } from './meta.ts';
+import { tasksButton } from './tasks.ts';
 import { _zvNoteTxBody } from './transcript.ts';
 
 function noteWays(note: Note): Html {
@@ -21,6 +22,7 @@ function noteWays(note: Note): Html {
     ${_noteIsMeeting(note) && iconButton({ label: 'Share this meeting', icon: 'share', small: true, press: call('_zvTxShare', id, element), more: { 'aria-haspopup': 'menu' } })}
     ${!_noteIsMeeting(note) && iconButton({ label: 'Share', icon: 'share', small: true, press: call('_shareEntityNote', id), more: { title: 'Share this note into the shared account view' } })}
     ${previousText !== undefined && button({ label: 'Undo edit', icon: 'undo', small: true, press: call('_zvNoteEditUndo', id) })}
+    ${!_noteIsMeeting(note) && tasksButton(note)}
     ${button({ label: 'Tag', icon: 'tag', small: true, press: call('_noteRelateOpen', id) })}
     ${button({ label: 'Edit', icon: 'pencil', small: true, press: call('_zvNoteEditOpen', id) })}
     ${iconButton({ label: 'Tone, scope, delete', icon: 'more', small: true, press: call('_noteMetaModal', id) })}

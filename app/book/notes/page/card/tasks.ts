@@ -1,0 +1,64 @@
+// The tasks that a note speaks of, put on the list with one press.
+import { ask } from '#core/page/ask.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, checkbox, openDialog } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { createActivity, placeOn } from '#day/calendar/shared/activity-routes.ts';
+import { _notesDetectTasks } from '../../shared/detect-tasks.ts';
+import { textOf, type Note } from '../../shared/note.ts';
+import { extractDate } from '../../shared/parse/day.ts';
+import { _ceNotesCache } from './cache.ts';
+
+/** Offered on a note that speaks of something to do. */
+export function tasksButton(note: Note): Html | '' {
+  const count = _notesDetectTasks(textOf(note)).length;
+  return count ? button({ label: counted(count, 'task'), icon: 'check', small: true, press: call('_noteTasksOpen', note.id) }) : '';
+}
+
+export function _noteTasksOpen(noteId: string): void {
+  const note = _ceNotesCache[noteId];
+  if (!note) return;
+  const tasks = _notesDetectTasks(textOf(note));
+  openDialog({
+    title: 'Put these on your list',
+    width: 560,
+    body: tasks.map(
+      ({ subject }, at) => html`<p>${checkbox({ label: subject, checked: true, value: String(at), more: { 'data-note-task': '' } })}</p>`,
+    ),
+    actions: [
+      button({ label: 'Cancel', press: call('_dialogClose', element) }),
+      button({ label: 'Add tasks', kind: 'primary', press: call('_noteTasksAdd', noteId, element) }),
+    ],
+  });
+}
+
+/** Adds those that are ticked, each for the day that it names, else for today. */
+export async function _noteTasksAdd(noteId: string, pressed: HTMLButtonElement): Promise<void> {
+  const note = _ceNotesCache[noteId];
+  const boxes = [...(pressed.closest('dialog')?.querySelectorAll<HTMLInputElement>('[data-note-task]:checked') ?? [])];
+  if (!note || !boxes.length) return on._dialogClose(pressed);
+  pressed.disabled = true;
+  const tasks = _notesDetectTasks(textOf(note));
+  const place = placeOn(note.entityType ?? 'company', { id: note.entityId ?? '', companyId: note.companyId });
+  let added = 0;
+  for (const box of boxes) {
+    const task = tasks[Number(box.value)];
+    if (!task) continue;
+    const dueDate = extractDate(task.notes, new Date())?.date ?? localDay(new Date());
+    const answer = await ask(createActivity, {
+      action: 'create',
+      activity: { ...place, activityType: 'task', status: 'open', ...task, dueDate },
+    });
+    if (!answer.ok) {
+      pressed.disabled = false;
+      return void on.showToast({ kind: 'error', title: 'Not every task was added', msg: answer.error });
+    }
+    // What is on the list is not added again by a second press.
+    box.checked = false;
+    added += 1;
+  }
+  on._dialogClose(pressed);
+  on.showToast({ kind: 'success', title: `${counted(added, 'task')} added` });
+}

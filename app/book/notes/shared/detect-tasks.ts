@@ -1,0 +1,45 @@
+import { _notesClauseIsSpeech, _notesLooksLikeTranscript } from './speech.ts';
+
+/** Something that a note says is to be done. */
+export interface NoteTask {
+  subject: string;
+  /** The whole sentence. */
+  notes: string;
+}
+
+const longest = 88;
+const most = 12;
+
+const listed = /^(?:[-*•]\s*)?(?:\[ ?\]|to-?do\b:?|action(?: item)?s?:|next steps?:)\s*/i;
+const promised = /\b(?:needs? to|have to|must|remember to|don['’]t forget to|(?:i|we)(?:['’]ll| will| should| need to))\s+\p{L}/iu;
+const ordered =
+  /^(?:[-*•]\s*)?(?:please )?(?:send|call|e-?mail|ask|book|check|prepare|schedule|set up|arrange|order|write|draft|update|share|invite|confirm|follow ?-?up|circle back|get back)\s+\S/i;
+
+/** A subject that was cut within a word ends before it, and not on a small word. */
+export function _zvTidySubject(subject: string): string {
+  if (!subject.endsWith('…')) return subject;
+  const words = subject.slice(0, -1);
+  const end = words.lastIndexOf(' ');
+  if (end < 40) return subject;
+  const whole = words.slice(0, end).replace(/[\s,;:—–-]+$/, '');
+  return `${whole.replace(/\s(?:and|or|but|the|an?|to|of|with|for|in|on|at|by)$/i, '')}…`;
+}
+
+/** The tasks in a note's own words; none in a transcript, whose commitments are read by an AI. */
+export function _notesDetectTasks(text: string): NoteTask[] {
+  if (_notesLooksLikeTranscript(text)) return [];
+  const sentences = text.slice(0, 20_000).split(/(?<=[.!?;])\s+|\n+/);
+  const found = new Map<string, NoteTask>();
+  for (const sentence of sentences) {
+    const notes = sentence.trim();
+    const clause = notes
+      .replace(listed, '')
+      .replace(/[.!;]+$/, '')
+      .trim();
+    const isTask = clause.length > 3 && (listed.test(notes) || ordered.test(clause) || promised.test(clause));
+    if (!isTask || clause.endsWith('?') || _notesClauseIsSpeech(clause)) continue;
+    const subject = clause.length > longest ? `${clause.slice(0, longest)}…` : clause;
+    found.set(clause.toLowerCase(), { subject: _zvTidySubject(subject), notes });
+  }
+  return [...found.values()].slice(0, most);
+}
