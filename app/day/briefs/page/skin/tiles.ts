@@ -2,21 +2,23 @@ import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 
 /** What the head of the brief counts, by the section that shows it. */
-const TILE: readonly (readonly [key: string, label: string])[] = [
+const TILE: readonly (readonly [key: string, label: string, one?: string])[] = [
   ['today', 'due today'],
-  ['meetings', 'meetings'],
+  ['meetings', 'meetings', 'meeting'],
   ['closing', 'closing this week'],
   ['stalling', 'gone quiet'],
   ['hot', 'hot right now'],
   ['drafts', 'ready to send'],
-  ['linkedin', 'LinkedIn touches'],
+  ['linkedin', 'LinkedIn touches', 'LinkedIn touch'],
 ];
 
 export function tiles(summary: { readonly [key: string]: unknown }): Html {
-  const counted = TILE.flatMap(([key, label]) => {
+  const counted = TILE.flatMap(([key, label, one = label]) => {
     const count = Number(summary[key]);
     return count > 0
-      ? [html`<button type="button" class="btn zvb-tile" onclick="${call('_zvbJump', key)}"><b class="num">${count}</b> ${label}</button>`]
+      ? [
+          html`<button type="button" class="btn zvb-tile" onclick="${call('_zvbJump', key)}"><b class="num">${count}</b> ${count === 1 ? one : label}</button>`,
+        ]
       : [];
   });
   return html`<div class="zvb-tiles">${counted.length ? counted : html`<span class="zvb-tile muted"><b class="num">0</b> Nothing urgent</span>`}</div>`;
