@@ -109,13 +109,11 @@ function waitingReplies(): Html | '' {
 const day = new Intl.DateTimeFormat(undefined, { weekday: 'long', month: 'long', day: 'numeric' });
 
 export function _briefHtml(brief: MorningBrief, now: Date = new Date()): Html {
-  const { today, meetings, hot, stalling, drafts, linkedin, bizIdeas } = brief;
+  const { today, meetings, hot, stalling, drafts, linkedin, bizIdeas, summary = {} } = brief;
   const touches =
     linkedin.length > 0 &&
     card({ title: 'LinkedIn touches', count: linkedin.length, body: linkedin.map(touchLine), more: { 'data-zvbsec': 'linkedin' } });
-  const work = [waitingReplies(), draftsCard(drafts), hotCard(hot), stallCard(stalling, brief.summary['stalling']), touches].filter(
-    Boolean,
-  );
+  const work = [waitingReplies(), draftsCard(drafts), hotCard(hot), stallCard(stalling, summary['stalling']), touches].filter(Boolean);
   const actions = html`<span id="briefMuted"></span>${button({ label: 'Wrap up', icon: 'check', small: true, press: call('goPanel', 'wrap') })}
     ${iconButton({ label: 'Drafts overnight', icon: 'settings', small: true, press: call('_briefSettingsOpen') })}`;
   return html`<div>
@@ -123,7 +121,7 @@ export function _briefHtml(brief: MorningBrief, now: Date = new Date()): Html {
     <p data-zvb="line">${today.length} due, ${meetings.length} meetings</p>
     <div data-zvb="lanes"><div data-zvb="main"><div id="briefRooms" hidden></div>${work.length > 0 ? work : empty({ text: 'No reply, no draft and no deal waits for you.' })}${_briefExtrasHtml(true)}
       <div id="briefQvlMount" hidden></div></div>
-      <div data-zvb="side">${ideas(bizIdeas)}${todayCard(today, brief.summary['today'])}
+      <div data-zvb="side">${ideas(bizIdeas)}${todayCard(today, summary['today'])}
         ${card({ title: 'Meetings', count: meetings.length || undefined, body: meetings.length ? meetings.map(meetingLine) : empty({ text: 'No meetings today.' }) })}</div></div>
   </div>`;
 }
