@@ -40,6 +40,7 @@ function envelope({ email, name }: TeamPerson, isBuyer: boolean): Html | '' {
     class: 'roomInvC unseen',
     value: email,
     'data-name': name,
+    'aria-label': `Email ${name} an invite`,
     onchange: call('_rbPeopleCounts'),
   });
   return html`<label class="rb-env" title="Email ${name} an invite when you press Send invite"><input${box} />✉</label>`;

@@ -6,6 +6,7 @@ import { makeZoneActivity } from './activity/pull.ts';
 import { zoneActivityTool } from './ai-tool.ts';
 import { answerZones } from './answer-zones.ts';
 import { answerPublish } from './build/answer-publish.ts';
+import { makePreviewMaterial, previewMaterial } from './build/preview-material.ts';
 import { components, publishing, rooms, sellerPages, workZoneHelpers, zoneActivity, zoneDesk, zoneMaterial } from './door.ts';
 import { fileSubmissions, makeZoneMaterial } from './material/account.ts';
 import { answerComponents } from './material/answer-components.ts';
@@ -28,6 +29,7 @@ export const hub: ServerFeature = {
     provide(zoneActivity, makeZoneActivity),
     provide(zoneDesk, makeZoneDesk),
     provide(zoneMaterial, makeZoneMaterial),
+    provide(previewMaterial, makePreviewMaterial),
     provide(components, makeComponents),
     provide(accountValues, makeAccountValues),
     provide(workZoneHelpers, makeWorkZoneHelpers),

@@ -11,11 +11,12 @@ import { cut } from '../../shared/cut.ts';
 import type { AccountThread } from '../../shared/material.ts';
 import type { AgendaEntry, PublishBody, ZonePayload } from '../../shared/payload.ts';
 import { _qfTrim, type QuoteGroup } from '../../shared/quote-fields.ts';
-import { components, zoneMaterial } from '../door.ts';
+import { zoneMaterial } from '../door.ts';
 import { nextBuild } from '../next-build.ts';
 import { stampLook } from '../service/rooms.ts';
 import { fillLinkCards } from './link-cards.ts';
 import { peopleOf, pictureAddress } from './people.ts';
+import { freshMaterial, previewMaterial } from './preview-material.ts';
 
 const mostAgenda = 20;
 const mostThreads = 3;
@@ -58,16 +59,9 @@ function formOf(body: string): { fields: string[]; groups: QuoteGroup[] } {
 
 /** Gives blocks what they only name. The record's mail and components are read once, when the first block asks. */
 function makeResolver(app: App, { entityType = '', entityId, variant }: PublishBody, where: string): (list?: Block[]) => Promise<Block[]> {
-  const readThreads = () =>
-    app
-      .use(zoneMaterial)
-      ._roomEntityEmails(entityType, entityId)
-      .catch(() => []);
-  const readComponents = () =>
-    app
-      .use(components)
-      ._roomEntityComponents(entityType, entityId, { refresh: true })
-      .catch(() => []);
+  const material = where === 'preview' ? app.use(previewMaterial) : freshMaterial(app);
+  const readThreads = () => material.threads(entityType, entityId).catch(() => []);
+  const readComponents = () => material.components(entityType, entityId).catch(() => []);
   let threads: ReturnType<typeof readThreads> | undefined;
   let found: ReturnType<typeof readComponents> | undefined;
 
