@@ -1,3 +1,4 @@
+export { _ddOpenFor } from './go.ts';
 export { _ddCloseModal, _ddModal } from './modal.ts';
 export { _zvAccountHeaderChips } from './score-chips.ts';
 export { _ddState } from './state.ts';

@@ -1,4 +1,6 @@
-import { announce, expose } from '#core/page/handlers.ts';
+import { announce, call, expose } from '#core/page/handlers.ts';
+import { addToHead } from '#core/page/head-actions.ts';
+import { button } from '#core/page/kit.ts';
 import * as handlers from './handlers.ts';
 
 type Own = typeof handlers;
@@ -6,6 +8,10 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
+
+addToHead(({ type, id }) =>
+  type === 'company' ? button({ label: 'Deep Dive', icon: 'layers', small: true, press: call('_ddOpenFor', type, id) }) : '',
+);
 
 /** The workspace is large and seldom open, so it comes with the first call of one of these. */
 announce(

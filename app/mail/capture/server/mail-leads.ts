@@ -8,6 +8,7 @@ import { refuse } from '#core/server/reply.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { newId, tableName } from '#core/shared/records.ts';
+import { companies } from '#book/companies/server/door.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
@@ -22,6 +23,12 @@ async function leadAt({ store, use }: App, email: string): Promise<{ id: string;
   const known = (await use(nameIndex)()).withAddress(email).filter(({ type }) => type === 'lead');
   const lead = known.flatMap(({ id }) => store.get('lead', id) ?? []).find(({ converted }) => !converted);
   return lead && { id: lead.id, name: displayName('lead', lead) };
+}
+
+/** The account at a domain as its record names it, else what the domain is called. */
+async function firmAt({ store, use }: App, domain: string): Promise<string> {
+  const account = store.get('company', (await use(companies).index()).at(domain) ?? '');
+  return account ? displayName('company', account) : _domainBrand(domain).brand;
 }
 
 const system = `You read a passage that somebody highlighted in an email and say who it describes. Return strict JSON only:
@@ -78,7 +85,7 @@ export const answerMailLeads: Answered[] = [
       ok: true,
       name: sent.fromName || person?.name || '',
       email: email || person?.email || '',
-      company: person?.company || (domain && !isFreeMail(domain) ? _domainBrand(domain).brand : ''),
+      company: person?.company || (domain && !isFreeMail(domain) ? await firmAt(app, domain) : ''),
       title: person?.jobTitle ?? '',
       phone: person?.phone ?? '',
       notes: [sent.subject && `${sent.subject}${sent.at && ` (${sent.at.slice(0, 10)})`}`, sent.text.trim()].filter(Boolean).join('\n'),

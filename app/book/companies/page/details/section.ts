@@ -45,6 +45,7 @@ export function _coDetailsMenu(button: Element): void {
       { label: 'Set the parent company', icon: 'up', run: () => on._coOrgPick('parent', id, name) },
       { label: 'Add a division or brand', icon: 'plus', run: () => on._coOrgPick('division', id, name) },
       'line',
+      { label: 'Move it to the life side', icon: 'heart', run: () => on._zvMoveEntitySide('company', id, 'life') },
       { label: 'Make it a partner', icon: 'link', run: () => convertToPartner(id, name) },
       { label: 'Delete this company', icon: 'trash', danger: true, run: () => on._etDeleteOpen() },
     ],

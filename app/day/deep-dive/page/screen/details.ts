@@ -7,6 +7,7 @@ import { button, empty, facts, field, sectionHead, select, textArea } from '#cor
 import { showToast } from '#core/page/toast.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
 import { describeCompany } from '../../shared/describe.ts';
 import { neighbours } from '../neighbours.ts';
 import { _ddState } from '../state.ts';
@@ -54,7 +55,8 @@ function othersOf(record: Partial<AnyRecord>): [key: string, value: string][] {
 export function _ddDetailsView(record: Partial<AnyRecord>): Html {
   const known = labelled.flatMap(([key, label, other]): [string, string][] => {
     const text = firstText(record, key, other);
-    return text ? [[label, text]] : [];
+    const shown = key === 'companyRevenue' && Number(text) ? fullMoney(Number(text)) : text;
+    return text ? [[label, shown]] : [];
   });
   const all = [...known, ...othersOf(record).map(([key, text]): [string, string] => [on._edtHumanize(key), text])];
   const none = empty({ text: 'No details — edit in the next column.' });

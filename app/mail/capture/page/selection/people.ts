@@ -18,8 +18,7 @@ import { _evtCtxSelText, _selCtxAccount, pressedMail } from './pressed.ts';
 export async function _inboxGoAccount(companyId: string): Promise<void> {
   const answer = await ask(oneRecord, { type: 'company', id: companyId });
   if (answer.ok) return on._openEntityPage('company', companyId, answer.record);
-  await on.goPanel('deepdive');
-  await on._ddSelectCompany(companyId);
+  await on._ddOpenFor('company', companyId);
 }
 
 async function contactOf(email: string): Promise<ContactMatch | undefined> {

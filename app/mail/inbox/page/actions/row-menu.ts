@@ -62,6 +62,10 @@ function itemsFor(row: HTMLElement, head: InboxMessage, ids: string[]): ContextI
       run: () => _inboxMarkMsgs(ids, !hasUnread),
     },
     { group: 10, order: 1, label: 'Flag…', icon: 'flag', run: () => _inboxFlagPickBulk(at, ids) },
+    ...(head.companyId
+      ? [{ group: 15, label: 'Open the account', icon: 'building' as const, run: () => on._inboxGoAccount(head.companyId ?? '') }]
+      : []),
+    ...(person ? [{ group: 15, label: `Open ${person.name}`, icon: 'contact' as const, run: () => on._inboxGoContact(person.email) }] : []),
     { group: 20, label: 'File under company…', icon: 'building', run: () => _inboxFileIds(at, ids) },
     ...(person
       ? [{ group: 20, order: 1, label: `Add ${person.name} as a lead`, icon: 'user' as const, run: () => _zvLeadFromMail({ msgId: id }) }]
