@@ -31,6 +31,7 @@ import { security } from '#frame/security/server/index.ts';
 import { settings } from '#frame/settings/server/index.ts';
 import { themes } from '#frame/themes/server/index.ts';
 import { competitors } from '#insight/competitors/server/index.ts';
+import { dashboards } from '#insight/dashboards/server/index.ts';
 import { maps } from '#insight/maps/server/index.ts';
 import { reports } from '#insight/reports/server/index.ts';
 import { research } from '#insight/research/server/index.ts';
@@ -107,6 +108,7 @@ export const features: ServerFeature[] = [
   settings,
   themes,
   competitors,
+  dashboards,
   maps,
   reports,
   research,

@@ -84,6 +84,8 @@ export interface RecordQueries {
   /** The fields that the first 300 records have, in the order in which they are met. */
   _queryDiscoverFields(type: string): Promise<QueryField[]>;
   _queryTypeList(): QueryType[];
+  /** The records in the order of a field, those without a value last in both directions. */
+  sorted<Row extends object>(records: readonly Row[], field: string, dir?: 'asc' | 'desc'): Promise<Row[]>;
 }
 export const recordQueries: Service<RecordQueries> = service('record queries');
 

@@ -2,10 +2,12 @@ import type { App } from '#core/server/app.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { leadScores } from '#book/leads/server/door.ts';
 import { customTypes, rows } from '#book/records/server/door.ts';
+import { _rowVal } from '#book/records/shared/cell-value.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
 import { _queryAsNum, type QueryField, type QueryType } from '../../shared/query.ts';
 import type { RecordQueries } from '../door.ts';
+import { sortRecs } from './shape.ts';
 
 const _QUERY_BUILTIN_TYPES = ['company', 'contact', 'opportunity', 'lead'];
 const sampleSize = 300;
@@ -55,5 +57,6 @@ export function makeRecordQueries(app: App): RecordQueries {
     _queryFetchType: (...given) => _queryFetchType(app, ...given),
     _queryDiscoverFields: (type) => _queryDiscoverFields(app, type),
     _queryTypeList: () => _queryTypeList(app),
+    sorted: (records, field, dir) => sortRecs(records, field, dir, _rowVal),
   };
 }

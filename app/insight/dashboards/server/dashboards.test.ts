@@ -1,0 +1,49 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { queryMeta, queryRecords } from '../shared/query.ts';
+import { changePages, summaryPages } from '../shared/summary-page.ts';
+
+let app: TestApp;
+beforeAll(async () => {
+  app = await startTestApp(features);
+  const deals = [
+    ['Fish', 'Closed Won', '$1,200'],
+    ['Salt', 'LOST', '300'],
+    ['Nets', 'Won, Lost', ''],
+    ['Ropes', 'Proposal', '900.5'],
+  ];
+  for (const [at, [name, stage, amount]] of deals.entries())
+    await app.store.put('opportunity', { id: `Opp-${at}`, name: name!, stage: stage!, amount: amount! });
+});
+afterAll(() => app.close());
+
+test.each([
+  [[{ field: 'stage', op: 'in', value: 'Closed Won, Lost' }], ['Salt', 'Fish']],
+  [[{ field: 'amount', op: 'gt', value: '500' }], ['Ropes', 'Fish']],
+  [[{ field: 'amount', op: 'lt', value: '1000' }], ['Salt', 'Ropes']],
+  [[{ field: 'amount', op: 'empty' }, { field: '' }], ['Nets']],
+])('%j finds %j', async (filters, names) => {
+  const found = await app.api(queryRecords, { type: 'opportunity', filters, sort: { field: 'amount' }, fields: ['name'] });
+  expect(found).toMatchObject({ ok: true, rows: names.map((name) => ({ name })), total: names.length });
+});
+
+test('an aggregate reads amounts as they are written, and follows the table', async () => {
+  const asked = { type: 'opportunity', filters: [], limit: 0, aggregate: { agg: 'sum', field: 'amount' } } as const;
+  expect(await app.api(queryRecords, { ...asked, filters: [] })).toMatchObject({ aggregate: { value: 2400.5 }, count: 4 });
+  await app.store.patch('opportunity', 'Opp-2', { amount: '$100' });
+  expect(await app.api(queryRecords, { ...asked, filters: [] })).toMatchObject({ aggregate: { value: 2500.5 } });
+  expect(await app.api(queryRecords, { type: 'opp; drop' })).toMatchObject({ ok: false });
+});
+
+test('the fields of a type are told, and pages are kept whole', async () => {
+  const meta = await app.api(queryMeta, { type: 'opportunity' });
+  expect(meta).toMatchObject({ types: expect.arrayContaining([{ type: 'company', label: 'Companies' }]) });
+  expect('fields' in meta && meta.fields).toContainEqual({ key: 'amount', label: 'Amount', dataType: 'number' });
+  const made = await app.api(changePages, { action: 'upsert', page: { title: 'Mondays', cards: [] } });
+  const id = 'page' in made ? made.page!.id : '';
+  await app.api(changePages, { action: 'upsert', page: { id, title: 'Tuesdays', cards: [{ id: 'a', kind: 'metric', w: 4 }] } });
+  expect(await app.api(summaryPages, {})).toMatchObject({ pages: [{ id, title: 'Tuesdays', cards: [{ id: 'a', w: 4 }] }] });
+  await app.api(changePages, { action: 'remove', id });
+  expect(await app.api(changePages, { action: 'upsert', page: { id, title: 'Tuesdays', cards: [] } })).toMatchObject({ ok: false });
+});

@@ -1,0 +1,80 @@
+import { z } from 'zod';
+import { answer, provide, type ServerFeature, type Shape } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import { isTableName, newId } from '#core/shared/records.ts';
+import { recordQueries } from '#ai/tools/server/door.ts';
+import { aggregations, queryMeta, queryRecords, summarizeRecords, type RecordQuery } from '../shared/query.ts';
+import { cardKinds, changePages, summaryPages, type SummaryCard } from '../shared/summary-page.ts';
+import { entityQuery, makeEntityQuery } from './query.ts';
+import { summarize } from './summarize.ts';
+
+const filter = z.object({ field: z.string(), op: z.string().optional(), value: z.union([z.string(), z.number()]).optional() });
+const order = z.object({ field: z.string(), dir: z.enum(['asc', 'desc']).optional() });
+const query = {
+  type: z.string(),
+  filters: z.array(filter).max(50).optional(),
+  match: z.enum(['all', 'any']).optional(),
+  sort: order.nullish(),
+  limit: z.number().int().min(0).optional(),
+  fields: z.array(z.string()).optional(),
+} as Shape<RecordQuery>;
+const { fields: _, ...choice } = query;
+
+const text = z.string().optional();
+const summaryCard = z.object({
+  id: z.string(),
+  kind: z.enum(cardKinds),
+  title: text,
+  w: z.number().int().min(2).max(12).optional(),
+  h: z.number().int().min(1).max(8).optional(),
+  query: z.object({ ...query, mode: z.enum(['table', 'list']).optional() }).optional(),
+  metric: z.object({ agg: z.enum(aggregations).optional(), field: text, format: text }).optional(),
+  ai: z
+    .object({
+      source: z.enum(['custom', 'saved']).optional(),
+      prompt: text,
+      promptName: text,
+      lastResult: text,
+      lastAt: text,
+      lastCount: z.number().optional(),
+    })
+    .optional(),
+}) as z.ZodType<SummaryCard>;
+const page = z.object({ id: text, title: z.string().trim(), cards: z.array(summaryCard) });
+
+export const dashboards: ServerFeature = {
+  services: [provide(entityQuery, makeEntityQuery)],
+  routes: [
+    answer(queryMeta, { type: z.string().optional() }, async ({ type = '' }, app) => {
+      const queries = app.use(recordQueries);
+      return { ok: true, types: queries._queryTypeList(), fields: type ? await queries._queryDiscoverFields(type) : [] };
+    }),
+    answer(
+      queryRecords,
+      { ...query, aggregate: z.object({ agg: z.enum(aggregations), field: z.string() }).optional() },
+      async (asked, app) => {
+        if (!isTableName(asked.type)) return refuse(400, `There is no record type named "${asked.type}".`);
+        return app.use(entityQuery)(asked);
+      },
+    ),
+    answer(summarizeRecords, { ...choice, prompt: z.string().min(1) }, (asked, app) => summarize(app, asked)),
+    answer(summaryPages, {}, async (_sent, { store }) => {
+      const pages = await store.find('summary_page');
+      return { ok: true, pages: pages.toSorted((a, b) => (a.createdAt ?? '').localeCompare(b.createdAt ?? '')) };
+    }),
+    answer(
+      changePages,
+      z.union([z.object({ action: z.literal('upsert'), page }), z.object({ action: z.literal('remove'), id: z.string() })]),
+      async (sent, { store }) => {
+        if (sent.action === 'remove') {
+          await store.remove('summary_page', sent.id);
+          return { ok: true };
+        }
+        const { id, ...own } = sent.page;
+        const known = id ? store.get('summary_page', id) : null;
+        if (id && !known) return refuse(404, 'This page was deleted in another window.');
+        return { ok: true, page: await store.put('summary_page', { ...known, ...own, id: id || newId('Summary-') }) };
+      },
+    ),
+  ],
+};

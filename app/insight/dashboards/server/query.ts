@@ -1,0 +1,80 @@
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { isTableName, type AnyRecord } from '#core/shared/records.ts';
+import { _queryAsNum, _queryOne, isEmpty, type QueryFilter } from '#ai/tools/shared/query.ts';
+import { recordQueries } from '#ai/tools/server/door.ts';
+import { _rowVal } from '#book/records/shared/cell-value.ts';
+import type { Aggregate, Aggregation, QueryAnswer, RecordQuery } from '../shared/query.ts';
+
+type Asked = RecordQuery & { aggregate?: Aggregate | undefined };
+
+export const usualLimit = 50;
+const mostRows = 1000;
+/** How many answers are kept; the cards of a few pages. */
+const mostKept = 60;
+
+/** As text, nothing would be less than every number and before every date. */
+function passes(record: AnyRecord, filter: QueryFilter): boolean {
+  return !(/^[gl]te?$/.test(filter.op ?? '') && isEmpty(_rowVal(record, filter.field))) && _queryOne(record, filter);
+}
+
+async function aggregated(records: readonly AnyRecord[], { agg, field }: Aggregate): Promise<number> {
+  if (agg === 'count') return records.length;
+  let [count, sum, min, max] = [0, 0, Infinity, -Infinity];
+  await eachInSteps(records, (record) => {
+    const value = _queryAsNum(_rowVal(record, field));
+    if (value === null) return;
+    [count, sum, min, max] = [count + 1, sum + value, Math.min(min, value), Math.max(max, value)];
+  });
+  const values: Record<Exclude<Aggregation, 'count'>, number> = { sum, avg: sum / count, min, max };
+  return count ? values[agg] : 0;
+}
+
+/** The records of a page whole, or with the fields that were asked for. */
+function shown(app: App, type: string, page: readonly AnyRecord[], fields: readonly string[]): AnyRecord[] {
+  const order = new Map(page.map(({ id }, at) => [id, at]));
+  // A lead comes whole, with its score.
+  const whole = type === 'lead' || !isTableName(type) ? [...page] : app.store.findLeanIds(type, [...order.keys()]);
+  const sorted = whole.toSorted((a, b) => order.get(a.id)! - order.get(b.id)!);
+  if (!fields.length) return sorted;
+  return sorted.map((record) => ({ id: record.id, ...Object.fromEntries(fields.map((field) => [field, _rowVal(record, field)])) }));
+}
+
+async function run(app: App, { type, filters = [], match, sort, limit = usualLimit, fields = [], aggregate }: Asked): Promise<QueryAnswer> {
+  const queries = app.use(recordQueries);
+  const tests = filters.filter(({ field }) => field);
+  const read = new Set(
+    [...tests.map(({ field }) => field), sort?.field, aggregate?.field].filter((field) => field !== undefined && field !== ''),
+  );
+  const found: AnyRecord[] = [];
+  await eachInSteps(await queries._queryFetchType(type, [...read].toSorted() as string[]), (record) => {
+    const one = (filter: QueryFilter): boolean => passes(record, filter);
+    if (!tests.length || (match === 'any' ? tests.some(one) : tests.every(one))) found.push(record);
+  });
+  const total = found.length;
+  if (aggregate) return { ok: true, rows: [], count: total, total, aggregate: { value: await aggregated(found, aggregate) } };
+  const sorted = sort?.field && limit ? await queries.sorted(found, sort.field, sort.dir) : found;
+  const rows = shown(app, type, sorted.slice(0, Math.min(limit, mostRows)), fields);
+  return { ok: true, rows, count: rows.length, total };
+}
+
+/** Answers a query once for as long as its table stands still, whichever cards and windows ask. */
+export type RunQuery = (query: Asked) => Promise<QueryAnswer>;
+export const entityQuery: Service<RunQuery> = service('the queries of summary cards');
+
+export function makeEntityQuery(app: App): RunQuery {
+  const kept = new Map<string, { version: number; answer: Promise<QueryAnswer> }>();
+  return (query) => {
+    // The score of a lead moves without a write to it.
+    if (query.type === 'lead' || !isTableName(query.type)) return run(app, query);
+    const [key, version] = [JSON.stringify(query), app.store.tableVersion(query.type)];
+    const known = kept.get(key);
+    kept.delete(key);
+    const held = known?.version === version ? known : { version, answer: run(app, query) };
+    kept.set(key, held);
+    held.answer.catch(() => kept.delete(key));
+    if (kept.size > mostKept) kept.delete(kept.keys().next().value!);
+    return held.answer;
+  };
+}
