@@ -84,6 +84,8 @@ describe('lists', () => {
       [{ q: 'glycol today' }, ''],
       [{ q: '" OR *' }, ''],
     ];
+    // A search does not wait long for the index to take in what was just written.
+    await expect.poll(() => rows({ q: 'glycol' })).toEqual(['plain']);
     for (const [query, ids] of cases) expect((await rows(query)).join(' '), JSON.stringify(query)).toBe(ids);
   });
 
