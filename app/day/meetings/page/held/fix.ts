@@ -34,7 +34,7 @@ export function _zvMeetingFix(id: string, start: string, subject: string): void 
       <div class="field">
         <label for="zvMeetFixPick">Account</label><span class="grow" id="zvMeetFixAcct"></span>
         ${button({ label: 'Undo', small: true, press: call('_zvMeetingFixTo', ''), more: { id: 'zvMeetFixUndo' } })}
-        ${button({ label: 'Choose…', small: true, press: call('_zvMeetingFixPick'), more: { id: 'zvMeetFixPick' } })}
+        ${button({ label: 'Choose…', small: true, press: call('_zvMeetingFixPick'), more: { id: 'zvMeetFixPick', 'aria-label': 'Choose the account' } })}
       </div>
       <div id="zvMeetFixTwins"></div>
       <p id="zvMeetFixErr" class="says late" role="alert" hidden></p>`,

@@ -1,8 +1,10 @@
 /** Ties transcripts that came as notes to the recent meetings that they record. */
 import type { App } from '#core/server/app.ts';
-import { reasonOf } from '#core/server/trouble.ts';
+import { pause } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { RecordOf } from '#core/shared/records.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { _zvNoteIsTx } from '#book/notes/shared/row.ts';
@@ -43,18 +45,32 @@ const isMeetingNote = (note: Note): boolean => _zvNoteIsTx(note) || _notesLooksL
 /** Which note may go with which meeting, the likeliest first: of one account or person, and near in time. */
 export function pairs(notes: readonly Partial<Note>[], meetings: readonly Activity[]): [noteId: string, meetingId: string][] {
   const found: { ids: [string, string]; apart: number }[] = [];
+  const ofAccount = Map.groupBy(meetings, accountOf);
+  const ofPerson = Map.groupBy(meetings, ({ contactId = '' }) => contactId);
   for (const note of notes) {
     if (note.system || note.activityId || !note.id) continue;
     const [at, account] = [timeOfNote(note), accountOfNote(note)];
-    for (const meeting of meetings) {
+    const theirs = account ? ofAccount.get(account) : note.contactId ? ofPerson.get(note.contactId) : undefined;
+    for (const meeting of theirs ?? []) {
       const start = timeOfMeeting(meeting);
-      const isTheirs = account ? accountOf(meeting) === account : Boolean(note.contactId) && note.contactId === meeting.contactId;
       const isSameDay = localDay(new Date(at)) === localDay(new Date(start));
-      if (!isTheirs || !(isSameDay || (at > start && at - start <= latest))) continue;
+      if (!isSameDay && !(at > start && at - start <= latest)) continue;
       found.push({ ids: [note.id, meeting.id], apart: Math.abs(at - start) + (isSameDay ? 0 : latest) });
     }
   }
   return found.toSorted((a, b) => a.apart - b.apart).map(({ ids }) => ids);
+}
+
+const atOnce = 200;
+
+/** Whole records, read in steps that leave others their turn. */
+async function readAll<Type extends 'note' | 'activity'>(store: Store, type: Type, ids: readonly string[]): Promise<RecordOf<Type>[]> {
+  const read: RecordOf<Type>[] = [];
+  for (let from = 0; from < ids.length; from += atOnce) {
+    read.push(...store.findLeanIds(type, ids.slice(from, from + atOnce)));
+    await pause();
+  }
+  return read;
 }
 
 export interface Linked {
@@ -65,7 +81,7 @@ export interface Linked {
 export async function linkRecent(store: Store, nowMs: number = Date.now()): Promise<Linked> {
   const from = new Date(nowMs - LOOK_DAYS * 24 * hour).toISOString();
   const counts = { linked: 0, cleared: 0 };
-  const recent = store.findLeanIds('activity', since(store, 'activity', ['completedAt', 'meetingStart', 'createdAt'], from));
+  const recent = await readAll(store, 'activity', since(store, 'activity', ['completedAt', 'meetingStart', 'createdAt'], from));
   const isRecent = (activity: Activity): boolean =>
     firstText(activity, 'completedAt', 'meetingStart', 'date', 'createdAt') >= from ||
     (activity.dueDate ?? '').slice(0, 10) >= from.slice(0, 10);
@@ -80,9 +96,8 @@ export async function linkRecent(store: Store, nowMs: number = Date.now()): Prom
     counts.cleared += 1;
   }
 
-  const notes = store
-    .findLeanIds('note', since(store, 'note', ['date', 'createdAt'], from))
-    .filter((note) => (note.date || note.createdAt || '') >= from);
+  const written = await readAll(store, 'note', since(store, 'note', ['date', 'createdAt'], from));
+  const notes = written.filter((note) => (note.date || note.createdAt || '') >= from);
   const tied = { actor: 'system', reason: 'a meeting and its transcript, linked' };
   for (const [noteId, meetingId] of pairs(notes, meetings)) {
     const [note, meeting] = [store.get('note', noteId), store.get('activity', meetingId)];

@@ -1,5 +1,6 @@
 /** Settles for each meeting on the books whether it happened, and how that is known. */
 import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
@@ -135,6 +136,7 @@ export function makeLog(app: App): Log {
         const isDue = meeting && !isOver(meeting) && !hasWord(meeting) && end <= now - GRACE && end >= now - LOOKBACK;
         return isDue && (accountOf(meeting) || meeting.contactId || meeting.entityType === 'contact') ? meeting : null;
       };
+      await pause();
       const due = read();
       if (!due) continue;
       const mail = await askedToMove(accountOf(due), due);
