@@ -8,6 +8,7 @@ import { lateRows } from '#core/page/late-rows.ts';
 import { showToast } from '#core/page/toast.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { createDeal } from '#book/deals/shared/deal-routes.ts';
+import { fmtAmount } from '#book/deals/shared/money.ts';
 import { isClosing, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
@@ -18,7 +19,7 @@ import { must, type DeepDiveSection } from './section.ts';
 
 const amountOf = (deal: AnyRecord): string => {
   const amount = firstText(deal, 'amount');
-  return amount && `$${amount}`;
+  return amount && fmtAmount(amount);
 };
 
 function badge(deal: AnyRecord): Html | undefined {

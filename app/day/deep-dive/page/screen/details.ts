@@ -20,7 +20,8 @@ import type { DeepDiveSection } from './section.ts';
 const never = new Set(
   `cardid id type createdat updatedat count primarycontactid name updatedbyinstallid createdbyinstallid installid ownerinstallid instanceid
   icp icpscore icpgrade icpfit icpanalyzedat hasicp lighthouse lighthousesummary lighthousedata lighthousescores emailed lastemailed
-  lastactivityat lastinat accountteam starred starredcompanies`.split(/\s+/),
+  lastactivityat lastinat accountteam starred starredcompanies
+  customeroverride space inboxgroup ownedproducts rowtype notessummary`.split(/\s+/),
 );
 
 /** Whether a field is none of a record's details. */
