@@ -56,6 +56,7 @@ export interface Document extends BaseRecord {
 
 /** A document in a list: without its text and its picture. */
 export interface ListedDocument extends Omit<Document, 'extractedText' | 'thumb'> {
+  hasThumb?: boolean;
   /** `self`, or the type of the related record that it is borrowed from. */
   _relation?: string;
   _relationName?: string;

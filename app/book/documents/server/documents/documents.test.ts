@@ -6,10 +6,12 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import {
   documentFile,
   documentSheet,
+  documentsFor,
   fileDocument,
   removeDocument,
   saveSheet,
   saveText,
+  setThumb,
   type Document,
 } from '#book/documents/shared/document.ts';
 import { request } from '#core/shared/route.ts';
@@ -47,6 +49,16 @@ test('a text is filed, shown, written on and removed', async () => {
   );
   expect(await app.api(removeDocument, { id })).toEqual({ ok: true });
   expect([(await shown(id)).status, app.store.get('document', id), app.store.getLinked('co-1')]).toEqual([404, null, []]);
+});
+
+test('a list tells which documents have a picture, and carries none', async () => {
+  const [pictured, bare] = [await file('a.pdf', 'a'), await file('b.pdf', 'b')];
+  await app.api(setThumb, { docId: pictured.id, dataUrl: 'data:image/png;base64,AAAA' });
+  const listed = await app.api(documentsFor, { entityId: 'co-1' });
+  const found = 'documents' in listed ? Object.fromEntries(listed.documents.map((one) => [one.id, one])) : {};
+  expect([found[pictured.id], found[bare.id]]).toMatchObject([{ hasThumb: true }, { filename: 'b.pdf' }]);
+  expect([found[bare.id]?.hasThumb, JSON.stringify(found)]).toEqual([undefined, expect.not.stringContaining('base64')]);
+  for (const { id } of [pictured, bare]) await app.api(removeDocument, { id });
 });
 
 test('what is shown runs nothing, and other files are only saved', async () => {

@@ -33,6 +33,8 @@ function listed(app: App, document: Document): ListedDocument {
     ...Object.fromEntries(light.map((field) => [field, document[field]])),
     id: document.id,
     textLength,
+    // The name of a heavy field tells that it is there, without a look at it.
+    ...('thumb' in document && { hasThumb: true }),
     docCategory: _catHeal(app, document),
   };
 }

@@ -3,7 +3,7 @@ import type { PDFDocumentProxy } from 'pdfjs-dist';
 import { ask } from '#core/page/ask.ts';
 import { loader, type Loader } from '#core/page/handlers.ts';
 import { request } from '#core/shared/route.ts';
-import { documentBytes, nameOf, setThumb, type Document } from '#book/documents/shared/document.ts';
+import { documentBytes, nameOf, setThumb, type Document, type ListedDocument } from '#book/documents/shared/document.ts';
 import { _PDF_THUMB_W } from './pictures.ts';
 
 const thumbQuality = 0.72;
@@ -69,7 +69,7 @@ export async function _pdfMakeThumb(docId: string, { noStore = false }: { noStor
   }
 }
 
-type Listed = Pick<Document, 'id' | 'filename' | 'name' | 'mimeType' | 'thumb'> & { hasThumb?: boolean };
+type Listed = Pick<ListedDocument & Document, 'id' | 'filename' | 'name' | 'mimeType' | 'thumb' | 'hasThumb'>;
 
 /** Makes the missing pictures of PDFs, one after another; gives their number. */
 export async function _pdfBackfillThumbs(documents: Listed[], most: number = 12): Promise<number> {
