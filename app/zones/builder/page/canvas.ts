@@ -5,6 +5,7 @@ import { button, checkbox, field, icon, iconButton } from '#core/page/kit.ts';
 import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
 import { titleOf } from '#zones/hub/shared/tabs.ts';
 import { _rbId, moveWithin } from '../shared/blocks.ts';
+import { keepCaret } from './keep-caret.ts';
 import { _RB_BUYER_KINDS, _RB_META, editors, kindOf } from './kinds.ts';
 import { _rbPeople, teamReaders } from './people.ts';
 import { decorate } from './row-order.ts';
@@ -98,11 +99,13 @@ export function _rbRender(): void {
   on._rbLiveKick();
   on._rbDraftTouch();
   const tabs = [...new Set(_roomBlocks.flatMap(({ tab }) => tab?.trim() || []))].map((tab) => html`<option value="${tab}"></option>`);
+  const caretAgain = keepCaret(canvas);
   canvas.innerHTML = _roomBlocks.length
     ? html`${_roomBlocks.map(_rbBlockHtml)}<datalist id="rbTabList">${tabs}</datalist>`.text
     : '<p class="rb-nothing muted">Nothing in this zone yet. Add a block to start building the page.</p>';
   _rbBindDrag(canvas);
   decorate();
+  caretAgain();
 }
 
 /** For a box that was left: a drawing within its own `change` would remove it twice. */

@@ -81,9 +81,10 @@ export async function open(
   });
   keepsTyped(dialog, () => typedNow() !== untouched);
   _adRender();
+  byId('adTitle')?.focus();
   await _adLoadList();
   if (editId) _adEditExisting(editId);
-  else _adRender();
+  else drawHeld();
 }
 
 export function closeAddData(): void {
@@ -122,7 +123,7 @@ export async function _adDelete(id: string): Promise<void> {
   if (!answer.ok) return tell('error', 'Not deleted', answer.error);
   if (_AD.editingId === id) _AD.editingId = '';
   await _adLoadList();
-  _adRender();
+  drawHeld();
 }
 
 /** Writes one typed value; its place in the form is given as a path. */
@@ -224,21 +225,29 @@ function saved({ id, title, kind, provider }: Component): Html {
     ${iconButton({ label: `Delete ${name}`, icon: 'trash', small: true, press: call('_adDelete', id) })}</div>`;
 }
 
+/** Apart from the form, in which somebody may be typing when the list comes. */
+function drawHeld(): void {
+  const { list, entityType } = _AD;
+  const place = byId<HTMLElement>('adHeld');
+  if (place) place.innerHTML = list.length ? html`<h3 class="ad-held">On this ${entityType}</h3>${list.map(saved)}`.text : '';
+}
+
 export function _adRender(): void {
   const place = byId<HTMLElement>('adBody');
   if (!place) return;
-  const { kind, title, provider, scope, entityType, list } = _AD;
+  const { kind, title, provider, scope, entityType } = _AD;
   place.innerHTML = html`${tabs({
     label: 'Shape',
     on: kind,
     tabs: componentKinds.map((key) => ({ key, label: shapeLabels[key] })),
     press: (key) => call('_adKind', key as ComponentKind),
   })}
-    ${typed('Title', ['title'], title)}${typed('Source', ['provider'], provider)}
+    ${typed('Title', ['title'], title, { id: 'adTitle' })}${typed('Source', ['provider'], provider)}
     ${select({ label: 'Shown on', value: scope, choices: Object.entries(scopeLabels).map(([key, label]) => ({ value: key, label })), change: call('_adSet', ['scope'], value) })}
     ${drawn[kind]()}${importer()}<p id="adErr" class="late" role="alert"></p>
     ${button({ label: `Save to ${entityType}`, kind: 'primary', press: call('_adSave', element) })}
-    ${list.length > 0 && html`<h3 class="ad-held">On this ${entityType}</h3>${list.map(saved)}`}`.text;
+    <div id="adHeld"></div>`.text;
+  drawHeld();
 }
 
 export async function _adSave(pressed: HTMLButtonElement): Promise<void> {

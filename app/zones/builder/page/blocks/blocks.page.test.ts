@@ -8,6 +8,7 @@ openFrame();
 const served = serve({});
 await import('#core/page/ground.ts');
 await import('../builder.ts');
+await import('../second-half.ts');
 const canvas = document.body.appendChild(Object.assign(document.createElement('div'), { id: 'rbCanvas' }));
 
 const call = { txId: '', transcript: '', full: '', meeting: false, ai: false, rank: 1 };
@@ -109,6 +110,19 @@ test('a story is saved once the typing pauses, and a cover that comes too late i
   expect([await cover, held('ex').rows?.[0]?.image]).toEqual(['', undefined]);
 });
 
+test('a picture that comes while somebody types takes them nothing', async () => {
+  edit({ id: 'ex', kind: 'cases', rows: [{ label: 'Orlick', url: 'orlick.example' }] });
+  served.answers['/api/zone/case-cover'] = { ok: true, image: 'data:image/png;base64,', source: 'og' };
+  const box = canvas.querySelector('textarea')!;
+  box.value = 'Saved a day';
+  box.dispatchEvent(new Event('input', { bubbles: true }));
+  box.focus();
+  box.setSelectionRange(5, 7);
+  await on._rbCaseCover('ex', 0);
+  const now = document.activeElement as HTMLTextAreaElement;
+  expect([now === box, now.value, now.selectionStart, now.selectionEnd]).toEqual([false, 'Saved a day', 5, 7]);
+});
+
 test('another party brings its own facts; what was typed stays', async () => {
   edit({ id: 'about', kind: 'about', title: 'About us', party: 'mine' });
   const facts = { ok: true, tagline: '', blurb: '', location: '', examples: [] };
@@ -119,4 +133,29 @@ test('another party brings its own facts; what was typed stays', async () => {
   on._rbAboutWho('about', 'Harlow');
   await vi.waitFor(() => expect(held('about').title).toBe('About Harlow'));
   expect(held('about')).toMatchObject({ name: 'Harlow', logo: '', site: 'https://quill.example/us' });
+});
+
+test('what is typed while the list of saved data comes stays, with the caret', async () => {
+  const list = Promise.withResolvers<object>();
+  served.answers['/api/component/list'] = () => list.promise;
+  served.answers['/api/component/save'] = { ok: true, id: 'c' };
+  const opening = on.openAddData('lead', 'sea', 'Marsvik');
+  const title = await vi.waitUntil(() => document.querySelector<HTMLInputElement>('#adTitle'));
+  title.value = 'Site scores';
+  title.dispatchEvent(new Event('input', { bubbles: true }));
+  list.resolve({ ok: true, components: [{ id: 'c', kind: 'summary', title: 'Old', data: {} }] });
+  await opening;
+  expect([document.activeElement, document.querySelector('#adHeld')?.textContent]).toEqual([title, expect.stringContaining('Old')]);
+  on._adImportRead('[{"site":"Bergen"}]', 'my_site-list.JSON');
+  on._adImportUse();
+  await on._adSave(document.createElement('button'));
+  expect(served.asked.find(({ path }) => path === '/api/component/save')?.body).toMatchObject({
+    entityType: 'company',
+    kind: 'table',
+    title: 'Site scores',
+    provider: 'Import',
+    raw: [{ site: 'Bergen' }],
+    rows: [['Bergen']],
+  });
+  on.closeAddData();
 });
