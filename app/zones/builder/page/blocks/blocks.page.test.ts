@@ -140,7 +140,8 @@ test('what is typed while the list of saved data comes stays, with the caret', a
   served.answers['/api/component/list'] = () => list.promise;
   served.answers['/api/component/save'] = { ok: true, id: 'c' };
   const opening = on.openAddData('lead', 'sea', 'Marsvik');
-  const title = await vi.waitUntil(() => document.querySelector<HTMLInputElement>('#adTitle'));
+  await vi.waitFor(() => expect(document.querySelector('#adTitle')).not.toBeNull());
+  const title = document.querySelector<HTMLInputElement>('#adTitle')!;
   title.value = 'Site scores';
   title.dispatchEvent(new Event('input', { bubbles: true }));
   list.resolve({ ok: true, components: [{ id: 'c', kind: 'summary', title: 'Old', data: {} }] });
