@@ -47,5 +47,6 @@ import '#team/sharing/page/index.ts';
 import '#team/usage/page/index.ts';
 import '#outreach/tracking/page/index.ts';
 import '#insight/reports/page/index.ts';
+import '#insight/dashboards/page/index.ts';
 import '#insight/maps/page/index.ts';
 import '#insight/research/page/index.ts';

@@ -10,6 +10,7 @@ import { makeCompany } from './companies.ts';
 import { makeDeal } from './deals.ts';
 import { makeDocuments } from './documents.ts';
 import { makeEvents } from './events.ts';
+import { summaryPage } from './summaries.ts';
 import { homeCards } from './home.ts';
 import { makeLead } from './leads.ts';
 import { makeLists, makePartners } from './lists.ts';
@@ -135,6 +136,7 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   if (clients.length > 1) yield* makeDocuments(now);
   yield* makeTemplates();
   yield homeCards;
+  yield summaryPage;
   yield* makeZones(clients, calendar);
   yield* makeShares(clients, calendar);
   yield* makeSequences(size.contacts, now);

@@ -1,0 +1,116 @@
+import { ask, noServer } from '#core/page/ask.ts';
+import { call } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, empty, figure, iconButton, row } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { cellText } from '#book/records/shared/cell-value.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
+import { queryRecords, type QueryAnswer } from '../../shared/query.ts';
+import type { SummaryCard } from '../../shared/summary-page.ts';
+import { _spRenderAi } from './ai.ts';
+import { followed } from './followed.ts';
+import { _spFmtNum, _spThousands } from './numbers.ts';
+import { _spMeta, _spTypeLabel } from './state.ts';
+
+const longestCell = 80;
+const inferred = 5;
+
+export function _spCardHead({ id, title, query }: SummaryCard): Html {
+  const filters = query?.filters?.length ?? 0;
+  const about = [query?.type && _spTypeLabel(query.type), filters && counted(filters, 'filter')].filter(Boolean).join(' · ');
+  return html`<header>
+    <h2 class="cut">${title || 'Query'}</h2><span class="muted cut">${about}</span><span class="grow"></span>
+    ${button({ label: 'Edit', small: true, press: call('_spEditCard', id) })}
+    ${iconButton({ label: 'Remove this card', icon: 'close', small: true, press: call('_spRemoveCard', id) })}
+  </header>`;
+}
+
+export function _spColLabel(type: string, key: string): string {
+  return _spMeta.fields[type]?.find((field) => field.key === key)?.label ?? labelOf(key);
+}
+
+const names = /^(companyName|name|fullName|firstName|title|subject)$/;
+const bookkeeping = /^_|^(created|updated)|(^i|I)ds?$|^syncedFrom/;
+
+/** The first few fields that tell something of these records, their name before the others. */
+export function _spInferCols(rows: readonly AnyRecord[]): string[] {
+  const keys = new Set(
+    rows.slice(0, 50).flatMap((record) =>
+      Object.entries(record)
+        .filter(([key, value]) => !bookkeeping.test(key) && typeof value !== 'object' && value !== '')
+        .map(([key]) => key),
+    ),
+  );
+  return [...keys].toSorted((a, b) => Number(names.test(b)) - Number(names.test(a))).slice(0, inferred);
+}
+
+function _spCellLink(type: string, id: string, text: string): Html {
+  return html`<button type="button" class="sp-link" onclick="${call('_openEntityPage', type, id)}">${text || '—'}</button>`;
+}
+
+export function _spTableHtml(rows: readonly AnyRecord[], columns: readonly string[], type: string): Html {
+  if (!rows.length) return empty({ text: 'No matching records.' });
+  const cell = (record: AnyRecord, key: string, at: number): Html => {
+    const whole = cellText(record[key]);
+    const text = whole.length > longestCell ? `${whole.slice(0, longestCell)}…` : whole;
+    return html`<td>${at ? text : _spCellLink(type, record.id, text)}</td>`;
+  };
+  return html`<table class="sp-table">
+    <thead><tr>${columns.map((key) => html`<th>${_spColLabel(type, key)}</th>`)}</tr></thead>
+    <tbody>${rows.map((record) => html`<tr>${columns.map((key, at) => cell(record, key, at))}</tr>`)}</tbody>
+  </table>`;
+}
+
+const isMissing = (value: unknown): boolean => value === undefined || value === null;
+
+export function _spListHtml(rows: readonly AnyRecord[], columns: readonly string[], type: string): Html {
+  if (!rows.length) return empty({ text: 'No matching records.' });
+  const [first = '', ...others] = columns;
+  return html`${rows.map((record) => {
+    const facts = others
+      .filter((key) => !isMissing(record[key]) && record[key] !== '')
+      .map((key) => `${_spColLabel(type, key)}: ${cellText(record[key])}`);
+    const title = isMissing(record[first]) ? '(untitled)' : cellText(record[first]);
+    return row({ title, detail: facts.join(' · '), press: call('_openEntityPage', type, record.id) });
+  })}`;
+}
+
+export function _spMetricHtml({ metric = {}, query }: SummaryCard, { aggregate, count }: Pick<QueryAnswer, 'aggregate' | 'count'>): Html {
+  const { agg = 'count', format, field = '' } = metric;
+  const value = aggregate?.value ?? 0;
+  const shown = agg === 'count' ? _spThousands(value) : _spFmtNum(value, format, field);
+  const about = [agg !== 'count' && `${agg} of ${_spColLabel(query?.type ?? '', field)}`, counted(count, 'record')].filter(Boolean);
+  return html`<p class="sp-metric num">${shown}</p><p class="muted sp-about">${about.join(' · ')}</p>`;
+}
+
+/** The latest run of each card's body: the answer to an earlier one is dropped. */
+const latest = new WeakMap<HTMLElement, object>();
+
+/** Asks for what a card shows, and fills its body. */
+export async function _spRunCard(card: SummaryCard, body: HTMLElement, element: HTMLElement): Promise<void> {
+  const { kind, query, metric = {} } = card;
+  const show = (content: Html): void => void (body.innerHTML = content.text);
+  if (!query?.type) return show(empty({ text: 'Not configured.' }));
+  if (!followed.includes(query.type)) followed.push(query.type);
+  if (kind === 'ai') return _spRenderAi(card, body);
+
+  const run = {};
+  latest.set(body, run);
+  const { type, filters = [], match = 'all', sort = null, limit = 50, fields = [], mode } = query;
+  const asked =
+    kind === 'metric' ? { limit: 0, aggregate: { agg: metric.agg ?? 'count', field: metric.field ?? '' } } : { sort, limit, fields };
+  const answer = await ask(queryRecords, { type, filters, match, ...asked });
+  if (latest.get(body) !== run) return;
+  if (!answer.ok) return show(empty({ text: answer.error === noServer ? 'Query failed.' : 'Query error.', alert: true }));
+  if (kind === 'metric') return show(_spMetricHtml(card, answer));
+  const title = element.querySelector('h2');
+  if (title) title.innerHTML = html`${card.title || 'Query'} <small>${figure(`${answer.count} of ${answer.total}`, 'muted')}</small>`.text;
+  const columns = fields.length ? fields : _spInferCols(answer.rows);
+  show((mode === 'list' ? _spListHtml : _spTableHtml)(answer.rows, columns, type));
+}
+
+export function _spRenderCard(card: SummaryCard, element: HTMLElement): void {
+  element.innerHTML = html`${_spCardHead(card)}<div class="card-body sp-card-body" tabindex="0"></div>`.text;
+  void _spRunCard(card, element.querySelector<HTMLElement>('.sp-card-body')!, element);
+}
