@@ -1,10 +1,8 @@
 import { ask, noServer } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { empty, openDialog } from '#core/page/kit.ts';
-import { route, type Route } from '#core/shared/route.ts';
-import { neighbours } from './neighbours.ts';
-
-const leadFunnel: Route<object, { ok: true }> = route('GET', '/api/lead-funnel');
+import { leadFunnel } from '#insight/reports/shared/analysis.ts';
 
 export async function openLeadFunnel(): Promise<void> {
   const dialog = openDialog({
@@ -15,7 +13,5 @@ export async function openLeadFunnel(): Promise<void> {
   });
   const answer = await ask(leadFunnel, {});
   const text = !answer.ok && answer.error === noServer ? `Error: ${noServer}` : 'Could not load funnel.';
-  dialog.querySelector('#leadFunnelBody')!.innerHTML = String(
-    (answer.ok && neighbours._renderLeadFunnel?.(answer)) || empty({ text, alert: true }),
-  );
+  dialog.querySelector('#leadFunnelBody')!.innerHTML = String((answer.ok && on._renderLeadFunnel(answer)) || empty({ text, alert: true }));
 }

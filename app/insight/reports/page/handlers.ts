@@ -8,3 +8,4 @@ export {
   resetBrandKitForm,
   saveBrandKit,
 } from './brand-kits/brand-kits.ts';
+export { _renderLeadFunnel } from './lead-funnel.ts';

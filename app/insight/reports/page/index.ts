@@ -1,4 +1,12 @@
 import { on } from '#core/page/handlers.ts';
+import { panel } from '#core/page/panels.ts';
 import { settingsCard } from '#core/page/settings-cards.ts';
 
 settingsCard({ tab: 'look', label: 'Brand kits', icon: 'palette', open: (place) => on.openBrandKits(place) });
+
+panel({
+  key: 'analysis',
+  label: 'Analysis',
+  icon: 'chart',
+  open: async (place) => (await import('./analysis/analysis.ts')).openAnalysis(place),
+});

@@ -1,5 +1,6 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { fieldsOf } from '#book/records/shared/columns.ts';
+import { answerAnalysis } from './analysis/index.ts';
 import { answerBrandKits } from './answer-brand-kits.ts';
 import { measures, reports as reportsService } from './door.ts';
 import { _dataReportRun } from './reports/data-report.ts';
@@ -11,5 +12,5 @@ export const reports: ServerFeature = {
     provide(reportsService, (app) => ({ _rptSchema: () => _rptSchema(app), _dataReportRun: (spec) => _dataReportRun(app, spec) })),
     provide(measures, (app) => ({ of: (type) => fieldsOf(measured, type) ?? [], all: (type) => measureAll(app, type) })),
   ],
-  routes: [...answerBrandKits],
+  routes: [...answerBrandKits, ...answerAnalysis],
 };

@@ -6,7 +6,7 @@ import { Refusal } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { timeOf, wasSent, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { genuineOpens } from '#outreach/tracking/shared/scanner-clicks.ts';
-import { callAbTest, emailAnalytics, startAbTest, stopAbTest, summarize, type JudgedSend, type TestedStep } from '../shared/ab-test.ts';
+import { callAbTest, startAbTest, stopAbTest, summarize, type JudgedSend, type TestedStep } from '../shared/ab-test.ts';
 import { dayMs, minuteMs } from '../shared/schedule.ts';
 import { activeStatuses, type ScheduledEmail } from '../shared/scheduled-email.ts';
 import type { AbTest, Sequence, Step } from '../shared/sequence.ts';
@@ -155,8 +155,4 @@ export const abRoutes: Answered[] = [
     ...(await use(abTests).callTest(sent)),
   })),
   answer(stopAbTest, step, async (sent, { use }) => ({ ok: true, ...(await use(abTests).stopTest(sent)) })),
-  answer(emailAnalytics, { days: z.coerce.number().min(1).max(3650).default(365) }, async ({ days }, { use }) => ({
-    ok: true,
-    abTests: await use(abTests).list(days),
-  })),
 ];

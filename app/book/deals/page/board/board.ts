@@ -17,7 +17,6 @@ import { isClosing, isLost, isOpen, isWon, OPP_STAGES, stageName } from '../../s
 import { stallingDeals } from '../../shared/stall.ts';
 import { inOrder } from '../card/deal-row.ts';
 import { moveDeal } from '../deal/stage.ts';
-import { neighbours } from '../neighbours.ts';
 import './board.css';
 import { quotaCard } from './quota-card.ts';
 
@@ -84,7 +83,7 @@ function column(stage: string): Html {
 function drawFrame(place: HTMLElement): void {
   const owners = select({ label: 'Owner', bare: true, choices: [], change: call('renderPipeline'), more: { id: 'pipelineOwnerFilter' } });
   const add = button({ label: 'New opportunity', icon: 'plus', kind: 'primary', press: call('createOppFromList') });
-  const funnel = neighbours._renderLeadFunnel && button({ label: 'Lead funnel', icon: 'filter', press: call('openLeadFunnel') });
+  const funnel = button({ label: 'Lead funnel', icon: 'filter', press: call('openLeadFunnel') });
   place.innerHTML = html`${pageHead({ title: 'Pipeline', actions: html`${owners}${funnel}${add}` })}<div id="pipelineQuota"></div>
     <div id="pipelineStages" class="note-chips"></div><div id="pipelineBoard">${OPP_STAGES.map(column)}</div>`.text;
   for (const section of place.querySelectorAll<HTMLElement>('.stage-column')) {

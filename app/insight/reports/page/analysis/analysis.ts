@@ -1,0 +1,16 @@
+import { expose, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import './analysis.css';
+import * as handlers from './handlers.ts';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+
+export async function openAnalysis(place: HTMLElement): Promise<void> {
+  place.innerHTML =
+    html`<div id="epMount"></div><section class="card"><header><h2>Tracked sends</h2></header><div id="trkBody"></div></section>`.text;
+  await Promise.all([handlers._epLoad(), on._trackListRender('trkBody', '')]);
+}

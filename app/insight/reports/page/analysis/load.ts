@@ -1,0 +1,101 @@
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import type { Stage } from '#insight/charts/shared/charts.ts';
+import { dealsRetrospective, deliverability, leadFunnel, pipelineAnalytics, sendAnalytics } from '../../shared/analysis.ts';
+import { dealTiles, drawHead, drawLeads, drawMail, drawNothing, drawPipeline, mailTiles, skeleton } from './draw.ts';
+import { page } from './state.ts';
+
+/** Of two loads that run at once only the later one may store and draw. */
+let loads = 0;
+
+const mount = (): HTMLElement | null => document.getElementById('epMount');
+
+function fillFunnel(id: string, stages: readonly Stage[]): void {
+  const host = document.getElementById(id);
+  if (!host) return;
+  if (stages.some(({ value }) => value > 0)) on.zvChart.funnel(host, stages);
+  else host.textContent = 'Nothing has reached a stage yet.';
+}
+
+/** Draws the page from what is known; false when it isn't open. */
+export function _epRender(): boolean {
+  const place = mount();
+  if (!place) return false;
+  const { sends, mail, pipeline, leads, isLoading } = page;
+  place.toggleAttribute('aria-busy', isLoading);
+  place.innerHTML = (
+    sends
+      ? html`${drawHead(sends)}${drawMail(sends)}${pipeline && drawPipeline(pipeline)}${leads && drawLeads(leads)}`
+      : isLoading
+        ? skeleton()
+        : drawNothing()
+  ).text;
+  if (sends) on.zvChart.tiles(document.getElementById('zvaKpiMail'), mailTiles(sends, mail?.sending));
+  if (sends && pipeline) {
+    on.zvChart.tiles(document.getElementById('zvaKpiDeals'), dealTiles(pipeline));
+    fillFunnel(
+      'zvaFunnel',
+      pipeline.funnel.map(({ stage, reached }) => ({ label: stage, value: reached })),
+    );
+  }
+  if (sends && leads)
+    fillFunnel(
+      'zvaLeadFunnel',
+      leads.stages.map(({ label, count }) => ({ label, value: count })),
+    );
+  on.zvChart.tips(place);
+  return true;
+}
+
+/** DNS takes its time: the page stands without it, and is drawn again when the answer comes. */
+export async function _dlvLoad(): Promise<void> {
+  if (page.isChecking) return;
+  page.isChecking = true;
+  const answer = await ask(deliverability, { days: 30 });
+  page.isChecking = false;
+  page.mail = answer.ok ? answer : undefined;
+  if (page.sends) _epRender();
+}
+
+export async function _epLoad(days?: number): Promise<void> {
+  if (days) page.days = days;
+  const load = ++loads;
+  page.isLoading = true;
+  _epRender();
+  void _dlvLoad();
+  const scope = { days: page.days, seq: page.seq, acct: page.acct };
+  const others = Promise.all([
+    ask(leadFunnel, {}),
+    ask(pipelineAnalytics, { days: page.days }),
+    ask(dealsRetrospective, { days: page.days }),
+  ]);
+  const sends = await ask(sendAnalytics, scope);
+  if (load !== loads) return;
+  page.sends =
+    sends.ok && (sends.window.sends > 0 || sends.seqNames.length > 0 || page.seq !== 'all' || page.acct !== 'all') ? sends : undefined;
+  page.trouble = sends.ok ? '' : sends.error;
+  if (page.sends) _epRender();
+  const [leads, pipeline, reasons] = await others;
+  if (load !== loads) return;
+  page.leads = leads.ok ? leads : undefined;
+  page.pipeline = pipeline.ok ? pipeline : undefined;
+  page.reasons = reasons.ok ? reasons : undefined;
+  page.isLoading = false;
+  _epRender();
+}
+
+export function _epSetSeq(value: string): void {
+  page.seq = value;
+  void _epLoad();
+}
+
+export function _epSetAcct(value: string): void {
+  page.acct = value;
+  void _epLoad();
+}
+
+export async function _epSync(pressed: HTMLButtonElement): Promise<void> {
+  await on._trackSync(pressed);
+  await Promise.all([on._trackListRender('trkBody', ''), _epLoad()]);
+}

@@ -1,0 +1,122 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { tableName } from '#core/shared/records.ts';
+import { leadFunnel, pipelineAnalytics, sendAnalytics } from '../../shared/analysis.ts';
+import { openingWord, series } from './analytics.ts';
+import { lintOne, readDns } from './deliverability.ts';
+import { makeMemo } from './memo.ts';
+import { _paNear, paWonAt } from './pipeline.ts';
+import { wasAnswered, type Tracked } from './sends.ts';
+
+const day = 86_400_000;
+
+async function start(): Promise<TestApp> {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  return app;
+}
+
+test('an answer counts for the latest mail before it, after a minute and within 30 days', () => {
+  const rows: [sends: number[], answers: number[], first: boolean][] = [
+    [[0], [30_000], false],
+    [[0], [120_000], true],
+    [[0, 4 * day], [5 * day], false],
+    [[0], [31 * day], false],
+  ];
+  for (const [sends, answers, first] of rows) expect([answers, wasAnswered(0, sends, answers)]).toEqual([answers, first]);
+  expect(wasAnswered(4 * day, [0, 4 * day], [5 * day])).toBe(true);
+  expect(openingWord('RE: [EXTERNAL] Quick question')).toBe('quick');
+  const at = (time: number): Tracked => ({ time }) as Tracked;
+  expect(series([at(0), at(6 * day), at(7 * day)], 90).map(({ n }) => n)).toEqual([2, 1]);
+});
+
+test('sends are told by person, sequence and trait; a scanner’s open is none', async () => {
+  const app = await start();
+  const ago = (ms: number): string => new Date(Date.now() - ms).toISOString();
+  const sent = ago(4 * day);
+  const track = (id: string, more: object): Promise<unknown> =>
+    app.store.put('email_track', { id, toKey: `${id}@quill.example`, subject: 'Is 5 enough?', sentAt: sent, ...more });
+  await track('a', { openCount: 1, firstOpenAt: ago(3 * day), sequenceName: 'Spring', sequenceId: 's', stepNum: 1 });
+  await track('b', { openCount: 1, firstOpenAt: new Date(Date.parse(sent) + 3000).toISOString(), accountEmail: 'ann@quill.example' });
+  await app.store.put(tableName('email'), { id: 'm', addr: 'a@quill.example', from: 'a@quill.example', date: ago(2 * day) });
+  const all = await app.api(sendAnalytics, { days: 30 });
+  expect(all).toMatchObject({
+    totals: { n: 2, opens: 1, replies: 1, suspectOpens: 1 },
+    subjects: [{ label: 'Is 5 enough?', n: 2 }],
+    sequences: [{ label: 'Spring', seqId: 's', steps: [{ step: 1, n: 1, matureN: 1 }] }],
+    acctNames: ['ann@quill.example'],
+  });
+  expect(await app.api(sendAnalytics, { days: 30, seq: '__none__' })).toMatchObject({ totals: { n: 1, opens: 0 } });
+});
+
+test('a silent resolver is no missing record, and is asked again', async () => {
+  const app = await start();
+  await app.saveConfig({ dnsUrl: 'http://127.0.0.1:9' });
+  const block = await readDns(app, 'quill.example', 'ann@quill.example', ['127.0.0.1:9']);
+  expect([block.mx, block.spf, block.dmarc, block.dkim].map((check) => [check?.ok, check?.unknown])).toEqual(Array(4).fill([false, true]));
+  expect(await readDns(app, 'gmail.com', 'ann@gmail.com')).toMatchObject({ freebie: true, spf: null });
+
+  const memo = makeMemo();
+  const work = vi.fn(async () => 1);
+  expect(await Promise.all([memo('a', 1000, work), memo('a', 1000, work)])).toEqual([1, 1]);
+  expect(work).toHaveBeenCalledTimes(1);
+  await expect(memo('b', 1000, () => Promise.reject(new Error('no')))).rejects.toThrow('no');
+  expect([await memo('b', 1000, work), memo.size()]).toEqual([1, 2]);
+
+  const issues = (subject: string, body = ''): string[] => lintOne('x', subject, body).findings.map(({ issue }) => issue);
+  expect(issues('ROI for the CFO')).toEqual([]);
+  expect(issues('BIG NEWS!!', `<a href="https://x.example">one</a> ${'word '.repeat(23)}`)).toEqual([
+    'Shouty subject',
+    'Stacked punctuation in subject',
+    'Thin body around a link',
+  ]);
+});
+
+test('a slip of the pen joins the right competitor, and a lead is followed to its win', async () => {
+  const near: [string, string, boolean][] = [
+    ['nordlight', 'nordlihgt', true],
+    ['nordlight', 'nordligt', true],
+    ['nordlight', 'nordlicht', true],
+    ['nordlight', 'northlicht', false],
+    ['abc', 'abd', false],
+  ];
+  for (const [a, b, is] of near) expect([a, b, _paNear(a, b)]).toEqual([a, b, is]);
+  const app = await start();
+  await app.store.put('lead', {
+    id: 'l',
+    name: 'Dana',
+    source: 'Fair',
+    contactId: 'c',
+    convertedAt: '2026-02-11',
+    createdAt: '2026-02-01',
+  } as never);
+  await app.store.put('contact', { id: 'c', firstName: 'Dana', leadId: 'l' });
+  const stageHistory = [
+    { stage: 'Proposal', at: '2026-03-01' },
+    { stage: 'Closed Won', at: '2026-03-05' },
+  ];
+  const deal = {
+    id: 'd',
+    name: 'Sensors',
+    contactId: 'c',
+    stage: 'Closed Won',
+    amount: 1200,
+    competitor: 'Nordlihgt',
+    createdAt: '2026-02-21',
+    closeDate: '2026-03-05',
+    stageHistory,
+  };
+  await app.store.put('opportunity', deal as never);
+  expect(new Date(paWonAt(app.store.get('opportunity', 'd')!)!).toISOString()).toContain('2026-03-05');
+  expect(await app.api(leadFunnel, {})).toMatchObject({
+    totals: { leads: 1, opp: 1, won: 1 },
+    rates: { convert: 100, toClose: 100 },
+    bySource: [{ source: 'Fair', won: 1 }],
+  });
+  expect(await app.api(pipelineAnalytics, { days: 3650 })).toMatchObject({
+    totals: { won: 1, wonValue: 1200, winRate: 100 },
+    competition: { contested: { deals: 1 }, byCompetitor: [{ name: 'Nordlihgt' }] },
+    sources: [{ source: 'Fair', won: 1 }],
+  });
+});

@@ -1,0 +1,208 @@
+import { Resolver } from 'node:dns/promises';
+import type { App } from '#core/server/app.ts';
+import { address } from '#core/shared/addresses.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import type { Deliverability, DnsBlock, Finding } from '../../shared/analysis.ts';
+import { makeMemo } from './memo.ts';
+import { dayMs, trackedSends } from './sends.ts';
+
+const selectors = ['google', 'selector1', 'selector2', 'default', 'k1', 's1', 's2', 'mail', 'smtp', 'dkim'];
+const goodForMs = 6 * 3_600_000;
+const memo = makeMemo();
+
+/** Where names are asked for; undefined stands for the system's own servers. */
+export type DnsServers = readonly string[] | undefined;
+
+function ask(servers: DnsServers): Resolver {
+  const resolver = new Resolver({ timeout: 2500, tries: 1 });
+  if (servers) resolver.setServers(servers);
+  return resolver;
+}
+const isAbsent = (error: unknown): boolean => ['ENOTFOUND', 'ENODATA'].includes((error as NodeJS.ErrnoException).code ?? '');
+
+/** The texts under a name, none where it has none; undefined where it could not be looked up. */
+export async function txtLookup(app: App, name: string, servers?: DnsServers): Promise<string[] | undefined> {
+  for (let tries = 0; tries < 2; tries += 1) {
+    try {
+      return (await ask(servers).resolveTxt(name)).map((parts) => parts.join(''));
+    } catch (error) {
+      if (isAbsent(error)) return [];
+    }
+  }
+  try {
+    const url = `${address(app.loadConfig(), 'dnsUrl')}?${new URLSearchParams({ name, type: 'TXT' })}`;
+    const answer = await app.fetch('Check the DNS records of your mail domain', url, { signal: AbortSignal.timeout(5000) });
+    const { Status, Answer } = (await answer.json()) as { Status?: number; Answer?: { type: number; data: string }[] };
+    if (Status === 3) return [];
+    if (Array.isArray(Answer))
+      return Answer.filter(({ type }) => type === 16).map(({ data }) => data.replace(/^"|"$/g, '').replaceAll('" "', ''));
+    return Status === 0 ? [] : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+const holdsKey = (text: string): boolean => /v=DKIM1|k=rsa|p=[A-Za-z0-9+/]{20}/.test(text);
+
+export async function readDns(app: App, domain: string, account: string, servers?: DnsServers): Promise<DnsBlock> {
+  const own = { domain, account, checkedAt: new Date(app.now()).toISOString() };
+  if (isFreeMail(domain)) return { ...own, freebie: true, mx: null, spf: null, dmarc: null, dkim: null };
+  const hosts = ask(servers)
+    .resolveMx(domain)
+    .then(
+      (found) =>
+        found
+          .toSorted((a, b) => a.priority - b.priority)
+          .slice(0, 4)
+          .map(({ exchange }) => exchange),
+      (error: unknown) => (isAbsent(error) ? [] : undefined),
+    );
+  const probes = selectors.map((selector) => txtLookup(app, `${selector}._domainkey.${domain}`, servers));
+  const [mx, texts, policies, keys] = await Promise.all([
+    hosts,
+    txtLookup(app, domain, servers),
+    txtLookup(app, `_dmarc.${domain}`, servers),
+    Promise.all(probes),
+  ]);
+  const spf = texts?.find((text) => /^\s*v=spf1\b/i.test(text)) ?? '';
+  const dmarc = policies?.find((text) => /^\s*v=DMARC1\b/i.test(text)) ?? '';
+  const found = selectors.filter((_, at) => keys[at]?.some(holdsKey));
+  const block: DnsBlock = {
+    ...own,
+    freebie: false,
+    mx: { ok: Boolean(mx?.length), unknown: !mx, hosts: mx ?? [] },
+    spf: { ok: Boolean(spf), unknown: !texts, record: spf.slice(0, 300), viaGoogle: spf.includes('_spf.google.com') },
+    dmarc: {
+      ok: Boolean(dmarc),
+      unknown: !policies,
+      policy: /\bp=([a-z]+)/i.exec(dmarc)?.[1]?.toLowerCase() ?? '',
+      record: dmarc.slice(0, 300),
+    },
+    dkim: { ok: found.length > 0, unknown: !found.length && keys.some((key) => !key), found, probed: selectors },
+  };
+  return block;
+}
+
+class NotSure extends Error {
+  readonly block: DnsBlock;
+  constructor(block: DnsBlock) {
+    super('some records could not be looked up');
+    this.block = block;
+  }
+}
+
+/** Kept for six hours, unless something could not be looked up. */
+function dnsOf(app: App, domain: string, account: string): Promise<DnsBlock> {
+  return memo(domain, goodForMs, async () => {
+    const block = await readDns(app, domain, account);
+    if ([block.mx, block.spf, block.dmarc, block.dkim].some((check) => check?.unknown)) throw new NotSure(block);
+    return block;
+  }).catch((error: unknown) => {
+    if (error instanceof NotSure) return error.block;
+    throw error;
+  });
+}
+
+const accepted = new Set(
+  'RE FW FWD FYI ROI CRM SaaS API CEO CFO CTO COO USA UPS PDF RFP RFQ SLA KPI FAQ ASAP EOD NDA SOW QBR VIP LLC INC'.split(' '),
+);
+const spamPhrases = [
+  'act now',
+  'limited time',
+  '100% free',
+  'risk free',
+  'risk-free',
+  'no obligation',
+  'click here',
+  'buy now',
+  'order now',
+  'cash bonus',
+  'double your',
+  'guaranteed',
+  'winner',
+  'congratulations',
+  'urgent',
+  'once in a lifetime',
+  'cheap',
+  'extra income',
+  'lowest price',
+  'this is not spam',
+];
+
+/** What in a mail's copy reads as spam to filters, and whether it offers a way out. */
+export function lintOne(where: string, subject: string, body: string): { findings: Finding[]; hasWayOut: boolean } {
+  const plain = body.replace(/<[^>]{0,5000}>/g, ' ').replace(/&#?\w{1,10};/g, ' ');
+  const shouted = (subject.match(/\b[A-Z]{3,}\b/g) ?? []).filter((word) => !accepted.has(word));
+  const said = `${subject} ${plain}`.toLowerCase();
+  const phrases = spamPhrases.filter((phrase) => said.includes(phrase));
+  const links = body.match(/https?:\/\//gi)?.length ?? 0;
+  const words = plain.split(/\s+/).filter(Boolean).length;
+  const tests: [boolean, Finding['level'], string, string][] = [
+    [
+      shouted.length >= 2,
+      'warn',
+      'Shouty subject',
+      `${shouted.slice(0, 4).join(' ')} — multiple ALL-CAPS words read as spam to filters and humans alike.`,
+    ],
+    [subject.length > 90, 'info', 'Long subject', `${subject.length} characters — it will be truncated in every inbox list.`],
+    [/[!?]\s*[!?]/.test(subject), 'warn', 'Stacked punctuation in subject', 'Repeated ! or ? is a classic filter feature.'],
+    [phrases.length > 0, 'warn', 'Spam-trigger phrasing', phrases.slice(0, 5).join(', ')],
+    [links > 5, 'warn', `${links} links in one email`, 'Link-heavy mail scores worse — one or two is the sweet spot.'],
+    [links >= 1 && words < 25, 'info', 'Thin body around a link', `${words} words plus a link is a low-content pattern filters dislike.`],
+  ];
+  return {
+    findings: tests.flatMap(([applies, level, issue, detail]) => (applies ? [{ where, level, issue, detail }] : [])),
+    hasWayOut: /unsubscribe|opt[ -]?out|stop receiving|no longer wish|remove me|not the right person/i.test(plain),
+  };
+}
+
+export async function checkDeliverability(app: App, days: number): Promise<Deliverability> {
+  const { store } = app;
+  const { fromEmail, userEmail, gmailEmail } = app.loadConfig();
+  const account = String(fromEmail || gmailEmail || userEmail || '').toLowerCase();
+  const domain = account.split('@')[1] ?? '';
+  const dns = domain ? dnsOf(app, domain, account) : null;
+  const all = await trackedSends(app);
+  const sends = all.filter(({ time }) => time >= app.now() - days * dayMs);
+  const engaged = new Set(all.flatMap(({ opened, clicked, address: to }) => (opened || clicked ? to : [])));
+  const contacts = await store.findLiteSoon('contact', ['email', 'status']);
+  const dead = new Set(
+    contacts.flatMap(({ email, status }) =>
+      /^(?:undeliverable|bounced)$/i.test(String(status ?? '')) ? String(email ?? '').toLowerCase() : [],
+    ),
+  );
+  const hasBounced = ({ bounce, bounced, address: to }: (typeof sends)[number]): boolean => Boolean(bounce || bounced || dead.has(to));
+  const bounced = sends.filter(hasBounced).length;
+  const neverEngaged = sends.filter(({ address: to }) => !engaged.has(to)).length;
+  const perDomain = Map.groupBy(sends, ({ address: to }) => (to.indexOf('@') > 0 ? to.slice(to.indexOf('@') + 1) : ''));
+  const copy = store.getAll('followup').slice(0, 200);
+  const linted = copy.map(({ name = '', subject = '', body = '' }) => lintOne(name || subject, subject, String(body)));
+  return {
+    ok: true,
+    dns: await dns,
+    sending: {
+      sends: sends.length,
+      opened: sends.filter(({ opened }) => opened).length,
+      replied: sends.filter(({ replied }) => replied).length,
+      bounced,
+      bounceRate: sends.length && bounced / sends.length,
+      undeliverableContacts: dead.size,
+      neverEngaged,
+      neverEngagedShare: sends.length && neverEngaged / sends.length,
+      byDay: Object.fromEntries(
+        [...Map.groupBy(sends, ({ time }) => new Date(time).toISOString().slice(0, 10))].map(([day, list]) => [day, list.length]),
+      ),
+      domains: [...perDomain]
+        .filter(([name]) => name)
+        .map(([name, list]) => ({
+          domain: name,
+          sends: list.length,
+          opens: list.filter(({ opened }) => opened).length,
+          replies: list.filter(({ replied }) => replied).length,
+        }))
+        .toSorted((a, b) => b.sends - a.sends)
+        .slice(0, 20),
+    },
+    findings: linted.flatMap(({ findings }) => findings).slice(0, 40),
+  };
+}
