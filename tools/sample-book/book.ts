@@ -16,6 +16,7 @@ import { makeLead } from './leads.ts';
 import { makeLists, makePartners } from './lists.ts';
 import { makePhoneNotes } from './phone-notes.ts';
 import { makeSequences } from './sequences.ts';
+import { makeTracked } from './tracked.ts';
 import { makeTemplates } from './templates.ts';
 import { inventThread, noticeThread, threadMails, toldThread, type Thread } from './mails.ts';
 import { makePerson } from './people.ts';
@@ -140,6 +141,10 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   yield* makeZones(clients, calendar);
   yield* makeShares(clients, calendar);
   yield* makeSequences(size.contacts, now);
+  yield* makeTracked(
+    clients.flatMap(({ people }) => people),
+    now,
+  );
   yield* makeAutomations(clients, calendar);
   yield* makeProposals(clients, now);
   yield* makeBriefs(clients, now);

@@ -108,7 +108,7 @@ export function dealTiles({ totals }: PipelineAnalytics): Tile[] {
 }
 
 const titled = (title: string, note: string, body: Html): Html =>
-  card({ title, body: html`${note && html`<p class="hint">${note}</p>`}<div class="zva-body">${body}</div>` });
+  card({ title, body: html`<div class="zva-body">${note && html`<p class="zva-note">${note}</p>`}${body}</div>` });
 
 const levels = { green: 'Good', amber: 'Watch', red: 'Fix', info: 'Info' } as const;
 /** A tag of one check: its name, and how it stands. */
@@ -297,7 +297,8 @@ export function drawLeads({ totals, rates, avgDays, bySource }: LeadFunnel): Htm
 }
 
 export function drawNothing(): Html {
-  const text = page.trouble || html`No tracking data yet. Turn on <b>Track opens & clicks</b> in Settings and send a few emails.`;
+  const text =
+    page.trouble || html`<span>No tracking data yet. Turn on <b>Track opens & clicks</b> in Settings and send a few emails.</span>`;
   return html`${pageHead({ title: 'Analysis' })}${empty({ text })}`;
 }
 
