@@ -18,6 +18,7 @@ const linesOf = (text: string): string[] => text.split('\n').flatMap((line) => l
 
 /** Shows the record anew wherever it is open. */
 export async function _lhRerender(entityType: string, entityId: string): Promise<void> {
+  if (entityType === 'shared_room') return on.loadSharedRoom(entityId);
   const shown = on._entityDetailState;
   if (shown?.type === entityType && shown.id === entityId) await on._entityReloadRecord();
 }

@@ -45,19 +45,24 @@ function activityTouches(activity: Activity): Touch[] {
   return held ? [...new Set([activity.contactId, ...(activity.contactIds ?? [])])].map((id) => ({ who: [id], ...held })) : [];
 }
 
+interface With {
+  /** The account whose activities count, also where they name several of its people. */
+  companyId: string;
+  people: readonly Contact[];
+  /** Reads the mails of these people alone, and not all of the account's. */
+  byPerson?: boolean;
+}
+
 /** Each mail once: what the app sent comes back from the mailbox as a copy. */
-async function touchesOf(store: Store, companyId: string, people: readonly Contact[]): Promise<Touch[]> {
+async function touchesOf(store: Store, { companyId, people, byPerson = !companyId }: With): Promise<Touch[]> {
   const contactId = people.map(({ id }) => id);
   const addresses = people.flatMap(({ email, altEmail }) => [email, altEmail].flatMap((one) => one?.trim().toLowerCase() || []));
-  const [rows, synced, activities] = await Promise.all(
-    companyId
-      ? [store.find('email_send', { companyId }), store.find('email', { companyId }), store.find('activity', { companyId })]
-      : [
-          store.findAny('email_send', { contactId, email: addresses }),
-          store.findAny('email', { contactId, addr: addresses }),
-          store.findAny('activity', { contactId }),
-        ],
-  );
+  const account = { companyId: companyId ? [companyId] : [] };
+  const [rows, synced, activities] = await Promise.all([
+    store.findAny('email_send', byPerson ? { contactId, email: addresses } : account),
+    store.findAny('email', byPerson ? { contactId, addr: addresses } : account),
+    store.findAny('activity', { contactId, ...account }),
+  ]);
   const own = rows.filter(_mailHappened);
   const known = new Set(own.flatMap(({ messageId }) => messageId || []));
   const copies = synced.filter(({ messageId }) => !messageId || !known.has(messageId));
@@ -69,14 +74,15 @@ async function touchesOf(store: Store, companyId: string, people: readonly Conta
 }
 
 /** Adds up, for each of these people, the mails and the held meetings and calls that are filed with their account. */
-export async function communicationWith(store: Store, companyId: string, people: readonly Contact[]): Promise<Map<string, Communication>> {
+export async function communicationWith(store: Store, wanted: With): Promise<Map<string, Communication>> {
+  const { people } = wanted;
   const found = new Map(people.map(({ id }) => [id, addUp([])]));
   const known = new Map(
     people.flatMap(({ id, email, altEmail }) =>
       [id, email, altEmail].flatMap((key) => (key ? [[key.trim().toLowerCase(), id] as const] : [])),
     ),
   );
-  for (const { who, counts, at } of await touchesOf(store, companyId, people)) {
+  for (const { who, counts, at } of await touchesOf(store, wanted)) {
     const own = found.get(who.map((key) => known.get(key?.toLowerCase() ?? '')).find(Boolean) ?? '');
     if (!own) continue;
     for (const count of counts) own[count]++;

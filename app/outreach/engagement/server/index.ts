@@ -10,7 +10,7 @@ export const engagement: ServerFeature = {
   services: [
     provide(communications, ({ store, now }) => ({
       async with(companyId, people) {
-        const each = await communicationWith(store, companyId, people);
+        const each = await communicationWith(store, { companyId, people, byPerson: true });
         const metrics = new Map([...each].map(([id, one]) => [id, metricsOf(one, now())]));
         return { ...metricsOf(addUp(each.values()), now()), each: metrics };
       },
