@@ -54,10 +54,13 @@ function fit({ icpGrade, icpScore, fit: text, analyzedAt }: StoredAnalysis, acco
     <div id="${area}" class="fit-area">${known || html`<p class="muted">How well this account fits your target customer has not been looked at yet.</p>`}</div>`;
 }
 
-function person({ id, name, title, power, powerLabel, engaged, evidence, engagement, toneLabel }: PersonStanding): Html {
+function person({ id, name, title, power, powerLabel, effPower, engaged, evidence, engagement, toneLabel }: PersonStanding): Html {
   const own = {
     class: `power ${on._gradeTone(power)}`,
-    title: power === '—' ? undefined : ['Power ' + power, powerLabel].filter(Boolean).join(' · '),
+    title:
+      power === '—'
+        ? undefined
+        : ['Power ' + power, powerLabel, effPower !== power && `${effPower} as far as you are in touch`].filter(Boolean).join(' · '),
   };
   const chips = html`${engagement && on._engChip(engagement)}${toneLabel && on._toneChip(toneLabel)}`;
   const open = { type: 'button', class: 'cut', onclick: call('_openEntityPage', 'contact', id) };
