@@ -48,7 +48,7 @@ async function ask(app: TestApp, { method, path, sent, rawBody }: Answered, at: 
 }
 
 /** They open programs of this computer, lock the app or never end. */
-const leftOut = /^\/(?:events|api\/(?:lock|run|print|apps\/open|save-eml|export\/contacts-app|spotlight)\b)/;
+const leftOut = /^\/(?:events|api\/(?:lock|run|print|apps\/open|save-eml|export\/contacts-app|report-pdf|spotlight)\b)/;
 
 test('no route fails over what it was not made for', async () => {
   const app = await startTestApp(features);

@@ -1,5 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import type { App } from '#core/server/app.ts';
+import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { ai } from '#ai/models/server/door.ts';
@@ -100,9 +101,9 @@ async function saveFile(app: App, facts: PrepFacts, document: PrepDoc): Promise<
 export async function build(app: App, meetingId: string, candidate?: MeetingCandidate): Promise<PrepDoc> {
   const { store, log } = app;
   const prep = store.get('meeting_prep', meetingId);
-  if (!prep) throw new Error('There is no prep for that meeting yet -- write the prep first.');
+  if (!prep) throw new Refusal('There is no prep for that meeting yet -- write the prep first.');
   const sections = prep.sections.filter(({ text }) => text);
-  if (!sections.length) throw new Error('The prep has nothing in it yet -- write it again first.');
+  if (!sections.length) throw new Refusal('The prep has nothing in it yet -- write it again first.');
   const subject = `"${prep.subject}"`;
   const facts = await gather(app, prep, candidate);
   const parsed = fromSections(sections);
