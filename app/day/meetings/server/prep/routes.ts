@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { refuse, Reply } from '#core/server/reply.ts';
+import { Refusal, refuse, Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { PrepView } from '../../shared/prep-doc.ts';
 import * as routes from '../../shared/prep.ts';
@@ -88,6 +88,7 @@ export const prepRoutes: Answered[] = [
     try {
       return { ok: true, doc: view(await build(app, keyOf(app, sent.meetingId))) as PrepView };
     } catch (error) {
+      if (error instanceof Refusal) return refuse(409, error.message);
       app.log(`[prep-doc] POST ${routes.buildPrepDoc.path}: ${reasonOf(error)}`);
       return refuse(500, reasonOf(error) || 'The prep document could not be built.');
     }
