@@ -1,6 +1,6 @@
 /** Tries a key that was typed before it is saved. */
 import { ask, noServer } from '#core/page/ask.ts';
-import { say, typed } from '#core/page/form-lines.ts';
+import { say, show, typed } from '#core/page/form-lines.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { testApolloKey } from '#book/companies/shared/apollo-runs.ts';
 import { testCensusKey } from '#insight/maps/shared/census.ts';
@@ -10,6 +10,7 @@ async function test<Answer extends { ok: true }>(
   asked: Promise<Answer | Refused>,
   works: (answer: Answer) => string,
 ): Promise<void> {
+  show(line, true);
   say(line, 'Testing…');
   const answer = await asked;
   if (answer.ok) say(line, works(answer), 'ok');

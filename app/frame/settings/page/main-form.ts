@@ -13,7 +13,7 @@ const backends = [
 
 const key = (label: string, id: string, value: string | undefined, hint: string, test?: Call): Html =>
   field({ label, type: 'password', value, hint, more: { id }, ...(test && { end: button({ label: 'Test', small: true, press: test }) }) });
-const statusLine = (id: string): Html => html`<p id="${id}" class="says" role="status"></p>`;
+const statusLine = (id: string): Html => html`<p id="${id}" class="says" role="status" hidden></p>`;
 const number = (label: string, id: string, value: number, more = {}): Html =>
   field({ label, type: 'number', value, more: { id, min: 0, ...more } });
 

@@ -1,27 +1,17 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
-import { refuse, type Reply } from '#core/server/reply.ts';
-import { reasonOf } from '#core/server/trouble.ts';
+import { orRefusal } from '#core/server/or-refusal.ts';
 import type { Method } from '#core/shared/route.ts';
 import { afterMeeting, followUp, heldMeetings, readMeeting, type Apply } from '../../shared/after.ts';
 import type { AfterMeeting } from './after.ts';
 
 export const afterOf: Service<AfterMeeting> = service('after the meeting');
 
-/** Any failure goes back to the screen in its own words. */
-async function inWords<Answer>(
-  { log }: App,
-  { method, path }: { method: Method; path: string },
-  work: () => Answer | Promise<Answer>,
-): Promise<Answer | Reply> {
-  try {
-    return await work();
-  } catch (error) {
-    log(`[after-meeting] ${method} ${path}: ${reasonOf(error)}`);
-    return refuse(400, reasonOf(error));
-  }
-}
+const noted =
+  ({ log }: App, { method, path }: { method: Method; path: string }) =>
+  (sentence: string): void =>
+    log(`[after-meeting] ${method} ${path}: ${sentence}`);
 
 const of = { activityId: z.string() };
 const applied = z.object({
@@ -32,10 +22,12 @@ const applied = z.object({
 }) as z.ZodType<Apply>;
 
 export const afterRoutes: Answered[] = [
-  answer(heldMeetings, {}, (_, app) => inWords(app, heldMeetings, () => ({ ok: true as const, meetings: app.use(afterOf).list() }))),
-  answer(afterMeeting, of, ({ activityId }, app) => inWords(app, afterMeeting, () => app.use(afterOf).current(activityId))),
-  answer(readMeeting, of, ({ activityId }, app) => inWords(app, readMeeting, () => app.use(afterOf).read(activityId))),
+  answer(heldMeetings, {}, (_, app) =>
+    orRefusal(() => ({ ok: true as const, meetings: app.use(afterOf).list() }), noted(app, heldMeetings)),
+  ),
+  answer(afterMeeting, of, ({ activityId }, app) => orRefusal(() => app.use(afterOf).current(activityId), noted(app, afterMeeting))),
+  answer(readMeeting, of, ({ activityId }, app) => orRefusal(() => app.use(afterOf).read(activityId), noted(app, readMeeting))),
   answer(followUp, applied, (wanted, app) =>
-    inWords(app, followUp, async () => ({ ok: true as const, ...(await app.use(afterOf).apply(wanted)) })),
+    orRefusal(async () => ({ ok: true as const, ...(await app.use(afterOf).apply(wanted)) }), noted(app, followUp)),
   ),
 ];

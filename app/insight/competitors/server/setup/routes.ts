@@ -1,8 +1,8 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { refuse, type Reply } from '#core/server/reply.ts';
-import { reasonOf } from '#core/server/trouble.ts';
+import { orRefusal } from '#core/server/or-refusal.ts';
+import type { Reply } from '#core/server/reply.ts';
 import { isTableName, type TableName } from '#core/shared/records.ts';
 import type { Method } from '#core/shared/route.ts';
 import { addCompetitor, attachToCompetitor, competitorSetup, competitorSources, readCompetitorPage } from '../../shared/setup.ts';
@@ -13,33 +13,26 @@ export const which: { type: z.ZodType<TableName>; id: z.ZodType<string> } = {
   id: z.string().min(1),
 };
 
-/** Any failure goes back to the screen in its own words. */
-async function inWords<Answer extends object>(
+function answered<Answer extends object>(
   { log }: App,
   { method, path }: { method: Method; path: string },
-  work: Promise<Answer>,
+  work: () => Promise<Answer>,
 ): Promise<(Answer & { ok: true }) | Reply> {
-  try {
-    return { ok: true, ...(await work) };
-  } catch (error) {
-    log(`[competitors] ${method} ${path}: ${reasonOf(error)}`);
-    return refuse(400, reasonOf(error));
-  }
+  return orRefusal(
+    async () => ({ ok: true as const, ...(await work()) }),
+    (sentence) => log(`[competitors] ${method} ${path}: ${sentence}`),
+  );
 }
 const text = z.string().optional();
 
 export const answerSetup: Answered[] = [
-  answer(competitorSetup, {}, (_, app) => inWords(app, competitorSetup, overview(app))),
-  answer(addCompetitor, { name: z.string(), type: text, website: text }, (sent, app) => inWords(app, addCompetitor, add(app, sent))),
-  answer(competitorSources, which, ({ type, id }, app) => inWords(app, competitorSources, sources(app, type, id))),
+  answer(competitorSetup, {}, (_, app) => answered(app, competitorSetup, () => overview(app))),
+  answer(addCompetitor, { name: z.string(), type: text, website: text }, (sent, app) => answered(app, addCompetitor, () => add(app, sent))),
+  answer(competitorSources, which, ({ type, id }, app) => answered(app, competitorSources, () => sources(app, type, id))),
   answer(readCompetitorPage, { ...which, url: z.string() }, ({ type, id, url }, app) =>
-    inWords(app, readCompetitorPage, readPage(app, type, id, url)),
+    answered(app, readCompetitorPage, () => readPage(app, type, id, url)),
   ),
   answer(attachToCompetitor, { ...which, docIds: z.array(z.string()) }, ({ type, id, docIds }, app) =>
-    inWords(
-      app,
-      attachToCompetitor,
-      attach(app, type, id, docIds).then((attached) => ({ attached })),
-    ),
+    answered(app, attachToCompetitor, async () => ({ attached: await attach(app, type, id, docIds) })),
   ),
 ];
