@@ -1,15 +1,12 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { z } from 'zod';
 import { companyFields } from '#book/companies/shared/company.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { writeZip } from '#core/server/zip-writer.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { fieldsOf, labelOf, SUPERSEDED } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { toCsv, workbookFiles, type Sheet } from '#book/records/shared/sheet-files.ts';
+import { toCsv, type Sheet } from '#book/records/shared/sheet-files.ts';
+import { workbookFile } from '#book/records/server/door.ts';
 import { exportList, type ListBundle } from '../shared/rule-routes.ts';
 import { findList, noSuchList, type StoredList } from './answer-lists.ts';
 import { linkedTo } from './answer-members.ts';
@@ -44,20 +41,6 @@ function sheetOf(name: string, accounts: readonly Account[]): Sheet {
   return { name, headings: fields.map(labelOf), rows: accounts.map((account) => fields.map((field) => account[field] ?? '')) };
 }
 
-async function workbook(sheet: Sheet): Promise<Buffer> {
-  const folder = await mkdtemp(join(tmpdir(), 'zovira-list-'));
-  try {
-    const path = join(folder, 'list.xlsx');
-    await writeZip(
-      path,
-      Object.entries(workbookFiles([sheet])).map(([name, text]) => ({ name, data: Buffer.from(text) })),
-    );
-    return await readFile(path);
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
-}
-
 const mimes = { xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet', csv: 'text/csv' } as const;
 
 export const answerExportList: Answered = answer(
@@ -70,7 +53,7 @@ export const answerExportList: Answered = answer(
     const accounts = await accountsOn(app, list);
     if (!format) return { ok: true, bundle: { name, accounts } };
     const sheet = sheetOf(name, accounts);
-    const bytes = format === 'csv' ? Buffer.from(toCsv(sheet)) : await workbook(sheet);
+    const bytes = format === 'csv' ? Buffer.from(toCsv(sheet)) : await workbookFile(sheet);
     const filename = `${name.replace(/[^\w -]/g, '').trim() || 'list'}.${format}`;
     return { ok: true, dataB64: bytes.toString('base64'), count: accounts.length, mime: mimes[format], filename };
   },

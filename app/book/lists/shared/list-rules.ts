@@ -1,6 +1,5 @@
 import type { AnyRecord } from '#core/shared/records.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
-import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isOrder, passesOrder } from '#book/records/shared/order.ts';
@@ -30,7 +29,7 @@ export function _listCondMatch(record: object, { field, op = 'eq', value }: List
   if (!field) return false;
   const cell = cellText(_listFieldVal(record, field)).toLowerCase();
   const target = String(value ?? '').toLowerCase();
-  if (isOrder(op)) return passesOrder(op, cell, target, (text) => readAmount(text, '.') ?? Number.parseFloat(text.replace(/[^\d.-]/g, '')));
+  if (isOrder(op)) return passesOrder(op, cell, target);
   return Object.hasOwn(textTests, op) && Boolean(textTests[op]?.(cell, target));
 }
 

@@ -8,6 +8,7 @@ import type { TypeDefinition } from '../shared/type-definition.ts';
 import type { ValueKind } from '../shared/typed-field.ts';
 
 export { contentLines, escapeText } from './export/content-lines.ts';
+export { workbookFile } from './export/workbook-file.ts';
 
 export interface DuplicateCandidate {
   id: string;

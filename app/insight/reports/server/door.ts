@@ -1,27 +1,8 @@
 import { service, type Service } from '#core/server/feature.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
-import type { ReportFilter } from '../shared/report-values.ts';
-import type { ReportType } from './reports/schema.ts';
+import type { DataReport, DataReportSpec, ReportType } from '../shared/data-report.ts';
 
-export interface DataReportSpec {
-  entityType: string;
-  /** The columns. `company.companyCity` is a field of the row's company, `buyer.email` one of the record that its field `buyer` names. */
-  fields?: string[];
-  filters?: { [field: string]: ReportFilter };
-  groupBy?: string | null;
-  sortBy?: string | null;
-  sortDir?: string;
-  /** The window around today: whole days back and ahead. */
-  days?: number;
-  futureDays?: number;
-  dateField?: string;
-}
-export interface DataReport {
-  records: AnyRecord[];
-  fields: string[];
-  /** A row whose value is a list counts in each of its groups. */
-  groups: { key: string; count: number }[];
-}
+export type { DataReport, DataReportSpec };
 
 export interface Reports {
   /** What a report can be made of: types, their fields, those of other records, and dates. */

@@ -1,16 +1,23 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { fieldsOf } from '#book/records/shared/columns.ts';
+import { answerActivity } from './activity/answer-activity.ts';
 import { answerAnalysis } from './analysis/index.ts';
 import { answerBrandKits } from './answer-brand-kits.ts';
+import { answerDataReports } from './data/answer-data.ts';
+import { dropOldPages } from './data/shared-pages.ts';
 import { measures, reports as reportsService } from './door.ts';
 import { _dataReportRun } from './reports/data-report.ts';
 import { measured, measureAll } from './reports/measures.ts';
 import { _rptSchema } from './reports/schema.ts';
+import { answerSpecs } from './spec/answer-spec.ts';
 
 export const reports: ServerFeature = {
   services: [
     provide(reportsService, (app) => ({ _rptSchema: () => _rptSchema(app), _dataReportRun: (spec) => _dataReportRun(app, spec) })),
     provide(measures, (app) => ({ of: (type) => fieldsOf(measured, type) ?? [], all: (type) => measureAll(app, type) })),
   ],
-  routes: [...answerBrandKits, ...answerAnalysis],
+  routes: [...answerBrandKits, ...answerAnalysis, ...answerDataReports, ...answerActivity, ...answerSpecs],
+  start(app) {
+    app.every('reports that were shared a day ago', 3_600_000, () => dropOldPages(app));
+  },
 };

@@ -1,3 +1,5 @@
+import { cellText } from '#book/records/shared/cell-value.ts';
+
 export interface ReportTable {
   records: readonly { readonly [field: string]: unknown }[];
   fields: readonly string[];
@@ -24,4 +26,13 @@ export function _rptMarkdown({ records, fields }: ReportTable, chosen: readonly 
 function cellOf(value: unknown): string {
   const text = value && typeof value === 'object' ? JSON.stringify(value) : String(value ?? '');
   return text.replaceAll('|', '\\|').replace(/\s+/g, ' ').slice(0, 60);
+}
+
+/** Every row of a report, under its labels where there is one for each column. */
+export function reportTable({ records, fields }: ReportTable, labels: readonly string[] = []): string {
+  const line = (cells: readonly string[]): string => `| ${cells.join(' | ')} |`;
+  const guarded = (value: unknown): string => cellText(value).replaceAll('\\', '\\\\').replaceAll('|', '\\|').replace(/\s+/g, ' ');
+  const heads = labels.length === fields.length ? labels : fields;
+  const rows = records.map((record) => line(fields.map((field) => guarded(record[field]))));
+  return [line(heads.map(guarded)), line(fields.map(() => '---')), ...rows].join('\n');
 }

@@ -16,7 +16,7 @@ const tests: { readonly [op: string]: (value: string, target: string) => boolean
 export function filterTest(filter: ReportFilter): (value: unknown) => boolean {
   const { op, value: wanted } = filter && typeof filter === 'object' ? filter : { op: 'eq', value: filter };
   const target = cellText(wanted).toLowerCase();
-  if (isOrder(op)) return (value) => passesOrder(op, cellText(value), target, Number.parseFloat);
+  if (isOrder(op)) return (value) => passesOrder(op, cellText(value), target);
   const test = Object.hasOwn(tests, op) ? tests[op] : undefined;
   return (value) => !test || test(cellText(value).toLowerCase(), target);
 }

@@ -9,6 +9,7 @@ test('a row passes a filter by its text, its day or its number', () => {
     ['2026-09-12', { op: 'gt', value: '2026-10-01' }, false],
     ['2026-10-01T08:00:00Z', { op: 'lte', value: '2026-10-01' }, true],
     ['abc', { op: 'gt', value: 5 }, false],
+    ['$1,200', { op: 'gt', value: '1,000' }, true],
     ['12 seats', { op: 'gte', value: '12' }, true],
     [[{ name: 'Ana' }], { op: 'contains', value: 'AN' }, true],
     [null, { op: 'empty' }, true],

@@ -7,8 +7,8 @@ import { comparePlaces, placeOf, type Place } from '#book/records/shared/cell-or
 import { _rowVal } from '#book/records/shared/cell-value.ts';
 import { fieldsOf } from '#book/records/shared/columns.ts';
 import { customTypes, rows as recordRows } from '#book/records/server/door.ts';
+import type { DataReport, DataReportSpec } from '../../shared/data-report.ts';
 import { _keysOf, filterTest } from '../../shared/report-values.ts';
-import type { DataReport, DataReportSpec } from '../door.ts';
 import { _rptJoin, joinRecords } from './join.ts';
 import { addMeasures, measured, usedToMeasure } from './measures.ts';
 
@@ -31,7 +31,7 @@ export async function _dataReportRun(app: App, spec: DataReportSpec): Promise<Da
 }
 
 /** The rows with every field that the report names, also those of other records and those that are counted. */
-async function readRows(app: App, spec: DataReportSpec): Promise<AnyRecord[]> {
+export async function readRows(app: App, spec: DataReportSpec): Promise<AnyRecord[]> {
   const type = tableName(spec.entityType);
   const { fields = ['name'], filters = {}, groupBy, sortBy, dateField } = spec;
   const named = [...new Set([...fields, ...Object.keys(filters), groupBy, sortBy, dateField])].filter((field): field is string =>

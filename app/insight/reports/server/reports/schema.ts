@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import { columns, customTypes } from '#book/records/server/door.ts';
+import type { ReportJoin, ReportType } from '../../shared/data-report.ts';
 
 const builtIn: { readonly [type: string]: string } = {
   contact: 'Contacts',
@@ -10,25 +11,6 @@ const builtIn: { readonly [type: string]: string } = {
   product: 'Products',
   activity: 'Activities',
 };
-
-/** Fields that a report takes from the record that another field names: `buyer.email`. */
-export interface ReportJoin {
-  field: string;
-  target: string;
-  label: string;
-  fields: string[];
-}
-export interface ReportType {
-  type: string;
-  label: string;
-  singular?: string;
-  /** The pack that brought the type. */
-  vertical: string;
-  builtin: boolean;
-  fields: string[];
-  joins: ReportJoin[];
-  dateFields: string[];
-}
 
 /** What a report can be made of. */
 export function _rptSchema(app: App): ReportType[] {

@@ -1,0 +1,127 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { safeFileName } from '#core/server/file-names.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { pdfPrinter } from '#book/documents/server/door.ts';
+import { _rowVal } from '#book/records/shared/cell-value.ts';
+import { messageFiles } from '#mail/mailbox/server/door.ts';
+import {
+  accountGroupings,
+  accountMail,
+  accountReport,
+  contactActivity,
+  type AccountGroup,
+  type AccountGrouping,
+  type ReportMail,
+} from '../../shared/activity.ts';
+import { allTime } from '../../shared/report-document.ts';
+import { filterTest } from '../../shared/report-values.ts';
+import { filters as filtersSent } from '../data/answer-data.ts';
+import { byCompany, emailsTo, writtenTo, type WrittenTo } from './written-to.ts';
+
+const groupings = Object.keys(accountGroupings) as AccountGrouping[];
+
+interface Member {
+  name?: string;
+  email?: string;
+  isOwner?: boolean;
+}
+
+/** The groups that a contact counts in: with an account team of three, each of them. */
+export function groupKeys({ account, contact }: WrittenTo, groupBy: AccountGrouping): string[] {
+  const team = Array.isArray(account?.['accountTeam']) ? (account['accountTeam'] as Member[]) : [];
+  if (groupBy === 'account_owner') {
+    const owner = team.find(({ isOwner }) => isOwner);
+    return [owner ? (owner.name || owner.email || 'Owner').trim() : 'No account owner'];
+  }
+  if (groupBy === 'account_team') {
+    const names = team.map(({ name, email }) => (name || email || '').trim()).filter(Boolean);
+    return names.length ? [...new Set(names)] : ['No account team'];
+  }
+  return [String(contact[groupBy] ?? '').trim() || `No ${accountGroupings[groupBy].toLowerCase()}`];
+}
+
+async function grouped(app: App, days: number, groupBy: AccountGrouping): Promise<Map<string, WrittenTo[]>> {
+  const since = days >= allTime ? '' : new Date(app.now() - days * 86_400_000).toISOString();
+  const groups = new Map<string, WrittenTo[]>();
+  await eachInSteps(await writtenTo(app, since), (person) => {
+    for (const key of groupKeys(person, groupBy)) {
+      const group = groups.get(key);
+      if (group) group.push(person);
+      else groups.set(key, [person]);
+    }
+  });
+  return groups;
+}
+
+async function writeMail(app: App, mail: ReportMail): Promise<{ file: string; pdfSidecar?: string }> {
+  const { nam, recipient, subject, htmlBody: html, textBody: text, attachPdf } = mail;
+  const folder = join(app.dataDir, 'out');
+  await mkdir(folder, { recursive: true });
+  const name = safeFileName(`Report_${nam.replace(/[^a-z0-9]/gi, '_')}_${new Date(app.now()).toISOString().replace(/[:.]/g, '-')}`);
+  const pdf = attachPdf ? await app.use(pdfPrinter).htmlToPdfBuffer(html) : undefined;
+  const pdfSidecar = `${name}.pdf`;
+  const attachments = pdf ? [{ name: pdfSidecar, mime: 'application/pdf', data: Buffer.from(pdf).toString('base64') }] : [];
+  const to = recipient ? [recipient] : [];
+  // The mark opens the file as a new message, ready to be sent.
+  const file = await app.use(messageFiles).write({ from: '', to, subject, html, text, attachments, headers: { 'X-Unsent': '1' } });
+  await writeFile(join(folder, `${name}.eml`), file);
+  if (!pdf) return { file: `${name}.eml` };
+  await writeFile(join(folder, pdfSidecar), pdf);
+  return { file: `${name}.eml`, pdfSidecar };
+}
+
+export const answerActivity: Answered[] = [
+  answer(
+    contactActivity,
+    { filters: filtersSent.optional(), brandId: z.string().optional(), title: z.string().optional() },
+    async ({ filters = {}, brandId, title }, app) => {
+      const tests = Object.entries(filters).map(([field, filter]) => ({ field, test: filterTest(filter) }));
+      const chosen = (await writtenTo(app)).filter(({ contact }) => tests.every(({ field, test }) => test(_rowVal(contact, field))));
+      const brand = brandId ? app.store.get('brand', brandId) : null;
+      return { ok: true, title: title || 'Activity Report', ...(brand && { brand }), companies: byCompany(chosen) };
+    },
+  ),
+  answer(
+    accountReport,
+    {
+      days: z.coerce.number().int().min(0),
+      groupBy: z.enum(groupings).optional(),
+      filterValue: z.string().optional(),
+      namesOnly: z.stringbool().optional(),
+    },
+    async ({ days, groupBy = 'nam', filterValue, namesOnly }, app) => {
+      const groups = [...(await grouped(app, days, groupBy))].filter(([nam]) => !filterValue || nam === filterValue);
+      const nams = groups.map(([nam, people]): AccountGroup => ({
+        nam,
+        companies: namesOnly ? [] : byCompany(people),
+        contacts: people.length,
+        emails: emailsTo(people),
+      }));
+      return { ok: true, nams: nams.toSorted((a, b) => b.emails - a.emails), fields: groupings };
+    },
+  ),
+  answer(
+    accountMail,
+    {
+      nam: z.string(),
+      recipient: z.string().trim(),
+      subject: z.string(),
+      htmlBody: z.string().min(1),
+      textBody: z.string(),
+      attachPdf: z.boolean(),
+    },
+    async (mail, app) => {
+      try {
+        return { ok: true, ...(await writeMail(app, mail)) };
+      } catch (error) {
+        app.log(`[reports] no message file: ${(error as Error).stack}`);
+        return { ok: false, error: (error as Error).message };
+      }
+    },
+    { maxBytes: 200 * 1024 * 1024 },
+  ),
+];

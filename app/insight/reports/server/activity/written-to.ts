@@ -1,0 +1,84 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { allMail } from '#mail/mailbox/server/door.ts';
+import type { AnyMail } from '#mail/mailbox/shared/message.ts';
+import { rows as recordRows } from '#book/records/server/door.ts';
+import { outcomeOf, type ActivityCompany, type ActivityContact } from '../../shared/activity.ts';
+import { groupInSteps, isInbound, once, type MailItem } from '../reports/filed-items.ts';
+
+/** A contact who was written to, with the fields by which reports choose and group. */
+export interface WrittenTo {
+  contact: ActivityContact & { companyId?: string; nam?: string; personState?: string };
+  account: AnyRecord | undefined;
+}
+
+const contactFields =
+  'companyId firstName lastName email jobTitle linkedIn company url status callBooked oppCreated lastEmailed nam personState'.split(' ');
+const dayOf = (time: unknown): string => String(time ?? '').split('T')[0] ?? '';
+const timeOf = ({ sentAt, date, createdAt }: AnyMail): string => sentAt || date || createdAt || '';
+
+function addressOf({ email, contactEmail, addr, to }: AnyMail): string {
+  return /[^\s<>,;"]+@[^\s<>,;"]+/.exec(email || contactEmail || addr || String(to ?? ''))?.[0].toLowerCase() ?? '';
+}
+
+/** Everybody who got a mail since a time, or ever; with their account. */
+export async function writtenTo(app: App, since = ''): Promise<WrittenTo[]> {
+  const { read } = app.use(recordRows);
+  const sends: AnyMail[] = [];
+  await eachInSteps((await app.use(allMail)._allMailRows()) as AnyMail[], (mail) => {
+    if (!isInbound(mail as MailItem) && mail.status !== 'received' && timeOf(mail) >= since) sends.push(mail);
+  });
+  const byContact = await groupInSteps(sends, ({ contactId }) => contactId);
+  const byAddress = await groupInSteps(sends, addressOf);
+  const accounts = await accountFinder(await read('company', ['companyName', 'companyUrl', 'accountTeam']));
+  const found: WrittenTo[] = [];
+  await eachInSteps(await read('contact', contactFields), (row) => {
+    const contact = row as Partial<WrittenTo['contact']> & { id: string; lastEmailed?: string };
+    const address = contact.email?.trim().toLowerCase() ?? '';
+    const own = once([...(byContact.get(row.id) ?? []), ...((address && byAddress.get(address)) || [])], ({ id }) => id);
+    const [newest] = own.map(timeOf).toSorted((a, b) => b.localeCompare(a));
+    const { lastEmailed = '' } = contact;
+    if (!own.length && (!lastEmailed || lastEmailed < since)) return;
+    const [emailCount, lastEmail] = [own.length, dayOf(newest ?? lastEmailed)];
+    found.push({ contact: { ...contact, emailCount, lastEmail, outcome: outcomeOf(contact) }, account: accounts(contact) });
+  });
+  return found;
+}
+
+/** A contact's account by its id, else by the name that the contact gives. */
+async function accountFinder(
+  companies: AnyRecord[],
+): Promise<(contact: { companyId?: string; company?: string }) => AnyRecord | undefined> {
+  const [byId, byName] = [new Map<string, AnyRecord>(), new Map<string, AnyRecord>()];
+  const nameOf = (name: unknown): string =>
+    String(name ?? '')
+      .trim()
+      .toLowerCase();
+  await eachInSteps(companies, (company) => {
+    byId.set(company.id, company);
+    const name = nameOf(company['companyName']);
+    if (name && !byName.has(name)) byName.set(name, company);
+  });
+  return ({ companyId = '', company }) => byId.get(companyId) ?? byName.get(nameOf(company));
+}
+
+/** The same people company by company; those who got most mail come first. */
+export function byCompany(found: readonly WrittenTo[]): ActivityCompany[] {
+  const groups = Map.groupBy(found, ({ contact, account }) => account?.id ?? contact.company?.trim().toLowerCase() ?? '');
+  return [...groups.values()]
+    .map((people) => {
+      const [{ contact, account }] = people as [WrittenTo];
+      return {
+        company: String(account?.['companyName'] || contact.company || 'No company'),
+        url: String(account?.['companyUrl'] || contact.url || ''),
+        contacts: people.map((one) => one.contact).toSorted((a, b) => b.lastEmail.localeCompare(a.lastEmail)),
+        totalEmails: emailsTo(people),
+      };
+    })
+    .toSorted((a, b) => b.totalEmails - a.totalEmails);
+}
+
+export function emailsTo(people: readonly WrittenTo[]): number {
+  return people.reduce((sum, { contact }) => sum + contact.emailCount, 0);
+}

@@ -1,0 +1,119 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { provide } from '#core/server/feature.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { pdfPrinter } from '#book/documents/server/door.ts';
+import { accountMail, accountReport, contactActivity } from '../shared/activity.ts';
+import { reportCsv, shareReport, shareReportHtml } from '../shared/data-report.ts';
+import { readSpec, reportFields, runReport, savedReports, saveReport, type SpecReport } from '../shared/report-spec.ts';
+
+async function startApp(): Promise<TestApp> {
+  const printer = { services: [provide(pdfPrinter, () => ({ htmlToPdfBuffer: async (html: string) => Buffer.from(html) }))] };
+  const app = await startTestApp([...features, printer]);
+  onTestFinished(() => app.close());
+  return app;
+}
+
+test('a described report filters, groups and names what quotes ask for', async () => {
+  const app = await startApp();
+  const run = async (spec: object): Promise<SpecReport> =>
+    (await app.api(runReport, { spec: readSpec(spec) })) as { ok: true } & SpecReport;
+  await app.store.put('product', { id: 'p1', name: 'Chill', pricingMetrics: ['## Size', 'Seats', 'seats', 'Storage'] });
+  await app.store.put('company', {
+    id: 'c1',
+    companyName: 'Harlow',
+    companyCity: 'Salem',
+    accountTeam: [{ name: 'Ana' }, { email: 'b@x.example' }] as never,
+  });
+  await app.store.put('opportunity', { id: 'd1', name: 'Big', companyId: 'c1', amount: '$1,200' as never, pricingValues: { Seats: '40' } });
+  await app.store.put('opportunity', { id: 'd2', name: 'Small', amount: 900 });
+  const { types } = (await app.api(reportFields, {})) as { types: { [type: string]: string[] } };
+  expect(types['opportunity']).toEqual(expect.arrayContaining(['Seats', 'Storage']));
+  expect(types['opportunity']).not.toContain('seats');
+
+  const filters = [{ field: 'amount', op: 'gt', value: '1,000' }];
+  const agg = { op: 'sum', field: 'amount' };
+  expect(
+    await run({ entity: 'opportunity', fields: ['name', 'Seats', 'company.companyCity'], filters, groupBy: 'company.companyCity', agg }),
+  ).toMatchObject({
+    total: 1,
+    rows: [{ id: 'd1', name: 'Big', Seats: '40', 'company.companyCity': 'Salem' }],
+    groups: [{ key: 'Salem', count: 1, value: 1200 }],
+  });
+  expect((await run({ entity: 'company', groupBy: 'accountTeam' })).groups.map(({ key }) => key)).toEqual(['Ana', 'b@x.example']);
+  expect(await app.api(runReport, { spec: readSpec({ entity: 'sqlite_master' }) })).toMatchObject({ ok: false });
+  await app.api(saveReport, { record: { name: ' Cities ', spec: readSpec({}) } });
+  expect(await app.api(savedReports, {})).toMatchObject({ records: [{ name: 'Cities', spec: { entity: 'company', limit: 500 } }] });
+});
+
+test('a report leaves as a file without formulas, and as a page that no script of it can use', async () => {
+  const app = await startApp();
+  await app.store.put('company', { id: 'c1', companyName: '=HYPERLINK("x")' });
+  const asked = await app.request(reportCsv.path, {
+    method: 'POST',
+    body: JSON.stringify({ entityType: 'company', fields: ['companyName'] }),
+  });
+  expect(await asked.text()).toContain(`"'=HYPERLINK(""x"")"`);
+
+  // A browser opens the link without the key of the app's windows.
+  const open = (path: string): Promise<Response> => fetch(`http://127.0.0.1:${app.port}${path}`);
+  const html = '<script>fetch("/api/config")</script>';
+  const { url } = (await app.api(shareReportHtml, { html, title: 'x' })) as { url: string };
+  const shown = await open(url);
+  expect(shown.headers.get('content-security-policy')).toMatch(/^sandbox (?!.*allow-(scripts|same-origin)).*default-src 'none'/);
+  const form = {
+    entity: 'company',
+    title: '<b>',
+    fields: ['companyName'],
+    filters: {},
+    groupBy: null,
+    sortBy: null,
+    sortDir: 'asc',
+    brandId: '',
+  };
+  const made = (await app.api(shareReport, { ...form, records: [{ id: 'c1', companyName: html }], groups: [] })) as { url: string };
+  expect(await (await open(made.url)).text()).not.toMatch(/<script|<b>/);
+  expect((await open(`/shared-report/${'0'.repeat(48)}`)).status).toBe(404);
+});
+
+test('who was written to stands under the account, with what came of it, in the group of each of its team', async () => {
+  const app = await startApp();
+  const team = [{ name: 'Ana', isOwner: true }, { email: 'ben@x.example' }];
+  await app.store.put('company', { id: 'c1', companyName: 'Harlow', accountTeam: team as never });
+  await app.store.put('contact', {
+    id: 'p1',
+    firstName: 'Mara',
+    email: 'mara@harlow.example',
+    company: ' HARLOW ',
+    companyId: '',
+    status: 'stopped',
+  });
+  await app.store.put('contact', { id: 'p2', firstName: 'Ove', email: 'ove@other.example', nam: 'Kit / Co', status: 'Opportunity lost' });
+  await app.store.put('contact', { id: 'p3', firstName: 'Never', email: 'never@other.example' });
+  const now = new Date(app.now());
+  const sentAt = now.toISOString();
+  await app.store.put('email_send', { id: 's1', status: 'sent', to: 'Mara <mara@harlow.example>', sentAt });
+  await app.store.put('email_send', { id: 's2', status: 'sent', contactId: 'p2', to: 'ove@other.example', sentAt: '2020-01-02T08:00:00Z' });
+  await app.store.put('email', { id: 'm1', dir: 'in', from: 'never@other.example', contactId: 'p3', date: sentAt });
+
+  expect(await app.api(contactActivity, { filters: { emailCount: { op: 'gt', value: 0 } } })).toMatchObject({
+    companies: [
+      { company: 'Harlow', totalEmails: 1, contacts: [{ firstName: 'Mara', lastEmail: sentAt.slice(0, 10), outcome: 'Active' }] },
+      { totalEmails: 1, contacts: [{ firstName: 'Ove', lastEmail: '2020-01-02', outcome: 'Opp ✓' }] },
+    ],
+  });
+  const names = async (asked: object): Promise<string[]> => {
+    const answer = await app.api(accountReport, { days: 9999, ...asked });
+    return answer.ok ? answer.nams.map(({ nam }) => nam).toSorted() : [answer.error];
+  };
+  expect(await names({ groupBy: 'account_team' })).toEqual(['Ana', 'No account team', 'ben@x.example']);
+  expect(await names({ groupBy: 'account_owner', days: 7 })).toEqual(['Ana']);
+  expect(await names({ filterValue: 'Kit / Co' })).toEqual(['Kit / Co']);
+
+  const mail = { nam: 'Kit / Co', recipient: '', subject: 'Weekly', htmlBody: '<p>Söme</p>', textBody: 'Söme', attachPdf: true };
+  const { file, pdfSidecar } = (await app.api(accountMail, mail)) as { file: string; pdfSidecar: string };
+  expect(readdirSync(join(app.dataDir, 'out'))).toEqual(expect.arrayContaining([file, pdfSidecar]));
+  expect(readFileSync(join(app.dataDir, 'out', file), 'utf8')).toMatch(/S=C3=B6me[^]*application\/pdf/);
+});

@@ -1,0 +1,107 @@
+/** Reports as documents: for the printer, a shared page and the app's own preview, so every style stands in its element. */
+import { counted } from '#core/shared/counted.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { xmlText } from '#core/shared/xml-text.ts';
+import { cellText } from '#book/records/shared/cell-value.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
+import type { ActivityCompany, ActivityContact } from './activity.ts';
+import { usualKit, type BrandKit } from './brand-kit.ts';
+
+export interface Looks {
+  title: string;
+  brand?: BrandKit | undefined;
+}
+
+const written = (value: unknown): string => xmlText(cellText(value));
+
+/** `company.companyCity` is headed "City (company)". */
+export function headingOfField(field: string): string {
+  const [first = '', ...inner] = field.split('.');
+  return inner.length ? `${labelOf(inner.join('.'))} (${labelOf(first).toLowerCase()})` : labelOf(first);
+}
+
+/** A complete page around the body, with the kit's logo, fonts, colours and footer. */
+function asPage({ title, brand }: Looks, body: string): string {
+  const { primaryColor, fontFamily, footerText, logoBase64 } = { ...usualKit, ...brand };
+  const logo = logoBase64 && `<img src="${xmlText(logoBase64)}" alt="" style="max-height:48px;max-width:220px" />`;
+  return `<!doctype html><html lang="en"><head><meta charset="utf-8" /><meta name="viewport" content="width=device-width" />
+<title>${written(title)}</title>
+<style>body{margin:24px;background:#fff;color:#222;font:13px/1.45 ${fontFamily.replace(/[<>{};]/g, '')}}tr{break-inside:avoid}thead{display:table-header-group}</style></head>
+<body><header style="display:flex;align-items:center;gap:16px;border-bottom:2px solid ${xmlText(primaryColor)};padding-bottom:12px;margin-bottom:16px">
+${logo}<h1 style="margin:0;font-size:22px;color:${xmlText(primaryColor)}">${written(title)}</h1></header>
+${body}${footerText && `<footer style="margin-top:24px;color:#666;font-size:11px">${written(footerText)}</footer>`}</body></html>`;
+}
+
+const cell = 'padding:5px 8px;text-align:left;vertical-align:top;border-bottom:1px solid #e4e4e4';
+
+function table(headings: readonly string[], rows: readonly (readonly string[])[]): string {
+  const head = headings.map((heading) => `<th style="${cell};color:#555">${written(heading)}</th>`).join('');
+  const lines = rows.map(
+    (cells, at) =>
+      `<tr${at % 2 ? ' style="background:#f7f7f7"' : ''}>${cells.map((inner) => `<td style="${cell}">${inner}</td>`).join('')}</tr>`,
+  );
+  return `<table style="width:100%;border-collapse:collapse"><thead><tr>${head}</tr></thead><tbody>${lines.join('')}</tbody></table>`;
+}
+
+export interface DataReportShown extends Looks {
+  fields: readonly string[];
+  records: readonly AnyRecord[];
+  groups?: readonly { key: string; count: number }[] | undefined;
+}
+
+export function dataReportPage(report: DataReportShown): string {
+  const { fields, records, groups = [] } = report;
+  const counts = groups.length
+    ? `<p>${groups.map(({ key, count }) => `${written(key)}: <b>${count}</b>`).join(' &#183; ')}</p>`
+    : `<p>${counted(records.length, 'row')}</p>`;
+  const rows = records.map((record) => fields.map((field) => written(record[field])));
+  return asPage(report, counts + table(fields.map(headingOfField), rows));
+}
+
+export interface ActivityShown extends Looks {
+  companies: readonly ActivityCompany[];
+  /** For the account reports: a heading and its companies each, over these days. */
+  groups?: readonly { nam: string; companies: readonly ActivityCompany[] }[] | undefined;
+  days?: number | undefined;
+}
+
+function personRow(contact: ActivityContact, colour: string): string[] {
+  const { firstName = '', lastName = '', email = '', jobTitle, linkedIn = '', emailCount, lastEmail, outcome } = contact;
+  const address = /^https?:\/\//i.test(linkedIn) ? linkedIn : linkedIn && `https://${linkedIn}`;
+  const link = address && ` <a href="${xmlText(address)}" target="_blank" rel="noopener noreferrer" style="font-size:11px">LinkedIn</a>`;
+  const tone = outcome === 'Active' ? 'color:#777' : `font-weight:bold;color:${xmlText(colour)}`;
+  return [
+    written(`${firstName} ${lastName}`.trim() || email) + link,
+    written(jobTitle),
+    String(emailCount),
+    written(lastEmail),
+    `<span style="${tone}">${outcome}</span>`,
+  ];
+}
+
+function companySection({ company, url, contacts, totalEmails }: ActivityCompany, { primaryColor, accentColor }: typeof usualKit): string {
+  const facts = [url.replace(/^\w+:\/*/, ''), `${contacts.length} contacts`, `${totalEmails} emails`].filter(Boolean).map(written);
+  return `<section style="margin:0 0 18px;content-visibility:auto;contain-intrinsic-size:auto 160px">
+<div style="display:flex;justify-content:space-between;gap:16px;padding:6px 8px;background:${xmlText(accentColor)};color:#fff"><b>${written(company)}</b><span>${facts.join(' &#183; ')}</span></div>
+${table(
+  ['Name', 'Title', '# Emails', 'Last Email', 'Outcome'],
+  contacts.map((contact) => personRow(contact, primaryColor)),
+)}</section>`;
+}
+
+/** Who was written to, company by company: a complete page for export, else markup for a place of the app. */
+export function _buildActivityReportHtml(report: ActivityShown, isExport: boolean): string {
+  const { brand, companies, groups, days } = report;
+  const kit = { ...usualKit, ...brand };
+  const sections = (own: readonly ActivityCompany[]): string =>
+    own.map((company) => companySection(company, kit)).join('') || '<p>No mail went out in this time.</p>';
+  const over = days === undefined ? '' : `<p>${days >= allTime ? 'All time' : `The last ${counted(days, 'day')}`}</p>`;
+  const body = groups
+    ? over +
+      (groups.map(({ nam, companies: own }) => `<h2 style="font-size:17px">${written(nam)}</h2>${sections(own)}`).join('') || sections([]))
+    : over + sections(companies);
+  return isExport ? asPage(report, body) : `<div style="background:#fff;color:#222;padding:12px">${body}</div>`;
+}
+
+/** So many days stand for all time. */
+export const allTime = 9999;
