@@ -21,6 +21,7 @@ import { _oppPricingFields, _oppProducts } from './pricing/deal-products.ts';
 import { _pmInterpret } from './pricing/interpret.ts';
 import { _pmGridFromUpload } from './pricing/upload.ts';
 import { quotaProgress } from './quota.ts';
+import { accountFile, makeAccountFile } from './rating/on-file.ts';
 import { rateForScreen } from './rating/rate-deal.ts';
 import { makeStaleTasks, staleTasks } from './rating/stale-task.ts';
 import { answerRating } from './rating/answer-rating.ts';
@@ -68,6 +69,7 @@ export const deals: ServerFeature = {
     provide(dealReports, makeDealReports),
     provide(reviewRun, makeReviewRun),
     provide(staleTasks, makeStaleTasks),
+    provide(accountFile, makeAccountFile),
   ],
   routes: [
     ...answerDeals,

@@ -10,6 +10,7 @@ import type { Opportunity } from '../../shared/opportunity.ts';
 import type { Milestones, MeetingEvidence, MeetingSources } from '../../shared/rating-routes.ts';
 import { happenedAt } from '../stall-signals.ts';
 import type { MeetingSignals } from './factors.ts';
+import { accountFile } from './on-file.ts';
 
 const dayMs = 86_400_000;
 const meets = /meet|demo|visit|on-?site/i;
@@ -45,16 +46,23 @@ const agreedSecrecy = /\b(?:signed (?:the |an |our )?(?:nda|non-?disclosure)|(?:
 const namesSecrecy = /(?<!\p{L})(?:nda|non[-_ ]?disclosure)(?!\p{L})/iu;
 const ofMeeting = /(?<!\p{L})(?:minutes|meeting[-_ ]?(?:notes|summary)|call[-_ ]?notes|transcript)(?!\p{L})/iu;
 
-export async function signalsOf({ store, now: clock }: App, deal: Opportunity): Promise<DealSignals> {
+const eachRecord = <Type extends { id: string }>(...lists: Type[][]): Type[] => [
+  ...new Map(lists.flat().map((one) => [one.id, one])).values(),
+];
+
+export async function signalsOf({ store, use, now: clock }: App, deal: Opportunity): Promise<DealSignals> {
   const now = clock();
   const companyId = deal.companyId ?? '';
-  const ids = [deal.id, companyId].filter(Boolean);
-  const about = { entityId: ids, ...(companyId && { companyId: [companyId] }) };
-  const [activities, allNotes, documents] = await Promise.all([
-    store.findAny('activity', { ...about, opportunityId: [deal.id], oppId: [deal.id] }),
-    store.findAny('note', about),
-    store.findAny('document', about),
+  const entityId = [deal.id];
+  const [ofAccount, ownActivities, ownNotes, ownDocuments] = await Promise.all([
+    companyId ? use(accountFile)(companyId) : { activity: [], note: [], document: [] },
+    store.findAny('activity', { entityId, opportunityId: entityId, oppId: entityId }),
+    store.findAny('note', { entityId }),
+    store.findAny('document', { entityId }),
   ]);
+  const activities = eachRecord(ofAccount.activity, ownActivities);
+  const allNotes = eachRecord(ofAccount.note, ownNotes);
+  const documents = eachRecord(ofAccount.document, ownDocuments);
   const isOurs = ({ opportunityId }: { opportunityId?: string }): boolean => !opportunityId || opportunityId === deal.id;
   const own = activities.filter(isOurs);
   const notes = allNotes.filter((note: Note) => isOurs(note) && !note.system);
