@@ -106,7 +106,9 @@ export const answerExamples: Answered[] = [
       const image = await ownPicture(app, address);
       if (image) return { ok: true, image, source: 'og' as const };
     } catch (error) {
-      return { ok: true, note: reasonOf(error) };
+      const reason = reasonOf(error);
+      const isSentence = error instanceof Refusal || reason.endsWith('is not a public web address');
+      return { ok: true, note: isSentence ? reason : 'Their page could not be reached.' };
     }
     try {
       const shot = await app.use(pagePicture)(address, { width: 1280, height: 800 });
