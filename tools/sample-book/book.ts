@@ -11,7 +11,7 @@ import { makeDeal } from './deals.ts';
 import { makeDocuments } from './documents.ts';
 import { makeEvents } from './events.ts';
 import { summaryPage } from './summaries.ts';
-import { homeCards } from './home.ts';
+import { homeCards, homeSlots } from './home.ts';
 import { makeLead } from './leads.ts';
 import { makeLists, makePartners } from './lists.ts';
 import { makePhoneNotes } from './phone-notes.ts';
@@ -137,6 +137,7 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   if (clients.length > 1) yield* makeDocuments(now);
   yield* makeTemplates();
   yield homeCards;
+  yield homeSlots;
   yield summaryPage;
   yield* makeZones(clients, calendar);
   yield* makeShares(clients, calendar);

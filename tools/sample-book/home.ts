@@ -1,5 +1,6 @@
 import { tableName } from '#core/shared/records.ts';
 import type { HomeCard } from '#day/home/shared/cards.ts';
+import { slotsId, type SlotMap } from '#insight/dashboards/shared/slots.ts';
 import type { Entry } from './book.ts';
 
 const zone = 'dashboard-right';
@@ -17,3 +18,13 @@ const cards: HomeCard[] = [
 
 /** What the user pinned to the dashboard. The figures are counted when it opens. */
 export const homeCards: Entry = { table: tableName('home_cards'), record: { id: 'home-cards', cards } };
+
+const slots: SlotMap = {
+  4: { type: 'inbox_unread' },
+  5: { type: 'forecast' },
+  8: { type: 'brief' },
+  9: { type: 'stat_tile', query: 'emails_sent_week', label: 'Mails sent this week' },
+};
+
+/** The widgets in the fixed places of the dashboard. */
+export const homeSlots: Entry = { table: 'entity_def', record: { id: slotsId, slots } };

@@ -23,18 +23,26 @@ function cardPanel(side: Side, title: string, first?: Html): Html {
   return sidePanel(side, head, html`${first}<div data-zone="${zone}"></div>${invitation}`);
 }
 
+/** Places for small widgets; what they hold is drawn by the dashboards. */
+function slots(look: 'pair' | 'column', ...indexes: number[]): Html {
+  return html`<div class="dash-slots ${look}">${indexes.map((index) => html`<div class="dash-slot" id="dashSlot${index}"></div>`)}</div>`;
+}
+
 function homeHtml(): Html {
   return html`<div id="dashCenter">
-    ${cardPanel('left', 'Recently viewed', html`<div class="dash-rv-live"></div>`)}
+    ${cardPanel('left', 'Recently viewed', html`<div class="dash-rv-live"></div>${slots('column', 0, 1, 2, 3)}`)}
     <div id="dashMain">
+      ${slots('pair', 8, 9)}
       <h1 id="dashHeroHead"><span id="dashHeroLogo" onclick="${call('_heroLogoClick')}">${icon('logo')}<span id="dashSharedBadge" class="num" hidden></span></span>What are you working on?</h1>
       ${on._dashChatHtml()}
       <div id="dashHotList" hidden></div>
       <div id="dashPinned" data-zone="dashboard"></div>
       <div id="dashNext"></div>
       <details id="dashSummary" ontoggle="${call('_dashLoadSummary')}"><summary>The book at a glance</summary><div id="dashSummaryBody"></div></details>
+      <div id="dashBottomRow">${slots('pair', 10, 11)}</div>
+      <button type="button" id="dashBottomToggle" onclick="${call('_dashToggleBottomRow')}"><span id="dashBottomToggleLabel"></span> <span id="dashBottomToggleCaret"></span></button>
     </div>
-    ${cardPanel('right', 'Pinned')}
+    ${cardPanel('right', 'Pinned', slots('column', 4, 5, 6, 7))}
   </div>`;
 }
 
@@ -83,7 +91,7 @@ function openBriefOnce(): void {
 export async function loadSummary(): Promise<void> {
   const steps = [
     on._dashLoadPinned,
-    neighbours._dashLoadSlots,
+    on._dashLoadSlots,
     on._dashLoadHot,
     on._dashLoadSummary,
     on._dashChatCtxInit,

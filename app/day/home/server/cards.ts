@@ -18,7 +18,7 @@ import {
   type CardData,
   type HomeCard,
 } from '../shared/cards.ts';
-import { metricValues } from './metrics.ts';
+import { metricValues } from './door.ts';
 
 const listId = 'home-cards';
 

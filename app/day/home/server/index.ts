@@ -1,8 +1,9 @@
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { bookState } from '../shared/book-state.ts';
 import { answerCards, makeCard } from './cards.ts';
-import { answerMetric, makeMetricValues, metricValues } from './metrics.ts';
-import { answerOutside, makeRecentReads, recentReads } from './outside.ts';
+import { metricValues, recentReads } from './door.ts';
+import { answerMetric, makeMetricValues } from './metrics.ts';
+import { answerOutside, makeRecentReads } from './outside.ts';
 import { answerSummary, makeSummary, summary } from './summary.ts';
 
 const somebody = ['company', 'contact', 'lead'] as const;

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import { refuse } from '#core/server/reply.ts';
@@ -13,6 +13,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { stateName } from '#insight/maps/shared/us-states.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
 import { isMetric, periods, queryMetric, type CardData, type Metric } from '../shared/cards.ts';
+import { metricValues, type MetricValues } from './door.ts';
 
 type Period = (typeof periods)[number];
 type Row = Readonly<Lite>;
@@ -136,9 +137,6 @@ async function measure(app: App, { table, fields, read, takes, timeOf: when, fig
   });
   return figure(taken, app);
 }
-
-type MetricValues = (metric: Metric, period: Period) => Promise<CardData>;
-export const metricValues: Service<MetricValues> = service('the metrics of the home cards');
 
 /** A value is kept until its table is written or the day ends. */
 export function makeMetricValues(app: App): MetricValues {

@@ -1,16 +1,14 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
 import { readFeed } from '#core/server/feeds.ts';
 import { refuse } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import { currentWeather, feedItems, type Weather } from '../shared/cards.ts';
+import { recentReads, type Recent } from './door.ts';
 
 const freshMs = 15 * 60_000;
-
-type Recent = <Value>(url: string, read: () => Promise<Value>) => Promise<Value>;
-export const recentReads: Service<Recent> = service('what the home cards read lately');
 
 /** Every window draws its cards again and again; an address is asked once in a quarter of an hour. */
 export function makeRecentReads({ now }: App): Recent {

@@ -1,9 +1,22 @@
-import { expose } from '#core/page/handlers.ts';
+import { expose, on, wrap } from '#core/page/handlers.ts';
+import { shownPanel, touches } from '#core/page/panels.ts';
+import './slots/slots.css';
 import './summary/summary.css';
 import * as handlers from './handlers.ts';
+import { refreshSuggestions } from './slots/lists.ts';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
+
+wrap('_zvSuggestRefreshAll', 'dashboard slots', (before) => async () => {
+  await before();
+  refreshSuggestions();
+});
+// The chat, or another window, may have filled a slot.
+wrap('_zvDataApply', 'dashboard slots', (before) => (changed) => {
+  before(changed);
+  if (shownPanel() === 'summary' && touches(changed, ['entity_def'])) void on._dashLoadSlots();
+});

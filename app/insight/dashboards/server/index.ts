@@ -5,7 +5,9 @@ import { isTableName, newId } from '#core/shared/records.ts';
 import { recordQueries } from '#ai/tools/server/door.ts';
 import { aggregations, queryMeta, queryRecords, summarizeRecords, type RecordQuery } from '../shared/query.ts';
 import { cardKinds, changePages, summaryPages, type SummaryCard } from '../shared/summary-page.ts';
+import { fillSlot } from './fill-tool.ts';
 import { entityQuery, makeEntityQuery } from './query.ts';
+import { slotRoutes } from './slots.ts';
 import { summarize } from './summarize.ts';
 
 const filter = z.object({ field: z.string(), op: z.string().optional(), value: z.union([z.string(), z.number()]).optional() });
@@ -44,7 +46,9 @@ const page = z.object({ id: text, title: z.string().trim(), cards: z.array(summa
 
 export const dashboards: ServerFeature = {
   services: [provide(entityQuery, makeEntityQuery)],
+  aiTools: [fillSlot],
   routes: [
+    ...slotRoutes,
     answer(queryMeta, { type: z.string().optional() }, async ({ type = '' }, app) => {
       const queries = app.use(recordQueries);
       return { ok: true, types: queries._queryTypeList(), fields: type ? await queries._queryDiscoverFields(type) : [] };

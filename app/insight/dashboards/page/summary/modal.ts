@@ -67,7 +67,7 @@ function recordsPart({ query }: SummaryCard): Html {
     <div class="section-head"><h3>Filters</h3><span class="grow"></span>
       ${button({ label: 'Add a filter', icon: 'plus', small: true, press: call('_spAddFilterRow') })}</div>
     <div id="spcFilters"></div>
-    ${select({ label: 'A record shows when', value: query?.match ?? 'all', choices: choices({ all: 'every filter fits', any: 'one filter fits' }), more: { id: 'spcMatch' } })}`;
+    ${select({ label: 'Shows when', value: query?.match ?? 'all', choices: choices({ all: 'every filter fits', any: 'one filter fits' }), more: { id: 'spcMatch' } })}`;
 }
 
 function orderPart({ kind, query }: SummaryCard): Html {

@@ -1,0 +1,84 @@
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, trusted, type Html } from '#core/page/html.ts';
+import { button, card, empty, iconButton } from '#core/page/kit.ts';
+import type { SlotWidget } from '../../shared/slots.ts';
+import { kinds } from './kinds.ts';
+import { _dashSlots, fillSlot } from './map.ts';
+
+type Renderer = (index: number, widget: SlotWidget, slot: HTMLElement, style: string, clear: string, edit: string) => unknown;
+/** The kinds that other features draw. */
+const others = (): { [type: string]: Renderer } => (window as { _dashSlotTypes?: { [type: string]: Renderer } })._dashSlotTypes ?? {};
+
+/** Nothing that could end the declaration or load something. */
+const plainValue = /^[\w\s#.,%()-]+$/;
+const aligned: Readonly<Record<string, string>> = { middle: 'center', bottom: 'end', top: 'start' };
+
+function styleOf(widget: SlotWidget): string {
+  const { fontSize, fontWeight, fontFamily, textAlign, verticalAlign, textColor, bgColor } = widget;
+  const given = {
+    'font-size': /^\d+(\.\d+)?$/.test(fontSize ?? '') ? `${fontSize}px` : fontSize,
+    'font-weight': fontWeight,
+    'font-family': fontFamily,
+    'text-align': textAlign,
+    'align-content': verticalAlign && aligned[verticalAlign],
+    color: textColor,
+    background: bgColor,
+  };
+  return Object.entries(given)
+    .flatMap(([name, value]) => (value && plainValue.test(value) ? `${name}:${value}` : []))
+    .join(';');
+}
+
+/** What each slot was drawn from: a widget that has not changed only reads its figures anew. */
+const drawnFrom = new WeakMap<HTMLElement, string>();
+
+export function _dashRenderSlot(index: number): void {
+  const slot = document.getElementById(`dashSlot${index}`);
+  if (!slot) return;
+  const widget = _dashSlots[index] || undefined;
+  slot.classList.toggle('free', !widget);
+  if (!widget) {
+    drawnFrom.delete(slot);
+    slot.innerHTML = button({ label: 'Add a widget', icon: 'plus', small: true, press: call('_dashSlotClick', index, element) }).text;
+    return;
+  }
+  const kind = Object.hasOwn(kinds, widget.type) ? kinds[widget.type] : undefined;
+  const [other, from] = [others()[widget.type], JSON.stringify(widget)];
+  if (!kind && !other) return drawFrame(slot, index, widget, empty({ text: 'The feature behind this widget is not in use.' }));
+  if (drawnFrom.get(slot) !== from || !slot.childElementCount) {
+    if (kind) drawFrame(slot, index, widget, kind.body(index, widget), kind.title);
+    drawnFrom.set(slot, from);
+  }
+  const failed = (error: unknown): void => console.warn(`[home] slot ${index}:`, error);
+  const fill = async (): Promise<unknown> =>
+    kind ? kind.fill?.(index, widget) : other!(index, widget, slot, styleOf(widget), clearButton(index).text, editButton(index).text);
+  fill().catch(failed);
+}
+
+const clearButton = (index: number): Html =>
+  iconButton({ label: 'Empty this slot', icon: 'close', small: true, press: call('_dashSlotClear', index) });
+const editButton = (index: number): Html =>
+  iconButton({ label: 'Edit this widget', icon: 'pencil', small: true, press: call('_dashSlotEdit', index) });
+
+function drawFrame(slot: HTMLElement, index: number, widget: SlotWidget, body: Html, title = ''): void {
+  const leads = Boolean(widget.clickPanel || kinds[widget.type]?.panel?.(widget));
+  slot.innerHTML = card({
+    title: widget.label || title,
+    actions: [editButton(index), clearButton(index)],
+    body: html`<div class="slot-body" style="${trusted(styleOf(widget))}">${body}</div>`,
+  }).text;
+  const inside = slot.querySelector<HTMLElement>('.slot-body')!;
+  if (!leads) return;
+  Object.assign(inside, { tabIndex: 0, role: 'link' });
+  const open = ({ target }: Event): void => {
+    const isOwn = (target as Element).closest('button, a, input') !== null;
+    const page = widget.clickPanel || kinds[widget.type]?.panel?.(widget);
+    if (page && !isOwn) void on.goPanel(page);
+  };
+  inside.onclick = open;
+  inside.onkeydown = (press) => void (press.key === 'Enter' && open(press));
+}
+
+export async function _dashSlotClear(index: number): Promise<void> {
+  await fillSlot(index, null);
+}

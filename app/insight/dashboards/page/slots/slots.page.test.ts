@@ -1,0 +1,81 @@
+import { beforeEach, expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import type { SlotMap } from '../../shared/slots.ts';
+
+let held: SlotMap = {};
+openFrame();
+const { asked, answers } = serve({
+  '/api/config': {},
+  'GET /api/dashboard/slots': () => ({ ok: true, slots: structuredClone(held), absent: ['bills'] }),
+  'POST /api/dashboard/slots': ({ slots }: { slots: SlotMap }) => ({ ok: true, slots: (held = { ...held, ...slots }) }),
+  '/api/brief/action': { ok: false, error: 'away' },
+});
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+const { updateOf } = await import('./edit.ts');
+const { clockText } = await import('./small.ts');
+await on.goPanel('summary');
+const slot = (index: number): HTMLElement => document.getElementById(`dashSlot${index}`)!;
+const saved = (): unknown[] => asked.flatMap(({ path, body }) => (path === '/api/dashboard/slots' && body ? [body] : []));
+const note = { type: 'note', text: 'Call' };
+
+beforeEach(() => {
+  localStorage.clear();
+  asked.length = 0;
+});
+
+test('the brief gets the first free slot once, and a full page keeps its widgets', async () => {
+  held = { 8: note, 9: note, 0: note };
+  await on._dashLoadSlots();
+  expect(saved()).toEqual([{ slots: { 4: { type: 'brief' } } }]);
+  await on._dashSlotClear(4);
+  await on._dashLoadSlots();
+  expect([held[4], slot(4).classList.contains('free'), slot(8).textContent]).toEqual([null, true, expect.stringContaining('Call')]);
+});
+
+test('a slot that can’t be stored keeps what it held, and only what was changed is sent', async () => {
+  localStorage.setItem('zovira_brief_slot_seeded', '1');
+  held = { 2: note };
+  await on._dashLoadSlots();
+  held[3] = { type: 'clock' };
+  await on._zvWidgetAddToSlot(5, { label: 'Quote', slot: { kind: 'type', type: 'daily_quote' } });
+  expect(Object.keys(held)).toEqual(['2', '3', '5']);
+  const working = answers['POST /api/dashboard/slots'];
+  answers['POST /api/dashboard/slots'] = { ok: false, error: 'The disk is full.' };
+  await on._dashSlotClear(2);
+  answers['POST /api/dashboard/slots'] = working;
+  expect(slot(2).textContent).toContain('Call');
+});
+
+test('a figure takes its query over a typed value; a note’s caption is its title too', () => {
+  const typed = (given: object): Map<string, string> => new Map(Object.entries(given));
+  expect(updateOf('stat_tile', typed({ value: '7', query: 'opps_open' }))).toEqual({ query: 'opps_open', value: null });
+  expect(updateOf('stat_tile', typed({ value: ' 7 ', query: '' }))).toEqual({ query: null, value: '7' });
+  expect(updateOf('note', typed({ caption: ' Plan ', value: ' a\n', textColor: '' }))).toEqual({
+    title: 'Plan',
+    label: 'Plan',
+    text: ' a\n',
+    textColor: null,
+  });
+});
+
+test('rates are asked for once, a rise is amber and a missing rate is told', async () => {
+  answers['/api/rates'] = { ok: true, rates: { asOf: '2026-02-05', thirty: { rate: 6.85, prev: 6.89 }, arm5: { apr: 6.1, aprPrev: 6 } } };
+  const [rates] = await Promise.all([on._ratesGet(), on._ratesGet(), on._ratesGet()]);
+  await on._ratesGet();
+  expect(asked.filter(({ path }) => path === '/api/rates')).toHaveLength(1);
+  expect(on._ratesHtml(rates).text).toMatch(/done">▼0\.04[^]*n\/a[^]*soon">▲0\.10/);
+  expect(on._ratesArrow(6.0005, 6).text).toContain('—');
+});
+
+test('a dismissal that the server does not take mutes the person here', async () => {
+  await on._zvSuggestDismiss('lead', 'Lead-1', 'Dana');
+  expect(JSON.parse(localStorage.getItem('zvSuggestDismissed')!)).toHaveProperty('lead:Lead-1');
+  expect(document.getElementById('toasts')?.textContent).toContain('Muted here only');
+});
+
+test('midnight and noon are twelve, and the catalogue leaves out what has no source', () => {
+  expect([clockText(new Date(2026, 1, 3, 0, 5, 9)), clockText(new Date(2026, 1, 3, 13, 5, 9))]).toEqual(['12:05:09 AM', '01:05:09 PM']);
+  expect(on._zvWidgetCatalog().some((entry) => entry.slot?.type === 'bills')).toBe(false);
+});

@@ -1,0 +1,69 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { askSelf } from '#core/server/own-route.ts';
+import type { RecordType } from '#core/shared/records.ts';
+import { fmtAmount } from '#book/deals/shared/money.ts';
+import { metricValues } from '#day/home/server/door.ts';
+import type { Metric } from '#day/home/shared/cards.ts';
+import { tasksDue } from '#day/start/shared/tasks-due.ts';
+import { isWaitingDraft, waitingStatuses } from '#day/briefs/shared/send-draft.ts';
+import { measures } from '#insight/reports/server/door.ts';
+import { slotStats, type SlotStat } from '../shared/slots.ts';
+
+type Counted = (app: App) => Promise<number | string>;
+
+const metric =
+  (name: Metric, period: 'all' | 'today' | 'week' = 'all'): Counted =>
+  async (app) =>
+    (await app.use(metricValues)(name, period)).value ?? 0;
+
+/** The records of the last seven days. */
+function ofThisWeek(type: RecordType, own: { readonly [field: string]: string } = {}): Counted {
+  return async ({ store, now }) => {
+    const start = new Date(now() - 7 * 86_400_000).toISOString();
+    let count = 0;
+    await eachInSteps(await store.findLiteSoon(type, ['createdAt', ...Object.keys(own)]), (row) => {
+      const fits = Object.entries(own).every(([field, value]) => row[field] === value);
+      if (fits && String(row['createdAt'] ?? '') >= start) count += 1;
+    });
+    return count;
+  };
+}
+
+async function replyRate(app: App): Promise<string> {
+  let [sent, replied] = [0, 0];
+  await eachInSteps(await app.use(measures).all('contact'), ({ emailsSent, repliesReceived }) => {
+    sent += Number(emailsSent ?? 0);
+    replied += Number(repliesReceived ?? 0);
+  });
+  // A rate without its sample says little.
+  return sent ? `${Math.round((100 * replied) / sent)}% of ${sent}` : '0';
+}
+
+const figures: Readonly<Record<SlotStat, Counted>> = {
+  companies_total: metric('companies_count'),
+  companies_new_week: metric('companies_count', 'week'),
+  contacts_total: metric('contacts_count'),
+  contacts_new_week: metric('contacts_count', 'week'),
+  leads_total: async ({ store }) => store.count('lead'),
+  leads_new_week: ofThisWeek('lead'),
+  opps_open: metric('opportunities_open'),
+  pipeline_value: async (app) => fmtAmount(await metric('opportunities_value')(app)),
+  emails_sent_today: metric('emails_sent', 'today'),
+  emails_sent_week: metric('emails_sent', 'week'),
+  scheduled_pending: metric('scheduled_pending'),
+  reply_rate: replyRate,
+  drafts_ready: async ({ store }) => (await store.findAny('email_send', { status: waitingStatuses })).filter(isWaitingDraft).length,
+  sequences_people: metric('sequence_enrolled'),
+  tasks_due: async (app) => (await askSelf(app, tasksDue, {})).rows.length,
+  notes_week: ofThisWeek('note'),
+  calls_week: ofThisWeek('note', { noteType: 'call' }),
+};
+
+export function isStat(name: string): name is SlotStat {
+  return Object.hasOwn(slotStats, name);
+}
+
+export function statValue(app: App, name: SlotStat): Promise<number | string> {
+  return figures[name](app);
+}
