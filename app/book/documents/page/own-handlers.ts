@@ -85,3 +85,4 @@ export { _entityDocsCache, _zvDocPaneClose, _zvDocPaneDocId, _zvDocPaneEl, _zvDo
 export { _zvSheetEditSave, _zvSheetTyped } from './viewer/sheet-editor.ts';
 export { _zvDocEditOpen, _zvDocEditSave } from './viewer/text-editor.ts';
 export { _mailFileShow } from './viewer/viewer.ts';
+export { _filesRevealCoFolder, _zvFilesStrip, _zvFilesStripDrill } from './files/strip.ts';

@@ -1,5 +1,6 @@
 import { route, type Route } from '#core/shared/route.ts';
 import type { SheetView } from './document.ts';
+import type { FileSum } from './file-sum.ts';
 import type { FolderKind } from './folder.ts';
 
 /** A file that has to do with a record: filed as a document, or sent along with a mail. */
@@ -64,8 +65,8 @@ export interface GroupHead {
 export interface FileGroup extends GroupHead {
   files: FileEntry[];
 }
-/** `archived` are the ids of the accounts that were put away. */
-export const fileGroups: Route<object, { ok: true; groups: GroupHead[]; total: number; archived: string[] }> = route(
+/** `archived` are the ids of the accounts that were put away; `sum` is of the others' files, and of those without an account. */
+export const fileGroups: Route<object, { ok: true; groups: GroupHead[]; total: number; archived: string[]; sum: FileSum }> = route(
   'GET',
   '/api/inbox/files',
 );

@@ -14,7 +14,7 @@ declare module '#core/shared/config.ts' {
 }
 
 /** Opens the folder in the file manager, or the one of the record type `sub` within it. */
-export const openVault: Route<{ sub?: string }, { ok: true; root: string }> = route('POST', '/api/vault/open');
+export const openVault: Route<{ sub?: string; companyId?: string }, { ok: true; root: string }> = route('POST', '/api/vault/open');
 export const vaultConfig: Route<object, { ok: true; root: string }> = route('GET', '/api/vault/config');
 export const saveVaultConfig: Route<{ root: string }, { ok: true; root: string }> = route('POST', '/api/vault/config');
 /** Copies every document's file into the current root. */

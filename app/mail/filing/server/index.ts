@@ -1,3 +1,4 @@
+import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { mailFiling } from '#mail/mailbox/server/door.ts';
@@ -5,6 +6,8 @@ import { applyPartnerPlan, partnerPlan } from '../shared/partner-plan.ts';
 import { companySides } from '../shared/wall.ts';
 import { dropAutoMark, makeCustomers } from './customers.ts';
 import { customers, filingRules, wall, type FilingRules } from './door.ts';
+import { domainRecords } from '../shared/domain-records.ts';
+import { makeRecordsAtDomains, recordsAtDomains } from './domain-records.ts';
 import { healStored } from './link-heal.ts';
 import { _adoptOrphanContactsFor, _companyAddrRepairSweep, _contactNameRepairSweep, _orphanAdoptSweep } from './repairs.ts';
 import { apply, fileDomain, planForPartners } from './rules.ts';
@@ -24,10 +27,19 @@ function makeFilingRules(app: App): FilingRules {
 }
 
 export const filing: ServerFeature = {
-  services: [provide(wall, makeWall), provide(filingRules, makeFilingRules), provide(customers, makeCustomers)],
+  services: [
+    provide(wall, makeWall),
+    provide(filingRules, makeFilingRules),
+    provide(customers, makeCustomers),
+    provide(recordsAtDomains, makeRecordsAtDomains),
+  ],
   routes: [
     answer(companySides, {}, async (_, { use }) => ({ ok: true, ...(await use(wall).offWork()) })),
     answer(partnerPlan, {}, async (_, app) => ({ ok: true, ...(await planForPartners(app)) })),
+    answer(domainRecords, { domains: z.array(z.string()).max(2000) }, async ({ domains }, { use }) => {
+      const recordAt = await use(recordsAtDomains)();
+      return { ok: true, records: Object.fromEntries(domains.map((domain) => [domain, recordAt(domain)])) };
+    }),
     answer(applyPartnerPlan, {}, async (_, app) => ({ ok: true, ...(await apply(app)) })),
   ],
   tables: { indexed: { company: sideMarks, lead: ['companyId'] } },

@@ -1,3 +1,4 @@
+export * from './look/handlers.ts';
 export * from './conversation/handlers.ts';
 export * from './rail/handlers.ts';
 export * from './reader/handlers.ts';

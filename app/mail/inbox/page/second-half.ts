@@ -9,6 +9,7 @@ import './actions/row-menu.ts';
 import * as handlers from './handlers.ts';
 import './lists/follow.ts';
 import './lists/lists.css';
+import './look/look.css';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {

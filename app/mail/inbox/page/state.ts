@@ -62,6 +62,10 @@ export interface InboxState {
   /** The name and the id of the account that a mail domain is filed under. */
   _inboxDomainCompany: Record<string, string>;
   _inboxDomainCompanyId: Record<string, string>;
+  /** The parent of an account, by the account's id. */
+  _inboxCompanyParents: Record<string, string>;
+  /** When the user last wrote to an address, as far as the loaded mail needs it. */
+  _inboxLastSent: Record<string, string>;
 
   /** The selected rows: the id that heads each, and all its ids between commas. */
   _inboxRowSel: Record<string, string>;
@@ -84,6 +88,9 @@ export interface InboxState {
   _zvPeopleInfo: Record<string, Partial<PersonInfo> | null>;
   /** When each was last asked for or answered; without a time it is asked for again. */
   _zvPeopleInfoAt: Record<string, number>;
+
+  /** The lists show less than has happened. */
+  _zvInboxStale: boolean;
 
   /** New mail waits unseen on the side that shows. */
   _mailNew: boolean;
@@ -121,6 +128,8 @@ export const inbox: InboxState = {
   _inboxMeDomains: [],
   _inboxDomainCompany: {},
   _inboxDomainCompanyId: {},
+  _inboxCompanyParents: {},
+  _inboxLastSent: {},
   _inboxRowSel: {},
   _inboxLastDeleted: [],
   _inboxLastCleared: [],
@@ -132,6 +141,7 @@ export const inbox: InboxState = {
   _inboxAcctDocN: null,
   _zvPeopleInfo: {},
   _zvPeopleInfoAt: {},
+  _zvInboxStale: false,
   _mailNew: false,
   _mailCount: 0,
   _mailSideCounts: { work: 0, life: 0 },

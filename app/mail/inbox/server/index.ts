@@ -5,6 +5,7 @@ import { mailSummaries } from './door.ts';
 import { enrichmentRoutes } from './enrichment.ts';
 import { filingRoutes } from './filing.ts';
 import { folderRoutes } from './folders.ts';
+import { lastSent, makeLastSent } from './last-sent.ts';
 import { listRoutes, lists, makeLists } from './lists.ts';
 import { messageRoutes } from './messages.ts';
 import { makeNewMail, newMail } from './new-mail.ts';
@@ -17,6 +18,7 @@ export const inbox: ServerFeature = {
   services: [
     provide(lists, makeLists),
     provide(conversations, makeConversations),
+    provide(lastSent, makeLastSent),
     provide(attachmentFiling, makeAttachmentFiling),
     provide(newMail, makeNewMail),
     provide(mailSummaries, makeMailSummaries),
@@ -34,7 +36,10 @@ export const inbox: ServerFeature = {
     ...enrichmentRoutes,
   ],
   mail: { onInbound: (mail, app) => app.use(newMail)(mail) },
-  onWrite: (write, app) => app.use(conversations).noteWrite(write),
+  onWrite(write, app) {
+    app.use(conversations).noteWrite(write);
+    app.use(lastSent).noteWrite(write);
+  },
   start(app) {
     // What was there before this moment is no news.
     app.use(newMail);

@@ -24,6 +24,7 @@ import {
 } from '../shared/routes.ts';
 import { domainOf } from '../shared/turns/names.ts';
 import { _inboxCleanSubject } from '../shared/turns/threads.ts';
+import { lastSentTo } from './last-sent.ts';
 import { slimMessages, wholeMessages } from './messages.ts';
 import { selectRows } from './select.ts';
 
@@ -37,11 +38,37 @@ export function accountAt({ ruleMap, maps, ownDoms }: Context, domain: string): 
   return !ownDoms.has(domain) && maps.byId.has(id) ? id : '';
 }
 
+/** A group of companies has fewer levels than this. */
+const mostParents = 6;
+
+/** The parents of some accounts, and theirs in turn, by the id of the child. */
+export function parentsOf({ store }: App, ids: Iterable<string>): Record<string, string> {
+  const found = new Map<string, string>();
+  for (let id of new Set(ids)) {
+    for (let level = 0; level < mostParents && !found.has(id); level++) {
+      const parent = store.get('company', id)?.parentCompanyId;
+      if (!parent) break;
+      found.set(id, parent);
+      id = parent;
+    }
+  }
+  return Object.fromEntries(found);
+}
+
 function identitiesFor(app: App, context: Context, domains: Iterable<string>): Identities {
   const { emails, domains: meDomains } = _ownMailIdentity(app.loadConfig());
   const filed = [...new Set(domains)].map((domain) => [domain, accountAt(context, domain)] as const).filter(([, id]) => id);
   const named = filed.map(([domain, id]) => [domain, context.maps.byId.get(id)?.name ?? '']);
-  return { meEmails: emails, meDomains, domainCompanyId: Object.fromEntries(filed), domainCompany: Object.fromEntries(named) };
+  return {
+    meEmails: emails,
+    meDomains,
+    domainCompanyId: Object.fromEntries(filed),
+    domainCompany: Object.fromEntries(named),
+    companyParents: parentsOf(
+      app,
+      filed.map(([, id]) => id),
+    ),
+  };
 }
 
 /** So many of the newest buckets show how their last mail begins; the others its subject, which the index holds. */
@@ -185,7 +212,8 @@ export const listRoutes: Answered[] = [
       const account = context.maps.byId.get(id);
       return account ? { id, name: account.name, partner: account.isPartner } : [];
     });
-    return { ok: true, messages, rows: idsOf(rows), total: all.length, companies, ...identitiesFor(app, context, domains) };
+    const lastSent = await lastSentTo(app, messages);
+    return { ok: true, messages, rows: idsOf(rows), total: all.length, companies, lastSent, ...identitiesFor(app, context, domains) };
   }),
   answer(listRowIds, listQuery, async (query, app) => {
     const { offset = 0, limit = Infinity } = query;

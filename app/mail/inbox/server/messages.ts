@@ -17,6 +17,7 @@ import type { Attachment, InboxMessage, InlineImage, MessagePerson } from '../sh
 import { readAttachment, readConversation, readMessage, readMessages } from '../shared/routes.ts';
 import { _zvHistoryCutIndex } from '../shared/turns/trimming.ts';
 import { conversations } from './conversations.ts';
+import { lastSentTo } from './last-sent.ts';
 import { noMail } from './mail.ts';
 
 /** Older rows keep their HTML in `body`. */
@@ -197,7 +198,9 @@ export const messageRoutes: Answered[] = [
     const key = keyOf(id);
     const places = mails.filter((mail) => mail.id === id || (mail.bok && keyOf(mail.id) === key));
     const shown = places.filter((mail, at) => at < longestConversation || mail.id === id).reverse();
-    return shown.length ? { ok: true, messages: await wholeMessages(app, shown, false) } : noMail();
+    if (!shown.length) return noMail();
+    const messages = await wholeMessages(app, shown, false);
+    return { ok: true, messages, lastSent: await lastSentTo(app, messages) };
   }),
   // The documents' own route knows how to hand out a file from outside so that nothing in it runs.
   answer(readAttachment, { id: z.string(), i: z.coerce.number().int().min(0) }, ({ id, i }) => {

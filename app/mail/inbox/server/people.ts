@@ -19,7 +19,7 @@ import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import { _ownMailDomains, _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { addContact, enrichPeople, linkContact, type PersonInfo } from '../shared/routes.ts';
 import { domainOf, nameFromLocal } from '../shared/turns/names.ts';
-import { accountAt, filingContext } from './lists.ts';
+import { accountAt, filingContext, parentsOf } from './lists.ts';
 import { changeMail, findAccount, findMail, messageIds, noAccount, noMail } from './mail.ts';
 
 const roster: Route<object, { people: { email: string; name?: string }[] }> = route('GET', '/api/org/roster');
@@ -106,10 +106,11 @@ const newContact = {
 const linked = z.union([z.object({ emailIds: messageIds }), z.object({ emailId: z.string() })]).and(z.object({ contactId: z.string() }));
 
 export const peopleRoutes: Answered[] = [
-  answer(enrichPeople, { emails: z.array(z.string()).max(2000) }, async ({ emails }, app) => ({
-    ok: true,
-    people: await whoIs(app, emails),
-  })),
+  answer(enrichPeople, { emails: z.array(z.string()).max(2000) }, async ({ emails }, app) => {
+    const people = await whoIs(app, emails);
+    const accounts = Object.values(people).flatMap((person) => person?.companyId || []);
+    return { ok: true, people, companyParents: parentsOf(app, accounts) };
+  }),
   answer(addContact, newContact, async (sent, app) => {
     const { store } = app;
     const email = firstAddress(sent.email);

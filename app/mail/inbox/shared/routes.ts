@@ -14,6 +14,10 @@ export interface Identities {
   meDomains: string[];
   domainCompany: Record<string, string>;
   domainCompanyId: Record<string, string>;
+  /** The parents of the accounts that are named here, and theirs, by the id of the child. */
+  companyParents?: Record<string, string>;
+  /** When the user last wrote to each of the senders, in whichever conversation. */
+  lastSent?: Record<string, string>;
 }
 
 export interface BucketList extends Identities {
@@ -79,7 +83,10 @@ export const readMessage: Route<{ id: string }, { ok: true; message: InboxMessag
 /** The whole of a conversation's messages, in the order asked; ids that name none are left out. */
 export const readMessages: Route<{ ids: string[] }, { ok: true; messages: InboxMessage[] }> = route('POST', '/api/inbox/messages');
 /** The whole conversation of a message, the oldest first, without `bodyHtml`. */
-export const readConversation: Route<{ id: string }, { ok: true; messages: InboxMessage[] }> = route('GET', '/api/inbox/conversation');
+export const readConversation: Route<{ id: string }, { ok: true; messages: InboxMessage[] } & Pick<Identities, 'lastSent'>> = route(
+  'GET',
+  '/api/inbox/conversation',
+);
 /** The bytes of a message's file. */
 export const readAttachment: Route<{ id: string; i: number }, Blob> = route('GET', '/api/inbox/attachment');
 export const todaysMail: Route<MailboxFilter, { ok: true; in: number; out: number; unread: number }> = route('GET', '/api/inbox/today');
@@ -192,10 +199,10 @@ export interface PersonInfo {
   /** The address of a photograph. */
   photo?: string;
 }
-export const enrichPeople: Route<{ emails: string[] }, { ok: true; people: Record<string, PersonInfo | null> }> = route(
-  'POST',
-  '/api/people/enrich',
-);
+export const enrichPeople: Route<
+  { emails: string[] },
+  { ok: true; people: Record<string, PersonInfo | null>; companyParents?: Record<string, string> }
+> = route('POST', '/api/people/enrich');
 
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {

@@ -15,3 +15,20 @@ export function noAnswerAddress(address: string): boolean {
 export function noAnswerMail({ mailClass, from, addr, fromAddr }: Pick<AnyMail, 'mailClass' | 'from' | 'addr' | 'fromAddr'>): boolean {
   return mailClass === 'bulk' || noAnswerAddress(from || addr || fromAddr || '');
 }
+
+/** What calendars, mail servers and absent people send by themselves; an invitation's own words are a letter of their own. */
+const answersItself =
+  /^\s*(?:(?:accepted|declined|tentative|canceled|cancelled|updated invitation|invitation|automatic reply|auto(?:matic)?[ -]?response|autoreply|out of (?:the )?office)\s*(?::|$)|undeliver|delivery (?:status notification|has failed|failure)|mail delivery (?:failed|subsystem)|returned mail)/i;
+
+interface Readable extends Pick<AnyMail, 'mailClass' | 'from' | 'addr' | 'subject' | 'body'> {
+  attachments?: readonly { name?: string; mime?: string }[] | undefined;
+  attMeta?: readonly { name?: string; mime?: string }[] | undefined;
+}
+
+/** Whether nobody answers a mail: what `noAnswerMail` tells, and what its subject and its files tell beside that. */
+export function nobodyAnswers(mail: Readable): boolean {
+  if (/^(?:bulk|event|notification)$/i.test(mail.mailClass ?? '') || answersItself.test(mail.subject ?? '') || noAnswerMail(mail))
+    return true;
+  const files = mail.attachments?.length ? mail.attachments : (mail.attMeta ?? []);
+  return !mail.body?.trim() && files.some(({ name = '', mime = '' }) => /\.ics$/i.test(name) || /calendar/i.test(mime));
+}

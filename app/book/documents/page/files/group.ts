@@ -9,13 +9,13 @@ import { counted } from '#core/shared/counted.ts';
 import { fileGroup, fileGroups, type FileGroup, type GroupHead } from '../../shared/files.ts';
 import { addFiles } from '../documents/actions.ts';
 import { chooseFiles } from '../drop/file.ts';
-import { neighbours } from '../neighbours.ts';
 import { tell } from '../tell.ts';
 import { keepPane } from '../viewer/pane.ts';
 import { _zvFolderTotalsAll, _zvFolderUpload, _zvOrgUpload } from './folders.ts';
 import { drawLanding, dropsOf, groupMenuButton, logoOf, markOf } from './landing.ts';
 import { _zvFilesPreview, _zvFilesSelWire, closeViewer } from './preview.ts';
 import { _zvFilesEl, _zvFilesFind, _zvFilesGroupOn, files, openKey } from './state.ts';
+import { _zvFilesStripDrill } from './strip.ts';
 import { _inboxFilesRedraw, _inboxFilesTreeHtml } from './tree.ts';
 
 /** An account's logo, faint behind its files. Without one on file, the server looks at the account's website once. */
@@ -73,7 +73,7 @@ function headHtml(group: FileGroup): Html {
 }
 
 const _inboxFilesDrillHtml = (group: FileGroup): Html =>
-  html`<header class="mhead files-head" id="zvFilesHead">${headHtml(group)}</header>${neighbours._zvFilesStripDrill?.(group)}${splitHtml(group)}`;
+  html`<header class="mhead files-head" id="zvFilesHead">${headHtml(group)}</header>${_zvFilesStripDrill(group)}${splitHtml(group)}`;
 
 export function _zvFilesAdd(key: string): void {
   const { companyId, isOrg } = files._zvFilesGroups[key] ?? {};
@@ -131,6 +131,7 @@ export async function _inboxLoadFiles(): Promise<void> {
     byCo: Object.fromEntries(all.groups.map((group) => [group.key, group])),
     order: all.groups.map((group) => group.key),
     total: all.total,
+    sum: all.sum,
   };
   files._zvFilesArchived = all.archived;
   if (one?.ok) return drawGroup(box, one.group);

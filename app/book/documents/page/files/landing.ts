@@ -21,9 +21,9 @@ import { request } from '#core/shared/route.ts';
 import { companyLogo } from '#book/companies/shared/logo.ts';
 import { _inboxFilesSortOrder, _zvFileWhen } from '../../shared/file-tree.ts';
 import { archiveFiles, clearFiles, shelfKey, unmatchedKey, type GroupHead } from '../../shared/files.ts';
-import { neighbours } from '../neighbours.ts';
 import { tell } from '../tell.ts';
 import { _inboxFilesSort, _zvFilesEl, files, firstOf, showMore, stored } from './state.ts';
+import { _zvFilesStrip } from './strip.ts';
 
 /** Each logo is asked for once while the window lives. */
 export const logoOf = (id: string): string => `${request(companyLogo, { id }).path}&v=${Math.floor(performance.timeOrigin)}`;
@@ -80,7 +80,7 @@ const orders = [
   { value: 'count', label: 'Most files' },
 ];
 
-function _inboxFilesCardsHtml(byCo: { [key: string]: GroupHead }, order: string[], total: number): Html {
+function _inboxFilesCardsHtml({ byCo, order, total, sum }: NonNullable<typeof files._inboxFilesGroups>): Html {
   const archivedIds = new Set(files._zvFilesArchived);
   const sections = Object.groupBy(
     order.map((key) => byCo[key]!),
@@ -100,7 +100,7 @@ function _inboxFilesCardsHtml(byCo: { [key: string]: GroupHead }, order: string[
       ${iconButton({ label: 'More', icon: 'more', press: call('_zvFilesPageMenu', element) })}
     </header>
     <div class="files-landing">
-      ${neighbours._zvFilesStrip?.({ byCo, accounts: keys(accounts), archived: keys(archived) })}
+      ${total > 0 && _zvFilesStrip({ byCo, accounts: keys([...accounts, ...unmatched]), archived: keys(archived), sum })}
       ${sectionHtml([...shelf, ...folders], 'Folders', 'drop files on one')} ${sectionHtml(accounts, 'Accounts')}
       ${sectionHtml(records, 'People and other records', 'without an account')} ${sectionHtml(unmatched, 'Not matched')} ${sectionHtml(archived, 'Archived')}
       ${!total && empty({ text: 'No files yet. Drop one anywhere on this window; what comes by mail shows up by itself.' })}
@@ -114,7 +114,7 @@ export function drawLanding(): void {
   known.order = _inboxFilesSortOrder(known.byCo, known.order, _inboxFilesSort());
   const scrollTop = box.querySelector('.files-landing')?.scrollTop ?? 0;
   const focusAgain = rememberFocus();
-  box.innerHTML = _inboxFilesCardsHtml(known.byCo, known.order, known.total).text;
+  box.innerHTML = _inboxFilesCardsHtml(known).text;
   box.querySelector('.files-landing')!.scrollTop = scrollTop;
   if (document.activeElement === document.body) focusAgain(box);
   void on._zvFolderTotalsAll();

@@ -1,10 +1,11 @@
 import { kept } from '#core/page/kept.ts';
 import { on } from '#core/page/handlers.ts';
+import type { FileSum } from '../../shared/file-sum.ts';
 import { _zvFileKey, type FileEntry, type FileGroup, type GroupHead } from '../../shared/files.ts';
 
 export interface FilesState {
   /** The landing's groups, without their files. */
-  _inboxFilesGroups?: { byCo: { [key: string]: GroupHead }; order: string[]; total: number };
+  _inboxFilesGroups?: { byCo: { [key: string]: GroupHead }; order: string[]; total: number; sum: FileSum };
   /** The groups that were opened, on the Files page or in an account's card. */
   _zvFilesGroups: { [key: string]: FileGroup };
   /** The ids of the accounts that were put away. */

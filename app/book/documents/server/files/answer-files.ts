@@ -6,7 +6,8 @@ import { refuse } from '#core/server/reply.ts';
 import { mailFiles } from '#mail/mailbox/server/door.ts';
 import type { MailTable, StoredFile } from '#mail/mailbox/shared/message.ts';
 import { _zvAttMetaOf } from '#mail/mailbox/shared/slim-files.ts';
-import { archiveFiles, clearFiles, fileGroup, fileGroups, removeMailFile } from '../../shared/files.ts';
+import { addSum, noFiles } from '../../shared/file-sum.ts';
+import { archiveFiles, clearFiles, fileGroup, fileGroups, removeMailFile, unmatchedKey } from '../../shared/files.ts';
 import { allFiles, mailsWithFiles, mailTables } from './groups.ts';
 
 /**
@@ -44,12 +45,16 @@ const companyId = z.string().min(1);
 
 export const answerFilesPage: Answered[] = [
   answer(fileGroups, {}, async (_, app) => {
-    const groups = [...(await app.use(allFiles)()).values()].map(({ files: _files, ...head }) => head);
-    return { ok: true, groups, total: groups.reduce((sum, { count }) => sum + count, 0), archived: app.loadConfig().filesArchived ?? [] };
+    const all = [...(await app.use(allFiles)()).values()];
+    const { filesArchived: archived = [] } = app.loadConfig();
+    const [sum, away] = [noFiles(), new Set(archived)];
+    for (const group of all) if (group.key === unmatchedKey || (group.companyId && !away.has(group.companyId))) addSum(sum, group.sum);
+    const groups = all.map(({ files: _files, sum: _sum, ...head }) => head);
+    return { ok: true, groups, total: groups.reduce((count, group) => count + group.count, 0), archived, sum };
   }),
   answer(fileGroup, { key: z.string() }, async ({ key }, app) => {
-    const group = (await app.use(allFiles)()).get(key);
-    return group ? { ok: true, group } : refuse(404, 'There are no files here any more.', { isEmpty: true });
+    const { sum: _sum, ...group } = (await app.use(allFiles)()).get(key) ?? {};
+    return 'key' in group ? { ok: true, group } : refuse(404, 'There are no files here any more.', { isEmpty: true });
   }),
   answer(archiveFiles, { companyId, archived: z.boolean() }, async (sent, app) => {
     const saved = await app.saveConfig(({ filesArchived = [] }) => ({

@@ -8,10 +8,16 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { mailFiling } from '#mail/mailbox/server/door.ts';
 import { directionOf, otherAddress, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
 import { orgShelf, ownerOf, type ListedDocument, type Owner } from '../../shared/document.ts';
+import { countFile, type FileSum, noFiles } from '../../shared/file-sum.ts';
 import { shelfKey, unmatchedKey, type FileEntry, type FileGroup, type GroupHead } from '../../shared/files.ts';
 import { recordOf } from '../vault/tree.ts';
 import { collect, documentEntry } from './entries.ts';
 import { foldersOf } from './folders.ts';
+
+/** A group with what its files are together. */
+export interface SummedGroup extends FileGroup {
+  sum: FileSum;
+}
 
 export const mailTables = ['email', 'email_send'] as const;
 
@@ -82,18 +88,19 @@ function headFor(app: App, owner: Owner): Head {
   return { key: `r:${entityType}:${entityId}`, name, entry: { group: 'record', recordType: entityType, recordId: entityId, record: name } };
 }
 
-async function readGroups(app: App): Promise<Map<string, FileGroup>> {
+async function readGroups(app: App): Promise<Map<string, SummedGroup>> {
   const { store } = app;
-  const groups = new Map<string, FileGroup>();
+  const groups = new Map<string, SummedGroup>();
   const heads = new Map<string, Head>();
 
   function add(owner: Owner, file?: FileEntry): void {
     const known = `${owner.entityType}:${owner.entityId}`;
     const { entry, ...head } = heads.get(known) ?? heads.set(known, headFor(app, owner)).get(known)!;
-    const group = groups.get(head.key) ?? groups.set(head.key, { ...head, count: 0, latest: '', files: [] }).get(head.key)!;
+    const group = groups.get(head.key) ?? groups.set(head.key, { ...head, count: 0, latest: '', files: [], sum: noFiles() }).get(head.key)!;
     if (!file) return;
     group.count = group.files.push({ ...file, ...entry });
     if (file.at > group.latest) group.latest = file.at;
+    countFile(group.sum, file);
   }
 
   add(orgShelf);
@@ -132,9 +139,9 @@ async function readGroups(app: App): Promise<Map<string, FileGroup>> {
 }
 
 /** Every file that the app holds, by the key of its group. Shared by all who ask: change none. */
-export const allFiles: Service<() => Promise<ReadonlyMap<string, FileGroup>>> = service('all files in their groups');
+export const allFiles: Service<() => Promise<ReadonlyMap<string, SummedGroup>>> = service('all files in their groups');
 
-export function makeAllFiles(app: App): () => Promise<ReadonlyMap<string, FileGroup>> {
+export function makeAllFiles(app: App): () => Promise<ReadonlyMap<string, SummedGroup>> {
   const tables = ['document', 'folder', 'company', 'contact', 'email_rule', ...mailTables] as const;
   return keptBy(
     app,

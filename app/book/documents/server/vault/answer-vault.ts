@@ -73,9 +73,13 @@ async function changeRoot(app: App, typed: string): Promise<{ ok: true; root: st
 }
 
 export const answerVault: Answered[] = [
-  answer(openVault, { sub: z.string().optional() }, async ({ sub }, app) => {
+  answer(openVault, { sub: z.string().optional(), companyId: z.string().optional() }, async ({ sub, companyId }, app) => {
     await app.use(vaultRoot)._vaultEnsure();
-    const root = join(_vaultRoot(app), sub ? _vaultTypeFolder(app, sub) : '');
+    if (companyId && !app.store.get('company', companyId)) return refuse(404, 'That account is not on file any more.');
+    const { typeFolder, recName } = companyId
+      ? ownHome(app, { entityType: 'company', entityId: companyId })
+      : { typeFolder: sub ? _vaultTypeFolder(app, sub) : '', recName: '' };
+    const root = join(_vaultRoot(app), typeFolder, recName);
     await mkdir(root, { recursive: true });
     return make().open(root) ? { ok: true, root } : refuse(500, 'The file manager could not be started.');
   }),

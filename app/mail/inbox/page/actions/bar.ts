@@ -1,11 +1,12 @@
 /** The bar of actions over the open conversation. */
-import { call, checked, event } from '#core/page/handlers.ts';
-import { attributes, html, type Html } from '#core/page/html.ts';
+import { call, checked, event, on } from '#core/page/handlers.ts';
+import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
-import { button, checkbox, icon, iconButton, openMenu } from '#core/page/kit.ts';
+import { button, checkbox, icon, iconButton, type IconKey, openMenu } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { _inboxLiveHash, _inboxThreadData, threadIds } from '../conversation/context.ts';
-import { _inboxFitHeight, byId } from '../lists/frame.ts';
+import { _inboxFitHeight, byId, layoutOfView } from '../lists/frame.ts';
+import { eventsTip, inviteTip, refreshTip, syncTip } from '../lists/tips.ts';
 import { inbox } from '../state.ts';
 import { _inboxBarItems, _inboxBarItemsSave, type Arranged, barItems, isOffered } from './bar-items.ts';
 import { below, openPopover, refillPopover } from './popover.ts';
@@ -29,9 +30,18 @@ export function _inboxBarRun(key: string, given: string, msgId: string, press: M
   return barItems[key]?.run({ hash, title: context?.title ?? message.subject, ids, message }, press);
 }
 
+/** What the top bar offers too while a bucket's mail doesn't show. */
+function general(label: string, key: IconKey, press: Call, title: string, mark: Record<string, string>): Html {
+  const style = _inboxBarStyle();
+  const own = { class: 'btn small zvBSL-b', title, 'aria-label': label, onclick: press, ...mark };
+  return html`<button type="button"${attributes(own)}>${style !== 'text' && icon(key, 's')}${style !== 'icons' && html`<span class="zvAbLbl">${label}</span>`}</button>`;
+}
+
+/** The bar over a conversation, beside an account's mail with the verbs of mail in general; without a conversation, these alone. */
 export function _inboxActionBarHtml(hash: string, msgId: string): Html {
   inbox._inboxBarLast = { hash, msgId };
   const style = _inboxBarStyle();
+  const isOpen = Boolean(hash || msgId);
   const one = ({ k }: Arranged): Html => {
     const { label, tip, danger, icon: key } = barItems[k]!;
     const own = {
@@ -42,9 +52,24 @@ export function _inboxActionBarHtml(hash: string, msgId: string): Html {
     };
     return html`<button type="button"${attributes(own)}>${style !== 'text' && icon(key, 's')}${style !== 'icons' && html`<span class="zvAbLbl">${label}</span>`}</button>`;
   };
-  const pinned = _inboxBarItems().filter((item) => item.on && isOffered(item));
+  const pinned = isOpen ? _inboxBarItems().filter((item) => item.on && isOffered(item)) : [];
+  const isBucket = layoutOfView() === 'buckets';
+  const fetching =
+    isBucket &&
+    html`${general('Refresh', 'refresh', call('loadInboxPage'), refreshTip, { 'data-zv-bsl': '1' })}${general('Sync', 'download', call('_inboxSync'), syncTip, { 'data-zv-bsl': '1' })}`;
+  const events =
+    isBucket &&
+    on._zvUiMode() !== 'life' &&
+    general('Events', 'calendar', call('_evtListToggle', event), eventsTip, { 'data-zv-bslx': 'evt' });
+  const hasInvite = pinned.some(({ k }) => k === 'invite');
+  const invite = isBucket && !hasInvite && general('Invite', 'calendarday', call('_zvInviteNew'), inviteTip, { 'data-zv-bslx': 'inv' });
+  const first = Math.max(
+    0,
+    pinned.findIndex(({ k }) => k === 'reply'),
+  );
   return html`<div class="inb-bar-row" data-style="${style}" role="toolbar" aria-label="Actions on this conversation">
-    ${pinned.map(one)}<span class="grow"></span>${iconButton({ label: 'More', icon: 'more', small: true, press: call('_inboxBarMore', event, hash, msgId) })}
+    ${pinned.slice(0, first).map(one)}${fetching}${pinned.slice(first).map((item) => html`${one(item)}${item.k === 'invite' && events}`)}${!hasInvite && [invite, events]}
+    ${isOpen && iconButton({ label: 'More', icon: 'more', small: true, press: call('_inboxBarMore', event, hash, msgId) })}<span class="grow"></span>
     ${button({ label: 'Aa', kind: 'quiet', small: true, press: call('_inboxBarStyleCycle'), more: { title: 'Icons, text or both' } })}
   </div>`;
 }

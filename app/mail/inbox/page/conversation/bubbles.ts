@@ -68,12 +68,14 @@ function bubble(turn: ShownTurn, { bg, bd, tx, ink, time, company }: Dress): Htm
   const { bs, br } = _inboxBubbleStyle();
   const corners = dir === 'out' ? `${br} ${br} min(4px,${br}) ${br}` : `${br} ${br} ${br} min(4px,${br})`;
   const style = `--p:${ink};background:${bg};color:${tx};border-radius:${corners};${_zvBubbleBorderCss(bs, bd)}`;
+  // Only the user's own mail is trusted, and no words that somebody else's mail puts into the user's mouth.
+  const isOwn = dir === 'out' && !si;
   const rich = mId && !si && { 'data-msgrich': mId, 'data-from': turn.mFrom };
   return html`<div class="${dir === 'out' ? 'turn mine' : 'turn'}">
     ${avatar({ name, picture: turn.picture ?? photoOf(address) })}
     <div class="bub" style="${style}">
       <header><b${attributes({ title: address || undefined })}>${name}</b>${company && html`<span class="bub-org cut">${company}</span>`}<time>${turn.state ?? time}</time></header>
-      <div${attributes({ class: 'bub-text', ...rich })}>${linked(text)}</div>${_turnCutHtml(turn)}${files}
+      <div${attributes({ class: 'bub-text', 'data-links-of': isOwn ? undefined : _zvBareAddr(turn.mFrom) || address, ...rich })}>${linked(text)}</div>${_turnCutHtml(turn)}${files}
     </div>
   </div>`;
 }

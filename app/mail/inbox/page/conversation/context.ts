@@ -96,6 +96,12 @@ export function _inboxLiveHash(hash: string): string {
   return live;
 }
 
+/** The conversations with mail of an account, as far as they are loaded, each once; the newest first. */
+export function threadsOfAccount(companyId: string): { hash: string; thread: Thread<InboxMessage> }[] {
+  const ofAccount = [...new Set(listedThreads().values())].filter(({ msgs }) => msgs.some((one) => one.companyId === companyId));
+  return ofAccount.map((thread) => ({ hash: _inboxHashKey(thread.key), thread: completed(thread) }));
+}
+
 /** A message as the lists or an open conversation hold it. */
 export function heldMessage(id: string): InboxMessage | undefined {
   return (listedThreads().get(id) ?? loaded.get(id))?.msgs.find((message) => message.id === id);
@@ -126,4 +132,16 @@ export function openAccount(): string {
 /** The account that a message belongs to. The message says so itself; the bucket on screen is the last resort. */
 export function _inboxMsgCompanyId(message: Partial<InboxMessage>): string {
   return (isAccountKey(message.companyId) && message.companyId) || accountOfDomain(domainOf(_mailCounterparty(message))) || openAccount();
+}
+
+const mostParents = 6;
+
+/** Whether an account is another, or belongs to it. */
+export function standsUnder(companyId: string, other: string): boolean {
+  let at: string | undefined = companyId;
+  for (let level = 0; at && level <= mostParents; level++) {
+    if (at === other) return true;
+    at = inbox._inboxCompanyParents[at];
+  }
+  return false;
 }

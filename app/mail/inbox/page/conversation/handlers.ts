@@ -47,6 +47,7 @@ export {
   _zvPrettyLocal,
   _zvSelfEmailFor,
 } from './identity.ts';
+export { _etDomainRec, _etDomainRecIndex, _etDomainRecPrime, _etTypesCache, _etTypesPrime, _etTypesSync } from './domain-records.ts';
 export { _inboxPeopleFromMsgs, _zvEnrichPeople } from './people.ts';
 export * from './row-marks.ts';
 export { _mailThreadTurns } from './turns.ts';
@@ -77,5 +78,6 @@ export {
   _zvBubbleBorderEmail,
 } from './looks.ts';
 export { _zvDropDeadDecor, _zvMailBodyText, _zvNlToBr, _zvNoteIsRich, _zvRichNormalize, _zvStripEmbeddedHistoryHtml } from './mail-html.ts';
-export * from './summary.ts';
+export { _inboxGenThreadSummary, _inboxLoadThreadSummary, _inboxSummarize, _inboxThreadSumHtml, _threadSumLinesHtml } from './summary.ts';
 export { _emailImgBar, _emailImgLoadOnce, _emailImgOnce, _emailSenderTrusted, _emailTrustList, _emailTrustSender } from './trust.ts';
+export { _zvNeedsReplyMark } from './waiting.ts';

@@ -15,6 +15,10 @@ export function onPeopleKnown(listener: () => void): void {
   learners.push(listener);
 }
 
+export function tellLearners(): void {
+  for (const learn of learners) learn();
+}
+
 function isFresh(address: string): boolean {
   const entry = inbox._zvPeopleInfo[address];
   return entry !== undefined && Date.now() - (inbox._zvPeopleInfoAt[address] ?? 0) < (entry ? freshMs.known : freshMs.unknown);
@@ -24,8 +28,9 @@ async function lookUp(emails: string[]): Promise<void> {
   const answer = await ask(enrichPeople, { emails });
   if (!answer.ok) return;
   Object.assign(inbox._zvPeopleInfo, answer.people);
+  Object.assign(inbox._inboxCompanyParents, answer.companyParents);
   for (const address of Object.keys(answer.people)) inbox._zvPeopleInfoAt[address] = Date.now();
-  if (Object.values(answer.people).some((person) => person?.contactId || person?.companyId)) for (const learn of learners) learn();
+  if (Object.values(answer.people).some((person) => person?.contactId || person?.companyId)) tellLearners();
 }
 
 /** Asks in the background for the addresses that are not fresh in the cache; gives nothing when all are. */

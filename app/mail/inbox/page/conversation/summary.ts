@@ -2,7 +2,7 @@
 import { ask, noServer } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { icon, iconButton, pill } from '#core/page/kit.ts';
+import { button, icon, iconButton, pill } from '#core/page/kit.ts';
 import { messageSummary, threadSummary } from '../../shared/summaries.ts';
 import { _inboxThreadData, threadIds } from './context.ts';
 import { fill } from './places.ts';
@@ -52,6 +52,32 @@ export async function _inboxLoadThreadSummary(hash: string): Promise<void> {
   const answer = await ask(threadSummary, { messageIds: threadIds(context), threadKey: context.key, generate: false });
   if (answer.ok && answer.summary && !answer.stale) fill(`thsum_${hash}`, _inboxThreadSumHtml(answer.summary, false, hash));
   else if (!answer.ok || !answer.needsSetup) await _inboxGenThreadSummary(hash);
+}
+
+/** Where the open message's conversation stands: what was written of it before. A new summary is written only when asked for. */
+export function sumCardHtml(hash: string): Html {
+  const ask = button({
+    label: 'Summarize',
+    small: true,
+    press: call('_inboxGenThreadSummary', hash),
+    more: { title: 'Summarize this thread with AI', class: 'btn small zvR-sumGo' },
+  });
+  return html`<section class="zvR-sum" aria-label="Where it stands">
+    <header class="zvR-sumHead">${icon('sparkle', 14)}<b>Where it stands</b><span class="zvR-note muted grow">the thread summary</span>${ask}</header>
+    <div id="thsum_${hash}" class="zvR-sumBody" aria-live="polite">${note('Looking for a summary…')}</div>
+  </section>`;
+}
+
+/** Fills that card from what is stored, without spending an AI call. */
+export async function showStoredSummary(hash: string): Promise<void> {
+  const [context, slot] = [_inboxThreadData[hash], `thsum_${hash}`];
+  const card = document.getElementById(slot)?.closest('.zvR-sum');
+  if (!context || !card) return;
+  const answer = await ask(threadSummary, { messageIds: threadIds(context), threadKey: context.key, generate: false });
+  if (!answer.ok) return fill(slot, '');
+  if (!answer.summary) return fill(slot, note('No summary yet. Summarize writes one: where it stands and what is still open.'));
+  fill(slot, _inboxThreadSumHtml(answer.summary, false, hash));
+  if (answer.stale && card.isConnected) card.querySelector('.zvR-note')!.textContent = 'a new reply came in since';
 }
 
 export async function _inboxSummarize(messageId: string): Promise<void> {

@@ -106,7 +106,7 @@ function bucketRow(bucket: InboxBucket): Html {
   const { key, unread, lastAt, preview, total } = bucket;
   const starred = isFavourite(bucket);
   const classes = ['li bk', unread > 0 && 'new', key === inbox._inboxSel && 'on'].filter(Boolean).join(' ');
-  return html`<div${attributes({ class: classes, 'data-bucket': key })}>
+  return html`<div${attributes({ class: classes, 'data-bucket': key, title: nameOf(bucket) })}>
     ${portraitOf(bucket)}
     <span class="two">
       <span><span class="cut">${nameOf(bucket)}</span><span class="num">${_inboxFmtDT(lastAt)}</span></span>
@@ -116,14 +116,18 @@ function bucketRow(bucket: InboxBucket): Html {
   </div>`;
 }
 
+const slimHead = (): Html => iconButton({ label: 'Show the names', icon: 'panelright', press: call('_zvBucketSlimToggle') });
+
 function headHtml(buckets: readonly InboxBucket[]): Html {
   if (inbox._inboxBox === 'folders') {
     return html`<b class="grow strong">Folders</b>${button({ label: 'New folder', icon: 'plus', small: true, press: call('_inboxFolderNew', event) })}`;
   }
   const group = groupInView();
+  const shrink = { label: 'Shrink to logos', icon: 'panelleft', press: call('_zvBucketSlimToggle') } as const;
   return html`${_inboxBucketTabsHtml(buckets, chosenTab())}<span class="grow"></span>
     ${group && iconButton({ label: 'Rename group', icon: 'pencil', small: true, press: call('_inboxGroupRename', event, group) })}
-    ${group && iconButton({ label: 'Delete group', icon: 'trash', small: true, press: call('_inboxGroupDelete', group) })}`;
+    ${group && iconButton({ label: 'Delete group', icon: 'trash', small: true, press: call('_inboxGroupDelete', group) })}
+    ${inbox._inboxSel !== '' && iconButton(shrink)}`;
 }
 
 /** An inbox without a mailbox leads to where one is connected. */
@@ -138,6 +142,23 @@ function nothingHtml(): Html {
   return noMail(groupInView() ? 'Assign companies with the folder button on any company row.' : 'No mail here.');
 }
 
+const slimKey = 'zovira_inb_bucket_slim';
+
+/** While an account's mail is open the others shrink to their logos, unless the user wants their names. */
+const plan = (openKey: string, stored: string | null): boolean => openKey !== '' && stored !== '0';
+const isSlim = (): boolean => plan(inbox._inboxSel, kept(slimKey));
+
+export function _zvBucketSlimToggle(): void {
+  keep(slimKey, isSlim() ? '0' : '1');
+  drawBuckets();
+}
+
+/** Draws the list for the account that is open. */
+function dress(): void {
+  byId('inbBucketCol')?.closest('.inb-list')?.classList.toggle('slim', isSlim());
+}
+export const _zvBucketSlim: { plan: typeof plan; dress: typeof dress } = { plan, dress };
+
 let shown: { place: HTMLElement; view: RowsView<InboxBucket>; rows: InboxBucket[] } | undefined;
 
 export function drawBuckets(): void {
@@ -150,7 +171,8 @@ export function drawBuckets(): void {
   const fitting = inbox._inboxBox === 'folders' ? ofView : ofView.filter((one) => fitsTab[chosenTab()](one) || one.key === inbox._inboxSel);
   const all = [...fitting.filter(isFavourite), ...fitting.filter((bucket) => !isFavourite(bucket))];
   const rows: Rows<InboxBucket> = { count: all.length, at: (index) => all[index], key: ({ key }) => key };
-  fill('inbBucketHead', headHtml(ofView));
+  fill('inbBucketHead', isSlim() ? slimHead() : headHtml(ofView));
+  dress();
   if (shown?.place === place) Object.assign(shown, { rows: all }).view.show(rows);
   else {
     const open = ({ key }: InboxBucket): unknown => _inboxOpenBucket(key);

@@ -20,6 +20,13 @@ const viewKey = 'zovira_inbox_view';
 const chosen = { tab: 'received' as Tab, folder: '', sort: 'date' as SortKey, reverse: false };
 if (kept(viewKey) === 'messages') inbox._inboxView = 'messages';
 
+export const chosenTab = (): Tab => chosen.tab;
+
+/** Chooses what the flat list shows when it is next loaded. */
+export function chooseFlat(change: { tab: Tab; folder: string }): void {
+  Object.assign(chosen, change);
+}
+
 async function choose(change: Partial<typeof chosen>): Promise<void> {
   Object.assign(chosen, change);
   await on._inboxLoadInbox();

@@ -11,7 +11,19 @@ async function followConfig(): Promise<void> {
   Object.assign(inbox, { _trustedSenders: trustedSenders, _extraInboxes: extraInboxes });
 }
 
+const reloadMs = 500;
+let reloading: ReturnType<typeof setTimeout> | undefined;
+
+/** Mail was sent or handed over: the lists on screen are read again, once for several changes; others when they are next shown. */
+export function _zvMailChanged(): void {
+  inbox._zvInboxStale = true;
+  if (on._activePanel !== 'inbox') return;
+  clearTimeout(reloading);
+  reloading = setTimeout(() => void on.loadInboxPage(), reloadMs);
+}
+
 wrap('onEvent', 'inbox', (before) => (event) => {
+  if (event.type === 'mail_changed') _zvMailChanged();
   if (event.type === 'mail_new') takeNewMail(event.mails);
   else if (event.type === 'config_changed' && inbox._zvCfgCache) void followConfig();
   else if (event.type === 'data' && event.tables['email_send']) inbox._inboxDraftsN = null;

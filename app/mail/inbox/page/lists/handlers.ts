@@ -1,5 +1,12 @@
 export { _inboxLoadOlder, _inboxLoadThread } from './bucket-mail.ts';
-export { _inboxBucketTabsHtml, _inboxOpenBucket, _inboxRailBadge, _inboxSetBucketTab } from './buckets.ts';
+export {
+  _inboxBucketTabsHtml,
+  _inboxOpenBucket,
+  _inboxRailBadge,
+  _inboxSetBucketTab,
+  _zvBucketSlim,
+  _zvBucketSlimToggle,
+} from './buckets.ts';
 export { _inboxCardFile, _inboxCkAll, _inboxMsgSecShow, _inboxSecSelAll, _inboxSelCount, _inboxSelectedIds } from './cards.ts';
 export { _inboxDeleteDraft } from './drafts.ts';
 export {
@@ -12,6 +19,7 @@ export {
   _inboxViewTab,
 } from './flat-head.ts';
 export { _inboxLoadInbox } from './flat.ts';
+export { _zvMailChanged } from './follow.ts';
 export { _inboxFitHeight } from './frame.ts';
 export { _inboxFmtDT } from './loaded.ts';
 export * from './page.ts';

@@ -6,11 +6,13 @@ import type { Identities } from '../../shared/routes.ts';
 import { inbox } from '../state.ts';
 
 /** An answer names the domains of its own mail alone, so what earlier ones told stays. */
-export function takeIdentities({ meEmails, meDomains, domainCompany, domainCompanyId }: Identities): void {
+export function takeIdentities({ meEmails, meDomains, domainCompany, domainCompanyId, companyParents, lastSent }: Identities): void {
   inbox._inboxMeEmails = meEmails;
   inbox._inboxMeDomains = meDomains;
   Object.assign(inbox._inboxDomainCompany, domainCompany);
   Object.assign(inbox._inboxDomainCompanyId, domainCompanyId);
+  Object.assign(inbox._inboxCompanyParents, companyParents);
+  Object.assign(inbox._inboxLastSent, lastSent);
 }
 
 /** The rows of a new load. One that was held before stays the same object, with the whole text that the reader gave it. */

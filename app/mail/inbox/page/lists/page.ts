@@ -7,6 +7,9 @@ import { listBuckets } from '../../shared/routes.ts';
 import { _zvCfgEnsure } from '../config.ts';
 import { clearNewMail } from '../mailboxes/new-mail.ts';
 import { _modeAcctCsv } from '../mailboxes/sides.ts';
+import { openAccount } from '../conversation/context.ts';
+import { drawSidebar } from '../look/sidebar.ts';
+import { drawStrip } from '../look/strip.ts';
 import { inbox } from '../state.ts';
 import { chosenBucket, drawBuckets, revealBucket } from './buckets.ts';
 import { closeBucket } from './bucket-mail.ts';
@@ -49,6 +52,7 @@ async function load(turn: number): Promise<void> {
 /** Reads the buckets, groups and folders again, draws them, and reloads the list that is open. Pulls no mail. */
 export async function loadInboxPage(): Promise<void> {
   if (shownPanel() !== 'inbox') return;
+  inbox._zvInboxStale = false;
   lastLoad = load(++loads);
   // One that a later load overtook draws nothing, and its caller waits for that one.
   for (let awaited; awaited !== lastLoad;) await (awaited = lastLoad);
@@ -79,6 +83,9 @@ export function _inboxRender(): void {
     inbox._inboxFlatMsgs = [];
   }
   drawTopBar();
+  drawSidebar();
+  drawWayBack();
+  drawStrip();
   if (layout === 'buckets') drawBuckets();
   else if (layout === 'flat' && !inbox._inboxSearchQ) drawFlatHead();
   if (failure) {
@@ -159,5 +166,25 @@ async function openFiles(key: string, docId = ''): Promise<void> {
 }
 
 export const _zvDocsOpen = (): Promise<void> => openFiles('');
-export const _zvDocsOpenFor = (companyId: string): Promise<void> => openFiles(`c:${companyId}`);
+/** The account whose mail the user came from; forgotten once they are elsewhere than with its files. */
+let cameFrom: { key: string; name: string } | undefined;
+
+export function _zvDocsOpenFor(companyId: string): Promise<void> {
+  const name = inbox._inboxCurName.replace(/[^\p{L}\p{N}\p{P}]+$/u, '');
+  cameFrom = openAccount() && byId('inbAcctHdr')?.checkVisibility() ? { key: openAccount(), name } : undefined;
+  return openFiles(`c:${companyId}`);
+}
+
+function drawWayBack(): void {
+  const way = byId('zvFilesBack');
+  if (inbox._inboxBox !== 'files') cameFrom = undefined;
+  if (!way) return;
+  way.hidden = !cameFrom;
+  way.textContent = `← Back to ${cameFrom?.name || 'the account'} mail`;
+}
+
+export function _zvFilesBackGo(): void {
+  const key = cameFrom?.key ?? '';
+  void (key ? _inboxShowBucket(key) : on._inboxSetBox('business'));
+}
 export const _zvDocsOpenFolder = (folderId: string, docId?: string): Promise<void> => openFiles(`f:${folderId}`, docId);

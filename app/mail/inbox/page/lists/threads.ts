@@ -112,6 +112,7 @@ export function _inboxRenderThreads(more: Html = html``): void {
   paintThreads();
   _inboxThrToggleSel();
   _inboxOpenFirstThread();
+  on._zvInbAScreens.run();
 }
 
 /** Shows on the rows which conversation is open and which are unread. */

@@ -6,8 +6,10 @@ import { icon, iconButton, type IconKey } from '#core/page/kit.ts';
 import { capital } from '#core/shared/capital.ts';
 import type { InboxBucket } from '../../shared/bucket.ts';
 import { _inboxAcctPicker } from '../mailboxes/sides.ts';
+import { _zvInbLookOn } from '../look/sidebar.ts';
 import { inbox } from '../state.ts';
-import { _inboxFitHeight, byId, fill } from './frame.ts';
+import { _inboxFitHeight, byId, fill, layoutOfView } from './frame.ts';
+import { eventsTip, inviteTip, refreshTip, syncTip } from './tips.ts';
 
 const iconsOnlyKey = 'zovira_inbox_iconsonly';
 const viewIcons: Record<string, IconKey> = { inbox: 'inbox', business: 'building', people: 'users', folders: 'folder', files: 'paperclip' };
@@ -67,10 +69,19 @@ export function _inboxPopOutBtn(): Html {
   return action('Pop out', 'external', call('_zvInboxWinOpen', element), title);
 }
 
-const eventsTip =
-  'Events — captured from your mail; highlight details in a message and right-click to save; right-click in the composer to insert';
+/** Beside an account's mail, these stand in the bar over the conversation. */
+const generalHtml = (): Html =>
+  html`${action('Refresh', 'refresh', call('loadInboxPage'), refreshTip)}${action('Sync', 'download', call('_inboxSync'), syncTip)}
+    ${action('Invite', 'calendarday', call('_zvInviteNew'), inviteTip)}${on._zvUiMode() !== 'life' && action('Events', 'calendar', call('_evtListToggle', event), eventsTip)}`;
 
 function actionsHtml(): Html {
+  const look = {
+    label: 'Sidebar and account strip',
+    icon: 'panelleft',
+    small: true,
+    on: _zvInbLookOn(),
+    press: call('_zvInbLookToggle'),
+  } as const;
   const iconsOnly = {
     label: 'Icons only',
     icon: 'grid',
@@ -80,10 +91,7 @@ function actionsHtml(): Html {
   } as const;
   return html`${_inboxAcctPicker()}${_inboxPopOutBtn()}
     ${action('Compose', 'mail', call('_inboxComposeNew'), 'New blank email, in its own window', 'btn-primary')}
-    ${action('Refresh', 'refresh', call('loadInboxPage'), 'Refresh — reload the inbox view; no mail pull, just re-read what zovira already has')}
-    ${action('Sync', 'download', call('_inboxSync'), 'Sync — pull new mail from your connected account')}
-    ${action('Invite', 'calendarday', call('_zvInviteNew'), 'New calendar invite: pick the time, add guests, send')}
-    ${on._zvUiMode() !== 'life' && action('Events', 'calendar', call('_evtListToggle', event), eventsTip)}${iconButton(iconsOnly)}`;
+    ${layoutOfView() !== 'buckets' && generalHtml()}${iconButton(look)}${!_zvInbLookOn() && iconButton(iconsOnly)}`;
 }
 
 export function drawTopBar(): void {

@@ -95,10 +95,30 @@ export async function _zvRailLoadAcctDocs(companyId: string, placeId: string = p
   const read = await readFor(placeId, () => ask(recordFiles, { id: companyId, type: 'company' }));
   if (!read) return;
   const filed = read.answer.ok ? read.answer.files.filter(({ docId }) => docId) : undefined;
+  filedAt.set(read.slot, filed);
+  drawFiled(read.slot);
+}
+
+/** What an account has on file, by the place that lists it; nothing where it could not be read. */
+const filedAt = new WeakMap<Element, FileEntry[] | undefined>();
+
+/** A file of the open conversation stands among its files already, and is not listed twice. */
+function drawFiled(slot: Element): void {
+  const all = filedAt.get(slot);
+  const above = _inboxAttsFromMsgs(messagesOf(inbox._inboxCurThreadHash)).filter(isFiled);
+  const isAbove = ({ emailId, idx, name }: FileEntry): boolean =>
+    above.some((file) => (emailId ? file.emailId === emailId && file.idx === idx : file.name === name));
+  const filed = all?.filter((file) => !isAbove(file));
   const one = ({ docId = '', name, mime, at }: FileEntry): Html =>
     row({ title: name, detail: nearDay(at), press: call('_zvTlDocOpen', docId, name, mime) });
-  const none = empty(filed ? { text: 'Nothing is filed here yet.' } : { text: 'Could not load the account’s files.', alert: true });
-  read.slot.innerHTML = (filed?.length ? html`${filed.slice(0, mostListed).map(one)}` : none).text;
+  const text = above.length ? 'Nothing beside the files above.' : 'No documents yet.';
+  const none = empty(all ? { text } : { text: 'Could not load the account’s files.', alert: true });
+  slot.innerHTML = (filed?.length ? html`${filed.slice(0, mostListed).map(one)}` : none).text;
   inbox._inboxAcctDocN = filed?.length ?? null;
   _inboxDocsCountRefresh();
+}
+
+/** Another conversation is open, with other files. */
+export function followFiles(): void {
+  for (const slot of document.querySelectorAll('#insec_wcfiles > div')) if (filedAt.has(slot)) drawFiled(slot);
 }

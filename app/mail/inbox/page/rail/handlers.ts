@@ -1,5 +1,13 @@
 export * from './actions.ts';
-export * from './documents.ts';
+export {
+  _inboxDocsColHtml,
+  _inboxDocsCountRefresh,
+  _inboxFileAllDocs,
+  _inboxFileDoc,
+  _inboxFiledDocs,
+  _zvRailAcctDocsHtml,
+  _zvRailLoadAcctDocs,
+} from './documents.ts';
 export { _contactMergeDup, _contactsMergeReview, _contactsMergeReviewSkip, _zvDupIgnore, _zvDupPairs } from './duplicates.ts';
 export * from './enrich.ts';
 export * from './people.ts';

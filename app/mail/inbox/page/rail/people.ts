@@ -7,9 +7,10 @@ import { route, type Route } from '#core/shared/route.ts';
 import { moveContact } from '#book/contacts/shared/people-routes.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { sequenceList } from '#outreach/sequences/shared/sequence.ts';
+import { isAccountKey } from '../../shared/bucket.ts';
 import { addContact } from '../../shared/routes.ts';
 import { _msgvIsRobot, _zvRicherName, domainOf } from '../../shared/turns/names.ts';
-import { messagesOf, openAccount } from '../conversation/context.ts';
+import { messagesOf, openAccount, standsUnder } from '../conversation/context.ts';
 import { _mailCounterparty, _zvOrgOfDomain, _zvPrettyLocal, accountOfDomain, isOwnDomain, photoOf } from '../conversation/identity.ts';
 import { neighbours } from '../conversation/neighbours.ts';
 import { _inboxPeopleFromMsgs, _zvEnrichPeople, type ThreadPerson } from '../conversation/people.ts';
@@ -79,13 +80,28 @@ async function moveHere(email: string, contactId: string): Promise<void> {
   await relearn(email);
 }
 
+/**
+ * Whether a contact may be moved to the account whose mail is open: their domain belongs there, and neither account stands
+ * above the other. `people` are those of the thread at the contact's domain, `homeId` is the account that the domain is filed under.
+ */
+export function _zvMoveHereOk(people: readonly { email: string }[], homeId: string, contactAccountId: string, openKey: string): boolean {
+  if (!isAccountKey(openKey)) return false;
+  const belongs =
+    homeId === openKey ||
+    people.some(({ email }) => {
+      const { contactId, companyId } = inbox._zvPeopleInfo[email] ?? {};
+      return Boolean(contactId) && companyId === openKey;
+    });
+  return belongs && !standsUnder(openKey, contactAccountId) && !standsUnder(contactAccountId, openKey);
+}
+
 function mayMoveHere(email: string): boolean {
   const [domain, filedUnder = ''] = [domainOf(email), inbox._zvPeopleInfo[email]?.companyId];
   const colleagues = Object.values(_inboxPeopleFromMsgs(messagesOf(inbox._inboxCurThreadHash))).filter(
     (one) => domainOf(one.email) === domain,
   );
   const isElsewhere = openAccount() !== '' && filedUnder !== openAccount();
-  return isElsewhere && neighbours._zvMoveHereOk?.(colleagues, accountOfDomain(domain), filedUnder, openAccount()) === true;
+  return isElsewhere && _zvMoveHereOk(colleagues, accountOfDomain(domain), filedUnder, openAccount());
 }
 
 export function _inboxPersonMenu(anchor: HTMLElement, email: string, name: string): void {

@@ -13,9 +13,12 @@ import { _inboxMsgCompanyId, _inboxMsgThreadHash, messagesOf, openAccount } from
 import { _mailCounterparty, _zvOrgOfDomain, ownAddresses } from '../conversation/identity.ts';
 import { _inboxPeopleFromMsgs, _zvEnrichPeople, onPeopleKnown } from '../conversation/people.ts';
 import { fill } from '../conversation/places.ts';
+import { crumbHtml } from '../look/account.ts';
+import { _zvInbLookOn } from '../look/sidebar.ts';
+import { drawStrip } from '../look/strip.ts';
 import { inbox } from '../state.ts';
 import { _zvRailActionsHtml, _zvRailBtn } from './actions.ts';
-import { _inboxDocsColHtml, _zvRailAcctDocsHtml } from './documents.ts';
+import { _inboxDocsColHtml, _zvRailAcctDocsHtml, followFiles } from './documents.ts';
 import { loadDuplicates } from './duplicates.ts';
 import { _inboxPeopleColHtml } from './people.ts';
 import { _inboxSecCount, section } from './sections.ts';
@@ -79,11 +82,12 @@ export function _inboxWorkColFill(key: string): void {
   fill(
     'inbAcctHdr',
     account
-      ? accountHead(account, inbox._inboxCurName)
+      ? html`${_zvInbLookOn() && crumbHtml(inbox._inboxCurName)}${accountHead(account, inbox._inboxCurName)}<div id="zvBStats" class="zvB-stats" hidden></div>`
       : html`<div class="mhead rail-head"><b class="cut">${inbox._inboxCurName}</b></div>`,
   );
   fill('inbWorkCol', sectionsHtml(about, 'inbOppsCol', true));
   if (account) void _inboxAcctHeaderFill(account);
+  on._zvInbAScreens.run();
   void Promise.all([_inboxLoadOpps(about), _inboxLoadTasks(about), loadDuplicates(account)]);
 }
 
@@ -99,11 +103,13 @@ export function _inboxRefreshRail(message: InboxMessage): void {
     if (account) void Promise.all([_inboxAcctHeaderFill(account), _inboxLoadOpps(account, 'inbSideOpps')]);
   }
   if (!document.getElementById('insec_wcppl')) return;
+  drawStrip();
   const hash = _inboxMsgThreadHash(message);
   const [people, files] = [_inboxPeopleFromMsgs(messagesOf(hash)), _inboxAttsFromMsgs(messagesOf(hash))];
   const others = Object.keys(people).filter((address) => !people[address]?.own);
   fill('insec_wcppl', _inboxPeopleColHtml(people));
   fill('insec_wcdoc', _inboxDocsColHtml(files, openAccount() !== '', hash));
+  followFiles();
   fill(
     'insec_wcact',
     _zvRailActionsHtml({ hash, msgId: message.id, companyId: openAccount() || account, bucket: openAccount() }, _zvRailBtn),

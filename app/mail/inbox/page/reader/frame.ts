@@ -7,6 +7,7 @@ import { _zvBareAddr } from '../../shared/turns/names.ts';
 import { linked, namesRemote } from '../conversation/mail-html.ts';
 import { _emailImgBar, showsPictures } from '../conversation/trust.ts';
 import { inbox } from '../state.ts';
+import { _zvLinkGuardFrame } from './link-guard.ts';
 
 export function frameHtml(message: InboxMessage, rerender: string): Html {
   const { id, dir, from, bodyHtml = '', bodyText, body, remote } = message;
@@ -68,6 +69,7 @@ export function _inboxSizeFrame(frame: HTMLIFrameElement): void {
   if (prepared.has(inside)) return;
   prepared.add(inside);
   _inboxWireFrameImages(frame);
+  _zvLinkGuardFrame(frame, frame.dataset['from'] ?? '');
   listenInside(frame, inside);
   const grow = (): void => {
     if (content() && fitted(content()) > parseInt(frame.style.height)) frame.style.height = `${fitted(content())}px`;

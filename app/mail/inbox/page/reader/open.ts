@@ -22,7 +22,8 @@ import { _mailCounterparty, _zvOrgOfDomain, accountOfDomain } from '../conversat
 import { readerView } from '../conversation/looks.ts';
 import { _inboxPeopleFromMsgs, _zvEnrichPeople } from '../conversation/people.ts';
 import { fill } from '../conversation/places.ts';
-import { _inboxLoadThreadSummary } from '../conversation/summary.ts';
+import { _inboxLoadThreadSummary, showStoredSummary } from '../conversation/summary.ts';
+import { paintWaiting } from '../conversation/waiting.ts';
 import { mountReply } from '../reply/box.ts';
 import { inbox } from '../state.ts';
 import { _inboxRenderMsgFull, messageHeadHtml, threadHtml } from './views.ts';
@@ -94,7 +95,9 @@ function learnPeople(msgs: readonly InboxMessage[]): Promise<void> | undefined {
 /** The whole conversation of a message, once its people are known. */
 async function loadConversation(id: string): Promise<{ ok: true; messages: InboxMessage[] } | Refused> {
   const answer = await ask(readConversation, { id });
-  if (answer.ok) await learnPeople(answer.messages);
+  if (!answer.ok) return answer;
+  Object.assign(inbox._inboxLastSent, answer.lastSent);
+  await learnPeople(answer.messages);
   return answer;
 }
 
@@ -119,6 +122,7 @@ export async function _inboxOpenThread(given: string): Promise<void> {
   if (!answer.ok)
     pane.querySelector('.zvR-head')?.insertAdjacentHTML('afterend', failure(answer.error, call('_inboxOpenThread', hash)).text);
   markRead(hash, hash);
+  paintWaiting(hash);
   if (document.getElementById(`thsum_${hash}`)) await _inboxLoadThreadSummary(hash);
 }
 
@@ -167,6 +171,8 @@ export async function _inboxOpenMsg(id: string): Promise<void> {
   if (stateOf(hash) !== drawn) draw(heldMessage(id)!);
   else _inboxMsgThreadHash(heldMessage(id)!);
   markRead(hash, id);
+  paintWaiting(hash);
+  await showStoredSummary(hash);
 }
 
 /** Opens a message as it was sent. */

@@ -1,5 +1,5 @@
 /** What the reading pane shows: a conversation in one of its three views, and a message with its original. */
-import { call, element, event } from '#core/page/handlers.ts';
+import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit.ts';
 import type { InboxMessage } from '../../shared/message.ts';
@@ -23,6 +23,8 @@ import { _zvMailBodyText, linked } from '../conversation/mail-html.ts';
 import { _inboxPeopleFromMsgs } from '../conversation/people.ts';
 import { _inboxArrow } from '../conversation/row-marks.ts';
 import { _mailThreadTurns } from '../conversation/turns.ts';
+import { sumCardHtml } from '../conversation/summary.ts';
+import { waitingHtml } from '../conversation/waiting.ts';
 import { inbox } from '../state.ts';
 import { frameHtml } from './frame.ts';
 
@@ -57,7 +59,7 @@ function mailCard(message: InboxMessage): Html {
   return html`<article class="${dir === 'in' ? 'mail-card' : 'mail-card out'}">
     <header>${_inboxArrow(message)}<b class="cut">${subject || '(no subject)'}</b><time>${whenOf(at)}</time></header>
     ${people && html`<p class="zvR-from">${people}</p>`}
-    <div class="mail-card-text" tabindex="0">${linked(body || _zvMailBodyText(message) || '(no body stored)')}</div>
+    <div${attributes({ class: 'mail-card-text', tabindex: 0, 'data-links-of': dir === 'in' && _zvBareAddr(from) })}>${linked(body || _zvMailBodyText(message) || '(no body stored)')}</div>
     ${quoted && _inboxQuotedHtml(id, quoted)}${filesOf(message)}
     <p id="sum_${id}" aria-live="polite"></p>
     <footer>
@@ -88,7 +90,7 @@ function headHtml(hash: string, subject: string, line: Html | string, actions?: 
   return html`<div id="inbThreadBarFallback"></div>
     <header class="mhead zvR-head">
       <span class="two"><h2 class="zvR-subj cut" title="${subject}">${subject}</h2><span class="zvR-meta">${line}</span></span>
-      <span id="thco_${hash}"></span>${actions}
+      <span id="thco_${hash}"></span>${waitingHtml(hash)}${actions}
       ${iconButton({ label: 'How conversations look', icon: 'palette', press: call('_inboxBubblePicker', event) })}
     </header>
     <div class="reader-found" hidden></div>`;
@@ -140,5 +142,6 @@ export function _inboxRenderMsgFull(message: InboxMessage, rerender = ''): Html 
   // The original stands where the newest turn does.
   const body =
     turns.length < 2 ? html`<div class="original alone">${original}</div>` : readerView() === 'messages' ? folded() : folded().reverse();
-  return html`${head}<div class="reader-body" tabindex="0" role="region" aria-label="Message">${body}</div>`;
+  const sum = on._zvInbLookOn() && inbox._inboxBox === 'inbox' && !rerender && sumCardHtml(hash);
+  return html`${head}${sum}<div class="reader-body" tabindex="0" role="region" aria-label="Message">${body}</div>`;
 }

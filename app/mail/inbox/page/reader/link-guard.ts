@@ -1,0 +1,93 @@
+/** A link in a stranger's mail asks before it opens, and shows where it leads. */
+import { call, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button, icon, openDialog } from '#core/page/kit.ts';
+import { domOf } from '#core/shared/domain.ts';
+import { _emailSenderTrusted, _emailTrustSender } from '../conversation/trust.ts';
+
+function host(address: string): string {
+  return URL.canParse(address) ? domOf(new URL(address).hostname) : '';
+}
+
+/** The site that a link's words name where its address leads to another; else empty. The list of public suffixes is long, so it is read when it is first needed. */
+async function mismatch(words: string, address: string): Promise<string> {
+  const named = /(?:[\p{L}\p{N}-]+\.)+\p{L}{2,}/u.exec(words.toLowerCase())?.[0].replace(/^www\./, '') ?? '';
+  if (!named || !host(address)) return '';
+  const { getDomain } = await import('tldts');
+  // What is under a private suffix, such as a hosted page, belongs to whoever rents it.
+  const siteOf = (name: string): string => getDomain(name, { allowPrivateDomains: true }) ?? name;
+  const reached = siteOf(host(address));
+  const asWritten = URL.canParse(`https://${named}`) ? new URL(`https://${named}`).hostname : named;
+  return siteOf(asWritten) === reached ? '' : named;
+}
+
+/** A sender who can't be told is a stranger. */
+const trusted = (sender: string): boolean => sender !== '' && _emailSenderTrusted(sender);
+export const _zvLinkGuard: { host: typeof host; mismatch: typeof mismatch; trusted: typeof trusted } = { host, mismatch, trusted };
+
+let asked: { address: string; sender: string } | undefined;
+
+/** Asks whether to open a link, with the address that it really leads to. */
+export async function _zvLinkAsk(address: string, words: string, sender: string): Promise<void> {
+  asked = { address, sender };
+  document.querySelector<HTMLDialogElement>('#zvLinkGuard')?.close();
+  const site = host(address);
+  const [before = '', after = ''] = site ? address.split(site, 2) : [address];
+  const shown = site ? html`${before}<b>${site}</b>${after}` : html`${address}`;
+  const trust = { title: `Links and pictures from ${sender} open without a question from now on` };
+  const dialog = openDialog({
+    id: 'zvLinkGuard',
+    title: 'Open this link?',
+    body: html`<p class="sm muted">It leads to</p><p class="link-address">${shown}</p><p id="zvLinkWarn" class="link-warning" role="alert" hidden></p>
+      ${sender && button({ label: 'Always open links from this sender', kind: 'quiet', small: true, press: call('_zvLinkGo', true), more: trust })}`,
+    actions: [
+      button({ label: 'Leave it', more: { type: 'submit', autofocus: true } }),
+      button({ label: 'Open', kind: 'primary', press: call('_zvLinkGo', false) }),
+    ],
+  });
+  const named = await mismatch(words, address);
+  const warning = dialog.querySelector<HTMLElement>('#zvLinkWarn');
+  if (!named || !warning) return;
+  warning.innerHTML = html`${icon('warning', 's')}Its words say ${named}, but it leads to ${site}.`.text;
+  warning.hidden = false;
+}
+
+export function _zvLinkGo(always: boolean): void {
+  const link = asked;
+  document.querySelector<HTMLDialogElement>('#zvLinkGuard')?.close();
+  if (!link) return;
+  if (always) _emailTrustSender(link.sender);
+  window.open(link.address, '_blank', 'noopener');
+}
+
+/** Holds a press on a web link back, and asks; what else is pressed goes on as it was. */
+function guard(press: MouseEvent, sender: string): void {
+  const link = (press.target as Element).closest?.<HTMLAnchorElement>('a[href]');
+  const address = link?.getAttribute('href')?.trim() ?? '';
+  if (!link || press.button > 1 || !/^https?:\/\//i.test(address) || trusted(sender)) return;
+  press.preventDefault();
+  press.stopPropagation();
+  void on._zvLinkAsk(address, link.textContent, sender);
+}
+
+const watched = new WeakSet<Document>();
+
+/** Guards the links of a mail's frame; `sender` is empty where the mail doesn't say. */
+export function _zvLinkGuardFrame(frame: HTMLIFrameElement, sender: string): void {
+  const inside = frame.contentDocument;
+  if (!inside || watched.has(inside) || frame.dataset['dir'] === 'out') return;
+  watched.add(inside);
+  for (const kind of ['click', 'auxclick'] as const) inside.addEventListener(kind, (press) => guard(press, sender), true);
+}
+
+// What a mail says stands in the page too, as bubbles and cards; each names its sender.
+for (const kind of ['click', 'auxclick'] as const) {
+  document.addEventListener(
+    kind,
+    (press) => {
+      const mail = (press.target as Element).closest?.<HTMLElement>('[data-links-of]');
+      if (mail) guard(press, mail.dataset['linksOf'] ?? '');
+    },
+    true,
+  );
+}
