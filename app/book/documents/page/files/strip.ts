@@ -90,7 +90,7 @@ export function _zvFilesStrip({ byCo, accounts, archived, sum }: Landing): Html 
 
 function lineOf({ key, companyId, isFolder, isOrg }: FileGroup): Html | string {
   if (companyId)
-    return html`<button type="button" class="text-link" onclick="${call('openCompanyById', companyId)}">Open the account</button>`;
+    return html`<button type="button" class="files-account" onclick="${call('openCompanyById', companyId)}">Open the account</button>`;
   if (key === unmatchedKey) return 'Not matched to an account yet';
   return isFolder ? 'A folder of your own' : isOrg ? 'Owned by your organization' : 'Files';
 }

@@ -217,9 +217,9 @@ function peopleRow(person: ThreadPerson, companyId: string): Html {
 
 function peopleHtml(companyId: string): Html {
   const people = peopleOf(companyId);
-  if (!people.length) return html`<p class="zvP-empty">Just you on these conversations.</p>`;
+  if (!people.length) return html`<div class="zvP-list"><p class="zvP-empty">Just you on these conversations.</p></div>`;
   const others = people.filter(({ own }) => !own).length;
-  return html`<p class="zvP-head">${counted(others, 'person', 'people')} on this account’s conversations</p>${people.map((person) => peopleRow(person, companyId))}`;
+  return html`<div class="zvP-list"><p class="zvP-head">${counted(others, 'person', 'people')} on this account’s conversations</p>${people.map((person) => peopleRow(person, companyId))}</div>`;
 }
 
 /** Lists everybody on an account's mail under the tile; pressing the tile again closes it. */

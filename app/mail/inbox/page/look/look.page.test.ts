@@ -1,0 +1,135 @@
+import { beforeEach, expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import type { InboxMessage } from '../../shared/message.ts';
+import { elin, lastToast, layOut, mail, openThread, posted, startPage, texts } from '../reader/testing.ts';
+import { relDue } from './strip.ts';
+
+const served = await startPage();
+const { answers } = served;
+const find = <Kind extends HTMLElement>(selector: string): Kind => document.querySelector<Kind>(selector)!;
+
+function open(messages: InboxMessage[]): void {
+  layOut(served, messages);
+  on._inboxWorkColFill('sea');
+}
+
+beforeEach(() => {
+  served.asked.length = 0;
+  document.documentElement.dataset['zvInboxLook'] = 'a';
+  Object.assign(on, { _inboxLastSent: {}, _inboxDomainCompanyId: {}, _inboxCompanyParents: {}, _zvPeopleInfo: {} });
+  answers['/api/entity-opportunities/sea'] = { ok: true, links: [] };
+  answers['/api/inbox/mark'] = { ok: true };
+});
+
+const tile = (label: string): string[] => texts('#zvBStats > *').filter((words) => words.startsWith(label));
+
+test.each<[string, Partial<InboxMessage>, string]>([
+  ['their unanswered mail waits', {}, '1 reply'],
+  ['one of the user’s own side does not', { from: 'Rolf <rolf@quorvel.example>' }, 'Nothing'],
+  ['nor a newsletter', { mailClass: 'Bulk' }, 'Nothing'],
+  ['nor one that was answered', { replied: true }, 'Nothing'],
+  ['nor a bare invitation', { body: ' ', segments: [], attMeta: [{ name: 'invite.ICS', mime: '', size: 1, inline: false }] }, 'Nothing'],
+  ['an invitation with words waits', { attMeta: [{ name: 'invite.ics', mime: '', size: 1, inline: false }] }, '1 reply'],
+])('%s', (_, given, waiting) => {
+  open([mail('a', 1, { from: elin }), mail('a', 2, given)]);
+  expect(tile('Waiting on you')[0]).toContain(waiting);
+});
+
+test('an answer under another subject counts for that very address alone', () => {
+  Object.assign(on, { _inboxLastSent: { 'ana@marsvik.example': '2027-01-01T00:00:00Z' } });
+  open([mail('a', 1)]);
+  expect(tile('Waiting on you')[0]).toContain('1 reply');
+  Object.assign(on, { _inboxLastSent: { 'dana@marsvik.example': '2026-03-01T10:00:00Z' } });
+  on._zvInbAScreens.run();
+  expect(tile('Waiting on you')[0]).toContain('1 reply');
+  Object.assign(on, { _inboxLastSent: { 'dana@marsvik.example': '2026-03-01T10:00:01Z' } });
+  on._zvInbAScreens.run();
+  expect(tile('Waiting on you')[0]).toContain('All answered');
+});
+
+test('“no reply needed” holds at once, and goes back when it could not be saved', async () => {
+  open([mail('a', 1)]);
+  const hash = await openThread('a1');
+  expect(texts('.zvNR-chip')).toEqual(['Needs reply no reply needed']);
+  answers['/api/inbox/mark'] = { ok: false, error: 'The disk is full.' };
+  const saving = on._zvNeedsReplyMark(hash, true);
+  expect([texts('.zvNR-chip'), tile('Waiting on you')[0]]).toEqual([['No reply needed undo'], expect.stringContaining('Nothing')]);
+  await saving;
+  expect([texts('.zvNR-chip'), lastToast()]).toEqual([['Needs reply no reply needed'], 'Not saved — The disk is full.']);
+  expect(posted(served, '/api/inbox/mark')).toEqual([{ id: 'a1', flag: 'noreply' }]);
+});
+
+test('the largest open deal shows, a failed read says so, and pressing it asks again', async () => {
+  answers['/api/entity-opportunities/sea'] = undefined;
+  on._zvInbAStripAgain();
+  open([mail('a', 1)]);
+  await expect.poll(() => tile('Open deal')[0]).toContain('Could not be read');
+  const deal = (id: string, amount: number, stage: string): object => ({ record: { id, amount, stage, name: id } });
+  answers['/api/entity-opportunities/sea'] = {
+    ok: true,
+    links: [deal('o1', 5000, 'Proposal'), deal('o2', 12_000, 'Qualified'), deal('o3', 90_000, ' closed WON ')],
+  };
+  find('#zvBStats > :last-child').click();
+  await expect.poll(() => tile('Open deal')[0]).toMatch(/\$12,000.*Qualified · \+1 more/s);
+});
+
+test('somebody new is offered until they are added or dismissed', () => {
+  open([mail('a', 1), mail('b', 1, { from: 'Ivo Berg <ivo@ferry.example>' })]);
+  find('#columns').insertAdjacentHTML('beforeend', '<aside id="zvNewPeople"></aside>');
+  on._zvInbAScreens.run();
+  expect(texts('#zvNewPeople p, #zvNewPeople b')).toEqual(['2 new people on this mail', 'Ivo Berg', 'Dana Castell']);
+  on._zvCol2Dismiss('dana@marsvik.example');
+  expect(texts('#zvNewPeople p')).toEqual(['Someone new on this mail']);
+  expect(on._zvInbANewPeople('sea').map(({ email }) => email)).toEqual(['ivo@ferry.example']);
+});
+
+test.each([
+  ['2026-03-09', '1d late'],
+  ['2026-03-10', 'Today'],
+  ['2026-03-11', 'Tomorrow'],
+  ['2026-03-16', 'Mon'],
+  ['2026-03-17', 'Mar 17'],
+  ['soon', ''],
+])('what is due on %s is “%s”', (due, words) => expect(relDue(due, new Date('2026-03-10T18:00'))).toBe(words));
+
+test('a contact moves only to an account that their domain belongs to, and never to a parent or from one', () => {
+  Object.assign(on, { _inboxCompanyParents: { yard: 'sea', sea: 'group' } });
+  const ok = (home: string, from: string, to: string): boolean => on._zvMoveHereOk([], home, from, to);
+  expect([
+    ok('sea', 'x', 'sea'),
+    ok('y', 'x', 'sea'),
+    ok('sea', 'group', 'sea'),
+    ok('sea', 'yard', 'sea'),
+    ok('em:a', 'x', 'em:a'),
+  ]).toEqual([true, false, false, false, false]);
+});
+
+test.each([
+  ['Sign in at www.mybank.co.uk', 'https://evil.co.uk/mybank.co.uk', 'mybank.co.uk'],
+  ['help.mybank.co.uk', 'https://www.mybank.co.uk/', ''],
+  ['Press here', 'https://evil.example', ''],
+])('a link that says “%s” and leads to %s names another site: %s', async (words, address, site) => {
+  expect(await on._zvLinkGuard.mismatch(words, address)).toBe(site);
+});
+
+test('a stranger’s link asks first, on a middle click too; a trusted sender’s and the user’s own open at once', async () => {
+  const opened: unknown[] = [];
+  window.open = (address) => (opened.push(address), null);
+  const body = 'See https://ferry.example/a';
+  open([mail('a', 1, { body }), mail('a', 2, { from: elin, body })]);
+  await openThread('a1');
+  const press = (at: number, kind = 'click'): boolean => {
+    const link = document.querySelectorAll<HTMLElement>('.bub a')[at]!;
+    link.addEventListener(kind, (event) => event.preventDefault(), { once: true });
+    const event = new MouseEvent(kind, { bubbles: true, cancelable: true, button: kind === 'auxclick' ? 1 : 0 });
+    link.dispatchEvent(event);
+    return document.getElementById('zvLinkGuard') !== null;
+  };
+  const theirs = [...document.querySelectorAll('.bub a')].findIndex((link) => !link.closest('.mine'));
+  expect(press(1 - theirs)).toBe(false);
+  expect(press(theirs, 'auxclick')).toBe(true);
+  on._zvLinkGo(true);
+  expect(opened).toEqual(['https://ferry.example/a']);
+  await expect.poll(() => document.getElementById('zvLinkGuard')).toBe(null);
+  expect(press(theirs)).toBe(false);
+});
