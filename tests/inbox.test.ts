@@ -96,7 +96,7 @@ test('a mail that is filed from Unmatched with Remember takes its sender’s oth
   const cards = (): Promise<string[]> => page.locator('#inbMsgListCol [data-rowid] button.cut').allTextContents();
   await expect.poll(cards).toEqual(['Freight notice']);
 
-  await page.getByRole('grid', { name: 'Buckets' }).getByText('Marsvik Seafood').click();
+  await page.getByRole('grid', { name: 'Buckets' }).getByTitle('Marsvik Seafood').click();
   deliver('Cy <cy@holding.example>', 'New order', new Date(Date.now() + 1000));
   await expect.poll(async () => (await cards()).sort(), patiently).toEqual(['Invoice address', 'New order', 'Opening hours']);
 });
