@@ -20,6 +20,8 @@ const builtIn: ReadonlySet<string> = new Set([
   'audit_log',
   'import_log',
   'mail_receipt',
+  'mail_order',
+  'mail_bill',
 ]);
 
 export function isBuiltIn(type: string): boolean {

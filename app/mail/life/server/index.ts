@@ -1,13 +1,47 @@
 import { z } from 'zod';
-import { answer, type ServerFeature } from '#core/server/feature.ts';
+import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
+import * as routes from '../shared/commerce.ts';
 import { setSide } from '../shared/side.ts';
+import { ordersOf, readBills, readOrders, readSubscriptions } from './commerce/briefs.ts';
+import { readCommerce } from './commerce/read-mail.ts';
+import { commerceScan, makeCommerceScan } from './commerce/scan.ts';
+import { readNotices } from './notices.ts';
+import { answerPlaces } from './places.ts';
+import { answerReceipts } from './receipts.ts';
+
+const mode = { mode: z.string().optional() };
 
 export const life: ServerFeature = {
+  services: [provide(commerceScan, makeCommerceScan)],
+  tables: { indexed: { mail_order: ['companyId'], mail_bill: ['status'] } },
+  mail: { onInbound: (mail, app) => readCommerce(app, mail) },
   routes: [
+    ...answerPlaces,
+    ...answerReceipts,
     answer(setSide, { companyId: z.string(), space: z.enum(['work', 'life', 'both', '']) }, async ({ companyId, space }, { store }) => {
       const saved = await store.patch('company', companyId, { space });
       return saved ? { ok: true } : refuse(404, 'This company is not on file any more.');
     }),
+    answer(routes.billsBrief, mode, async (sent, app) => ({ ok: true, ...(await readBills(app, sent.mode)) })),
+    answer(routes.ordersBrief, mode, async (sent, app) => ({ ok: true, ...(await readOrders(app, sent.mode)) })),
+    answer(routes.subscriptionsBrief, mode, async (sent, app) => ({ ok: true, subscriptions: await readSubscriptions(app, sent.mode) })),
+    answer(routes.placeOrders, { companyId: z.string() }, async ({ companyId }, app) => ({
+      ok: true,
+      orders: await ordersOf(app, companyId),
+    })),
+    answer(routes.markBill, { id: z.string(), status: z.enum(['paid', 'dismissed']) }, async ({ id, status }, { store }) => {
+      return (await store.patch('mail_bill', id, { status })) ? { ok: true } : refuse(404, 'This bill is not on file any more.');
+    }),
+    answer(routes.markOrder, { id: z.string(), status: z.enum(['delivered', 'dismissed']) }, async ({ id, status }, { store }) => {
+      const change = status === 'dismissed' ? { hidden: true } : { status };
+      return (await store.patch('mail_order', id, change)) ? { ok: true } : refuse(404, 'This order is not on file any more.');
+    }),
+    answer(routes.startScan, {}, (_, { use }) => {
+      use(commerceScan).start();
+      return { ok: true };
+    }),
+    answer(routes.scanStatus, {}, (_, { use }) => ({ ok: true, ...use(commerceScan).status() })),
+    answer(routes.lifeNotices, {}, async (_, app) => ({ ok: true, notices: await readNotices(app) })),
   ],
 };

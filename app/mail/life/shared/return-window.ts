@@ -12,7 +12,7 @@ export interface ReturnableOrder {
   /** The shop's domain. */
   domain?: string;
   subject?: string;
-  amount?: number | string;
+  amount?: number | string | null;
   emailId?: string;
   companyId?: string;
 }

@@ -1,0 +1,140 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { tableName } from '#core/shared/records.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { features } from '#features.server.ts';
+import type { Email } from '#mail/mailbox/shared/message.ts';
+import * as routes from '../shared/commerce.ts';
+import * as places from '../shared/places.ts';
+import * as receipts from '../shared/receipt.ts';
+import { billGroupOf } from './commerce/briefs.ts';
+
+let app: TestApp;
+beforeAll(async () => {
+  app = await startTestApp(features);
+});
+afterAll(() => app.close());
+
+const dayMs = 86_400_000;
+const ago = (days: number): string => new Date(Date.now() - days * dayMs).toISOString();
+const ahead = (days: number): string => localDay(new Date(Date.now() + days * dayMs));
+function granted<Answer extends object>(answer: Answer | Refused): Answer {
+  if ('error' in answer) throw new Error(answer.error);
+  return answer as Answer;
+}
+function receive(id: string, from: string, date: string, subject: string, body: string, more: Partial<Email> = {}): Promise<unknown> {
+  return app.store.put('email', { id, from, addr: from, date, subject, body, dir: 'in', accountEmail: 'me@gmail.com', ...more });
+}
+async function scan(): Promise<routes.ScanProgress | undefined> {
+  expect(await app.api(routes.startScan, {})).toEqual({ ok: true });
+  await expect.poll(async () => granted(await app.api(routes.scanStatus, {})).busy, { timeout: 20_000 }).toBe(false);
+  return granted(await app.api(routes.scanStatus, {})).progress;
+}
+
+test('a shop’s mails give one order with its parcel, a biller’s one bill, and a second scan changes nothing', async () => {
+  const shop = 'orders@mail.tarnshop.example';
+  await receive('m1', shop, ago(4), 'Order confirmation #TS-4471', 'Thank you. Order number TS-4471. Order total: $1,048.50');
+  await receive('m2', shop, ago(2), 'Your order TS-4471 has shipped', 'Order number TS-4471. UPS 1Z999AA10123456784');
+  await receive('m3', shop, ago(1), 'Your package is out for delivery', 'UPS 1Z999AA10123456784 arrives today.');
+  const pay = '<p>Amount due: $82.10</p><a href="https://pay.cityenergy.example/?a=1&amp;b=2"><b>Pay now</b></a>';
+  for (const [id, at] of [
+    ['b1', 6],
+    ['b2', 1],
+  ] as const)
+    await receive(id, 'bill@cityenergy.example', ago(at), 'Your bill is ready', `Amount due: $82.10. Due date: ${ahead(-1)}`, {
+      html: pay,
+    });
+  await receive('f1', 'ann@gmail.com', ago(1), 'Your order is on the way', 'I left order number AB-1234 at the door');
+  for (const days of [62, 31, 1]) await receive(`s${days}`, 'hi@tunes.example', ago(days), 'Your receipt', 'Plan $9.99. Total $9.99');
+
+  expect(await scan()).toEqual({ orders: 1, bills: 1, error: '' });
+  expect(await scan()).toEqual({ orders: 1, bills: 1, error: '' });
+  const { groups } = granted(await app.api(routes.ordersBrief, { mode: 'life' }));
+  expect(groups.outForDelivery).toMatchObject({
+    count: 1,
+    total: 1048.5,
+    orders: [
+      {
+        orderNo: 'TS-4471',
+        emailId: 'm3',
+        tracking: [{ carrier: 'UPS', number: '1Z999AA10123456784', url: expect.stringContaining('track') }],
+      },
+    ],
+  });
+  const due = granted(await app.api(routes.billsBrief, {}));
+  expect([due.count, due.grandTotal, due.groups.overdue.bills[0]]).toMatchObject([
+    1,
+    82.1,
+    { emailId: 'b2', payUrl: 'https://pay.cityenergy.example/?a=1&b=2' },
+  ]);
+  const { subscriptions } = granted(await app.api(routes.subscriptionsBrief, {}));
+  expect(subscriptions).toMatchObject([{ amount: 9.99, every: 'month', usageBilled: false }]);
+  const { notices } = granted(await app.api(routes.lifeNotices, {}));
+  expect(notices.map(({ kind }) => kind)).toEqual(['package', 'bill']);
+});
+
+test('what the user marked stays marked after a scan', async () => {
+  const [order] = await app.store.find('mail_order');
+  const [bill] = await app.store.find('mail_bill');
+  expect(await app.api(routes.markOrder, { id: order!.id, status: 'dismissed' })).toEqual({ ok: true });
+  expect(await app.api(routes.markBill, { id: bill!.id, status: 'paid' })).toEqual({ ok: true });
+  await scan();
+  expect([
+    granted(await app.api(routes.ordersBrief, {})).groups.outForDelivery.count,
+    granted(await app.api(routes.billsBrief, {})).count,
+  ]).toEqual([0, 0]);
+  expect(await app.api(routes.markBill, { id: 'gone', status: 'paid' })).toMatchObject({ ok: false });
+});
+
+test('sorting gives each shop an account with its kind, and leaves what the user chose', async () => {
+  const sorted = granted(await app.api(places.inferPlaces, {}));
+  expect(sorted).toMatchObject({ provisioned: 3, stamped: 2 });
+  const listed = granted(await app.api(places.listPlaces, {})).places;
+  const energy = listed.find(({ detail }) => detail.includes('cityenergy'))!;
+  expect([listed.length, energy.kind]).toEqual([3, 'utility']);
+  expect(granted(await app.api(places.placeDigest, { companyId: energy.id })).days.map(({ gist }) => gist)).toEqual(['1 bill', '1 bill']);
+  expect(await app.api(places.savePlaceKinds, { kinds: [{ key: 'pets', label: 'Pets' }] })).toMatchObject({ ok: true });
+  expect(await app.api(places.setPlaceKind, { companyId: energy.id, kind: 'nothing' })).toMatchObject({ ok: false });
+  expect(await app.api(places.setPlaceKind, { companyId: energy.id, kind: 'pets' })).toEqual({ ok: true });
+  expect(granted(await app.api(places.inferPlaces, {}))).toMatchObject({ provisioned: 0, stamped: 0 });
+  expect(app.store.get('company', energy.id)?.placeKind).toBe('pets');
+  expect(granted(await app.api(places.listPeople, {})).people.length).toBeGreaterThan(2);
+});
+
+test('a receipt’s file lands in its month’s folder, never over another, and the record adds it up', async () => {
+  await app.store.put('company', { id: 'vet', companyName: 'Vet', space: 'life' });
+  const sent = { companyId: 'vet', payee: '../../Vet', name: '../x.pdf', mime: 'application/pdf', date: '2026-03-05' };
+  const upload = async (data: string): Promise<receipts.Receipt> =>
+    granted(await app.api(receipts.uploadReceipt, { ...sent, data: `data:application/pdf;base64,${Buffer.from(data).toString('base64')}` }))
+      .receipt;
+  const [first, second] = [await upload('one'), await upload('two')];
+  for (const [{ filePath = '' }, text] of [
+    [first, 'one'],
+    [second, 'two'],
+  ] as const) {
+    expect(filePath).toMatch(/^receipts\/2026\/03\/[^/]+\.pdf$/);
+    expect(readFileSync(join(app.dataDir, filePath), 'utf8')).toBe(text);
+  }
+  expect(existsSync(join(app.dataDir, 'receipts/2026/x.pdf'))).toBe(false);
+  expect(await app.api(receipts.updateReceipt, { id: first.id, amount: '$1,200.50', date: '2026-03-04' })).toEqual({ ok: true });
+  expect(await app.api(receipts.updateReceipt, { id: first.id, amount: 'lots' })).toMatchObject({ ok: false });
+  expect(app.store.get('company', 'vet')).toMatchObject({ costTotal: 1200.5, receiptCount: 2 });
+  expect(await (await app.request(`/api/receipt/file?id=${second.id}`)).text()).toBe('two');
+  await app.store.put(tableName('mail_receipt'), { id: 'outside', filePath: '../../etc/passwd' });
+  expect((await app.request('/api/receipt/file?id=outside')).status).toBe(404);
+});
+
+test.each([
+  ['2026-03-10', 'overdue'],
+  ['2026-03-11', 'thisWeek'],
+  ['2026-03-15', 'thisWeek'],
+  ['2026-03-16', 'nextWeek'],
+  ['2026-03-23', 'thisMonth'],
+  ['2026-04-01', 'later'],
+  ['', 'undated'],
+])('on Wednesday the 11th a bill due on %s stands under %s', (due, group) =>
+  expect(billGroupOf(due, new Date(2026, 2, 11, 9))).toBe(group),
+);

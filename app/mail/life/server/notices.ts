@@ -1,0 +1,59 @@
+import type { App } from '#core/server/app.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { startingBetween } from '#day/calendar/server/door.ts';
+import { wall } from '#mail/filing/server/door.ts';
+import { showsIn } from '#mail/filing/shared/wall.ts';
+import type { LifeNotice } from '../shared/commerce.ts';
+import { dollars } from '../shared/money.ts';
+import { returnWindow } from '../shared/return-window.ts';
+import { readBills, readOrders } from './commerce/briefs.ts';
+
+const dayMs = 86_400_000;
+/** A parcel that was out for delivery long ago has come, whatever its mails say. */
+const parcelMs = 2 * dayMs;
+
+function appointments(app: App): LifeNotice[] {
+  const now = app.now();
+  return startingBetween(app.store, 'activity', now, now + dayMs).flatMap((id) => {
+    const activity = app.store.get('activity', id);
+    const companyId = firstText(activity ?? {}, 'companyId');
+    // Work meetings have reminders of their own.
+    if (!activity || !companyId || !showsIn(app.use(wall)._sideOf(companyId), 'life') || firstText(activity, 'status') === 'cancelled')
+      return [];
+    const time = new Date(firstText(activity, 'meetingStart')).toLocaleString(undefined, {
+      weekday: 'short',
+      hour: 'numeric',
+      minute: '2-digit',
+    });
+    return [
+      { id: `appointment:${id}`, kind: 'appointment' as const, title: firstText(activity, 'subject') || 'Appointment', detail: time },
+    ];
+  });
+}
+
+/** What today and tomorrow bring on the personal side, and the orders whose last days to go back these are. */
+export async function readNotices(app: App): Promise<LifeNotice[]> {
+  const now = new Date(app.now());
+  const [soon, lastReturn] = [1, 3].map((days) => localDay(new Date(app.now() + days * dayMs))) as [string, string];
+  const [{ groups: orders }, { groups: bills }] = await Promise.all([readOrders(app, 'life'), readBills(app, 'life')]);
+  const parcels = orders.outForDelivery.orders.filter(({ seenAt }) => app.now() - Date.parse(seenAt) < parcelMs);
+  const due = [...bills.overdue.bills, ...bills.thisWeek.bills, ...bills.nextWeek.bills].filter((bill) => bill.due <= soon);
+  const returns = Object.values(orders).flatMap((group) => group.orders.flatMap((order) => returnWindow(order, lastReturn, now) ?? []));
+  return [
+    ...parcels.map(({ id, retailer, orderNo }) => ({
+      id: `package:${id}`,
+      kind: 'package' as const,
+      title: `Out for delivery — ${retailer}`,
+      detail: orderNo && `Order ${orderNo}`,
+    })),
+    ...due.map((bill) => ({
+      id: `bill:${bill.id}:${bill.due < localDay(now) ? 'late' : bill.due}`,
+      kind: 'bill' as const,
+      title: `${bill.payee} ${bill.due < localDay(now) ? 'is overdue' : 'is due'}`,
+      detail: [dollars(bill.amount), bill.due].filter(Boolean).join(' · '),
+    })),
+    ...appointments(app),
+    ...returns.map(({ id, title, when }) => ({ id: `return:${id}`, kind: 'return' as const, title, detail: `Last day: ${when}` })),
+  ];
+}

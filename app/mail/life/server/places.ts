@@ -1,0 +1,189 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
+import { refuse } from '#core/server/reply.ts';
+import { request } from '#core/shared/route.ts';
+import { type AnyRecord, tableName } from '#core/shared/records.ts';
+import { companyLogo } from '#book/companies/shared/logo.ts';
+import { listAccounts } from '#book/imports/server/door.ts';
+import { receipts } from '#book/records/server/door.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { _digestGist } from '#mail/filing/shared/commerce.ts';
+import { _inferPlaceKind, _placeKinds, _placeLogoFromMail, type MailCounts } from '#mail/filing/shared/places.ts';
+import { wall } from '#mail/filing/server/door.ts';
+import { inboxLists, mailIndex } from '#mail/mailbox/server/door.ts';
+import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
+import { _CM_APPT_RE } from '../shared/appointment.ts';
+import * as routes from '../shared/places.ts';
+
+const placeFacts = ['companyName', 'name', 'companyUrl', 'url', 'placeKind', 'placeKindSet', 'space'] as const;
+
+/** The companies of the personal side, those on both sides too. */
+async function placesOf(app: App): Promise<ReturnType<typeof readFacts>> {
+  const { life, both } = await app.use(wall).offWork();
+  return readFacts(app, [...life, ...both]);
+}
+const readFacts = ({ store }: App, ids: string[]) => store.findLiteIds('company', placeFacts, ids);
+
+const newestFirst = (one: routes.PlaceCard, other: routes.PlaceCard): number =>
+  other.lastAt.localeCompare(one.lastAt) || one.name.localeCompare(other.name);
+const logoOf = (id: string): string => request(companyLogo, { id }).path;
+
+async function listPlaces(app: App): Promise<routes.PlaceCard[]> {
+  const buckets = new Map((await app.use(inboxLists).buckets()).map((bucket) => [bucket.companyId, bucket]));
+  const cards = (await placesOf(app)).map((place): routes.PlaceCard => {
+    const bucket = buckets.get(place.id);
+    return {
+      id: place.id,
+      type: 'company',
+      name: firstText(place, 'companyName', 'name', 'companyUrl', 'url') || 'Unnamed place',
+      detail: firstText(place, 'companyUrl', 'url'),
+      logo: bucket?.hasLogo || app.store.findLiteIds('company', ['companyLogo'], [place.id])[0]?.companyLogo ? logoOf(place.id) : '',
+      kind: firstText(place, 'placeKind') || 'other',
+      unread: bucket?.unread ?? 0,
+      lastAt: bucket?.lastAt ?? '',
+    };
+  });
+  return cards.toSorted(newestFirst);
+}
+
+/** Those with unread mail first, then whoever wrote last. */
+async function listPeople(app: App): Promise<routes.PlaceCard[]> {
+  const writers = (await app.use(inboxLists).parties()).filter(({ inCount }) => inCount > 0);
+  const first = writers
+    .toSorted((a, b) => Number(b.unread > 0) - Number(a.unread > 0) || b.lastInAt.localeCompare(a.lastInAt))
+    .slice(0, routes.mostPeople);
+  return first.map(({ key, name, url, unread, lastInAt }) => {
+    const isKnown = !key.startsWith('em:');
+    const detail = isKnown ? firstText(app.store.get('contact', key) ?? {}, 'company', 'email') : key.slice(3);
+    return {
+      id: key,
+      type: isKnown ? 'contact' : '',
+      name: name || key.slice(3),
+      detail: detail || url,
+      logo: '',
+      kind: '',
+      unread,
+      lastAt: lastInAt,
+    };
+  });
+}
+
+/** Gives the shops and services that wrote of orders and bills an account each, and what they sold goes under it. */
+async function provision(app: App): Promise<number> {
+  const { store } = app;
+  const { coFor, counts } = await app.use(listAccounts).forRows({ mayCreate: true });
+  const homes = new Map<string, string>();
+  for (const table of ['mail_order', 'mail_bill', tableName('mail_receipt')] as const) {
+    for (const row of (await store.findLiteSoon(table, ['domain', 'companyId', 'entityId', 'retailer', 'payee'])).slice()) {
+      await pause();
+      const domain = String(row.domain ?? '');
+      if (!domain || row.companyId || row.entityId) continue;
+      if (!homes.has(domain))
+        homes.set(domain, (await coFor({ company: String(row.retailer || row.payee || domain), companyUrl: domain }))?.id ?? '');
+      const companyId = homes.get(domain);
+      if (!companyId) continue;
+      const isReceipt = table === 'mail_receipt';
+      const home = isReceipt ? { entityType: 'company', entityId: companyId } : { companyId };
+      await store.patch(table as ReturnType<typeof tableName>, row.id, home, { actor: 'system' });
+      if (isReceipt) await app.use(receipts)._zvReceiptsRollup(tableName('company'), companyId);
+    }
+  }
+  for (const id of counts.companyIds) await store.patch('company', id, { source: 'inbox_auto' }, { actor: 'system' });
+  return counts.companiesCreated;
+}
+
+async function countMail(app: App, mails: readonly IndexedMail[]): Promise<Map<string, Required<MailCounts>>> {
+  const counts = new Map<string, Required<MailCounts>>();
+  const add = (id: unknown, what: keyof MailCounts): void => {
+    const of = counts.get(String(id)) ?? { orders: 0, bills: 0, appts: 0 };
+    of[what] += 1;
+    counts.set(String(id), of);
+  };
+  for (const { companyId } of app.store.findLite('mail_order', ['companyId'])) add(companyId, 'orders');
+  for (const { companyId } of app.store.findLite('mail_bill', ['companyId'])) add(companyId, 'bills');
+  await eachInSteps(
+    mails,
+    ({ acct, dir, gone, subject }) => void (acct && dir === 'in' && !gone && _CM_APPT_RE.test(subject) && add(acct, 'appts')),
+  );
+  return counts;
+}
+
+/** How many of a place's newest mails are looked through for its mark. */
+const mailsForLogo = 4;
+
+async function infer(app: App): Promise<routes.Sorted> {
+  const { store } = app;
+  const provisioned = await provision(app);
+  const mails = await app.use(mailIndex).mails();
+  const counts = await countMail(app, mails);
+  const places = await placesOf(app);
+  const newest = new Map<string, string[]>(places.map(({ id }) => [id, []]));
+  await eachInSteps(mails, ({ acct, tbl, dir, gone, id }) => {
+    const ids = newest.get(acct);
+    if (ids && ids.length < mailsForLogo && tbl === 'email' && dir === 'in' && !gone) ids.push(id);
+  });
+  let [stamped, logos] = [0, 0];
+  for (const place of places) {
+    await pause();
+    const { kind } = _inferPlaceKind(place, counts.get(place.id));
+    const changes: Partial<AnyRecord> = !place.placeKindSet && kind !== (place.placeKind || 'other') ? { placeKind: kind } : {};
+    stamped += Object.keys(changes).length;
+    const hasMark = firstText(store.findLiteIds('company', ['companyLogo'], [place.id])[0] ?? {}, 'companyLogo');
+    const mark = hasMark
+      ? undefined
+      : store
+          .findLeanIds('email', newest.get(place.id) ?? [])
+          .map(({ attachments = [] }) => _placeLogoFromMail({ attachments }))
+          .find(Boolean);
+    if (mark) logos += 1;
+    if (mark || Object.keys(changes).length)
+      await store.patch('company', place.id, { ...changes, ...(mark && { companyLogo: mark }) }, { actor: 'system' });
+  }
+  return { provisioned, stamped, logos };
+}
+
+const daysShown = 14;
+
+async function digest(app: App, companyId: string): Promise<routes.DigestDay[]> {
+  const byDay = new Map<string, IndexedMail[]>();
+  await eachInSteps(await app.use(mailIndex).mails(), (mail) => {
+    if (mail.acct !== companyId || mail.gone || !mail.bok || !mail.at) return true;
+    const day = localDay(new Date(mail.at));
+    if (!byDay.has(day) && byDay.size === daysShown) return false;
+    byDay.set(day, [...(byDay.get(day) ?? []), mail]);
+    return true;
+  });
+  return [...byDay].map(([day, mails]) => ({
+    day,
+    ids: mails.map(({ id }) => id),
+    gist: _digestGist(mails.map(({ subject, dir }) => ({ subject, out: dir === 'out' }))),
+  }));
+}
+
+const kindGiven = z.object({
+  key: z.string(),
+  label: z.string().optional(),
+  icon: z.string().optional(),
+  sections: z.array(z.string()).optional(),
+  hidden: z.boolean().optional(),
+});
+
+export const answerPlaces: Answered[] = [
+  answer(routes.listPlaces, {}, async (_, app) => ({ ok: true, places: await listPlaces(app) })),
+  answer(routes.listPeople, { mode: z.string().optional() }, async (_, app) => ({ ok: true, people: await listPeople(app) })),
+  answer(routes.placeDigest, { companyId: z.string() }, async ({ companyId }, app) => ({ ok: true, days: await digest(app, companyId) })),
+  answer(routes.placeKinds, {}, (_, app) => ({ ok: true, kinds: _placeKinds(app.loadConfig()) })),
+  answer(routes.savePlaceKinds, { kinds: z.array(kindGiven) }, async ({ kinds }, app) => {
+    const saved = await app.saveConfig({ placeKinds: kinds });
+    return { ok: true, kinds: _placeKinds(saved) };
+  }),
+  answer(routes.setPlaceKind, { companyId: z.string(), kind: z.string() }, async ({ companyId, kind }, app) => {
+    if (!_placeKinds(app.loadConfig()).some(({ key }) => key === kind)) return refuse(400, 'There is no such category.');
+    const saved = await app.store.patch('company', companyId, { placeKind: kind, placeKindSet: true });
+    return saved ? { ok: true } : refuse(404, 'This place is not on file any more.');
+  }),
+  answer(routes.inferPlaces, {}, async (_, app) => ({ ok: true, ...(await infer(app)) })),
+];

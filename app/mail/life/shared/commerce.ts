@@ -1,0 +1,112 @@
+import type { BaseRecord } from '#core/shared/records.ts';
+import { route, type Route } from '#core/shared/route.ts';
+import type { Order, Tracking } from '#mail/filing/shared/commerce.ts';
+
+/** What the orders, bills and receipts that were read in mail have in common. */
+export interface FromMail extends BaseRecord {
+  /** The newest mail that tells of it, its subject, and the mailbox it came to. */
+  emailId: string;
+  subject: string;
+  accountEmail: string;
+  /** The sender's registrable domain. */
+  domain: string;
+  /** The place that it is from; empty while there is none on file. */
+  companyId: string;
+  /** When the first mail about it came. */
+  at: string;
+  /** When the newest one did. */
+  seenAt: string;
+  amount: number | null;
+}
+export interface MailOrder extends FromMail {
+  retailer: string;
+  orderNo: string;
+  tracking: Tracking[];
+  status: Order['status'];
+  /** Dismissed by the user; a scan doesn't bring it back. */
+  hidden?: boolean;
+}
+export interface MailBill extends FromMail {
+  payee: string;
+  /** `YYYY-MM-DD`; empty when the mail names none. */
+  due: string;
+  /** Where it can be paid; empty without a link. */
+  payUrl: string;
+  status: 'open' | 'paid' | 'dismissed';
+}
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    mail_order: MailOrder;
+    mail_bill: MailBill;
+  }
+}
+
+/** A charge that came back over several billing cycles. */
+export interface Subscription {
+  id: string;
+  payee: string;
+  companyId: string;
+  /** The latest charge. */
+  amount: number;
+  lastAt: string;
+  emailId: string;
+  every: 'month' | 'year';
+  /** The amount varies with use. */
+  usageBilled: boolean;
+}
+
+interface Group {
+  count: number;
+  total: number;
+}
+export const billGroups = ['overdue', 'thisWeek', 'nextWeek', 'thisMonth', 'later', 'undated'] as const;
+export type BillGroup = (typeof billGroups)[number];
+export interface BillsBrief {
+  groups: Record<BillGroup, Group & { bills: MailBill[] }>;
+  count: number;
+  grandTotal: number;
+}
+export const orderGroups = ['outForDelivery', 'shipped', 'ordered', 'delivered'] as const;
+export type OrderGroup = (typeof orderGroups)[number];
+export interface OrdersBrief {
+  groups: Record<OrderGroup, Group & { orders: MailOrder[] }>;
+}
+export interface SubscriptionsBrief {
+  subscriptions: Subscription[];
+}
+
+interface InMode {
+  mode?: string;
+}
+export const billsBrief: Route<InMode, { ok: true } & BillsBrief> = route('GET', '/api/bills/brief');
+export const ordersBrief: Route<InMode, { ok: true } & OrdersBrief> = route('GET', '/api/orders/brief');
+export const subscriptionsBrief: Route<InMode, { ok: true } & SubscriptionsBrief> = route('GET', '/api/subscriptions/brief');
+/** The orders of one place, the newest first. */
+export const placeOrders: Route<{ companyId: string }, { ok: true; orders: MailOrder[] }> = route('GET', '/api/orders');
+
+export type BillMark = 'paid' | 'dismissed';
+export type OrderMark = 'delivered' | 'dismissed';
+export const markBill: Route<{ id: string; status: BillMark }, { ok: true }> = route('POST', '/api/bill/status');
+export const markOrder: Route<{ id: string; status: OrderMark }, { ok: true }> = route('POST', '/api/order/status');
+
+export interface ScanProgress {
+  orders: number;
+  bills: number;
+  error: string;
+}
+/** Reads the orders, bills and receipts out of all mail, in the background. */
+export const startScan: Route<object, { ok: true }> = route('POST', '/api/consumer/backfill');
+export const scanStatus: Route<object, { ok: true; busy: boolean; progress?: ScanProgress }> = route(
+  'GET',
+  '/api/consumer/backfill-status',
+);
+
+/** Something of the personal side that today or tomorrow brings. */
+export interface LifeNotice {
+  /** The same while it tells of the same thing. */
+  id: string;
+  kind: 'package' | 'bill' | 'appointment' | 'return';
+  title: string;
+  detail: string;
+}
+export const lifeNotices: Route<object, { ok: true; notices: LifeNotice[] }> = route('GET', '/api/life/notices');
