@@ -13,6 +13,7 @@ import { makeEvents } from './events.ts';
 import { summaryPage } from './summaries.ts';
 import { homeCards, homeSlots } from './home.ts';
 import { makeLead } from './leads.ts';
+import { makeLife } from './life.ts';
 import { makeLists, makePartners } from './lists.ts';
 import { makePhoneNotes } from './phone-notes.ts';
 import { makeSequences } from './sequences.ts';
@@ -133,6 +134,7 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   yield* makeCalls(clients, calendar);
   yield* makeEvents(clients, calendar);
   yield* makeClips(clients, calendar);
+  yield* makeLife(calendar);
   yield* makePartners(clients, calendar);
   if (clients.length > 1) yield* makeDocuments(now);
   yield* makeTemplates();

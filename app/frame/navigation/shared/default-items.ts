@@ -17,6 +17,8 @@ export const defaultItems: readonly Readonly<NavItem>[] = [
   { id: 'deepdive', label: 'Deep Dive', icon: 'layers', bar: 'left', hiddenLife: true },
   { id: 'custom:lead', label: 'Leads', icon: 'leads', bar: 'left', hiddenLife: true },
   { id: 'custom:partner', label: 'Partners', icon: 'link', bar: 'left', hiddenLife: true },
+  { id: 'places', label: 'Places', icon: 'store', bar: 'left', hiddenWork: true },
+  { id: 'bills', label: 'Bills', icon: 'receipt', bar: 'left', hiddenWork: true },
   { id: 'line-work', type: 'divider', bar: 'left' },
   { id: 'activities', label: 'Activities', icon: 'activity', bar: 'left' },
   { id: 'sequences', label: 'Sequences', icon: 'steps', bar: 'left', hiddenLife: true },
