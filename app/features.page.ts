@@ -30,6 +30,7 @@ import '#frame/windows/page/index.ts';
 import '#mail/capture/page/index.ts';
 import '#mail/composer/page/index.ts';
 import '#mail/inbox/page/index.ts';
+import '#mail/life/page/index.ts';
 import '#mail/mailbox/page/index.ts';
 import '#mail/templates/page/index.ts';
 import '#mail/message-files/page/index.ts';

@@ -23,7 +23,11 @@ export async function openLifeHome(place: HTMLElement): Promise<void> {
     action: button({ label: 'Back to work', small: true, press: call('_zvModeToggle') }),
   });
   const rest = places.length > mostShown && html`<p class="muted">${places.length - mostShown} more are found by their name</p>`;
-  place.innerHTML = html`${pageHead({ title: 'Home' })}
+  const ways = [
+    button({ label: 'Places', icon: 'store', small: true, press: call('goPanel', 'places') }),
+    button({ label: 'Bills', icon: 'receipt', small: true, press: call('goPanel', 'bills') }),
+  ];
+  place.innerHTML = html`${pageHead({ title: 'Home', actions: ways })}
     <div class="life-home">
       ${card({ title: 'Places', count: places.length || undefined, body: places.length ? html`${places.slice(0, mostShown).map(placeRow)}${rest}` : none })}
       ${card({ title: 'Recently viewed', body: html`<div class="dash-rv-live"></div>` })}

@@ -30,6 +30,10 @@ export const life: ServerFeature = {
       ok: true,
       orders: await ordersOf(app, companyId),
     })),
+    answer(routes.placeBills, { companyId: z.string() }, async ({ companyId }, { store }) => {
+      const bills = await store.find('mail_bill', { status: 'open', companyId });
+      return { ok: true, bills: bills.toSorted((a, b) => (a.due || '9').localeCompare(b.due || '9')) };
+    }),
     answer(routes.markBill, { id: z.string(), status: z.enum(['paid', 'dismissed']) }, async ({ id, status }, { store }) => {
       return (await store.patch('mail_bill', id, { status })) ? { ok: true } : refuse(404, 'This bill is not on file any more.');
     }),

@@ -84,6 +84,9 @@ export const subscriptionsBrief: Route<InMode, { ok: true } & SubscriptionsBrief
 /** The orders of one place, the newest first. */
 export const placeOrders: Route<{ companyId: string }, { ok: true; orders: MailOrder[] }> = route('GET', '/api/orders');
 
+/** Its bills that are still to be paid, the next one first. */
+export const placeBills: Route<{ companyId: string }, { ok: true; bills: MailBill[] }> = route('GET', '/api/bills');
+
 export type BillMark = 'paid' | 'dismissed';
 export type OrderMark = 'delivered' | 'dismissed';
 export const markBill: Route<{ id: string; status: BillMark }, { ok: true }> = route('POST', '/api/bill/status');

@@ -15,9 +15,9 @@ export const _rcptCache: Record<string, Receipt> = {};
 const dayOf = ({ date, at }: Receipt): string => (date || at || '').slice(0, 10);
 
 export function receiptLine(receipt: Receipt, press: Call = call('_rcptOpen', receipt.id)): Html {
-  const { payee = '', notes, source, amount } = receipt;
+  const { payee = '', notes, source, amount, docId } = receipt;
   return html`<button${attributes({ type: 'button', class: 'life-receipt', onclick: press })}>
-    ${figure(dayOf(receipt), 'muted')}<b class="cut grow">${payee}</b>${notes && html`<span title="${notes}">📝</span>`}${pill(source === 'upload' ? 'FILE' : 'EMAIL', 'muted')}${figure(dollars(amount))}
+    ${figure(dayOf(receipt), 'muted')}<b class="cut grow">${payee}</b>${notes && html`<span title="${notes}">📝</span>`}${pill(source === 'upload' || docId ? 'FILE' : 'EMAIL', 'muted')}${figure(dollars(amount))}
   </button>`;
 }
 

@@ -1,18 +1,20 @@
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button } from '#core/page/kit.ts';
+import { button, empty } from '#core/page/kit.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { placeOrders, type MailOrder } from '../../shared/commerce.ts';
+import { placeBills, placeOrders, type MailBill, type MailOrder } from '../../shared/commerce.ts';
 import { listReceipts, type Receipt } from '../../shared/receipt.ts';
 import { receiptLine } from './receipts.ts';
-import { _cmOrderRow } from './rows.ts';
+import { _cmBillRow, _cmOrderRow } from './rows.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
     /** The orders of a place. */
     cmOrders?: MailOrder[];
+    /** Its open bills. */
+    placeBills?: MailBill[];
     /** Its receipts, the newest first. */
     rcptRows?: Receipt[];
   }
@@ -88,4 +90,25 @@ registerSection({
   },
   count: ({ rcptRows = [] }) => rcptRows.length || undefined,
   renderEntity: receiptsCard,
+});
+
+registerSection({
+  type: 'life_obligations',
+  label: 'Bills',
+  desc: 'What this place still wants to be paid',
+  category: 'core',
+  scope: 'record',
+  provenance: 'core',
+  defaultSize: { w: 6, h: 3 },
+  fits: ['company'],
+  only: 'life',
+  tables: ['mail_bill'],
+  async loadEntity({ id }) {
+    const answer = await ask(placeBills, { companyId: id });
+    if (!answer.ok) throw new Error(answer.error);
+    return { placeBills: answer.bills };
+  },
+  count: ({ placeBills: bills = [] }) => bills.length || undefined,
+  renderEntity: ({ placeBills: bills = [] }) =>
+    bills.length ? html`${bills.map((bill) => _cmBillRow(bill, true))}` : empty({ text: 'Nothing to pay here.' }),
 });

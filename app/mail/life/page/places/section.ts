@@ -33,7 +33,7 @@ const common = { category: 'core', scope: 'record', provenance: 'core', fits: ['
 
 registerSection({
   ...common,
-  type: 'life_map',
+  type: 'life_location',
   label: 'Address map',
   desc: 'Where the place is',
   defaultSize: { w: 6, h: 3 },
