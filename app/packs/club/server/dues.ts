@@ -7,6 +7,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { dayKey, normal } from '#packs/registry/shared/fields.ts';
 import {
   methods,
+  seasonFor,
   venmoParse,
   type Assigned,
   type Assignment,
@@ -30,7 +31,6 @@ import {
   num,
   personOf,
   pointsAt,
-  seasonFor,
   seasonOf,
   str,
   writeBack,

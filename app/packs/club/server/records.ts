@@ -6,7 +6,7 @@ import { readRef } from '#book/records/shared/ref-routes.ts';
 import { normal, num, pointsAt, str, yes } from '#packs/registry/shared/fields.ts';
 
 export { num, pointsAt, str, yes };
-import { type ClubMember, type ClubSeason, type Dues, type DuesPayment, type Person } from '../shared/club.ts';
+import { seasonFor, type ClubMember, type ClubSeason, type Dues, type DuesPayment, type Person } from '../shared/club.ts';
 
 export const cents = (amount: number): number => Math.round(amount * 100 + 1e-7) / 100;
 export const money = (amount: number): string => amount.toLocaleString('en-US', { style: 'currency', currency: 'USD' });
@@ -87,16 +87,6 @@ export const personOf = (contact: Contact): Person => ({
   name: displayName('contact', contact),
   email: str(contact.email),
 });
-
-/** The season that holds the day; else the one marked as running, else the one that starts last. */
-export function seasonFor(seasons: readonly ClubSeason[], day: string): ClubSeason | undefined {
-  const latest = (list: readonly ClubSeason[]): ClubSeason | undefined =>
-    list.toSorted((a, b) => str(b.startDate).localeCompare(str(a.startDate)))[0];
-  const held = seasons.filter(
-    ({ startDate, endDate }) => str(startDate) && str(startDate).slice(0, 10) <= day && (!str(endDate) || str(endDate).slice(0, 10) >= day),
-  );
-  return latest(held) ?? seasons.find(({ status }) => /\b(?:active|current|open)/i.test(str(status))) ?? latest(seasons);
-}
 
 /** The member's own season, else the current one; none where the member names one that is not there. */
 export function seasonOf(member: ClubMember, { seasons, current }: Club): ClubSeason | undefined {

@@ -1,6 +1,6 @@
 import type { AnyRecord, BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
-import { dayKey, normal } from '#packs/registry/shared/fields.ts';
+import { dayKey, normal, str } from '#packs/registry/shared/fields.ts';
 
 /** A number, which older records and forms hold as text. */
 type Figure = string | number;
@@ -50,6 +50,7 @@ export interface DuesPayment extends BaseRecord {
 }
 export interface PracticeSeries extends BaseRecord {
   name?: string;
+  status?: string;
   days?: string;
   startDate?: string;
   endDate?: string;
@@ -79,6 +80,7 @@ export interface Practice extends BaseRecord {
 export interface Race extends BaseRecord {
   name?: string;
   raceDate?: string;
+  location?: string;
   registrationDeadline?: string;
   registrationUrl?: string;
   entryFee?: Figure;
@@ -256,6 +258,16 @@ export interface GroupList {
   removed: number;
 }
 export const syncGroups: Route<{ seasonId?: string }, { ok: true; lists: GroupList[] }> = route('POST', '/api/club/groups-sync');
+
+/** The season that holds the day; else the one marked as running, else the one that starts last. */
+export function seasonFor(seasons: readonly ClubSeason[], day: string): ClubSeason | undefined {
+  const latest = (list: readonly ClubSeason[]): ClubSeason | undefined =>
+    list.toSorted((a, b) => str(b.startDate).localeCompare(str(a.startDate)))[0];
+  const held = seasons.filter(
+    ({ startDate, endDate }) => str(startDate) && str(startDate).slice(0, 10) <= day && (!str(endDate) || str(endDate).slice(0, 10) >= day),
+  );
+  return latest(held) ?? seasons.find(({ status }) => /\b(?:active|current|open)/i.test(str(status))) ?? latest(seasons);
+}
 
 const byName = new Map([
   ['sun', 0],

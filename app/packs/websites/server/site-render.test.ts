@@ -1,0 +1,201 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import type { Website } from '../shared/website.ts';
+import { catalog } from './blocks/index.ts';
+import { onAccent } from './look.ts';
+import { cleanSite } from './site-model.ts';
+import { build, fmtDate, md, money, type BuildContext, type Built } from './site-render.ts';
+import { shortCount } from './text.ts';
+
+let app: TestApp;
+beforeAll(async () => {
+  app = await startTestApp([]);
+});
+afterAll(() => app.close());
+
+const contextOf = (more: Partial<BuildContext> = {}): BuildContext => ({
+  store: app.store,
+  preview: false,
+  base: '',
+  submitUrl: 'https://leads.example/submit',
+  formKey: '',
+  readImage: async () => undefined,
+  readDoc: async (id) => (id === 'gone' ? undefined : Buffer.from(id)),
+  now: Date.parse('2026-03-02T12:00:00Z'),
+  ...more,
+});
+const siteOf = (blocks: object[], more: object = {}): Website =>
+  cleanSite({
+    name: 'Larch <Hill>',
+    pages: [
+      { title: 'Home', blocks },
+      { id: 'p-about', title: 'About' },
+    ],
+    ...more,
+  });
+const textOf = ({ files }: Built, path: string): string => String(files.get(path)?.body ?? '');
+const home = async (blocks: object[], context?: Partial<BuildContext>, more?: object): Promise<string> =>
+  textOf(await build(siteOf(blocks, more), contextOf(context)), '/index.html');
+
+test.for([
+  ['- one\n* two', '<ul><li>one</li><li>two</li></ul>'],
+  ['- one\ntwo', '<p>- one<br>two</p>'],
+  ['## Big', '<h3>Big</h3>'],
+  ['## Big\nsmall', '<p>## Big<br>small</p>'],
+  ['a **b** (*c*) 2*3*4\r\n\r\n\r\nd', '<p>a <strong>b</strong> (<em>c</em>) 2*3*4</p>\n<p>d</p>'],
+  ['[x](javascript:alert(1)) <b>', '<p>[x](javascript:alert(1)) &lt;b&gt;</p>'],
+  ['[x](javascript:alert)', '<p>x</p>'],
+  ['[a](https://e.org/?a=1&b=2) [c](/contact/)', '<p><a href="https://e.org/?a=1&amp;b=2">a</a> <a href="/contact/">c</a></p>'],
+  ['[a](https://e.org/**b) c** "', '<p><a href="https://e.org/%2A%2Ab">a</a> c** &quot;</p>'],
+])('long texts may use a part of Markdown, and no markup: %s', ([text, written]) => {
+  expect(md(text).text).toBe(written);
+});
+
+test('dates, amounts and colours read as people write them', () => {
+  expect([fmtDate('2025-03-04T23:59:00'), fmtDate('soon')]).toEqual(['Tue, Mar 4', '']);
+  expect([money('1234567.6'), money(0), money('x')]).toEqual(['$1,234,568', '', '']);
+  expect([950, 1500, 2000, 12_000, 999_999, 2_000_000].map(shortCount)).toEqual(['950', '1.5K', '2K', '12K', '1M', '2M']);
+  expect([onAccent('#2563eb'), onAccent('#fde047')]).toEqual(['#ffffff', '#111827']);
+});
+
+test('what a person typed stays text wherever it stands, in data for search engines too', async () => {
+  const typed = '</script><img src=x onerror=alert(1)>"\'';
+  const items = [{ q: typed, a: typed }];
+  const page = await home(
+    [
+      { kind: 'text', heading: typed, intro: typed, body: typed },
+      { kind: 'questions', items },
+    ],
+    {},
+    { tagline: typed },
+  );
+  expect(page).not.toContain('<img');
+  expect(page.match(/<\/script>/g)).toHaveLength(2);
+  const [, data = ''] = /ld\+json">(.*?)<\/script>/.exec(page) ?? [];
+  expect(JSON.parse(data)).toMatchObject({ '@type': 'FAQPage', mainEntity: [{ name: typed, acceptedAnswer: { text: typed } }] });
+});
+
+test('the files lead to one another below any address, and their names change with their content', async () => {
+  const posts = [
+    { title: 'Snow', date: '2026-02-01', body: 'Deep' },
+    { title: 'Draft', published: false },
+  ];
+  const blocks = [{ kind: 'hero', button: 'Go', buttonLink: 'page:p-about', image: 'img/hill.jpg' }, { kind: 'news' }];
+  const site = siteOf(blocks, { posts, domain: 'https://larch.example/' });
+  const published = await build(site, contextOf({ readImage: async () => Buffer.from('photo') }));
+  const paths = [...published.files.keys()];
+  expect(paths.filter((path) => !path.startsWith('/assets/site-')).toSorted()).toEqual([
+    '/404.html',
+    '/about/index.html',
+    '/assets/img/hill.jpg',
+    '/index.html',
+    '/news/index.html',
+    '/news/snow/index.html',
+    '/robots.txt',
+    '/sitemap.xml',
+  ]);
+  expect(textOf(published, '/sitemap.xml')).toContain('<loc>https://larch.example/news/snow/</loc>');
+  const own = /(?:href|src)="(\/[^"]*)"/g;
+  for (const [path, { body }] of published.files) {
+    for (const [, target = ''] of path.endsWith('.html') ? String(body).matchAll(own) : [])
+      expect(paths, `${path} leads to ${target}`).toContain(target.endsWith('/') ? `${target}index.html` : target);
+  }
+  const preview = await build(site, contextOf({ preview: true, base: '/api/website/preview/site-1' }));
+  for (const [, target] of textOf(preview, '/index.html').matchAll(own)) expect(target).toMatch(/^\/api\/website\/preview\/site-1\//);
+  expect(preview.missing).toEqual(['img/hill.jpg']);
+
+  const styles = ({ files }: Built): string | undefined => [...files.keys()].find((path) => path.endsWith('.css'));
+  const repainted = await build({ ...site, theme: { ...site.theme, accent: '#ABCDEF' } }, contextOf());
+  expect(styles(repainted)).not.toBe(styles(published));
+  expect(textOf(repainted, styles(repainted)!)).toContain('--accent:#abcdef');
+
+  const ownNews = await build(
+    siteOf(blocks, { posts, pages: [...site.pages, { title: 'News', blocks: [{ kind: 'text', body: 'Ours' }] }] }),
+    contextOf(),
+  );
+  expect(textOf(ownNews, '/news/index.html')).toContain('Ours');
+});
+
+test('a block without content is a note in the preview and leaves no trace on the site', async () => {
+  const empty = ['gallery', 'questions', 'people', 'news', 'audience', 'events', 'listings'].map((kind) => ({
+    kind,
+    heading: `The ${kind}`,
+  }));
+  expect(await home(empty)).not.toMatch(/<section|builder-note/);
+  expect((await home(empty, { preview: true })).match(/builder-note/g)).toHaveLength(empty.length);
+});
+
+test('a form is drawn once forms are on; until then the site says how to reach its owner', async () => {
+  const contact = { email: 'a@larch.example', phone: '555 0101' };
+  const join = [{ kind: 'club_join' }];
+  expect(await home(join, {}, { contact })).toContain('Reach us at <a href="mailto:a@larch.example">a@larch.example</a> · 555 0101.');
+  expect(await home(join)).not.toContain('Reach us');
+  expect(await home(join, { preview: true })).toContain('Preview: this form goes live once forms are turned on');
+  const live = await home(join, { formKey: 'lf_1' });
+  expect(live).toContain('data-submit="https://leads.example/submit" data-key="lf_1"');
+  expect(live).toContain('data-zvform="club_join" data-title="Join the team" data-thanks="Thanks! We will be in touch soon."');
+  // Name and email, phone and "Joining as", then the two of the rider.
+  expect(live.match(/class="row halves"/g)).toHaveLength(3);
+
+  const forms = catalog([]).filter(({ form }) => form);
+  const all = await home(forms, { formKey: 'lf_1' });
+  expect(all.match(/data-zvform/g)).toHaveLength(forms.length);
+  for (const [, label] of all.matchAll(/data-label="([^"]*)"/g)) expect(label).toMatch(/^[a-z][a-z '’-]{0,40}$/i);
+});
+
+test('the schedule shows the coming practices with those that are off, and the standing times', async () => {
+  const practice = { location: 'Mill Pond', group: 'Devo' };
+  await app.store.put('practice_series', {
+    id: 's1',
+    name: 'Devo',
+    days: 'Tue, Thu',
+    startTime: '5:30 PM',
+    endTime: '7:00 PM',
+    group: 'All',
+  });
+  await app.store.put('practice_series', { id: 's2', name: 'Old', days: 'Sun', status: 'Ended' });
+  await app.store.put('practice', { id: '1', practiceDate: '2026-03-03', startTime: '5:30 PM', ...practice });
+  await app.store.put('practice', { id: '2', practiceDate: '2026-03-03', startTime: '10:00 AM', status: 'Cancelled', location: 'Gym' });
+  await app.store.put('practice', { id: '3', practiceDate: '2026-03-23', location: 'Last day' });
+  await app.store.put('practice', { id: '4', practiceDate: '2026-03-24', location: 'Too late' });
+  await app.store.put('practice', { id: '5', practiceDate: '2026-03-01', location: 'Too early' });
+  const page = await home([{ kind: 'club_schedule', weeks: '' }]);
+  expect(page).toContain('<b>Tue, Thu</b> 5:30 PM–7:00 PM</div>');
+  expect(page).toMatch(/10:00 AM · Gym.*Cancelled.*Practice · Devo.*5:30 PM · Mill Pond.*Last day/s);
+  expect(page).not.toMatch(/Sun<|Too late|Too early/);
+});
+
+test('a listing shows what is public, on a card and on a page of its own', async () => {
+  const listing = tableName('on_market');
+  const secret = { lockbox: '4711', seller: 'Ada Stone', notes: 'Wants out fast' };
+  await app.store.put(tableName('property'), { id: 'prop1', name: '12 Elm', address: '12 Elm St', city: 'Ames', yearBuilt: 1990 });
+  const elm = { propertyRef: 'property:prop1', name: '12 Elm', listPrice: '$450,000', beds: 3, sqft: 1850, ...secret };
+  await app.store.put(listing, { id: 'home-aaa111', listingStatus: 'Active', ...elm });
+  await app.store.put(listing, { id: 'home-bbb222', listingStatus: 'Active', ...elm });
+  await app.store.put(listing, { id: 'home-ccc333', listingStatus: 'Pending', name: 'Oak', address: '9 Oak' });
+  await app.store.put(listing, { id: 'home-ddd444', listingStatus: 'Sold', name: 'Fir', address: '1 Fir' });
+  await app.store.put(listing, { id: 'home-eee555', listingStatus: 'Withdrawn', name: 'Ash', address: '2 Ash' });
+  for (let at = 30; at > 0; at--) {
+    const photo = { entityType: 'on_market', entityId: 'home-aaa111', mimeType: 'image/png', filename: `photo ${at}.png` };
+    await app.store.put('document', { id: at === 2 ? 'gone' : `photo${at}`, ...photo });
+  }
+  const blocks = [{ kind: 'listings' }, { kind: 'listings', which: 'all', heading: 'All' }, { kind: 'sold_homes' }];
+  const built = await build(siteOf(blocks), contextOf({ formKey: 'lf_1' }));
+  expect(built.pages.map(({ slug }) => slug)).toEqual(['', 'about', 'listings/12-elm', 'listings/12-elm-bbb222', 'listings/oak']);
+  const [first = '', all = ''] = textOf(built, '/index.html').split('<h2>All</h2>');
+  expect(first).toContain('12 Elm St, Ames');
+  expect(first).toContain('$450,000');
+  expect(first).toContain('3 bd · 1,850 sq ft');
+  expect(first).not.toContain('9 Oak');
+  expect(all).toMatch(/9 Oak.*1 Fir/s);
+  expect(built.missing).toEqual(['doc:gone']);
+  expect([...built.files.keys()].filter((path) => path.startsWith('/assets/img/'))).toHaveLength(23);
+  const page = textOf(built, '/listings/12-elm/index.html');
+  expect(page.match(/data-full/g)).toHaveLength(24);
+  expect(page).toContain('data-title="Ask about 12 Elm St, Ames"');
+  expect(page).toContain('<dt>Built</dt><dd>1990</dd>');
+  expect(page).not.toContain('og:image');
+  const everything = [...built.files.values()].map(({ body }) => String(body)).join('');
+  for (const word of ['4711', 'Ada Stone', 'Wants out', '2 Ash']) expect(everything).not.toContain(word);
+});

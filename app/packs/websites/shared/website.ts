@@ -1,0 +1,130 @@
+import type { BaseRecord } from '#core/shared/records.ts';
+
+/** The record type that holds the user's websites. */
+export const TABLE = 'website';
+
+export const networks = {
+  instagram: 'Instagram',
+  facebook: 'Facebook',
+  youtube: 'YouTube',
+  tiktok: 'TikTok',
+  strava: 'Strava',
+  x: 'X',
+  linkedin: 'LinkedIn',
+} as const;
+export type Network = keyof typeof networks;
+
+export type Font = 'modern' | 'classic' | 'rounded' | 'system';
+/** The look that a site has until the user picks one. */
+export const usualAccent = '#2563eb';
+
+/** One entry of a list that a block holds, such as a photo with its caption. */
+export interface Item {
+  [field: string]: string | number | boolean;
+}
+export type Value = string | number | boolean | Item[];
+export interface Block {
+  id: string;
+  kind: string;
+  /** The id of the block's section, for links that point at it. */
+  anchor?: string;
+  [field: string]: Value | undefined;
+}
+export interface Page {
+  id: string;
+  /** Empty for the home page, which is the first. */
+  slug: string;
+  title: string;
+  /** Whether the page stands in the site's menu. */
+  nav: boolean;
+  description: string;
+  blocks: Block[];
+}
+export interface Post {
+  id: string;
+  slug: string;
+  title: string;
+  /** `YYYY-MM-DD`. */
+  date: string;
+  image: string;
+  summary: string;
+  body: string;
+  published: boolean;
+}
+
+/** What the builder sets. */
+export interface Target {
+  firebaseSite?: string;
+  project?: string;
+  autoPublish?: boolean;
+}
+/** What only the server writes. */
+export interface Published {
+  lastAt?: string;
+  lastUrl?: string;
+  lastVersion?: string;
+  lastFiles?: number;
+  lastHash?: string;
+  lastBy?: string;
+  lastError?: string;
+  lastErrorAt?: string;
+  /** The fingerprint of each file by its path. */
+  lastPages?: { [path: string]: string };
+  lastTitles?: { [path: string]: string };
+}
+
+export interface Website extends BaseRecord {
+  name: string;
+  tagline: string;
+  theme: { accent: string; font: Font };
+  contact: { email: string; phone: string; address: string };
+  social: { [network in Network]?: string };
+  /** The site's own address; empty while it lives only at its free one. */
+  domain: string;
+  pages: Page[];
+  posts: Post[];
+  publish: Target & Published;
+}
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    website: Website;
+  }
+}
+
+interface FieldBase {
+  key: string;
+  label: string;
+}
+/** A value, or a value with the words for it. */
+export type Option = string | readonly [value: string, label: string];
+export type PlainField = FieldBase &
+  (
+    | { type: 'text' | 'longtext'; max?: number }
+    | { type: 'number'; min?: number; max?: number }
+    | { type: 'select'; options: readonly Option[] }
+    | { type: 'toggle' | 'image' | 'link' }
+  );
+export type Field = PlainField | (FieldBase & { type: 'items'; max?: number; item: readonly PlainField[] });
+
+/** A kind of block, as the builder offers it. */
+export interface CatalogEntry {
+  kind: string;
+  label: string;
+  desc: string;
+  group: string;
+  hint: string;
+  /** The kind of form that it holds. */
+  form: string;
+  fields: readonly Field[];
+  defaults: { readonly [field: string]: Value };
+  needs: readonly string[];
+  /** Whether this install has the record types that it needs. */
+  available: boolean;
+}
+
+export type StarterKind = 'club' | 'real_estate' | 'creator' | 'simple';
+export interface Starter {
+  kind: StarterKind;
+  label: string;
+  desc: string;
+}
