@@ -10,3 +10,10 @@ panel({
   icon: 'chart',
   open: async (place) => (await import('./analysis/analysis.ts')).openAnalysis(place),
 });
+
+panel({
+  key: 'reports',
+  label: 'Reports',
+  icon: 'table',
+  open: async (place) => (await import('./screen/reports.ts')).openReports(place),
+});

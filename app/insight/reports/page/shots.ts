@@ -1,3 +1,6 @@
 import type { Shot } from '#core/page/shot.ts';
 
-export const shots: Shot[] = [{ name: 'analysis', call: ['goPanel', 'analysis'] }];
+export const shots: Shot[] = [
+  { name: 'analysis', call: ['goPanel', 'analysis'] },
+  { name: 'reports', call: ['goPanel', 'reports'] },
+];

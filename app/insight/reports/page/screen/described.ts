@@ -1,0 +1,226 @@
+/** A report from one sentence: what an AI makes of it stands as chips, which can be changed, saved and run again. */
+import { ask } from '#core/page/ask.ts';
+import { drawInto, formFoot, say, typed } from '#core/page/form-lines.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, card, empty, field, figure, openTable, rowsOf, select, textArea } from '#core/page/kit.ts';
+import { _zvAskP } from '#core/page/questions.ts';
+import { showToast } from '#core/page/toast.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
+import { headingOfField } from '../../shared/report-document.ts';
+import {
+  aggregates,
+  deleteReport,
+  describeReport,
+  readSpec,
+  reportFields,
+  runReport,
+  savedReports,
+  saveReport,
+  type ReportSpec,
+} from '../../shared/report-spec.ts';
+
+export let _rbSpec: ReportSpec = readSpec({});
+let types: { [type: string]: string[] } = {};
+let asked = 0;
+
+const operators = {
+  eq: 'is',
+  ne: 'is not',
+  contains: 'contains',
+  gt: '>',
+  gte: '≥',
+  lt: '<',
+  lte: '≤',
+  empty: 'is empty',
+  nonempty: 'is filled',
+  in: 'is one of',
+  notin: 'is none of',
+};
+const worths = { count: 'How many', sum: 'Sum of', avg: 'Average of', min: 'Smallest', max: 'Largest' } satisfies Record<
+  (typeof aggregates)[number],
+  string
+>;
+
+export async function openDescribed(place: HTMLElement): Promise<void> {
+  place.innerHTML = html`${card({
+    title: 'Describe it',
+    body: html`<div class="rp-pad">${textArea({ label: 'What do you want to know?', bare: true, rows: 2, more: { id: 'rbPrompt', placeholder: 'Deals over 1,000 by owner' } })}
+      ${formFoot('rbStatus', button({ label: 'Build report', kind: 'line', press: call('_rbAi') }))}</div>
+      <div id="rbSaved" class="rp-chips" aria-label="Saved reports"></div>`,
+  })}
+  ${card({
+    title: 'The report',
+    actions: html`${button({ label: 'Save', small: true, press: call('_rbSave') })}${button({ label: 'Run', small: true, kind: 'line', press: call('_rbRun') })}`,
+    body: html`<div id="rbSpec"></div><div id="rbResult"></div>`,
+  })}`.text;
+  const answer = await ask(reportFields, {});
+  if (!answer.ok) throw new Error(answer.error);
+  types = answer.types;
+  _rbRenderSpec();
+  await Promise.all([_rbLoadSaved(), _rbRun()]);
+}
+
+export async function _rbAi(): Promise<void> {
+  const prompt = typed('rbPrompt');
+  if (!prompt) return;
+  say('rbStatus', 'Asking the AI…');
+  const answer = await ask(describeReport, { prompt });
+  if (!answer.ok) {
+    say('rbStatus', '');
+    return void showToast({ kind: 'error', title: 'Could not build the report', msg: answer.error });
+  }
+  _rbSpec = readSpec(answer.spec);
+  _rbRenderSpec();
+  say('rbStatus', 'Spec built — edit the chips or Run.', 'ok');
+  await _rbRun();
+}
+
+export async function _rbSave(): Promise<void> {
+  const name = (await _zvAskP('Name this report:', ''))?.trim();
+  if (!name) return;
+  const answer = await ask(saveReport, { record: { name, spec: _rbSpec } });
+  if (!answer.ok) return void showToast({ kind: 'error', title: 'Save failed', msg: answer.error });
+  await _rbLoadSaved();
+  showToast({ kind: 'success', title: 'Report saved', msg: name });
+}
+
+export async function _rbLoadSaved(): Promise<void> {
+  const answer = await ask(savedReports, {});
+  if (!answer.ok) return;
+  const chips = answer.records.slice(0, 12).map(({ id, name = '', spec }) => {
+    const chip = _rbChip(name, 'saved report — click to load', async () => {
+      await ask(deleteReport, { id });
+      await _rbLoadSaved();
+    });
+    chip.addEventListener('click', () => {
+      if (spec) _rbSpec = spec;
+      _rbRenderSpec();
+      void _rbRun();
+    });
+    return chip;
+  });
+  document.getElementById('rbSaved')?.replaceChildren(...chips);
+}
+
+export function _rbChip(label: string, title: string, onRemove?: () => unknown): HTMLElement {
+  const chip = Object.assign(document.createElement('span'), { className: 'chip', title });
+  const name = Object.assign(document.createElement('button'), { type: 'button', className: 'name', textContent: label });
+  chip.append(name);
+  if (!onRemove) return chip;
+  const remove = Object.assign(document.createElement('button'), { type: 'button', textContent: '×', ariaLabel: `Remove ${label}` });
+  remove.addEventListener('click', (press) => {
+    press.stopPropagation();
+    onRemove();
+  });
+  chip.append(remove);
+  return chip;
+}
+
+function change(next: Partial<ReportSpec>): void {
+  _rbSpec = { ..._rbSpec, ...next };
+  _rbRenderSpec();
+}
+
+/** What the report may name: the fields of its type, and of the row's company. */
+function fieldsNow(): string[] {
+  const { entity } = _rbSpec;
+  const ofCompany = /^(contact|opportunity|lead)$/.test(entity) ? (types['company'] ?? []).map((name) => `company.${name}`) : [];
+  return [...(types[entity] ?? []), ...ofCompany];
+}
+
+export function _rbRenderSpec(): void {
+  const { entity, fields, filters, groupBy, agg, sort, limit } = _rbSpec;
+  const all = fieldsNow().map((value) => ({ value, label: headingOfField(value) }));
+  const edit = call('_rbEdit');
+  const list = (label: string, id: string, value: string, choices: { value: string; label: string }[], none = ''): Html =>
+    select({ label, over: true, value, choices: none ? [{ value: '', label: none }, ...choices] : choices, change: edit, more: { id } });
+  drawInto(
+    'rbSpec',
+    html`<div class="form">
+        ${list(
+          'Records',
+          'rbEntity',
+          entity,
+          Object.keys(types).map((value) => ({ value, label: labelOf(value) })),
+        )}
+        ${list('Group by', 'rbGroup', groupBy, all, 'Nothing')}
+        ${list(
+          'Of each group',
+          'rbAgg',
+          agg.op,
+          aggregates.map((value) => ({ value, label: worths[value] })),
+        )}
+        ${list('Of the field', 'rbAggField', agg.field, all, 'None')}${list('Sort by', 'rbSort', sort?.field ?? '', all, 'Nothing')}
+        ${list('Order', 'rbDir', /^desc/i.test(sort?.dir ?? '') ? 'desc' : 'asc', [
+          { value: 'asc', label: 'Smallest or first on top' },
+          { value: 'desc', label: 'Largest or last on top' },
+        ])}
+        ${field({ label: 'Rows at most', over: true, type: 'number', value: limit, change: edit, more: { id: 'rbLimit', min: 1 } })}
+        ${list('Add a column', 'rbColumn', '', all, 'Choose a field')}
+      </div>
+      <div id="rbChips" class="rp-chips"></div>
+      <div class="rp-filter">
+        ${select({ label: 'Field', bare: true, choices: all, more: { id: 'rbField' } })}
+        ${select({ label: 'Test', bare: true, choices: Object.entries(operators).map(([value, label]) => ({ value, label })), more: { id: 'rbOp' } })}
+        ${field({ label: 'Value', bare: true, more: { id: 'rbValue', placeholder: 'value' } })}
+        ${button({ label: 'Add filter', small: true, press: call('_rbAddFilter') })}
+      </div>`,
+  );
+  const columns = fields.map((name) => {
+    const others = fields.filter((one) => one !== name);
+    return _rbChip(headingOfField(name), 'column', others.length ? () => change({ fields: others }) : undefined);
+  });
+  const tests = filters.map((filter) => {
+    const { field: name, op = 'eq', value } = filter;
+    const words = Object.hasOwn(operators, op) ? operators[op as keyof typeof operators] : op;
+    const label = `${headingOfField(name)} ${words} ${op.endsWith('empty') ? '' : String(value ?? '')}`.trim();
+    return _rbChip(label, 'filter', () => change({ filters: filters.filter((one) => one !== filter) }));
+  });
+  document.getElementById('rbChips')?.replaceChildren(...columns, ...tests);
+}
+
+/** Takes over what the form's lists and fields say. */
+export function _rbEdit(): void {
+  const [entity, column, sorted] = [typed('rbEntity'), typed('rbColumn'), typed('rbSort')];
+  if (entity !== _rbSpec.entity) return change(readSpec({ entity, fields: types[entity]?.slice(0, 4) }));
+  change({
+    fields: column && !_rbSpec.fields.includes(column) ? [..._rbSpec.fields, column] : _rbSpec.fields,
+    groupBy: typed('rbGroup'),
+    agg: { op: typed('rbAgg'), field: typed('rbAggField') },
+    sort: sorted ? { field: sorted, dir: typed('rbDir') } : null,
+    limit: Math.max(1, Number.parseInt(typed('rbLimit'), 10) || 500),
+  });
+}
+
+export function _rbAddFilter(): void {
+  const [name, op, value] = [typed('rbField'), typed('rbOp'), typed('rbValue')];
+  if (name) change({ filters: [..._rbSpec.filters, { field: name, op, value }] });
+}
+
+export async function _rbRun(): Promise<void> {
+  const [turn, { fields, groupBy, agg }] = [++asked, _rbSpec];
+  const answer = await ask(runReport, { spec: _rbSpec });
+  if (turn !== asked) return;
+  if (!answer.ok) return drawInto('rbResult', empty({ text: answer.error, alert: true }));
+  const { rows, groups, total } = answer;
+  const bars = groups
+    .slice(0, 20)
+    .map(({ key, value, count }) => ({ label: key, value, ...(agg.op !== 'count' && { sub: `${count} rows` }) }));
+  drawInto(
+    'rbResult',
+    html`<div class="rp-lead">${figure(total, 'muted')} ${total === 1 ? 'row' : 'rows'}${rows.length < total && `, the first ${rows.length} shown`}
+        ${groupBy && on.zvChart.bars(bars)}</div>
+      <div class="rp-rows"></div>`,
+  );
+  const place = document.querySelector<HTMLElement>('#rbResult .rp-rows');
+  const columns = fields.map((name) => ({
+    key: name,
+    label: headingOfField(name),
+    width: 140,
+    most: 280,
+    write: (row: AnyRecord) => row[name],
+  }));
+  if (place) openTable(place, { label: 'The report', columns, rows: rowsOf(rows), empty: html`No record passes these filters.` });
+}

@@ -1,0 +1,75 @@
+import { beforeAll, expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import type { ActivityReport } from '../../shared/activity.ts';
+import type { ReportType } from '../../shared/data-report.ts';
+import { activityCsv } from './activity.ts';
+
+const type = { label: '', vertical: '', builtin: true, joins: [], dateFields: [] };
+const types: ReportType[] = [
+  { ...type, type: 'company', fields: ['companyName', 'companyCity', 'companyState'] },
+  { ...type, type: 'opportunity', fields: ['name', 'amount', 'closeDate'], dateFields: ['closeDate'] },
+];
+const records = [{ id: 'c1', companyName: '<b>Harlow</b>' }];
+const saved = Array.from({ length: 13 }, (_, at) => ({ id: `r${at}`, name: `Report ${at}` }));
+const { asked } = serve({
+  '/api/report/schema': { ok: true, types },
+  '/api/brand-kits': { ok: true, kits: [{ id: 'k1', name: 'Quill', isDefault: true }] },
+  '/api/data-report-data': { ok: true, records, fields: ['companyName'], groups: [] },
+  '/api/report/fields': { ok: true, types: { company: ['name'] } },
+  '/api/report/run': { ok: true, rows: [], groups: [], total: 0 },
+  '/api/report/saved': { ok: true, records: saved },
+  '/api/report/delete': { ok: true },
+});
+const place = document.createElement('div');
+
+beforeAll(async () => {
+  openFrame();
+  place.id = 'panel-reports';
+  document.body.append(place);
+  const { openReports } = await import('./reports.ts');
+  await openReports(place);
+});
+
+test('the form of a report becomes what is asked for', async () => {
+  expect(place.querySelector('#drPreview')?.textContent).toContain('<b>Harlow</b>');
+  await on._drToggleField('companyName', false);
+  on.addDataReportFilter('companyCity', { op: 'contains', value: 'Oslo' });
+  on.addDataReportFilter('companyCity', { op: 'eq', value: 'Bergen' });
+  on.addDataReportFilter('companyState', { op: 'contains', value: '' });
+  on.addDataReportFilter('companyName', { op: 'exists' });
+  expect(on._collectDataReportConfig()).toMatchObject({
+    title: 'Company Report',
+    brandId: 'k1',
+    fields: ['companyCity', 'companyState'],
+    filters: { companyCity: { op: 'eq', value: 'Bergen' }, companyName: { op: 'exists' } },
+    dateField: '',
+  });
+  await on._drToggleField('companyCity', false);
+  await on._drToggleField('companyState', false);
+  expect(on._drSelFields).toEqual(['companyState']);
+
+  const entity = place.querySelector<HTMLSelectElement>('#drEntity')!;
+  entity.value = 'opportunity';
+  await on._drChooseType();
+  expect(on._collectDataReportConfig()).toMatchObject({ entity: 'opportunity', dateField: 'closeDate', filters: {} });
+});
+
+test('twelve saved reports are offered, and one that is deleted is not loaded first', async () => {
+  await on._rptTab('saved');
+  const chips = [...place.querySelectorAll<HTMLElement>('#rbSaved .chip')];
+  expect(chips).toHaveLength(12);
+  const runs = (): number => asked.filter(({ path }) => path === '/api/report/run').length;
+  const before = runs();
+  chips[0]?.querySelector<HTMLElement>('[aria-label^=Remove]')?.click();
+  expect(runs()).toBe(before);
+});
+
+test('the list of who was written to has a line for each, and no formulas', () => {
+  const contacts = [{ id: 'p1', firstName: 'Mara', jobTitle: 'Head, Sales', emailCount: 2, lastEmail: '2026-03-04', outcome: 'Active' }];
+  const companies = [{ company: '=cmd|x', url: '', contacts, totalEmails: 2 }] as ActivityReport['companies'];
+  expect(activityCsv({ companies }).split('\r\n')).toEqual([
+    'company,url,firstName,lastName,email,jobTitle,emailCount,lastEmail,outcome,status,linkedIn',
+    `'=cmd|x,,Mara,,,"Head, Sales",2,2026-03-04,Active,,`,
+  ]);
+});
