@@ -17,7 +17,7 @@ test('how well an account fits is looked at when asked for, and then kept on it'
     provide(recordContext, () => async (type, id) => `${type} ${id}`),
   ];
   const app = await startTestApp([{ services, routes: answerAnalysis }]);
-  const lighthouse = { mobile: { performance: 0.49, seo: 90 }, desktop: { error: 'too slow' } };
+  const lighthouse = { mobile: { performance: 0.49, seo: 0.9 }, desktop: { error: 'too slow' } };
   await app.store.put('company', { id: 'sea', lighthouse });
   expect(await app.api(analyzeCompany, { companyId: 'sea' })).toMatchObject({
     ok: false,
