@@ -5,6 +5,7 @@ import { rooms } from './rooms/index.ts';
 import { systemMail } from './system-mail/index.ts';
 import { tracking } from './tracking/index.ts';
 import { transport } from './transport/index.ts';
+import { usageEvents } from './usage-events/index.ts';
 
 /** Every service of the cloud, one folder each. */
 export const services: CloudService[] = [
@@ -15,4 +16,5 @@ export const services: CloudService[] = [
   systemMail,
   tracking,
   transport,
+  usageEvents,
 ];

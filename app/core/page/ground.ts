@@ -1,4 +1,5 @@
 import * as addedPeople from './added-people.ts';
+import * as bootStep from './boot-step.ts';
 import * as busy from './busy.ts';
 import * as cardRefresh from './card-refresh.ts';
 import * as dataChange from './data-change.ts';
@@ -20,7 +21,14 @@ import * as shrinkImage from './shrink-image.ts';
 import * as statusLine from './status-line.ts';
 import * as toast from './toast.ts';
 
-type Notices = typeof busy & typeof dataChange & typeof eventStream & typeof footer & typeof questions & typeof statusLine & typeof toast;
+type Notices = typeof bootStep &
+  typeof busy &
+  typeof dataChange &
+  typeof eventStream &
+  typeof footer &
+  typeof questions &
+  typeof statusLine &
+  typeof toast;
 type Records = typeof addedPeople & typeof cardRefresh & typeof dragGuard & typeof logoToShare & typeof shrinkImage;
 type Writing = typeof buttonGlyphs & typeof elementText & typeof glyph & typeof headerAddresses & typeof iconPicker & typeof storedIcon;
 declare module './handlers.ts' {
@@ -29,6 +37,7 @@ declare module './handlers.ts' {
 
 /** What the ground itself offers by name; a page test that uses any of it imports this file. */
 const own = [
+  bootStep,
   busy,
   dataChange,
   eventStream,

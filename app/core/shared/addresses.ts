@@ -70,6 +70,7 @@ const ownServices = {
   trackClickBase: 'click tracking service',
   zevirFnUrl: 'showing day service',
   findUrl: 'home search service',
+  usageEventsUrl: 'usage event service',
 } as const;
 
 export type OwnService = keyof typeof ownServices;
@@ -89,6 +90,7 @@ export const cloudPaths: Record<Exclude<OwnService, 'transportProxyUrlAlt'>, str
   trackClickBase: '/tracking/click',
   zevirFnUrl: '/showings',
   findUrl: '/find',
+  usageEventsUrl: '/usage-events',
 };
 
 /** The addresses that a cloud gives to the services for which the configuration names none. */

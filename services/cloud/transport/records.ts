@@ -28,9 +28,15 @@ interface Pull {
   except?: string[];
 }
 
-function pull({ address: given, ownerSecret = '', except = [] }: Pull, { db, setting }: Cloud, caller: Caller): object {
+/** Whoever knows the secret reads and releases the reports that all installs send to the owner's. */
+export function isOwnerSecret(ownerSecret: string | undefined, { setting }: Cloud): boolean {
+  return sameSecret(ownerSecret ?? '', setting('OWNER_SECRET') ?? '');
+}
+
+function pull({ address: given, ownerSecret, except = [] }: Pull, cloud: Cloud, caller: Caller): object {
+  const { db, setting } = cloud;
   const address = plainAddress(given) || caller.email;
-  const isOwner = address === plainAddress(setting('OWNER_REPORT_ID')) && sameSecret(ownerSecret, setting('OWNER_SECRET') ?? '');
+  const isOwner = address === plainAddress(setting('OWNER_REPORT_ID')) && isOwnerSecret(ownerSecret, cloud);
   if (address !== caller.email && !isOwner) throw new Refusal(403, 'These records are not addressed to you.');
   const rows = db
     .prepare<[string, string], { n: number; record: string }>(
@@ -50,8 +56,13 @@ export const records: Endpoint[] = [
     { address: z.string().optional(), ownerSecret: z.string().optional(), except: z.array(z.string()).optional() },
     pull,
   ),
-  forInstalls(operation(path, 'ack'), { keys: z.array(z.string()).max(500) }, ({ keys }, { db }, { email }) => {
-    const remove = db.prepare('DELETE FROM transport_records WHERE toEmail = ? AND n IN (SELECT value FROM json_each(?))');
-    return { ok: true, deleted: remove.run(email, JSON.stringify(keys.map(numberOf))).changes };
-  }),
+  forInstalls(
+    operation(path, 'ack'),
+    { keys: z.array(z.string()).max(500), ownerSecret: z.string().optional() },
+    ({ keys, ownerSecret }, cloud, { email }) => {
+      const toOwner = isOwnerSecret(ownerSecret, cloud) ? plainAddress(cloud.setting('OWNER_REPORT_ID')) : email;
+      const remove = cloud.db.prepare('DELETE FROM transport_records WHERE toEmail IN (?, ?) AND n IN (SELECT value FROM json_each(?))');
+      return { ok: true, deleted: remove.run(email, toOwner, JSON.stringify(keys.map(numberOf))).changes };
+    },
+  ),
 ];

@@ -1,3 +1,4 @@
+import { _bootStep } from '#core/page/boot-step.ts';
 import { expose } from '#core/page/handlers.ts';
 import * as handlers from './handlers.ts';
 import { startWindow } from './start.ts';
@@ -9,4 +10,4 @@ declare module '#core/page/handlers.ts' {
 }
 expose(handlers);
 // Features that load after this one have their pages by then.
-addEventListener('DOMContentLoaded', startWindow);
+addEventListener('DOMContentLoaded', () => _bootStep('the first screen', startWindow));

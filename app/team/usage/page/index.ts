@@ -7,3 +7,10 @@ settingsCard({
   icon: 'sparkle',
   open: async (place) => (await import('./api-usage-card.ts')).openApiUsage(place),
 });
+settingsCard({
+  tab: 'data',
+  label: 'Usage report',
+  icon: 'chart',
+  open: async (place) => (await import('./report-card.ts')).openUsageReport(place),
+});
+addEventListener('load', () => requestIdleCallback(async () => (await import('./telling.ts')).startTelling(), { timeout: 5000 }));

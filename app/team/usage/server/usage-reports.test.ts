@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest';
+import type { TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { transport } from '#team/sharing/server/door.ts';
+import { startWorld } from '../../../../services/cloud/testing.ts';
+import { bumpStats, pushUsageNow, usageHeartbeat } from '../shared/heartbeat.ts';
+import { ownerReports, trackUsage } from './door.ts';
+
+const [annAt, benAt, ownerAt] = ['ann@quill.example', 'ben@quill.example', 'olga@maker.example'];
+const dayMs = 86_400_000;
+const beat = (app: TestApp, bootErrors: { step: string; error: string }[] = []): Promise<unknown> =>
+  app.api(usageHeartbeat, { bootErrors });
+
+test('installs report to the owner’s, which tells who uses the app from who only runs it', async () => {
+  const more: Record<string, string> = { OWNER_EMAIL: ownerAt, OWNER_SECRET: 'open sesame' };
+  await using world = await startWorld(features, [annAt, benAt, ownerAt], { more });
+  const [ann, ben, owner] = world.installs;
+  more['OWNER_REPORT_ID'] = owner.loadConfig().installId!;
+  await owner.use(transport).takeIn({ fresh: true });
+  await owner.saveConfig({ ownerSecret: 'open sesame' });
+  const reports = owner.use(ownerReports);
+  const rowOf = async (app: TestApp): Promise<object | undefined> => {
+    expect(await reports.collect()).toMatchObject({ ok: true });
+    return (await owner.store.find('usage_report', { installId: app.loadConfig().installId! }))[0];
+  };
+
+  await ann.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
+  await ann.store.put(tableName('event'), { id: 'E1', name: 'Open day', status: 'Cancelled' });
+  await ann.store.put('prospect_room', { id: 'Z1', roomToken: 't', variant: 'work', activity: [{ kind: 'view', at: '2026-01-02' }] });
+  await ann.api(bumpStats, { clicks: 3, minutes: 1, miles: 0 });
+  const step = { step: 'the first screen', error: 'no such panel' };
+  expect(await Promise.all([beat(ann, [step]), beat(ann)])).toEqual([{ ok: true }, { ok: true }]);
+  const reported = { email: annAt, ownedAccounts: 1, events: 0, zonesWork: 1, zoneActivity: { views: 1 }, clicks: 3, bootErrors: [step] };
+  expect(await rowOf(ann)).toMatchObject({ ...reported, idleDays: 0 });
+  expect(world.cloud.db.prepare('SELECT count(*) FROM transport_records').pluck().get()).toBe(0);
+
+  // Untouched for three days, then clicked once.
+  const started = Date.now();
+  let now = started;
+  for (const app of [ann, owner]) app.now = () => now;
+  now = started + 3 * dayMs;
+  await beat(ann);
+  expect(await rowOf(ann)).toMatchObject({ idleDays: 3, lastActive: new Date(now).toISOString() });
+  await ann.api(bumpStats, { clicks: 1, minutes: 0, miles: 0 });
+  await beat(ann);
+  expect(await rowOf(ann)).toMatchObject({ idleDays: 0, lastUsedAt: new Date(now).toISOString() });
+
+  // One install can't speak for another, and one that can't count is alive with its last numbers.
+  const { installId: annId = '' } = ann.loadConfig();
+  const { installId: benId = '' } = ben.loadConfig();
+  const payload = { installId: annId, email: annAt, clicks: '<b>9</b>', ownedAccounts: 7, lastActive: new Date(started).toISOString() };
+  const record = { kind: 'usage_report', toEmail: more['OWNER_REPORT_ID'], installId: annId };
+  await ben.use(transport).shareHubPush({ ...record, id: `usage_${annId}`, payload });
+  expect(await rowOf(ben)).toMatchObject({ installId: benId, email: benAt, clicks: 0, ownedAccounts: 7 });
+  await reports.receive({ lastActive: new Date(now).toISOString(), partial: true, computeError: 'the disk is full' }, { installId: annId });
+  expect(await rowOf(ann)).toMatchObject({ ownedAccounts: 1, clicks: 4, partial: true, computeError: 'the disk is full' });
+
+  const [customer] = await reports._upsertCustomers();
+  await owner.store.patch('customer', customer!.id, { note: 'Met in Bergen', unsubscribed: true });
+  expect(await reports._upsertCustomers()).toMatchObject([{ note: 'Met in Bergen', unsubscribed: true }, {}]);
+  expect(owner.store.count('usage_history')).toBe(3);
+});
+
+test('nothing about use leaves a computer whose user switched that off', async () => {
+  await using world = await startWorld(features, [annAt]);
+  const [ann] = world.installs;
+  const sent = (): unknown => world.cloud.db.prepare('SELECT count(*) FROM usage_events').pluck().get();
+  await ann.use(trackUsage)('start');
+  expect(sent()).toBe(1);
+  expect(await ann.api(pushUsageNow, {})).toMatchObject({ sent: false, last: { skipped: expect.stringContaining('no owner install id') } });
+  await ann.saveConfig({ telemetry: false, ownerReportId: 'inst_owner' });
+  await ann.use(trackUsage)('start');
+  await beat(ann);
+  expect(sent()).toBe(1);
+  expect(await ann.api(pushUsageNow, {})).toMatchObject({ sent: false, last: { skipped: 'telemetry is off on this install' } });
+  expect(ann.store.count('e2e_outbox')).toBe(1);
+});
