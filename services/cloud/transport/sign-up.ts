@@ -6,6 +6,7 @@ import { cloudPaths } from '#core/shared/addresses.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import { hashOf } from '../callers.ts';
 import { forAnyone, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
+import { noteSignup } from './signups.ts';
 
 const path = cloudPaths.transportProxyUrl;
 const codeMinutes = 15;
@@ -51,6 +52,7 @@ function verify({ email, code, installId }: { email: string; code: string; insta
   const isRight = tokensMatch(code, kept.hash);
   cloud.db.prepare('UPDATE transport_codes SET tries = ? WHERE email = ?').run(isRight ? mostTries : kept.tries + 1, email);
   if (!isRight) throw new Refusal(400, 'Invalid code');
+  noteSignup(cloud, { email, installId });
   return { ok: true, token: cloud.callers.issue({ email, installId }) };
 }
 

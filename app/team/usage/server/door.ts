@@ -1,6 +1,7 @@
 import { service, type Service } from '#core/server/feature.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { PushOutcome } from '../shared/heartbeat.ts';
+import type { Signup } from '../shared/signup.ts';
 import type { Customer, StoredReport, UsageReport } from '../shared/usage-report.ts';
 
 /** What this install tells the maker of the app about its use. */
@@ -39,3 +40,13 @@ export interface OwnerReports {
   _upsertCustomers(): Promise<Customer[]>;
 }
 export const ownerReports: Service<OwnerReports> = service('reports of other installs');
+
+export interface SignupLeads {
+  ok: boolean;
+  /** How many leads this run made. */
+  created: number;
+  signups: Signup[];
+  error?: string;
+}
+/** On the owner's install: reads who signed up, and makes a lead of each who is in no list yet. Never throws. */
+export const syncSignupLeads: Service<(config: Config, ownerSecret: string) => Promise<SignupLeads>> = service('leads from sign-ups');

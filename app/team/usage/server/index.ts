@@ -1,12 +1,13 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { appVersion } from '#core/server/version.ts';
 import { apiUsageRoutes } from './api-usage.ts';
-import { ownerReports, trackUsage, usageReports } from './door.ts';
+import { ownerReports, syncSignupLeads, trackUsage, usageReports } from './door.ts';
 import { makeTrackUsage } from './events.ts';
 import { heartbeat, heartbeatRoutes, makeHeartbeat } from './heartbeat.ts';
 import { makeOwnerReports } from './received.ts';
 import { makeRegistration, registration } from './registration.ts';
 import { isReportTarget, makeUsageReports } from './reports.ts';
+import { makeSignupLeads } from './signup-leads.ts';
 
 const minute = 60_000;
 
@@ -17,6 +18,7 @@ export const usage: ServerFeature = {
     provide(registration, makeRegistration),
     provide(trackUsage, makeTrackUsage),
     provide(ownerReports, makeOwnerReports),
+    provide(syncSignupLeads, makeSignupLeads),
   ],
   routes: [...apiUsageRoutes, ...heartbeatRoutes],
   tables: {

@@ -5,7 +5,7 @@ import { features } from '#features.server.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { bumpStats, pushUsageNow, usageHeartbeat } from '../shared/heartbeat.ts';
-import { ownerReports, trackUsage } from './door.ts';
+import { ownerReports, syncSignupLeads, trackUsage } from './door.ts';
 
 const [annAt, benAt, ownerAt] = ['ann@quill.example', 'ben@quill.example', 'olga@maker.example'];
 const dayMs = 86_400_000;
@@ -60,6 +60,14 @@ test('installs report to the owner’s, which tells who uses the app from who on
   await owner.store.patch('customer', customer!.id, { note: 'Met in Bergen', unsubscribed: true });
   expect(await reports._upsertCustomers()).toMatchObject([{ note: 'Met in Bergen', unsubscribed: true }, {}]);
   expect(owner.store.count('usage_history')).toBe(3);
+
+  // Ann's profile came with her heartbeat; whoever is on file is no new lead.
+  const leads = (secret: string): Promise<object> => owner.use(syncSignupLeads)(owner.loadConfig(), secret);
+  expect(await leads('a guess')).toMatchObject({ ok: false, created: 0, error: 'That is not the owner secret.' });
+  await beat(ben);
+  await owner.store.put('contact', { id: 'C1', email: 'Ben@Quill.example' });
+  expect(await Promise.all([leads('open sesame'), leads('open sesame')])).toMatchObject([{ ok: true, created: 1 }, { created: 0 }]);
+  expect(await owner.store.find('lead')).toMatchObject([{ name: 'Ann', email: annAt, source: 'zovira signup', status: 'new' }]);
 });
 
 test('nothing about use leaves a computer whose user switched that off', async () => {

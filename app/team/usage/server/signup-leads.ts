@@ -1,0 +1,82 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { Config } from '#core/shared/config.ts';
+import { newId } from '#core/shared/records.ts';
+import { transport } from '#team/sharing/server/door.ts';
+import { _transportProxyUrl } from '#team/sharing/shared/transport-settings.ts';
+import { plainAddress } from '#team/sharing/shared/transport.ts';
+import type { Signup } from '../shared/signup.ts';
+import type { SignupLeads } from './door.ts';
+
+const text = (value: unknown, most: number): string => String(value ?? '').slice(0, most);
+
+/** Those of the addresses that a lead or a contact has. */
+async function onFile({ store }: App, addresses: ReadonlySet<string>): Promise<Set<string>> {
+  const known = new Set<string>();
+  for (const table of ['lead', 'contact'] as const)
+    await eachInSteps(await store.findLiteSoon(table, ['email']), ({ email }) => {
+      const address = plainAddress(email);
+      if (addresses.has(address)) known.add(address);
+    });
+  return known;
+}
+
+function notesOf({ verifiedAt, installId }: Signup): string {
+  const on = verifiedAt ? ` on ${verifiedAt.slice(0, 10)}` : '';
+  return `Signed up for zovira and verified their email${on}${installId ? ` (install ${installId})` : ''}.`;
+}
+
+/** Makes a lead of everybody who verified an address and is in no list yet. One run waits for the last. */
+export function makeSignupLeads(app: App): (config: Config, ownerSecret: string) => Promise<SignupLeads> {
+  let last: Promise<unknown> = Promise.resolve();
+
+  async function sync(config: Config, ownerSecret: string): Promise<SignupLeads> {
+    const none = { ok: false, created: 0, signups: [] };
+    if (!_transportProxyUrl(config) || !ownerSecret) return none;
+    let signups: Signup[];
+    try {
+      const answer = await app.use(transport).ask<{ signups?: unknown }>('Read who signed up for zovira', 'signupList', { ownerSecret });
+      signups = Array.isArray(answer.signups) ? answer.signups : [];
+    } catch (error) {
+      return { ...none, error: reasonOf(error) };
+    }
+    const known = await onFile(app, new Set(signups.map(({ email }) => plainAddress(email))));
+    known.add(plainAddress(config.userEmail));
+    let created = 0;
+    for (const signup of signups) {
+      const email = plainAddress(signup.email);
+      if (email.indexOf('@') < 1 || known.has(email)) continue;
+      const now = new Date(app.now()).toISOString();
+      const lead = {
+        id: newId('lead_', 5),
+        name: text(signup.name, 140) || email,
+        email,
+        company: text(signup.company || signup.org, 140),
+        phone: text(signup.phone, 40),
+        source: 'zovira signup',
+        status: 'new',
+        leadScore: 70,
+        notes: notesOf(signup),
+        createdAt: signup.verifiedAt || now,
+        updatedAt: now,
+      };
+      try {
+        await app.store.put('lead', lead, { actor: 'system' });
+        known.add(email);
+        created += 1;
+        app.log(`[signup-lead] created lead for ${email}`);
+      } catch {
+        // The next run makes it.
+      }
+      await pause();
+    }
+    return { ok: true, created, signups };
+  }
+
+  return (config, ownerSecret) => {
+    const next = last.then(() => sync(config, ownerSecret));
+    last = next.catch(() => {});
+    return next;
+  };
+}
