@@ -36,7 +36,6 @@ import '#mail/templates/page/index.ts';
 import '#mail/message-files/page/index.ts';
 import '#outreach/automations/page/index.ts';
 import '#book/leads/page/index.ts';
-import '#day/walkthroughs/page/index.ts';
 import '#outreach/engagement/page/index.ts';
 import '#outreach/sequences/page/index.ts';
 import '#packs/showings/page/index.ts';

@@ -56,7 +56,9 @@ export function openHome(place: HTMLElement): void {
   }
   on.renderRecentlyViewed();
   void refreshNext();
-  if (place.classList.contains('active')) void on.loadSummary();
+  if (!place.classList.contains('active')) return;
+  void on._zvsShown();
+  void on.loadSummary();
 }
 
 async function refreshNext(): Promise<void> {

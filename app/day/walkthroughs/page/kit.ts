@@ -2,10 +2,12 @@
 import { call } from '#core/page/handlers.ts';
 import { attributes, type Call, escape, html, type Html } from '#core/page/html.ts';
 import { button, type IconKey } from '#core/page/kit.ts';
-import type { Part, WalkState } from '../shared/walkthrough.ts';
-import type { WalkContext } from './stage.ts';
+import type { Part, WalkState } from '#day/start/shared/walkthrough.ts';
 
-type Context = Partial<Pick<WalkContext, 'ico'>>;
+/** The context of the start page's walkthroughs, as far as the kit needs it. */
+interface Context {
+  ico?(name: IconKey, size: number): Html;
+}
 
 export interface Tile {
   /** What the pick handler is given. */

@@ -4,7 +4,7 @@ import { call, checked, on, value, type Handlers } from '#core/page/handlers.ts'
 import { html, type Html } from '#core/page/html.ts';
 import { checkbox, field, select } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
-import type { WalkState } from '#day/walkthroughs/shared/walkthrough.ts';
+import type { WalkState } from '#day/start/shared/walkthrough.ts';
 import { allAccounts, readBaselines, saveBaselines, type BaselineData, type NamedReading } from '../shared/account-routes.ts';
 import { cleanBaseline, existingFrom, type Baselines, type Numbers } from '../shared/baseline.ts';
 import { accountsHtml, isScored } from './accounts.ts';

@@ -1,3 +1,5 @@
+import type { ViewState } from './view.ts';
+
 /** One line of the done card. `ok` is null for what was not needed, or is still running. */
 export interface Part {
   ok?: boolean | null;
@@ -5,13 +7,12 @@ export interface Part {
 }
 
 /** Where a walkthrough stands; each adds fields of its own. */
-export interface WalkState {
+export interface WalkState extends ViewState {
   view: 'wiz';
   /** The walkthrough's key. */
   wiz: string;
   /** Counted from 1. */
   step: number;
-  /** What the user asked for, in their words. */
   said: string;
   error: string;
   busy?: boolean;

@@ -1,0 +1,81 @@
+import { ask } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, card, icon, sectionHead } from '#core/page/kit.ts';
+import type { CountBox } from '../../shared/day.ts';
+import { type BasicsTile, startHome } from '../../shared/home.ts';
+import { addView, ST } from '../stage/state.ts';
+import { drawHomeAgain, freshMs, loadNeeds, needs } from './needs.ts';
+import { agendaRows, iconOf, metricBoxes, recentChips, recents } from './pieces.ts';
+import { walkthroughGroups } from './walkthroughs.ts';
+
+const usual: readonly BasicsTile[] = [
+  { k: 'today', icon: 'calendar', title: 'Your day', sub: 'Meetings, tasks and emails going out', ask: 'what’s my day look like' },
+  { k: 'find', icon: 'search', title: 'Find someone', sub: 'A contact and their summary', focus: 'bring up ' },
+];
+const basics = (): readonly BasicsTile[] => ST.pack?.basics ?? usual;
+
+export async function _zvsPick(list: 'basics', at: number): Promise<void> {
+  const tile = { basics: basics() }[list][at];
+  if (tile?.ask) await on._zvsAsk(tile.ask);
+  else if (tile?.focus) on._zvsFocus(tile.focus);
+}
+
+/** The list of open deals has a page of its own. The day stands on this page already. */
+function doRow(): Html {
+  const one = ({ k, icon: name, title, sub }: BasicsTile, at: number): Html | '' => {
+    if (k === 'today') return '';
+    const press = k === 'list' && /deal/i.test(title) ? call('goPanel', 'pipeline') : call('_zvsPick', 'basics', at);
+    return html`<button type="button" class="btn line" title="${sub}" onclick="${press}">${iconOf(name, 'right')}${title}</button>`;
+  };
+  return html`<div class="zvs-do">${basics().map(one)}</div>`;
+}
+
+/** What the home page says of the day in one line: mail is no work that waits. */
+const inOneLine = (metrics: readonly CountBox[]): CountBox[] => metrics.filter(({ go }) => go !== 'emails');
+
+function homeView(): Html {
+  const today = ST.home?.today;
+  const records = recents();
+  const day = button({ label: 'See your day', small: true, press: call('_zvsChip', 'today') });
+  return html`<div class="zvh">
+    ${today && metricBoxes(inOneLine(today.metrics))}
+    ${needs()}${doRow()}
+    ${today && today.items.length > 0 && card({ title: 'Today', actions: day, body: agendaRows(today.items, 4) })}
+    ${walkthroughGroups(ST.pack?.howto ?? [])}
+    ${records.length > 0 && html`${sectionHead({ title: 'Pick up where you left off' })}${recentChips(records)}`}
+    <div class="zvs-end">${button({ label: 'Switch to the classic dashboard', small: true, kind: 'quiet', press: call('_zvsStartOff') })}</div>
+  </div>`;
+}
+
+let drawnFrom = '';
+let readAt = 0;
+
+/** Reads the day and what the user's work means for this page; a failed read leaves what was there. */
+export async function loadHome(): Promise<void> {
+  readAt = Date.now();
+  const answer = await ask(startHome, {});
+  if (!answer.ok) return;
+  Object.assign(ST, { home: answer, pack: answer.pack, listingsOn: answer.listingsOn });
+  const now = JSON.stringify(answer);
+  if (now === drawnFrom) return;
+  drawnFrom = now;
+  drawHomeAgain();
+}
+
+/** The product's name and what it stands for, above the chat box of the home page. */
+function placeHello(): void {
+  const bar = document.getElementById('zvStartBar');
+  if (!bar || document.getElementById('zvsHello')) return;
+  const hello = html`<button type="button" id="zvsHello" title="zovira" onclick="${call('_heroLogoClick')}">${icon('logo')}<b>zovira</b><span class="muted">Quorvel.</span></button>`;
+  bar.insertAdjacentHTML('afterbegin', hello.text);
+}
+
+addView('home', {
+  draw: homeView,
+  after() {
+    placeHello();
+    void loadNeeds();
+    if (Date.now() - readAt > freshMs) void loadHome();
+  },
+});

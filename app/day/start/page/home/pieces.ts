@@ -1,0 +1,91 @@
+/** What the home page and the other views of the stage are drawn with. */
+import { call, event, on } from '#core/page/handlers.ts';
+import { attributes, type Call, html, type Html } from '#core/page/html.ts';
+import { button, card, empty, icon, type IconKey, isIcon, pill, row } from '#core/page/kit.ts';
+import type { CountBox, DayEntry } from '../../shared/day.ts';
+import type { RecordRef } from '../../shared/view.ts';
+
+export const iconOf = (name: string | undefined, otherwise: IconKey): Html => icon(isIcon(name) ? name : otherwise);
+
+function metricBox({ label, value, note, warn, go, on: isOn }: CountBox): Html {
+  const content = html`<small>${label}</small><b class="num cut">${value}</b><small>${note}</small>`;
+  const look = ['zvs-count', warn && 'soon', isOn && 'on'].filter(Boolean).join(' ');
+  if (!go) return html`<div class="${look}">${content}</div>`;
+  return html`<button${attributes({ type: 'button', class: look, title: 'Show only these', 'aria-pressed': String(isOn === true), onclick: call('_zvsDayOnly', go) })}>${content}</button>`;
+}
+
+export function metricBoxes(boxes: readonly CountBox[]): Html {
+  return html`<div class="zvs-counts">${boxes.map(metricBox)}</div>`;
+}
+
+function pressOf({ ref, url }: DayEntry): Call | undefined {
+  if (ref) return call('_zvsRec', ref.type, ref.id);
+  return url ? call('_zvsLink', url) : undefined;
+}
+
+function agendaRow(entry: DayEntry): Html {
+  const { time, kind, title, sub, past, done, ackId } = entry;
+  const press = pressOf(entry);
+  const look = [done && 'done', (done || past) && 'muted'].filter(Boolean).join(' ');
+  return row({
+    mark: html`<span class="zvs-time num ${look}">${time}${past && !done && html`<small>over</small>`}</span>`,
+    title: html`<span class="cut${past && ' muted'}">${title}</span> ${pill(kind, 'muted')}`,
+    detail: sub,
+    ...(press && { press }),
+    ...(past &&
+      !done &&
+      ackId && {
+        actions: button({
+          label: '✓ Done',
+          small: true,
+          press: call('_zvsMeetDone', event, ackId),
+          more: { title: 'It happened: take it off the day' },
+        }),
+      }),
+  });
+}
+
+export function agendaRows(entries: readonly DayEntry[], most = 99): Html {
+  return entries.length > 0 ? html`${entries.slice(0, most).map(agendaRow)}` : empty({ text: 'Nothing on the calendar.' });
+}
+
+export interface Recent extends RecordRef {
+  label: string;
+  sub?: string | undefined;
+}
+
+/** The records that were opened last. A zone is named after its reader, so it says that it is a zone. */
+export function recents(most = 8): Recent[] {
+  return on._recentlyViewed
+    .filter(({ type, id, label }) => type && type !== 'panel' && id && label)
+    .slice(0, most)
+    .map(({ type, id, label, sub }) => ({
+      type,
+      id,
+      label: type === 'work_zone' && !/work zone$/i.test(label) ? `${label} - Work Zone` : label,
+      sub,
+    }));
+}
+
+export function recentChips(records: readonly Recent[]): Html {
+  const one = ({ type, id, label, sub }: Recent): Html =>
+    html`<button type="button" class="chip" onclick="${call('_zvsRec', type, id)}">${label}${sub && html`<span class="muted"> · ${sub.slice(0, 28)}</span>`}</button>`;
+  return html`<div class="zvs-chips">${records.map(one)}</div>`;
+}
+
+export interface NamedRecord extends RecordRef {
+  name: string;
+  sub?: string | undefined;
+  tag?: string | undefined;
+}
+
+export function rowsView(title: string, records: readonly NamedRecord[], more?: Html): Html {
+  const one = ({ type, id, name, sub, tag }: NamedRecord): Html =>
+    row({
+      title: name,
+      detail: sub ?? '',
+      press: call('_zvsRec', type, id),
+      ...(tag && { figure: html`<small class="muted">${tag}</small>` }),
+    });
+  return html`<h1 class="zvs-title">${title}</h1>${more}${card({ title: 'Records', count: records.length, body: html`${records.map(one)}` })}`;
+}

@@ -1,0 +1,13 @@
+import type { ToCome } from '#core/page/to-come.ts';
+
+/** What the start page calls of features that may be absent: the step is left out then. */
+interface Neighbours {
+  _wzOpen(id: string): unknown;
+  /** The days of showings. */
+  _sdfDay(id: string): unknown;
+  _sdfOpen(options: object): unknown;
+  _zvOpenMeetingPrep(options: object): unknown;
+  _zvOpenAfterMeeting(activityId: string): unknown;
+  _zvsTasksChat(): unknown;
+}
+export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

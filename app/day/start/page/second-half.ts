@@ -1,0 +1,43 @@
+import { expose, on, wrap } from '#core/page/handlers.ts';
+import * as handlers from './handlers.ts';
+import { isShown } from './stage/stage.ts';
+import { ST } from './stage/state.ts';
+import './views/records.ts';
+import './start.css';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+
+/** Whether what is typed is a request to the start page, and not for a colleague or the help. */
+function listens(): boolean {
+  const isOurs = document.querySelector('#zvsInHost #dashInput') !== null;
+  return isOurs && isShown() && !on._zvChatThread && (on._ZV_DOCK.view ?? 'chat') === 'chat';
+}
+
+wrap('_dashSend', 'start', (before) => {
+  ST.raw = before;
+  return async () => {
+    await (listens() ? on._zvsSend() : before());
+  };
+});
+wrap('_zvChatSetInputMode', 'start', (before) => () => {
+  before();
+  const box = document.querySelector<HTMLTextAreaElement>('#dashInput');
+  if (box && listens()) box.placeholder = 'Type here to do anything, find anything and get work done.';
+});
+// Where no chat box stands under the view, the chat is behind its launcher, as on any other page.
+wrap('_zvChatHomeShowing', 'start', (before) => () => before() && !(ST.barOff && isShown()));
+// What the assistant found opens as everything on the stage does.
+const inConversation = (): boolean => ST.cur?.view === 'ai' && isShown();
+wrap('_dashOpenSearchHit', 'start', (before) => async (hit) => {
+  if (inConversation()) on._zvsRec(hit.entityType, hit.id);
+  else await before(hit);
+});
+wrap('_openCmdRecord', 'start', (before) => async (pressed) => {
+  const { recId, recType = 'contact' } = pressed.dataset;
+  if (recId && inConversation() && pressed.closest('#zvsAiBox')) on._zvsRec(recType, recId);
+  else await before(pressed);
+});

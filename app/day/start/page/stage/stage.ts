@@ -1,0 +1,180 @@
+/** The stage: one view at a time, the way back, and the chat box under it. */
+import { rememberFocus } from '#core/page/focus-again.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { keep, kept } from '#core/page/kept.ts';
+import { chip, waitingRows } from '#core/page/kit.ts';
+import { shownPanel } from '#core/page/panels.ts';
+import type { RecordRef, ViewState } from '../../shared/view.ts';
+import { adoptInput, adoptThread, restoreInput, restoreThread } from './borrowed.ts';
+import { addView, ST, stage, viewOf } from './state.ts';
+
+const storedUnder = 'zovira_start';
+const panelKey = 'summary';
+
+/** Whether the user has this page in place of the classic dashboard. */
+export const isOn = (): boolean => kept(storedUnder) === '1';
+
+export function isShown(): boolean {
+  return shownPanel() === panelKey && stage() !== null;
+}
+
+export function setBusy(isBusy: boolean): void {
+  document.getElementById('zvStart')?.toggleAttribute('data-busy', isBusy);
+}
+
+function topRow({ said, view }: ViewState): Html {
+  const home = isOn() ? 'Start' : 'Dashboard';
+  return html`<div class="zvs-top">
+    ${chip({ label: 'Back', icon: 'back', press: call('_zvsBack') })}${chip({ label: home, icon: 'home', press: call('_zvsHome') })}
+    <span class="grow"></span>${said && view !== 'ai' && html`<span class="zvs-you cut">${said}</span>`}
+  </div>`;
+}
+
+/** The chat is in reach of every view: as the box under it, or behind its launcher. */
+function showBar(isThere: boolean): void {
+  ST.barOff = !isThere;
+  const bar = document.getElementById('zvStartBar');
+  if (bar) bar.hidden = !isThere;
+  if (isThere && on._ZV_CHAT.open && isShown() && !on.__zvDockOnly) on._zvChatClose();
+  on._zvChatLauncherSync();
+  adoptInput();
+}
+
+export function render(): void {
+  const [place, state] = [stage(), ST.cur];
+  const view = state && viewOf(state);
+  if (!place || !view) return;
+  restoreThread();
+  const focusAgain = rememberFocus();
+  place.innerHTML = html`${state.view !== 'home' && topRow(state)}${view.draw(state)}`.text;
+  focusAgain(place);
+  showBar(view.hasBox?.(state) ?? true);
+  try {
+    view.after?.(state);
+  } catch (error) {
+    console.warn('[start]', error);
+  }
+}
+
+/** Shows a view; Back returns to the one before it. */
+export function show<State extends ViewState>(view: State): void {
+  if (ST.cur && ST.cur.view !== 'loading') ST.stack.push(ST.cur);
+  ST.cur = view;
+  render();
+}
+
+/** Shows a view in place of the one that told to wait. */
+export function done<State extends ViewState>(view: State): void {
+  ST.cur = view;
+  setBusy(false);
+  render();
+}
+
+/** Takes the waiting view off again, as if nothing had been asked. */
+export function takeBack(): void {
+  setBusy(false);
+  if (ST.cur?.view === 'loading') ST.cur = ST.stack.pop() ?? { view: 'home' };
+  render();
+}
+
+export function mount(): void {
+  const column = document.getElementById('dashCenter');
+  if (!column || stage()) return;
+  for (const child of column.querySelectorAll<HTMLElement>(':scope > :not([data-zvs-hid])')) {
+    child.dataset['zvsHid'] = child.style.display || '-';
+    child.style.display = 'none';
+  }
+  const made = html`<div id="zvStart">
+    <div id="zvStartStage" role="region" aria-label="Start" aria-live="polite" tabindex="-1"></div>
+    <div id="zvStartBar"><div id="zvsInHost"></div><div id="zvsChipRow"></div></div>
+  </div>`;
+  column.insertAdjacentHTML('beforeend', made.text);
+  ST.cur ??= { view: 'home' };
+  render();
+}
+
+export function unmount(): void {
+  const start = document.getElementById('zvStart');
+  if (!start) return;
+  restoreThread();
+  restoreInput();
+  start.remove();
+  for (const child of document.querySelectorAll<HTMLElement>('[data-zvs-hid]')) {
+    const before = child.dataset['zvsHid'] ?? '-';
+    child.style.display = before === '-' ? '' : before;
+    delete child.dataset['zvsHid'];
+  }
+  Object.assign(ST, { cur: null, stack: [], barOff: false });
+  on._zvChatLauncherSync();
+  dispatchEvent(new Event('resize'));
+}
+
+let isComing = false;
+
+/** Goes to the stage from any page, and puts it up where the classic dashboard shows; false when it can't be had. */
+export async function goToStage(): Promise<boolean> {
+  if (isShown()) return true;
+  isComing = true;
+  try {
+    await on.goPanel(panelKey);
+  } finally {
+    isComing = false;
+  }
+  mount();
+  return isShown();
+}
+
+/** The dashboard was opened: it shows what the user chose for it. */
+export function _zvsShown(): void {
+  if (isOn() || isComing) mount();
+  else {
+    unmount();
+    offerStart();
+  }
+  adoptInput();
+}
+
+function offerStart(): void {
+  const head = document.getElementById('dashHeroHead');
+  if (!head || document.getElementById('zvsTryStart')) return;
+  const offer = chip({ label: 'Switch to Start', icon: 'sparkle', press: call('_zvsStartOn'), more: { id: 'zvsTryStart' } });
+  head.insertAdjacentHTML('beforeend', offer.text);
+}
+
+export function _zvsStartOn(): void {
+  keep(storedUnder, '1');
+  mount();
+}
+
+export function _zvsStartOff(): void {
+  keep(storedUnder, '0');
+  unmount();
+  offerStart();
+}
+
+/** Leads to the first view, or to the classic dashboard for those who have that. */
+export function _zvsHome(): void {
+  setBusy(false);
+  ST.stack = [];
+  ST.cur = { view: 'home' };
+  if (isOn()) return render();
+  unmount();
+  offerStart();
+}
+
+export function _zvsBack(): void {
+  setBusy(false);
+  const before = ST.stack.pop();
+  if (!before || before.view === 'home') return _zvsHome();
+  if (before.view !== 'extrec') {
+    ST.cur = before;
+    return render();
+  }
+  const { type, id } = before as ViewState & RecordRef;
+  _zvsHome();
+  void on._openEntityPage(type, id);
+}
+
+addView('loading', { draw: () => waitingRows({ rows: 4, marks: false }) });
+addView('ai', { draw: () => html`<div id="zvsAiBox"></div>`, after: () => adoptThread(document.getElementById('zvsAiBox')) });

@@ -1,0 +1,81 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { html } from '#core/page/html.ts';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const { answers, asked } = serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} } });
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+const find = (selector: string): HTMLElement | null => document.querySelector<HTMLElement>(selector);
+const box = (): HTMLTextAreaElement => find('#dashInput') as HTMLTextAreaElement;
+const send = async (text: string): Promise<void> => {
+  box().value = text;
+  await on._dashSend();
+};
+
+beforeEach(async () => {
+  for (const path of ['/api/start/ask', '/api/start/home']) delete answers[path];
+  await on.goPanel('summary');
+  on._zvsStartOn();
+  on._zvsHome();
+});
+
+test('the chat box and the conversation that the stage borrows are the same elements that come back', async () => {
+  on._zvsStartOff();
+  const [input, thread] = [find('#dashInputArea'), find('#dashThread')];
+  const places = (): unknown[] => [input, thread].map((one) => [one?.parentElement?.id, one?.nextElementSibling?.id]);
+  const before = places();
+  const shown = [...document.querySelectorAll<HTMLElement>('#dashCenter > *')].map(({ style }) => style.cssText);
+
+  on._zvsStartOn();
+  expect(places()).not.toEqual(before);
+  answers['/api/ai/ask'] = { ok: true, text: 'An answer' };
+  await send('what can you tell me?');
+  expect(thread?.parentElement?.id).toBe('zvsAiBox');
+  expect(find('#zvStartStage')?.textContent).toContain('what can you tell me?');
+
+  on._zvsStartOff();
+  expect(places()).toEqual(before);
+  expect([...document.querySelectorAll<HTMLElement>('#dashCenter > *')].map(({ style }) => style.cssText)).toEqual(shown);
+});
+
+test('a box that the dock carried while the page was taken down returns to the dashboard', async () => {
+  const input = find('#dashInputArea');
+  await on.goPanel('companies');
+  on._zvChatOpen();
+  expect(input?.closest('#zvChatDock')).not.toBeNull();
+  on._zvsStartOff();
+  on._zvChatClose();
+  expect(input?.parentElement?.id).toBe('dashMain');
+});
+
+test('a walkthrough takes what it understands; the rest goes on as a request, and Back returns to where it was typed', async () => {
+  const typed = vi.fn((_state: unknown, text: string) => text.startsWith('done'));
+  const view = (): ReturnType<typeof html> => html`<p id="walk">Two tasks</p>`;
+  const state = { view: 'wiz', wiz: 'test_walk', step: 1, said: 'tasks', error: '' } as const;
+  const after = (): never => {
+    throw new Error('drawn all the same');
+  };
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  on._zvsWizard({ key: 'test_walk', load: async () => ({ key: 'test_walk', open: (context) => context.done(state), view, typed, after }) });
+
+  await on._zvsWizOpen('nothing of this name');
+  expect(find('.zvh')).not.toBeNull();
+  answers['/api/start/ask'] = { ok: true, view: 'act', act: 'test_walk', who: '' };
+  await send('show my tasks');
+  expect(find('#walk')).not.toBeNull();
+
+  asked.length = 0;
+  await send('done 2');
+  expect(asked.filter(({ path }) => path === '/api/start/ask')).toEqual([]);
+  answers['/api/start/ask'] = { ok: true, view: 'search', term: 'Nobody' };
+  answers['/api/entity-search'] = { ok: true, results: [] };
+  await send('nobody');
+  expect(find('#zvStartStage')?.textContent).toContain('“Nobody”');
+  on._zvsBack();
+  expect(find('#walk')).not.toBeNull();
+  on._zvsBack();
+  expect(find('.zvh')).not.toBeNull();
+});

@@ -1,0 +1,62 @@
+import { ask } from '#core/page/ask.ts';
+import { html } from '#core/page/html.ts';
+import { card, empty } from '#core/page/kit.ts';
+import { ackMeeting } from '#day/calendar/shared/reminders.ts';
+import { shownForm } from '#book/records/shared/calendar-day.ts';
+import { type DayKind, type DaySummary, startDay } from '../../shared/day.ts';
+import type { ViewState } from '../../shared/view.ts';
+import { agendaRows, metricBoxes } from '../home/pieces.ts';
+import { loadHome } from '../home/home.ts';
+import { onAnswer } from '../stage/openers.ts';
+import { done, render, show } from '../stage/stage.ts';
+import { addView, ST } from '../stage/state.ts';
+
+interface DayView extends ViewState {
+  view: 'day';
+  date: string;
+  only: DayKind | '';
+  d?: DaySummary;
+  error?: string;
+}
+const current = (): DayView | undefined => (ST.cur?.view === 'day' ? (ST.cur as DayView) : undefined);
+
+async function readDay(date: string, only: DayKind | '', said: string): Promise<DayView> {
+  const answer = await ask(startDay, { date });
+  return { view: 'day', date, only, said, ...(answer.ok ? { d: answer } : { error: answer.error }) };
+}
+
+/** Shows one kind of entry alone, or all of them again; on the home page, those of today. */
+export async function _zvsDayOnly(kind: DayKind): Promise<void> {
+  const shown = current();
+  if (shown) {
+    shown.only = shown.only === kind ? '' : kind;
+    return render();
+  }
+  const from = ST.cur;
+  const day = await readDay('', kind, 'today');
+  if (ST.cur === from) show(day);
+}
+
+/** A meeting that is over is taken off the day. */
+export async function _zvsMeetDone(press: Event, id: string): Promise<void> {
+  press.stopPropagation();
+  const shown = current();
+  await ask(ackMeeting, { id, action: 'done' });
+  if (!shown) return loadHome();
+  const day = await readDay(shown.date, shown.only, '');
+  if (current() === shown) done(day);
+}
+
+export function _zvsLink(address: string): void {
+  if (/^https?:/i.test(address)) window.open(address, '_blank', 'noopener');
+}
+
+onAnswer('day', ({ date }, said) => readDay(date, '', said));
+addView<DayView>('day', {
+  draw({ d, only, error }) {
+    if (!d) return empty({ text: error ?? 'The day could not be read.', alert: true });
+    const entries = only ? d.items.filter(({ of }) => of === only) : d.items;
+    const counts = d.metrics.map((box) => ({ ...box, on: box.go === only }));
+    return html`<h1 class="zvs-title num">${shownForm(d.date)}</h1>${metricBoxes(counts)}${card({ title: 'The day', body: agendaRows(entries) })}`;
+  },
+});

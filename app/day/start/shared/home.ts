@@ -1,0 +1,33 @@
+import { route, type Route } from '#core/shared/route.ts';
+import type { DaySummary } from './day.ts';
+
+/** One of the few things that everyone does all day. */
+export interface BasicsTile {
+  k: string;
+  icon: string;
+  title: string;
+  sub: string;
+  /** A request that it sends. */
+  ask?: string;
+  /** What it puts before the name that is typed next. */
+  focus?: string;
+}
+export interface HowTo {
+  /** The key of a walkthrough. */
+  id: string;
+  icon: string;
+  title: string;
+  sub: string;
+}
+
+/** What the user's line of work means for the start page. */
+export interface StartPack {
+  basics: BasicsTile[];
+  howto: HowTo[];
+  subtitle: string;
+}
+
+export const startHome: Route<object, { ok: true; listingsOn: boolean; pack?: StartPack; today: DaySummary }> = route(
+  'GET',
+  '/api/start/home',
+);
