@@ -30,6 +30,7 @@ try {
     page: join(root, 'dist'),
     onDeserted,
     onRestart,
+    onStop: ZOVIRA_DESKTOP === '1' ? undefined : (): void => stop(),
     ...(key && { key }),
     ...(cloud && { cloud }),
   });

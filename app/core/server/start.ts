@@ -24,7 +24,7 @@ import { openLedger } from './outbound/ledger.ts';
 import { guardEveryMs, makeMemGuard, memGuard } from './perf/mem-guard.ts';
 import { makeSystemPrograms, systemPrograms } from './platform/system-programs.ts';
 import { holdPort } from './port/hold.ts';
-import { restart } from './restart.ts';
+import { restart, stop } from './restart.ts';
 import { makeRetries, retries, retryEveryMs } from './retries.ts';
 import { joinStore } from './store/join.ts';
 import { openStore } from './store/open.ts';
@@ -42,6 +42,8 @@ export interface Settings {
   onDeserted?(): void;
   /** Given where something starts the server again once it has ended. */
   onRestart?: (() => void) | undefined;
+  /** Given where the user may end the server from its page. */
+  onStop?: (() => void) | undefined;
   /** Where the product's own services run; each of their addresses that the configuration leaves empty points there. */
   cloud?: string;
   log?(line: string): void;
@@ -74,7 +76,7 @@ function listen(server: Server, port: number): Promise<unknown> {
 type Opened = Settings & Required<Pick<Settings, 'log' | 'key'>>;
 
 function open(server: Server, features: ServerFeature[], settings: Opened, invites: boolean): App {
-  const { key, log, onRestart } = settings;
+  const { key, log, onRestart, onStop } = settings;
   const windows = makeEventStream(settings.onDeserted);
   const jobs = makeJobs(log);
   const app = {} as App;
@@ -96,6 +98,7 @@ function open(server: Server, features: ServerFeature[], settings: Opened, invit
       provide(retries, makeRetries),
       provide(systemPrograms, makeSystemPrograms),
       ...(onRestart ? [provide(restart, () => onRestart)] : []),
+      ...(onStop ? [provide(stop, () => onStop)] : []),
     ],
     routes: ownRoutes(windows, browser),
     tables: { unaudited: ['retry'] },

@@ -5,7 +5,5 @@ interface Neighbours {
   /** Opens the page of a buyer's zone at a moment. */
   _zaZone(id: string, at?: string): unknown;
   _wzOpen(id: string): unknown;
-  /** Opens the shares on a zone's activity, at the entry of that moment. */
-  _zvSignalsLine(): string;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

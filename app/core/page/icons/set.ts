@@ -115,6 +115,7 @@ export {
   Fingerprint as fingerprint,
   // changing things
   Plus as plus,
+  Power as power,
   Minus as minus,
   X as close,
   Check as check,

@@ -7,7 +7,6 @@ import { iconButton } from '#core/page/kit/button.ts';
 import { shownPanel, touches } from '#core/page/panels.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { bookState } from '../shared/book-state.ts';
-import { neighbours } from './neighbours.ts';
 import { showNext } from './next.ts';
 import { openSidePanels, sidePanel } from './side-panel.ts';
 import type { Side } from './side-widths.ts';
@@ -97,7 +96,7 @@ export async function loadSummary(): Promise<void> {
     on._dashLoadHot,
     on._dashLoadSummary,
     on._dashChatCtxInit,
-    neighbours._zvSignalsInit,
+    on._zvSignalsInit,
     openBriefOnce,
     on._dashStartAutoRefresh,
   ];

@@ -1,5 +1,7 @@
 export { _zvsPick } from './home/home.ts';
 export { _zvsNeed, _zvsNeedClear, _zvsNeedsRefresh, _zvsSetupDone } from './home/needs.ts';
+export { _zvPowerAsk, _zvPowerGo, shutdownServer } from './power.ts';
+export { _ZV_SIG, _zvSignals, _zvSignalsInit, _zvSignalsLine } from './signals.ts';
 export { _zvsChip } from './stage/actions.ts';
 export { ai as _zvsAi, _zvsAsk, _zvsFocus, _zvsSend } from './stage/ask.ts';
 export { _zvsRec } from './stage/records.ts';

@@ -9,16 +9,16 @@ import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { type DueTask, tasksDue } from '../shared/tasks-due.ts';
 
-const fields = ['subject', 'status', 'dueDate', 'meetingStart', 'contactId', 'companyId', 'entityType', 'entityId'] as const;
-type Task = Readonly<Lite<(typeof fields)[number]>>;
+export const taskFields = ['subject', 'status', 'dueDate', 'meetingStart', 'contactId', 'companyId', 'entityType', 'entityId'] as const;
+type Task = Readonly<Lite<(typeof taskFields)[number]>>;
 
-function dueDay({ dueDate }: Task): string {
+export function dueDay({ dueDate }: Task): string {
   const due = String(dueDate ?? '');
   return /^\d{4}-\d{2}-\d{2}$/.test(due) ? due : localDay(new Date(due)) || due.slice(0, 10);
 }
 
 /** The day of a task that is to be done by today; a meeting is none, for it has its hour. */
-function isDue(task: Task, today: string): boolean {
+export function isDue(task: Task, today: string): boolean {
   return Boolean(task.dueDate) && !task.meetingStart && !['done', 'cancelled'].includes(String(task.status)) && dueDay(task) <= today;
 }
 
@@ -48,7 +48,7 @@ function actWho(store: Store, task: Task, ref: Ref | undefined): string {
 async function readDue({ store }: App): Promise<{ ok: true; today: string; rows: DueTask[] }> {
   const today = localDay(new Date());
   const tasks: { due: string; task: Task }[] = [];
-  await eachInSteps(await store.findLiteSoon('activity', fields), (task) => {
+  await eachInSteps(await store.findLiteSoon('activity', taskFields), (task) => {
     if (isDue(task, today)) tasks.push({ due: dueDay(task), task });
   });
   const rows: DueTask[] = [];

@@ -3,6 +3,7 @@ import { fill, place } from '#core/page/frame.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
+import { iconButton } from '#core/page/kit/button.ts';
 import { keyHint } from '#core/page/kit/marks.ts';
 import { onMac } from '#core/page/on-mac.ts';
 import { avatar } from '#core/page/kit/portrait.ts';
@@ -25,6 +26,9 @@ export async function _navDrawMe(): Promise<void> {
   if (shown && !('error' in config)) shown.outerHTML = portraitOf(config).text;
 }
 
+/** In a plain browser only the server can be stopped. */
+const stopsAll = /\b(zovira|electron)\//i.test(navigator.userAgent) ? 'Shut down zovira' : 'Stop the zovira server';
+
 /** The find field and the row's fixed end: the mode, and the person whose app this is. */
 export function drawHeader(config: Config): void {
   const find = html`<button type="button" class="find" onclick="${call('_cmdkShow')}">
@@ -33,7 +37,7 @@ export function drawHeader(config: Config): void {
   const end = html`<button type="button" class="mode" id="zvModeToggle" onclick="${call('_zvModeToggle')}">
       <span data-mode="work">Work</span><span data-mode="life">Life</span>
     </button>
-    ${portraitOf(config)}`;
+    ${portraitOf(config)}${iconButton({ label: stopsAll, icon: 'power', press: call('shutdownServer') })}`;
   fill('topFind', find);
   place('topTools').insertAdjacentHTML('beforeend', end.text);
 }

@@ -3,7 +3,6 @@ import { keep, kept } from '#core/page/kept.ts';
 import { panelOf, shownPanel } from '#core/page/panels.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
-import { neighbours } from '../neighbours.ts';
 import { _zvRecNameCache, _zvRecNameFetch } from './record-names.ts';
 
 /** What the assistant is told of the page that the user looks at. */
@@ -78,7 +77,7 @@ export function _zvChatCtxLine(): string {
   const { label, type, id, name, snapshot } = _zvChatPageCtx();
   const record = type && `, with this record open: ${type} ${name ? `"${name}" (id ${id})` : `#${id}`}`;
   const seen = snapshot && ` On screen right now: ${snapshot}.`;
-  const signals = attempt(() => neighbours._zvSignalsLine?.(), '');
+  const signals = attempt(() => on._zvSignalsLine(), '');
   return `The user is looking at the ${label} page in zovira${record}.${seen}${signals && ` ${signals}`}`;
 }
 

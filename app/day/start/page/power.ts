@@ -1,0 +1,71 @@
+/** The question before the app is shut down, and the two ways to ask the desktop shell for it. */
+import { ask } from '#core/page/ask.ts';
+import { call } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button, openDialog } from '#core/page/kit.ts';
+import { onMac } from '#core/page/on-mac.ts';
+import type { ShellBridge } from '#core/shared/shell.ts';
+import { quitApp, shutdown } from '../shared/quit.ts';
+
+const patienceMs = 6000;
+const reasons = [
+  'Scheduled emails, sequences and reminders do not go out.',
+  'Zone activity, team sync and chat messages wait until you open it again.',
+  'Your Quorvel agents stop.',
+];
+const bridge = window as Partial<ShellBridge>;
+const inShell = (): boolean => bridge.zvQuitApp !== undefined || /\b(zovira|electron)\//i.test(navigator.userAgent);
+
+export function _zvPowerAsk(): void {
+  if (document.getElementById('zvPowerAsk')) return;
+  openDialog({
+    id: 'zvPowerAsk',
+    title: 'Better to leave zovira open',
+    body: html`<p>While it is closed:</p>
+      <ul>${reasons.map((reason) => html`<li>${reason}</li>`)}</ul>
+      <p id="zvPowerNote" class="late" role="alert" hidden></p>`,
+    actions: [
+      button({ label: 'Shut down', kind: 'danger', press: call('_zvPowerGo'), more: { id: 'zvPowerGo' } }),
+      button({ label: 'Keep it open', kind: 'primary', more: { type: 'submit', value: '', autofocus: true } }),
+    ],
+  });
+}
+export { _zvPowerAsk as shutdownServer };
+
+function showRunning(isRunning: boolean): void {
+  const press = document.querySelector<HTMLButtonElement>('#zvPowerGo');
+  if (!press) return;
+  press.disabled = isRunning;
+  press.textContent = isRunning ? 'Shutting down' : 'Shut down';
+}
+
+function isStuck(): void {
+  const note = document.getElementById('zvPowerNote');
+  if (!note) return;
+  note.textContent = `zovira did not quit. Quit it from the ${onMac ? 'menu bar' : 'tray'} instead.`;
+  note.hidden = false;
+  showRunning(false);
+}
+
+/** The shell is asked directly, for the server may be too busy to pass it on; a failure there leaves the way through the server. */
+async function askShell(): Promise<boolean> {
+  try {
+    if (bridge.zvQuitApp) {
+      await bridge.zvQuitApp();
+      return true;
+    }
+  } catch (error) {
+    console.warn('[start] the shell could not be asked:', error);
+  }
+  return (await ask(quitApp, {})).ok;
+}
+
+export async function _zvPowerGo(): Promise<void> {
+  if (document.querySelector<HTMLButtonElement>('#zvPowerGo')?.disabled) return;
+  showRunning(true);
+  if (!inShell()) {
+    void ask(shutdown, {});
+    setTimeout(() => window.close(), 400);
+  } else if (await askShell()) setTimeout(isStuck, patienceMs);
+  else isStuck();
+}
