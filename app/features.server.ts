@@ -57,6 +57,7 @@ import { showings } from '#packs/showings/server/index.ts';
 import { websites } from '#packs/websites/server/index.ts';
 import { ownerConsole } from '#team/owner-console/server/index.ts';
 import { phone } from '#team/phone/server/index.ts';
+import { privacy } from '#team/privacy/server/index.ts';
 import { netZones } from '#team/net-zones/server/index.ts';
 import { sharing } from '#team/sharing/server/index.ts';
 import { teamSync } from '#team/sync/server/index.ts';
@@ -136,6 +137,7 @@ export const features: ServerFeature[] = [
   netZones,
   sharing,
   phone,
+  privacy,
   teamSync,
   usage,
   defaultsOfZones,

@@ -61,6 +61,9 @@ export const memory: ServerFeature = {
     const hasChanged = ['entityType', 'textExtractedAt', 'filename'].some((field) => record[field] !== previous?.[field]);
     if (hasChanged && action === 'update') app.use(draftShelf).reindex();
   },
+  afterErase(app, rows) {
+    for (const { table, id } of rows) if (Object.hasOwn(memoryKinds, table)) app.use(memoryTable).removeRef(table, id);
+  },
   wiping: {
     async after(app, tables) {
       const table = app.use(memoryTable);

@@ -28,6 +28,10 @@ export const search: ServerFeature = {
   onWrite({ action, table, record }, { use }) {
     if (action === 'delete') for (const index of [use(searches), use(recordSearches)]) index.forget(table, record.id);
   },
+  async afterErase({ use }) {
+    // A pass that runs already may be past the changed rows: the second one begins after them.
+    for (const index of [use(searches), use(recordSearches)]) await index._ftsSync().then(() => index._ftsSync());
+  },
   wiping: {
     after({ use }, tables) {
       for (const index of [use(searches), use(recordSearches)]) for (const table of tables) index.forgetAll(table);

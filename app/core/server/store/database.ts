@@ -18,6 +18,8 @@ export function openDatabase(path: string): Database.Database {
   chmodSync(path, 0o600);
   db.pragma('journal_mode = WAL');
   db.pragma('synchronous = NORMAL');
+  // What is removed from a page is overwritten in it, at no further write: an erased person must not be left between the rows.
+  db.pragma('secure_delete = FAST');
   db.pragma(`wal_autocheckpoint = ${mostPages}`);
   db.exec('CREATE TABLE IF NOT EXISTS _links (from_id TEXT, to_id TEXT, PRIMARY KEY (from_id, to_id)) WITHOUT ROWID');
   return db;

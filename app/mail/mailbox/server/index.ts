@@ -117,6 +117,11 @@ export const mailbox: ServerFeature = {
     defaults: (config) => ({ emailDelivery: config.emailDelivery || 'file' }),
     forPage: (config) => ({ outlookAccount: config.outlookOAuth?.account ?? '' }),
   },
+  async afterErase({ use }, rows) {
+    for (const { table, id, verdict } of rows)
+      if (verdict === 'blank' && (table === 'email' || table === 'email_send')) use(mailFiles).forget(id);
+    await use(indexKeeper)._mxTick();
+  },
   wiping: {
     after({ store }, tables) {
       if (!tables.includes('email')) return;

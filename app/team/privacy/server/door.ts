@@ -1,0 +1,15 @@
+import type { App } from '#core/server/app.ts';
+import type { Verdict } from '../shared/privacy.ts';
+
+/** Rows that a person was taken out of, or that went with the person. */
+export interface ChangedRow {
+  table: string;
+  id: string;
+  verdict: Verdict;
+}
+declare module '#core/server/feature.ts' {
+  interface ServerFeature {
+    /** Clears what the feature derived from rows that a person was erased from; the rows are changed already. */
+    afterErase?(app: App, rows: readonly ChangedRow[]): unknown;
+  }
+}

@@ -1,0 +1,186 @@
+import { existsSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { App } from '#core/server/app.ts';
+import { insideFolder } from '#core/server/inside-folder.ts';
+import { pause } from '#core/server/pause.ts';
+import { recordTablesSql } from '#core/server/store/record-tables.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { type AnyRecord, isTableName, type TableName } from '#core/shared/records.ts';
+import { documentFiling } from '#book/documents/server/door.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import type { Area, Verdict } from '../shared/privacy.ts';
+import { makeAreas } from './areas.ts';
+import type { ChangedRow } from './door.ts';
+import { emptied, scrubDeep } from './scrub.ts';
+import type { Subject } from './subject.ts';
+import { namedIn, verdictOn } from './verdict.ts';
+
+interface Stored {
+  at: number;
+  id: string;
+  data: string;
+}
+export interface Pass<Row> {
+  areas: Area<Row>[];
+  counts: Record<string, number>;
+  totals: Record<Verdict, number>;
+  /** Published pages that show the person. */
+  live: string[];
+  zones: number;
+  files: number;
+  filesLeft: number;
+  errors: number;
+  changed: ChangedRow[];
+}
+export interface PassOptions<Row> {
+  apply?: boolean;
+  /** How many rows an area keeps, and in which form. */
+  most: number;
+  keep(table: string, row: AnyRecord, verdict: Verdict): Row;
+}
+
+const actor = { actor: 'privacy', reason: 'erased on request' };
+/** The module's own tables hold keys of addresses alone. */
+const ownTables = new Set(['privacy_erased', 'privacy_request', 'privacy_state']);
+const historyTable = 'audit_log';
+const mostAtOnce = 300;
+
+function parse({ id, data }: Stored): AnyRecord | null {
+  try {
+    const row = JSON.parse(data) as AnyRecord | null;
+    return row && typeof row === 'object' ? { ...row, id } : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Every row of a table, in pages that grow or shrink with the time that one takes. */
+async function* rowsOf({ store }: App, table: TableName, after = 0): AsyncGenerator<Stored> {
+  const page = store.sidePrepare<Stored>(`SELECT rowid AS at, id, data FROM "${table}" WHERE rowid > ? ORDER BY rowid LIMIT ?`);
+  for (let from = after, size = 20; ;) {
+    const began = performance.now();
+    const rows = page.all(from, size);
+    const took = performance.now() - began;
+    if (!rows.length) return;
+    from = rows.at(-1)!.at;
+    size = Math.max(1, Math.min(mostAtOnce, took > 4 ? size >> 1 : took < 2 ? size * 2 : size));
+    for (const row of rows) {
+      yield row;
+      await pause();
+    }
+  }
+}
+
+const lastRow = ({ store }: App): number => store.rawAll<{ last: number | null }>('SELECT max(rowid) AS last FROM audit_log')[0]?.last ?? 0;
+
+/** Takes the person out of the history, whose rows no other write may change. */
+function clearHistory({ store }: App, row: AnyRecord, subject: Subject): void {
+  const isAbout = subject.ids.has(String(row['entityId'] ?? ''));
+  const cleared = scrubDeep({ ...row, ...(isAbout && { entityName: '', changes: [] }) }, subject);
+  store.rawRun('UPDATE audit_log SET data = ? WHERE id = ?', [JSON.stringify(cleared), row.id]);
+}
+
+/** Judges every row of the book. With `apply` it also does what the verdicts say. */
+export async function passOver<Row>(app: App, subject: Subject, options: PassOptions<Row>): Promise<Pass<Row>> {
+  const { store } = app;
+  const { apply, most, keep } = options;
+  const own = new Set(_ownMailIdentity(app.loadConfig()).emails);
+  const areas = makeAreas<Row>(most);
+  const done: Omit<Pass<Row>, 'areas'> = {
+    counts: {},
+    totals: { delete: 0, blank: 0, scrub: 0, review: 0 },
+    live: [],
+    zones: 0,
+    files: 0,
+    filesLeft: 0,
+    errors: 0,
+    changed: [],
+  };
+  const historyEnds = lastRow(app);
+
+  /** A message file that the app wrote, and nothing else that the row may name. */
+  async function dropMessageFile(row: AnyRecord): Promise<void> {
+    const path =
+      /\.eml$/i.test(String(row['emlPath'] ?? '')) &&
+      (await insideFolder(join(app.dataDir, 'out'), join(app.dataDir, String(row['emlPath']))));
+    if (!path) return;
+    await rm(path, { force: true });
+    done.files += 1;
+  }
+  async function removeDocument(row: AnyRecord): Promise<void> {
+    const filing = app.use(documentFiling);
+    const path = await filing.pathOf(row.id);
+    await filing.remove(row.id);
+    if (path && !existsSync(path)) done.files += 1;
+    else if (path || row['absPath']) done.filesLeft += 1;
+  }
+  async function change(table: TableName, row: AnyRecord, verdict: Verdict): Promise<void> {
+    if (table === historyTable) return clearHistory(app, row, subject);
+    if (verdict === 'scrub') await store.put(table, scrubDeep(row, subject), actor);
+    if (verdict === 'blank') await store.put(table, emptied(table, row, subject), actor);
+    if (verdict === 'delete') await (table === 'document' ? removeDocument(row) : store.remove(table, row.id, actor));
+    if (row['emlPath'] && verdict !== 'scrub') await dropMessageFile(row);
+  }
+
+  async function judge(table: TableName, stored: Stored): Promise<void> {
+    if (!subject.mayMention(stored.data, namedIn.has(table))) return;
+    // What was written since the page was read must not be lost.
+    const row = apply && table !== historyTable ? store.get(table, stored.id) : parse(stored);
+    const verdict = row && verdictOn(table, row, subject, own);
+    if (!row || !verdict) return;
+    const shows = areas.hasRoom(table) && (!apply || verdict === 'review');
+    const kept = shows ? keep(table, row, verdict) : undefined;
+    const { url, publishedAt, unpublishedAt = '', title, entityName } = row as { [field: string]: string | undefined };
+    if (apply && verdict !== 'review') {
+      try {
+        await change(table, row, verdict);
+        done.changed.push({ table, id: row.id, verdict });
+      } catch (error) {
+        done.errors += 1;
+        app.log(`[privacy] a row of ${table} could not be changed: ${reasonOf(error)}`);
+        return;
+      }
+    }
+    areas.add(table, verdict, kept);
+    done.totals[verdict] += 1;
+    done.counts[table] = (done.counts[table] ?? 0) + 1;
+    if (table !== 'prospect_room') return;
+    done.zones += 1;
+    if (url && publishedAt && publishedAt > unpublishedAt) done.live.push(subject.without(title || entityName || 'a page'));
+  }
+
+  const names = store.rawAll<{ name: string }>(recordTablesSql).map(({ name }) => name);
+  for (const table of names.filter(isTableName)) {
+    if (ownTables.has(table)) continue;
+    try {
+      for await (const stored of rowsOf(app, table)) if (table !== historyTable || stored.at <= historyEnds) await judge(table, stored);
+    } catch (error) {
+      done.errors += 1;
+      app.log(`[privacy] ${table} could not be read: ${reasonOf(error)}`);
+    }
+  }
+  if (apply) await forgetTraces(app, subject, done.changed, historyEnds);
+  return { areas: areas.list(), ...done };
+}
+
+/** What was derived from the rows, and what the erase itself left in the history. */
+async function forgetTraces(app: App, subject: Subject, changed: ChangedRow[], historyEnds: number): Promise<void> {
+  for (const id of subject.ids) {
+    for (const other of app.store.getLinked(id)) {
+      await app.store.unlink(id, other);
+      await pause();
+    }
+  }
+  for (const afterErase of app.gather('afterErase')) {
+    try {
+      await afterErase(app, changed);
+    } catch (error) {
+      app.log(`[privacy] something derived from erased rows is still there: ${reasonOf(error)}`);
+    }
+  }
+  for await (const stored of rowsOf(app, 'audit_log' as TableName, historyEnds)) {
+    const row = subject.mayMention(stored.data, true) && parse(stored);
+    if (row) clearHistory(app, row, subject);
+  }
+}

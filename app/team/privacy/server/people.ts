@@ -1,0 +1,99 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { personName } from '#book/records/shared/record-name.ts';
+
+/** The record types that hold people. */
+export const personTables = ['contact', 'lead'] as const;
+export type PersonTable = (typeof personTables)[number];
+export const isPersonTable = (table: unknown): table is PersonTable => personTables.some((one) => one === table);
+
+/** A person of the book, read without the rest of the record. */
+export interface Person {
+  type: PersonTable;
+  id: string;
+  name: string;
+  emails: string[];
+  company: string;
+  title: string;
+  /** The fields read, objects as their JSON text; shared, so change none. */
+  row: Fields;
+}
+
+const addressFields = ['email', 'altEmail', 'email2', 'workEmail', 'personalEmail'] as const;
+const fields = [
+  ...addressFields,
+  'emails',
+  'name',
+  'firstName',
+  'lastName',
+  'company',
+  'companyName',
+  'companyId',
+  'jobTitle',
+  'title',
+  'createdAt',
+  'doNotContact',
+  'erasedBefore',
+  'erasedAllowed',
+  'retentionKeep',
+] as const;
+
+export function parsed(json: unknown): unknown {
+  if (typeof json !== 'string') return json;
+  try {
+    return JSON.parse(json);
+  } catch {
+    return undefined;
+  }
+}
+
+const hasAt = (address: string): boolean => address.indexOf('@') > 0;
+
+/** In lower case, the person's first address first. */
+export function emailsOf(record: Fields): string[] {
+  const single = addressFields.map((field) => String(record[field] ?? '').toLowerCase()).filter((one) => hasAt(one) && !/\s/.test(one));
+  const list = parsed(record['emails']);
+  const listed = (Array.isArray(list) ? list : []).map((one: unknown) =>
+    String((typeof one === 'string' ? one : (one as { email?: unknown } | null)?.email) ?? '').toLowerCase(),
+  );
+  return [...new Set([...single, ...listed.filter(hasAt)])];
+}
+
+export interface People {
+  /** Every person, worked out anew only after a write of their tables. The list is shared: change nothing in it. */
+  all(): Promise<readonly Person[]>;
+}
+
+export function makePeople({ store }: App): People {
+  let kept: { version: string; people: Promise<Person[]> } | undefined;
+
+  async function read(): Promise<Person[]> {
+    const people: Person[] = [];
+    for (const type of personTables) {
+      await eachInSteps(await store.findLiteSoon(type, fields), (row) => {
+        people.push({
+          type,
+          id: row.id,
+          name: personName(row) || firstText(row, 'name'),
+          emails: emailsOf(row),
+          company: firstText(row, 'company', 'companyName'),
+          title: firstText(row, 'jobTitle', 'title'),
+          row,
+        });
+      });
+    }
+    return people;
+  }
+  return {
+    all() {
+      const version = personTables.map((table) => store.tableVersion(table)).join('.');
+      if (kept?.version !== version) {
+        const people = read();
+        kept = { version, people };
+        people.catch(() => (kept = undefined));
+      }
+      return kept.people;
+    },
+  };
+}

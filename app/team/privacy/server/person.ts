@@ -1,0 +1,235 @@
+import { createHash } from 'node:crypto';
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { sortInSteps } from '#core/server/sort-in-steps.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { newId } from '#core/shared/records.ts';
+import { counted } from '#core/shared/counted.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import type { AddedAgain, Asked, Erased, FullReport, ListedRequest, PersonHit, Receipt, Report } from '../shared/privacy.ts';
+import { sampleOf, trim } from './areas.ts';
+import { clearFreePages } from './free-pages.ts';
+import { passOver, type Pass } from './pass.ts';
+import { makePeople, type People, type Person } from './people.ts';
+import { type Subject, subjectOf } from './subject.ts';
+
+const mostHits = 25;
+const mostSamples = 4;
+const mostRows = 5000;
+const listedRequests = 12;
+const wholeAddress = /^[^\s@]+@[^\s@]+\.[a-z]{2,}$/;
+const explained =
+  'Everything this zovira install holds about one person. _what on a row says what an erase would do with it: delete, blank, scrub (the person is taken out, the row stays) or review (left as it is).';
+
+export interface Key extends Asked {
+  ids?: readonly string[];
+}
+export interface ByWhom {
+  by?: Receipt['by'];
+  ref?: string;
+}
+export interface Privacy {
+  people: People;
+  find(query: string): Promise<{ ok: true; hits: PersonHit[]; more: number }>;
+  /** Null when there is nothing to look for. */
+  resolve(key: Key): Promise<Subject | null>;
+  report(key: Key): Promise<Report | Reply>;
+  /** With whole rows; the request is noted as handled. */
+  fullReport(key: Key): Promise<FullReport | Reply>;
+  erase(key: Key, by?: ByWhom): Promise<Erased | Reply>;
+  /** Marks who was added again after an erase as not to be contacted, and lists them. */
+  check(): Promise<AddedAgain[]>;
+  allow(id: string): Promise<{ ok: true } | Reply>;
+  requests(): ListedRequest[];
+}
+export const _privacy: Service<Privacy> = service('privacy requests');
+
+/** The key of an address, from which it can't be read back. */
+const hashOf = (address: string): string => createHash('sha256').update(`zovira erased ${address}`).digest('hex');
+
+function elsewhere({ live, changed, totals }: Pass<unknown>): string[] {
+  const pages = [...new Set(live)].map(
+    (title) => `The published page “${title}” showed this person. Publish it again to take them out there.`,
+  );
+  const isHeld = changed.length > 0 || Object.values(totals).some(Boolean);
+  return isHeld ? [...pages, 'Your mailboxes at the mail provider and backups made earlier are not changed from here.'] : pages;
+}
+
+export function _makePrivacy(app: App): Privacy {
+  const { store } = app;
+  const people = makePeople(app);
+  const isOwn = ({ emails }: Subject): boolean => _ownMailIdentity(app.loadConfig()).emails.some((address) => emails.has(address));
+
+  async function resolve({ id, ids = [], email = '' }: Key): Promise<Subject | null> {
+    const all = await people.all();
+    const wantedIds = new Set([id, ...ids].filter(Boolean));
+    const wanted = new Set([email.trim().toLowerCase()].filter(Boolean));
+    await eachInSteps(all, (person) => {
+      if (wantedIds.has(person.id)) for (const address of person.emails) wanted.add(address);
+    });
+    const found: Person[] = [];
+    await eachInSteps(all, (person) => {
+      if (wantedIds.has(person.id) || person.emails.some((address) => wanted.has(address))) found.push(person);
+    });
+    return subjectOf(found, wanted);
+  }
+
+  async function look<Row>(key: Key, most: number, keep: Parameters<typeof passOver<Row>>[2]['keep']) {
+    const subject = await resolve(key);
+    if (!subject) return refuse(200, 'No person or address to look for.');
+    const pass = await passOver<Row>(app, subject, { most, keep });
+    const report: Report<Row> = {
+      ok: true,
+      generatedAt: new Date(app.now()).toISOString(),
+      people: subject.people,
+      addresses: [...subject.emails],
+      areas: pass.areas,
+      elsewhere: elsewhere(pass),
+      own: isOwn(subject),
+      errors: pass.errors,
+    };
+    return { subject, pass, report };
+  }
+
+  function note(kind: Receipt['kind'], by: Receipt['by'], subject: Subject, counts: Receipt['counts'], more: Partial<Receipt> = {}) {
+    const at = new Date(app.now()).toISOString();
+    const receipt = {
+      id: newId('priv_'),
+      kind,
+      at,
+      by,
+      who: [...subject.emails].map(hashOf),
+      people: subject.people.length,
+      counts,
+      ...more,
+    };
+    return store.put('privacy_request', receipt, { actor: 'privacy' });
+  }
+
+  async function rememberErased(subject: Subject, by: Receipt['by']): Promise<void> {
+    const at = new Date(app.now()).toISOString();
+    for (const address of subject.emails) await store.put('privacy_erased', { id: hashOf(address), at, by }, { actor: 'privacy' });
+  }
+
+  /** A failure here leaves the rows erased: it is logged and told as one thing that could not be done. */
+  async function tried(what: string, work: () => Promise<void>): Promise<number> {
+    try {
+      await work();
+      return 0;
+    } catch (error) {
+      app.log(`[privacy] ${what}: ${reasonOf(error)}`);
+      return 1;
+    }
+  }
+
+  return {
+    people,
+    resolve,
+    async find(query) {
+      const lower = query.trim().toLowerCase();
+      const words = lower.split(/\s+/).filter(Boolean);
+      if (!words.length) return { ok: true, hits: [], more: 0 };
+      const found: Person[] = [];
+      await eachInSteps(await people.all(), (person) => {
+        const haystack = `${person.name.toLowerCase()} ${person.emails.join(' ')} ${person.company.toLowerCase()}`;
+        if (words.every((word) => haystack.includes(word))) found.push(person);
+      });
+      const order = new Intl.Collator();
+      const sorted = await sortInSteps(found, (a, b) => order.compare(a.name, b.name));
+      const hits: PersonHit[] = sorted
+        .slice(0, mostHits)
+        .map(({ type, id, name, emails: [email = ''], company, title }) => ({ type, id, name, email, company, title }));
+      let total = sorted.length;
+      if (wholeAddress.test(lower) && !sorted.some(({ emails: [email] }) => email === lower)) {
+        const note = 'No record with this address. Mail and mentions are still searched.';
+        hits.unshift({ type: 'address', id: '', name: '', email: lower, company: '', title: '', note });
+        total += 1;
+      }
+      return { ok: true, hits: hits.slice(0, mostHits), more: Math.max(0, total - mostHits) };
+    },
+    async report(key) {
+      const found = await look(key, mostSamples, (table, row) => sampleOf(table, row));
+      return 'report' in found ? found.report : found;
+    },
+    async fullReport(key) {
+      const found = await look(key, mostRows, (_, row, verdict) => trim(row, verdict));
+      if (!('report' in found)) return found;
+      await note('export', 'user', found.subject, found.pass.counts);
+      return { ...found.report, what: explained };
+    },
+    async erase(key, { by = 'user', ref = '' } = {}) {
+      const subject = await resolve(key);
+      if (!subject) return refuse(200, 'No person or address to erase.');
+      if (isOwn(subject)) return refuse(200, 'This is one of your own addresses. Your own record cannot be erased from here.');
+      // First, so that who comes back by a sync while the erase runs is marked too.
+      const unmarked = await tried('an erased address could not be noted', () => rememberErased(subject, by));
+      const pass = await passOver(app, subject, { apply: true, most: mostSamples, keep: (table, row) => sampleOf(table, row) });
+      const uncleared = await tried('the free pages could not be cleared', () => clearFreePages(store));
+      const { totals, counts, files, filesLeft, zones } = pass;
+      const receipt = await note(by === 'retention' ? 'retention' : 'erase', by, subject, counts, {
+        ref: subject.without(ref.slice(0, 200)),
+        deleted: totals.delete,
+        blanked: totals.blank,
+        scrubbed: totals.scrub,
+        left: totals.review,
+        files,
+        filesLeft,
+        zones,
+        errors: pass.errors + unmarked + uncleared,
+      });
+      app.log(`[privacy] erased ${counted(subject.people.length, 'person', 'people')}: ${counted(pass.changed.length, 'row')} changed`);
+      return { ok: true, receipt, areas: pass.areas, elsewhere: elsewhere(pass) };
+    },
+    async check() {
+      const erased = new Map(store.findLite('privacy_erased', ['at']).map(({ id, at }) => [id, String(at ?? '')]));
+      const again: AddedAgain[] = [];
+      if (!erased.size) return again;
+      const back: [Person, string][] = [];
+      await eachInSteps(await people.all(), (person) => {
+        const key = person.row['erasedAllowed'] ? undefined : person.emails.map(hashOf).find((one) => erased.has(one));
+        if (key) back.push([person, key]);
+      });
+      for (const [{ type, id, name, emails, row }, key] of back) {
+        const since = String(row['erasedBefore'] || erased.get(key) || new Date(app.now()).toISOString());
+        if (!row['doNotContact'] || !row['erasedBefore']) {
+          const marks = { doNotContact: true, erasedBefore: since };
+          await tried('a person added again could not be marked', async () => {
+            await store.patch(type, id, marks, { actor: 'privacy', reason: 'added again after an erase' });
+          });
+        }
+        again.push({ type, id, name, email: emails[0] ?? '', erasedAt: since.slice(0, 10) });
+      }
+      return again;
+    },
+    async allow(id) {
+      const person = (await people.all()).find((one) => one.id === id);
+      if (!person) return refuse(200, 'Not found.');
+      const marks = {
+        erasedAllowed: new Date(app.now()).toISOString(),
+        ...(person.row['erasedBefore'] ? { doNotContact: undefined, erasedBefore: undefined } : {}),
+      };
+      await store.patch(person.type, id, marks, { actor: 'privacy', reason: 'allowed again after an erase' });
+      for (const address of person.emails) await store.remove('privacy_erased', hashOf(address), { actor: 'privacy' });
+      return { ok: true };
+    },
+    requests() {
+      const newest = store.getAll('privacy_request').toSorted((a, b) => b.at.localeCompare(a.at));
+      return newest
+        .slice(0, listedRequests)
+        .map(({ id, kind, at, by, people: count, ref = '', deleted = 0, blanked = 0, scrubbed = 0, left = 0 }) => ({
+          id,
+          kind,
+          at,
+          by,
+          people: count,
+          ref,
+          deleted,
+          blanked,
+          scrubbed,
+          left,
+        }));
+    },
+  };
+}

@@ -1,0 +1,147 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { documentFiling } from '#book/documents/server/door.ts';
+import {
+  allowPerson,
+  duePeople,
+  eraseDue,
+  erasePerson,
+  exportPerson,
+  findPerson,
+  keepPeople,
+  privacyStatus,
+  reportPerson,
+  saveRetention,
+} from '../shared/privacy.ts';
+import { makeRetention, retention } from './retention.ts';
+
+const address = 'ann@acme.com';
+
+async function book(): Promise<TestApp> {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.saveConfig({ userEmail: 'me@seller.com' });
+  return app;
+}
+
+test('an erased person leaves no byte in the database, and a colleague with a longer address stays whole', async () => {
+  const app = await book();
+  const { store } = app;
+  await store.put('contact', { id: 'Cont-ann', firstName: 'Ann', lastName: 'Marlowe', email: 'Ann@acme.com', phone: '1' });
+  await store.put('contact', { id: 'Cont-ann', firstName: 'Ann', lastName: 'Marlowe', email: address, phone: '2' });
+  await store.put('lead', { id: 'Lead-ann', name: 'Ann M', email: address });
+  const joann = await store.put('contact', { id: 'Cont-joann', firstName: 'Joann', lastName: 'Reed', email: 'joann@acme.com' });
+  await store.link('Cont-ann', 'Cont-joann');
+  const mail = { dir: 'in' as const, date: '2026-01-02T10:00:00Z', subject: 'The roof' };
+  await store.put('email', {
+    id: 'm-hers',
+    ...mail,
+    addr: address,
+    from: `Ann <${address}>`,
+    to: 'me@seller.com',
+    body: 'x'.repeat(9000) + address,
+    messageId: '<1@x>',
+  });
+  await store.put('email', {
+    id: 'm-both',
+    ...mail,
+    addr: 'joann@acme.com',
+    from: 'joann@acme.com',
+    to: `me@seller.com, ${address}`,
+    body: `Hi Ann Marlowe (${address})`,
+  });
+  const other = await store.put('email', {
+    id: 'm-other',
+    ...mail,
+    addr: 'joann@acme.com',
+    from: 'joann@acme.com',
+    to: 'me@seller.com',
+    body: 'joann@acme.com',
+  });
+  await store.put('email_send', { id: 's-queued', to: address, from: 'me@seller.com', status: 'pending', subject: 'Soon' });
+  await store.put('note', {
+    id: 'n-company',
+    companyId: 'Comp-1',
+    contactId: 'Cont-ann',
+    contactName: 'Ann Marlowe',
+    text: 'Ann Marlowe wants red tiles',
+  });
+  await store.put('note', { id: 'n-hers', entityType: 'contact', entityId: 'Cont-ann', text: 'Private' });
+  const file = await app
+    .use(documentFiling)
+    .file({ entityType: 'contact', entityId: 'Cont-ann', filename: 'Her plan.txt', mimeType: 'text/plain' }, Buffer.from('plan'));
+  // Whatever a row says, the database is no filed document.
+  await store.put('document', { id: 'Doc-bad', entityType: 'contact', entityId: 'Cont-ann', filename: 'x', absPath: store.path });
+
+  expect(await app.api(findPerson, { q: 'marlowe' })).toMatchObject({ hits: [{ id: 'Cont-ann', email: address }], more: 0 });
+  expect(await app.api(findPerson, { q: 'who@else.com' })).toMatchObject({ hits: [{ type: 'address', email: 'who@else.com' }] });
+  const report = await app.api(reportPerson, { id: 'Cont-ann' });
+  expect(report).toMatchObject({ ok: true, own: false, errors: 0, people: [{ type: 'contact' }, { type: 'lead' }], addresses: [address] });
+  const full = await app.api(exportPerson, { email: address });
+  expect(JSON.stringify(full)).toContain('wants red tiles');
+  expect(await app.api(erasePerson, { id: 'Cont-ann', confirm: 'erase' })).toMatchObject({ ok: false });
+
+  const erased = await app.api(erasePerson, { id: 'Cont-ann', confirm: 'ERASE', ref: `Mail of ${address}` });
+  expect(erased).toMatchObject({
+    ok: true,
+    receipt: { kind: 'erase', people: 2, blanked: 1, files: 1, filesLeft: 1, errors: 0, ref: 'Mail of [removed]' },
+  });
+  expect(['Cont-ann', 'Lead-ann'].map((id) => store.get('contact', id) ?? store.get('lead', id))).toEqual([null, null]);
+  expect([store.get('email_send', 's-queued'), store.get('note', 'n-hers'), existsSync(file.absPath!)]).toEqual([null, null, false]);
+  expect(store.get('note', 'n-company')).toMatchObject({ companyId: 'Comp-1', contactId: '', text: '[removed] wants red tiles' });
+  expect(store.get('email', 'm-hers')).toMatchObject({ erased: true, inboxHidden: true, messageId: '<1@x>' });
+  expect(store.get('email', 'm-both')).toMatchObject({ to: 'me@seller.com, [removed]', body: 'Hi [removed] ([removed])' });
+  expect([store.get('contact', 'Cont-joann'), store.get('email', 'm-other')]).toEqual([joann, other]);
+  expect(store.getLinked('Cont-joann')).toEqual([]);
+  const bytes = ['', '-wal']
+    .map((part) => (existsSync(store.path + part) ? readFileSync(store.path + part).toString('latin1') : ''))
+    .join('');
+  expect(bytes.match(/.{0,40}(?<!jo)ann@acme\.com.{0,40}/gis)).toBeNull();
+  expect(bytes.match(/.{0,40}Marlowe.{0,40}/gs)).toBeNull();
+
+  // Imported again, she is marked; allowed by the user, she is a contact like others.
+  await store.put('contact', { id: 'Cont-new', firstName: 'Ann', email: address });
+  expect(await app.api(privacyStatus, {})).toMatchObject({
+    readded: [{ id: 'Cont-new' }],
+    requests: [{ kind: 'erase' }, { kind: 'export' }],
+  });
+  expect(store.get('contact', 'Cont-new')).toMatchObject({ doNotContact: true });
+  await app.api(allowPerson, { id: 'Cont-new' });
+  expect(store.get('contact', 'Cont-new')).not.toHaveProperty('doNotContact');
+  expect(await app.api(privacyStatus, {})).toMatchObject({ readded: [] });
+
+  await store.put('contact', { id: 'Cont-me', email: 'me@seller.com' });
+  expect(await app.api(erasePerson, { id: 'Cont-me', confirm: 'ERASE' })).toMatchObject({ ok: false, error: /your own addresses/ });
+  // A table that can't be read is told, never passed over.
+  store.rawExec('CREATE TABLE broken (data TEXT)');
+  expect(await app.api(reportPerson, { email: address })).toMatchObject({ ok: true, errors: 1 });
+});
+
+test('who is past the retention period is due, unless something about any of their records keeps them', async () => {
+  const app = await book();
+  const { store } = app;
+  const old = { createdAt: '2015-01-02T00:00:00.000Z' };
+  const add = (id: string, more: object) => store.put('contact', { id, email: `${id}@old.com`, ...old, ...more });
+  await add('due', {});
+  await add('wrote', {});
+  await store.put('email', { id: 'm', dir: 'in', addr: 'wrote@old.com', date: new Date().toISOString() });
+  await add('dealt', { companyId: 'Comp-1' });
+  await store.put('opportunity', { id: 'o', companyId: 'Comp-1' });
+  await add('colleague', { email: 'jo@seller.com' });
+  await add('kept', {});
+  await add('twin', {});
+  await store.put('lead', { id: 'lead', email: 'twin@old.com', companyId: 'Comp-1', ...old });
+  expect(await app.api(duePeople, {})).toMatchObject({ total: 0 });
+  expect(await app.api(saveRetention, { months: 24, mode: 'auto' })).toEqual({ ok: true, due: 2 });
+  expect(await app.api(keepPeople, { ids: ['kept'], reason: 'A friend' })).toEqual({ ok: true, kept: 1 });
+  expect(await app.api(duePeople, {})).toMatchObject({ list: [{ id: 'due', last: '2015-01-02' }], total: 1 });
+  expect(await app.api(eraseDue, { ids: ['wrote'], confirm: 'ERASE' })).toMatchObject({ ok: false });
+
+  // By itself it erases only after the days of grace.
+  expect(await app.use(retention).sweep()).toMatchObject({ due: 1, auto: undefined });
+  const later = makeRetention({ ...app, now: () => Date.now() + 31 * 86_400_000 });
+  expect(await later.sweep()).toMatchObject({ due: 0, auto: { people: 1, ok: true } });
+  expect(['due', 'wrote', 'dealt', 'colleague', 'kept', 'twin'].filter((id) => !store.get('contact', id))).toEqual(['due']);
+});

@@ -1,0 +1,73 @@
+import type { AnyRecord } from '#core/shared/records.ts';
+import type { Subject } from './subject.ts';
+import { deepest, pointers } from './verdict.ts';
+
+/** Fields that describe the person to whom a pointer of the same row leads. */
+const siblings = new Set(
+  'contactName contactEmail contactPhone contactTitle leadName personName recipientName toName who entityName'.split(' '),
+);
+/** What leaves the list or object that holds it. */
+const gone = Symbol('gone');
+
+const holds = (set: ReadonlySet<string>, value: unknown): boolean => typeof value === 'string' && set.has(value);
+const isAddress = ({ emails }: Subject, value: unknown): boolean => typeof value === 'string' && emails.has(value.toLowerCase());
+
+/** An entry that stands for the person, such as a guest or a recipient. */
+function isPerson(value: unknown, subject: Subject): boolean {
+  if (!value || typeof value !== 'object' || Array.isArray(value)) return false;
+  const entry = value as { readonly [field: string]: unknown };
+  return (
+    ['id', 'contactId', 'leadId', 'personId'].some((field) => holds(subject.ids, entry[field])) ||
+    ['email', 'address', 'addr'].some((field) => isAddress(subject, entry[field]))
+  );
+}
+
+function scrubList(list: unknown[], subject: Subject, depth: number): unknown[] {
+  const others = list.filter((one) => !holds(subject.ids, one) && !isAddress(subject, one) && !isPerson(one, subject));
+  return depth < deepest ? others.map((one) => scrub(one, subject, depth + 1)).filter((one) => one !== gone) : others;
+}
+
+function scrubObject(object: object, subject: Subject, depth: number): object {
+  const entries = Object.entries(object);
+  const isTop = depth === 0;
+  const pointsAtThem = isTop && pointers.some((field) => holds(subject.ids, (object as AnyRecord)[field]));
+  const kept: [string, unknown][] = [];
+  for (const [key, value] of entries) {
+    if (key === 'vec' || depth >= deepest || (isTop && key === 'id')) kept.push([key, value]);
+    else if (!subject.ids.has(key) && !subject.emails.has(key.toLowerCase()) && !(pointsAtThem && siblings.has(key))) {
+      const left = scrub(value, subject, depth + 1);
+      if (left !== gone) kept.push([key, left]);
+      else if (isTop) kept.push([key, '']);
+    }
+  }
+  return Object.fromEntries(kept);
+}
+
+function scrub(value: unknown, subject: Subject, depth: number): unknown {
+  if (typeof value === 'string') {
+    if (subject.ids.has(value)) return gone;
+    return value.length < 5 ? value : subject.without(value);
+  }
+  if (Array.isArray(value)) return scrubList(value, subject, depth);
+  if (!value || typeof value !== 'object') return value;
+  return depth > 0 && isPerson(value, subject) ? gone : scrubObject(value, subject, depth);
+}
+
+/** The row with the person taken out of it. */
+export function scrubDeep(row: AnyRecord, subject: Subject): AnyRecord {
+  return scrubObject(row, subject, 0) as AnyRecord;
+}
+
+/** What an emptied row keeps: its place in time, and the marks by which its mailbox knows the message, so that it is not fetched again. */
+const skeleton = new Set(
+  (
+    'id createdAt createdByInstallId updatedAt accountEmail dir direction kind date sentAt status companyId ' +
+    'messageId graphId gmailId gmailThreadId imapUid imapMailbox imapValidity'
+  ).split(' '),
+);
+
+export function emptied(table: string, row: AnyRecord, subject: Subject): AnyRecord {
+  const kept = Object.fromEntries(Object.entries(row).filter(([field]) => skeleton.has(field)));
+  const isMail = table === 'email' || table === 'email_send';
+  return { ...scrubDeep({ ...kept, id: row.id }, subject), erased: true, ...(isMail && { inboxHidden: true }) };
+}

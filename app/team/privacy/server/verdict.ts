@@ -1,0 +1,134 @@
+import type { AnyRecord } from '#core/shared/records.ts';
+import { everyAddress } from '#core/shared/header-addresses.ts';
+import type { Verdict } from '../shared/privacy.ts';
+import { isPersonTable } from './people.ts';
+import type { Subject } from './subject.ts';
+
+/** How deep a row is looked into and changed. */
+export const deepest = 7;
+/** Fields that point to a person's record. */
+export const pointers = ['contactId', 'leadId', 'personId', 'recipientId', 'entityId'];
+const addressFields = ['email', 'addr', 'contactEmail', 'toKey', 'toEmail', 'recipientEmail', 'withEmail'];
+/** Rows that belong to one person. */
+const owned = new Set([
+  'scheduled_email',
+  'email_track',
+  'engagement_signal',
+  'contact_photo',
+  'timeline_hidden',
+  'relay_bounce',
+  'zone_share',
+  'connection',
+  'sync_link',
+  'sync_outbox',
+  'sync_conflict',
+]);
+/** Worked out from other rows, and so worked out again without the person. */
+const derived = new Set(['thread_summary', 'account_engagement', 'brief_dismissal', 'needs_dismiss', 'sync_plan', 'merge_rejection']);
+/** What only the user can decide on, with the reason. */
+export const reviewed: Readonly<Record<string, string>> = {
+  dues_payment: 'Payments may have to stay in your books.',
+  document: 'These files mention the person but are filed on another record.',
+};
+/** Written by people, who call others by their names. */
+export const namedIn: ReadonlySet<string> = new Set([
+  'note',
+  'activity',
+  'journal',
+  'corp_journal',
+  'transcript',
+  'thread_summary',
+  'account_brief',
+  'room_chat',
+]);
+
+interface Mentions {
+  id?: boolean;
+  email?: boolean;
+  name?: boolean;
+}
+
+function look(value: unknown, subject: Subject, found: Mentions, depth: number): void {
+  if (typeof value === 'string') {
+    if (subject.ids.has(value)) found.id = true;
+    else if (subject.hasAddress(value)) found.email = true;
+    else if (value.length >= 5 && subject.hasName(value)) found.name = true;
+  } else if (Array.isArray(value)) {
+    if (depth < deepest) for (const one of value) look(one, subject, found, depth + 1);
+  } else if (value && typeof value === 'object' && depth < deepest) {
+    for (const [key, one] of Object.entries(value)) {
+      if (key === 'vec') continue;
+      if (subject.ids.has(key)) found.id = true;
+      if (subject.emails.has(key.toLowerCase())) found.email = true;
+      look(one, subject, found, depth + 1);
+    }
+  }
+}
+export function touches(row: object, subject: Subject): Mentions {
+  const found: Mentions = {};
+  look(row, subject, found, 0);
+  return found;
+}
+
+export const addressesIn = (value: unknown): string[] =>
+  (Array.isArray(value) ? value.map(String).join(', ') : String(value ?? '')).toLowerCase().match(everyAddress) ?? [];
+
+const isOut = ({ dir, direction = '' }: AnyRecord): boolean => String(dir || direction).startsWith('out');
+const pointsAt = (row: AnyRecord, { ids }: Subject): boolean => pointers.some((field) => ids.has(String(row[field] ?? '')));
+
+function mailParties(row: AnyRecord): { from: string[]; all: string[] } {
+  const from = [row['from'], row['fromAddr'], !isOut(row) && row['addr']].flatMap((value) => addressesIn(value || ''));
+  const to = [row['addr'], row['to'], row['cc'], row['bcc'], row['email'], row['contactEmail']].flatMap(addressesIn);
+  return { from, all: [...from, ...to] };
+}
+
+function mailVerdict(table: string, row: AnyRecord, subject: Subject, own: ReadonlySet<string>): Verdict {
+  const { from, all } = mailParties(row);
+  const theirs = (address: string): boolean => subject.emails.has(address);
+  const isBetween = all.some(theirs) && all.every((address) => theirs(address) || own.has(address));
+  if (!pointsAt(row, subject) && !from.some(theirs) && !isBetween) return 'scrub';
+  const went = row['messageId'] || /^(sent|delivered)$/i.test(String(row['status'] ?? ''));
+  return table === 'email_send' && !went ? 'delete' : 'blank';
+}
+
+function noteVerdict(row: AnyRecord, { ids }: Subject): Verdict {
+  if (!row['entityType'] && ids.has(String(row['entityId'] ?? ''))) return 'delete';
+  const isTheirs = ids.has(String(row['contactId'] ?? '')) && (row['system'] || row['sequenceId'] || !row['companyId']);
+  return isTheirs ? 'delete' : 'scrub';
+}
+
+function activityVerdict(row: AnyRecord, { ids }: Subject): Verdict {
+  const others = [row['contactIds'] ?? []].flat().filter((id) => id && !ids.has(String(id)));
+  return ids.has(String(row['contactId'] ?? '')) && !others.length && !row['companyId'] ? 'delete' : 'scrub';
+}
+
+function ownedVerdict(row: AnyRecord, subject: Subject): Verdict {
+  const to = [row['to'] ?? []].flat().map((one) => String(one).toLowerCase());
+  const isTheirs =
+    pointsAt(row, subject) ||
+    subject.ids.has(row.id) ||
+    addressFields.some((field) => subject.emails.has(String(row[field] ?? '').toLowerCase())) ||
+    (to.length > 0 && to.every((address) => subject.emails.has(address)));
+  return isTheirs ? 'delete' : 'scrub';
+}
+
+/** What an erase does with a row; nothing for one that doesn't concern the person. */
+export function verdictOn(table: string, row: AnyRecord, subject: Subject, own: ReadonlySet<string>): Verdict | undefined {
+  if (row['erased'] === true) return undefined;
+  const mentions = touches(row, subject);
+  const isMeant = mentions.id || mentions.email;
+  if (isPersonTable(table)) return subject.ids.has(row.id) ? 'delete' : isMeant ? 'scrub' : undefined;
+  if (!isMeant && !(mentions.name && namedIn.has(table))) return undefined;
+  if (table !== 'document' && Object.hasOwn(reviewed, table)) return 'review';
+  if (derived.has(table)) return 'delete';
+  const isOnPerson = isPersonTable(row['entityType']) && subject.ids.has(String(row['entityId'] ?? ''));
+  if (table === 'note') return isOnPerson ? 'delete' : noteVerdict(row, subject);
+  if (table === 'activity') return isOnPerson ? 'delete' : activityVerdict(row, subject);
+  if (table === 'document') return isOnPerson ? 'delete' : 'review';
+  if (table === 'email' || table === 'email_send') return mailVerdict(table, row, subject, own);
+  if (table === 'journal' || table === 'corp_journal') {
+    const about = (row['entityRef'] as { email?: unknown } | null | undefined)?.email;
+    return subject.emails.has(String(about ?? '').toLowerCase()) ? 'blank' : 'scrub';
+  }
+  return owned.has(table) ? ownedVerdict(row, subject) : 'scrub';
+}
