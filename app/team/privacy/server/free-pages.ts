@@ -17,8 +17,10 @@ export async function clearFreePages(store: Store): Promise<void> {
     fill.run(Math.min(free, pagesAtOnce) * room);
     await pause();
   }
+  // The end of a page that was not filled up is cleared as it is given back.
+  store.sideExec('PRAGMA secure_delete = ON');
   const empty = store.sidePrepare('DELETE FROM _zeros WHERE n = (SELECT min(n) FROM _zeros)');
   while (empty.run()) await pause();
-  store.sideExec('DROP TABLE _zeros');
+  store.sideExec('DROP TABLE _zeros; PRAGMA secure_delete = FAST');
   store.sidePrepare('PRAGMA wal_checkpoint(TRUNCATE)').all();
 }

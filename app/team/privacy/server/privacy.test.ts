@@ -41,7 +41,7 @@ test('an erased person leaves no byte in the database, and a colleague with a lo
     addr: address,
     from: `Ann <${address}>`,
     to: 'me@seller.com',
-    body: 'x'.repeat(9000) + address,
+    body: `${address} `.repeat(40_000),
     messageId: '<1@x>',
   });
   await store.put('email', {
