@@ -7,7 +7,7 @@ import type { Subject } from './subject.ts';
 /** How deep a row is looked into and changed. */
 export const deepest = 7;
 /** Fields that point to a person's record. */
-export const pointers = ['contactId', 'leadId', 'personId', 'recipientId', 'entityId'];
+export const pointers: readonly string[] = ['contactId', 'leadId', 'personId', 'recipientId', 'entityId'];
 const addressFields = ['email', 'addr', 'contactEmail', 'toKey', 'toEmail', 'recipientEmail', 'withEmail'];
 /** Rows that belong to one person. */
 const owned = new Set([
