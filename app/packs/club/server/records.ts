@@ -19,7 +19,9 @@ export function roleOf({ role }: ClubMember): Role {
   return /adult|master|senior/i.test(text) ? 'adult' : 'youth';
 }
 export const isRider = (member: ClubMember): boolean => ['youth', 'adult'].includes(roleOf(member));
-export const isActive = ({ status }: ClubMember): boolean => !/^(?:inactive|left|former|paused|archived|alumn)/i.test(str(status));
+/** Who asked to join is no member yet, and owes nothing. */
+export const isActive = ({ status }: ClubMember): boolean =>
+  !/^(?:interested|inactive|left|former|paused|archived|alumn)/i.test(str(status));
 
 export interface ContactIndex {
   byId: ReadonlyMap<string, Contact>;

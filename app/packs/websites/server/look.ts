@@ -60,6 +60,9 @@ img{max-width:100%;display:block}
 .site-head nav a[aria-current]{font-weight:600;box-shadow:inset 0 -2px var(--accent);border-radius:0}
 .menu{display:none;font:inherit;background:none;border:1px solid #d1d5db;border-radius:8px;padding:9px 14px;cursor:pointer}
 .band{padding:clamp(40px,7vw,72px) 0}
+.band:not(.soft)+.band:not(.soft){padding-top:0}
+.wrap>h2:not(:first-child){margin-top:1.3em}
+.wrap>.tag{margin-bottom:14px}
 .soft{background:#f6f7f9;background:color-mix(in srgb,var(--accent) 6%,#fff)}
 .lead{font-size:1.15rem;color:#4b5563;max-width:44em;white-space:pre-line}
 .prose{max-width:44em}
@@ -74,10 +77,10 @@ form button:disabled{opacity:.6}
 .photos{display:grid;gap:12px;grid-template-columns:repeat(auto-fill,minmax(210px,1fr))}
 .photo{padding:0;border:0;background:none;cursor:zoom-in;border-radius:12px;overflow:hidden}
 .photo img{width:100%;height:100%;aspect-ratio:4/3;object-fit:cover}
-.photos.first{grid-template-columns:repeat(4,1fr);margin-bottom:28px}
-.photos.first>:first-child{grid-column:span 2;grid-row:span 2}
-.photos.first>:not(:first-child){grid-column:span 2}
-.photos.first>:only-child{grid-column:1/-1}
+.photos.first{grid-template-columns:2fr 1fr;margin-bottom:28px}
+.photos.first>:first-child{grid-row:span 2}
+.photos.first>:first-child:nth-last-child(-n+2){grid-column:1/-1;grid-row:auto}
+.photos.first>:first-child img{aspect-ratio:auto;max-height:620px}
 .cards,.people,.boxes{display:grid;gap:20px;grid-template-columns:repeat(auto-fill,minmax(min(100%,270px),1fr));margin-bottom:1em}
 .card{position:relative;display:flex;flex-direction:column;border:1px solid #e5e7eb;border-radius:14px;overflow:hidden;background:#fff;text-decoration:none}
 a.card:hover{border-color:var(--accent)}

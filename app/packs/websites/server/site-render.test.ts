@@ -34,7 +34,7 @@ const siteOf = (blocks: object[], more: object = {}): Website =>
     ],
     ...more,
   });
-const textOf = ({ files }: Built, path: string): string => String(files.get(path)?.body ?? '');
+const textOf = ({ files }: Built, path: string): string => String(files[path]?.body ?? '');
 const home = async (blocks: object[], context?: Partial<BuildContext>, more?: object): Promise<string> =>
   textOf(await build(siteOf(blocks, more), contextOf(context)), '/index.html');
 
@@ -84,7 +84,7 @@ test('the files lead to one another below any address, and their names change wi
   const blocks = [{ kind: 'hero', button: 'Go', buttonLink: 'page:p-about', image: 'img/hill.jpg' }, { kind: 'news' }];
   const site = siteOf(blocks, { posts, domain: 'https://larch.example/' });
   const published = await build(site, contextOf({ readImage: async () => Buffer.from('photo') }));
-  const paths = [...published.files.keys()];
+  const paths = Object.keys(published.files);
   expect(paths.filter((path) => !path.startsWith('/assets/site-')).toSorted()).toEqual([
     '/404.html',
     '/about/index.html',
@@ -97,7 +97,7 @@ test('the files lead to one another below any address, and their names change wi
   ]);
   expect(textOf(published, '/sitemap.xml')).toContain('<loc>https://larch.example/news/snow/</loc>');
   const own = /(?:href|src)="(\/[^"]*)"/g;
-  for (const [path, { body }] of published.files) {
+  for (const [path, { body }] of Object.entries(published.files)) {
     for (const [, target = ''] of path.endsWith('.html') ? String(body).matchAll(own) : [])
       expect(paths, `${path} leads to ${target}`).toContain(target.endsWith('/') ? `${target}index.html` : target);
   }
@@ -105,7 +105,7 @@ test('the files lead to one another below any address, and their names change wi
   for (const [, target] of textOf(preview, '/index.html').matchAll(own)) expect(target).toMatch(/^\/api\/website\/preview\/site-1\//);
   expect(preview.missing).toEqual(['img/hill.jpg']);
 
-  const styles = ({ files }: Built): string | undefined => [...files.keys()].find((path) => path.endsWith('.css'));
+  const styles = ({ files }: Built): string | undefined => Object.keys(files).find((path) => path.endsWith('.css'));
   const repainted = await build({ ...site, theme: { ...site.theme, accent: '#ABCDEF' } }, contextOf());
   expect(styles(repainted)).not.toBe(styles(published));
   expect(textOf(repainted, styles(repainted)!)).toContain('--accent:#abcdef');
@@ -190,12 +190,14 @@ test('a listing shows what is public, on a card and on a page of its own', async
   expect(first).not.toContain('9 Oak');
   expect(all).toMatch(/9 Oak.*1 Fir/s);
   expect(built.missing).toEqual(['doc:gone']);
-  expect([...built.files.keys()].filter((path) => path.startsWith('/assets/img/'))).toHaveLength(23);
+  expect(Object.keys(built.files).filter((path) => path.startsWith('/assets/img/'))).toHaveLength(23);
   const page = textOf(built, '/listings/12-elm/index.html');
   expect(page.match(/data-full/g)).toHaveLength(24);
   expect(page).toContain('data-title="Ask about 12 Elm St, Ames"');
   expect(page).toContain('<dt>Built</dt><dd>1990</dd>');
   expect(page).not.toContain('og:image');
-  const everything = [...built.files.values()].map(({ body }) => String(body)).join('');
+  const everything = Object.values(built.files)
+    .map(({ body }) => String(body))
+    .join('');
   for (const word of ['4711', 'Ada Stone', 'Wants out', '2 Ash']) expect(everything).not.toContain(word);
 });

@@ -7,6 +7,7 @@ import { networks, type Network, type Page, type Website } from '../shared/websi
 import { postCard, shownPosts } from './blocks/general.ts';
 import { BLOCKS } from './blocks/index.ts';
 import type { ExtraPage, LoadContext, Render } from './blocks/kind.ts';
+import { freeAddress } from './hosting/deploy.ts';
 import { accentOf, FONTS, stylesheet } from './look.ts';
 import { esc, fmtDate, html, isSitePath, Markup, md, money, safeUrl, scriptJson, type Piece } from './text.ts';
 
@@ -33,11 +34,12 @@ export interface BuiltPage {
   slug: string;
   title: string;
   description: string;
-  path: string;
+  /** The path of its file. */
+  file: string;
 }
 export interface Built {
   /** By their path on the site. */
-  files: Map<string, SiteFile>;
+  files: Record<string, SiteFile>;
   pages: BuiltPage[];
   /** The photos whose bytes were not to be had. */
   missing: string[];
@@ -60,11 +62,11 @@ const typeOf = (path: string): string => types[path.slice(path.lastIndexOf('.') 
 const digest = (text: string, algorithm = 'sha256'): string => createHash(algorithm).update(text).digest('hex');
 
 export const pageHref = (href: (path: string) => string, { slug }: { slug: string }): string => href(slug ? `/${slug}/` : '/');
-const pathOf = (slug: string): string => (slug ? `/${slug}/index.html` : '/index.html');
+const fileOf = (slug: string): string => (slug ? `/${slug}/index.html` : '/index.html');
 
 /** Where the site lives: its own address, else the free one of its hosting; empty while it has none. */
 export const addressOf = ({ domain, publish: { firebaseSite } }: Website): string =>
-  safeUrl(domain).replace(/\/+$/, '') || (firebaseSite ? `https://${firebaseSite}.web.app` : '');
+  safeUrl(domain).replace(/\/+$/, '') || (firebaseSite ? freeAddress(firebaseSite) : '');
 
 /** The photos that the pages show, by the path that each gets, with its source. */
 type Photos = Map<string, string>;
@@ -94,7 +96,7 @@ interface Sheet {
 }
 
 class SiteBuild {
-  readonly files: Built['files'] = new Map();
+  readonly files: Built['files'] = {};
   readonly pages: BuiltPage[] = [];
   readonly photos: Photos = new Map();
   readonly extraPages: ExtraPage[] = [];
@@ -136,7 +138,7 @@ class SiteBuild {
   }
 
   addFile(path: string, body: SiteFile['body']): void {
-    this.files.set(path, { body, type: typeOf(path) });
+    this.files[path] = { body, type: typeOf(path) };
   }
 
   private linkTo(value: string, href: (path: string) => string): string {
@@ -191,9 +193,9 @@ class SiteBuild {
 
   private addPage(id: string, sheet: Sheet): void {
     const { slug, title, description } = sheet;
-    const path = pathOf(slug);
-    this.addFile(path, this.document(sheet).text);
-    this.pages.push({ id, slug, title, description, path });
+    const file = fileOf(slug);
+    this.addFile(file, this.document(sheet).text);
+    this.pages.push({ id, slug, title, description, file });
   }
 
   private document({ slug, title, description, image, content, structured, isHidden = false }: Sheet): Markup {

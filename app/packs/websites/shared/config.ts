@@ -3,5 +3,7 @@ declare module '#core/shared/config.ts' {
   interface ConfigKeys {
     /** The service account that publishes the user's websites. */
     siteHostingKey: Record<string, string>;
+    /** The key with which forms on a website send their leads: `lf_` and 24 hex digits. */
+    leadFormKey: string;
   }
 }

@@ -113,14 +113,16 @@ export interface CatalogEntry {
   desc: string;
   group: string;
   hint: string;
-  /** The kind of form that it holds. */
-  form: string;
+  /** The kind of form that it holds; empty for other blocks. */
+  form: FormKind | '';
   fields: readonly Field[];
   defaults: { readonly [field: string]: Value };
   needs: readonly string[];
   /** Whether this install has the record types that it needs. */
   available: boolean;
 }
+
+export type FormKind = 'contact' | 'club_join' | 'home_valuation' | 'listing_question' | 'brand_inquiry';
 
 export type StarterKind = 'club' | 'real_estate' | 'creator' | 'simple';
 export interface Starter {

@@ -13,7 +13,18 @@ export const GROUPS: readonly string[] = ['Basics', 'Contact', 'Club', 'Real est
 
 export function catalog(installedTypes: readonly string[]): CatalogEntry[] {
   const installed = new Set(installedTypes);
-  return [...BLOCKS].map(([kind, { label, desc, group, hint = '', form = '', fields, defaults = {}, needs = [] }]) => {
-    return { kind, label, desc, group, hint, form, fields, defaults, needs, available: needs.every((type) => installed.has(type)) };
+  return [...BLOCKS].map(([kind, { label, desc, group, hint = '', form, fields, defaults = {}, needs = [] }]): CatalogEntry => {
+    return {
+      kind,
+      label,
+      desc,
+      group,
+      hint,
+      form: form ?? '',
+      fields,
+      defaults,
+      needs,
+      available: needs.every((type) => installed.has(type)),
+    };
   });
 }

@@ -1,5 +1,5 @@
 import type { Store } from '#core/server/store.ts';
-import type { Block, CatalogEntry, Field, Item, Page, PlainField, Website } from '../../shared/website.ts';
+import type { Block, CatalogEntry, Field, FormKind, Item, Page, PlainField, Website } from '../../shared/website.ts';
 import { html, type Markup, type Piece } from '../text.ts';
 
 /** What a block may read while the site is built. */
@@ -90,7 +90,6 @@ export function section(block: Block, content: Piece, isTop = false): Markup {
 export const nothing = (block: Block, { preview }: Render, note: string): Markup | undefined =>
   preview ? section(block, html`<p class="builder-note">${note}</p>`) : undefined;
 
-export type FormKind = 'contact' | 'club_join' | 'home_valuation' | 'listing_question' | 'brand_inquiry';
 /** A field without a name travels as a line of the message, under its label. */
 export interface FormField {
   label: string;
