@@ -4,6 +4,8 @@ import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, figure, openTable, pageHead, rowsOf, type Column } from '#core/page/kit.ts';
 import { outboundLog, type EgressEntry } from '#core/shared/outbound.ts';
+import './screens.ts';
+import { _zvPrivacyMount } from './requests.ts';
 
 const words = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit', second: '2-digit' });
 const figures = new Intl.NumberFormat();
@@ -42,4 +44,5 @@ export async function openOutbound(place: HTMLElement): Promise<void> {
   const log = place.querySelector<HTMLElement>('#privLog');
   const rows = rowsOf(entries.map((entry, at) => ({ ...entry, id: String(at) })));
   if (log) openTable(log, { label: 'Requests', columns, rows, empty: html`Nothing has left this computer yet.` });
+  void _zvPrivacyMount();
 }

@@ -55,7 +55,10 @@ export const countOf = (area: Area<unknown>): number => verdicts.reduce((sum, ve
 
 export function sampleOf(table: string, row: AnyRecord): Sample {
   const when = firstText(row, 'date', 'sentAt', 't', 'createdAt').slice(0, 10);
-  const words = firstText(row, 'subject', 'title', 'entityName') || displayName(table, row) || firstText(row, 'text', 'body', 'filename');
+  const words =
+    firstText(row, 'subject', 'title', 'entityName', 'subjectOverride', 'sequenceName', 'followupName') ||
+    displayName(table, row) ||
+    firstText(row, 'text', 'body', 'filename');
   return { ...(when && { when }), text: words.replace(/\s+/g, ' ').slice(0, 140) || 'Without a title' };
 }
 
