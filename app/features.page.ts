@@ -38,6 +38,7 @@ import '#outreach/automations/page/index.ts';
 import '#book/leads/page/index.ts';
 import '#outreach/engagement/page/index.ts';
 import '#outreach/sequences/page/index.ts';
+import '#packs/registry/page/index.ts';
 import '#packs/showings/page/index.ts';
 import '#team/phone/page/index.ts';
 import '#team/privacy/page/index.ts';

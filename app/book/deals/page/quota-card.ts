@@ -1,6 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
-import { formFoot, say, setValue, typed } from '#core/page/form-lines.ts';
+import { drawInto, formFoot, say, setValue, typed } from '#core/page/form-lines.ts';
 import { call, element, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, field, select, textArea } from '#core/page/kit.ts';
@@ -17,13 +17,14 @@ const periods = [
 export async function openQuota(place: HTMLElement): Promise<void> {
   const config = await on._cfgRead();
   const number = (label: string, id: string, value: number | undefined): Html =>
-    field({ label, type: 'number', value: value || '', more: { id, min: 0, step: 'any' } });
+    field({ label, type: 'number', value: value || '', input: call('_oteRecalc'), more: { id, min: 0, step: 'any' } });
   place.innerHTML = card({
     title: 'Quota and commission',
     body: html`${number('Quota', 'cfgQuotaAmount', config.quotaAmount)}
-      ${select({ label: 'For', value: config.quotaPeriod ?? 'quarter', choices: periods, more: { id: 'cfgQuotaPeriod' } })}
+      ${select({ label: 'For', value: config.quotaPeriod ?? 'quarter', choices: periods, change: call('_oteRecalc'), more: { id: 'cfgQuotaPeriod' } })}
       ${number('Commission, %', 'cfgCommRate', config.commissionRate)}${number('Past quota, %', 'cfgCommAccel', config.commissionAccel)}
       ${number('Base salary', 'cfgCompSalary', config.compSalary)}${number('On-target pay', 'cfgCompOTC', config.compOTC)}
+      <p>On-target earnings: <b id="cfgOteTotal"></b> <span id="cfgOteHint" class="muted"></span></p>
       <details>
         <summary>Let the AI read your plan</summary>
         ${textArea({ label: 'Your plan', bare: true, more: { id: 'compPlanText', placeholder: 'Describe or paste it' } })}
@@ -34,6 +35,25 @@ export async function openQuota(place: HTMLElement): Promise<void> {
       </details>
       ${formFoot(status, button({ label: 'Save', kind: 'line', press: call('_saveQuota') }))}`,
   }).text;
+  _oteRecalc();
+}
+
+/** What a year pays when every target is just met, and how it hangs on what is sold. */
+function _oteRecalc(): void {
+  const number = (id: string): number => Number(typed(id)) || 0;
+  const money = (amount: number): string => `$${Math.round(amount).toLocaleString()}`;
+  const [base, commission] = [number('cfgCompSalary'), number('cfgCompOTC')];
+  const yearly = number('cfgQuotaAmount') * ({ month: 12, year: 1 }[typed('cfgQuotaPeriod')] ?? 4);
+  const total = base + commission;
+  const parts = [
+    base && commission && `${Math.round((100 * commission) / total)}% of your pay is variable`,
+    yearly &&
+      commission &&
+      `you clear ${money(yearly)} of bookings a year at 100% — ${((100 * commission) / yearly).toFixed(1)}% of that comes back as commission`,
+  ].filter(Boolean);
+  const hint = total ? parts.length > 0 && html`${parts.join(' · ')}.` : 'Enter your base and on-target commission to see your OTE.';
+  drawInto('cfgOteTotal', html`${total ? money(total) : '—'}`);
+  drawInto('cfgOteHint', html`${hint}`);
 }
 
 async function _compPlanFile(input: HTMLInputElement): Promise<void> {
@@ -58,6 +78,7 @@ async function _compPlanParse(): Promise<void> {
   ] as const;
   const filled = read.filter(([, , value]) => value !== undefined);
   for (const [, id, value = ''] of filled) setValue(id, value);
+  _oteRecalc();
   const said = filled.length
     ? `Filled ${filled.map(([label]) => label).join(', ')} — review and hit Save.`
     : 'Could not find usable numbers in that text.';
@@ -81,7 +102,8 @@ declare module '#core/page/handlers.ts' {
   interface Handlers {
     _compPlanFile(input: HTMLInputElement): Promise<void>;
     _compPlanParse(): Promise<void>;
+    _oteRecalc(): void;
     _saveQuota(): Promise<void>;
   }
 }
-expose({ _compPlanFile, _compPlanParse, _saveQuota });
+expose({ _compPlanFile, _compPlanParse, _oteRecalc, _saveQuota });

@@ -4,7 +4,6 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, field, figure, row, select, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { openList } from '#core/page/kit/list.ts';
 import { rowsOf } from '#core/page/kit/selection.ts';
-import { counted } from '#core/shared/counted.ts';
 import { templateFiles } from '#mail/message-files/shared/routes.ts';
 import { generateEmls } from '#mail/templates/shared/message-files.ts';
 import { bookSummary, type BookSummary, type PendingContact, type SequenceSummary, type ThinCompany } from '../shared/summary.ts';
@@ -100,9 +99,14 @@ function pendingRow(contact: PendingContact): Html {
 /** Writes a message file for each of the picked contacts. */
 export async function generateFromSummary(): Promise<void> {
   const contacts = summaryData?.pendingToday.filter(({ email }) => selectedPending.has(email)) ?? [];
-  fill('summaryGenStatus', 'Generating…');
-  const made = await ask(generateEmls, { contacts, templateRel: valueOf('summaryTemplate') });
-  fill('summaryGenStatus', made.ok ? `${counted(made.generated.length, 'message file')} written` : made.error);
+  const templateRel = valueOf('summaryTemplate');
+  if (!templateRel || !contacts.length) return;
+  const pressed = document.querySelector<HTMLButtonElement>('#summaryGenBtn');
+  if (pressed) pressed.disabled = true;
+  fill('summaryGenStatus', `Generating ${contacts.length} emails...`);
+  const made = await ask(generateEmls, { contacts, templateRel });
+  fill('summaryGenStatus', made.ok ? `✓ Generated ${made.generated.length} .eml files in out/` : made.error || 'Error');
+  if (pressed) pressed.disabled = false;
   if (made.ok) setTimeout(on.loadSummary, 1500);
 }
 

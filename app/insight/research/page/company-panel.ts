@@ -48,7 +48,9 @@ export async function runCompanyLighthouse(): Promise<void> {
   if (!companyId || pressed?.disabled) return;
   const before = pressed?.innerHTML ?? '';
   if (pressed) Object.assign(pressed, { disabled: true, textContent: 'Running…' });
-  const answer = await ask(auditCompany, { companyId });
+  await on.getEnabledWidgets(true);
+  const strategy = on.widgetConfig('lighthouse')['strategy'] === 'desktop' ? 'desktop' : 'mobile';
+  const answer = await ask(auditCompany, { companyId, strategy });
   if (pressed) {
     pressed.disabled = false;
     pressed.innerHTML = before;

@@ -1,2 +1,3 @@
 export { _vpInstall, _vpOpen, _vpRender } from './list.ts';
 export { _packClips, _packHidesCard, _packPlaces, _packRoles, _packSkills } from './words.ts';
+export { _enabledWidgets, _widgetsData, getEnabledWidgets, invalidateWidgetCache, widgetConfig } from './widgets/enabled.ts';

@@ -1,3 +1,6 @@
 import type { Shot } from '#core/page/shot.ts';
 
-export const shots: Shot[] = [{ name: 'industry-pack', call: ['_vpOpen', 'sales'] }];
+export const shots: Shot[] = [
+  { name: 'industry-pack', call: ['_vpOpen', 'sales'] },
+  { name: 'widgets', call: ['goPanel', 'widgets'] },
+];

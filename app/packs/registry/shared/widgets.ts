@@ -52,7 +52,7 @@ export const BUILTIN_WIDGETS: readonly WidgetDefinition[] = [
     version: '1.0.0',
     requires: {},
     defaultConfig: { strategy: 'mobile' },
-    configSchema: [{ key: 'strategy', label: 'Audit as seen on a', type: 'select', options: ['mobile', 'desktop'], default: 'mobile' }],
+    configSchema: [{ key: 'strategy', label: 'Device', type: 'select', options: ['mobile', 'desktop'], default: 'mobile' }],
     status: 'stable',
   },
 ];
