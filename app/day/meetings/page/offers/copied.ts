@@ -1,9 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
-import { route, type Route } from '#core/shared/route.ts';
-
-/** Opens the chooser of where a text goes. Its feature is still to come. */
-const captureSelection: Route<{ text: string; app: string }, { ok: true }> = route('POST', '/api/capture/selection');
+import { captureSelection } from '#mail/capture/shared/selection.ts';
 
 export interface CopiedText {
   text: string;

@@ -1,7 +1,7 @@
 import { _parseCsvBuffer } from '#core/server/csv.ts';
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
-import { _listShape, listRow } from '#book/imports/shared/list-shape.ts';
+import { _listShape, listRow, type ListShape } from '#book/imports/shared/list-shape.ts';
 import type { Captured, CapturedCompany, CapturedContact, ClippedText } from '../../shared/capture.ts';
 import { _clipFieldSuggestions } from '../../shared/clip-fields.ts';
 import { eventsIn } from './events.ts';
@@ -72,8 +72,14 @@ function factsIn(text: string): Partial<CapturedCompany> {
 }
 
 /** A table copied from a sheet or a page. */
+/** The table of people or companies that a text is; null for any other text. */
+export function tableIn(text: string): ListShape | null {
+  const isTable = /[\t,;]/.test(text.trim().split('\n', 1)[0] ?? '');
+  return isTable ? _listShape(_parseCsvBuffer(new TextEncoder().encode(text.trim()))) : null;
+}
+
 function fromTable(text: string): Captured | null {
-  const shape = /[\t,;]/.test(text.trim().split('\n', 1)[0] ?? '') && _listShape(_parseCsvBuffer(new TextEncoder().encode(text.trim())));
+  const shape = tableIn(text);
   if (!shape) return null;
   const rows = shape.rows.map((row) => listRow(shape.map, row));
   const contacts = shape.people ? rows.map(personOf) : [];

@@ -1,0 +1,72 @@
+import { readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { features } from '#features.server.ts';
+import * as routes from '../../shared/selection.ts';
+import { installMacService } from './mac-service.ts';
+
+let app: TestApp;
+beforeAll(async () => {
+  app = await startTestApp(features);
+  await app.store.put('company', { id: 'harlow', companyName: 'Harlow Foods', companyUrl: 'harlow.example' });
+});
+afterAll(() => app.close());
+function granted<Answer extends object>(answer: Answer | Refused): Answer {
+  if ('error' in answer) throw new Error(answer.error);
+  return answer as Answer;
+}
+const pending = async (): Promise<string[]> => granted(await app.api(routes.pendingCaptures, {})).captures.map(({ text }) => text);
+
+test('a text waits until it is filed; the Services menu hands it over with a key for that alone', async () => {
+  const { id } = granted(await app.api(routes.captureSelection, { text: ' one ', app: 'Clipboard' }));
+  expect(await app.api(routes.captureSelection, { text: 'one', app: 'Clipboard' })).toEqual({ ok: true, id });
+  expect(await app.api(routes.captureSelection, { text: ' ', app: '' })).toMatchObject({ ok: false });
+  expect(await installMacService(app, 'linux')).toContain('macOS');
+  expect(await installMacService(app, 'darwin')).toBe('');
+  const settings = join(app.dataDir, 'capture-service.curl');
+  const key = /x-zv-capture: (\w+)/.exec(readFileSync(settings, 'utf8'))?.[1] ?? '';
+  const workflow = readFileSync(join(app.dataDir, 'home/Library/Services/Add to zovira.workflow/Contents/document.wflow'), 'utf8');
+  expect([statSync(settings).mode & 0o077, workflow.includes(settings), workflow.includes(key)]).toEqual([0, true, false]);
+  const hand = (path: string, headers: Record<string, string>): Promise<Response> =>
+    fetch(`http://127.0.0.1:${app.port}${path}`, {
+      method: 'POST',
+      body: 'two; $(rm)',
+      headers: { 'content-type': 'text/plain', ...headers },
+    });
+  expect((await hand('/api/capture/service', { 'x-zv-capture': 'wrong' })).ok).toBe(false);
+  expect((await hand('/api/capture/resolve', { 'x-zv-capture': key })).ok).toBe(false);
+  expect((await hand('/api/capture/service', { 'x-zv-capture': key })).ok).toBe(true);
+  expect(await pending()).toEqual(['one', 'two; $(rm)']);
+  await app.api(routes.resolveCapture, { id, outcome: 'done' });
+  expect(await pending()).toEqual(['two; $(rm)']);
+});
+
+test('a text tells its account and people, or the company that is none yet', async () => {
+  const known = granted(await app.api(routes.suggestCapture, { text: 'Ann Lee\nBuyer\nann@harlow.example\n(503) 555-0142' }));
+  expect(known).toMatchObject({ account: { id: 'harlow', name: 'Harlow Foods' }, people: [{ email: 'ann@harlow.example' }] });
+  const fresh = granted(await app.api(routes.suggestCapture, { text: 'Bo Tarn\nTarn Ice Works LLC\nbo@tarn.example' }));
+  expect([fresh.account, fresh.newCompany?.domain]).toEqual([undefined, 'tarn.example']);
+  expect(await app.api(routes.readCapture, { text: 'short' })).toMatchObject({ skipped: true });
+});
+
+test('a pasted list is matched, and its accounts are put on a list, given a field and reported', async () => {
+  const text = 'Company,Website\nHarlow Foods,harlow.example\nMarsvik,marsvik.example';
+  const sent = { text, source: 'Fair', onlyKnown: true, createCompanies: true };
+  expect(granted(await app.api(routes.importCapturedList, sent))).toMatchObject({ matchedIds: ['harlow'], companyIds: [] });
+  const made = granted(await app.api(routes.importCapturedList, { ...sent, onlyKnown: false }));
+  expect([made.matchedIds, made.companyIds.length]).toEqual([['harlow'], 1]);
+  const companyIds = [...made.matchedIds, ...made.companyIds];
+  const acted = granted(
+    await app.api(routes.actOnList, { companyIds, listName: '', field: 'accountType', value: 'Prospect', report: { title: 'Fair' } }),
+  );
+  expect(acted).toMatchObject({ ids: 2, linked: 2, listCreated: true, fieldSet: 2 });
+  expect(acted.report?.actions.map(({ type }) => type)).toEqual(['report_file']);
+  expect(acted.report?.result).toContain('2 records');
+  expect([app.store.getLinked(acted.listId!).length, app.store.get('company', 'harlow')]).toEqual([
+    2,
+    expect.objectContaining({ accountType: 'Prospect' }),
+  ]);
+  expect(await app.api(routes.actOnList, { companyIds, field: 'no such' })).toMatchObject({ ok: false });
+});
