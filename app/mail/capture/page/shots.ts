@@ -3,6 +3,10 @@ import type { Shot } from '#core/page/shot.ts';
 export const shots: Shot[] = [
   { name: 'clips', call: ['goPanel', 'clips'] },
   {
+    name: 'capture-chooser',
+    call: ['_zvSelCapShow', { text: 'Greta Lindholm\nPlant manager\nTarn Ice Works LLC\ngreta@tarn.example\n(503) 555-0142' }],
+  },
+  {
     name: 'capture',
     call: [
       '_captureOpen',

@@ -124,7 +124,10 @@ test('the scan is followed to its end', async () => {
   await vi.advanceTimersByTimeAsync(1500);
   vi.useRealTimers();
   await scan;
-  expect([pressed.disabled, document.getElementById('toasts')?.textContent?.includes('1 order, 2 bills found.')]).toEqual([false, true]);
+  expect([pressed.disabled, document.getElementById('toasts')?.textContent?.includes('1 order(s), 2 bill(s) found.')]).toEqual([
+    false,
+    true,
+  ]);
 });
 
 test.each([

@@ -3,6 +3,7 @@ import { show } from '#core/page/form-lines.ts';
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, icon, iconButton, pageHead, pill, waitingRows } from '#core/page/kit.ts';
+import { onMac } from '#core/page/on-mac.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import type { ListedClip } from '../../shared/clip-routes.ts';
 import type { ClippedName } from '../../shared/clip.ts';
@@ -25,7 +26,7 @@ export async function _clipsOpen(place: HTMLElement): Promise<void> {
   if (!place.querySelector('#clipsList')) {
     place.innerHTML = html`${pageHead({
       title: 'Clips',
-      actions: html`<a${attributes(clipper)}>${icon('bookmark', 's')}Clip to zovira</a>`,
+      actions: html`${onMac && button({ label: 'Add to the Services menu', small: true, press: call('_zvSelCapInstall') })}<a${attributes(clipper)}>${icon('bookmark', 's')}Clip to zovira</a>`,
     })}
       <div id="clipsPair" class="clips-pair" hidden>
         <p>Nothing is clipped yet. Drag <b>Clip to zovira</b> onto your bookmarks bar. On any web page, press it to keep the page, or select some text first to keep that alone.</p>

@@ -56,6 +56,7 @@ function selectionItems(text: string): ContextItem[] {
   ];
   return [
     { group: copy, label: 'Copy', icon: 'copy', run: _zvCtxCopy },
+    { group: file, label: 'File this…', icon: 'folder', run: () => on._zvSelCapShow({ text }) },
     { group: file, label: 'Add selection as note', icon: 'pencil', run: _selCtxNote },
     { group: file, label: 'Add to account info', icon: 'target', run: _selCtxAcct },
     { group: file, label: 'Extract contacts from selection', icon: 'user', run: _selCtxExtract },

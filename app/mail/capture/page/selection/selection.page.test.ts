@@ -53,6 +53,7 @@ test('one menu offers what fits: short texts get none, passages of mail may be l
   expect([press('7 signs'), press('a word on ice', document.body)]).toEqual([false, true]);
   expect(items()).toEqual([
     'Copy',
+    'File this…',
     'Add selection as note',
     'Add to account info',
     'Extract contacts from selection',

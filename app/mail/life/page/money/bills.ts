@@ -4,7 +4,6 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, pageHead, sectionHead, tabs, tryAgain } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
-import { counted } from '#core/shared/counted.ts';
 import {
   billGroups,
   billsBrief,
@@ -161,7 +160,7 @@ export async function _billsScanGo(pressed: HTMLButtonElement): Promise<void> {
     showToast({
       kind: 'success',
       title: 'Mailbox scanned',
-      msg: `${counted(progress.orders, 'order')}, ${counted(progress.bills, 'bill')} found.`,
+      msg: `${progress.orders} order(s), ${progress.bills} bill(s) found.`,
     });
   await _billsRenderPage();
 }

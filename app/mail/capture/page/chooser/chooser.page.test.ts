@@ -1,0 +1,138 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve, type Served } from '#core/page/testing.ts';
+
+let served: Served;
+let waiting: { id: string; text: string }[] = [];
+const modal = (): HTMLDialogElement | null => document.querySelector<HTMLDialogElement>('#zvSelCapModal[open]');
+const texts = (): string => document.getElementById('toasts')?.textContent ?? '';
+const sent = (path: string): unknown[] => served.asked.filter((one) => one.path === path).map(({ body }) => body);
+const person = { name: 'Ann Lee', email: 'ann@tarn.example', jobTitle: 'Buyer' };
+const newCompany = { name: 'Tarn Ice', domain: 'tarn.example', url: 'tarn.example', phone: '', address: '1 Pier' };
+const field = { key: 'companyUrl', label: 'Website', value: 'tarn.example', current: '' };
+
+beforeAll(async () => {
+  openFrame();
+  served = serve({
+    '/api/capture/pending': () => ({ ok: true, captures: waiting, count: waiting.length }),
+    '/api/capture/resolve': ({ id }: { id: string }) => {
+      waiting = waiting.filter((one) => one.id !== id);
+      return { ok: true };
+    },
+    '/api/capture/ai': {
+      ok: true,
+      companyFields: [
+        { ...field, value: 'other.example' },
+        { key: 'companyCity', label: 'City', value: 'Astoria' },
+      ],
+      dealFields: [],
+      facts: ['New plant'],
+    },
+  });
+  Object.assign(window, {
+    _zvMeetKeepReset: () => {},
+    _zvMeetKeepApply: () => {},
+    _zvCapAfterMeeting: () => {},
+    _zvClipOffer: () => {},
+    _activityTypes: [],
+    _inboxOpenMsgObj: null,
+    _entityDetailState: null,
+  });
+  await import('../second-half.ts');
+});
+beforeEach(() => {
+  modal()?.remove();
+  openFrame();
+  served.asked.length = 0;
+  served.answers['/api/capture/suggest'] = { ok: true, newCompany, fields: [field], people: [person], dealFields: [] };
+});
+
+test('a text that was filed elsewhere closes here, and the next one shows; one from inside the app stays', async () => {
+  waiting = [
+    { id: 'a', text: 'one' },
+    { id: 'b', text: 'two' },
+  ];
+  await on._zvSelCapPoll();
+  expect(modal()?.dataset['capid']).toBe('a');
+  await on._zvSelCapPoll();
+  expect(document.querySelectorAll('#zvSelCapModal[open]')).toHaveLength(1);
+  waiting = [{ id: 'b', text: 'two' }];
+  await on._zvSelCapPoll();
+  expect([modal()?.dataset['capid'], sent('/api/capture/resolve')]).toEqual(['b', []]);
+  on._zvSelCapShow({ text: 'mine' });
+  await on._zvSelCapPoll();
+  expect([modal()?.dataset['capid'], waiting.length]).toEqual(['', 1]);
+  waiting = [];
+});
+
+test('the company that a text names is made, and its fields leave the suggestions; the model adds only what is new', async () => {
+  on._zvSelCapShow({ text: 'Ann Lee' });
+  await expect.poll(() => on._zvSelCapSugg?.ai).toBeTruthy();
+  expect(on._zvSelCapSugg?.fields.map(({ key, value }) => [key, value])).toEqual([
+    ['companyUrl', 'tarn.example'],
+    ['companyCity', 'Astoria'],
+  ]);
+  expect(modal()?.textContent).toContain('Tarn Ice isn’t an account yet (tarn.example)');
+  served.answers['/api/entity/company'] = { ok: false, error: 'full' };
+  expect(await on._zvSelCapCreateCompany(newCompany, true)).toBe('');
+  expect([on._zvSelCapAcct, texts().includes('Could not create Tarn Ice')]).toEqual([undefined, true]);
+  served.answers['/api/entity/company'] = { ok: true, id: 'c1', record: { id: 'c1' } };
+  await on._zvSelCapCreateCompany(newCompany, true);
+  expect([on._zvSelCapAcct, on._zvSelCapSugg?.fields.map(({ key }) => key)]).toEqual([{ id: 'c1', name: 'Tarn Ice' }, ['companyCity']]);
+});
+
+test('people are filed once; where all fail, the text waits on', async () => {
+  waiting = [{ id: 'p', text: 'Ann' }];
+  await on._zvSelCapPoll();
+  await expect.poll(() => modal()?.querySelector('.zvSelCapPick')).toBeTruthy();
+  served.answers['/api/inbox/add-contact'] = { ok: false, error: 'no' };
+  await on._zvSelCapFile();
+  expect([texts().includes('Contacts: 1 failed'), waiting.length, modal()]).toEqual([true, 1, null]);
+  await on._zvSelCapPoll();
+  await expect.poll(() => modal()?.querySelector('.zvSelCapPick')).toBeTruthy();
+  served.answers['/api/inbox/add-contact'] = { ok: true, already: true };
+  await on._zvSelCapFile();
+  expect([texts().includes('1 already in zovira'), waiting.length, modal()]).toEqual([true, 0, null]);
+});
+
+test('an internal meeting needs no account', async () => {
+  on._zvSelCapShow({ text: 'Standup' });
+  await expect.poll(() => on._zvSelCapSugg?.ai).toBeTruthy();
+  on._zvSelCapDestSet('meeting');
+  await on._zvSelCapFile();
+  expect(texts()).toContain('Which account is this for?');
+  const type = modal()!.querySelector<HTMLSelectElement>('#zvMeetType')!;
+  type.value = 'internal_meeting';
+  on._zvMeetTypeSync('zvMeetType');
+  expect(document.getElementById('zvMeetTypeHint')?.textContent).toContain('no account');
+  served.answers['/api/entity/activity'] = { ok: true, id: 'm', record: { id: 'm' } };
+  await on._zvSelCapFile();
+  expect(sent('/api/entity/activity')).toMatchObject([{ record: { activityType: 'internal_meeting', notes: 'Standup' } }]);
+  expect(modal()).toBeNull();
+});
+
+test('follow-ups run on the accounts of a list only when ticked, and never on none', async () => {
+  served.answers['/api/capture/suggest'] = { ok: true, fields: [], people: [], dealFields: [], list: { rows: 2, people: false } };
+  served.answers['/api/lists'] = { ok: true, lists: [{ id: 'l', name: '' }], views: [] };
+  served.answers['/api/report/fields'] = { ok: true, types: { company: ['id', 'zeta', 'companyIndustry', 'accountOwner'] } };
+  on._zvSelCapShow({ text: 'Company,Website' });
+  await expect.poll(() => modal()?.querySelector('#zvListActFieldName option')).toBeTruthy();
+  const box = (id: string): HTMLInputElement => modal()!.querySelector<HTMLInputElement>(`#${id}`)!;
+  expect([...box('zvListActFieldName').querySelectorAll('option')].map(({ label }) => label)).toEqual([
+    'Account Owner',
+    'Industry',
+    'Zeta',
+  ]);
+  const none = { matchedIds: [], companyIds: ['new'] };
+  expect(await on._zvListActRun(none)).toBeUndefined();
+  box('zvListActList').checked = true;
+  box('zvListOnlyKnown').checked = true;
+  on._zvListOnlyKnownSync();
+  expect([box('zvListCos').disabled, box('zvListActNew').checked]).toEqual([true, false]);
+  await on._zvListActRun(none);
+  expect([texts().includes('Nothing to act on'), sent('/api/capture/list-actions')]).toEqual([true, []]);
+  served.answers['/api/capture/list-actions'] = { ok: true, ids: 1, linked: 1, listCreated: true, listId: 'n' };
+  await on._zvListActRun({ matchedIds: ['one'], companyIds: [] });
+  expect(sent('/api/capture/list-actions')).toEqual([{ companyIds: ['one'], listName: 'Imported list' }]);
+  expect(texts()).toContain('1 put on the list (new)');
+});

@@ -1,0 +1,81 @@
+/** The form that logs a captured text as a meeting. */
+import { ask } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { field, select } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import { type AnyRecord, newId } from '#core/shared/records.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { _isMeetingType, typesFrom } from '#day/calendar/shared/activity-types.ts';
+import { _zvSelCapAcct, _zvSelCapSugg, textOf, valueOf } from './state.ts';
+
+const internal = 'internal_meeting';
+const always = new Set([internal, 'call', 'follow_up']);
+
+export function _zvMeetTypeSelect(id: string, chosen: string = ''): Html {
+  const types = typesFrom(on._activityTypes).filter(({ key }) => _isMeetingType(key) || always.has(key));
+  const all = types.some(({ key }) => key === internal) ? types : [...types, { key: internal, label: 'Internal Meeting' }];
+  const choices = all.map(({ key, label }) => ({ value: key, label: label || key }));
+  return select({ label: 'Type', over: true, choices, value: chosen, more: { id, onchange: call('_zvMeetTypeSync', id) } });
+}
+
+/** Only a meeting with others needs an account. */
+export function _zvMeetTypeSync(id: string): void {
+  const isInternal = document.querySelector<HTMLSelectElement>(`#${id}`)?.value === internal;
+  const [group, hintId] = id === 'zvInvType' ? ['zvInvKind', 'zvInvTypeHint'] : ['zvMeetKind', 'zvMeetTypeHint'];
+  for (const radio of document.querySelectorAll<HTMLInputElement>(`input[name="${group}"]`))
+    radio.checked = radio.value === (isInternal ? 'internal' : 'external');
+  const hint = document.getElementById(hintId);
+  const account = _zvSelCapAcct?.name ? `on ${_zvSelCapAcct.name}` : 'pick an account above';
+  if (hint) hint.textContent = isInternal ? 'no account — stays off the customer timeline' : account;
+}
+
+export function meetingForm(): Html {
+  const { subject, day } = _zvSelCapSugg?.meeting ?? {};
+  const proposed = subject || (_zvSelCapAcct?.name ? `Meeting with ${_zvSelCapAcct.name}` : 'Meeting');
+  const kinds = ['external', 'internal'].map(
+    (kind) => html`<input type="radio" name="zvMeetKind" value="${kind}" ${kind === 'external' && 'checked'} />`,
+  );
+  return html`<div class="form">
+    ${field({ label: 'Subject', over: true, full: true, value: proposed, more: { id: 'zvMeetSubj' } })}
+    ${field({ label: 'Day', over: true, type: 'date', value: day || localDay(new Date()), more: { id: 'zvMeetDate' } })}
+    ${field({ label: 'Minutes', over: true, type: 'number', value: 30, more: { id: 'zvMeetDur', min: 5, step: 5 } })}
+    ${_zvMeetTypeSelect('zvMeetType', 'meeting')}<span class="hint" id="zvMeetTypeHint"></span><span hidden>${kinds}</span>
+  </div>`;
+}
+
+/** Logs the meeting, and keeps the text as a note of its day; true once both are stored. */
+export async function fileMeeting(): Promise<boolean> {
+  const isInternal = document.querySelector<HTMLInputElement>('input[name="zvMeetKind"]:checked')?.value === 'internal';
+  const account = isInternal ? undefined : _zvSelCapAcct;
+  if (!isInternal && !account) {
+    showToast({ kind: 'warning', title: 'Which account is this for?', msg: 'Pick an account first, or choose Internal Meeting.' });
+    return false;
+  }
+  const day = valueOf('zvMeetDate') || localDay(new Date());
+  const isOver = day <= localDay(new Date());
+  const text = textOf();
+  const record = {
+    id: newId('Act-'),
+    activityType: valueOf('zvMeetType'),
+    subject: valueOf('zvMeetSubj').trim() || 'Meeting',
+    dueDate: day,
+    date: day,
+    status: isOver ? 'done' : 'open',
+    meetingDurationMin: Number(valueOf('zvMeetDur')) || 30,
+    source: 'capture',
+    ...(account ? { companyId: account.id, entityType: 'company', entityId: account.id } : { notes: text }),
+  };
+  const saved = await ask(saveRecord, { type: 'activity', record: record as AnyRecord });
+  if (!saved.ok) {
+    showToast({ kind: 'error', title: 'The meeting was not logged', msg: saved.error });
+    return false;
+  }
+  if (account) {
+    await on._selCtxNoteDo(account, 'meeting', text);
+    void on._zvCapAfterMeeting(account.id, account.name);
+  }
+  showToast({ kind: 'success', title: 'Meeting logged', msg: account?.name ?? 'Internal' });
+  return true;
+}

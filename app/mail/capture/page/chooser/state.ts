@@ -1,0 +1,32 @@
+/** What the open chooser knows; one chooser at a time in a window. */
+import type { CapturedContact } from '../../shared/capture.ts';
+import type { AccountRef, CaptureSuggestion, PendingCapture } from '../../shared/selection.ts';
+
+export let _zvSelCapSugg: CaptureSuggestion | undefined;
+/** The account under which the chooser files. */
+export let _zvSelCapAcct: AccountRef | undefined;
+/** The contact whom a captured profile belongs to. */
+export let _zvSelCapPerson: (AccountRef & { same?: boolean }) | undefined;
+export let _zvSelCapDest = 'account';
+/** The people found, in the order of their tick boxes. */
+export let _zvSelCapPpl: CapturedContact[] = [];
+/** The capture on screen. */
+export let shown: PendingCapture | undefined;
+
+export const setSuggestion = (next: typeof _zvSelCapSugg): void => void (_zvSelCapSugg = next);
+export const setAccount = (next: typeof _zvSelCapAcct): void => void (_zvSelCapAcct = next);
+export const setPerson = (next: typeof _zvSelCapPerson): void => void (_zvSelCapPerson = next);
+export const setDestination = (next: string): void => void (_zvSelCapDest = next);
+export const setPeople = (next: CapturedContact[]): void => void (_zvSelCapPpl = next);
+
+export function begin(capture: PendingCapture | undefined): void {
+  shown = capture;
+  [_zvSelCapSugg, _zvSelCapAcct, _zvSelCapPerson, _zvSelCapDest, _zvSelCapPpl] = [undefined, undefined, undefined, 'account', []];
+}
+
+export const modal = (): HTMLDialogElement | null => document.querySelector<HTMLDialogElement>('dialog#zvSelCapModal[open]');
+export const find = <Kind extends HTMLElement>(id: string): Kind | null => modal()?.querySelector<Kind>(`#${id}`) ?? null;
+export const isTicked = (id: string): boolean => find<HTMLInputElement>(id)?.checked ?? false;
+export const valueOf = (id: string): string => find<HTMLInputElement>(id)?.value ?? '';
+/** The text as the user left it. */
+export const textOf = (): string => valueOf('zvSelCapText').trim() || (shown?.text ?? '');
