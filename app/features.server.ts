@@ -4,6 +4,7 @@ import { mcp } from '#ai/mcp/server/index.ts';
 import { models } from '#ai/models/server/index.ts';
 import { tools } from '#ai/tools/server/index.ts';
 import { backup } from '#book/backup/server/index.ts';
+import { cards } from '#book/cards/server/index.ts';
 import { companies } from '#book/companies/server/index.ts';
 import { contacts } from '#book/contacts/server/index.ts';
 import { crmSync } from '#book/crm-sync/server/index.ts';
@@ -82,6 +83,7 @@ export const features: ServerFeature[] = [
   models,
   tools,
   backup,
+  cards,
   companies,
   contacts,
   crmSync,

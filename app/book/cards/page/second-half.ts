@@ -1,5 +1,6 @@
 import { expose } from '#core/page/handlers.ts';
 import './cards.css';
+import './custom/custom.css';
 import * as handlers from './handlers.ts';
 import './suggestions/section.ts';
 

@@ -1,12 +1,9 @@
 import type { Html } from '#core/page/html.ts';
 import type { ToCome } from '#core/page/to-come.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
-import type { LayoutEntry } from '../shared/layout.ts';
 
 /** What the record page calls of other features. Each may be absent: the step is left out then. */
 interface Neighbours {
-  /** Notes the cards that the user wrote, so that other pages can have them too. */
-  _ccRegistrySyncFromLayout(type: string, layout: LayoutEntry[]): unknown;
   /** Open the page of a person or an account, where a feature has a page of its own for them. */
   openContact(id: string): unknown;
   openCompany(id: string): unknown;

@@ -1,15 +1,11 @@
 import type { Html } from '#core/page/html.ts';
 import type { ToCome } from '#core/page/to-come.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import type { CustomCard } from './types/custom-cards.ts';
 
 /** What the lists call of other features. Each may be absent: the step is left out then. */
 interface Neighbours {
   /** The buttons that an event adds to its details. */
   _edtEventHeaderBtns(record: AnyRecord): Html | string;
-  /** Reads the cards that users wrote into `_ccRegCache`. */
-  _ccRegistryLoad(): unknown;
-  _ccRegCache: { [id: string]: CustomCard };
   /** Cards that are of use only where homes are sold, and whether that is so here. */
   _RE_PACK_CARDS: ReadonlySet<string>;
   _reZonesOn(): boolean;

@@ -21,6 +21,8 @@ export const companyColumns: object[] = [
 
 /** What the lists call of other features. */
 const others = {
+  _ccRegCache: {},
+  _ccRegistryLoad: () => {},
   _hintOnce: () => {},
   _INTRO_COPY: {},
   _navItems: [],

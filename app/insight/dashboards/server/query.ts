@@ -31,6 +31,14 @@ async function aggregated(records: readonly AnyRecord[], { agg, field }: Aggrega
   return count ? values[agg] : 0;
 }
 
+/** The records to look through: those that name another record by its id are found by that alone. */
+async function candidates(app: App, { type, match }: Asked, tests: readonly QueryFilter[], read: readonly string[]): Promise<AnyRecord[]> {
+  const byId =
+    match !== 'any' && type !== 'lead' && tests.find(({ field, op = 'eq', value }) => op === 'eq' && value && /[a-z]Id$/.test(field));
+  if (byId && isTableName(type)) return app.store.find(type, { [byId.field]: byId.value });
+  return app.use(recordQueries)._queryFetchType(type, read);
+}
+
 /** The records of a page whole, or with the fields that were asked for. */
 function shown(app: App, type: string, page: readonly AnyRecord[], fields: readonly string[]): AnyRecord[] {
   const order = new Map(page.map(({ id }, at) => [id, at]));
@@ -41,14 +49,15 @@ function shown(app: App, type: string, page: readonly AnyRecord[], fields: reado
   return sorted.map((record) => ({ id: record.id, ...Object.fromEntries(fields.map((field) => [field, _rowVal(record, field)])) }));
 }
 
-async function run(app: App, { type, filters = [], match, sort, limit = usualLimit, fields = [], aggregate }: Asked): Promise<QueryAnswer> {
+async function run(app: App, asked: Asked): Promise<QueryAnswer> {
+  const { type, filters = [], match, sort, limit = usualLimit, fields = [], aggregate } = asked;
   const queries = app.use(recordQueries);
   const tests = filters.filter(({ field }) => field);
   const read = new Set(
     [...tests.map(({ field }) => field), sort?.field, aggregate?.field].filter((field) => field !== undefined && field !== ''),
   );
   const found: AnyRecord[] = [];
-  await eachInSteps(await queries._queryFetchType(type, [...read].toSorted() as string[]), (record) => {
+  await eachInSteps(await candidates(app, asked, tests, [...read].toSorted() as string[]), (record) => {
     const one = (filter: QueryFilter): boolean => passes(record, filter);
     if (!tests.length || (match === 'any' ? tests.some(one) : tests.every(one))) found.push(record);
   });

@@ -5,6 +5,7 @@ import { customTypes } from '#book/records/server/door.ts';
 import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
 import { capabilities, fields, type Capability, type TypeDefinition } from '#book/records/shared/type-definition.ts';
 import { _ET_PRESETS } from '#book/records/shared/type-presets.ts';
+import { slotsId, type SlotMap } from '#insight/dashboards/shared/slots.ts';
 import type { Bundled, LeftOut, Pack, PackInstalled, PackType } from '../shared/pack.ts';
 import { seedExample } from './example.ts';
 import { extension, haveBundled, _vertSubset } from './plan.ts';
@@ -112,5 +113,9 @@ async function arrange(app: App, { pageLayouts = {}, columns = {}, dashboard }: 
     if (!store.get('entity_def', id)) await store.put('entity_def', { ...structuredClone(own), id }, { actor: 'system' });
   };
   for (const [type, config] of Object.entries(columns)) if (registry.has(type)) await put(`column-config:${type}`, config);
-  if (dashboard && Object.keys(dashboard).length) await put('dashboard_slots_v1', dashboard);
+  // The brief stands there from the first day.
+  const stored = store.get('entity_def', slotsId);
+  const isArranged = Object.values((stored?.['slots'] ?? {}) as SlotMap).some((widget) => widget && widget.type !== 'brief');
+  if (dashboard && Object.keys(dashboard).length && !isArranged)
+    await store.put('entity_def', { ...stored, ...structuredClone(dashboard), id: slotsId }, { actor: 'system' });
 }

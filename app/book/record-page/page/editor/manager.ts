@@ -54,7 +54,7 @@ function offer({ section, elsewhere }: Offer): Html {
 
 function palette(state: EditorState): Html {
   const cards = offers(state);
-  return html`<aside class="lm-palette" aria-label="Cards to add"><h3>Add a card</h3>${cards.length ? cards.map(offer) : empty({ text: 'Every card is on this page.' })}</aside>`;
+  return html`<aside class="lm-palette" aria-label="Cards to add"><h3>Add a card</h3>${row({ title: 'New custom card', detail: 'Fields, notes or a table of your own', figure: '+', press: call('_lmAddCustomCard') })}${cards.length ? cards.map(offer) : empty({ text: 'Every card is on this page.' })}</aside>`;
 }
 
 /** Draws the whole editor anew from its state. */

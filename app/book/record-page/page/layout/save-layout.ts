@@ -3,7 +3,6 @@ import { on } from '#core/page/handlers.ts';
 import { saveLayout } from '../../shared/layout-routes.ts';
 import type { LayoutEntry } from '../../shared/layout.ts';
 import type { Moved } from '../../shared/placing.ts';
-import { neighbours } from '../neighbours.ts';
 import { _zvLayoutScope } from './scope.ts';
 
 function tellMoved(moves: Moved[]): void {
@@ -35,7 +34,7 @@ export async function afterSaves<Answer>(read: () => Promise<Answer>): Promise<A
 /** Stores a layout, in which covering cards are first moved apart. Fails with a sentence when it could not be stored. */
 export async function saveEntityLayout(type: string, layout: LayoutEntry[], scope?: string): Promise<void> {
   try {
-    neighbours._ccRegistrySyncFromLayout?.(type, layout);
+    on._ccRegistrySyncFromLayout(layout);
   } catch (error) {
     console.warn('[layout] the custom cards were not noted:', error);
   }

@@ -1,15 +1,15 @@
+import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { checkbox, type TickOptions } from '#core/page/kit.ts';
-import { neighbours } from '../neighbours.ts';
 
 export interface CustomCard {
-  title?: string;
+  title?: string | undefined;
 }
 
-/** The cards that users wrote, by their ids; none while no feature keeps them. */
+/** The cards that users wrote, by their ids. */
 export async function customCards(): Promise<{ [id: string]: CustomCard }> {
-  await neighbours._ccRegistryLoad?.();
-  return neighbours._ccRegCache ?? {};
+  await on._ccRegistryLoad();
+  return on._ccRegCache ?? {};
 }
 
 /** A box for each card; `control` says what else belongs to it. */

@@ -9,7 +9,6 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { describeCompany } from '../../shared/describe.ts';
-import { neighbours } from '../neighbours.ts';
 import { _ddState } from '../state.ts';
 import { _ddRenderHeader } from './header.ts';
 import { showCompanies } from './list.ts';
@@ -107,7 +106,7 @@ export function _ddAddField(): void {
   const key = label.toLowerCase().replace(/\s/g, '_');
   const dataType = (format as HTMLSelectElement | null)?.value ?? '';
   const input = dataType === 'currency' || dataType === 'percent' ? dataType : 'number';
-  if (dataType) void neighbours._ccRegisterField?.('company', key, { label, dataType, input, comp: 'field', origin: 'local' });
+  if (dataType) void on._ccRegisterField('company', key, { label, dataType, input, comp: 'field', origin: 'local' });
   editor.insertAdjacentHTML('beforeend', cell([key, [label, dataType].filter(Boolean).join(' · '), '']).text);
   for (const control of [name, format]) if (control) (control as HTMLInputElement).value = '';
   editor.querySelector<HTMLElement>(`[data-fk="${CSS.escape(key)}"]`)?.focus();

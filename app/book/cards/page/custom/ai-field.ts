@@ -1,0 +1,134 @@
+import { ask, noServer } from '#core/page/ask.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import type { SavedPrompt } from '#ai/models/shared/prompt-library.ts';
+import { runPrompt } from '#ai/models/shared/run-prompt.ts';
+import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
+import { readConfig } from '#frame/settings/shared/config-routes.ts';
+import { blocksOf, latestRun, type Block } from '../../shared/custom-card.ts';
+import { openRecord } from './registry.ts';
+import { storeValue } from './save.ts';
+import type { Place } from './structured.ts';
+
+export function _ccFindBlock(layout: readonly LayoutEntry[], cardId: string, blockId: string): Block | null {
+  const blocks = layout.filter(({ type }) => type === cardId).flatMap(blocksOf);
+  return blocks.find((block) => block?.id === blockId) ?? null;
+}
+
+const hasPrompt = ({ promptName, prompt }: Block): boolean => Boolean(promptName || prompt?.trim());
+/** The name under which the runs of a field are kept; one with an instruction of its own shares them with nobody. */
+export const _ccAiRunKey = ({ promptName, id, label }: Block): string => promptName || `${label || 'AI field'} (${id})`;
+
+export function _ccAiFieldControl(block: Block, raw: unknown, ...rest: [...Place, boolean]): Html {
+  const [cardId, blockId, type, id, key] = rest;
+  const text = raw === undefined || raw === null ? '' : String(raw as string);
+  const shown = text ? html`<p class="cc-text">${text}</p>` : html`<p class="muted"><i>Not generated yet.</i></p>`;
+  if (!hasPrompt(block)) return html`${shown}<p class="muted">No prompt set — edit this field to add one.</p>`;
+  const verb = block.promptName ? `${text ? 'Re-run' : 'Run'} ${block.promptName}` : text ? 'Regenerate' : 'Generate';
+  const run = button({
+    label: `${text ? '↻' : '✨'} ${verb}`,
+    small: true,
+    press: call('_ccAiRunField', element, cardId, blockId, type, id, key),
+  });
+  const pull = button({
+    label: '⇩ Pull latest',
+    small: true,
+    press: call('_ccAiPullLatestField', element, cardId, blockId, type, id, key),
+  });
+  return html`${shown}<div class="acts">${run}${pull}</div>`;
+}
+
+async function library(): Promise<SavedPrompt[]> {
+  const config = await ask(readConfig, {});
+  return ('error' in config ? undefined : config.aiPersona?.promptLibrary) ?? [];
+}
+
+interface Resolved {
+  text: string;
+  webSearch: boolean;
+  err: string;
+}
+
+export async function _ccAiResolvePrompt(block: Block | null): Promise<Resolved> {
+  const none: Resolved = { text: '', webSearch: false, err: 'No prompt set on this field' };
+  if (!block?.promptName) return block?.prompt?.trim() ? { ...none, text: block.prompt.trim(), err: '' } : none;
+  const wanted = block.promptName.toLowerCase();
+  const saved = (await library()).find(({ name }) => name?.toLowerCase() === wanted);
+  if (!saved) return { ...none, err: `Saved prompt "${block.promptName}" not found` };
+  return { text: saved.prompt ?? '', webSearch: saved.webSearch === true, err: '' };
+}
+
+/** Marks a button as busy; the returned function gives it back. */
+function busy(control: HTMLButtonElement, label: string): () => void {
+  const before = control.innerHTML;
+  Object.assign(control, { disabled: true, textContent: label });
+  return () => {
+    control.disabled = false;
+    control.innerHTML = before;
+  };
+}
+
+/** The answer belongs to the record for which it was asked, whichever is open by now. */
+async function take([cardId, , type, id, key]: Place, text: string): Promise<void> {
+  const isSaved = await storeValue(type, id, key, text);
+  if (isSaved && openRecord(type, id)) await on._zvCardRefresh([cardId]);
+}
+
+const tell = (kind: 'error' | 'warning' | 'info', title: string): void => void showToast({ kind, title });
+
+export async function _ccAiRunField(control: HTMLButtonElement, ...place: Place): Promise<void> {
+  const [cardId, blockId, entityType, entityId] = place;
+  if (!on._entityDetailState) return;
+  const block = _ccFindBlock(await on.loadEntityLayout(entityType), cardId, blockId);
+  const { text: userPrompt, webSearch, err } = await _ccAiResolvePrompt(block);
+  if (!block || !userPrompt) return tell('warning', err || 'No prompt set');
+  const done = busy(control, 'Running...');
+  const name = _ccAiRunKey(block);
+  const run = { promptName: name, noteLabel: name, saveAsNote: true, latestOnly: !block.promptName };
+  const answer = await ask(runPrompt, { entityType, entityId, userPrompt, webSearch, ...run });
+  done();
+  if (!answer.ok) return tell('error', answer.error === noServer ? 'Run error' : answer.error || 'Run failed');
+  await take(place, answer.text ?? '');
+}
+
+/** Puts the newest answer that the record keeps for this prompt into the field, without asking an AI. */
+export async function _ccAiPullLatestField(control: HTMLButtonElement, ...place: Place): Promise<void> {
+  const [cardId, blockId, type, id] = place;
+  if (!on._entityDetailState) return;
+  const block = _ccFindBlock(await on.loadEntityLayout(type), cardId, blockId);
+  if (!block || !hasPrompt(block)) return tell('warning', 'No prompt set on this field');
+  const done = busy(control, 'Pulling...');
+  const prompt = _ccAiRunKey(block);
+  const answer = await ask(latestRun, { type, id, prompt });
+  done();
+  if (!answer.ok) return tell('error', answer.error === noServer ? 'Pull error' : 'Lookup failed');
+  if (!answer.run) return tell('info', `No runs yet for "${prompt}" - use Run`);
+  await take(place, answer.run.text ?? '');
+}
+
+const find = <Type extends HTMLElement>(id: string): Type | null => document.getElementById(id) as Type | null;
+
+export function _ccAiSourceChange(): void {
+  const isSaved = find<HTMLSelectElement>('ccbAiSource')?.value === 'saved';
+  for (const [id, shows] of [
+    ['ccbPrompt', !isSaved],
+    ['ccbPromptName', isSaved],
+  ] as const) {
+    const line = find(id)?.closest<HTMLElement>('.field');
+    if (line) line.hidden = !shows;
+  }
+  const hint = find('ccbAiSavedHint');
+  if (hint) hint.hidden = !isSaved;
+  if (isSaved) void _ccPopulatePromptLib();
+}
+
+export async function _ccPopulatePromptLib(selected?: string): Promise<void> {
+  const list = find<HTMLSelectElement>('ccbPromptName');
+  if (!list) return;
+  const chosen = selected ?? (list.dataset['sel'] || list.value);
+  const named = (await library()).filter(({ name }) => name);
+  const none = named.length ? 'Pick a saved prompt…' : 'No saved prompts — add some in Settings';
+  list.replaceChildren(new Option(none, ''), ...named.map(({ name }) => new Option(name, name, false, name === chosen)));
+}

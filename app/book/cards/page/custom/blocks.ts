@@ -1,0 +1,125 @@
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, field, iconButton, select } from '#core/page/kit.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { blocksOf, type Block } from '../../shared/custom-card.ts';
+import { _CC_RELATIONS, type Bound } from './bindings.ts';
+import { _ccAiFieldControl } from './ai-field.ts';
+import { _ccBlockModal } from './block-dialog.ts';
+import { changeBlocks } from './change-blocks.ts';
+import { _ccComponentRender, type ComponentData } from './components.ts';
+import { _ccFlattenValue } from './flatten.ts';
+import { storeValue } from './save.ts';
+import { _ccChecklistControl, _ccTableControl, linksControl, type Place } from './structured.ts';
+
+/** What the cards of a page show beside the record's own fields. */
+export interface Around {
+  bound: Bound;
+  components: ComponentData;
+}
+
+const wide: Readonly<Record<string, typeof _ccChecklistControl>> = {
+  checklist: _ccChecklistControl,
+  links: linksControl,
+  table: _ccTableControl,
+  ai: _ccAiFieldControl,
+};
+
+function boundValue({ binding, label, dataType }: Block, { bound }: Around): Html {
+  const { relation, field: key } = binding!;
+  const related = bound[relation];
+  const { targetType = '', label: of = relation } = _CC_RELATIONS[relation] ?? {};
+  const value = related && (_ccFlattenValue(related[key], dataType) || '—');
+  const shown = related
+    ? html`<button type="button" class="cc-bound" title="${of}" onclick="${call('_openEntityPage', targetType, related.id)}">${value}</button>`
+    : html`<span class="muted">No ${of.toLowerCase()}</span>`;
+  return html`<div class="cc-fact"><span class="muted cut">${label}</span>${shown}</div>`;
+}
+
+/** One line of a fields card, with its controls while the card is edited. */
+function blockRow(block: Block, cardId: string, type: string, record: AnyRecord, around: Around, editing: boolean): Html {
+  const { id, key = '', label = '', input = 'text', dataType = '', options = [], component, binding } = block;
+  const place: Place = [cardId, id, type, record.id, key];
+  const control = wide[input] ?? wide[dataType];
+  const change = call('_ccFieldSave', element, cardId, id, type, record.id, key);
+  const value = _ccFlattenValue(record[key], dataType);
+  const draw = (): Html => {
+    if (component)
+      return html`${label && html`<h4>${label}</h4>`}${_ccComponentRender(component, around.components[component] ?? [], block.display)}`;
+    if (binding) return boundValue(block, around);
+    if (control) return html`<h4>${label}</h4>${control(block, record[key], ...place, editing)}`;
+    // What is no plain value can't be edited as text.
+    if (typeof record[key] === 'object' && record[key] !== null) return html`<h4>${label}</h4><p class="cc-text">${value}</p>`;
+    if (options.length) return select({ label, value, choices: ['', ...options], change });
+    return field({ label, value, type: { date: 'date', number: 'number' }[dataType] ?? 'text', change });
+  };
+  const tools =
+    editing &&
+    html`<span class="cc-tools">
+    ${iconButton({ label: 'Edit this field', icon: 'pencil', small: true, press: call('_ccBlockEdit', element, cardId, id) })}
+    ${iconButton({ label: 'Move up', icon: 'up', small: true, press: call('_ccBlockMove', element, cardId, id, -1) })}
+    ${iconButton({ label: 'Move down', icon: 'down', small: true, press: call('_ccBlockMove', element, cardId, id, 1) })}
+    ${iconButton({ label: 'Take off this card', icon: 'close', small: true, press: call('_ccBlockRemove', element, cardId, id) })}</span>`;
+  return html`<div class="cc-block"><div class="grow">${draw()}</div>${tools}</div>`;
+}
+
+export function fieldsCard(
+  blocks: readonly Block[],
+  cardId: string,
+  type: string,
+  record: AnyRecord,
+  around: Around,
+  editing: boolean,
+): Html {
+  const add = button({ label: 'Add a field', icon: 'plus', small: true, press: call('_ccBlockAdd', cardId) });
+  const rows = blocks.map((block) => blockRow(block, cardId, type, record, around, editing));
+  return html`<div class="cc-blocks">${rows}${(editing || !rows.length) && add}</div>`;
+}
+
+/** Stores a plain field as it was typed, on the record that it was typed for. */
+export async function _ccFieldSave(
+  input: HTMLInputElement,
+  _cardId: string,
+  _blockId: string,
+  type: string,
+  id: string,
+  key: string,
+): Promise<void> {
+  if (!key || !(await storeValue(type, id, key, input.value ?? ''))) return;
+  const line = input.closest('.field');
+  line?.classList.add('cc-saved');
+  setTimeout(() => line?.classList.remove('cc-saved'), 700);
+}
+
+const openType = (): string => on._entityDetailState?.type ?? '';
+
+export function _ccBlockAdd(cardId: string): void {
+  const open = on._entityDetailState;
+  if (open) _ccBlockModal(cardId, open.type, open.id);
+}
+
+export async function _ccBlockEdit(_control: Element, cardId: string, blockId: string): Promise<void> {
+  const open = on._entityDetailState;
+  if (!open) return;
+  const layout = await on.loadEntityLayout(open.type);
+  const block = layout
+    .filter(({ type }) => type === cardId)
+    .flatMap(blocksOf)
+    .find(({ id }) => id === blockId);
+  if (block) _ccBlockModal(cardId, open.type, open.id, block);
+}
+
+export async function _ccBlockMove(_control: Element, cardId: string, blockId: string, direction: number): Promise<void> {
+  if (!openType()) return;
+  await changeBlocks(openType(), cardId, (blocks) => {
+    const from = blocks.findIndex(({ id }) => id === blockId);
+    const to = from + (direction < 0 ? -1 : 1);
+    if (!blocks[from] || !blocks[to]) return undefined;
+    return blocks.with(from, blocks[to]).with(to, blocks[from]);
+  });
+}
+
+/** Takes a line off the card; its values stay on the records. */
+export async function _ccBlockRemove(_control: Element, cardId: string, blockId: string): Promise<void> {
+  if (openType()) await changeBlocks(openType(), cardId, (blocks) => blocks.filter((block) => block && block.id !== blockId));
+}

@@ -1,0 +1,87 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
+
+const blocks = [
+  { id: 'b1', key: 'steps', label: 'Steps', input: 'checklist', dataType: 'checklist' },
+  { id: 'b2', key: 'ramp', label: 'Ramp', input: 'text', dataType: 'string' },
+  { id: 'b3', label: 'City', binding: { relation: 'company', field: 'city' } },
+];
+let layout: LayoutEntry[] = [];
+openFrame();
+const { asked, answers } = serve({
+  '/api/config': {},
+  '/api/entity-types': { ok: true, types: {} },
+  'GET /api/entity-layout': () => ({ ok: true, layout: structuredClone(layout) }),
+  'POST /api/entity-layout': (sent: { layout: LayoutEntry[] }) => ((layout = sent.layout), { ok: true }),
+  '/api/entity/company/c-1': { ok: true, record: { id: 'c-1', city: 'Bergen' } },
+  '/api/entity/field-value': { ok: true },
+  '/api/entity/custom-card': { ok: true },
+  '/api/custom-cards': { ok: true, cards: {} },
+});
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+const card = (id: string): HTMLElement => document.querySelector<HTMLElement>(`.card[data-edkey="${id}"]`)!;
+const sent = (path: string): unknown[] => asked.filter((one) => one.path === path && one.body).map(({ body }) => body);
+
+beforeEach(async () => {
+  asked.length = 0;
+  layout = [
+    { type: 'cc_fields', ccTitle: 'Delivery', ccKind: 'blocks', ccBlocks: blocks, enabled: true, w: 6, h: 3 },
+    { type: 'cc_text', ccTitle: 'Prices', ccKind: 'text', enabled: true, w: 6, h: 2 },
+  ];
+  const record = { id: 'd-1', name: 'Fish', companyId: 'c-1', steps: [{ t: 'Call', done: false }], ramp: '1 m' };
+  await on._openEntityPage('opportunity', 'd-1', record);
+  await vi.waitFor(() => expect(card('cc_fields').textContent).toContain('Bergen'));
+});
+
+test('a tick stores the whole list on the record that it belongs to', async () => {
+  const box = card('cc_fields').querySelector<HTMLInputElement>('.cc-item input')!;
+  box.click();
+  await vi.waitFor(() => expect(sent('/api/entity/field-value')).toHaveLength(1));
+  expect(sent('/api/entity/field-value')[0]).toMatchObject({ entityId: 'd-1', key: 'steps', value: [{ t: 'Call', done: true }] });
+  answers['/api/entity/field-value'] = { ok: false, error: 'The disk is full.' };
+  const ramp = card('cc_fields').querySelector<HTMLInputElement>('.field input')!;
+  await on._ccFieldSave(Object.assign(ramp, { value: '2 m' }), 'cc_fields', 'b2', 'opportunity', 'd-1', 'ramp');
+  answers['/api/entity/field-value'] = { ok: true };
+  expect([on._entityDetailState?.record['ramp'], document.getElementById('toasts')?.textContent]).toEqual([
+    '1 m',
+    expect.stringContaining('The disk is full.'),
+  ]);
+});
+
+test('blocks move within their card, and the ends stay', async () => {
+  const control = card('cc_fields');
+  await on._ccBlockMove(control, 'cc_fields', 'b1', -1);
+  expect(layout[0]?.ccBlocks).toEqual(blocks);
+  await on._ccBlockMove(control, 'cc_fields', 'b1', 1);
+  expect(layout[0]?.ccBlocks).toMatchObject([{ id: 'b2' }, { id: 'b1' }, { id: 'b3' }]);
+  expect(sent('/api/custom-cards').at(-1)).toMatchObject({ cards: [{ id: 'cc_fields', title: 'Delivery' }, { id: 'cc_text' }] });
+});
+
+test('a text card becomes a table with totals, and cancelling keeps its text', async () => {
+  const own = card('cc_text');
+  on._ccEditOpen(own);
+  on._ccConvertToTable(own.querySelector('.cc-tblbar button')!);
+  on._ccEditClose(own.querySelector('.cc-edit')!);
+  expect([own.querySelector('.cc-tbled'), own.querySelector('.cc-view')?.textContent]).toEqual([null, 'Empty']);
+  on._ccEditOpen(own);
+  on._ccConvertToTable(own.querySelector('.cc-tblbar button')!);
+  const cells = [...own.querySelectorAll<HTMLInputElement>('.cc-tbled tbody input')];
+  for (const [at, value] of ['Logger', '3', '$12.50'].entries()) {
+    cells[at]!.value = value;
+    cells[at]!.dispatchEvent(new Event('change'));
+  }
+  await on._ccEditSave(own.querySelector('.cc-edit')!, 'cc_text', 'opportunity', 'd-1');
+  expect([...own.querySelectorAll('.cc-total td')].map(({ textContent }) => textContent)).toEqual(['Total', '3', '12.5', '37.5']);
+});
+
+test.each([
+  ['plain', 'checklist', ''],
+  [[{ text: 'A' }, { text: '' }, { text: 'B' }], '', 'A\n\nB'],
+  [[['a', null, 'c'], 'no row'], 'table', 'a |  | c  ;  '],
+  [[{ url: 'https://a.example', label: '' }], '', 'https://a.example'],
+  [{ text: 'Saved' }, '', 'Saved'],
+])('%j as %s reads %j', (value, dataType, text) => expect(on._ccFlattenValue(value, dataType)).toBe(text));

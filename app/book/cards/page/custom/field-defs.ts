@@ -1,0 +1,73 @@
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { CUSTOM_LISTS, type FieldDef } from '#book/records/shared/column-registry.ts';
+import { customColumns, fieldDefs, saveCustomColumns, saveFieldDefs, type FieldDefs } from '#book/records/shared/column-routes.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
+import { addTypeField } from '#book/records/shared/type-routes.ts';
+
+/** What is known of the fields of every record type, by the type, a colon and the field. */
+export let _fieldDefsCache: FieldDefs = {};
+let isLoaded = false;
+
+export async function _fieldDefsLoad(): Promise<void> {
+  if (isLoaded) return;
+  const answer = await ask(fieldDefs, {});
+  if (!answer.ok) return;
+  _fieldDefsCache = answer.fieldDefs;
+  isLoaded = true;
+}
+
+async function save(change: { set?: FieldDefs; remove?: string[] }): Promise<boolean> {
+  const answer = await ask(saveFieldDefs, change);
+  if (answer.ok) _fieldDefsCache = answer.fieldDefs;
+  return answer.ok;
+}
+
+export function _fieldDefSet(entityType: string, key: string, definition: FieldDef): Promise<boolean> {
+  return save({ set: { [`${entityType}:${key}`]: { key, entityType, ...definition } } });
+}
+
+export function _fieldDefRemove(entityType: string, key: string): Promise<boolean> {
+  return save({ remove: [`${entityType}:${key}`] });
+}
+
+export interface AvailableField {
+  key: string;
+  label: string;
+  input: string;
+  dataType: string;
+  options: string[];
+}
+const ownMembers = new Set(['id', 'createdAt', 'updatedAt', 'owner', 'createdBy']);
+
+/** The fields that a card can show: those that are defined for the type, then what else the record holds. */
+export async function _ccAvailableFields(
+  type: string,
+  record: AnyRecord | null | undefined = on._entityDetailState?.record,
+): Promise<AvailableField[]> {
+  await _fieldDefsLoad();
+  const found = new Map<string, AvailableField>();
+  const start = `${type}:`;
+  for (const [name, { label, input, dataType, options }] of Object.entries(_fieldDefsCache)) {
+    const key = name.startsWith(start) ? name.slice(start.length) : '';
+    if (key)
+      found.set(key, { key, label: label || labelOf(key), input: input || 'text', dataType: dataType || 'string', options: options ?? [] });
+  }
+  for (const key of Object.keys(record ?? {}))
+    if (key && !key.startsWith('_') && !ownMembers.has(key) && !found.has(key))
+      found.set(key, { key, label: labelOf(key), input: 'text', dataType: 'string', options: [] });
+  return [...found.values()].toSorted((a, b) => a.label.localeCompare(b.label));
+}
+
+const structured = new Set(['checklist', 'links', 'table']);
+
+/** Declares a new field of a record type, and lists it among the type's columns where it can be one. */
+export async function _ccRegisterField(type: string, key: string, definition?: FieldDef): Promise<void> {
+  if (definition) await _fieldDefSet(type, key, definition);
+  if (!Object.hasOwn(CUSTOM_LISTS, type)) return void (await ask(addTypeField, { type, field: key }));
+  if (structured.has(definition?.dataType ?? '')) return;
+  const { added } = CUSTOM_LISTS[type as keyof typeof CUSTOM_LISTS];
+  const answer = await ask(customColumns, {});
+  if (answer.ok && !answer[added].includes(key)) await ask(saveCustomColumns, { replace: true, [added]: [...answer[added], key] });
+}

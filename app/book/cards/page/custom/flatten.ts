@@ -1,0 +1,27 @@
+import { _ccFlattenServer } from '#book/records/shared/flat-value.ts';
+import { _ccClItems, _ccLkItems, _ccTbRows } from './structured.ts';
+
+const has = (item: unknown, ...keys: string[]): boolean => typeof item === 'object' && item !== null && keys.every((key) => key in item);
+const text = (value: unknown): string =>
+  value === undefined || value === null ? '' : typeof value === 'object' ? JSON.stringify(value) : String(value);
+
+/** Any value of a record as one readable text. */
+export function _ccFlattenValue(value: unknown, dataType = ''): string {
+  if (value === undefined || value === null) return '';
+  const [first] = Array.isArray(value) ? (value as unknown[]) : [];
+  if (dataType === 'checklist' || has(first, 't', 'done')) return Array.isArray(value) ? _ccFlattenServer(_ccClItems(value)) : '';
+  if (dataType === 'links' || has(first, 'url')) return _ccFlattenServer(_ccLkItems(value));
+  if (dataType === 'table' || Array.isArray(first)) {
+    const rows = Array.isArray(value) ? _ccTbRows(value) : [];
+    return rows.map((row) => (Array.isArray(row) ? row.map(text).join(' | ') : '')).join('  ;  ');
+  }
+  if (Array.isArray(value)) {
+    if (!has(first, 'text')) return value.map(text).join('; ');
+    return value
+      .map((one: { text?: unknown } | null) => text(one?.text))
+      .filter(Boolean)
+      .join('\n\n');
+  }
+  if (typeof value === 'object' && 'text' in value && typeof value.text === 'string') return value.text;
+  return text(value);
+}

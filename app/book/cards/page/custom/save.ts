@@ -1,0 +1,18 @@
+import { ask } from '#core/page/ask.ts';
+import { showToast } from '#core/page/toast.ts';
+import type { TableName } from '#core/shared/records.ts';
+import { saveFieldValue } from '#book/records/shared/record-routes.ts';
+import { openRecord } from './registry.ts';
+
+let last: Promise<unknown> = Promise.resolve();
+
+/** Stores one field of a record, one save after another, and says when that fails. Only the record it was sent for gets the value. */
+export async function storeValue(entityType: string, entityId: string, key: string, value: unknown): Promise<boolean> {
+  const saved = last.then(() => ask(saveFieldValue, { entityType: entityType as TableName, entityId, key, value }));
+  last = saved;
+  const answer = await saved;
+  if (!answer.ok) showToast({ kind: 'error', title: answer.error || 'Could not save' });
+  const open = answer.ok && openRecord(entityType, entityId);
+  if (open) open.record[key] = answer.value ?? value;
+  return answer.ok;
+}

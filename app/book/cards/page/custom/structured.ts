@@ -1,0 +1,159 @@
+import { call, element, event, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, iconButton } from '#core/page/kit.ts';
+import { normalizeUrl } from '#book/records/shared/web-address.ts';
+import type { Block } from '../../shared/custom-card.ts';
+import { openRecord } from './registry.ts';
+import { storeValue } from './save.ts';
+
+export interface Item {
+  t: string;
+  done: boolean;
+}
+export interface Link {
+  url: string;
+  label: string;
+}
+/** Which block of which record a control belongs to: the arguments that follow the control in every handler. */
+export type Place = readonly [cardId: string, blockId: string, type: string, id: string, key: string];
+
+/** A list, also where it is held as JSON text; each change gets a copy of its own. */
+function listOf(raw: unknown): unknown[] {
+  if (typeof raw === 'string' && raw.trimStart().startsWith('[')) {
+    try {
+      return listOf(JSON.parse(raw));
+    } catch {
+      return [];
+    }
+  }
+  return Array.isArray(raw) ? structuredClone(raw) : [];
+}
+const objects = (raw: unknown): { [field: string]: unknown }[] =>
+  listOf(raw).filter((one) => typeof one === 'object' && one !== null) as { [field: string]: unknown }[];
+const text = (value: unknown): string => (value === undefined || value === null ? '' : String(value));
+
+export const _ccClItems = (raw: unknown): Item[] => objects(raw).map(({ t, done }) => ({ t: text(t), done: done === true }));
+export const _ccLkItems = (raw: unknown): Link[] => objects(raw).map(({ url, label }) => ({ url: text(url), label: text(label) }));
+export const _ccTbRows = (raw: unknown): unknown[] => listOf(raw);
+export const _ccTbCols = ({ columns }: Block): string[] => (columns?.length ? columns : ['Name', 'Value']);
+export const _ccLkNorm = (url: string): string => normalizeUrl(url.trim());
+
+/** Changes the list that a field of the open record holds, and stores it whole. */
+function change<List extends unknown[]>(
+  [cardId, , type, id, key]: Place,
+  read: (raw: unknown) => List,
+  edit: (list: List) => boolean | void,
+  redraws = true,
+): void {
+  const open = openRecord(type, id);
+  if (!open) return;
+  const list = read(open.record[key]);
+  if (edit(list) === false) return;
+  open.record[key] = list;
+  void storeValue(type, id, key, list);
+  if (redraws) void on._zvCardRefresh([cardId]);
+}
+
+export function _ccChecklistControl(_block: Block, raw: unknown, ...rest: [...Place, boolean]): Html {
+  const [cardId, blockId, type, id, key, editing] = rest;
+  const items = _ccClItems(raw);
+  const done = items.filter((item) => item.done).length;
+  const line = (item: Item, at: number): Html => html`<div class="cc-item">
+    <label class="tick${item.done ? ' cc-done' : ''}"><input type="checkbox" class="chk" ${item.done && 'checked'} onchange="${call('_ccClToggle', element, cardId, blockId, type, id, key, at)}" /><span>${item.t}</span></label>
+    ${editing && iconButton({ label: 'Remove item', icon: 'close', small: true, press: call('_ccClRemove', element, cardId, blockId, type, id, key, at) })}
+  </div>`;
+  const add = html`<div class="cc-add"><input placeholder="Add item..." aria-label="New item" onkeydown="${call('_ccEnter', event)}" />
+    ${button({ label: 'Add', small: true, press: call('_ccClAdd', element, cardId, blockId, type, id, key) })}</div>`;
+  return html`${items.length > 0 && html`<span class="muted num">${done} / ${items.length} done</span>`}${items.map(line)}${!items.length && !editing && '—'}${editing && add}`;
+}
+
+/** Enter in an input adds what stands in it. */
+export function _ccEnter(press: KeyboardEvent): void {
+  if (press.key !== 'Enter' || press.isComposing) return;
+  press.preventDefault();
+  (press.target as Element).parentElement?.querySelector('button')?.click();
+}
+
+/** The last input of the line in which a new item or link is typed. */
+function typedIn(control: Element): HTMLInputElement | undefined {
+  return control instanceof HTMLInputElement ? control : [...(control.parentElement?.querySelectorAll('input') ?? [])].at(-1);
+}
+
+export function _ccClToggle(box: HTMLInputElement, ...rest: [...Place, number]): void {
+  const at = rest[5];
+  const place = rest.slice(0, 5) as unknown as Place;
+  change(place, _ccClItems, (items) => (items[at] ? void (items[at].done = box.checked) : false), false);
+  box.closest('.tick')?.classList.toggle('cc-done', box.checked);
+}
+
+export function _ccClAdd(control: Element, ...place: Place): void {
+  const input = typedIn(control);
+  const t = input?.value.trim();
+  if (!t) return input?.focus();
+  change(place, _ccClItems, (items) => void items.push({ t, done: false }));
+}
+
+export function _ccClRemove(_control: Element, ...rest: [...Place, number]): void {
+  change(rest.slice(0, 5) as unknown as Place, _ccClItems, (items) => items.splice(rest[5], 1).length > 0);
+}
+
+export function linksControl(_block: Block, raw: unknown, ...rest: [...Place, boolean]): Html {
+  const [cardId, blockId, type, id, key, editing] = rest;
+  const links = _ccLkItems(raw);
+  const line = ({ url, label }: Link, at: number): Html => html`<div class="cc-item">
+    <a class="cut" href="${url}" target="_blank" rel="noopener noreferrer">${label || url}</a>
+    ${editing && iconButton({ label: 'Remove link', icon: 'close', small: true, press: call('_ccLkRemove', element, cardId, blockId, type, id, key, at) })}
+  </div>`;
+  const add = html`<div class="cc-add"><input placeholder="Label" aria-label="Label" /><input placeholder="https://…" aria-label="Address" onkeydown="${call('_ccEnter', event)}" />
+    ${button({ label: 'Add', small: true, press: call('_ccLkAdd', element, cardId, blockId, type, id, key) })}</div>`;
+  return html`${links.map(line)}${!links.length && !editing && '—'}${editing && add}`;
+}
+
+export function _ccLkAdd(control: Element, ...place: Place): void {
+  const input = typedIn(control);
+  const url = _ccLkNorm(input?.value ?? '');
+  if (!url) return input?.focus();
+  const before = input?.previousElementSibling;
+  const label = before instanceof HTMLInputElement ? before.value.trim() : '';
+  change(place, _ccLkItems, (links) => void links.push({ url, label }));
+}
+
+export function _ccLkRemove(_control: Element, ...rest: [...Place, number]): void {
+  change(rest.slice(0, 5) as unknown as Place, _ccLkItems, (links) => links.splice(rest[5], 1).length > 0);
+}
+
+export function _ccTableControl(block: Block, raw: unknown, ...rest: [...Place, boolean]): Html {
+  const [cardId, blockId, type, id, key, editing] = rest;
+  const [columns, rows] = [_ccTbCols(block), _ccTbRows(raw)];
+  if (!rows.length && !editing) return html`—`;
+  const cell = (row: unknown, at: number, column: number): Html => {
+    const value = Array.isArray(row) ? text(row[column]) : '';
+    if (!editing) return html`<td>${value || '—'}</td>`;
+    return html`<td><input aria-label="${columns[column]}" value="${value}" onchange="${call('_ccTbCell', element, cardId, blockId, type, id, key, at, column)}" /></td>`;
+  };
+  const drop = (at: number): Html =>
+    html`<td>${iconButton({ label: 'Remove row', icon: 'close', small: true, press: call('_ccTbRemoveRow', element, cardId, blockId, type, id, key, at) })}</td>`;
+  const body = rows.map((row, at) => html`<tr>${columns.map((_name, column) => cell(row, at, column))}${editing && drop(at)}</tr>`);
+  return html`<div class="cc-table"><table><thead><tr>${columns.map((name) => html`<th>${name}</th>`)}${editing && html`<th></th>`}</tr></thead><tbody>${body}</tbody></table></div>
+    ${editing && button({ label: '+ Row', small: true, press: call('_ccTbAddRow', element, cardId, blockId, type, id, key) })}`;
+}
+
+export function _ccTbCell(input: HTMLInputElement | null, ...rest: [...Place, number, number]): void {
+  const [at, column] = [rest[5], rest[6]];
+  const write = (rows: unknown[]): void => {
+    while (rows.length <= at) rows.push([]);
+    const row = Array.isArray(rows[at]) ? (rows[at] as unknown[]) : [];
+    while (row.length < column) row.push(null);
+    row[column] = input?.value ?? '';
+    rows[at] = row;
+  };
+  change(rest.slice(0, 5) as unknown as Place, _ccTbRows, write, false);
+}
+
+export function _ccTbAddRow(_control: Element, ...place: Place): void {
+  change(place, _ccTbRows, (rows) => void rows.push([]));
+}
+
+export function _ccTbRemoveRow(_control: Element, ...rest: [...Place, number]): void {
+  change(rest.slice(0, 5) as unknown as Place, _ccTbRows, (rows) => rows.splice(rest[5], 1).length > 0);
+}

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { _ccFormulaEval, _ccKeyFor, _ccTableParse, relabel, type Table } from './formula.ts';
+
+const row = { qty: '3', price: '$12.50', word: 'abc', kilos: '12kg', owed: '-$5', long: '1,500', big: '1e3' };
+
+test.each([
+  ['qty * price', 37.5],
+  ['2 + 3 * 4', 14],
+  ['(2 + 3) * 4', 20],
+  ['(2 + 3', 5],
+  ['2 * -3', -6],
+  ['--2', 2],
+  ['-(1 + 2)', -3],
+  ['7 - 2 - 1', 4],
+  ['8 / 2 / 2', 2],
+  ['10 / (5 - 5)', 0],
+  ['2 ^ 3', 2],
+  ['1e3', 1],
+  ['3 + +5', 3],
+  ['qty price', 3],
+  ['1.2.3', 1.2],
+  ['', 0],
+  ['word + none + constructor', 0],
+  ['kilos + owed', 7],
+  ['long + big', 2500],
+  ['('.repeat(100_000), 0],
+])('%s', (formula, value) => expect(_ccFormulaEval(formula, row)).toBe(value));
+
+test('a label gives a key that formulas can name', () => {
+  const columns = [{ key: 'qty' }];
+  expect(['Unit price ($)', '2024 revenue', '', 'Qty'].map((label) => _ccKeyFor(label, columns))).toEqual([
+    'unit_price_',
+    'c_2024_revenue',
+    'col',
+    'qty_2',
+  ]);
+});
+
+test('a column that is renamed is found by its cells and by every formula', () => {
+  const table: Table = {
+    cols: [{ key: 'qty' }, { key: 'qty_2' }, { key: 'total', formula: 'qty * price + qty_2' }],
+    rows: [{ qty: '3' }, {}],
+  };
+  relabel(table, 0, 'Count');
+  expect([table.cols[2]?.formula, table.rows]).toEqual(['count * price + qty_2', [{ count: '3' }, {}]]);
+  expect(_ccTableParse(JSON.stringify({ table }))).toEqual(table);
+  expect([_ccTableParse('{"table":1}'), _ccTableParse('plain'), _ccTableParse('{')]).toEqual([null, null, null]);
+});

@@ -1,0 +1,118 @@
+/** One row of a computed table: the text of each cell, by its column's key. */
+export type Row = { [key: string]: string };
+export interface Column {
+  key: string;
+  label?: string;
+  /** Worked out for each row from its other cells; empty for a column that is typed. */
+  formula?: string;
+}
+export interface Table {
+  cols: Column[];
+  rows: Row[];
+}
+
+/** The number that a cell begins with, whatever currency signs and commas stand in it. */
+export function leadingNumber(cell: unknown): number | undefined {
+  const text = String(cell ?? '').replace(/[$,]/g, '');
+  const number = parseFloat(text);
+  return Number.isFinite(number) ? number : undefined;
+}
+
+const operators = {
+  '+': (a: number, b: number) => a + b,
+  '-': (a: number, b: number) => a - b,
+  '*': (a: number, b: number) => a * b,
+  '/': (a: number, b: number) => (b === 0 ? 0 : a / b),
+};
+type Operator = keyof typeof operators;
+
+/** Works out a formula over the cells of a row. What it can't read counts as 0 or ends it; it never fails. */
+export function _ccFormulaEval(formula: string, row: Row): number {
+  let at = 0;
+  const skip = (): string => {
+    while (formula[at] === ' ' || formula[at] === '\t') at += 1;
+    return formula[at] ?? '';
+  };
+  const take = (pattern: RegExp): string => {
+    pattern.lastIndex = at;
+    const found = pattern.exec(formula)?.[0] ?? '';
+    at += found.length;
+    return found;
+  };
+  function factor(): number {
+    const mark = skip();
+    if (mark === '(') {
+      at += 1;
+      const inner = sum();
+      if (skip() === ')') at += 1;
+      return inner;
+    }
+    if (mark === '-') {
+      at += 1;
+      return -factor();
+    }
+    const digits = take(/[\d.]+/y);
+    if (digits) return parseFloat(digits) || 0;
+    const name = take(/[A-Za-z_]\w*/y);
+    if (name) return (Object.hasOwn(row, name) && leadingNumber(row[name])) || 0;
+    at += 1;
+    return 0;
+  }
+  function chain(next: () => number, signs: string): number {
+    let value = next();
+    for (let sign = skip(); sign && signs.includes(sign); sign = skip()) {
+      at += 1;
+      value = operators[sign as Operator](value, next());
+    }
+    return value;
+  }
+  const product = (): number => chain(factor, '*/');
+  const sum = (): number => chain(product, '+-');
+  try {
+    const value = formula ? sum() : 0;
+    return Number.isFinite(value) ? value : 0;
+  } catch {
+    return 0;
+  }
+}
+
+/** A key that reads as a name in formulas, and that none of the columns has. */
+export function _ccKeyFor(label: string, columns: readonly { key: string }[]): string {
+  const words = (label || 'col')
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '_')
+    .replace(/_+/g, '_');
+  const key = /^(\d|$)/.test(words) ? `c_${words}` : words;
+  const taken = new Set(columns.map((column) => column.key));
+  let free = key;
+  for (let count = 2; taken.has(free); count += 1) free = `${key}_${count}`;
+  return free;
+}
+
+/** The table that a text card holds; null for any other text. */
+export function _ccTableParse(text: unknown): Table | null {
+  if (typeof text !== 'string' || !text.trimStart().startsWith('{')) return null;
+  try {
+    const { table } = JSON.parse(text) as { table?: Partial<Table> };
+    return table && Array.isArray(table.cols) && Array.isArray(table.rows) ? (table as Table) : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Gives a column another label, and with it another key, under which its cells and all formulas find it again. */
+export function relabel({ cols, rows }: Table, index: number, label: string): void {
+  const column = cols[index];
+  if (!column) return;
+  const before = column.key;
+  column.label = label;
+  column.key = _ccKeyFor(label, cols.toSpliced(index, 1));
+  if (column.key === before) return;
+  const whole = new RegExp(`(?<![\\w.])${before.replace(/[^\w]/g, '\\$&')}(?!\\w)`, 'g');
+  for (const other of cols) if (other.formula) other.formula = other.formula.replace(whole, column.key);
+  for (const row of rows) {
+    if (!Object.hasOwn(row, before)) continue;
+    row[column.key] = row[before]!;
+    delete row[before];
+  }
+}
