@@ -67,6 +67,8 @@ export interface MailRow extends BaseRecord {
   inboxArchived?: boolean;
   inboxDone?: boolean;
   deletedAt?: string;
+  /** Emptied for a person who was erased: it is never filled again. */
+  erased?: boolean;
   /** When it was hidden because its sender is muted. */
   mutedAt?: string;
   isBounce?: boolean;

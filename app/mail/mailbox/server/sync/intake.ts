@@ -97,6 +97,7 @@ export function makeIntake(app: App, config: Config): Intake {
 
 /** A message that is stored already gets the text it lacks, and where its mailbox keeps it now. */
 async function refresh({ store }: App, stored: Email, mail: Email, { message, handle }: Arrival): Promise<Taken> {
+  if (stored.erased) return 'skipped';
   const isFilled = !stored.body && !stored.html && Boolean(mail.body || mail.html);
   const isOwn = !stored.accountEmail || (stored.accountEmail === mail.accountEmail && (stored.dir ?? 'in') === mail.dir);
   const isMoved = isOwn && Object.entries(handle).some(([key, value]) => stored[key as keyof Email] !== value);
