@@ -108,6 +108,7 @@ export async function _zvPrivacyErase(): Promise<void> {
     ${areasTable(answer.areas, true)} ${elsewhereLines(answer.elsewhere)}`;
   if (mine === turn) {
     drawInto('zvPrivRep', receipt);
+    document.getElementById('zvPrivRep')?.scrollIntoView({ block: 'start' });
     drawInto('zvPrivHits', html``);
     person = {};
   }
