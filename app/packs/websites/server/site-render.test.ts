@@ -132,6 +132,7 @@ test('a form is drawn once forms are on; until then the site says how to reach i
   expect(await home(join, {}, { contact })).toContain('Reach us at <a href="mailto:a@larch.example">a@larch.example</a> · 555 0101.');
   expect(await home(join)).not.toContain('Reach us');
   expect(await home(join, { preview: true })).toContain('Preview: this form goes live once forms are turned on');
+  expect(await home(join, { formKey: 'lf_1', submitUrl: '' }, { contact })).toContain('Reach us at');
   const live = await home(join, { formKey: 'lf_1' });
   expect(live).toContain('data-submit="https://leads.example/submit" data-key="lf_1"');
   expect(live).toContain('data-zvform="club_join" data-title="Join the team" data-thanks="Thanks! We will be in touch soon."');

@@ -117,7 +117,8 @@ class SiteBuild {
     this.R = {
       site,
       preview: context.preview,
-      formKey: context.formKey,
+      // A form that leads nowhere would lose what people write.
+      formKey: context.submitUrl || context.preview ? context.formKey : '',
       esc,
       md: (text) => md(text, href),
       img: (src, isAbsolute = false) => imageAddress(this.photos, site, context.base, src, isAbsolute),
@@ -207,7 +208,7 @@ class SiteBuild {
     const meta = (name: string, value: string): Piece => value && html`<meta property="${name}" content="${value}">\n`;
     const font = web && html`<link rel="stylesheet" href="https://fonts.googleapis.com/css2?family=${web}&display=swap">\n`;
     const data = structured.map((one) => html`<script type="application/ld+json">${scriptJson(one)}</script>\n`);
-    const forms = context.formKey && !context.preview && html` data-submit="${context.submitUrl}" data-key="${context.formKey}"`;
+    const forms = R.formKey && !context.preview && html` data-submit="${context.submitUrl}" data-key="${R.formKey}"`;
     // A page has one heading of the first level, for those who hear it read.
     const heading = !content.text.includes('<h1') && html`<h1 class="sr">${title}</h1>`;
     return html`<!doctype html>

@@ -20,7 +20,7 @@ export const siteScript: string = String.raw`(function () {
     menu.setAttribute('aria-expanded', String(opens));
   });
 
-  function hide(image) { image.hidden = true; }
+  function hide(image) { (up(image, 'data-full') || image).hidden = true; }
   each('img', document, function (image) { if (image.complete && image.src && !image.naturalWidth) hide(image); });
   document.addEventListener('error', function (event) { if (event.target.tagName === 'IMG') hide(event.target); }, true);
 
