@@ -74,6 +74,8 @@ export interface Published {
 }
 
 export interface Website extends BaseRecord {
+  /** When the builder last saved it, an ISO time; the publish history is written without it. */
+  editedAt?: string;
   name: string;
   tagline: string;
   theme: { accent: string; font: Font };

@@ -4,7 +4,8 @@ import { gzip } from 'node:zlib';
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
-import { accessToken, forgetToken, HostingError, type HostingKey, type Reason } from './key.ts';
+import type { Tested } from '../../shared/website-routes.ts';
+import { accessToken, forgetToken, HostingError, type HostingKey } from './key.ts';
 
 export interface Host {
   app: Pick<App, 'fetch' | 'loadConfig' | 'now'>;
@@ -23,9 +24,6 @@ export interface Deployed {
   total: number;
   url: string;
 }
-export type Tested =
-  | { ok: true; site: string; url: string; lastRelease?: { at: string; message: string; by: string } }
-  | { ok: false; status: number; reason?: Reason; error: string };
 
 const purpose = 'Publishing your website';
 const patienceMs = 60_000;
@@ -125,8 +123,16 @@ const caching = [
   { glob: '**/*.html', headers: { 'Cache-Control': 'no-cache' } },
 ];
 
-/** Puts the files in the place of the live site, all or none. Fails with a sentence for the user. */
-export async function deploy({ files, message, ...at }: Host & { files: SiteFiles; message?: string }): Promise<Deployed> {
+/**
+ * Puts the files in the place of the live site, all or none. Fails with a sentence for the user. `mayRelease` is asked
+ * once everything is there, before it goes live.
+ */
+export async function deploy({
+  files,
+  message,
+  mayRelease = () => true,
+  ...at
+}: Host & { files: SiteFiles; message?: string; mayRelease?: () => boolean }): Promise<Deployed> {
   checkName(at.site);
   const { hashes, packed } = await prepare(files);
   const { name: version = '' } = await call<{ name?: string }>(at, 'POST', `sites/${at.site}/versions`, { config: { headers: caching } });
@@ -149,6 +155,7 @@ export async function deploy({ files, message, ...at }: Host & { files: SiteFile
   }
 
   await call(at, 'PATCH', `${version}?update_mask=status`, { status: 'FINALIZED' });
+  if (!mayRelease()) throw new HostingError('The site was published meanwhile.');
   const { name: release = '' } = await call<Release>(at, 'POST', `sites/${at.site}/releases?versionName=${encodeURIComponent(version)}`, {
     message: message?.slice(0, 500) || 'Published from zovira',
   });

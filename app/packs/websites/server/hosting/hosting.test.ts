@@ -3,7 +3,7 @@ import type { Config } from '#core/shared/config.ts';
 import { startHosting, type Hosting } from '../../../../../services/stand-ins/hosting.ts';
 import { consoleLinks, projectFrom } from '../../shared/firebase.ts';
 import { changes, fingerprints, siteHash, titles } from './changes.ts';
-import { deploy, testSite, type Host } from './deploy.ts';
+import { deploy, testSite, type Host, type SiteFiles } from './deploy.ts';
 import { parseKey, type HostingKey } from './key.ts';
 
 const site = 'hill-riders';
@@ -25,11 +25,12 @@ beforeEach(async () => {
 afterEach(() => hosting.close());
 
 const live = async (path: string): Promise<string> => (await fetch(`${hosting.url}/live${path}`)).text();
-const page = (words: string): { body: string } => ({ body: `<h1>${words}</h1>` });
+const filesOf = (files: Record<string, string>): SiteFiles =>
+  Object.fromEntries(Object.entries(files).map(([path, body]) => [path, { body }]));
 
 test('a site goes live whole, and only what changed is sent again', async () => {
-  const files = { '/index.html': page('Ride with us'), '/join/index.html': page('Join'), '/again.html': page('Join') };
-  expect(await deploy({ ...at, files, message: 'x'.repeat(600) })).toMatchObject({
+  const files = { '/index.html': '<h1>Ride with us</h1>', '/join/index.html': '<h1>Join</h1>', '/again.html': '<h1>Join</h1>' };
+  expect(await deploy({ ...at, files: filesOf(files), message: 'x'.repeat(600) })).toMatchObject({
     uploaded: 2,
     total: 3,
     url: 'https://hill-riders.web.app',
@@ -37,23 +38,25 @@ test('a site goes live whole, and only what changed is sent again', async () => 
   expect(await live('/join/')).toBe('<h1>Join</h1>');
   expect(await testSite(at)).toMatchObject({ ok: true, lastRelease: { message: 'x'.repeat(500), by: at.key.client_email } });
 
-  expect(await deploy({ ...at, files: { ...files, '/index.html': page('Season over') } })).toMatchObject({ uploaded: 1 });
+  expect(await deploy({ ...at, files: filesOf({ ...files, '/index.html': '<h1>Season over</h1>' }) })).toMatchObject({ uploaded: 1 });
   expect(await live('/')).toBe('<h1>Season over</h1>');
-  expect(await deploy({ ...at, files })).toMatchObject({ uploaded: 0 });
+  expect(await deploy({ ...at, files: filesOf(files) })).toMatchObject({ uploaded: 0 });
   expect(await live('/')).toBe('<h1>Ride with us</h1>');
 });
 
 test('a file that does not upload leaves the live site as it was; two failures are made good', async () => {
-  await deploy({ ...at, files: { '/index.html': page('Before') } });
-  const files = { '/index.html': page('After') };
+  await deploy({ ...at, files: filesOf({ '/index.html': '<h1>Before</h1>' }) });
+  const files = { '/index.html': '<h1>After</h1>' };
   let failures = 0;
   hosting.refuse = (request) => (request.startsWith('POST /upload') && failures-- > 0 ? { status: 503 } : undefined);
 
   failures = 3;
-  await expect(deploy({ ...at, files })).rejects.toThrow('A file did not upload (upload 503). Nothing went live; try again.');
+  await expect(deploy({ ...at, files: filesOf(files) })).rejects.toThrow(
+    'A file did not upload (upload 503). Nothing went live; try again.',
+  );
   expect(await live('/')).toBe('<h1>Before</h1>');
   failures = 2;
-  expect(await deploy({ ...at, files })).toMatchObject({ uploaded: 1 });
+  expect(await deploy({ ...at, files: filesOf(files) })).toMatchObject({ uploaded: 1 });
   expect(await live('/')).toBe('<h1>After</h1>');
 });
 
@@ -113,24 +116,22 @@ test('only a service account’s key file is taken', () => {
   expect(parseKey({ ...file, universe_domain: 'x', token_uri: undefined })).toMatchObject({ ok: true, key: { token_uri: '' } });
 });
 
-test('what a publish would change is told page by page', () => {
-  const build = (files: Record<string, string>) => ({
-    files: Object.fromEntries(Object.entries(files).map(([path, body]) => [path, { body }])),
-    pages: Object.keys(files).map((file) => ({ file, title: `Page ${file}` })),
-  });
-  const last = build({ '/index.html': 'a', '/join/index.html': 'b', '/old/index.html': 'c', '/assets/img/1.jpg': 'd' });
-  const next = build({ '/join/index.html': 'b2', '/index.html': 'a2', '/new/index.html': 'e', '/assets/img/1.jpg': 'd2' });
-  expect(changes({ lastPages: fingerprints(last.files), lastTitles: titles(last.pages) }, next)).toEqual({
-    changed: ['/index.html', '/join/index.html'].map((path) => ({ path, title: `Page ${path}` })),
-    added: [{ path: '/new/index.html', title: 'Page /new/index.html' }],
-    removed: [{ path: '/old/index.html', title: 'Page /old/index.html' }],
+test('what a publish would change is told page by page', async () => {
+  const pages = (paths: string[]) => paths.map((path) => ({ path, title: `Page ${path}` }));
+  const built = (files: object) => Object.keys(files).map((file) => ({ file, title: `Page ${file}` }));
+  const last = { '/index.html': 'a', '/join/index.html': 'b', '/old/index.html': 'c', '/assets/img/1.jpg': 'd' };
+  const next = { '/join/index.html': 'b2', '/index.html': 'a2', '/new/index.html': 'e', '/assets/img/1.jpg': 'd2' };
+  const [before, now] = [await fingerprints(filesOf(last)), await fingerprints(filesOf(next))];
+  expect(changes({ lastPages: before, lastTitles: titles(built(last)) }, now, built(next))).toEqual({
+    changed: pages(['/index.html', '/join/index.html']),
+    added: pages(['/new/index.html']),
+    removed: pages(['/old/index.html']),
     files: 1,
     total: 4,
     count: 4,
   });
-  const turned = Object.fromEntries(Object.entries(last.files).toReversed());
-  expect(siteHash(turned)).toBe(siteHash(last.files));
-  expect(siteHash(next.files)).not.toBe(siteHash(last.files));
+  expect(siteHash(Object.fromEntries(Object.entries(before).toReversed()))).toBe(siteHash(before));
+  expect(siteHash(now)).not.toBe(siteHash(before));
 });
 
 test('a project is found in whatever is pasted', () => {

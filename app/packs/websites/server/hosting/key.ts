@@ -1,6 +1,7 @@
 import { importPKCS8, SignJWT } from 'jose';
 import type { App } from '#core/server/app.ts';
 import { address } from '#core/shared/addresses.ts';
+import type { Reason } from '../../shared/website-routes.ts';
 
 /** What is kept of a service account's key file. */
 export interface HostingKey {
@@ -45,8 +46,6 @@ export function parseKey(given: unknown): ReadKey {
     },
   };
 }
-
-export type Reason = 'site_name' | 'no_site' | 'no_role' | 'api_off' | 'bad_key';
 
 /** Why hosting refused; its message is a sentence for the user. */
 export class HostingError extends Error {

@@ -1,0 +1,54 @@
+import { createHash } from 'node:crypto';
+import { readFile, stat } from 'node:fs/promises';
+import type { App } from '#core/server/app.ts';
+import type { BaseRecord } from '#core/shared/records.ts';
+import { documentFiling } from '#book/documents/server/door.ts';
+
+/** A photo that was uploaded for a site; it lies in the database, so that backups hold it. */
+interface WebsitePhoto extends BaseRecord {
+  siteId: string;
+  /** In base64. */
+  data: string;
+}
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    website_photo: WebsitePhoto;
+  }
+}
+
+const endings: { readonly [mime: string]: string } = { 'image/jpeg': 'jpg', 'image/png': 'png', 'image/webp': 'webp', 'image/gif': 'gif' };
+const largest = 8 * 1024 ** 2;
+const idOf = (siteId: string, name: string): string => `${siteId}.${name}`;
+
+/** Gives the reference by which the site's pages name the photo; a sentence when it can't be taken. */
+export async function keepPhoto(
+  { store }: App,
+  siteId: string,
+  dataB64: string,
+  mime: string,
+): Promise<{ src: string } | { error: string }> {
+  const ending = endings[mime.toLowerCase()];
+  if (!ending) return { error: 'Choose a JPEG, PNG, WebP or GIF picture.' };
+  const bytes = Buffer.from(dataB64, 'base64');
+  if (!bytes.length) return { error: 'This picture is empty.' };
+  if (bytes.length > largest) return { error: 'This picture is larger than 8 MB. Choose a smaller one.' };
+  const name = `${createHash('sha256').update(bytes).digest('hex').slice(0, 24)}.${ending}`;
+  await store.put('website_photo', { id: idOf(siteId, name), siteId, data: bytes.toString('base64') });
+  return { src: `img/${name}` };
+}
+
+export async function readPhoto({ store }: App, siteId: string, ref: string): Promise<Uint8Array | undefined> {
+  const photo = store.get('website_photo', idOf(siteId, ref.replace(/^img\//i, '')));
+  return photo ? Buffer.from(photo.data, 'base64') : undefined;
+}
+
+export async function dropPhotos({ store }: App, siteId: string): Promise<void> {
+  for (const { id } of await store.find('website_photo', { siteId })) await store.remove('website_photo', id);
+}
+
+/** A document's picture, when it is one and not too large. */
+export async function readDoc({ store, use }: App, id: string): Promise<Uint8Array | undefined> {
+  if (!/^image\//i.test(store.get('document', id)?.mimeType ?? '')) return undefined;
+  const path = await use(documentFiling).pathOf(id);
+  return path && (await stat(path)).size <= largest ? readFile(path) : undefined;
+}

@@ -1,0 +1,71 @@
+import type { App } from '#core/server/app.ts';
+import type { Hook } from '#core/server/feature.ts';
+import { write } from '#core/server/http/write.ts';
+import { refuse, Reply } from '#core/server/reply.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { Website } from '../shared/website.ts';
+import { TABLE } from './site-model.ts';
+import type { Built } from './site-render.ts';
+import { buildSite } from './site-work.ts';
+
+const root = '/api/website/preview/';
+const freshMs = 15_000;
+
+interface Preview {
+  files: Promise<Built['files']>;
+  editedAt: string | undefined;
+  builtAt: number;
+}
+const previews = new WeakMap<App, Map<string, Preview>>();
+
+/** The site's pages as the builder shows them. The many requests of one look at a page cost one build. */
+export function previewFiles(app: App, site: Website): Promise<Built['files']> {
+  const kept = previews.get(app) ?? new Map<string, Preview>();
+  previews.set(app, kept);
+  const known = kept.get(site.id);
+  if (known && known.editedAt === site.editedAt && app.now() - known.builtAt < freshMs) return known.files;
+  const files = buildSite(app, site, { preview: true, base: root + site.id }).then((built) => built.files);
+  const made = { files, editedAt: site.editedAt, builtAt: app.now() };
+  kept.set(site.id, made);
+  files.catch(() => kept.get(site.id) === made && kept.delete(site.id));
+  return files;
+}
+
+/** The pages stand at the app's own address, so no script runs there but the site's, and nothing is sent from them. */
+const policy = (scripts: string): string =>
+  [
+    "default-src 'none'",
+    `script-src ${scripts}`,
+    "style-src 'self' 'unsafe-inline' https://fonts.googleapis.com",
+    'font-src https://fonts.gstatic.com',
+    "img-src 'self' https: data:",
+    'media-src https:',
+    'frame-src https:',
+    "form-action 'none'",
+    "base-uri 'none'",
+    "frame-ancestors 'self'",
+  ].join('; ');
+
+async function answerPreview(app: App, path: string, host: string): Promise<Reply> {
+  const [, id = '', rest = ''] = /^([^/]+)(\/.*)?$/.exec(path) ?? [];
+  const site = app.store.get(TABLE, id);
+  if (!site) return refuse(404, 'no such site');
+  const files = await previewFiles(app, site);
+  const wanted = !rest || rest.endsWith('/') ? `${rest || '/'}index.html` : rest;
+  const found = files[wanted];
+  const file = found ?? files['/404.html'];
+  if (!file) return refuse(404, 'The site has no such page.');
+  const headers = { 'content-type': file.type, 'cache-control': 'no-store', 'x-content-type-options': 'nosniff' };
+  const guarded = { ...headers, 'content-security-policy': policy(`http://${host}${root}${id}/assets/`) };
+  return new Reply(found ? 200 : 404, guarded, file.body);
+}
+
+export const preview: Hook = {
+  async handle({ req, res, url }, app) {
+    if (req.method !== 'GET' || !url.pathname.startsWith(root)) return false;
+    const path = decodeURIComponent(url.pathname.slice(root.length));
+    const reply = await answerPreview(app, path, req.headers.host ?? '').catch((error: unknown) => refuse(500, reasonOf(error)));
+    await write(res, reply);
+    return true;
+  },
+};

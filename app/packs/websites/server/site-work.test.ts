@@ -1,0 +1,124 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import type { Refused, Route } from '#core/shared/route.ts';
+import { features } from '#features.server.ts';
+import { installPack, packList } from '#packs/registry/shared/pack.ts';
+import { startHosting, type Hosting } from '../../../../services/stand-ins/hosting.ts';
+import * as routes from '../shared/website-routes.ts';
+import type { Website } from '../shared/website.ts';
+import { autoTick, publish } from './site-work.ts';
+
+const name = 'hill-riders';
+
+async function ask<Sent, Answer>(app: TestApp, route: Route<Sent, Answer>, sent: Sent): Promise<Exclude<Answer, Refused>> {
+  const answer = await app.api(route, sent);
+  expect(answer).toMatchObject({ ok: true });
+  return answer as Exclude<Answer, Refused>;
+}
+
+/** A club with a practice, its site and the hosting that the site publishes to. */
+async function start(): Promise<{ app: TestApp; hosting: Hosting; site: Website; live(path: string): Promise<string> }> {
+  const hosting = await startHosting(name);
+  const app = await startTestApp(features);
+  onTestFinished(async () => {
+    await app.close();
+    await hosting.close();
+  });
+  await app.saveConfig({ firebaseHostingUrl: hosting.url });
+  await ask(app, installPack, { id: 'club' });
+  const date = new Date(Date.now() + 3 * 86_400_000).toISOString().slice(0, 10);
+  await app.store.put('practice', { id: 'p1', name: 'Hill repeats', practiceDate: date, status: 'Planned' });
+  const { site: made } = await ask(app, routes.createWebsite, { kind: 'club', name: 'Hill Riders' });
+  const site = { ...made, publish: { autoPublish: true } };
+  return { app, hosting, site, live: async (path) => (await fetch(`${hosting.url}/live${path}`)).text() };
+}
+const sent = (hosting: Hosting): number => hosting.received.filter(({ path }) => path.startsWith('/upload/')).length;
+
+test('a site goes online, and the records reach it by themselves while edits wait to be published', async () => {
+  const { app, hosting, site, live } = await start();
+  const { id } = site;
+  expect(await app.api(routes.publishWebsite, { id })).toMatchObject({ error: expect.stringContaining('Add your Firebase key first') });
+  expect(await ask(app, routes.websiteChanges, { id })).toMatchObject({ published: false });
+  await ask(app, routes.saveHostingKey, { json: hosting.keyFile });
+  await ask(app, routes.saveWebsite, { site });
+  expect(await ask(app, routes.publishWebsite, { id })).toMatchObject({ missing: [], live: `https://${name}.web.app` });
+  expect(await live('/')).toContain('Hill Riders');
+  const first = sent(hosting);
+
+  expect(await autoTick(app)).toMatchObject({ sites: [{ changed: false }] });
+  await ask(app, routes.saveWebsite, { site: { ...site, name: 'Hill Riders of Tamar' } });
+  await app.store.patch('practice', 'p1', { status: 'Canceled' });
+  expect(await autoTick(app)).toEqual({ ok: true, sites: [{ id, changed: true, ok: true, error: '' }] });
+  expect(sent(hosting) - first).toBeGreaterThan(0);
+  expect(sent(hosting) - first).toBeLessThan(first);
+  expect(await live('/')).not.toContain('Tamar');
+  expect((await ask(app, routes.websiteChanges, { id })) as object).toMatchObject({
+    known: true,
+    changed: expect.arrayContaining([{ path: '/index.html', title: 'Home' }]),
+  });
+
+  await ask(app, routes.publishWebsite, { id });
+  expect(await live('/')).toContain('Tamar');
+  expect(app.store.get('website', id)?.publish).toMatchObject({ lastBy: 'you', lastError: '', firebaseSite: name });
+});
+
+test('an automatic pass never takes back what was published meanwhile, and a failure is told', async () => {
+  const { app, hosting, site, live } = await start();
+  const { id } = site;
+  await ask(app, routes.saveHostingKey, { json: hosting.keyFile });
+  await ask(app, routes.saveWebsite, { site });
+  await ask(app, routes.publishWebsite, { id });
+  await ask(app, routes.saveWebsite, { site: { ...site, name: 'Newer name' } });
+  await app.store.patch('practice', 'p1', { status: 'Canceled' });
+
+  let meanwhile: Promise<unknown> | undefined;
+  hosting.refuse = (request) => {
+    if (request.startsWith('PATCH') && !meanwhile) meanwhile = publish(app, id);
+    return undefined;
+  };
+  expect(await autoTick(app)).toMatchObject({ sites: [{ ok: false, error: 'The site was published meanwhile.' }] });
+  await meanwhile;
+  expect(await live('/')).toContain('Newer name');
+
+  hosting.refuse = (request) => (request.startsWith('POST /upload') ? { status: 500 } : undefined);
+  await ask(app, routes.saveWebsite, { site: { ...site, name: 'Newest name' } });
+  expect(await app.api(routes.publishWebsite, { id })).toMatchObject({ ok: false, error: expect.stringContaining('Nothing went live') });
+  expect(app.store.get('website', id)?.publish.lastError).toContain('Nothing went live');
+  expect(await live('/')).toContain('Newer name');
+});
+
+test('the preview shows the site as it stands, its photos too, and runs no script but the site’s', async () => {
+  const { app, site } = await start();
+  const pixel = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+  const { src } = await ask(app, routes.websiteImage, { siteId: site.id, dataB64: pixel, mime: 'image/png' });
+  const [home, ...rest] = site.pages;
+  const pages = [{ ...home!, blocks: [{ id: 'b-0001', kind: 'hero', image: src }, ...home!.blocks] }, ...rest];
+  await ask(app, routes.saveWebsite, { site: { ...site, pages } });
+
+  const root = `/api/website/preview/${site.id}`;
+  const page = await app.request(`${root}/`);
+  expect(page.headers.get('content-security-policy')).toContain(`script-src http://127.0.0.1:${app.port}${root}/assets/;`);
+  const text = await page.text();
+  for (const [, path] of text.matchAll(/(?:src|href)="(\/api\/[^"#]+)"/g)) expect((await app.request(path!)).status, path).toBe(200);
+  expect((await app.request(`${root}/nowhere/`)).status).toBe(404);
+  expect((await app.request('/api/website/preview/site-0000/')).status).toBe(404);
+
+  const zip = await app.request(`/api/website/export?id=${site.id}`);
+  expect(Buffer.from(await zip.arrayBuffer()).includes('assets/img/')).toBe(true);
+  expect(await app.api(routes.websiteImage, { siteId: site.id, dataB64: pixel, mime: 'image/svg+xml' })).toMatchObject({ ok: false });
+  await ask(app, routes.deleteWebsite, { id: site.id });
+  expect(app.store.count('website_photo')).toBe(0);
+});
+
+test('the Website page is there for whoever has a site, until it is switched', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const isOn = async (): Promise<unknown> => (await ask(app, packList, {})).packs.find(({ id }) => id === 'website')?.installed;
+  expect(await isOn()).toBe(false);
+  await ask(app, routes.createWebsite, {});
+  expect(await isOn()).toBe(true);
+  await app.saveConfig({ websitePack: false });
+  expect(await isOn()).toBe(false);
+  expect(await ask(app, installPack, { id: 'website' })).toMatchObject({ feature: 'website', created: [] });
+  expect(await isOn()).toBe(true);
+});
