@@ -9,5 +9,6 @@ interface Neighbours {
   _zvOpenMeetingPrep(options: object): unknown;
   _zvOpenAfterMeeting(activityId: string): unknown;
   _zvsTasksChat(): unknown;
+  _chatUnreadRoomCount(): number;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

@@ -1,6 +1,8 @@
 import { expose, on, wrap } from '#core/page/handlers.ts';
+import { lineOfBox } from './box/hint.ts';
+import { paintHello } from './box/signal.ts';
 import * as handlers from './handlers.ts';
-import { isShown } from './stage/stage.ts';
+import { isShown, show } from './stage/stage.ts';
 import { ST } from './stage/state.ts';
 import './views/records.ts';
 import './start.css';
@@ -26,10 +28,27 @@ wrap('_dashSend', 'start', (before) => {
 wrap('_zvChatSetInputMode', 'start', (before) => () => {
   before();
   const box = document.querySelector<HTMLTextAreaElement>('#dashInput');
-  if (box && listens()) box.placeholder = 'Type here to do anything, find anything and get work done.';
+  if (box && listens()) box.placeholder = lineOfBox();
 });
 // Where no chat box stands under the view, the chat is behind its launcher, as on any other page.
 wrap('_zvChatHomeShowing', 'start', (before) => () => before() && !(ST.barOff && isShown()));
+wrap('_footerLogoSignal', 'start', (before) => () => {
+  before();
+  paintHello();
+});
+// Messages, a colleague's conversation and the help show where the assistant's answers do.
+function showTalk(): void {
+  const isHere = isShown() && !on._ZV_CHAT.open && ST.cur?.view !== 'ai';
+  if (isHere && (on._zvChatThread || (on._ZV_DOCK.view ?? 'chat') !== 'chat')) show({ view: 'ai' });
+}
+wrap('_zvDockShow', 'start', (before) => (view) => {
+  before(view);
+  showTalk();
+});
+wrap('_zvChatOpenThread', 'start', (before) => async (...given) => {
+  await before(...given);
+  showTalk();
+});
 // What the assistant found opens as everything on the stage does.
 const inConversation = (): boolean => ST.cur?.view === 'ai' && isShown();
 wrap('_dashOpenSearchHit', 'start', (before) => async (hit) => {

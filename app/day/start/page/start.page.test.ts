@@ -79,3 +79,54 @@ test('a walkthrough takes what it understands; the rest goes on as a request, an
   on._zvsBack();
   expect(find('.zvh')).not.toBeNull();
 });
+
+test('a short name opens its record with Enter; another text goes to the chat, also one that was found too late', async () => {
+  const hit = (name: string): object => ({ id: 'c1', entityType: 'company', entityLabel: 'Company', name, label: name, sub: '' });
+  answers['/api/entity-search'] = { ok: true, results: [hit('Marsvik Seafood'), hit('Marsvik Ice')] };
+  const opened = vi.spyOn(on, '_openEntityPage').mockResolvedValue();
+  const type = async (text: string): Promise<void> => {
+    box().focus();
+    box().value = text;
+    box().dispatchEvent(new InputEvent('input', { bubbles: true }));
+    await new Promise((done) => setTimeout(done, 250));
+  };
+  const press = (key: string): boolean => box().dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+  const chosen = (): string | undefined => find('#zvsFind .sel .n')?.textContent ?? undefined;
+
+  for (const text of ['m', '/marsvik', 'ask @marsvik', 'one two three four five six']) {
+    await type(text);
+    expect(find('#zvsFind'), text).toBeNull();
+  }
+  await type('marsv');
+  expect([find('#zvsFind')?.textContent?.includes('Enter sends to the chat'), chosen()]).toEqual([true, undefined]);
+  press('ArrowDown');
+  press('ArrowDown');
+  expect(chosen()).toBe('Marsvik Ice');
+  press('Escape');
+  expect(find('#zvsFind')).toBeNull();
+  await type('marsvik');
+  expect(chosen()).toBe('Marsvik Seafood');
+  press('Enter');
+  expect(opened).toHaveBeenCalledExactlyOnceWith('company', 'c1');
+  expect([box().value, find('#zvsFind')]).toEqual(['', null]);
+  opened.mockRestore();
+});
+
+test('the messages of colleagues, opened from the box of the home page, stand on the stage', async () => {
+  on._zvDockShow('messages');
+  expect(find('#zvsAiBox #dashThread')).not.toBeNull();
+  on._zvsBack();
+  expect([find('.zvh') !== null, on._ZV_DOCK.view]).toEqual([true, 'chat']);
+});
+
+test('the question before the app is shut down says what did not work, and can be answered again', async () => {
+  const quit = vi.fn(() => Promise.reject(new Error('no shell')));
+  Object.assign(window, { zvQuitApp: quit });
+  answers['POST /api/quit-app'] = { ok: false, error: 'No desktop app runs around this server.' };
+  on.shutdownServer();
+  await on._zvPowerGo();
+  expect(find('#zvPowerNote')?.textContent).toContain('zovira did not quit.');
+  expect(find('#zvPowerGo')).toMatchObject({ disabled: false, textContent: 'Shut down' });
+  Reflect.deleteProperty(window, 'zvQuitApp');
+  find('#zvPowerAsk')?.closest('dialog')?.close();
+});

@@ -17,21 +17,25 @@ export function dueDay({ dueDate }: Task): string {
   return /^\d{4}-\d{2}-\d{2}$/.test(due) ? due : localDay(new Date(due)) || due.slice(0, 10);
 }
 
-/** The day of a task that is to be done by today; a meeting is none, for it has its hour. */
+/** A task that is still to do by a day; a meeting is none, for it has its hour. */
+export function isUndone({ dueDate, meetingStart, status }: Task): boolean {
+  return Boolean(dueDate) && !meetingStart && !['done', 'cancelled'].includes(String(status));
+}
+
 export function isDue(task: Task, today: string): boolean {
-  return Boolean(task.dueDate) && !task.meetingStart && !['done', 'cancelled'].includes(String(task.status)) && dueDay(task) <= today;
+  return isUndone(task) && dueDay(task) <= today;
 }
 
 type Ref = NonNullable<DueTask['ref']>;
 
-function refOf({ entityType, entityId, contactId, companyId }: Task): Ref | undefined {
+export function refOf({ entityType, entityId, contactId, companyId }: Task): Ref | undefined {
   if (entityType && entityId) return { type: String(entityType), id: String(entityId) };
   const [type, id] = contactId ? ['contact', contactId] : ['company', companyId];
   return id ? { type, id: String(id) } : undefined;
 }
 
 /** Whose a task is: the person, another record it is about, and the company, without what the subject says already. */
-function actWho(store: Store, task: Task, ref: Ref | undefined): string {
+export function actWho(store: Store, task: Task, ref: Ref | undefined): string {
   const read = (type: string, id: unknown): Fields => ({ ...(id && isTableName(type) ? store.get(type, String(id)) : null) });
   const other = ref && !['contact', 'company'].includes(ref.type) ? read(ref.type, ref.id) : {};
   const person = read('contact', ref?.type === 'contact' ? ref.id : task.contactId || other['contactId']);

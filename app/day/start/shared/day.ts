@@ -34,22 +34,12 @@ export interface DayEntry {
   ackId?: string;
 }
 
-export interface SentMail {
-  id: string;
-  at: string;
-  to: string;
-  subject: string;
-  company: string;
-  ref?: RecordRef;
-}
-
 export interface DaySummary {
   /** `YYYY-MM-DD`. */
   date: string;
   metrics: CountBox[];
   /** In order of time. */
   items: DayEntry[];
-  sent: SentMail[];
 }
 /** Without a date, today. */
 export const startDay: Route<{ date: string }, { ok: true } & DaySummary> = route('GET', '/api/start/day');

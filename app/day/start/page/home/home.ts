@@ -4,6 +4,9 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, card, icon, sectionHead } from '#core/page/kit.ts';
 import type { CountBox } from '../../shared/day.ts';
 import { type BasicsTile, startHome } from '../../shared/home.ts';
+import { focusBox } from '../box/hint.ts';
+import { paintHello } from '../box/signal.ts';
+import type { ViewState } from '../../shared/view.ts';
 import { addView, ST } from '../stage/state.ts';
 import { drawHomeAgain, freshMs, loadNeeds, needs } from './needs.ts';
 import { agendaRows, iconOf, metricBoxes, recentChips, recents } from './pieces.ts';
@@ -71,10 +74,21 @@ function placeHello(): void {
   bar.insertAdjacentHTML('afterbegin', hello.text);
 }
 
+let shown: ViewState | undefined;
+
+/** The chat box under the home page is ready for a request. */
+function comeHome(): void {
+  if (!on._zvChatThread && (on._ZV_DOCK.view ?? 'chat') !== 'chat' && !on._ZV_CHAT.open) on._zvDockShow('chat');
+  focusBox();
+}
+
 addView('home', {
   draw: homeView,
-  after() {
+  after(state) {
     placeHello();
+    paintHello();
+    if (state !== shown) comeHome();
+    shown = state;
     void loadNeeds();
     if (Date.now() - readAt > freshMs) void loadHome();
   },

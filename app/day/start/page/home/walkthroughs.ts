@@ -35,7 +35,7 @@ function liveTiles(): Html[] {
     .filter(({ k }) => brief?.[k].length)
     .map(
       ({ k, title, sub, icon: key }) =>
-        html`<button type="button" class="zvs-tile" title="${sub}" onclick="${call('_zvTeeUp', k)}">${icon(key)}<span><b class="num">${brief?.[k].length}</b> ${title}</span></button>`,
+        html`<button type="button" class="zvs-tile" title="${sub}" onclick="${call('_zvTeeUp', k)}">${icon(key)}<span>${title}</span><span class="num muted">${brief?.[k].length}</span></button>`,
     );
 }
 

@@ -89,11 +89,3 @@ export async function _zvsSend(): Promise<void> {
   if (state?.view === 'wiz' && openWalkthrough()?.typed?.(state as never, text)) return;
   await _zvsAsk(text);
 }
-
-export function _zvsFocus(prefix: string): void {
-  const box = chatBox();
-  if (!box) return;
-  box.value = prefix;
-  box.focus();
-  box.setSelectionRange(prefix.length, prefix.length);
-}

@@ -1,0 +1,127 @@
+/** While a short name is typed into the chat box, the records that it may mean stand over it, a press away. */
+import { ask } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { typedSearch } from '#core/page/typing-pause.ts';
+import { type RecordHit, recordSearch } from '#book/search/shared/record-search.ts';
+import { openRec } from '../stage/records.ts';
+import { isUpdating, endHint } from './hint.ts';
+
+const mostRows = 7;
+const pauseMs = 150;
+
+let items: RecordHit[] = [];
+let sel = -1;
+
+const chatBox = (): HTMLTextAreaElement | null => document.querySelector('#dashInput');
+
+/** A short text without a mention or a command, and not for a colleague. */
+export function wanted(text: string): boolean {
+  const words = text.split(/\s+/);
+  return text.length >= 2 && text.length <= 60 && words.length <= 5 && !/^[/?!]/.test(text) && !words.some((word) => word.startsWith('@'));
+}
+
+function isForColleague(): boolean {
+  return on._zvChatThread !== null || on._ZV_DOCK.view === 'messages' || document.getElementById('dashMentionList') !== null;
+}
+
+/** Whether Enter may take the text for the record: it is its name, or the whole first words of it. */
+function isMeant(text: string, { name }: RecordHit): boolean {
+  return `${name.toLowerCase()} `.startsWith(`${text.toLowerCase()} `);
+}
+
+function rowHtml({ name, sub, entityLabel, entityType }: RecordHit, at: number): Html {
+  return html`<button type="button" role="option" tabindex="-1" data-i="${at}" class="${at === sel ? 'sel' : ''}" aria-selected="${String(at === sel)}" onclick="${call('_zvsFindOpen', at)}">
+    <span class="t muted">${entityLabel || entityType}</span><span class="n cut">${name || 'No name'}</span><span class="s muted cut">${sub}</span>
+  </button>`;
+}
+
+function headHtml(): Html {
+  const chosen = items[sel];
+  const receiver = on._ZV_DOCK.view === 'support' ? 'Support' : 'the chat';
+  const keys = chosen ? html`Enter opens <b>${chosen.name}</b> · Esc keeps typing` : `↓ to choose · Enter sends to ${receiver}`;
+  return html`<p class="muted"><span class="grow">Records</span><span class="cut">${keys}</span></p>`;
+}
+
+function paint(): void {
+  const frame = document.getElementById('dashInputBox');
+  let list = document.getElementById('zvsFind');
+  if (!items.length || !frame) return list?.remove();
+  if (!list) {
+    list = Object.assign(document.createElement('div'), { id: 'zvsFind', className: 'pop', role: 'listbox', ariaLabel: 'Records' });
+    // The box keeps the focus.
+    list.addEventListener('mousedown', (press) => press.preventDefault());
+  }
+  if (list.parentElement !== frame) frame.append(list);
+  list.innerHTML = html`${headHtml()}${items.map(rowHtml)}`.text;
+}
+
+const search = typedSearch(
+  pauseMs,
+  async (q) => {
+    const answer = await ask(recordSearch, { q });
+    return answer.ok ? answer.results.filter(({ id, otherSide }) => id && !otherSide).slice(0, mostRows) : undefined;
+  },
+  (found, text) => {
+    // A failed search changes nothing.
+    if (!found) return;
+    items = found;
+    sel = found[0] && isMeant(text, found[0]) ? 0 : -1;
+    paint();
+  },
+);
+
+function hide(): void {
+  search.cancel();
+  items = [];
+  paint();
+}
+
+/** Opens the record of a row, or its update where that is what the user began. */
+export function _zvsFindOpen(at: number): void {
+  const found = items[at];
+  const box = chatBox();
+  if (!found || !box) return;
+  hide();
+  box.value = '';
+  if (isUpdating()) {
+    endHint();
+    return void on._zvsAsk(`update ${found.name}`);
+  }
+  if (on._ZV_CHAT.open) on._zvChatClose();
+  openRec(found.entityType, found.id);
+}
+
+function pressed(press: KeyboardEvent): void {
+  if (press.target !== chatBox() || !items.length || press.isComposing) return;
+  const taken = (): void => {
+    press.preventDefault();
+    press.stopImmediatePropagation();
+  };
+  if (press.key === 'ArrowDown' || press.key === 'ArrowUp') {
+    taken();
+    sel = press.key === 'ArrowDown' ? Math.min(sel + 1, items.length - 1) : Math.max(sel - 1, -1);
+    paint();
+  } else if (press.key === 'Escape') {
+    taken();
+    hide();
+  } else if (press.key === 'Enter' && !press.shiftKey) {
+    if (sel >= 0) {
+      taken();
+      _zvsFindOpen(sel);
+    } else hide();
+  }
+}
+
+// The box moves between the pages and the dock, so its keys are heard from above, before its own handlers.
+addEventListener('keydown', pressed, { capture: true });
+addEventListener('input', ({ target }) => {
+  const box = chatBox();
+  if (!box || target !== box) return;
+  const text = box.value.trim();
+  if (wanted(text) && !isForColleague()) search.search(text);
+  else hide();
+});
+addEventListener('focusout', ({ target }) => {
+  if (target === chatBox()) hide();
+});

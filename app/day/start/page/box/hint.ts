@@ -1,0 +1,56 @@
+/** What the chat box says of itself under the stage, and the hints that stand in it until it is left. */
+import { on } from '#core/page/handlers.ts';
+import { openWalkthrough } from '../stage/walkthroughs.ts';
+
+const usual = 'Type here to do anything, find anything and get work done.';
+const hints: Partial<Record<string, string>> = {
+  'update ': 'Type who or what you are updating, then pick it. The update opens here.',
+  'bring up ': 'Type a name, then pick it.',
+  'bring up company ': 'Type the name of a company, then pick it.',
+};
+
+let hint = '';
+let updating = false;
+
+const chatBox = (): HTMLTextAreaElement | null => document.querySelector('#dashInput');
+
+/** Whether the next record that is picked is the one to update. */
+export const isUpdating = (): boolean => updating;
+
+export function lineOfBox(): string {
+  return hint || openWalkthrough()?.hint || usual;
+}
+
+export function endHint(): void {
+  updating = false;
+  if (!hint) return;
+  hint = '';
+  on._zvChatSetInputMode();
+}
+
+/** Readies the chat box for a name: with a hint where there is one, else with the words that come before it. */
+export function _zvsFocus(prefix: string): void {
+  const box = chatBox();
+  if (!box) return;
+  hint = hints[prefix] ?? '';
+  updating = prefix === 'update ';
+  box.value = hint ? '' : prefix;
+  on._zvChatSetInputMode();
+  box.focus({ preventScroll: true });
+  const frame = document.getElementById('dashInputBox');
+  frame?.getAnimations().forEach((one) => one.cancel());
+  const still = matchMedia('(prefers-reduced-motion: reduce)').matches;
+  if (hint && !still) frame?.animate({ opacity: [1, 0.55, 1] }, { duration: 900, iterations: 2 });
+}
+
+/** Gives the box the focus as the home page comes up, unless somebody types elsewhere. */
+export function focusBox(): void {
+  const box = chatBox();
+  const active = document.activeElement;
+  const isTyping = active instanceof HTMLElement && active.matches('input, textarea, select, [contenteditable], dialog *');
+  if (box?.closest('#zvStartBar') && box.checkVisibility() && !isTyping) box.focus({ preventScroll: true });
+}
+
+addEventListener('focusout', ({ target }) => {
+  if (target === chatBox()) endHint();
+});
