@@ -1,17 +1,18 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { provide } from '#core/server/feature.ts';
+import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { ai } from '#ai/models/server/door.ts';
 import { pdfPrinter } from '#book/documents/server/door.ts';
 import { accountMail, accountReport, contactActivity } from '../shared/activity.ts';
 import { reportCsv, shareReport, shareReportHtml } from '../shared/data-report.ts';
-import { readSpec, reportFields, runReport, savedReports, saveReport, type SpecReport } from '../shared/report-spec.ts';
+import { describeReport, readSpec, reportFields, runReport, savedReports, saveReport, type SpecReport } from '../shared/report-spec.ts';
 
-async function startApp(): Promise<TestApp> {
+async function startApp(more: ServerFeature = {}): Promise<TestApp> {
   const printer = { services: [provide(pdfPrinter, () => ({ htmlToPdfBuffer: async (html: string) => Buffer.from(html) }))] };
-  const app = await startTestApp([...features, printer]);
+  const app = await startTestApp([...features, printer, more]);
   onTestFinished(() => app.close());
   return app;
 }
@@ -46,6 +47,25 @@ test('a described report filters, groups and names what quotes ask for', async (
   expect(await app.api(runReport, { spec: readSpec({ entity: 'sqlite_master' }) })).toMatchObject({ ok: false });
   await app.api(saveReport, { record: { name: ' Cities ', spec: readSpec({}) } });
   expect(await app.api(savedReports, {})).toMatchObject({ records: [{ name: 'Cities', spec: { entity: 'company', limit: 500 } }] });
+});
+
+test('a sentence becomes a spec, from the fields that there are', async () => {
+  const spec = { entity: 'opportunity', filters: [{ field: 'amount', op: 'gt', value: 1000 }], groupBy: 'owner' };
+  const systems: string[] = [];
+  const app = await startApp({
+    services: [
+      provide(ai, () => ({
+        _aiReady: () => true,
+        async _aiGen({ system = '' }) {
+          systems.push(system);
+          return { ok: true, text: `Here it is: ${JSON.stringify(spec)}` };
+        },
+      })),
+    ],
+  });
+  await app.store.put('product', { id: 'p1', name: 'Chill', pricingMetrics: ['Seats'] });
+  expect(await app.api(describeReport, { prompt: 'Deals over 1,000 by owner' })).toEqual({ ok: true, spec });
+  expect(systems[0]).toMatch(/opportunity \(Opportunities\):.*amount[^]*Seats/);
 });
 
 test('a report leaves as a file without formulas, and as a page that no script of it can use', async () => {

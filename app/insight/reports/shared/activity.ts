@@ -26,17 +26,20 @@ export interface ActivityCompany {
   totalEmails: number;
 }
 
+/** Imported contacts bring the two under other names. */
 interface Outreach {
   callBooked?: unknown;
+  call_booked?: unknown;
   oppCreated?: unknown;
+  opportunityCreated?: unknown;
   status?: unknown;
   [field: string]: unknown;
 }
-export function outcomeOf({ callBooked, oppCreated, status }: Outreach): ContactOutcome {
+export function outcomeOf({ callBooked, call_booked, oppCreated, opportunityCreated, status }: Outreach): ContactOutcome {
   const isYes = (value: unknown): boolean => /^yes$/i.test(String(value ?? ''));
   const words = String(status ?? '');
-  if (isYes(callBooked) || /call.?booked/i.test(words)) return 'Call ✓';
-  if (isYes(oppCreated) || /\bopp/i.test(words)) return 'Opp ✓';
+  if (isYes(callBooked || call_booked) || /call.?booked/i.test(words)) return 'Call ✓';
+  if (isYes(oppCreated || opportunityCreated) || /\bopp/i.test(words)) return 'Opp ✓';
   return /^replied$/i.test(words) ? 'Replied' : 'Active';
 }
 

@@ -14,7 +14,9 @@ export interface WrittenTo {
 }
 
 const contactFields =
-  'companyId firstName lastName email jobTitle linkedIn company url status callBooked oppCreated lastEmailed nam personState'.split(' ');
+  'companyId firstName lastName email jobTitle linkedIn company url status callBooked call_booked oppCreated opportunityCreated lastEmailed nam personState'.split(
+    ' ',
+  );
 const dayOf = (time: unknown): string => String(time ?? '').split('T')[0] ?? '';
 const timeOf = ({ sentAt, date, createdAt }: AnyMail): string => sentAt || date || createdAt || '';
 
