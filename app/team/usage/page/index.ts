@@ -8,7 +8,7 @@ settingsCard({
   open: async (place) => (await import('./api-usage-card.ts')).openApiUsage(place),
 });
 settingsCard({
-  tab: 'data',
+  tab: 'system',
   label: 'Usage report',
   icon: 'chart',
   open: async (place) => (await import('./report-card.ts')).openUsageReport(place),

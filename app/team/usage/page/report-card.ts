@@ -6,6 +6,7 @@ import { button, card, toggle } from '#core/page/kit.ts';
 import { _telemetryOn } from '../shared/config.ts';
 import { pushUsageNow, usageSummary, type PushOutcome } from '../shared/heartbeat.ts';
 import './telling.ts';
+import './usage.css';
 import { _zvUsageKindRows, _zvUsageMoreRows, headRows, rowsOf } from './report-rows.ts';
 
 const status = 'usageReportStatus';

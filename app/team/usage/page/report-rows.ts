@@ -113,14 +113,23 @@ export function _zvUsageMoreRows(report: UsageReport | undefined, row: Row): Htm
   return html`<div class="usage-columns">
     <div>
       <h4>In your zones (counts only)</h4>
-      ${rowsOf(zoneRows, from, row)}${rowsOf(actRows, zoneActivity, row)}
-      ${others(zoneActivity, (key) => key in actRows, row)}${byKind}
+      <dl class="facts">
+        ${rowsOf(zoneRows, from, row)}${rowsOf(actRows, zoneActivity, row)}${others(zoneActivity, (key) => key in actRows, row)}${byKind}
+      </dl>
     </div>
     <div>
       <h4>Also sent</h4>
-      ${rowsOf(alsoSent, from, row)}
-      ${ofPacks && html`<h4>Packs</h4>${rowsOf(packRows, ofPacks, row)}${others(ofPacks, (key) => key in packRows, row)}`}
-      ${rest.length > 0 && html`<h4>Other</h4>${rest}`}
+      <dl class="facts">${rowsOf(alsoSent, from, row)}</dl>
+      ${
+        ofPacks &&
+        html`<h4>Packs</h4>
+          <dl class="facts">${rowsOf(packRows, ofPacks, row)}${others(ofPacks, (key) => key in packRows, row)}</dl>`
+      }
+      ${
+        rest.length > 0 &&
+        html`<h4>Other</h4>
+          <dl class="facts">${rest}</dl>`
+      }
     </div>
   </div>`;
 }
