@@ -1,3 +1,4 @@
+/* eslint-disable unicorn/no-thenable -- a figure of the trends is called so, and none is awaited */
 import { expect, test } from 'vitest';
 import { eventRows, eventsPublished, zoneSplit } from './counts.ts';
 import { windowOf } from './trend-like.ts';
