@@ -3,8 +3,5 @@ import type { ToCome } from '#core/page/to-come.ts';
 /** What the composer calls of features that may be absent: the step is left out then. */
 interface Neighbours {
   _inboxCloseCompose(): void;
-
-  /** The insert menu's section of questions and answers. */
-  _zvQaInsertMenu(heading: (title: string) => unknown, item: (...parts: never[]) => unknown): Promise<unknown>;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

@@ -10,6 +10,9 @@ import * as handlers from './handlers.ts';
 import './lists/follow.ts';
 import './lists/lists.css';
 import './look/look.css';
+import './qa/qa.css';
+import './replies/replies.css';
+import './to-file/to-file.css';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {

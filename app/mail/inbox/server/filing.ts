@@ -18,7 +18,7 @@ import { placesOf } from './messages.ts';
 type Learned = Pick<Filed, 'learned' | 'partnerDomains' | 'alsoFiled'>;
 
 /** A new rule for a domain takes the place of its old one. */
-async function teach({ store }: App, domain: string, companyId: string, isPartner: boolean): Promise<void> {
+export async function teachDomain({ store }: App, domain: string, companyId: string, isPartner: boolean): Promise<void> {
   const old = store.getAll('email_rule').find((rule) => rule.companyId && rule.domain?.toLowerCase() === domain);
   await store.put('email_rule', { id: old?.id ?? newId('rule_'), domain, companyId, ...(isPartner && { kind: 'partner' }) });
 }
@@ -37,7 +37,7 @@ async function remember(app: App, ids: string[], companyId: string, isPartner: b
     }
     // Before the rule: once that stands, this mail no longer counts as waiting.
     learned.alsoFiled += (await rules.fileDomain(domain, companyId)).filed;
-    await teach(app, domain, companyId, isPartner);
+    await teachDomain(app, domain, companyId, isPartner);
     learned.learned += 1;
   }
   return learned;

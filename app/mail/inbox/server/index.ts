@@ -12,6 +12,8 @@ import { makeNewMail, newMail } from './new-mail.ts';
 import { peopleRoutes } from './people.ts';
 import { senderRoutes } from './senders.ts';
 import { stateRoutes } from './states.ts';
+import { accountBrands, makeAccountBrands, toFileRoutes } from './to-file.ts';
+import { qaRoutes } from './qa-drafts.ts';
 import { makeMailSummaries, summaryRoutes } from './summaries.ts';
 
 export const inbox: ServerFeature = {
@@ -19,6 +21,7 @@ export const inbox: ServerFeature = {
     provide(lists, makeLists),
     provide(conversations, makeConversations),
     provide(lastSent, makeLastSent),
+    provide(accountBrands, makeAccountBrands),
     provide(attachmentFiling, makeAttachmentFiling),
     provide(newMail, makeNewMail),
     provide(mailSummaries, makeMailSummaries),
@@ -27,6 +30,8 @@ export const inbox: ServerFeature = {
     ...listRoutes,
     ...messageRoutes,
     ...stateRoutes,
+    ...toFileRoutes,
+    ...qaRoutes,
     ...senderRoutes,
     ...filingRoutes,
     ...folderRoutes,

@@ -120,7 +120,7 @@ export async function _triageRenderPage(): Promise<void> {
 
 export async function openTriage(place: HTMLElement): Promise<void> {
   if (!place.querySelector('#triageBody')) place.innerHTML = '<div id="triageBody"></div>';
-  await _triageRenderPage();
+  await on._triageRenderPage();
 }
 
 export function _triagePick(id: string, isOn: boolean): void {

@@ -11,7 +11,6 @@ import { showToast } from '#core/page/toast.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import type { InboxMessage } from '#mail/inbox/shared/message.ts';
 import { type LeadDraft, type LeadFields, leadFromMail, readLead, saveLead } from '../../shared/mail-clips.ts';
-import { neighbours } from '../neighbours.ts';
 import { _evtCtxSelText, pressedMail } from './pressed.ts';
 
 const dialogId = 'leadSelModal';
@@ -139,5 +138,5 @@ export async function _leadSelSave(mode: 'new' | 'append' | 'contact', pressed: 
 export function _leadCtxQa(): void {
   _zvCtxClose();
   const { id = '', companyId = '', subject = '' } = pressedMail() ?? {};
-  neighbours._qaOpen?.(_evtCtxSelText, '', { id, companyId, subject });
+  void on._qaOpen(_evtCtxSelText, '', { id, companyId, subject });
 }

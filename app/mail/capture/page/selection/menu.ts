@@ -7,7 +7,6 @@ import type { IconKey } from '#core/page/icons/icon.ts';
 import { icon as draw } from '#core/page/icons/icon.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phonesIn } from '../../shared/person-in-text.ts';
-import { neighbours } from '../neighbours.ts';
 import { _inboxClipLogo, _inboxClipNote, _inboxSaveImgToAccount, _selCtxAcct, _selCtxExtract, _selCtxNote } from './account.ts';
 import { _leadCtxQa, _leadFromSelOpen } from './lead.ts';
 import { packItems } from './packs.ts';
@@ -41,7 +40,7 @@ function leadItems(text: string): ContextItem[] {
   const heading = `${counted(text.split(/\s+/).length, 'word')} highlighted`;
   return [
     { group, heading, label: 'New lead from this…', icon: 'user', run: _leadFromSelOpen },
-    ...(neighbours._qaOpen ? [{ group, label: 'Q&A table from this', icon: 'list' as const, run: _leadCtxQa }] : []),
+    { group, label: 'Q&A table from this', icon: 'list', run: _leadCtxQa },
   ];
 }
 

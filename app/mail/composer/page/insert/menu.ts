@@ -18,7 +18,6 @@ import { run } from '../editor/commands.ts';
 import { byId, closePopover, composerBody, currentRange, openOneMenu, select } from '../editor/dom.ts';
 import { _imgInsPick } from '../editor/pictures.ts';
 import { _listInsert, _listManagerOpen, _listsFetch } from '../lists/saved-lists.ts';
-import { neighbours } from '../neighbours.ts';
 import { _evtRestoreCaret, aimAt, insertAtCaret, insertMenu } from './caret.ts';
 import { dealEntries } from './deals.ts';
 
@@ -117,7 +116,7 @@ export async function _evtInsertPopShow(x: number, y: number): Promise<void> {
   const isWhole = !on._evtEventsOnly;
   const [sections, answers] = await Promise.all([
     Promise.all(isWhole ? [valueEntries(), listEntries(), dealEntries(), areaEntries(), eventEntries()] : [eventEntries()]),
-    isWhole && neighbours._zvQaInsertMenu?.(headingHtml, itemHtml),
+    isWhole && on._zvQaInsertMenu(headingHtml, itemHtml),
   ]);
   if (turn !== latest) return;
   const menu = openOneMenu(insertMenu, { clientX: x, clientY: y - 4 }, 'Insert', sections.flat());

@@ -4,7 +4,6 @@ import { keep } from '#core/page/kept.ts';
 import type { IconKey } from '#core/page/kit.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _mailCounterparty } from '../conversation/handlers.ts';
-import { neighbours, type Neighbours } from '../lists/neighbours.ts';
 import { keptList } from './favourites.ts';
 import { _inboxFileIds } from './filing.ts';
 import { _inboxFlagPick } from './flags.ts';
@@ -26,8 +25,6 @@ export interface BarItem {
   tip?: string;
   danger?: boolean;
   workOnly?: boolean;
-  /** The function of another feature without which it is left out. */
-  needs?: keyof Neighbours;
   run(opened: Opened, press: MouseEvent): unknown;
 }
 
@@ -46,8 +43,7 @@ export const barItems: Record<string, BarItem> = {
     label: 'Q&A',
     icon: 'table',
     tip: 'Answer this mail’s questions in a table',
-    needs: '_inboxQaTable',
-    run: ({ hash }) => neighbours._inboxQaTable?.(hash),
+    run: ({ hash }) => on._inboxQaTable(hash),
   },
   invite: {
     label: 'Invite',
@@ -119,6 +115,5 @@ export function _inboxBarItemsSave(items: readonly Arranged[]): void {
 }
 
 export function isOffered({ k }: Arranged): boolean {
-  const { needs, workOnly } = barItems[k] ?? {};
-  return !(needs && !neighbours[needs]) && !(workOnly && on._zvUiMode() === 'life');
+  return !(barItems[k]?.workOnly && on._zvUiMode() === 'life');
 }

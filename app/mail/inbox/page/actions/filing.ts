@@ -7,7 +7,6 @@ import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { fileMessages, findAccounts, type Filed } from '../../shared/routes.ts';
 import { byId } from '../lists/frame.ts';
-import { neighbours } from '../lists/neighbours.ts';
 import { _inboxCtxIds } from '../lists/selection.ts';
 import { _inboxResolveCompany } from './company-lookup.ts';
 import { _zvLeadFromMail, leadPersonOf } from './lead-from-mail.ts';
@@ -24,7 +23,7 @@ async function finish(ids: string[], { partnerDomains }: Filed): Promise<void> {
   const msg = 'That is a partner’s domain. A partner writes about many accounts, so each of its emails is filed by who else is on it.';
   if (partnerDomains.length) showToast({ kind: 'info', title: `Not remembered: ${partnerDomains.join(', ')}`, msg, duration: 8000 });
   if (byId('inboxThread')) leave(ids);
-  neighbours._zvInbAToFileReload?.();
+  void on._zvInbAToFileReload();
   await _inboxBulkRefresh();
 }
 

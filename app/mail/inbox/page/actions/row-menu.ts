@@ -82,6 +82,7 @@ function itemsFor(row: HTMLElement, head: InboxMessage, ids: string[]): ContextI
       run: () => _zvCtxConvertCompany(id),
     },
     { group: 20, order: 4, label: 'Rename label…', icon: 'pencil', disabled: !label, run: () => _inboxRenameLabel(domain, label) },
+    ...(head.dir === 'in' ? [{ group: 20, order: 5, label: 'Q&A table…', icon: 'table' as const, run: () => on._zvCtxQa(id) }] : []),
     { group: 30, label: head.done ? 'Not done' : 'Done', icon: 'check', run: done },
     { group: 30, label: head.archived ? 'Unarchive' : 'Archive', icon: 'archive', run: archive },
     ...(head.dir === 'in' ? [{ group: 90, label: 'Mute sender', icon: 'eyeoff' as const, run: () => _zvCtxMute(id) }] : []),

@@ -100,6 +100,30 @@ export function _zvRichNormalize(markup: string, pictures: 'shown' | 'blocked' =
   return body.innerHTML;
 }
 
+const isBlank = (node: Node): boolean =>
+  !node.textContent?.trim() &&
+  (node.nodeType === Node.TEXT_NODE ||
+    ((node as Element).matches('br, p, div, span') && !(node as Element).querySelector('img, table, hr')));
+
+/** Takes the empty room out of a quoted mail; its words and their structure stay. */
+export function tidyQuoted(markup: string): string {
+  const body = parsed(markup);
+  for (const end of body.querySelectorAll('*')) if (end.localName === 'o:p') end.replaceWith(...end.childNodes);
+  // Such paragraphs are spaced by blank ones between them.
+  for (const line of body.querySelectorAll<HTMLElement>('.MsoNormal')) line.style.margin = '0';
+  for (const signature of body.querySelectorAll('[data-zv-sig]')) if (isBlank(signature)) signature.remove();
+  for (const parent of [body, ...body.querySelectorAll('div, td, blockquote')]) {
+    const blocks = [...parent.children].filter((child) => child.matches('p, div'));
+    for (const block of blocks) {
+      const before = block.previousElementSibling;
+      if (isBlank(block) && before?.matches('p, div') && isBlank(before)) block.remove();
+    }
+  }
+  while (body.firstChild && isBlank(body.firstChild)) body.firstChild.remove();
+  while (body.lastChild && isBlank(body.lastChild)) body.lastChild.remove();
+  return body.innerHTML;
+}
+
 /** Whether HTML would fetch something from the web. */
 export function namesRemote(markup: string): boolean {
   return /(?:\b(?:src|background)=["']?|url\((?:["']|&quot;)?)\s*(?:https?:)?\/\//i.test(markup);

@@ -18,10 +18,11 @@ import {
 import { domOf } from '#core/shared/domain.ts';
 import { request } from '#core/shared/route.ts';
 import { companyLogo } from '#book/companies/shared/logo.ts';
-import { type InboxBucket, isAccountKey } from '../../shared/bucket.ts';
+import { type InboxBucket, isAccountKey, unmatchedKey } from '../../shared/bucket.ts';
 import { _inboxFavs, _inboxStarredNames } from '../actions/favourites.ts';
 import { _inboxHasAccount } from '../mailboxes/sides.ts';
 import { inbox } from '../state.ts';
+import { setToFile } from '../to-file/page.ts';
 import { byId, fill } from './frame.ts';
 import { _inboxFmtDT } from './loaded.ts';
 
@@ -102,6 +103,9 @@ function actionsOf(bucket: InboxBucket, isFavourite: boolean): Html {
 
 let isFavourite: (bucket: InboxBucket) => boolean = () => false;
 
+const fileMe = (): Html =>
+  html`<button type="button" class="text-link" title="File this mail, a company at a time" onclick="${call('_zvInbAAcct', unmatchedKey)}">file me</button>`;
+
 function bucketRow(bucket: InboxBucket): Html {
   const { key, unread, lastAt, preview, total } = bucket;
   const starred = isFavourite(bucket);
@@ -110,7 +114,7 @@ function bucketRow(bucket: InboxBucket): Html {
     ${portraitOf(bucket)}
     <span class="two">
       <span><span class="cut">${nameOf(bucket)}</span><span class="num">${_inboxFmtDT(lastAt)}</span></span>
-      <span><span class="cut grow">${preview || (total ? '' : 'Empty')}</span>${unread > 0 && html`<b class="num inb-unread" title="${unread} unread">${unread}</b>`}${starred && html`<span class="inb-star" title="Favourite">${icon('star', 'xs')}</span>`}</span>
+      <span><span class="cut grow">${preview || (total ? '' : 'Empty')}</span>${key === unmatchedKey && total > 0 && fileMe()}${unread > 0 && html`<b class="num inb-unread" title="${unread} unread">${unread}</b>`}${starred && html`<span class="inb-star" title="Favourite">${icon('star', 'xs')}</span>`}</span>
     </span>
     <span class="inb-acts">${actionsOf(bucket, starred)}</span>
   </div>`;
@@ -183,6 +187,7 @@ export function drawBuckets(): void {
 }
 
 export function _inboxOpenBucket(key: string): void {
+  setToFile(false);
   inbox._inboxSel = key;
   on._inboxRender();
 }

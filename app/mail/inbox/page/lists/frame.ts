@@ -5,7 +5,7 @@ import { icon } from '#core/page/kit.ts';
 import { leaveReader } from '../reader/open.ts';
 import { inbox } from '../state.ts';
 
-export type Layout = 'flat' | 'buckets' | 'files';
+export type Layout = 'flat' | 'buckets' | 'files' | 'replies';
 
 export const byId = <Kind extends HTMLElement = HTMLElement>(id: string): Kind | null => document.getElementById(id) as Kind | null;
 
@@ -21,7 +21,7 @@ export function fill(id: string, content: Html): void {
 
 export function layoutOfView(): Layout {
   if (inbox._inboxSearchQ || inbox._inboxBox === 'inbox') return 'flat';
-  return inbox._inboxBox === 'files' ? 'files' : 'buckets';
+  return inbox._inboxBox === 'files' || inbox._inboxBox === 'replies' ? inbox._inboxBox : 'buckets';
 }
 
 const nothingOpen = (): Html => html`<p class="inb-idle">${icon('mailopen', 28)}Choose a conversation to read it.</p>`;
@@ -40,9 +40,15 @@ const layouts: Record<Layout, { id: string; columns(): Html }> = {
       () => html`<section class="inb-list" aria-label="Mail by account"><div id="inbBucketHead" class="mhead"></div><div id="inbBucketCol"></div></section>
       <section class="inb-cards" aria-label="Messages"><div id="inbMsgHead"></div><div id="inbMsgListCol"></div></section>
       <section id="inboxThread" class="inb-read" aria-label="Conversation">
+        <section id="zvToFile" aria-label="To file" hidden></section>
         <div id="inbConvCol" class="inb-pane"><div id="inbAcctBar"><div id="inbBarSlot" class="inb-bar"></div></div><aside id="zvNewPeople" aria-label="New people" hidden></aside><div id="inbReadPane" class="inb-pane">${nothingOpen()}</div></div>
       </section>
       <section id="inbWorkColWrap" class="inb-rail" aria-label="About this account"><div id="inbAcctHdr"></div><div id="inbThrListCol"></div><div id="inbWorkCol"></div></section>`,
+  },
+  replies: {
+    id: 'zvRL',
+    columns: () =>
+      html`<section id="zvRLList" class="rl-col rl-list inb-list wide" aria-label="Replies"></section><section id="zvRLRead" class="rl-col rl-read" aria-label="Reply"></section>`,
   },
   files: {
     id: 'inboxFilesView',

@@ -11,6 +11,7 @@ import { openAccount } from '../conversation/context.ts';
 import { drawSidebar } from '../look/sidebar.ts';
 import { drawStrip } from '../look/strip.ts';
 import { inbox } from '../state.ts';
+import { drawToFile, loadToFile, setToFile, toFileShows } from '../to-file/page.ts';
 import { chosenBucket, drawBuckets, revealBucket } from './buckets.ts';
 import { closeBucket } from './bucket-mail.ts';
 import { drawFlatHead, flatList } from './flat.ts';
@@ -69,6 +70,11 @@ function loadList(): unknown {
   const layout = layoutOfView();
   if (layout === 'flat') return on._inboxLoadInbox();
   if (layout === 'files') return on._inboxLoadFiles();
+  if (layout === 'replies') return on._zvRLShow();
+  if (toFileShows()) {
+    closeBucket();
+    return loadToFile();
+  }
   return chosenBucket() ? on._inboxLoadThread(inbox._inboxSel) : closeBucket();
 }
 
@@ -82,6 +88,8 @@ export function _inboxRender(): void {
     closeBucket();
     inbox._inboxFlatMsgs = [];
   }
+  document.documentElement.classList.toggle('zvRL-on', layout === 'replies');
+  on._zvRL.state.on = layout === 'replies';
   drawTopBar();
   drawSidebar();
   drawWayBack();
@@ -92,6 +100,7 @@ export function _inboxRender(): void {
     fill('inbBucketHead', empty({ text: failure, action: tryAgain(call('loadInboxPage')), alert: true }));
     byId('inbBucketNone')?.replaceChildren();
   }
+  drawToFile();
   const isShown = layout === 'buckets' ? inbox._inboxCurKey && inbox._inboxCurKey === inbox._inboxSel : !isNew;
   if (!isShown) listLoading = loadList();
   _inboxFitHeight();
@@ -104,6 +113,7 @@ function leaveSearch(): void {
 }
 
 export async function _inboxSetBox(view: string): Promise<void> {
+  setToFile(false);
   const regroups = (inbox._inboxBox === 'people') !== (view === 'people');
   Object.assign(inbox, { _inboxCurKey: '', _inboxBox: view, _inboxSel: '' });
   leaveSearch();

@@ -7,6 +7,7 @@ import { flaggedFolder, type InboxBucket, unmatchedKey } from '../../shared/buck
 import { chosenTab, chooseFlat, type Tab } from '../lists/flat-head.ts';
 import { byId, fill } from '../lists/frame.ts';
 import { inbox } from '../state.ts';
+import { setToFile } from '../to-file/page.ts';
 
 const lookKey = 'zovira_inbox_look';
 const root = document.documentElement;
@@ -62,12 +63,18 @@ export async function _zvInbAGo(place: Flat | View): Promise<void> {
 
 /** Opens an account's mail; `__unmatched__` opens what waits to be filed. */
 export async function _zvInbAAcct(key: string): Promise<void> {
+  setToFile(key === unmatchedKey);
   await on._inboxShowView('business', key);
 }
 
-function row(key: string, glyph: IconKey, label: string, count: number | null, press: Call): Html {
+function row(key: string, glyph: IconKey, label: string, count: number | null, press: Call, more = ''): Html {
   const isOn = key === currentPlace();
-  const own = { class: isOn ? 'zvA-row nav on' : 'zvA-row nav', title: label, 'aria-current': isOn ? 'page' : undefined, onclick: press };
+  const own = {
+    class: ['zvA-row nav', more, isOn && 'on'].filter(Boolean).join(' '),
+    title: more ? 'Replies waiting on you' : label,
+    'aria-current': isOn ? 'page' : undefined,
+    onclick: press,
+  };
   return html`<button type="button"${attributes(own)}><span class="zvA-ic">${icon(glyph)}</span><span class="zvA-lbl cut">${label}</span>${Boolean(count) && html`<span class="zvA-n num">${count}</span>`}</button>`;
 }
 
@@ -80,6 +87,7 @@ function sidebarHtml(): Html {
   const waiting = buckets.find(({ key }) => key === unmatchedKey)?.total ?? 0;
   return html`${section([
     row('inbox', 'inbox', 'Inbox', unread(buckets.filter((bucket) => !isFolder(bucket))), call('_zvInbAGo', 'inbox')),
+    row('replies', 'reply', 'Replies', on._zvRL.state.total, call('_zvRepliesOpen'), 'zvRL-row'),
     row('flagged', 'flag', 'Flagged', 0, call('_zvInbAGo', 'flagged')),
     row('drafts', 'pencil', 'Drafts', drafts, call('_zvInbAGo', 'drafts')),
     row('sent', 'send', 'Sent', 0, call('_zvInbAGo', 'sent')),
@@ -108,4 +116,5 @@ export function drawSidebar(): void {
   side.classList.toggle('zvA-compact', isNarrow);
   byId('inboxMount')?.classList.toggle('zvA-narrow', isNarrow);
   fill('zvInbSide', sidebarHtml());
+  on._zvRLFollow();
 }

@@ -123,6 +123,7 @@ export async function _inboxOpenThread(given: string): Promise<void> {
     pane.querySelector('.zvR-head')?.insertAdjacentHTML('afterend', failure(answer.error, call('_inboxOpenThread', hash)).text);
   markRead(hash, hash);
   paintWaiting(hash);
+  void on._qaBadgeCheck(hash);
   if (document.getElementById(`thsum_${hash}`)) await _inboxLoadThreadSummary(hash);
 }
 
@@ -172,6 +173,7 @@ export async function _inboxOpenMsg(id: string): Promise<void> {
   else _inboxMsgThreadHash(heldMessage(id)!);
   markRead(hash, id);
   paintWaiting(hash);
+  void on._qaBadgeCheck(hash);
   await showStoredSummary(hash);
 }
 

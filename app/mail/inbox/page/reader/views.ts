@@ -90,7 +90,7 @@ function headHtml(hash: string, subject: string, line: Html | string, actions?: 
   return html`<div id="inbThreadBarFallback"></div>
     <header class="mhead zvR-head">
       <span class="two"><h2 class="zvR-subj cut" title="${subject}">${subject}</h2><span class="zvR-meta">${line}</span></span>
-      <span id="thco_${hash}"></span>${waitingHtml(hash)}${actions}
+      <span id="thco_${hash}"></span>${waitingHtml(hash)}<button type="button" id="qaDraftBadge" class="text-link sm" data-hash="${hash}" title="You have begun to answer this mail’s questions" onclick="${call('_inboxQaTable', hash)}" hidden>Q&amp;A draft</button>${actions}
       ${iconButton({ label: 'How conversations look', icon: 'palette', press: call('_inboxBubblePicker', event) })}
     </header>
     <div class="reader-found" hidden></div>`;

@@ -15,7 +15,7 @@ import { turnTime } from '../../shared/turns/turns.ts';
 import { _inboxDomColor, _zvTurnPrimeDom, _zvTurnsPrimeDom, channelsOf, pairInForce, sideColours } from '../conversation/colours.ts';
 import { messagesOf } from '../conversation/context.ts';
 import { _zvOrgOfDomain, _zvSelfEmailFor, isOwnDomain, userName } from '../conversation/identity.ts';
-import { _zvDropDeadDecor, _zvRichNormalize, _zvStripEmbeddedHistoryHtml } from '../conversation/mail-html.ts';
+import { _zvDropDeadDecor, _zvRichNormalize, _zvStripEmbeddedHistoryHtml, tidyQuoted } from '../conversation/mail-html.ts';
 import { showsPictures } from '../conversation/trust.ts';
 import { _mailThreadTurns, type NamedTurn } from '../conversation/turns.ts';
 import { inbox } from '../state.ts';
@@ -99,7 +99,7 @@ function bubbleOf(turn: NamedTurn, richMap: Record<string, string>): Bubble {
   const pictures = showsPictures({ id: mId, from: mFrom, dir }) ? 'shown' : 'blocked';
   const lines = _zvStripEmbeddedHistory(text).split('\n');
   const bodyHtml =
-    (designed && _zvRichNormalize(_zvDropDeadDecor(_zvStripEmbeddedHistoryHtml(designed)), pictures)) ||
+    (designed && _zvRichNormalize(tidyQuoted(_zvDropDeadDecor(_zvStripEmbeddedHistoryHtml(designed))), pictures)) ||
     lines.map((line) => html`${line}`).join('<br>');
   const when = turnTime(turn) ? _qLocalStamp(new Date(turnTime(turn)).toISOString()) : '';
   return { who: _name || 'Unknown', col: colourOf(domain, mine), org: companyAt(domain), bodyHtml, when, mine };

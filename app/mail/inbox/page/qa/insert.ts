@@ -1,0 +1,95 @@
+/** Puts a table of questions and answers into a reply; where none can be opened, into a new mail or onto the clipboard. */
+import { ask } from '#core/page/ask.ts';
+import { copyText } from '#core/page/copy-text.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { type Call, html, type Html } from '#core/page/html.ts';
+import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
+import { type QaCategory, readQaDraft } from '../../shared/qa.ts';
+import { inbox } from '../state.ts';
+import { _inboxQaTable, _qaCaptureCats, plainTable, replyTable, sourceOf } from './table.ts';
+
+/** The table that the insert menu offered last. */
+export let _zvQaMenuCats: QaCategory[] = [];
+
+const sizeOf = (cats: readonly QaCategory[]): number => cats.reduce((sum, { items }) => sum + items.length, 0);
+
+function editor(atCaret: boolean): HTMLElement | undefined {
+  const quick = [...document.querySelectorAll<HTMLElement>('[id^=msgv_][contenteditable]')];
+  const aimed = atCaret ? document.getElementById(on._evtTargetRte) : null;
+  return (
+    [aimed, document.getElementById('inbCmpBody2'), ...quick].find((one) => one?.isContentEditable && one.checkVisibility()) ?? undefined
+  );
+}
+
+/** At the saved caret, else above the signature and the history. */
+function put(cats: readonly QaCategory[], atCaret: boolean): boolean {
+  const target = editor(atCaret);
+  if (!target) return false;
+  target.focus();
+  const saved = atCaret ? on._evtSavedRange : null;
+  const place = saved && target.contains(saved.commonAncestorContainer) ? saved : new Range();
+  if (place !== saved) place.setStart(target, 0);
+  getSelection()?.removeAllRanges();
+  getSelection()?.addRange(place);
+  const markup = replyTable(cats);
+  if (!document.execCommand('insertHTML', false, markup)) target.insertAdjacentHTML('afterbegin', markup);
+  target.dispatchEvent(new Event('input', { bubbles: true }));
+  return true;
+}
+
+function done(msg = 'Questions in bold, your answers in red.'): void {
+  document.querySelector<HTMLDialogElement>('#qaModal')?.close();
+  showToast({ kind: 'success', title: 'Inserted into your reply', msg });
+}
+
+async function copyOut(cats: readonly QaCategory[]): Promise<void> {
+  const isCopied = await copyText(plainTable(cats));
+  showToast(
+    isCopied
+      ? {
+          kind: 'warning',
+          title: 'Copied instead',
+          msg: 'A reply could not be opened here, so the Q&A is on your clipboard: paste it into your message.',
+        }
+      : { kind: 'error', title: 'The Q&A could not be inserted', msg: 'Use Copy in the Q&A table and paste it into your message.' },
+  );
+}
+
+async function insert(cats: readonly QaCategory[], atCaret: boolean): Promise<void> {
+  if (!sizeOf(cats)) return;
+  // What lies under an open dialog can't take the focus.
+  document.querySelector<HTMLDialogElement>('#qaModal')?.close();
+  if (put(cats, atCaret)) return done();
+  const [hash, subject] = [inbox._inboxCurThreadHash, on._qaSubj];
+  if (hash) {
+    showToast({ id: 'qa-insert', kind: 'info', title: 'Opening a reply…', msg: 'The Q&A goes in as soon as it is open.' });
+    await on._inboxBarCompose(hash, 'reply', false);
+    if (put(cats, false)) return done();
+  }
+  const titled = subject && !/^\s*re:/i.test(subject) ? `Re: ${subject}` : subject;
+  await on._mailCompose({ subject: titled, companyId: on._qaCid, source: 'qa_table' });
+  if (put(cats, false)) done('A new message is open with the Q&A in it.');
+  else await copyOut(cats);
+}
+
+export const _zvQaInsert = (): Promise<void> => insert(_qaCaptureCats(), false);
+export const _zvQaMenuPut = (): Promise<void> => insert(_zvQaMenuCats, true);
+export const _zvQaMenuStart = (): Promise<void> => _inboxQaTable(inbox._inboxCurThreadHash);
+
+/** The composer's insert menu: the table that was saved for the mail being answered, or the way to one. */
+export async function _zvQaInsertMenu(
+  heading: (title: string) => Html,
+  item: (label: string, action: Call, detail: string, icon: string) => Html,
+): Promise<Html | ''> {
+  const message = sourceOf(inbox._inboxCurThreadHash);
+  if (!message) return '';
+  const start = item('Q&A table from this email…', call('_zvQaMenuStart'), 'Pull the questions out and answer them', 'list');
+  const answer = message.id ? await ask(readQaDraft, { key: message.id }) : undefined;
+  const cats = answer?.ok ? (answer.draft?.cats ?? []) : [];
+  if (!sizeOf(cats)) return html`${heading('Q&A table')}${start}`;
+  _zvQaMenuCats = cats;
+  const size = `${counted(sizeOf(cats), 'question')} · your saved answers`;
+  return html`${heading('Q&A table')}${item('Insert the Q&A table', call('_zvQaMenuPut'), size, 'list')}
+    ${item('Open the Q&A table…', call('_zvQaMenuStart'), 'Change the answers first', 'pencil')}`;
+}

@@ -1,0 +1,46 @@
+import { beforeEach, expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { lastToast, posted, startPage } from '../reader/testing.ts';
+
+const served = await startPage();
+const { answers } = served;
+const about = { id: 'm1', companyId: 'sea', subject: 'RFP' };
+const field = (at: number): HTMLTextAreaElement => document.querySelector(`#qaAns${at}`)!;
+const control = (): HTMLButtonElement => document.createElement('button');
+
+beforeEach(() => {
+  served.asked.length = 0;
+  Object.assign(answers, { 'GET /api/qa-draft': { ok: true }, 'POST /api/qa-draft': { ok: true } });
+});
+
+test('a draft fills the blanks alone and rests on the table’s own company; closing the table loses nothing', async () => {
+  answers['/api/ai/run-prompt'] = { ok: true, text: '1. Drafted one\n2) In Oslo\n3.\n9. Nobody asked' };
+  await on._qaOpen('Who?\nWhere?\nWhen?', '', about);
+  field(0).value = 'Mine';
+  field(0).dispatchEvent(new Event('input'));
+  await on._qaDraftAnswers('', control());
+  expect([0, 1, 2].map((at) => field(at).value)).toEqual(['Mine', 'In Oslo', '']);
+  expect(posted(served, '/api/ai/run-prompt')).toMatchObject([{ entityType: 'company', entityId: 'sea' }]);
+  document.querySelector<HTMLDialogElement>('#qaModal')!.close();
+  await on._qaOpen('Who?\nWhere?\nWhen?', '', about);
+  expect(field(0).value).toBe('Mine');
+});
+
+test('answers that could not be read are never saved over', async () => {
+  answers['GET /api/qa-draft'] = { ok: false, error: 'The disk is full.' };
+  await on._qaOpen('Who?', '', { ...about, id: 'm2' });
+  await on._qaSaveDoc('', control());
+  expect([posted(served, '/api/qa-draft'), document.querySelector('#qaModal')?.textContent]).toEqual([
+    [],
+    expect.stringContaining('The disk is full.'),
+  ]);
+});
+
+test('a save tells what became of it, and an address loses no full stop', async () => {
+  await on._qaOpen('Who?', '', { ...about, id: 'm3' });
+  await on._qaSaveDoc('', control());
+  expect(lastToast()).toContain('Documents copy failed');
+  expect(on._qaLinkify('See www.a.example/x. <b>').text).toBe(
+    'See <a href="https://www.a.example/x" style="color:#2563eb">www.a.example/x</a>. &lt;b&gt;',
+  );
+});

@@ -1,0 +1,109 @@
+import { beforeEach, expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { lastToast, posted, startPage, texts } from '../reader/testing.ts';
+
+const served = await startPage();
+const { answers, asked } = served;
+const box = (): HTMLTextAreaElement => document.querySelector('#zvRLText')!;
+const reply = (id: string): object => ({
+  id,
+  from: `${id}@marsvik.example`,
+  name: id,
+  subject: `About ${id}`,
+  snippet: `Words of ${id}`,
+  date: '2026-03-01T10:00:00Z',
+  draftId: '',
+});
+const status = (): string | undefined => texts('#zvRLStatus')[0];
+
+function type(text: string): void {
+  box().value = text;
+  box().dispatchEvent(new Event('input', { bubbles: true }));
+}
+const press = (key: string, on: Element = document.body, more: KeyboardEventInit = {}): boolean =>
+  on.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, ...more }));
+
+beforeEach(async () => {
+  Object.assign(on._zvRL.state, { items: [], idx: 0, text: {}, note: {}, loadedAt: 0, busy: false });
+  Object.assign(answers, {
+    '/api/reply-triage': { ok: true, total: 3, items: ['ann', 'bo', 'cy'].map(reply) },
+    '/api/inbox/message': () => {
+      const id = asked.at(-1)!.query.get('id');
+      return {
+        ok: true,
+        message: {
+          id,
+          from: `${id}@marsvik.example`,
+          subject: `About ${id}`,
+          at: '2026-03-01T10:00:00Z',
+          bodyText: 'When?\nWhere?',
+          messageId: `<${id}@m>`,
+          references: '<r@m>',
+        },
+      };
+    },
+    '/api/reply-triage/action': { ok: true },
+    '/api/email/send': { ok: true },
+    '/api/inbox/mark': { ok: true },
+    '/api/inbox': {
+      ok: true,
+      buckets: [],
+      folderBuckets: [],
+      folders: [],
+      groups: [],
+      meEmails: [],
+      meDomains: [],
+      domainCompany: {},
+      domainCompanyId: {},
+    },
+    '/api/auto-drafts': { drafts: [] },
+  });
+  await on._zvRepliesOpen();
+  await expect.poll(() => texts('.rl-body')[0]).toContain('When?');
+  asked.length = 0;
+});
+
+test('text typed for one reply survives moving to another and back; Ctrl with Enter sends it quoted, and opens the next', async () => {
+  type('On Monday.');
+  press('j', box());
+  expect(box().dataset['for']).toBe('ann');
+  press('Escape', box());
+  press('j');
+  await expect.poll(() => box().dataset['for']).toBe('bo');
+  expect(box().value).toBe('');
+  press('k');
+  await expect.poll(() => [box().dataset['for'], box().value, texts('.rl-body')[0]]).toEqual(['ann', 'On Monday.', 'When?\nWhere?']);
+  press('Enter', box(), { ctrlKey: true });
+  press('Enter', box(), { ctrlKey: true });
+  await expect.poll(() => box().dataset['for']).toBe('bo');
+  const [mail, ...more] = posted(served, '/api/email/send') as { html: string; text: string }[];
+  expect([more.length, texts('#zvRLList .bk').length, lastToast()]).toEqual([0, 2, 'Reply sent — To ann@marsvik.example']);
+  expect(mail).toMatchObject({ to: 'ann@marsvik.example', subject: 'Re: About ann', inReplyTo: '<ann@m>', references: '<r@m>' });
+  expect([mail!.text.startsWith('On Monday.'), mail!.text.endsWith('> When?\n> Where?'), mail!.html.includes('data-zv-sig')]).toEqual([
+    true,
+    true,
+    true,
+  ]);
+});
+
+test('nothing leaves without words, nor when nobody can say whether the person may be mailed', async () => {
+  await on._zvRLSend();
+  expect(status()).toBe('Write a reply first, or press R for a draft.');
+  type('Yes.');
+  answers['/api/people/enrich'] = { ok: false, error: 'The disk is full.' };
+  await on._zvRLSend();
+  answers['/api/people/enrich'] = { ok: true, people: {} };
+  expect([status(), box().value, posted(served, '/api/email/send')]).toEqual(['Not sent: The disk is full.', 'Yes.', []]);
+  answers['/api/email/send'] = { ok: false, error: 'The server is away.' };
+  await on._zvRLSend();
+  expect([status(), box().value]).toEqual(['Not sent: The server is away.', 'Yes.']);
+});
+
+test('a draft never takes the place of what was typed, and a failed action leaves the reply', async () => {
+  type('Mine.');
+  await on._zvRLDraft();
+  expect(posted(served, '/api/reply-triage/action')).toEqual([]);
+  answers['/api/reply-triage/action'] = { ok: false, error: 'The disk is full.' };
+  await on._zvRLDone();
+  expect([lastToast(), texts('#zvRLList .bk').length, box().value]).toEqual(['Not done — The disk is full.', 3, 'Mine.']);
+});

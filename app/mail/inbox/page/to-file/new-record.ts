@@ -1,0 +1,89 @@
+/** Makes an account of a mail domain, and files the mail that waits from there under it. */
+import { ask } from '#core/page/ask.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button, field, openDialog, select } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import { tableName } from '#core/shared/records.ts';
+import { _domainBrand } from '#core/shared/domain.ts';
+import { counted } from '#core/shared/counted.ts';
+import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { tagDomain } from '../../shared/to-file.ts';
+import { _etDomainRecPrime } from '../conversation/domain-records.ts';
+import { _zvInbAToFileReload } from './page.ts';
+
+interface Choice {
+  type: string;
+  label: string;
+}
+/** Mail is filed under accounts, and these are the two kinds of them. */
+const types: readonly Choice[] = [
+  { type: 'company', label: 'Company' },
+  { type: 'partner', label: 'Partner' },
+];
+
+/** Asks what to make and how to name it; nothing when the user thinks better of it. */
+export function _zvToFileNewAsk(
+  domain: string,
+  name: string,
+  choices: readonly Choice[],
+): Promise<{ type: string; name: string } | undefined> {
+  return new Promise((answer) => {
+    const made = openDialog({
+      id: 'zvToFileNewAsk',
+      title: `New account for ${domain}`,
+      body: html`${select({ label: 'What it is', choices: choices.map(({ type, label }) => ({ value: type, label })), more: { name: 'type' } })}
+        ${field({ label: 'Name', value: name, more: { name: 'name', autofocus: true, required: true } })}`,
+      actions: [
+        button({ label: 'Cancel', press: call('_dialogClose', element) }),
+        button({ label: 'Create', kind: 'primary', more: { type: 'submit', value: 'ok' } }),
+      ],
+      closed(how) {
+        const read = (key: string): string => made.querySelector<HTMLInputElement>(`[name=${key}]`)?.value.trim() ?? '';
+        answer(how === 'ok' && read('name') ? { type: read('type'), name: read('name') } : undefined);
+      },
+    });
+  });
+}
+
+const making = new Set<string>();
+
+async function make(domain: string): Promise<string> {
+  const chosen = await _zvToFileNewAsk(domain, _domainBrand(domain).brand, types);
+  if (!chosen) return '';
+  const { name } = chosen;
+  const type = tableName(chosen.type);
+  const url = `https://${domain}`;
+  const saved = await ask(saveRecord, { type, record: { name, companyName: name, companyUrl: url, url } });
+  if (!saved.ok && 'dupe' in saved && saved.dupe) {
+    showToast({ kind: 'info', title: 'Already there', msg: `${name} exists already. Use Choose… to file this mail under it.` });
+    return '';
+  }
+  if (!saved.ok) {
+    showToast({ kind: 'error', title: 'Could not create it', msg: saved.error });
+    return '';
+  }
+  const filed = await ask(tagDomain, { domain, companyId: saved.id });
+  _etDomainRecPrime(true);
+  const label = types.find((one) => one.type === type)?.label ?? 'record';
+  const waiting = filed.ok && filed.filed ? `${counted(filed.filed, 'waiting email')} from ${domain} filed there. ` : '';
+  const outcome = filed.ok
+    ? `${waiting}Its next email files itself.`
+    : `The waiting mail from ${domain} was not filed; use Choose… on its card.`;
+  showToast({ kind: filed.ok ? 'success' : 'warning', title: `Created ${name}`, msg: `${label}. ${outcome}` });
+  await _zvInbAToFileReload(filed.ok ? domain : '');
+  await on.loadInboxPage();
+  return saved.id;
+}
+
+/** Gives the new record's id; empty when none was made. */
+export async function _zvToFileNew(given: string): Promise<string> {
+  const domain = given.trim().toLowerCase();
+  if (domain.indexOf('.') < 1 || making.has(domain)) return '';
+  making.add(domain);
+  try {
+    return await make(domain);
+  } finally {
+    making.delete(domain);
+  }
+}

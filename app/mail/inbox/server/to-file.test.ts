@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { extractQuestions, readQaDraft, saveQaDraft } from '../shared/qa.ts';
+import { fileMessages } from '../shared/routes.ts';
+import { mailToFile, tagDomain } from '../shared/to-file.ts';
+
+test('three senders of one company make one card; filed with Remember, all their mail moves and the next files itself', async () => {
+  const app = await startTestApp(features);
+  await app.store.put('company', { id: 'river', companyName: 'River Stone Group' });
+  const mail = (id: string, from: string, more: object = {}): Promise<unknown> =>
+    app.store.put('email', { id, dir: 'in', from, subject: id, date: '2026-03-01T10:00:00.000Z', ...more });
+  await mail('a', 'Ann <ann@riverstone.example>');
+  await mail('b', 'Bo <bo@riverstone.example>');
+  await mail('c', 'Cy <cy@mail.riverstone.example>', { date: '2026-03-02T10:00:00.000Z' });
+  await mail('d', 'Di <di@gmail.com>');
+  await mail('e', 'Ed <ed@other.example>', { inboxArchived: true });
+  const read = async () => {
+    const answer = await app.api(mailToFile, {});
+    if (!answer.ok) throw new Error('not read');
+    return answer;
+  };
+  const { companies, people } = await read();
+  expect(companies).toMatchObject([
+    {
+      dom: 'riverstone.example',
+      count: 3,
+      latest: '2026-03-02T10:00:00.000Z',
+      sg: { id: 'river', why: 'Its name matches riverstone.example' },
+    },
+  ]);
+  expect([companies[0]?.senders.length, people.map(({ addr }) => addr)]).toEqual([3, ['di@gmail.com']]);
+
+  const filed = await app.api(fileMessages, { messageIds: ['a', 'd'], companyId: 'river', learnDomain: true });
+  expect(filed).toMatchObject({ updated: 2, learned: 1 });
+  await mail('f', 'New <new@riverstone.example>');
+  await mail('g', 'Di <di@gmail.com>');
+  const later = await read();
+  expect([later.companies, later.people.length]).toEqual([[], 1]);
+
+  await mail('h', 'Vi <vi@fernhill.example>');
+  expect(await app.api(tagDomain, { domain: 'gmail.com', companyId: 'river' })).toMatchObject({ ok: false });
+  expect(await app.api(tagDomain, { domain: 'Fernhill.example', companyId: 'river' })).toEqual({ ok: true, filed: 1 });
+  await mail('i', 'Vi <vi@fernhill.example>');
+  expect((await read()).companies).toEqual([]);
+  await app.close();
+});
+
+test('the answers to a mail’s questions survive, and one mail’s don’t touch another’s', async () => {
+  const app = await startTestApp(features);
+  const cats = [{ cat: 'Security', items: [{ q: 'Where?', a: 'In Oslo' }] }];
+  await app.api(saveQaDraft, { key: 'm1', companyId: '', subject: '', cats });
+  expect(await app.api(readQaDraft, { key: 'm1' })).toEqual({ ok: true, draft: { cats } });
+  expect(await app.api(readQaDraft, { key: 'm2' })).toEqual({ ok: true });
+  await app.close();
+});
+
+const mailText = `Hi Elin,
+Security
+• Where is the data stored
+3. Country needs etc
+24/7 support?
+2) 2024 pricing?
+Thanks for all of this, we look forward to reading your answers by the end of the coming week`;
+test.each([
+  [
+    false,
+    [
+      ['Security', 'Where is the data stored'],
+      ['Country needs etc', '24/7 support?', '2024 pricing?'],
+    ],
+  ],
+  [
+    true,
+    [['', 'Hi Elin,', 'Security', 'Where is the data stored', 'Country needs etc', '24/7 support?', '2024 pricing?', expect.any(String)]],
+  ],
+])('questions are taken out of a mail; highlighted: %s', (isPassage, found) => {
+  expect(extractQuestions(mailText, isPassage).map(({ cat, qs }) => [cat, ...qs])).toEqual(found);
+});
