@@ -29,23 +29,27 @@ const readFacts = ({ store }: App, ids: string[]) => store.findLiteIds('company'
 
 const newestFirst = (one: routes.PlaceCard, other: routes.PlaceCard): number =>
   other.lastAt.localeCompare(one.lastAt) || one.name.localeCompare(other.name);
+const hasLogo = ({ store }: App, id: string): boolean => firstText(store.get('company', id) ?? {}, 'companyLogo', 'logo') !== '';
 const logoOf = (id: string): string => request(companyLogo, { id }).path;
 
 async function listPlaces(app: App): Promise<routes.PlaceCard[]> {
   const buckets = new Map((await app.use(inboxLists).buckets()).map((bucket) => [bucket.companyId, bucket]));
-  const cards = (await placesOf(app)).map((place): routes.PlaceCard => {
-    const bucket = buckets.get(place.id);
-    return {
-      id: place.id,
+  const cards: routes.PlaceCard[] = [];
+  for (const place of await placesOf(app)) {
+    await pause();
+    const { id } = place;
+    const bucket = buckets.get(id);
+    cards.push({
+      id,
       type: 'company',
       name: firstText(place, 'companyName', 'name', 'companyUrl', 'url') || 'Unnamed place',
       detail: firstText(place, 'companyUrl', 'url'),
-      logo: bucket?.hasLogo || app.store.findLiteIds('company', ['companyLogo'], [place.id])[0]?.companyLogo ? logoOf(place.id) : '',
+      logo: (bucket ? bucket.hasLogo : hasLogo(app, id)) ? logoOf(id) : '',
       kind: firstText(place, 'placeKind') || 'other',
       unread: bucket?.unread ?? 0,
       lastAt: bucket?.lastAt ?? '',
-    };
-  });
+    });
+  }
   return cards.toSorted(newestFirst);
 }
 
@@ -126,13 +130,15 @@ async function infer(app: App): Promise<routes.Sorted> {
     if (ids && ids.length < mailsForLogo && tbl === 'email' && dir === 'in' && !gone) ids.push(id);
   });
   let [stamped, logos] = [0, 0];
-  for (const place of places) {
+  for (const { id } of places) {
     await pause();
-    const { kind } = _inferPlaceKind(place, counts.get(place.id));
+    // The user may have chosen a kind since the sorting began.
+    const place = store.get('company', id);
+    if (!place) continue;
+    const { kind } = _inferPlaceKind(place, counts.get(id));
     const changes: Partial<AnyRecord> = !place.placeKindSet && kind !== (place.placeKind || 'other') ? { placeKind: kind } : {};
     stamped += Object.keys(changes).length;
-    const hasMark = firstText(store.findLiteIds('company', ['companyLogo'], [place.id])[0] ?? {}, 'companyLogo');
-    const mark = hasMark
+    const mark = hasLogo(app, place.id)
       ? undefined
       : store
           .findLeanIds('email', newest.get(place.id) ?? [])
@@ -173,7 +179,7 @@ const kindGiven = z.object({
 
 export const answerPlaces: Answered[] = [
   answer(routes.listPlaces, {}, async (_, app) => ({ ok: true, places: await listPlaces(app) })),
-  answer(routes.listPeople, { mode: z.string().optional() }, async (_, app) => ({ ok: true, people: await listPeople(app) })),
+  answer(routes.listPeople, {}, async (_, app) => ({ ok: true, people: await listPeople(app) })),
   answer(routes.placeDigest, { companyId: z.string() }, async ({ companyId }, app) => ({ ok: true, days: await digest(app, companyId) })),
   answer(routes.placeKinds, {}, (_, app) => ({ ok: true, kinds: _placeKinds(app.loadConfig()) })),
   answer(routes.savePlaceKinds, { kinds: z.array(kindGiven) }, async ({ kinds }, app) => {

@@ -15,7 +15,7 @@ export interface PlaceCard {
   lastAt: string;
 }
 export const listPlaces: Route<object, { ok: true; places: PlaceCard[] }> = route('GET', '/api/places');
-export const listPeople: Route<{ mode?: string }, { ok: true; people: PlaceCard[] }> = route('GET', '/api/people');
+export const listPeople: Route<object, { ok: true; people: PlaceCard[] }> = route('GET', '/api/people');
 export const mostPeople = 200;
 
 export const placeKinds: Route<object, { ok: true; kinds: PlaceKind[] }> = route('GET', '/api/place-kinds');

@@ -102,7 +102,7 @@ export async function _peopleRenderPage(): Promise<void> {
   const body = document.getElementById('peopleBody');
   if (!body) return;
   if (!body.childElementCount) body.innerHTML = empty({ text: 'Loading people…' }).text;
-  const answer = await ask(listPeople, { mode: on._zvUiMode() });
+  const answer = await ask(listPeople, {});
   if (!answer.ok) {
     body.innerHTML = html`<p class="life-line error" role="alert">Could not load people.</p>`.text;
     return;
