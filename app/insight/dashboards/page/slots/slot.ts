@@ -69,7 +69,7 @@ function drawFrame(slot: HTMLElement, index: number, widget: SlotWidget, body: H
   }).text;
   const inside = slot.querySelector<HTMLElement>('.slot-body')!;
   if (!leads) return;
-  Object.assign(inside, { tabIndex: 0, role: 'link' });
+  Object.assign(inside, { tabIndex: 0, role: 'link', ariaLabel: `Open ${widget.label || title || 'its page'}` });
   const open = ({ target }: Event): void => {
     const isOwn = (target as Element).closest('button, a, input') !== null;
     const page = widget.clickPanel || kinds[widget.type]?.panel?.(widget);
