@@ -60,23 +60,19 @@ const clearButton = (index: number): Html =>
 const editButton = (index: number): Html =>
   iconButton({ label: 'Edit this widget', icon: 'pencil', small: true, press: call('_dashSlotEdit', index) });
 
-function drawFrame(slot: HTMLElement, index: number, widget: SlotWidget, body: Html, title = ''): void {
-  const leads = Boolean(widget.clickPanel || kinds[widget.type]?.panel?.(widget));
+function drawFrame(slot: HTMLElement, index: number, widget: SlotWidget, body: Html, usual = ''): void {
+  const page = widget.clickPanel || kinds[widget.type]?.panel?.(widget);
+  const title = widget.label || usual;
   slot.innerHTML = card({
-    title: widget.label || title,
+    title: page ? html`<button type="button" class="slot-open" onclick="${call('goPanel', page)}">${title || 'Open'}</button>` : title,
     actions: [editButton(index), clearButton(index)],
     body: html`<div class="slot-body" style="${trusted(styleOf(widget))}">${body}</div>`,
   }).text;
   const inside = slot.querySelector<HTMLElement>('.slot-body')!;
-  if (!leads) return;
-  Object.assign(inside, { tabIndex: 0, role: 'link', ariaLabel: `Open ${widget.label || title || 'its page'}` });
-  const open = ({ target }: Event): void => {
-    const isOwn = (target as Element).closest('button, a, input') !== null;
-    const page = widget.clickPanel || kinds[widget.type]?.panel?.(widget);
-    if (page && !isOwn) void on.goPanel(page);
-  };
-  inside.onclick = open;
-  inside.onkeydown = (press) => void (press.key === 'Enter' && open(press));
+  if (!page) return;
+  // By keyboard the title leads there.
+  inside.dataset['leads'] = '';
+  inside.onclick = ({ target }) => void ((target as Element).closest('button, a, input') ?? on.goPanel(page));
 }
 
 export async function _dashSlotClear(index: number): Promise<void> {
