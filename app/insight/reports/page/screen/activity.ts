@@ -14,6 +14,9 @@ import { fileName, saveFile, shareIn } from './files.ts';
 
 export let _activityReportData: ActivityReport | undefined;
 
+/** Whether the preview shows this report, and so its buttons are about it. */
+export const isActivityShown = (): boolean => document.querySelector('#drPreview > .rp-activity') !== null;
+
 export async function loadActivityReport(
   { filters, brandId, title, format = 'preview' }: Pick<BuiltReport, 'filters' | 'brandId' | 'title' | 'format'>,
   explanation: string,
@@ -24,7 +27,7 @@ export async function loadActivityReport(
   _activityReportData = answer;
   const [place, line] = [document.getElementById('drPreview'), document.getElementById('aiRptStatus')];
   if (!place || !line) return;
-  place.innerHTML = _buildActivityReportHtml(answer, false);
+  place.innerHTML = `<div class="rp-activity">${_buildActivityReportHtml(answer, false)}</div>`;
   place.closest('.card')?.scrollIntoView({ behavior: 'smooth' });
   const suggested = format && format !== 'preview' && `Suggested: ${format.toUpperCase()}`;
   line.innerHTML = html`Activity report ready! ${explanation} ${suggested}

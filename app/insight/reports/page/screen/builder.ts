@@ -25,7 +25,7 @@ import {
 } from '../../shared/data-report.ts';
 import { dataReportPage, headingOfField } from '../../shared/report-document.ts';
 import type { ReportFilter } from '../../shared/report-values.ts';
-import { loadActivityReport } from './activity.ts';
+import { exportActivityReport, isActivityShown, loadActivityReport, shareActivityReport } from './activity.ts';
 import { fileName, saveFile, shareIn } from './files.ts';
 
 /** Every field of the chosen type, with those of the records that it names. */
@@ -303,6 +303,10 @@ export type ReportFormat = 'pdf' | 'csv' | 'xlsx' | 'md';
 const files = { csv: reportCsv, xlsx: reportXlsx, md: reportMd };
 
 export async function _drDownload(format: ReportFormat): Promise<void> {
+  if (isActivityShown()) {
+    if (format === 'pdf' || format === 'csv') return exportActivityReport(format);
+    return say('drStatus', 'This report comes as PDF or CSV.');
+  }
   if (!_drData) await loadDataReportPreview();
   if (!_drData) return;
   const config = _collectDataReportConfig();
@@ -316,6 +320,7 @@ export async function _drDownload(format: ReportFormat): Promise<void> {
 }
 
 export async function shareDataReport(): Promise<void> {
+  if (isActivityShown()) return shareActivityReport();
   if (!_drData) await loadDataReportPreview();
   const line = find('drStatus');
   if (!line || !_drData) return;
