@@ -56,7 +56,8 @@ export function openHome(place: HTMLElement): void {
   on.renderRecentlyViewed();
   void refreshNext();
   if (!place.classList.contains('active')) return;
-  void on._zvsShown();
+  // A start page that did not come takes nothing else along.
+  void Promise.allSettled([on._zvsShown()]);
   void on.loadSummary();
 }
 
