@@ -47,8 +47,8 @@ async function ask(app: TestApp, { method, path, sent, rawBody }: Answered, at: 
   return answer.status === 500 ? `${method} ${path}: ${await answer.text()}` : (await answer.body?.cancel(), '');
 }
 
-/** They open programs of this computer, lock the app or never end. */
-const leftOut = /^\/(?:events|api\/(?:lock|run|print|apps\/open|save-eml|export\/contacts-app|report-pdf|spotlight)\b)/;
+/** They open programs of this computer, print, lock the app or never end. */
+const leftOut = /^\/(?:events|api\/(?:lock|run|print|apps\/open|save-eml|export\/contacts-app|(?:data-|nam-)?report-(?:pdf|eml)|spotlight)\b)/;
 
 test('no route fails over what it was not made for', async () => {
   const app = await startTestApp(features);
