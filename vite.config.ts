@@ -31,7 +31,7 @@ export default defineConfig({
       },
       {
         // Found in the middle of a run, a package would load every open page again.
-        optimizeDeps: { include: ['axe-core', 'dompurify', 'fflate', 'markdown-it', 'pdfjs-dist', 'qrcode-generator'] },
+        optimizeDeps: { include: ['axe-core', 'dompurify', 'fflate', 'markdown-it', 'pdfjs-dist', 'qrcode-generator', 'tldts'] },
         test: {
           name: 'page',
           include: ['app/**/*.page.test.ts'],
