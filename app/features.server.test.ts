@@ -48,7 +48,8 @@ async function ask(app: TestApp, { method, path, sent, rawBody }: Answered, at: 
 }
 
 /** They open programs of this computer, print, lock the app or never end. */
-const leftOut = /^\/(?:events|api\/(?:lock|run|print|apps\/open|save-eml|export\/contacts-app|(?:data-|nam-)?report-(?:pdf|eml)|spotlight)\b)/;
+const leftOut =
+  /^\/(?:events|api\/(?:lock|run|print|apps\/open|save-eml|export\/contacts-app|(?:data-|nam-)?report-(?:pdf|eml)|spotlight)\b)/;
 
 test('no route fails over what it was not made for', async () => {
   const app = await startTestApp(features);
