@@ -129,7 +129,7 @@ function foot(walk: Walk): Html {
 }
 
 function draw(): void {
-  const place = document.querySelector('#qwBody');
+  const place = dialog()?.querySelector('#qwBody');
   if (!place || !Q) return;
   const walk = Q;
   const list = steps.map((name, at) => html`<li${attributes({ 'aria-current': at === walk.step && !walk.done && 'step' })}>${name}</li>`);
