@@ -3,7 +3,7 @@ import { instantOf } from '#book/records/shared/calendar-day.ts';
 import type { Activity } from '../../shared/activity.ts';
 import type { Note } from '../../shared/note.ts';
 import type { MailThread } from '#mail/mailbox/shared/record-mail.ts';
-import { noteBehind } from '../../shared/promise.ts';
+import { loggedActivityId } from '../../shared/promise.ts';
 import { _noteTs, _zvNoteIsTx, type HistoryRow } from '../../shared/row.ts';
 
 /** What is still to come stands among the record's tasks. A meeting that did not happen can still turn out to have been held. */
@@ -33,11 +33,10 @@ export function historyOf({ notes = [], noteActivities = [], mailThreads = [] }:
   const meetings = noteActivities.filter(({ id }) => byMeeting.has(id));
   const written = meetings.flatMap((meeting) => onMeeting(meeting, byMeeting.get(meeting.id) ?? []));
   const folded = new Set(written.map(({ id }) => id));
-  const shown = new Set(notes.map(({ id }) => id));
-  // What a note tells of is read in the note.
-  const isTold = (activity: Activity): boolean => byMeeting.has(activity.id) || shown.has(noteBehind(activity) ?? '');
+  // A call that a note tells of is read in the note. What the note promised is an event of its own once it is done.
+  const told = new Set(notes.map(loggedActivityId));
   const done = noteActivities
-    .filter((activity) => hasHappened(activity) && !isTold(activity))
+    .filter((activity) => hasHappened(activity) && !byMeeting.has(activity.id) && !told.has(activity.id))
     .map((activity): HistoryRow => ({ id: activity.id, activityType: activity.activityType ?? '', _act: activity }));
   const mails = mailThreads.map((thread): HistoryRow => ({ id: `mail-${encodeURIComponent(thread.key)}`, _mail: thread }));
   const timed = [...notes.filter(({ id }) => !folded.has(id)), ...written, ...done, ...mails].map((row): [HistoryRow, number] => [
