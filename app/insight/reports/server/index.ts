@@ -9,7 +9,7 @@ import { measures, reports as reportsService } from './door.ts';
 import { _dataReportRun } from './reports/data-report.ts';
 import { measured, measureAll } from './reports/measures.ts';
 import { _rptSchema } from './reports/schema.ts';
-import { answerSpecs } from './spec/answer-spec.ts';
+import { answerSpecs } from './described/answer-described.ts';
 
 export const reports: ServerFeature = {
   services: [

@@ -46,7 +46,7 @@ export interface SpecReport {
 export const runReport: Route<{ spec: ReportSpec }, { ok: true } & SpecReport> = route('POST', '/api/report/run');
 /** What a spec may name, by record type. */
 export const reportFields: Route<object, { ok: true; types: { [type: string]: string[] } }> = route('GET', '/api/report/fields');
-/** Has an AI write the spec of a report that somebody describes. */
+/** Has an AI turn somebody's words into a report that can be edited. */
 export const describeReport: Route<{ prompt: string }, { ok: true; spec: unknown }> = route('POST', '/api/report/ai');
 export const savedReports: Route<object, { ok: true; records: SavedReport[] }> = route('GET', '/api/report/saved');
 export const saveReport: Route<{ record: { name: string; spec: ReportSpec } }, { ok: true; id: string }> = route(
