@@ -18,7 +18,8 @@ const said = (text: string): Html => html`<p class="muted">${text}</p>`;
 const most = (given: unknown, usual: number): number => Math.max(1, Math.round(Number(given)) || usual);
 
 export async function fillFeed(index: number, { feedUrl, maxItems }: SlotWidget): Promise<void> {
-  const answer = await ask(slotFeed, { url: String(feedUrl ?? ''), max: most(maxItems, 5) });
+  if (!feedUrl) return fill(`dashFeed${index}`, said('Edit this widget to give the address of its feed.'));
+  const answer = await ask(slotFeed, { url: String(feedUrl), max: most(maxItems, 5) });
   const line = ({ title, link }: { title: string; link: string }): Html =>
     /^https?:\/\//i.test(link)
       ? html`<a class="slot-line cut" href="${link}" target="_blank" rel="noopener noreferrer" title="${title}">${title}</a>`
