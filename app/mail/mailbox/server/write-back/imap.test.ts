@@ -48,10 +48,11 @@ test('the mailbox and the app follow each other within seconds', async () => {
   deliver('two');
   await expect.poll(() => mails().length, within).toBe(2);
 
-  act('one', 'read');
-  act('one', 'flag');
+  // They go in this order: once the last is there, no earlier one follows.
   act('two', 'read');
   act('two', 'unread');
+  act('one', 'read');
+  act('one', 'flag');
   await expect.poll(() => onServer(), within).toEqual(['one \\Flagged \\Seen', 'two']);
 
   await phone.mailboxOpen('INBOX');

@@ -34,6 +34,7 @@ export function makeImapWriteBack(app: App): (mail: Email, action: MailAction) =
 }
 
 async function _gmailFlushWrites(app: App, entries: Entry[]): Promise<void> {
+  const done = (written: Entry[]): void => written.forEach(({ id }) => app.use(recentWrites).done(id));
   const accounts = imapAccounts(app.loadConfig());
   const primary = accounts.find(({ isPrimary }) => isPrimary)?.email;
   const rows = app.store.findLiteIds(
@@ -45,9 +46,14 @@ async function _gmailFlushWrites(app: App, entries: Entry[]): Promise<void> {
   for (const account of accounts) {
     // What no connected mailbox owns is never written with another's password: its number means something else there.
     const own = entries.filter(({ id }) => accountOf.get(id) === account.email);
-    if (own.length) await withConnection(account.options, (client) => _imapWriteBatch(app, client, own)).catch(() => {});
+    const write = async (client: ImapFlow): Promise<void> => {
+      await _imapWriteBatch(app, client, own);
+      // Signing out takes its time, and what another program changes meanwhile is newer.
+      done(own);
+    };
+    if (own.length) await withConnection(account.options, write).catch(() => {});
   }
-  for (const { id } of entries) app.use(recentWrites).done(id);
+  done(entries);
 }
 
 /** In the order of the clicks; what is done alike to neighbours is one command. */

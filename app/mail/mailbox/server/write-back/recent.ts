@@ -17,7 +17,7 @@ export function makeRecentWrites({ now }: Pick<App, 'now'>): RecentWrites {
     },
     done(id) {
       const written = _gmailRecentWrite.get(id);
-      if (written) written.doneAt = now();
+      if (written) written.doneAt ??= now();
     },
     outranks(id, readAt) {
       const written = _gmailRecentWrite.get(id);
