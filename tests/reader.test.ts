@@ -100,7 +100,7 @@ test('a conversation is read and answered in place, and a hostile mail loads not
   ]);
   // The bubble that stood at once gives way to the stored mail.
   await page.locator('.turn.mine [data-msgrich]').waitFor();
-  expect(await said()).toEqual([...before, 'Elin Hale', 'Friday is good.']);
+  await expect.poll(said).toEqual([...before, 'Elin Hale', 'Friday is good.']);
   await page.locator('[data-thread].on').waitFor();
 
   await page.getByRole('textbox', { name: 'Your reply' }).fill('Grüße');

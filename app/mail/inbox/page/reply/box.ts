@@ -56,7 +56,14 @@ export function _msgvLineLead(): string {
   return leads[on._zvReplyStyle()];
 }
 
-export function say(hash: string, words: string, tone: 'muted' | 'red' | 'green' | 'amber' = 'muted'): void {
+type Tone = 'muted' | 'red' | 'green' | 'amber';
+/** What became of the last reply. The conversation is drawn anew when its mail comes in, often within the same moment. */
+let outcome: { hash: string; words: string; tone: Tone; at: number } | undefined;
+const readForMs = 5000;
+
+export function say(hash: string, words: string, tone: Tone = 'muted'): void {
+  if (tone !== 'muted')
+    outcome = words.endsWith('…') ? undefined : { hash, words, tone, at: outcome?.words === words ? outcome.at : Date.now() };
   const line = partOf(hash, 'msgvst_');
   if (!line) return;
   Object.assign(line, { textContent: words, title: words });
@@ -64,6 +71,7 @@ export function say(hash: string, words: string, tone: 'muted' | 'red' | 'green'
 }
 
 export function _msgvStatus(hash: string): void {
+  if (outcome?.hash === hash && Date.now() - outcome.at < readForMs) return say(hash, outcome.words, outcome.tone);
   const addresses = _msgvToList(hash).map(({ email }) => email);
   say(
     hash,
