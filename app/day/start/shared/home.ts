@@ -25,6 +25,16 @@ export interface StartPack {
   basics: BasicsTile[];
   howto: HowTo[];
   subtitle: string;
+  /** Requests as the user may type them. */
+  samples: string[];
+  /** The keys of `_zvsChip` that stand under the chat box, with their words. */
+  chips: { key: string; label: string }[];
+  /** The record types that nouns such as "client" name here. */
+  hints: { [noun: string]: string };
+  /** The user sells homes. */
+  re: boolean;
+  /** The user holds events. */
+  events: boolean;
 }
 
 export const startHome: Route<object, { ok: true; listingsOn: boolean; pack?: StartPack; today: DaySummary }> = route(

@@ -4,7 +4,7 @@ import type { RecordRef } from './view.ts';
 /** What a press on a row opens. */
 export type NeedOpens =
   | { quote: { roomId: string; at: string } }
-  | { prep: { meetingId: string } }
+  | { prep: { type: string; id: string; title: string; when: string; meetingId?: string } }
   | { after: string }
   | { rec: RecordRef }
   | { brief: string }
@@ -20,6 +20,8 @@ export interface NeedRow {
   /** How many things it stands for. */
   n: number;
   urgent?: boolean;
+  /** It stands above all others. */
+  top?: boolean;
   open?: NeedOpens;
   clear?: { kind: 'bounces'; label: string; title: string };
 }

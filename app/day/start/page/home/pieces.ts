@@ -3,6 +3,7 @@ import { call, event, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { button, card, empty, icon, type IconKey, isIcon, pill, row } from '#core/page/kit.ts';
 import type { CountBox, DayEntry } from '../../shared/day.ts';
+import type { NamedRecord } from '../../shared/records.ts';
 import type { RecordRef } from '../../shared/view.ts';
 
 export const iconOf = (name: string | undefined, otherwise: IconKey): Html => icon(isIcon(name) ? name : otherwise);
@@ -71,12 +72,6 @@ export function recentChips(records: readonly Recent[]): Html {
   const one = ({ type, id, label, sub }: Recent): Html =>
     html`<button type="button" class="chip" onclick="${call('_zvsRec', type, id)}">${label}${sub && html`<span class="muted"> · ${sub.slice(0, 28)}</span>`}</button>`;
   return html`<div class="zvs-chips">${records.map(one)}</div>`;
-}
-
-export interface NamedRecord extends RecordRef {
-  name: string;
-  sub?: string | undefined;
-  tag?: string | undefined;
 }
 
 export function rowsView(title: string, records: readonly NamedRecord[], more?: Html): Html {
