@@ -1,9 +1,22 @@
+import type { RecSync } from './record-sync.ts';
+
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
     /** The organization this install belongs to. */
     claimedOrgId: string;
     /** An older name of `claimedOrgId`. */
     orgId: string;
+    /** The organization's key, 32 bytes in base64. With `orgSyncOrgId` it makes this install a paired one. */
+    orgSyncKey: string;
+    /** The organization whose key this install holds. */
+    orgSyncOrgId: string;
+    orgSyncKeyAt: string;
+    /** Work-side events are sent to the organization. */
+    orgSyncEnabled: boolean;
+    /** This install gathers the journal of the whole organization. */
+    orgSyncHub: boolean;
+    /** Whose notes stand among the user's own, by install. */
+    tsSubs: Record<string, boolean>;
+    recSync: Partial<RecSync>;
   }
 }
-export {};

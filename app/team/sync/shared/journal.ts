@@ -1,0 +1,53 @@
+// What each install tells its organization of the day's work.
+import type { BaseRecord } from '#core/shared/records.ts';
+
+export type EntryKind =
+  | 'email_out'
+  | 'call_summary'
+  | 'note'
+  | 'contact_new'
+  | 'opp_new'
+  | 'stage_change'
+  | 'stop_signal'
+  | 'note_retract'
+  | 'activity';
+
+/** What an entry is about, as far as its kind names it. */
+export interface EntryAbout {
+  type?: string;
+  email?: string;
+  name?: string;
+  company?: string;
+}
+
+/** An event of the team, as it was opened. */
+export interface TeamEntry extends BaseRecord {
+  /** The install's id, a colon and its running number. */
+  eid: string;
+  installId: string;
+  authorEmail: string;
+  /** One of `EntryKind`, or of a newer version's. */
+  kind: string;
+  entityRef: EntryAbout;
+  payload: Record<string, unknown>;
+  /** In milliseconds. */
+  t: number;
+  /** `work`, as only that is sent. */
+  side?: string;
+}
+
+/** An entry of this install's own. */
+export interface JournalEntry extends TeamEntry {
+  seq: number;
+  /** Empty until it was sent. */
+  pushedAt: string;
+  companyId: string;
+}
+
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    journal: JournalEntry;
+    /** The team feed: what colleagues journalled. */
+    corp_journal: TeamEntry;
+  }
+}
