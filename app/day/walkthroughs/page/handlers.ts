@@ -1,1 +1,2 @@
+export { _zvsWizAgain, _zvsWizFlow } from './flow.ts';
 export { _zvsWizKit } from './kit.ts';
