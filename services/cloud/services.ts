@@ -1,5 +1,6 @@
 import { ai } from './ai/index.ts';
 import type { CloudService } from './cloud.ts';
+import { events } from './events/index.ts';
 import { packs } from './packs/index.ts';
 import { rooms } from './rooms/index.ts';
 import { systemMail } from './system-mail/index.ts';
@@ -11,6 +12,7 @@ import { usageEvents } from './usage-events/index.ts';
 export const services: CloudService[] = [
   // In the order of their names.
   ai,
+  events,
   packs,
   rooms,
   systemMail,

@@ -111,6 +111,12 @@ export function address(config: Config, service: OutsideService): string {
   return (config[service]?.trim() || known[service] || '').replace(/\/+$/, '');
 }
 
+const eventsOperation = /\/(?:publish|get|img|register|regsPull|regsAck|delete|unregister|promote|nameClaim|nameRelease|seqSend|seqQueue)$/;
+/** The events service without an operation at its end, as older settings have it; an operation follows as `/seqQueue`. */
+export function eventsBase(config: Config): string {
+  return address(config, 'eventRoomsUrl').replace(eventsOperation, '');
+}
+
 /** What to tell the user when `address` is empty. */
 export function noAddress(service: OwnService): string {
   return `The ${ownServices[service]} is not set up: its address, ${service}, is empty in the settings. Enter one, or start zovira with ZOVIRA_CLOUD set to the address of its cloud.`;

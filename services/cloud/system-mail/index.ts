@@ -18,7 +18,7 @@ const path = cloudPaths.systemEmailUrl;
 const dayMs = 86_400_000;
 const keptMs = 30 * dayMs;
 const usualAllowance = 500;
-const largestMail = 10 * 1024 * 1024;
+export const largestMail = 10 * 1024 * 1024;
 
 const line = (longest: number): z.ZodType<string, string | undefined> =>
   z
@@ -35,7 +35,7 @@ const picture = z.object({
   mime: z.string().regex(/^image\/(?:png|jpeg|gif|webp)$/),
   b64: z.base64().max(2_000_000),
 });
-const message = z.object({
+export const message = z.object({
   to: line(320),
   subject: line(300),
   html: z.string().default(''),
@@ -73,7 +73,7 @@ function report({ db, now }: Cloud, id: string, told: Omit<RelayReport, 'to'>): 
 }
 
 /** It leaves from the cloud's own address under the user's name, and answers go to the user: nobody can write as another. */
-async function send(sent: z.infer<typeof message>, cloud: Cloud, caller: Caller): Promise<{ ok: true; messageId: string }> {
+export async function send(sent: z.infer<typeof message>, cloud: Cloud, caller: Caller): Promise<{ ok: true; messageId: string }> {
   const { subject, html, text, fromName, fromEmail, attachments, headers } = sent;
   const [recipient, ...others] = _emailHeaderAddrs(sent.to);
   if (!recipient || others.length) throw new Refusal(400, 'The relay sends each mail to one address.');

@@ -1,6 +1,9 @@
 import type { App } from '#core/server/app.ts';
 import type { Refused } from '#core/shared/route.ts';
 
+/** `status` is absent where no answer came, so nobody knows whether the service did it. */
+export type Failed = Refused & { status?: number };
+
 /** Posts to one of the product's services; never throws. `name` stands before the status of a failure that comes without a sentence. */
 export async function postTo<Answer extends { ok: true }>(
   app: App,
@@ -8,13 +11,13 @@ export async function postTo<Answer extends { ok: true }>(
   sent: object,
   purpose: string,
   name: string,
-): Promise<Answer | Refused> {
+): Promise<Answer | Failed> {
   try {
     const init = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(sent) };
     const response = await app.fetch(purpose, url, { ...init, signal: AbortSignal.timeout(30_000) });
     const answer = Object(await response.json().catch(() => ({}))) as { ok?: boolean; error?: string };
-    if (!response.ok || answer.ok === false) return { ok: false, error: answer.error || `${name} ${response.status}` };
-    return { ...answer, ok: true } as Answer;
+    const { status } = response;
+    return response.ok && answer.ok === true ? (answer as Answer) : { ok: false, error: answer.error || `${name} ${status}`, status };
   } catch (error) {
     const { message, cause } = error as Error;
     return { ok: false, error: `${name} could not be reached: ${cause instanceof Error && cause.message ? cause.message : message}` };

@@ -2,7 +2,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { SendAbout, Tracked } from '#mail/mailbox/shared/outgoing.ts';
 import type { Refused } from '#core/shared/route.ts';
-import type { SystemMail } from '../shared/hosted.ts';
+import type { QueueOperations, SystemMail } from '../shared/hosted.ts';
 import type { MailAsks } from '../shared/intent.ts';
 
 export interface SendDescription extends SendAbout {
@@ -43,6 +43,21 @@ export interface SystemMailer {
   _sendSystemEmail(config: Config, mail: SystemMail): Promise<{ ok: true } | Refused>;
 }
 export const systemMail: Service<SystemMailer> = service('system mail');
+
+export type QueueAnswer<Operation extends keyof QueueOperations> =
+  | ({ ok: true } & QueueOperations[Operation][1])
+  /** `lost`: no answer came, so nobody knows whether it was done. `notDeployed`: the service has no such queue. */
+  | (Refused & { lost?: boolean; notDeployed?: boolean });
+/** The queue of the events service, which sends mail at its time while this computer may be off. */
+export interface CloudQueue {
+  /** Never throws. */
+  call<Operation extends keyof QueueOperations>(
+    config: Config,
+    operation: Operation,
+    fields: QueueOperations[Operation][0],
+  ): Promise<QueueAnswer<Operation>>;
+}
+export const _seqCloud: Service<CloudQueue> = service('the cloud’s queue of mail');
 
 export interface AskReader {
   /** Null when there is no such mail, or the AI gave no answer that can be read. */

@@ -4,7 +4,8 @@ import { listOf, listReply } from '#core/server/list-reply.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { trackingList, trackingMint, trackingSync } from '../shared/tracking.ts';
 import { makeAskReader } from './asks.ts';
-import { askReader, systemMail, trackedSends, trackingFigures } from './door.ts';
+import { makeCloudQueue } from './cloud-queue.ts';
+import { _seqCloud, askReader, systemMail, trackedSends, trackingFigures } from './door.ts';
 import { onInbound } from './inbound.ts';
 import { makeKeyRegistration } from './register-key.ts';
 import { pollRelay } from './relay-bounces.ts';
@@ -44,6 +45,7 @@ export const tracking: ServerFeature = {
     provide(trackedSends, makeTrackedSends),
     provide(trackingFigures, makeTrackingFigures),
     provide(askReader, makeAskReader),
+    provide(_seqCloud, makeCloudQueue),
     provide(systemMail, (app) => ({ _sendSystemEmail: (config, mail) => _sendSystemEmail(app, config, mail) })),
   ],
   routes,

@@ -49,6 +49,37 @@ export interface SystemMail {
   headers?: { [name: string]: string };
 }
 
+/** A mail that the cloud sends at its time, also while this computer is off. */
+export interface QueuedMail extends SystemMail {
+  /** Letters, digits, `_` and `-`, at most 80. Under one id a mail goes once; while it waits, the same id puts another in its place. */
+  id: string;
+  /** In milliseconds. */
+  sendAt: number;
+}
+export interface QueueResult {
+  ok: boolean;
+  /** `already sent` for an id under which one has gone. */
+  error?: string;
+  sentAt?: number;
+  messageId?: string;
+}
+/** What became of a mail that was handed over. */
+export interface QueueFate {
+  id: string;
+  /** `unknown` for an id that the queue does not hold. */
+  status: 'waiting' | 'sending' | 'sent' | 'failed' | 'cancelled' | 'unknown';
+  sentAt?: number;
+  messageId?: string;
+  error?: string;
+}
+/** The operations of the events service's queue, by their path after `eventsBase`: what is sent, and what is answered. */
+export interface QueueOperations {
+  '/seqQueue': [{ items: QueuedMail[] }, { results: QueueResult[] }];
+  '/seqFate': [{ ids: string[] }, { items: QueueFate[] }];
+  /** Takes back those that have not gone, and tells what became of each. With `final` their ids are never taken again. */
+  '/seqCancel': [{ ids: string[]; final?: boolean }, { items: QueueFate[] }];
+}
+
 /** A bounce or an automatic reply that reached the relay in place of the user. */
 export interface RelayReport {
   to: string;

@@ -1,12 +1,10 @@
 import type { App } from '#core/server/app.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { address, noAddress } from '#core/shared/addresses.ts';
+import { eventsBase, noAddress } from '#core/shared/addresses.ts';
 import { rooms, type FunctionAnswer } from '#zones/hub/server/door.ts';
 import { namedUrl, nameOk, slugify, type LinkHolder, type LinkKind } from '../shared/named.ts';
 import { eventPages } from './door.ts';
-
-const operationAtEnd = /\/(publish|get|register|regsPull|regsAck|delete|unregister|promote|img|nameClaim|nameRelease)$/;
 
 /** A published page, as it stands now. */
 function pageOf(app: App, kind: LinkKind, id: string): (LinkHolder & { token?: string }) | undefined {
@@ -38,7 +36,7 @@ function move(app: App, kind: LinkKind, id: string, link: LinkHolder): Promise<u
 /** Gives the failure, and nothing when it worked. */
 async function askNames(app: App, op: string, fields: object): Promise<(Partial<FunctionAnswer> & { error: string }) | undefined> {
   const config = app.loadConfig();
-  const base = address(config, 'eventRoomsUrl').replace(operationAtEnd, '');
+  const base = eventsBase(config);
   if (!base) return { error: noAddress('eventRoomsUrl') };
   try {
     const asked = await app.use(rooms).askFunction(config, `${base}/${op}`, fields);

@@ -1,0 +1,141 @@
+// Mail that an install hands over ahead of its time, and that leaves at it while the user's computer may be off.
+import { z } from 'zod';
+import { cloudPaths } from '#core/shared/addresses.ts';
+import type { QueuedMail, QueueFate, QueueResult } from '#outreach/tracking/shared/hosted.ts';
+import type { Caller } from '../callers.ts';
+import { forInstalls, Refusal, type Cloud, type Endpoint, type Place } from '../cloud.ts';
+import { largestMail, message, send } from '../system-mail/index.ts';
+
+const everyMs = 10_000;
+const againMs = 10 * 60_000;
+const dayMs = 86_400_000;
+const keptMs = 60 * dayMs;
+const cutShort = 'The service was stopped just as this mail was leaving. It has probably arrived, so it is not sent again.';
+
+interface Row extends Caller {
+  id: string;
+  sendAt: number;
+  /** When it is tried next; later than `sendAt` after a failure that may pass. */
+  dueAt: number;
+  status: QueueFate['status'];
+  /** The message as JSON, until it has gone. */
+  mail: string;
+  sentAt: number | null;
+  messageId: string | null;
+  error: string | null;
+}
+export const queueTables = `CREATE TABLE IF NOT EXISTS queued_mails (
+    email TEXT NOT NULL, id TEXT NOT NULL, installId TEXT NOT NULL, sendAt INTEGER NOT NULL, dueAt INTEGER NOT NULL, status TEXT NOT NULL,
+    mail TEXT NOT NULL, sentAt INTEGER, messageId TEXT, error TEXT, PRIMARY KEY (email, id));
+  CREATE INDEX IF NOT EXISTS queued_mails_due ON queued_mails (status, dueAt);`;
+
+const rowOf = ({ db }: Cloud, { email }: Caller, id: string): Row | undefined =>
+  db.prepare<[string, string], Row>('SELECT * FROM queued_mails WHERE email = ? AND id = ?').get(email, id);
+
+const sentOf = ({ sentAt, messageId }: Row): { sentAt?: number; messageId?: string } => ({
+  ...(sentAt && { sentAt }),
+  ...(messageId && { messageId }),
+});
+
+const item = message.extend({ id: z.string().regex(/^[\w-]{1,80}$/), sendAt: z.number() });
+
+function take(given: unknown, cloud: Cloud, caller: Caller): QueueResult {
+  const sent = item.safeParse(given);
+  if (!sent.success) return { ok: false, error: sent.error.issues.map(({ path, message: why }) => `${path.join('.')}: ${why}`).join('; ') };
+  const { id, sendAt, ...mail } = sent.data;
+  const before = rowOf(cloud, caller, id);
+  if (before?.status === 'sent' || before?.status === 'sending') return { ok: false, error: 'already sent', ...sentOf(before) };
+  // Withdrawn for good before it came: the request was held up on its way.
+  if (before?.status === 'cancelled' && before.error) return { ok: false, error: before.error };
+  cloud.db
+    .prepare("INSERT OR REPLACE INTO queued_mails VALUES (?, ?, ?, ?, ?, 'waiting', ?, NULL, NULL, NULL)")
+    .run(caller.email, id, caller.installId, sendAt, sendAt, JSON.stringify(mail));
+  return { ok: true };
+}
+
+function fateOf(cloud: Cloud, caller: Caller, id: string): QueueFate {
+  const row = rowOf(cloud, caller, id);
+  return row ? { id, status: row.status, ...sentOf(row), ...(row.error && { error: row.error }) } : { id, status: 'unknown' };
+}
+
+function cancel({ db, now }: Cloud, { email, installId }: Caller, id: string, isFinal: boolean): void {
+  const why = isFinal ? 'This mail was withdrawn.' : null;
+  db.prepare("UPDATE queued_mails SET status = 'cancelled', mail = '', error = ? WHERE email = ? AND id = ? AND status = 'waiting'").run(
+    why,
+    email,
+    id,
+  );
+  if (isFinal)
+    db.prepare("INSERT OR IGNORE INTO queued_mails VALUES (?, ?, ?, ?, ?, 'cancelled', '', NULL, NULL, ?)").run(
+      email,
+      id,
+      installId,
+      now(),
+      now(),
+      why,
+    );
+}
+
+/** Sends what is due. A mail is marked before it goes, so that it goes once whatever happens to the service. */
+export async function sendQueued(cloud: Cloud): Promise<void> {
+  const { db, now, log } = cloud;
+  const due = db.prepare<[number], Row>("SELECT * FROM queued_mails WHERE status = 'waiting' AND dueAt <= ? ORDER BY dueAt").all(now());
+  const mark = db.prepare("UPDATE queued_mails SET status = 'sending' WHERE email = ? AND id = ? AND status = 'waiting' AND dueAt <= ?");
+  const settle = db.prepare(
+    'UPDATE queued_mails SET status = ?, dueAt = ?, mail = ?, sentAt = ?, messageId = ?, error = ? WHERE email = ? AND id = ?',
+  );
+  for (const { email, id, installId, sendAt } of due) {
+    if (!mark.run(email, id, now()).changes) continue;
+    const mail = rowOf(cloud, { email, installId }, id)?.mail ?? '';
+    try {
+      const { messageId } = await send(JSON.parse(mail) as z.infer<typeof message>, cloud, { email, installId });
+      settle.run('sent', sendAt, '', now(), messageId, null, email, id);
+    } catch (error) {
+      const passes = error instanceof Refusal && [429, 502].includes(error.status) && now() < sendAt + dayMs;
+      if (passes) settle.run('waiting', now() + againMs, mail, null, null, null, email, id);
+      else
+        settle.run(
+          'failed',
+          sendAt,
+          '',
+          null,
+          null,
+          error instanceof Refusal ? error.message : 'The service could not send it.',
+          email,
+          id,
+        );
+      if (!(error instanceof Refusal)) log(`[events] a queued mail failed: ${error instanceof Error ? error.stack : error}`);
+    }
+  }
+}
+
+const place = (operation: string): Place => ({ method: 'POST', path: cloudPaths.eventRoomsUrl + operation, maxBytes: largestMail });
+const ids = z.array(z.string()).max(1000);
+
+export const queueEndpoints: Endpoint[] = [
+  forInstalls(
+    place('/seqQueue'),
+    { items: z.array(z.unknown()).max(200) as unknown as z.ZodType<QueuedMail[]> },
+    ({ items }, cloud, caller) => ({
+      ok: true,
+      results: items.map((one) => take(one, cloud, caller)),
+    }),
+  ),
+  forInstalls(place('/seqFate'), { ids }, (sent, cloud, caller) => ({
+    ok: true,
+    items: sent.ids.map((id) => fateOf(cloud, caller, id)),
+  })),
+  forInstalls(place('/seqCancel'), { ids, final: z.boolean().default(false) }, (sent, cloud, caller) => {
+    for (const id of sent.ids) cancel(cloud, caller, id, sent.final);
+    return { ok: true, items: sent.ids.map((id) => fateOf(cloud, caller, id)) };
+  }),
+];
+
+export function startQueue(cloud: Cloud): void {
+  const { db, every, now } = cloud;
+  db.prepare("UPDATE queued_mails SET status = 'failed', mail = '', error = ? WHERE status = 'sending'").run(cutShort);
+  every('sending queued mail', everyMs, () => sendQueued(cloud));
+  every('forgetting old queued mail', dayMs, () =>
+    db.prepare("DELETE FROM queued_mails WHERE status <> 'waiting' AND dueAt < ?").run(now() - keptMs),
+  );
+}
