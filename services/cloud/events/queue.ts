@@ -4,7 +4,7 @@ import { cloudPaths } from '#core/shared/addresses.ts';
 import type { QueuedMail, QueueFate, QueueResult } from '#outreach/tracking/shared/hosted.ts';
 import type { Caller } from '../callers.ts';
 import { forInstalls, Refusal, type Cloud, type Endpoint, type Place } from '../cloud.ts';
-import { largestMail, message, send } from '../system-mail/index.ts';
+import { faultOf, largestMail, sendKept } from '../system-mail/index.ts';
 
 const everyMs = 10_000;
 const againMs = 10 * 60_000;
@@ -37,11 +37,12 @@ const sentOf = ({ sentAt, messageId }: Row): { sentAt?: number; messageId?: stri
   ...(messageId && { messageId }),
 });
 
-const item = message.extend({ id: z.string().regex(/^[\w-]{1,80}$/), sendAt: z.number() });
+const item = z.looseObject({ id: z.string().regex(/^[\w-]{1,80}$/), sendAt: z.number() });
 
 function take(given: unknown, cloud: Cloud, caller: Caller): QueueResult {
   const sent = item.safeParse(given);
-  if (!sent.success) return { ok: false, error: sent.error.issues.map(({ path, message: why }) => `${path.join('.')}: ${why}`).join('; ') };
+  const fault = sent.success ? faultOf(given) : 'A queued mail needs an id of letters, digits, “_” and “-”, and its time.';
+  if (!sent.success || fault) return { ok: false, error: fault };
   const { id, sendAt, ...mail } = sent.data;
   const before = rowOf(cloud, caller, id);
   if (before?.status === 'sent' || before?.status === 'sending') return { ok: false, error: 'already sent', ...sentOf(before) };
@@ -88,7 +89,7 @@ export async function sendQueued(cloud: Cloud): Promise<void> {
     if (!mark.run(email, id, now()).changes) continue;
     const mail = rowOf(cloud, { email, installId }, id)?.mail ?? '';
     try {
-      const { messageId } = await send(JSON.parse(mail) as z.infer<typeof message>, cloud, { email, installId });
+      const { messageId } = await sendKept(JSON.parse(mail), cloud, { email, installId });
       settle.run('sent', sendAt, '', now(), messageId, null, email, id);
     } catch (error) {
       const passes = error instanceof Refusal && [429, 502].includes(error.status) && now() < sendAt + dayMs;

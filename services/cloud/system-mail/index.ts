@@ -18,7 +18,7 @@ const path = cloudPaths.systemEmailUrl;
 const dayMs = 86_400_000;
 const keptMs = 30 * dayMs;
 const usualAllowance = 500;
-export const largestMail = 10 * 1024 * 1024;
+export const largestMail: number = 10 * 1024 * 1024;
 
 const line = (longest: number): z.ZodType<string, string | undefined> =>
   z
@@ -35,7 +35,7 @@ const picture = z.object({
   mime: z.string().regex(/^image\/(?:png|jpeg|gif|webp)$/),
   b64: z.base64().max(2_000_000),
 });
-export const message = z.object({
+const message = z.object({
   to: line(320),
   subject: line(300),
   html: z.string().default(''),
@@ -73,7 +73,7 @@ function report({ db, now }: Cloud, id: string, told: Omit<RelayReport, 'to'>): 
 }
 
 /** It leaves from the cloud's own address under the user's name, and answers go to the user: nobody can write as another. */
-export async function send(sent: z.infer<typeof message>, cloud: Cloud, caller: Caller): Promise<{ ok: true; messageId: string }> {
+async function send(sent: z.infer<typeof message>, cloud: Cloud, caller: Caller): Promise<{ ok: true; messageId: string }> {
   const { subject, html, text, fromName, fromEmail, attachments, headers } = sent;
   const [recipient, ...others] = _emailHeaderAddrs(sent.to);
   if (!recipient || others.length) throw new Refusal(400, 'The relay sends each mail to one address.');
@@ -109,6 +109,17 @@ export async function send(sent: z.infer<typeof message>, cloud: Cloud, caller: 
     report(cloud, id, { status: String(responseCode), reason: response.replace(/^\d+[ -]/, ''), subject });
     throw new Refusal(422, `${to} was refused: ${response}`);
   }
+}
+
+/** Why a mail could never be sent; empty for one that can. */
+export function faultOf(given: unknown): string {
+  const { error } = message.safeParse(given);
+  return error?.issues.map((issue) => `${issue.path.join('.')}: ${issue.message}`).join('; ') ?? '';
+}
+
+/** The same for a mail that was kept until its time. */
+export function sendKept(given: unknown, cloud: Cloud, caller: Caller): Promise<{ ok: true; messageId: string }> {
+  return send(message.parse(given), cloud, caller);
 }
 
 function reportsFor(_: object, { db }: Cloud, { email, installId }: Caller): { ok: true; bounces: { [token: string]: RelayReport } } {
