@@ -1,6 +1,7 @@
 import { ai } from './ai/index.ts';
 import type { CloudService } from './cloud.ts';
 import { events } from './events/index.ts';
+import { organization } from './organization/index.ts';
 import { packs } from './packs/index.ts';
 import { rooms } from './rooms/index.ts';
 import { systemMail } from './system-mail/index.ts';
@@ -13,6 +14,7 @@ export const services: CloudService[] = [
   // In the order of their names.
   ai,
   events,
+  organization,
   packs,
   rooms,
   systemMail,

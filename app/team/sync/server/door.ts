@@ -2,7 +2,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { OrgMember } from './org-function.ts';
 
-export { _orgFnCall, type OrgAnswer, type OrgMember } from './org-function.ts';
+export { _orgFnCall, _tsCallOrgOp, OrgRefusal, type OrgAnswer, type OrgMember } from './org-function.ts';
 
 export interface Teammates {
   /** The name of the person behind an install id; empty when nobody knows it. */

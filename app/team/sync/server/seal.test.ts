@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { newKeyPair } from '#team/sharing/server/door.ts';
-import { expandTeam, open, recipientsFor, seal, type Teams } from './seal.ts';
+import { expandTeam, type Teams } from '../shared/teams.ts';
+import { open, recipientsFor, seal } from './seal.ts';
 
 test('an envelope opens for its recipients, under its author’s name alone', async () => {
   const { e2ePrivKey, e2ePubKey } = await newKeyPair();

@@ -3,13 +3,11 @@ import { deflateRawSync, inflateRawSync } from 'node:zlib';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { RecipientKey } from '#team/sharing/shared/transport.ts';
 import { decrypt, encrypt } from '#team/sharing/server/door.ts';
+import { expandTeam, type Teams } from '../shared/teams.ts';
 
 export const SEAL_PREFIX = 'zs1:';
-const deepestTeam = 5;
 const largestOpened = 64 * 1024 * 1024;
 
-/** By a manager's install: their direct reports, or everyone. */
-export type Teams = Record<string, string[] | '*' | undefined>;
 export type Opened = { ok: true; obj: unknown } | { ok: false; error: string } | { ok?: undefined; notMine: true };
 
 const aadOf = (author: string): Buffer => Buffer.from(`author:${author}`);
@@ -38,22 +36,6 @@ export function open(text: string, me: string, priv: string | undefined, author:
   } catch (error) {
     return { ok: false, error: reasonOf(error) };
   }
-}
-
-/** Everyone below a manager; nothing for somebody who manages nobody. */
-export function expandTeam(teams: Teams, id: string): Set<string> | '*' | undefined {
-  const own = teams[id];
-  if (!Array.isArray(own)) return own === '*' ? own : undefined;
-  const reached = new Set([id]);
-  let level = own;
-  for (let depth = 0; depth < deepestTeam; depth += 1) {
-    const members = level.filter((member) => !reached.has(member));
-    if (members.some((member) => teams[member] === '*')) return '*';
-    for (const member of members) reached.add(member);
-    level = members.flatMap((member) => (Array.isArray(teams[member]) ? teams[member] : []));
-  }
-  reached.delete(id);
-  return reached;
 }
 
 /** The audience, the author, the hub and the managers above the author; nothing for an audience that is no list of installs. */

@@ -1,0 +1,1 @@
+export { _tsDecrypt, _tsEncrypt, _tsInviteParse, _tsPairingParse } from './key.ts';

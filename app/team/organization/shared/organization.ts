@@ -1,0 +1,96 @@
+/** An organization, as its service tells of it. What only administrators may see is empty for everyone else. */
+export interface Organization {
+  name: string;
+  /** By install. */
+  members: Record<string, OrgMember>;
+  /** By code. */
+  invites: Record<string, OrgInvite>;
+  /** Who waits for an administrator's yes, by install. */
+  pending: Record<string, JoinRequest>;
+  /** By a manager's install: whose records they see. */
+  teams: Record<string, string[] | '*'>;
+  /** The install that gathers the team's journal; empty until one has claimed it. */
+  hub: string;
+  policy: OrgPolicy;
+  joinCode: string;
+  /** Teammates without the app, by key. */
+  people: Record<string, OrgPerson>;
+}
+
+export interface OrgMember {
+  name: string;
+  email: string;
+  status: 'active' | 'inactive';
+  admin: boolean;
+  /** Manages the organization and takes no part in sharing. */
+  it: boolean;
+  /** The install of their manager; empty for nobody. */
+  reportsTo: string;
+  dept: string;
+}
+
+export interface OrgInvite {
+  /** The one address it is for; a bare code is for the first who uses it. */
+  email: string;
+  label: string;
+  it: boolean;
+  status: 'open' | 'pending' | 'claimed';
+  expiresAt: string;
+  claimedBy: string;
+}
+
+export interface JoinRequest {
+  name: string;
+  email: string;
+  via: 'invite' | 'code';
+  invite: string;
+  requestedAt: string;
+}
+
+export interface OrgPolicy {
+  /** Whether everyone's new records reach everyone, or each person chooses. */
+  share: 'org' | 'own';
+  /** Whether members' backups may hold what the organization shared. */
+  backup: 'include' | 'exclude';
+  /** Fields that only the hub sets. */
+  hubFields: string[];
+  joinOpen: boolean;
+  inviteDays: number;
+  requireApproval: boolean;
+}
+
+/** What is kept of a teammate who does not use the app. */
+export interface OrgPerson {
+  name: string;
+  email: string;
+  role: string;
+  phone: string;
+  city: string;
+  state: string;
+  dept: string;
+}
+
+/** What the service answers to `get`. */
+export interface OrgStanding {
+  /** This install is not a member, or no longer. */
+  notMember?: boolean;
+  isAdmin?: boolean;
+  isIt?: boolean;
+  org?: Organization;
+}
+
+/** What the service answers to `join`. */
+export interface JoinAnswer {
+  orgId: string;
+  orgName: string;
+  /** `held` by an install that was a member before. */
+  claimed?: 'claimed' | 'held';
+  pending?: boolean;
+  /** An administrator refused; `error` has the reason. */
+  declined?: boolean;
+}
+
+/** Who decides in an organization: on members, invites and rules. */
+export function manages({ admin, it, status }: Pick<OrgMember, 'admin' | 'it' | 'status'>): boolean {
+  return (admin || it) && status !== 'inactive';
+}

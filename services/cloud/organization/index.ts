@@ -1,0 +1,9 @@
+// Keeps every organization: its members, their invites and teams, and the rules on who may come in. Each call is checked for
+// what its caller may do. Other services ask `activeMember` before they carry anything between members.
+import type { CloudService } from '../cloud.ts';
+import { administration } from './administration.ts';
+import { joining } from './joining.ts';
+import { tables } from './store.ts';
+
+export { activeMember } from './store.ts';
+export const organization: CloudService = { tables, endpoints: [...joining, ...administration] };

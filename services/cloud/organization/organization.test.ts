@@ -1,0 +1,106 @@
+import { expect, test } from 'vitest';
+import type { JoinAnswer, OrgStanding } from '#team/organization/shared/organization.ts';
+import { cloudPaths } from '#core/shared/addresses.ts';
+import { startWorld, type World } from '../testing.ts';
+
+type Said = { ok: boolean; error?: string; codes?: string[]; joinCode?: string } & Partial<JoinAnswer> & OrgStanding;
+
+const people = ['ann@quill.example', 'ben@quill.example', 'cy@quill.example'] as const;
+
+function asking({ installs, post }: World<typeof people>): (who: number, op: string, args?: object) => Promise<Said> {
+  return (who, op, args) => {
+    const { userEmail: email, installId, appToken: token, userName: name } = installs[who]!.loadConfig();
+    return post<Said>(cloudPaths.organizationUrl, { op, email, installId, token, name, ...args });
+  };
+}
+
+test('an invite admits one address, once and for its days; members see the organization, and only administrators its codes', async () => {
+  await using world = await startWorld([], people);
+  const ask = asking(world);
+  const { orgId } = await ask(0, 'found', { organization: 'Quill' });
+  const [code] = (await ask(0, 'invite', { orgId, forEmail: people[1] })).codes ?? [];
+
+  expect(await ask(2, 'join', { code, orgId })).toMatchObject({ ok: false, error: expect.stringContaining('another address') });
+  expect(await ask(1, 'get', { orgId })).toEqual({ ok: true, notMember: true });
+  expect(await ask(1, 'join', { code, orgId })).toMatchObject({ ok: true, claimed: 'claimed', orgName: 'Quill' });
+  expect(await ask(1, 'join', { code, orgId })).toMatchObject({ ok: true, claimed: 'held' });
+  expect(await ask(2, 'join', { code, orgId })).toMatchObject({ ok: false });
+
+  const [seenByAnn, seenByBen] = [await ask(0, 'get', { orgId }), await ask(1, 'get', { orgId })];
+  expect(Object.values(seenByBen.org?.members ?? {}).map(({ name, admin }) => [name, admin])).toEqual([
+    ['Ann', true],
+    ['Ben', false],
+  ]);
+  expect(seenByAnn.org?.invites).toMatchObject({ [code ?? '']: { status: 'claimed' } });
+  expect(seenByBen).toMatchObject({ isAdmin: false, org: { invites: {}, joinCode: '' } });
+  for (const op of ['invite', 'rotateCode', 'claimHub'])
+    expect(await ask(1, op, { orgId })).toMatchObject({ ok: false, error: expect.stringContaining('administrator') });
+
+  const [late] = (await ask(0, 'invite', { orgId, forEmail: people[2] })).codes ?? [];
+  world.cloud.now = () => Date.now() + 15 * 86_400_000;
+  expect(await ask(2, 'join', { code: late })).toMatchObject({ ok: false, error: expect.stringContaining('run out') });
+});
+
+test('a join that needs approval waits, is told of a refusal once, and leaves its invite open for another try', async () => {
+  await using world = await startWorld([], people);
+  const ask = asking(world);
+  const { orgId } = await ask(0, 'found', { organization: 'Quill' });
+  await ask(0, 'orgPolicySet', { orgId, requireApproval: true });
+  const [code] = (await ask(0, 'invite', { orgId, forEmail: people[1] })).codes ?? [];
+  const memberInstallId = world.installs[1].loadConfig().installId;
+
+  expect(await ask(1, 'join', { code })).toMatchObject({ ok: true, pending: true });
+  expect(await ask(1, 'join', { code, again: true })).toMatchObject({ ok: true, pending: true });
+  expect(await ask(1, 'get', { orgId })).toMatchObject({ notMember: true });
+  await ask(0, 'decide', { orgId, memberInstallId, approve: false });
+  expect(await ask(1, 'join', { code, again: true })).toMatchObject({ ok: false, declined: true, error: expect.stringContaining('Quill') });
+  expect(await ask(1, 'join', { code })).toMatchObject({ ok: true, pending: true });
+  await ask(0, 'decide', { orgId, memberInstallId, approve: true });
+  expect(await ask(1, 'join', { code, again: true })).toMatchObject({ ok: true, claimed: 'held' });
+});
+
+test('the shared code works while it is open; who was deactivated needs an invite, and the only administrator stays', async () => {
+  await using world = await startWorld([], people);
+  const ask = asking(world);
+  const { orgId } = await ask(0, 'found', { organization: 'Quill' });
+  const { joinCode: code } = await ask(0, 'rotateCode', { orgId });
+  expect(await ask(1, 'join', { code })).toMatchObject({ ok: false });
+  await ask(0, 'orgPolicySet', { orgId, joinOpen: true });
+  expect(await ask(1, 'join', { code: code?.toLowerCase() })).toMatchObject({ ok: true, claimed: 'claimed' });
+  await ask(0, 'setMemberStatus', { orgId, memberInstallId: world.installs[1].loadConfig().installId, status: 'inactive' });
+  expect(await ask(1, 'get', { orgId })).toEqual({ ok: true, notMember: true });
+  expect(await ask(1, 'join', { code })).toMatchObject({ ok: false, error: expect.stringContaining('deactivated') });
+  expect(await ask(0, 'leave', { orgId })).toMatchObject({ ok: false, error: expect.stringContaining('only administrator') });
+  const { orgId: other } = await ask(2, 'found', { organization: 'Nib' });
+  await ask(2, 'join', { code });
+  expect(await ask(2, 'get', { orgId: other })).toMatchObject({ ok: false });
+});
+
+test('an install id is no proof: whoever verified another address is not its member', async () => {
+  await using world = await startWorld([], people);
+  const ask = asking(world);
+  const { orgId } = await ask(0, 'found', { organization: 'Quill' });
+  const { installId = '' } = world.installs[0].loadConfig();
+  const token = world.cloud.callers.issue({ email: people[2], installId });
+  const said = await world.post<Said>(cloudPaths.organizationUrl, { op: 'get', orgId, email: people[2], installId, token });
+  expect(said).toMatchObject({ ok: false });
+  expect(said.org).toBeUndefined();
+});
+
+test('a manager takes people of no team into their own, and moves nobody out of another’s', async () => {
+  await using world = await startWorld([], people);
+  const ask = asking(world);
+  const { orgId } = await ask(0, 'found', { organization: 'Quill' });
+  const [ann = '', ben = '', cy = ''] = world.installs.map((app) => app.loadConfig().installId);
+  for (const who of [1, 2]) await ask(who, 'join', { code: (await ask(0, 'invite', { orgId, forEmail: people[who] })).codes?.[0] });
+
+  const report = (who: number, memberInstallId: string, managerInstallId: string): Promise<Said> =>
+    ask(who, 'setReportsTo', { orgId, memberInstallId, managerInstallId });
+  expect(await report(1, cy, ben)).toMatchObject({ ok: false });
+  await ask(0, 'setTeam', { orgId, managerInstallId: ben, of: [ann] });
+  expect(await report(1, cy, ben)).toMatchObject({ ok: true });
+  expect((await ask(2, 'get', { orgId })).org).toMatchObject({ teams: { [ben]: [ann, cy] }, members: { [cy]: { reportsTo: ben } } });
+  await report(0, cy, ann);
+  await ask(0, 'setTeam', { orgId, managerInstallId: ben, of: null });
+  expect(await report(1, cy, ben)).toMatchObject({ ok: false });
+});
