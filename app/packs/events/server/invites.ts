@@ -5,7 +5,8 @@ import { type AnyRecord, tableName, type TableName } from '#core/shared/records.
 import { customTypes } from '#book/records/server/door.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { changeProspects, type EventRecord, invitableEvents, type InvitableEvent } from '../shared/invites.ts';
+import type { EventRecord } from '../shared/event.ts';
+import { changeProspects, invitableEvents, type InvitableEvent } from '../shared/invites.ts';
 
 function eventTypes({ use }: App): TableName[] {
   const own = [...use(customTypes).all()]

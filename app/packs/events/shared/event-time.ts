@@ -1,19 +1,59 @@
-/** The zones that an event's time is given in. */
+/** The zones that an event's time is offered in. */
 export const eventZones: readonly string[] = ['ET', 'CT', 'MT', 'PT', 'GMT', 'CET', 'UTC'];
 
 /** `19:00` becomes `7:00 PM ET`; without a time there is no text, and null leaves the zone out. */
 export function _evTimeCompose(time: string, zone?: string | null): string {
-  const [, hours = '', minutes = ''] = /^(\d{1,2}):(\d\d)/.exec(time) ?? [];
+  const [, hours = '', minutes = ''] = /^\s*(\d{1,2}):(\d\d)/.exec(time) ?? [];
   if (!hours) return '';
   const hour = Number(hours);
   const words = `${hour % 12 || 12}:${minutes} ${hour < 12 ? 'AM' : 'PM'}`;
-  return zone === null ? words : `${words} ${zone || 'ET'}`;
+  return zone === null ? words : `${words} ${zone?.trim() || 'ET'}`;
 }
 
-/** The time of day and the zone in such a text; both empty when it can't be read. */
-export function readEventTime(text: string): { time: string; zone: string } {
-  const [, hours, minutes = '00', half = '', zone = ''] = /^\s*(\d{1,2})(?::(\d\d))?\s*([ap]m)?\s*([a-z]{1,4})?\s*$/i.exec(text) ?? [];
-  if (hours === undefined) return { time: '', zone: '' };
-  const hour = half ? (Number(hours) % 12) + (/^p/i.test(half) ? 12 : 0) : Number(hours);
-  return { time: `${String(hour).padStart(2, '0')}:${minutes}`, zone: zone.toUpperCase() };
+const clock = /(?<!\d)(\d{1,2}):(\d\d)(?!\d)(?:\s*([ap])m\b)?/i;
+const knownZone = /\b(ET|CT|MT|PT|GMT|UTC)\b/i;
+/** What stands right behind a time, such as `PST` or `CET`, is its zone too. */
+const writtenZone = /\d\s*(?:[apAP][mM])?\s+([A-Z]{2,5})\s*$/;
+
+/** The first time of day in a text, as a picker takes it, and its zone: ET where the text names none. */
+export function _evTimeParse(written: string): { t: string; z: string } {
+  const [, hours = '', minutes = '', half = ''] = clock.exec(written) ?? [];
+  const hour = half ? (Number(hours) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hours);
+  const [, last = ''] = writtenZone.exec(written) ?? [];
+  const zone = /^[AP]M$/.test(last) ? '' : last;
+  return { t: hours && `${String(hour).padStart(2, '0')}:${minutes}`, z: zone || knownZone.exec(written)?.[1]?.toUpperCase() || 'ET' };
+}
+
+/** The text for what a form holds now. One that nobody touched stays as it was written, a range or a note in it included. */
+export function eventTimeText(written: string, time: string, zone: string): string {
+  const { t, z } = _evTimeParse(written);
+  return t === time && (z === zone || !t) ? written : _evTimeCompose(time, zone);
+}
+
+const timeKey = /^(?:(?:start|event)_?)?time$/i;
+
+/** The fields under which a record keeps its date and its time. */
+export function _evFieldKeysOf(record: object | null | undefined): { date: string; time: string } {
+  const keys = Object.keys(record ?? {});
+  const holds = (key: string): boolean => Boolean((record as Record<string, unknown>)[key]);
+  const pick = (found: string[], usual: string): string => found.find(holds) ?? found[0] ?? usual;
+  const dates = ['date', 'when'].filter((key) => keys.includes(key));
+  return {
+    date: pick(dates, 'date'),
+    time: pick(
+      keys.filter((key) => timeKey.test(key)),
+      'time',
+    ),
+  };
+}
+
+/** The form of an event: what its registration page is made from, in the page's order, then the type's other fields. */
+export function _ceEventFieldList(defFields: unknown, record: object | null): string[] {
+  const { date, time } = _evFieldKeysOf(record);
+  const list = ['name', date, time, 'location', 'locationUrl', 'address', 'description', 'capacity'];
+  for (const given of Array.isArray(defFields) ? defFields : []) {
+    const field = String(given ?? '').trim();
+    if (field && !list.includes(field) && field !== 'date' && field !== 'when' && !timeKey.test(field)) list.push(field);
+  }
+  return list;
 }

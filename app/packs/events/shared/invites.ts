@@ -1,4 +1,3 @@
-import type { AnyRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 
 /** An event that people can still be invited to; its texts are shown as they are, and any may be empty. */
@@ -25,9 +24,3 @@ export interface ProspectChange {
 }
 /** Changes whom an event means to invite. */
 export const changeProspects: Route<ProspectChange, { ok: true }> = route('POST', '/api/events/prospects');
-
-export interface EventRecord extends AnyRecord {
-  /** The ids of those whom it means to invite. */
-  eventProspects?: string[];
-  inviteSeqId?: string;
-}

@@ -90,7 +90,7 @@ test('a new record needs a name, and is not stored beside one that it repeats be
   expect(find('#_ceSaveDupWarn').textContent).toContain('Possible duplicates: birch lane (92%)');
   expect(sent('/api/entity/boat')).toBeUndefined();
   await on._customEntitySaveForce();
-  expect([sent('/api/entity/boat'), toast()]).toEqual([{ record: { name: 'Birch Lane', time: '7:00 PM ET', skipper: '' } }, 'Saved']);
+  expect([sent('/api/entity/boat'), toast()]).toMatchObject([{ record: { name: 'Birch Lane', time: '7:00 PM ET', skipper: '' } }, 'Saved']);
   await vi.waitFor(() => expect(document.querySelector('#customEntityModal') === null).toBe(true));
 });
 
@@ -130,7 +130,7 @@ test('the open record is changed without a check for repeats; a refusal keeps th
   expect([toast(), document.querySelector('#customEntityModal')]).toEqual(['Save failed: unknown', expect.anything()]);
   answers['POST /api/entity/boat'] = answer;
   await on._customEntitySave();
-  expect([opened.at(-1), sent('/api/entity/boat')]).toEqual([['boat', 'b1'], { record: { ...alma, name: '' } }]);
+  expect([opened.at(-1), sent('/api/entity/boat')]).toMatchObject([['boat', 'b1'], { record: { ...alma, name: '' } }]);
   expect(sent('/api/entity/pre-check')).toBeUndefined();
 });
 

@@ -1,4 +1,4 @@
-import { _evTimeCompose, eventZones, readEventTime } from '#packs/events/shared/event-time.ts';
+import { _ceEventFieldList, _evFieldKeysOf, _evTimeParse, eventTimeText, eventZones } from '#packs/events/shared/event-time.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog, select, textArea } from '#core/page/kit.ts';
@@ -16,14 +16,15 @@ import { customDefinition, customType, editRecord } from './state.ts';
 export let _ceModalFieldList: string[] = [];
 /** The field that is asked as a time of day with its zone, or empty. */
 export let _ceModalTimeKey = '';
+let writtenTime = '';
 
 const longTexts: ReadonlySet<string> = new Set(['notes', 'description', 'body']);
 const inputTypes: { readonly [kind: string]: string } = { date: 'date', email: 'email', phone: 'tel', url: 'url', number: 'number' };
 
 function timeField(label: string, value: string): Html {
-  const { time, zone } = readEventTime(value);
-  return html`${field({ label, type: 'time', value: time, over: true, more: { id: 'cef_time_t' } })}
-    ${select({ label: 'Time zone', value: zone || 'ET', choices: [...new Set([...eventZones, ...(zone ? [zone] : [])])], over: true, more: { id: 'cef_time_z' } })}`;
+  const { t, z } = _evTimeParse(value);
+  return html`${field({ label, type: 'time', value: t, over: true, more: { id: 'cef_time_t' } })}
+    ${select({ label: 'Time zone', value: z, choices: [...new Set([...eventZones, z])], over: true, more: { id: 'cef_time_z' } })}`;
 }
 
 function fieldHtml(key: string, def: TypeDefinition | null, record: Partial<AnyRecord>): Html {
@@ -48,8 +49,10 @@ export function _customEntityModalOpen(record: Partial<AnyRecord> | null = null)
   const [type, def] = [customType(), customDefinition()];
   editRecord(record?.id ?? '');
   forgetOffers();
-  _ceModalFieldList = _ceUniqueFields(def?.fields);
-  _ceModalTimeKey = def?.capabilities?.includes('event') && _ceModalFieldList.includes('time') ? 'time' : '';
+  const isEvent = def?.capabilities?.includes('event');
+  _ceModalFieldList = isEvent ? _ceEventFieldList(def?.fields, record) : _ceUniqueFields(def?.fields);
+  _ceModalTimeKey = isEvent ? _evFieldKeysOf(record).time : '';
+  writtenTime = cellText(record?.[_ceModalTimeKey]);
   const dialog = openDialog({
     id: 'customEntityModal',
     width: 560,
@@ -77,7 +80,7 @@ export function _ceCollectModalRecord(def: TypeDefinition | null): Partial<AnyRe
   const keys = _ceModalFieldList.length ? _ceModalFieldList : _ceUniqueFields(def?.fields);
   const values = keys.map((key) => {
     const time = key === _ceModalTimeKey ? typed('cef_time_t') : undefined;
-    return [key, time === undefined ? typed(`cef_${key}`) : _evTimeCompose(time, typed('cef_time_z'))] as const;
+    return [key, time === undefined ? typed(`cef_${key}`) : eventTimeText(writtenTime, time, typed('cef_time_z') ?? '')] as const;
   });
   return Object.fromEntries(values.filter(([, value]) => value !== undefined));
 }

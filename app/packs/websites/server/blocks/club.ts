@@ -1,5 +1,5 @@
 import { seasonFor } from '#packs/club/shared/club.ts';
-import { readEventTime } from '#packs/events/shared/event-time.ts';
+import { _evTimeParse } from '#packs/events/shared/event-time.ts';
 import { dayKey, num, str } from '#packs/registry/shared/fields.ts';
 import { html } from '../text.ts';
 import { countField, dayRow } from './general.ts';
@@ -21,7 +21,7 @@ import {
 const weekMs = 7 * 86_400_000;
 const hours = ({ startTime, endTime }: { startTime?: string; endTime?: string }): string =>
   [str(startTime), str(endTime)].filter(Boolean).join('–');
-const clock = ({ startTime }: { startTime?: string }): string => readEventTime(str(startTime)).time;
+const clock = ({ startTime }: { startTime?: string }): string => _evTimeParse(str(startTime)).t;
 /** A practice for all names no group. */
 const groupOf = ({ group }: { group?: string }): string => (/^(?:everyone|all)$/i.test(str(group)) ? '' : str(group));
 

@@ -1,0 +1,73 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { _evDateOf, _evGcalLink, _evWindowMs } from '../shared/clock.ts';
+import { _ceEventFieldList, _evTimeCompose, _evTimeParse, eventTimeText } from '../shared/event-time.ts';
+
+const zone = process.env['TZ'];
+beforeEach(() => void (process.env['TZ'] = 'America/Los_Angeles'));
+afterEach(() => void (process.env['TZ'] = zone));
+
+test.each([
+  ['19:00', 'ET', '7:00 PM ET'],
+  ['00:30', 'PT', '12:30 AM PT'],
+  ['12:05', '', '12:05 PM ET'],
+  ['09:15', null, '9:15 AM'],
+  [' ', 'ET', ''],
+])('the time %s in %s is written %s', (time, written, words) => expect(_evTimeCompose(time, written)).toBe(words));
+
+test.each([
+  ['7:00 PM ET', '19:00', 'ET'],
+  ['12:00 AM CT', '00:00', 'CT'],
+  ['7:00pm pt', '19:00', 'PT'],
+  ['7:00', '07:00', 'ET'],
+  ['UTC 17:30', '17:30', 'UTC'],
+  ['doors 6:30 pm, dinner 7:00 PM CT', '18:30', 'CT'],
+  ['7:00 PM CET', '19:00', 'CET'],
+  ['7:00 PM PST', '19:00', 'PST'],
+  ['after lunch', '', 'ET'],
+])('%s is read as %s in %s', (written, t, z) => expect(_evTimeParse(written)).toEqual({ t, z }));
+
+test('a form that nobody touched leaves the time as it was written', () => {
+  const written = '5:00 PM - 6:30 PM PST';
+  const { t, z } = _evTimeParse(written);
+  expect([eventTimeText(written, t, z), eventTimeText(written, '18:00', z), eventTimeText(written, '', z)]).toEqual([
+    written,
+    '6:00 PM PST',
+    '',
+  ]);
+});
+
+test('the form of an event begins with what its page shows, under the names that the record has', () => {
+  const fields = ['name', 'date', 'time', 'Venue', 'capacity', 'notes', 'notes', 'Date'];
+  expect(_ceEventFieldList(fields, { when: '2026-03-10', start_time: '7:00 PM' })).toEqual(
+    'name when start_time location locationUrl address description capacity Venue notes Date'.split(' '),
+  );
+  expect(_ceEventFieldList(null, null).slice(0, 3)).toEqual(['name', 'date', 'time']);
+});
+
+test.each([
+  [{ date: '2026-03-10' }, 'Tue Mar 10 2026 00:00'],
+  [{ date: '2026-03-10T00:00:00.000Z' }, 'Tue Mar 10 2026 00:00'],
+  [{ date: '2026-03-10T18:00' }, 'Tue Mar 10 2026 18:00'],
+  [{ date: '2019-12-31', when: 'March 5, 2026' }, 'Thu Mar 05 2026 00:00'],
+  [{ date: 'Thu 2pm ET' }, undefined],
+  [{ date: '2026-02-31' }, undefined],
+])('the day of %o', (event, day) => expect(_evDateOf(event)?.toString().slice(0, 21)).toBe(day));
+
+test('an event runs on its own clock, by its own account, and for its whole day without a time', () => {
+  const at = (event: object): unknown[] => {
+    const { startsAt, endsAt, meetMins } = _evWindowMs({ date: '2026-03-10', ...event });
+    return [new Date(startsAt).toISOString().slice(0, 16), (endsAt - startsAt) / 3_600_000, meetMins];
+  };
+  expect(at({ time: '7:00 PM ET' })).toEqual(['2026-03-10T23:00', 5, 0]);
+  expect(at({ time: '7:00 PM ET', durationHours: 2 })).toEqual(['2026-03-10T23:00', 4, 120]);
+  expect(at({ time: '7:00 PM ET', durationHours: 30 })).toEqual(['2026-03-10T23:00', 5, 0]);
+  expect(at({ time: '5:00 PM - 6:30 PM' })).toEqual(['2026-03-11T00:00', 5, 90]);
+  expect(at({}).slice(0, 1)).toEqual(['2026-03-10T07:00']);
+  expect(_evWindowMs({ date: 'soon' })).toEqual({ startsAt: 0, endsAt: 0, meetMins: 0 });
+});
+
+test('the calendar link runs to the next day, over the end of a year too', () => {
+  const link = _evGcalLink('Gala & more', _evDateOf({ date: '2026-12-31' }), 'Pier 3');
+  expect(link).toMatch(/text=Gala%20%26%20more&dates=20261231\/20270101&location=Pier%203$/);
+  expect(_evGcalLink('Gala', null)).toBe('');
+});

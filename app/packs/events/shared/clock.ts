@@ -1,0 +1,89 @@
+/** The one reading of an event's day and hours. A day that can't be read is none: nothing goes out on a wrong one. */
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { readDay } from '#book/records/shared/calendar-day.ts';
+import { _evStartHM, _evZoneOf, _zvParseHM } from '#outreach/sequences/shared/event-times.ts';
+import { _evZonedMs, hourMs, minuteMs } from '#outreach/sequences/shared/schedule.ts';
+
+const EV_DEFAULT_HOURS = 3;
+/** An event counts as running for this long after its end. */
+const EV_CLOSE_PAD_HOURS = 2;
+
+/** A bare day, also one stored as midnight UTC, is that day on this computer's calendar. */
+const wholeDay = /^(\d{4})-(\d\d)-(\d\d)(?:T00:00(?::00)?(?:\.000)?Z)?$/;
+
+function readDate(written: string): Date | null {
+  const [, year, month, day] = wholeDay.exec(written) ?? [];
+  const named = year ? '' : readDay(written);
+  const date = year ? new Date(Number(year), Number(month) - 1, Number(day)) : new Date(named ? `${named}T00:00` : written);
+  const isReal = !year || (date.getMonth() === Number(month) - 1 && date.getDate() === Number(day));
+  return isReal && date.getFullYear() >= 2020 && date.getFullYear() <= 2040 ? date : null;
+}
+
+/** The event's day; its hours are read by `_evWindowMs` alone. */
+export function _evDateOf(event: object | null): Date | null {
+  for (const field of ['date', 'when', 'start_date', 'startDate']) {
+    const written = event ? firstText(event, field) : '';
+    const date = written ? readDate(written) : null;
+    if (date) return date;
+  }
+  return null;
+}
+
+export interface EventWindow {
+  /** In milliseconds; both 0 without a day. */
+  startsAt: number;
+  endsAt: number;
+  /** How long it runs by its own account; 0 where the record doesn't say. */
+  meetMins: number;
+}
+
+function hoursOf(event: object): number {
+  const hours = parseFloat(firstText(event, 'durationHours', 'duration_hours', 'durationHrs'));
+  return hours > 0 && hours <= 24 ? hours : 0;
+}
+
+/** From a range such as `5:00 PM - 6:30 PM`. */
+function rangeMinutes(event: object, start: { hour: number; minute: number }): number {
+  const field = Object.keys(event).find(
+    (key) => /^(?:(?:start|event)_?)?time$/i.test(key) && text((event as Record<string, unknown>)[key]),
+  );
+  const [first = '', second = ''] = firstText(event, field ?? '').split(/\s*(?:[-–—]|\bto\b)\s*/i);
+  const [, hour, minute = '0'] = /\b(\d{1,2})(?::(\d\d))?/.exec(second) ?? [];
+  if (!hour) return 0;
+  const isAfternoon = Number(hour) < 12 && /p\.?m/i.test(first + second);
+  const end = _zvParseHM(second) ?? { hour: Number(hour) + (isAfternoon ? 12 : 0), minute: Number(minute) };
+  const minutes = (end.hour - start.hour) * 60 + end.minute - start.minute;
+  return minutes > 0 && minutes <= 1440 ? minutes : 0;
+}
+
+/** When the event runs, on its own clock; one without a time takes its whole day. */
+export function _evWindowMs(event: object | null): EventWindow {
+  const date = _evDateOf(event);
+  if (!event || !date) return { startsAt: 0, endsAt: 0, meetMins: 0 };
+  const day = [date.getFullYear(), date.getMonth(), date.getDate()] as const;
+  const [start, padMs] = [_evStartHM(event), EV_CLOSE_PAD_HOURS * hourMs];
+  if (!start) return { startsAt: new Date(...day).getTime(), endsAt: new Date(...day, 23, 59, 59).getTime() + padMs, meetMins: 0 };
+  const [startsAt, hours] = [_evZonedMs(...day, start.hour, start.minute, _evZoneOf(event)), hoursOf(event)];
+  return {
+    startsAt,
+    endsAt: startsAt + (hours || EV_DEFAULT_HOURS) * hourMs + padMs,
+    meetMins: hours ? Math.round((hours * hourMs) / minuteMs) : rangeMinutes(event, start),
+  };
+}
+
+/** Adds the event to a Google calendar, for its whole day; empty without a day. */
+export function _evGcalLink(title: string, date: Date | null, location = '', pageUrl = ''): string {
+  if (!date) return '';
+  const dayKey = (days: number): string => {
+    const day = new Date(date.getFullYear(), date.getMonth(), date.getDate() + days);
+    return `${day.getFullYear()}${String(day.getMonth() + 1).padStart(2, '0')}${String(day.getDate()).padStart(2, '0')}`;
+  };
+  const pairs = [
+    ['action', 'TEMPLATE'],
+    ['text', encodeURIComponent(title || 'Event')],
+    ['dates', `${dayKey(0)}/${dayKey(1)}`],
+    ...(location ? [['location', encodeURIComponent(location)]] : []),
+    ...(pageUrl ? [['details', encodeURIComponent(`Details: ${pageUrl}`)]] : []),
+  ];
+  return `https://calendar.google.com/calendar/render?${pairs.map((pair) => pair.join('=')).join('&')}`;
+}

@@ -1,0 +1,63 @@
+import type { AnyRecord } from '#core/shared/records.ts';
+import type { FormField, PageBlock } from './page-design.ts';
+
+/** What the app knows of an event's record. Its day, time and length have several names: `clock.ts` reads them. */
+export interface EventRecord extends AnyRecord {
+  name?: string;
+  description?: string;
+  location?: string;
+  locationUrl?: string;
+  address?: string;
+  capacity?: number | string;
+
+  /** The token of its page: it alone tells whose page that is. */
+  eventToken?: string;
+  eventUrl?: string;
+  registrationUrl?: string;
+
+  eventFormat?: string;
+  joinUrl?: string;
+  brandKitId?: string;
+  themeAccent?: string;
+  pageBlocks?: PageBlock[];
+  pageForm?: { fields?: FormField[] };
+  inviteLook?: string;
+  inviteTagline?: string;
+  /** Whose name its mail bears, and where answers go. */
+  fromName?: string;
+  replyTo?: string;
+  replyAlso?: string[];
+
+  inviteSeqId?: string;
+  registeredSeqId?: string;
+  followupSeqId?: string;
+  noShowSeqId?: string;
+  remindWeekFuId?: string;
+  remindBeforeFuId?: string;
+  remindDayFuId?: string;
+  waitlistFuId?: string;
+
+  /** `host` or `support`, by the id of a linked person. */
+  teamRoles?: { [personId: string]: string };
+  /** The ids of those whom it means to invite. */
+  eventProspects?: string[];
+  hostBriefSentAt?: string;
+}
+declare module '#book/leads/shared/lead.ts' {
+  /** A registration is a lead with an `eventId`. */
+  interface Lead {
+    /** Counts for the lead's score. */
+    registered?: boolean;
+    registeredAt?: string;
+    /** What the guest answered to the page's questions, by their keys. */
+    answers?: { [key: string]: string };
+    /** The id of the person whose link brought them. */
+    ref?: string;
+  }
+}
+
+/** Compared without regard to case; every other status holds a seat. */
+export function registrationState(status: string | undefined): 'registered' | 'waitlist' | 'unregistered' {
+  const known = status?.trim().toLowerCase();
+  return known === 'waitlist' || known === 'unregistered' ? known : 'registered';
+}

@@ -1,0 +1,99 @@
+// What the app asks of the events service, and what guests send to it. Each operation is a path after the service's address.
+import type { EventBrand, FormField, PageBlock, PageView } from './page-design.ts';
+
+/** A registration page as it is published. */
+export interface PublishedPage extends PageView {
+  blocks: PageBlock[];
+  form: FormField[];
+  /** 0 for no limit. */
+  capacity: number;
+  /** How long the event runs; 0 where nobody says. */
+  meetMins: number;
+  /** Whose name the mail to guests bears, and where answers go. */
+  fromName: string;
+  replyTo: string;
+  /** Whom a guest's sign-up is told to; may be empty. */
+  notify: string[];
+}
+
+export type RegistrationStatus = 'registered' | 'waitlist' | 'unregistered';
+export interface Registration {
+  id: string;
+  /** The page's. */
+  eventToken: string;
+  status: RegistrationStatus;
+  name: string;
+  email: string;
+  company: string;
+  answers: { [key: string]: string };
+  /** The id of the person whose link brought the guest; empty without one. */
+  ref: string;
+  /** The service has sent the guest's confirmation. */
+  confirmed: boolean;
+  /** In milliseconds. */
+  at: number;
+  changedAt: number;
+}
+export interface PageStats {
+  eventToken: string;
+  regCount: number;
+  waiting: number;
+  views: number;
+  viewsByRef: { [personId: string]: number };
+  /** By UTC day, the last eight. */
+  viewsByDay: { [day: string]: number };
+}
+
+/** By operation: what is sent, and what is answered beside `ok`. */
+export interface EventOperations {
+  /** Without an `eventToken` the page is a new one. A picture is sent once; null takes it away. */
+  publish: [
+    { eventToken: string; page: PublishedPage; headerImage?: string | null | undefined; background?: string | null | undefined },
+    { eventToken: string; url: string; headerImage: string; background: string },
+  ];
+  /** The page answers that it was taken down; its registrations stay. */
+  takeDown: [{ eventToken: string }, object];
+  /** Ends the page and forgets its guests. */
+  delete: [{ eventToken: string }, object];
+  /** What changed after `since`, and how every page stands. */
+  regsPull: [
+    { since: number },
+    { registrations: Registration[]; pages: PageStats[]; total: number; /** For the next pull. */ cursor: number; more: boolean },
+  ];
+  /** Forgets registrations that were deleted in the app, by `eventToken:id`. */
+  regsAck: [{ ids: string[] }, { removed: number }];
+  unregister: [{ eventToken: string; id: string }, { registration: Registration }];
+  /** Refused with `full` unless `over` agrees to seat the guest past the limit. */
+  promote: [{ eventToken: string; id: string; over: boolean }, { registration: Registration; confirmed: boolean; over: boolean }];
+  /** Refused with `registered` where the guest has a seat. */
+  waitlistAdd: [
+    { eventToken: string; name: string; email: string; company: string; notify: boolean },
+    { registration: Registration; already: boolean; position: number; mailed: boolean },
+  ];
+}
+export type EventOperation = keyof EventOperations;
+
+/** What a guest sees of a page. */
+export interface GuestPage extends PageView {
+  eventToken: string;
+  blocks: PageBlock[];
+  form: FormField[];
+  headerImage: string;
+  background: string;
+  /** Registering puts a guest on the waiting list now. */
+  full: boolean;
+  /** The event is over, or its page was taken down. */
+  closed: boolean;
+}
+
+/** By operation, for the page itself. */
+export interface GuestOperations {
+  get: [{ eventToken: string; ref?: string }, GuestPage];
+  register: [
+    { eventToken: string; name: string; email: string; company: string; answers: { [key: string]: string }; ref?: string },
+    { status: RegistrationStatus; already: boolean; position: number; mailed: boolean },
+  ];
+  /** By the link in the guest's own mail. */
+  cancel: [{ eventToken: string; id: string; key: string }, object];
+}
+export type { EventBrand };

@@ -1,0 +1,129 @@
+// The public registration page as an event keeps it, and as the page draws it.
+
+export interface AgendaRow {
+  time: string;
+  item: string;
+  who: string;
+}
+export interface Speaker {
+  name: string;
+  title: string;
+  company: string;
+  linkedin: string;
+  /** An address, or the picture itself as a data address. */
+  photo: string;
+  blurb: string;
+}
+
+/** What each kind of block holds of its own. Those without anything are filled from the event. */
+export interface BlockContents {
+  when: object;
+  countdown: object;
+  text: { text: string; useDescription: boolean };
+  agenda: { rows: AgendaRow[] };
+  speakers: { people: Speaker[] };
+  partners: object;
+  hosts: object;
+  faq: { items: { q: string; a: string }[] };
+  gallery: { images: string[] };
+  video: { url: string };
+  map: object;
+  button: { label: string; url: string };
+  closing: { text: string };
+}
+export type BlockKind = keyof BlockContents;
+/** One that is off stays in the design and is not drawn. */
+export type PageBlock<Kind extends BlockKind = BlockKind> = {
+  [One in Kind]: { id: string; kind: One; on: boolean; title?: string } & BlockContents[One];
+}[Kind];
+
+export const blockKinds: readonly BlockKind[] = [
+  'when',
+  'countdown',
+  'text',
+  'agenda',
+  'speakers',
+  'partners',
+  'hosts',
+  'faq',
+  'gallery',
+  'video',
+  'map',
+  'button',
+  'closing',
+];
+
+export const fieldTypes = ['text', 'email', 'tel', 'number', 'date', 'select', 'checkbox', 'textarea'] as const;
+/** A question beside name, address and company, which every guest is asked. */
+export interface FormField {
+  key: string;
+  label: string;
+  type: (typeof fieldTypes)[number];
+  required: boolean;
+  /** The choices of a `select`. */
+  options?: string[];
+}
+
+/** The rule by which a question's label becomes its key. */
+export function fieldKey(label: string): string {
+  return label
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '_')
+    .replace(/^_+|_+$/g, '');
+}
+
+export interface Virtual {
+  online: boolean;
+  format: 'online' | 'hybrid' | 'in_person';
+  joinUrl: string;
+  /** The meeting service's name; empty without a link. */
+  platform: string;
+  label: string;
+}
+
+export interface PartnerLogo {
+  name: string;
+  logo: string;
+  url: string;
+}
+/** The hosts of one side; `org` is the user's own organization. */
+export interface HostGroup extends PartnerLogo {
+  side: string;
+  people: { name: string; title: string }[];
+}
+
+export interface EventBrand {
+  /** `#` and six hexadecimal digits, as the accent. */
+  primary: string;
+  accent: string;
+  font: string;
+  logo: string;
+  footer: string;
+  kitId?: string;
+  kitName?: string;
+  page?: {
+    /** Null for an event in person. */
+    virtual: Omit<Virtual, 'online'> | null;
+    orgLogo: string;
+    orgName: string;
+    partners: PartnerLogo[];
+    hostLogos: PartnerLogo[];
+    hostGroups: HostGroup[];
+  };
+}
+
+/** The event as its page shows it. */
+export interface PageView {
+  title: string;
+  /** The day, then ` · ` and the time where there is one. */
+  when: string;
+  location: string;
+  locationUrl: string;
+  address: string;
+  description: string;
+  hosts: { name: string; title?: string; company?: string }[];
+  contactEmail: string;
+  /** In milliseconds; 0 where it is not known, and in previews. */
+  startsAt: number;
+  brand: EventBrand;
+}

@@ -1,0 +1,85 @@
+import { route, type Route } from '#core/shared/route.ts';
+import type { Lead } from '#book/leads/shared/lead.ts';
+import type { EventRoom } from './room.ts';
+
+type ForEvent = { recordId: string };
+
+/** The pages that were published, those taken down included. */
+export const eventRooms: Route<object, { ok: true; rooms: EventRoom[] }> = route('GET', '/api/events/rooms');
+
+export interface PublishEvent extends ForEvent {
+  /** A new picture as a data address, or an address; empty takes the picture away, and absent leaves it. */
+  headerImage?: string | undefined;
+  background?: string | undefined;
+}
+/** Puts the event's page up, or brings it up to date. `warning` tells what did not follow. */
+export const publishEvent: Route<PublishEvent, { ok: true; room: EventRoom; url: string; warning?: string }> = route(
+  'POST',
+  '/api/events/publish',
+);
+
+export interface PulledRegistrations {
+  ok: true;
+  /** New registrations. */
+  imported: number;
+  /** Those that were withdrawn on the page. */
+  unregistered: number;
+  /** All that the service holds. */
+  total: number;
+}
+export const pullRegistrations: Route<object, PulledRegistrations> = route('POST', '/api/events/pull');
+export const unpublishEvent: Route<{ id: string }, { ok: true; pulled: number; warning?: string }> = route('POST', '/api/events/unpublish');
+/** The event's record always stays; without `keepRecord` it also forgets that it had a page. */
+export const deleteEventPage: Route<{ id: string; keepRecord?: boolean | undefined }, { ok: true; warning?: string }> = route(
+  'POST',
+  '/api/events/delete',
+);
+export const resetViews: Route<ForEvent, { ok: true; was: number }> = route('POST', '/api/events/views-reset');
+
+export interface Registrants {
+  ok: true;
+  registrants: Lead[];
+  /** The longest waiting first. */
+  waitlist: Lead[];
+  unregistered: Lead[];
+}
+export const eventRegistrants: Route<ForEvent, Registrants> = route('GET', '/api/events/registrants');
+
+export interface Seats {
+  /** 0 for no limit. */
+  cap: number;
+  taken: number;
+  full: boolean;
+  waiting: number;
+  /** The event has a page that is up. */
+  live: boolean;
+}
+export type SeatsAnswer = { ok: true; invitesQueued: number } & Seats;
+export const eventSeats: Route<ForEvent, SeatsAnswer> = route('GET', '/api/events/seats');
+
+export const fromNameDefault: Route<object, { ok: true; fromName: string }> = route('GET', '/api/events/from-name-default');
+
+export interface TeamPerson {
+  id: string;
+  /** The record's type. */
+  type: string;
+  name: string;
+  email: string;
+  title: string;
+  company: string;
+  /** `host`, `support` or empty. */
+  role: string;
+}
+export interface EventPartner {
+  id: string;
+  type: string;
+  name: string;
+  email: string;
+  logo: string;
+  url: string;
+}
+/** The people, partners and companies that are linked to a record; a showing day's people are read here too. */
+export const eventAttendees: Route<
+  ForEvent,
+  { ok: true; attendees: TeamPerson[]; partners: EventPartner[]; companies: { id: string; name: string }[] }
+> = route('GET', '/api/events/attendees');
