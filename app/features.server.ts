@@ -26,6 +26,7 @@ import { deepDive } from '#day/deep-dive/server/index.ts';
 import { home } from '#day/home/server/index.ts';
 import { meetings } from '#day/meetings/server/index.ts';
 import { start } from '#day/start/server/index.ts';
+import { walkthroughs } from '#day/walkthroughs/server/index.ts';
 import { help } from '#frame/help/server/index.ts';
 import { navigation } from '#frame/navigation/server/index.ts';
 import { security } from '#frame/security/server/index.ts';
@@ -105,6 +106,7 @@ export const features: ServerFeature[] = [
   home,
   meetings,
   start,
+  walkthroughs,
   help,
   navigation,
   security,

@@ -21,6 +21,12 @@ export interface Snapshots {
 }
 export const snapshots: Service<Snapshots> = service('snapshots');
 
+export interface ScheduledBackup {
+  /** Writes the schedule's next snapshot now, however young the last one is. Throws a sentence where none may be written. */
+  writeNow(): Promise<{ path: string; at: string }>;
+}
+export const scheduledBackup: Service<ScheduledBackup> = service('the scheduled backup');
+
 declare module '#core/server/feature.ts' {
   interface ServerFeature {
     /** Tables that hold nothing but what an organization shared: a member's snapshot has them empty. */

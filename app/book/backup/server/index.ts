@@ -9,11 +9,11 @@ import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { restoreFile, restorePending, restoreUpload, snapshotList, snapshotNow, type Staged } from '../shared/routes.ts';
-import { snapshots } from './door.ts';
+import { scheduledBackup, snapshots } from './door.ts';
 import { backupFolder, isSnapshotName, listSnapshots } from './folder.ts';
 import { _stageSnapshotRestore } from './restore.ts';
-import { _maybeAutoBackup, scheduleRoutes } from './schedule.ts';
-import { _bkSyncedInBackup, localBlocked, withoutOrgKey } from './shared-data.ts';
+import { _maybeAutoBackup, scheduleRoutes, writeScheduled } from './schedule.ts';
+import { _bkSyncedInBackup, localBlocked, onlyInOwnStorage, withoutOrgKey } from './shared-data.ts';
 import { makeSnapshot } from './snapshot.ts';
 
 /** A snapshot that is due is written within this time, also on a computer that is only on for an hour. */
@@ -34,10 +34,11 @@ export const backup: ServerFeature = {
         useWorker: true,
       }),
     ),
+    provide(scheduledBackup, (app) => ({ writeNow: () => writeScheduled(app) })),
   ],
   routes: [
     answer(snapshotNow, { dest: z.literal('folder') }, async (_, app) => {
-      if (localBlocked(app.loadConfig())) return { ok: false, error: 'Your organization keeps backups in its own storage only.' };
+      if (localBlocked(app.loadConfig())) return { ok: false, error: onlyInOwnStorage };
       const writer = app.use(snapshots);
       const path = join(backupFolder(app), writer.nameFor(new Date(app.now())));
       const { bytes } = await writer.write(app.loadConfig(), path);

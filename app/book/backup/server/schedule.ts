@@ -2,11 +2,12 @@ import { join } from 'node:path';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { Refusal } from '#core/server/reply.ts';
 import type { Config } from '#core/shared/config.ts';
 import { backupSettings, includeSynced, saveBackupSettings, type BackupSettings } from '../shared/routes.ts';
 import { snapshots } from './door.ts';
 import { _pruneSnapshots, backupFolder } from './folder.ts';
-import { _bkSyncedInBackup, localBlocked } from './shared-data.ts';
+import { _bkSyncedInBackup, localBlocked, onlyInOwnStorage } from './shared-data.ts';
 
 const day = 24 * 60 * 60_000;
 
@@ -28,14 +29,24 @@ export async function _maybeAutoBackup(app: App): Promise<void> {
   const last = Math.max(noted <= now ? noted : 0, await writer.newestAt(folder, now));
   if ((last && now - last < interval) || writer.isRunning()) return;
   try {
-    const path = join(folder, writer.nameFor(new Date(app.now())));
-    const { bytes, how } = await writer.write(config, path);
-    await _pruneSnapshots(folder, config.backupKeep, app.now());
-    await app.saveConfig({ backupLastAt: new Date(app.now()).toISOString(), backupLastPath: path });
-    app.log(`[backup] auto snapshot written: ${path} (${bytes} bytes, ${how})`);
+    await writeScheduled(app);
   } catch (error) {
     app.log(`[backup] auto snapshot failed: ${(error as Error).message}`);
   }
+}
+
+/** Writes a snapshot of the schedule, whether one is due or not, and lets the oldest go. */
+export async function writeScheduled(app: App): Promise<{ path: string; at: string }> {
+  const config = app.loadConfig();
+  if (localBlocked(config)) throw new Refusal(onlyInOwnStorage);
+  const writer = app.use(snapshots);
+  const path = join(backupFolder(app), writer.nameFor(new Date(app.now())));
+  const { bytes, how } = await writer.write(config, path);
+  await _pruneSnapshots(backupFolder(app), config.backupKeep, app.now());
+  const at = new Date(app.now()).toISOString();
+  await app.saveConfig({ backupLastAt: at, backupLastPath: path });
+  app.log(`[backup] auto snapshot written: ${path} (${bytes} bytes, ${how})`);
+  return { path, at };
 }
 
 function settingsOf(app: App): { ok: true } & BackupSettings {

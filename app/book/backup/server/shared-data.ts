@@ -24,6 +24,8 @@ export function withoutOrgKey(stored: Record<string, unknown>, config: Config): 
   return _bkSyncedInBackup(config).effective ? stored : others;
 }
 
+export const onlyInOwnStorage = 'Your organization keeps backups in its own storage only.';
+
 /** The organization keeps backups in its own storage only. */
 export function localBlocked(config: Config): boolean {
   const { orgVault } = config as OrgSettings;

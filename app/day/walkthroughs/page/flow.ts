@@ -7,7 +7,7 @@ import type { Part, WalkState } from '#day/start/shared/walkthrough.ts';
 import { _zvsWizKit as kit } from './kit.ts';
 
 type Context = ReturnType<Handlers['_zvsWizCtx']>;
-type Definition = Extract<Parameters<Handlers['_zvsWizard']>[0], { view: unknown }>;
+export type Walkthrough = Extract<Parameters<Handlers['_zvsWizard']>[0], { view: unknown }>;
 
 /** A state with the user's answers in `o`. */
 export interface FlowState extends WalkState {
@@ -49,7 +49,7 @@ export interface FlowPlan<State extends FlowState> {
 
 export interface Flow<State extends FlowState> {
   /** What is registered. */
-  walkthrough: Definition;
+  walkthrough: Walkthrough;
   /** Its state, while it is the one on the stage. */
   mine(): State | undefined;
   /** Changes the state and draws it; does nothing while a press runs. */

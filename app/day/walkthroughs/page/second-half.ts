@@ -1,4 +1,4 @@
-import { expose } from '#core/page/handlers.ts';
+import { expose, on } from '#core/page/handlers.ts';
 import * as handlers from './handlers.ts';
 import './walkthroughs.css';
 
@@ -7,3 +7,8 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
+
+const setup = (): Promise<typeof import('./setup/index.ts')> => import('./setup/index.ts');
+on._zvsWizard({ key: 'targets', load: async () => (await setup()).targets });
+on._zvsWizard({ key: 'backup', load: async () => (await setup()).backup });
+on._zvsWizard({ key: 'connect_mail', load: async () => (await setup()).connectMail });
