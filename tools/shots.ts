@@ -10,6 +10,8 @@ interface Shot {
   name: string;
   address?: string;
   call?: [name: string, ...given: unknown[]];
+  pack?: string;
+  record?: [type: string, name: string];
 }
 
 const looks = [
@@ -46,11 +48,18 @@ async function open(page: Page, { address = '/', call }: Shot, theme: string): P
   await page.evaluate(settled);
 }
 
+/** The records of a pack's example have other ids each time. */
+async function opening(app: RunningApp, [type, name]: [string, string]): Promise<Shot['call']> {
+  const { records } = (await (await app.request(`/api/entity/${type}`)).json()) as { records: { id: string; name?: string }[] };
+  return ['_openEntityPage', type, records.find((record) => record.name === name)?.id];
+}
+
 async function takeAll(app: RunningApp, shots: Shot[]): Promise<void> {
   for (const { suffix, viewport } of looks) {
     const page = await app.open({ viewport });
     page.on('pageerror', (error) => console.error(`  ${error.message}`));
     for (const shot of shots) {
+      if (shot.record) shot.call = await opening(app, shot.record);
       for (const theme of themes) {
         const name = `${shot.name}-${theme}${suffix}.png`;
         await open(page, shot, theme);
@@ -65,5 +74,7 @@ const wanted = new Set(process.argv.slice(2));
 const shots = (await findShots()).filter(({ name }) => !wanted.size || wanted.has(name));
 mkdirSync(folder, { recursive: true });
 await buildApp();
-await using app = await startApp({ companies: 60, arranged: true });
-await takeAll(app, shots);
+for (const [pack, ofPack] of Map.groupBy(shots, (shot) => shot.pack)) {
+  await using app = await startApp({ companies: 60, arranged: true, ...(pack && { packs: [pack] }) });
+  await takeAll(app, ofPack);
+}

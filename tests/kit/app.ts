@@ -13,6 +13,8 @@ export interface AppPlan extends Partial<ServerSettings> {
   companies?: number;
   /** Waits until the app has arranged the record pages of a new book, a few seconds after its first start. */
   arranged?: boolean;
+  /** Lines of work that are set up with their examples. */
+  packs?: string[];
 }
 
 /** The real server on a book of its own, and the windows that a person would open on it. */
@@ -31,7 +33,7 @@ const briefWasShown = `for (const part of ['brief', 'midday', 'wrap'])
   localStorage.setItem('zovira_' + part + '_shown', new Date().toLocaleDateString('sv'));`;
 
 /** `await using app = await startApp()` ends server and windows with the test, and takes the folder away. */
-export async function startApp({ companies, arranged, ...settings }: AppPlan = {}): Promise<RunningApp> {
+export async function startApp({ companies, arranged, packs = [], ...settings }: AppPlan = {}): Promise<RunningApp> {
   const dataDir = settings.dataDir ?? mkdtempSync(join(tmpdir(), 'zovira-journey-'));
   if (companies) await writeBook(dataDir, sizeFor(companies));
   const arrangement = Promise.withResolvers<void>();
@@ -71,5 +73,9 @@ export async function startApp({ companies, arranged, ...settings }: AppPlan = {
     },
   };
   if (arranged) await arrangement.promise;
+  for (const id of packs) {
+    const body = JSON.stringify({ id, sample: true });
+    await app.request('/api/verticals/install', { method: 'POST', headers: { 'content-type': 'application/json' }, body });
+  }
   return app;
 }

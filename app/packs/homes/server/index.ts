@@ -3,16 +3,35 @@ import { _reContextForAI } from './ai-context.ts';
 import { buyerInterest } from './ai-tool.ts';
 import { _bzBuyers } from './buyers.ts';
 import { briefLines } from './brief-lines.ts';
-import { buyers } from './door.ts';
+import { contactIndex, makeContactIndex } from './contact-index.ts';
+import { buyers, listings } from './door.ts';
 import { findBuyer } from './jobs/find-buyer.ts';
 import { quietBuyers, searchOf } from './jobs/quiet-buyers.ts';
 import { sellerUpdate } from './jobs/seller-update.ts';
+import { makeListings } from './listings.ts';
 import { ownTrade } from './own-trade.ts';
+import { finishExample } from './pack/finish-example.ts';
+import { REAL_ESTATE } from './pack/real-estate.ts';
 import { _hzWordsMigrate } from './word-renames.ts';
 
 export const homes: ServerFeature = {
   config: { secrets: ['mlsFeeds[].secret'] },
-  services: [provide(buyers, (app) => ({ _bzBuyers: (recordId) => _bzBuyers(app, recordId) }))],
+  verticalPacks: [REAL_ESTATE],
+  finishExample,
+  tables: {
+    indexed: {
+      on_market: ['propertyRef', 'listingAgentRef'],
+      buyer_need: ['buyerRef'],
+      showing: ['listingId', 'showingDayId'],
+      offer: ['listingRef'],
+      transaction: ['listingRef', 'propertyRef'],
+    },
+  },
+  services: [
+    provide(buyers, (app) => ({ _bzBuyers: (recordId) => _bzBuyers(app, recordId) })),
+    provide(contactIndex, makeContactIndex),
+    provide(listings, makeListings),
+  ],
   agentJobs: [findBuyer, quietBuyers, sellerUpdate],
   briefLines,
   factHolders: searchOf,

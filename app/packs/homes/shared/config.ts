@@ -10,5 +10,7 @@ export interface ListingFeed {
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
     mlsFeeds: ListingFeed[];
+    /** The contact that the user chose as themselves; the one with their address when absent. */
+    agentContactId: string;
   }
 }

@@ -8,6 +8,8 @@ declare module '#core/server/feature.ts' {
   interface ServerFeature {
     /** The packs that the feature brings. */
     verticalPacks?: Pack[];
+    /** Adds to the worked example of this pack what names alone can't tell; called each time that it is written. */
+    finishExample?(packId: string, app: App): Promise<void>;
     /** A page of the app that is switched on as packs are. */
     featurePacks?: FeaturePack[];
     /** Gives a record of an event type what those read who show events, with `evBaked` set. */

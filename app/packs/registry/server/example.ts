@@ -1,12 +1,26 @@
 import type { App } from '#core/server/app.ts';
 import { isTableName, newId, tableName } from '#core/shared/records.ts';
 import { capital } from '#core/shared/capital.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { isRefType } from '#book/records/shared/ref-routes.ts';
 import type { Pack } from '../shared/pack.ts';
 
 export interface Seeded {
   /** By type, the records that were made. */
   counts: { [type: string]: number };
   links: number;
+}
+
+const dayMs = 86_400_000;
+
+/** `today+6` as the day that it is now. */
+function dated(row: object, now: number): object {
+  const day = (value: unknown): unknown => {
+    const [, days] = /^today([+-]\d+)$/.exec(String(value)) ?? [];
+    return days ? localDay(new Date(now + Number(days) * dayMs)) : value;
+  };
+  return Object.fromEntries(Object.entries(row).map(([field, value]) => [field, day(value)]));
 }
 
 /**
@@ -27,7 +41,7 @@ export async function seedExample(app: App, { id: vertical, sample = {}, sampleL
     for (const row of rows) {
       if (known.has(row.name)) continue;
       const id = newId(`${capital(type)}-`);
-      await store.put(tableName(type), { ...row, id, vertical });
+      await store.put(tableName(type), { ...dated(row, app.now()), id, vertical });
       known.set(row.name, id);
       counts[type] += 1;
     }
@@ -40,8 +54,12 @@ export async function seedExample(app: App, { id: vertical, sample = {}, sampleL
       if (!from || !to) continue;
       await store.link(from, to);
       links += 1;
+      const isRef = isRefType(app.use(customTypes).all().get(type)?.fieldTypes?.[field]);
+      if (isRef && !store.get(tableName(type), from)?.[`${field}Ref`])
+        await store.patch(tableName(type), from, { [`${field}Ref`]: `${target}:${to}` });
     }
   }
+  for (const finish of app.gather('finishExample')) await finish(vertical, app);
   const made = Object.entries(counts).filter(([, count]) => count);
   app.log(`[vertical] seeded ${made.map(([type, count]) => `${count} ${type}`).join(', ')}; ${links} links`);
   return { counts, links };

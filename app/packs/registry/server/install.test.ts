@@ -3,6 +3,7 @@ import type { ServerFeature } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
 import { saveType, typeList, type Types } from '#book/records/shared/type-routes.ts';
 import { installPack, packList, packWords, type Pack, type PackRow } from '../shared/pack.ts';
 import { packs } from './door.ts';
@@ -106,6 +107,7 @@ test('every pack of the app installs with its example, and all that it names is 
       if (cardLayout) expect([id, type, cardLayout.hero.filter((field) => !fields.includes(field))]).toEqual([id, type, []]);
     }
     for (const [type, rows] of Object.entries(sample)) {
+      if (isBuiltIn(type)) continue;
       const known = new Set(['name', ...(registry[type]?.fields ?? [])]);
       for (const row of rows) expect([type, Object.keys(row).filter((field) => !known.has(field))]).toEqual([type, []]);
     }

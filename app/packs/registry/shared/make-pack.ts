@@ -51,7 +51,7 @@ export function makePack(sketch: PackSketch): Pack {
     };
   });
   const sampleLinks = refs
-    .filter(({ target }) => own.has(target))
+    .filter(({ target }) => own.has(target) || Object.hasOwn(sketch.sample ?? {}, target))
     .map(({ from, field, target }): [string, string] => [from.type, field === target ? field : `${field}:${target}`]);
   return { ...sketch, types, ...(sketch.sample && { sampleLinks }) };
 }

@@ -36,7 +36,7 @@ export interface PackPrompt {
   showOnContact?: boolean;
   webSearch?: boolean;
 }
-/** A record of the worked example. A field that points at another one holds its name. */
+/** A record of the worked example. A field that points at another one holds its name; `today-3` stands for that day. */
 export interface SampleRow {
   name: string;
   [field: string]: unknown;

@@ -1,3 +1,4 @@
+import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 
 /** Closes a day's page to new answers; those that came stay. */
@@ -15,7 +16,10 @@ export const summaryOut: Route<{ recordId: string }, { ok: true; sent: number; n
   '/api/showing-day/summary-out',
 );
 
-export interface Stop extends Partial<Record<'address' | 'town' | 'headline' | 'price' | 'listingId' | 'listingType', string>> {
+/** One home of a day, under an id that never changes. */
+export interface Stop extends Partial<
+  Record<'address' | 'town' | 'headline' | 'blurb' | 'sub' | 'price' | 'beds' | 'baths' | 'listingId' | 'listingType' | 'photo', string>
+> {
   id: string;
   /** `HH:MM`. */
   at?: string;
@@ -23,17 +27,47 @@ export interface Stop extends Partial<Record<'address' | 'town' | 'headline' | '
   /** The listing's agent. */
   agentContactId?: string;
 }
-/** A day on which the user takes buyers to several homes. */
-export interface ShowingDay {
-  id: string;
+
+/** What a day's buyers are asked about each home. Keys and option values are made once and then stay, for answers stand under them. */
+export interface Question {
+  key: string;
+  label: string;
+  kind: 'chips' | 'scale' | 'text';
+  /** In the user's list of questions: a new day asks it unprompted. */
+  on?: boolean;
+  /** Of a scale, which begins at 1. */
+  max?: number;
+  /** Of chips, the best first. */
+  options?: { v: string; l: string }[];
+}
+
+/** Another agent who shows one of the user's listings. */
+export type Hosted = Partial<Record<'agentName' | 'brokerage' | 'agentPhone' | 'agentEmail' | 'status', string>>;
+
+/** A day on which the user takes buyers to several homes; with `hosted`, a showing that another agent booked. */
+export interface ShowingDay extends BaseRecord {
   name?: string;
   /** `YYYY-MM-DD`, and the first stop's time. */
   date?: string;
   time?: string;
+  status?: string;
   stops?: Stop[];
   /** What the listing's agent answered, by stop. */
-  confirm?: { [stopId: string]: { status: 'to-ask' | 'confirmed' | 'declined' } };
+  confirm?: { [stopId: string]: { status: 'to-ask' | 'confirmed' | 'declined'; at?: string } };
+  questions?: Question[];
+  /** The agent whose day it is, and their company. The agent is never linked: who is linked comes along. */
+  agentContactId?: string;
+  agencyId?: string;
+  hosted?: Hosted;
+  hostedListingId?: string;
   /** Of its Vozi Zevir; kept when that is closed. */
   zevirToken?: string;
   zevirClosedAt?: string;
+  /** The day in words for its buyers' page, and what it was written from. */
+  bzRecap?: { text?: string; hash?: string; at?: string };
+}
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    showing_day: ShowingDay;
+  }
 }

@@ -1,6 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { SECTION_REGISTRY, type Section } from '#core/page/sections.ts';
 import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
+import { isCarried } from '#book/records/shared/carried.ts';
 import { _lmEnsurePages, type LayoutEntry } from '../../shared/layout.ts';
 import { neighbours } from '../neighbours.ts';
 import type { EditorState } from './state.ts';
@@ -20,12 +21,11 @@ const onlyOn: { readonly [section: string]: readonly string[] } = {
 /** The families that a card may name in place of single types. */
 function familiesOf(recordType: string): string[] {
   const definition = on._edtDef(recordType);
-  const hasAgent = definition?.fields?.some((field) => /agent/i.test(field));
   const isEvent = /^(marketing_)?event$/.test(recordType) || definition?.capabilities?.includes('event');
   return [
     !isBuiltIn(recordType) && 'custom',
     definition?.isPlace && 'place',
-    definition?.isPlace && hasAgent && 'carried',
+    definition && isCarried(definition) && 'carried',
     isEvent && 'event',
   ].filter((family) => typeof family === 'string');
 }

@@ -1,0 +1,9 @@
+import type { Shot } from '#core/page/shot.ts';
+
+const pack = 'real_estate';
+
+export const shots: Shot[] = [
+  { name: 'listing', pack, record: ['on_market', '18 Juniper Lane — Listing'] },
+  { name: 'buyer-search', pack, record: ['buyer_need', 'Ana Whitfield — search'] },
+  { name: 'buyer-zone', pack, record: ['buyer_zone', 'Whitfield Rudi Zadu'] },
+];

@@ -1,0 +1,54 @@
+import type { App } from '#core/server/app.ts';
+import { LargeMap } from '#core/server/large-map.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { keptBy } from '#core/server/perf/table-watch.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { text } from '#book/records/shared/first-text.ts';
+import { _digits } from '#book/records/shared/phone-number.ts';
+import { personName } from '#book/records/shared/record-name.ts';
+
+const fields = ['firstName', 'lastName', 'name', 'email', 'altEmail', 'phone', 'mobile'] as const;
+
+/** Ids of contacts by what people write of them. Of two with the same, the one stored first. */
+export interface ContactIndex {
+  byEmail(address: unknown): string | undefined;
+  byPhone(number: unknown): string | undefined;
+  /** All who go by this name, in any case. */
+  byName(name: unknown): readonly string[];
+  has(id: string): boolean;
+}
+/** Read anew only once a contact has changed. */
+export const contactIndex: Service<() => Promise<ContactIndex>> = service('contacts by address, phone and name');
+
+const plain = (value: unknown): string => text(value).toLowerCase().replaceAll(/\s+/g, ' ');
+const number = (value: unknown): string => _digits(value).replace(/^1(?=\d{10}$)/, '');
+
+export function makeContactIndex(app: App): () => Promise<ContactIndex> {
+  return keptBy(
+    app,
+    'contacts by address, phone and name',
+    () => app.store.tableVersion('contact'),
+    async () => {
+      const [emails, phones] = [new LargeMap<string>(), new LargeMap<string>()];
+      const names = new LargeMap<string[]>();
+      const ids = new LargeMap<true>();
+      const add = (map: LargeMap<string>, key: string, id: string): void => {
+        if (key && !map.has(key)) map.set(key, id);
+      };
+      await eachInSteps(await app.store.findLiteSoon('contact', fields), (contact) => {
+        const { id, email, altEmail, phone, mobile } = contact;
+        ids.set(id, true);
+        for (const address of [email, altEmail]) add(emails, plain(address), id);
+        for (const typed of [phone, mobile]) add(phones, number(typed), id);
+        const name = plain(personName(contact) || contact.name);
+        if (name) names.set(name, [...(names.get(name) ?? []), id]);
+      });
+      return {
+        byEmail: (address) => emails.get(plain(address)),
+        byPhone: (typed) => phones.get(number(typed)),
+        byName: (name) => names.get(plain(name)) ?? [],
+        has: (id) => ids.has(id),
+      };
+    },
+  );
+}

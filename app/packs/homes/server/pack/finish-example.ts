@@ -1,0 +1,74 @@
+import type { App } from '#core/server/app.ts';
+import { newId, type AnyRecord } from '#core/shared/records.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
+import type { Listing } from '../../shared/home-records.ts';
+import { propertyIdOf } from '../../shared/listing.ts';
+import { listings } from '../door.ts';
+import { REAL_ESTATE } from './real-estate.ts';
+
+const dayMs = 86_400_000;
+
+/** The user as an agent, for whom listings and days are kept; made of the configuration where no contact has their address. */
+async function ownContact(app: App): Promise<string> {
+  const known = await app.use(listings)._bzMe();
+  const { userEmail = '', userName = '' } = app.loadConfig();
+  if (known || !(userEmail || userName)) return known?.id ?? '';
+  const { first, last } = splitName(userName);
+  const { id } = await app.store.put('contact', {
+    id: newId('Contact-'),
+    ...(first && { firstName: first }),
+    ...(last && { lastName: last }),
+    ...(userEmail && { email: userEmail }),
+    jobTitle: 'Real estate agent',
+  });
+  // Without an address nothing but this says who it is.
+  if (!userEmail) await app.saveConfig({ agentContactId: id });
+  return id;
+}
+
+/** Gives the example's homes to the user, and the couple its page and a day on which to see three of them. */
+export async function finishExample(packId: string, app: App): Promise<void> {
+  if (packId !== REAL_ESTATE.id) return;
+  const { store } = app;
+  const ofExample = { vertical: packId } as object;
+  const homes = (await store.find('on_market', ofExample)).toSorted((a, b) => String(b.listDate).localeCompare(String(a.listDate)));
+  const couple = (await store.find('contact', ofExample)).filter(({ lastName }) => lastName === 'Whitfield');
+  if (!homes.length || !couple.length) return;
+
+  const me = await ownContact(app);
+  const agent = me && store.get('contact', me);
+  if (agent) {
+    const listingAgent = [agent.firstName, agent.lastName].filter(Boolean).join(' ') || agent.email || '';
+    for (const { id, listingAgentRef } of homes)
+      if (!listingAgentRef) await store.patch('on_market', id, { listingAgent, listingAgentRef: `contact:${me}` });
+  }
+  const [zone] = await store.find('buyer_zone', ofExample);
+  const [day] = await store.find('showing_day', ofExample);
+  const zoneId = zone?.id ?? newId('Bzn-', 5);
+  if (!zone) await store.put('buyer_zone', { id: zoneId, name: 'Whitfield Rudi Zadu', stage: 'search', status: 'Active', ...ofExample });
+  const dayId = day?.id ?? newId('Sdy-', 5);
+  if (!day) {
+    const date = localDay(new Date(app.now() + 3 * dayMs));
+    const stops = homes.slice(0, 3).map((home, at) => stopOf(home, at, store.get('property', propertyIdOf(home))));
+    const planned = { id: dayId, name: 'Ana + Marcus — Cedar Bend', date, time: stops[0]?.at, status: 'Planned', stops, ...ofExample };
+    await store.put('showing_day', { ...planned, ...(me && { agentContactId: me }) });
+  }
+  for (const { id } of couple) for (const record of [zoneId, dayId]) await store.link(record, id);
+}
+
+function stopOf(listing: Listing, at: number, property: AnyRecord | object | null) {
+  const { address = '', city = '', beds = '', baths = '' } = Object(property) as { [field: string]: string };
+  return {
+    id: newId('stop-'),
+    at: `${String(10 + at).padStart(2, '0')}:00`,
+    mins: 30,
+    address,
+    town: city,
+    listingId: listing.id,
+    listingType: 'on_market',
+    price: String(listing.listPrice ?? ''),
+    beds: String(beds),
+    baths: String(baths),
+  };
+}

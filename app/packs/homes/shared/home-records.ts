@@ -1,0 +1,287 @@
+import type { BaseRecord } from '#core/shared/records.ts';
+
+// The records of the real-estate pack. Its types are the user's own to change, and imports write them too: a number may
+// stand there as text, and any field may be missing.
+
+type Text<Key extends string> = Partial<Record<Key, string>>;
+type Amount<Key extends string> = Partial<Record<Key, number | string>>;
+
+/** One question about a home; `public` ones show on buyers' pages. */
+export interface HomeQuestion extends Text<'q' | 'a' | 'key' | 'answeredAt' | 'lastAskedAt'> {
+  public?: boolean;
+  asked?: number;
+}
+
+/** The large picture of a home or an area, kept with the document it was made from. */
+export interface Hero {
+  key: string;
+  /** As a data address. */
+  url: string;
+  at: string;
+}
+
+/** What all who saw a home said of it, without names. */
+export interface PooledFeedback {
+  structured?: {
+    n?: number;
+    byField?: {
+      [question: string]: {
+        label?: string;
+        kind?: string;
+        options?: { v: string; l?: string }[];
+        counts?: { [value: string]: number };
+        avg?: number;
+        max?: number;
+      };
+    };
+  };
+  narrative?: { text?: string }[];
+}
+
+/** One home. */
+export interface Property
+  extends
+    BaseRecord,
+    Text<
+      | 'name'
+      | 'address'
+      | 'city'
+      | 'state'
+      | 'zip'
+      | 'county'
+      | 'subdivision'
+      | 'countySource'
+      | 'owner'
+      | 'ownerRef'
+      | 'purchaseDate'
+      | 'propertyType'
+      | 'garage'
+      | 'schoolDistrict'
+      | 'status'
+      | 'lastSaleDate'
+      | 'saleSource'
+    >,
+    Amount<
+      | 'lat'
+      | 'latitude'
+      | 'lon'
+      | 'lng'
+      | 'longitude'
+      | 'beds'
+      | 'baths'
+      | 'sqft'
+      | 'lotSize'
+      | 'yearBuilt'
+      | 'hoaFee'
+      | 'annualTax'
+      | 'purchasePrice'
+      | 'lastSalePrice'
+    > {
+  /** Document ids, the cover first. */
+  photoOrder?: string[];
+  inspections?: object[];
+  localInsights?: object;
+}
+
+/** The parts of an area's page, in their order. */
+export const areaSections = [
+  ['overview', 'What it is like'],
+  ['gettingAround', 'Getting around'],
+  ['outdoors', 'Outdoors'],
+  ['foodAndShops', 'Food and shops'],
+  ['schoolsAndFamilies', 'Schools and families'],
+  ['goodToKnow', 'Good to know'],
+] as const;
+export type AreaSection = (typeof areaSections)[number][0];
+
+/** A town, a neighbourhood, a county or a zip in which the agent works. */
+export interface Area extends BaseRecord, Text<AreaSection | 'name' | 'areaKind' | 'city' | 'state' | 'county' | 'zips' | 'serve'> {
+  areaFacts?: object;
+  areaPhotoPool?: { photos?: object[] };
+  photoOrder?: string[];
+  zoneHero?: Hero;
+}
+
+/** A home on offer. Types that users made may be listings too; see `carriedTypes`. */
+export interface Listing
+  extends
+    BaseRecord,
+    Text<
+      | 'name'
+      | 'address'
+      | 'property'
+      | 'propertyRef'
+      | 'listingStatus'
+      | 'status'
+      | 'listDate'
+      | 'listingAgent'
+      | 'listingAgentRef'
+      | 'seller'
+      | 'sellerRef'
+      | 'mlsNumber'
+      | 'siteUrl'
+      | 'description'
+      | 'closeDate'
+      | 'saleSource'
+      | 'buyerFitsAt'
+    >,
+    Amount<'listPrice' | 'price' | 'originalPrice' | 'daysOnMarket' | 'soldPrice'> {
+  mlsAlso?: string[];
+  siteUrlAlso?: string[];
+  faq?: HomeQuestion[];
+  inspections?: object[];
+  sdFeedback?: PooledFeedback;
+  photoOrder?: string[];
+  zoneHero?: Hero;
+  /** How many searches it fits, how many of them well, and how many people starred it and asked to see it. */
+  buyerFits?: number;
+  buyerFitsHigh?: number;
+  favorited?: number;
+  askedToSee?: number;
+}
+
+/** How well a home fits a search. */
+export type Fit = 'high' | 'mid' | 'low' | 'out';
+export type FitCounts = { [Band in Fit]: number };
+
+/** One home judged for one search. */
+export interface MatchRow {
+  id: string;
+  type: string;
+  fit: Fit;
+  /** From 0 to 100. */
+  score: number;
+  why: string[];
+  address: string;
+  town: string;
+  price: number;
+  beds: string;
+  baths: string;
+  sqft: number;
+  propertyType: string;
+  status: string;
+  /** The user carries it. */
+  mine: boolean;
+  mls: string;
+}
+export interface BakedMatches {
+  at: string;
+  counts: FitCounts;
+  considered: number;
+  rows: MatchRow[];
+}
+
+/** What one buyer looks for. */
+export interface BuyerNeed
+  extends
+    BaseRecord,
+    Text<
+      | 'name'
+      | 'buyer'
+      | 'buyerRef'
+      | 'searchStatus'
+      | 'status'
+      | 'startedAt'
+      | 'closedAt'
+      | 'areas'
+      | 'propertyTypes'
+      | 'mustHaves'
+      | 'dealBreakers'
+      | 'financingType'
+      | 'preApproved'
+      | 'timeline'
+      | 'motivation'
+      | 'notes'
+      | 'matchesAt'
+      | 'findRowId'
+      | 'findSource'
+    >,
+    Amount<'priceMin' | 'priceMax' | 'bedsMin' | 'bathsMin' | 'sqftMin' | 'preApprovalAmount'> {
+  findVals?: { [field: string]: unknown };
+  matches?: BakedMatches;
+  /** When each good match was first shown, by listing. */
+  matchSeen?: { [listingId: string]: string };
+  newMatches?: (MatchRow & { at: string })[];
+  /** When the buyer's page was last told of new matches. */
+  newMatchesZone?: { at: string };
+}
+
+/** Lists of homes by the key of the person whose they are. */
+export interface HomesByPerson {
+  [personKey: string]: (string | { id?: string; at?: string })[];
+}
+
+/** The page that one household reads; the people on it are the contacts linked to the record. */
+export interface BuyerZone
+  extends BaseRecord, Text<'name' | 'stage' | 'status' | 'source' | 'roomToken' | 'zoneUrl' | 'publishedAt' | 'unpublishedAt'> {
+  /** Each person's own link, by contact. */
+  zoneLinks?: { [contactId: string]: string };
+  /** As it stood at the latest publish. */
+  zoneTeam?: { email?: string; name?: string }[];
+  starredHomes?: HomesByPerson;
+  requestedHomes?: HomesByPerson;
+  wantHomes?: HomesByPerson;
+  signIn?: boolean;
+}
+
+/** What one person said of one home. */
+export interface Showing
+  extends
+    BaseRecord,
+    Text<
+      | 'name'
+      | 'listing'
+      | 'listingRef'
+      | 'listingId'
+      | 'property'
+      | 'propertyRef'
+      | 'showingDayId'
+      | 'stopId'
+      | 'showingDate'
+      | 'buyer'
+      | 'buyerRef'
+      | 'buyerKey'
+      | 'interestLevel'
+      | 'priceReaction'
+      | 'feedback'
+      | 'status'
+    > {
+  /** By the question's key. */
+  answers?: { [question: string]: string | number };
+}
+
+export interface Offer
+  extends
+    BaseRecord,
+    Text<
+      | 'name'
+      | 'listing'
+      | 'listingRef'
+      | 'property'
+      | 'propertyRef'
+      | 'buyer'
+      | 'buyerRef'
+      | 'buyerAgent'
+      | 'offerDate'
+      | 'offerStatus'
+      | 'financingType'
+      | 'closingDateRequested'
+      | 'inspectionContingency'
+      | 'appraisalContingency'
+      | 'financingContingency'
+      | 'terms'
+      | 'notes'
+    >,
+    Amount<'offerAmount' | 'downPayment' | 'earnestMoney' | 'sellerCredits'> {}
+
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    property: Property;
+    area: Area;
+    on_market: Listing;
+    buyer_need: BuyerNeed;
+    buyer_zone: BuyerZone;
+    showing: Showing;
+    offer: Offer;
+  }
+}

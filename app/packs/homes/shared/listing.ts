@@ -1,0 +1,64 @@
+import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
+import type { PooledFeedback } from './home-records.ts';
+
+/** The most options that one question has. */
+export const SD_OPT_MAX = 8;
+
+const listingStatus = (listing: object): string => firstText(listing, 'listingStatus', 'status');
+
+/** Words of a status that take a home off the market. */
+const gone = /sold|expired|withdrawn|cancel|closed|leased|off market/i;
+export const isOnMarket = (listing: object): boolean => !gone.test(listingStatus(listing));
+
+/** Whether a status means that the home can be bought now. One without a status can. */
+export function _siteLive(status: unknown): boolean {
+  return !gone.test(text(status)) && !/pending|under contract|contingent|coming soon|draft|inactive|archiv/i.test(text(status));
+}
+
+/** The address where a listing's home is on file, else what the listing itself says. */
+export function homeLabel(listing: object, property: object | null = null): string {
+  return firstText(property ?? {}, 'address') || firstText(listing, 'property') || firstText(listing, 'name').replace(/ — Listing$/, '');
+}
+/** The id of a listing's home. */
+export const propertyIdOf = (listing: object): string => firstText(listing, 'propertyRef').replace(/^property:/, '');
+export const contactIdOf = (reference: unknown): string => /^contact:(.+)$/.exec(text(reference))?.[1] ?? '';
+
+/** What people said of a home, as it may be shown to others: counts by the words of the options, and no names. */
+export interface PublicFeedback {
+  /** How many showings it is from. */
+  n: number;
+  cells: {
+    key: string;
+    label: string;
+    kind: string;
+    options: string[];
+    counts: { [option: string]: number };
+    avg: number | undefined;
+    max: number | undefined;
+  }[];
+  notes: string[];
+}
+
+export function _bzFeedbackPublic(feedback: unknown): PublicFeedback | undefined {
+  const { structured, narrative } = Object(feedback) as PooledFeedback;
+  const cells = Object.entries(Object(structured?.byField) as NonNullable<NonNullable<PooledFeedback['structured']>['byField']>).flatMap(
+    ([key, cell]) => {
+      if (!cell?.counts) return [];
+      const options = cell.options?.length
+        ? cell.options.map(({ v, l }) => ({ value: v, label: l || v }))
+        : Object.keys(cell.counts).map((value) => ({ value, label: value }));
+      const counts: { [option: string]: number } = {};
+      for (const { value, label } of options) {
+        const count = Number(cell.counts[value]) || 0;
+        if (count) counts[label] = (counts[label] ?? 0) + count;
+      }
+      if (!Object.keys(counts).length) return [];
+      const { label = '', kind = 'chips', avg, max } = cell;
+      const shown = options.map((option) => option.label).slice(0, SD_OPT_MAX);
+      return [{ key, label: (label || key).slice(0, 80), kind, options: shown, counts, avg, max }];
+    },
+  );
+  if (!cells.length) return undefined;
+  const notes = (Array.isArray(narrative) ? narrative : []).slice(0, 4).map((entry) => text((entry as Fields)?.['text']).slice(0, 300));
+  return { n: Number(structured?.n) || 0, cells, notes: notes.filter(Boolean) };
+}

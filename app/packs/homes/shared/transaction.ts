@@ -1,0 +1,98 @@
+import type { BaseRecord } from '#core/shared/records.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { localDay, readDay } from '#book/records/shared/calendar-day.ts';
+
+/** What happens between the signing of a contract and the keys. Each day stands in a field of its own. */
+const steps = [
+  { key: 'acceptance', label: 'Offer accepted', field: 'acceptedDate', anchor: true },
+  { key: 'earnestMoney', label: 'Earnest money', field: 'earnestMoneyDue' },
+  { key: 'inspection', label: 'Inspection', field: 'inspectionDeadline', contingency: true },
+  { key: 'title', label: 'Title review', field: 'titleDeadline', contingency: true },
+  { key: 'appraisal', label: 'Appraisal', field: 'appraisalDeadline', contingency: true },
+  { key: 'financing', label: 'Financing', field: 'financingDeadline', contingency: true },
+  { key: 'walkthrough', label: 'Final walkthrough', field: 'walkthroughDate' },
+  { key: 'closing', label: 'Closing', field: 'closingDate', anchor: true },
+] as const;
+export type MilestoneKey = (typeof steps)[number]['key'];
+export type MilestoneField = (typeof steps)[number]['field'];
+/** Empty while it is open. */
+export type MilestoneStatus = '' | 'done' | 'cleared' | 'waived';
+
+/** A home under contract. */
+export interface Transaction
+  extends
+    BaseRecord,
+    Partial<
+      Record<
+        | MilestoneField
+        | 'name'
+        | 'listing'
+        | 'listingRef'
+        | 'property'
+        | 'propertyRef'
+        | 'buyer'
+        | 'buyerRef'
+        | 'seller'
+        | 'sellerRef'
+        | 'side'
+        | 'transactionStatus'
+        | 'status',
+        string
+      >
+    >,
+    Partial<Record<'salePrice' | 'amount' | 'price' | 'commission', number | string>> {
+  milestoneStatus?: { [Key in MilestoneKey]?: MilestoneStatus };
+}
+
+export interface Milestone {
+  key: MilestoneKey;
+  label: string;
+  /** The field of the transaction that holds its day. */
+  field: MilestoneField;
+  /** `YYYY-MM-DD`; empty when it isn't set. */
+  date: string;
+  /** Whole days until then, negative once past; 0 without a day. */
+  days: number;
+  status: MilestoneStatus;
+  /** Open, and its day has passed. */
+  overdue: boolean;
+  /** The buyer may still step back over it. */
+  contingency: boolean;
+  /** The dates between which the others lie. */
+  anchor: boolean;
+}
+
+const dayMs = 86_400_000;
+
+/** Whether a transaction is still under way. */
+export function isOpen(transaction: Partial<Transaction>): boolean {
+  const status = firstText(transaction, 'transactionStatus', 'status');
+  return !/clos(?:ed|e out)|sold|complete|cancel|terminat|withdrawn|fell through|fallen through|dead|lost/i.test(status);
+}
+
+/** The steps of a transaction in their order, as they stand on that day. */
+export function milestonesOf(transaction: Partial<Transaction>, today: string = localDay(new Date())): Milestone[] {
+  return steps.map(({ key, label, field, ...rest }) => {
+    const date = readDay(firstText(transaction, field).slice(0, 10));
+    const days = date ? Math.round((Date.parse(date) - Date.parse(today)) / dayMs) : 0;
+    // An offer was accepted on its day; nobody has to say so.
+    const status = transaction.milestoneStatus?.[key] || (key === 'acceptance' && date && days <= 0 ? 'done' : '');
+    return {
+      key,
+      label,
+      field,
+      date,
+      days,
+      status,
+      overdue: !status && days < 0,
+      contingency: 'contingency' in rest,
+      anchor: 'anchor' in rest,
+    };
+  });
+}
+
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    transaction: Transaction;
+  }
+}
