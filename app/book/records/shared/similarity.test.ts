@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _jaroWinkler, isOneEditApart } from './similarity.ts';
+import { _jaroWinkler, isOneEditApart, osa } from './similarity.ts';
 
 test.each([
   ['MARTHA', 'MARHTA', 0.961],
@@ -18,3 +18,10 @@ test.each([
   ['abcd', 'abcdef', false],
   ['ab', 'ab', true],
 ])('%s and %s are one edit apart: %s', (a, b, apart) => expect(isOneEditApart(a, b)).toBe(apart));
+
+test.each([
+  ['mapel', 'maple', 1],
+  ['', 'abc', 3],
+  ['ca', 'abc', 3],
+  ['kitten', 'sitting', 3],
+])('from %s to %s it takes %d edits', (a, b, edits) => expect([osa(a, b), osa(b, a)]).toEqual([edits, edits]));

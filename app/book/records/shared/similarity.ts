@@ -37,3 +37,21 @@ export function isOneEditApart(a: string, b: string): boolean {
   while (at < short.length && short[at] === long[at]) at += 1;
   return short.slice(short.length === long.length ? at + 1 : at) === long.slice(at + 1);
 }
+
+/**
+ * How many letters were added, left out, changed or swapped with their neighbour to make one text of the other; each letter
+ * takes part once. Letter case counts.
+ */
+export function osa(a: string, b: string): number {
+  type Row = number[];
+  let [before, last, row]: [Row, Row, Row] = [[], [], Array.from({ length: b.length + 1 }, (_, at) => at)];
+  for (let i = 1; i <= a.length; i += 1) {
+    [before, last, row] = [last, row, [i]];
+    for (let j = 1; j <= b.length; j += 1) {
+      const isSame = a[i - 1] === b[j - 1];
+      row[j] = Math.min(last[j]! + 1, row[j - 1]! + 1, last[j - 1]! + (isSame ? 0 : 1));
+      if (i > 1 && j > 1 && a[i - 1] === b[j - 2] && a[i - 2] === b[j - 1]) row[j] = Math.min(row[j]!, before[j - 2]! + 1);
+    }
+  }
+  return row[b.length]!;
+}

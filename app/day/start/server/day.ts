@@ -1,33 +1,33 @@
-/** A day in one pass over the activities: its meetings, and what is to be done by then. */
+/** A day: its meetings and events, what is to be done by then, and the mail that went out. */
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import type { Lite } from '#core/server/store.ts';
 import { localDay, shownForm } from '#book/records/shared/calendar-day.ts';
-import { type CountBox, type DayEntry, type DaySummary, startDay } from '../shared/day.ts';
+import { type Fields, firstText } from '#book/records/shared/first-text.ts';
+import { inboxLists } from '#mail/mailbox/server/door.ts';
+import { type CountBox, type DayEntry, type DaySummary, type EmailGroup, type SentRow, startDay } from '../shared/day.ts';
 import { startHome } from '../shared/home.ts';
-import { actWho, dueDay, isDue, isUndone, refOf, taskFields } from './tasks-due.ts';
-
-const fields = [...taskFields, 'meetingEnd', 'activityType', 'meetingUrl', 'joinUrl'] as const;
-type Row = Readonly<Lite<(typeof fields)[number]>>;
-/** An entry with its time in milliseconds; what has no hour comes last. */
-interface Timed {
-  start: number;
-  entry: DayEntry;
-}
+import { actWho, agenda, dueDay, dueTasks, refOf, type Task } from './agenda.ts';
+import type { Timed } from './door.ts';
+import { hasListings, packOf } from './pack.ts';
+import { addDays } from './tasks-due.ts';
 
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 const usualLengthMs = 30 * 60_000;
+const anyTime = 'Any time';
+const mostSent = 300;
 
-function entryOf({ store, now }: App, row: Row, start: number, given: Pick<DayEntry, 'of' | 'kind' | 'time'>): Timed {
+type Kind = Pick<DayEntry, 'of' | 'kind' | 'time'>;
+
+function entryOf({ store, now }: App, row: Task, start: number, given: Kind, memo: Map<string, Fields>): Timed {
   const ref = refOf(row);
   const end = Date.parse(String(row.meetingEnd ?? ''));
   const url = String(row.meetingUrl || row.joinUrl || '');
   const entry: DayEntry = {
     ...given,
     title: String(row.subject || (given.of === 'meetings' ? 'Meeting' : 'Task')),
-    sub: actWho(store, row, ref),
+    sub: actWho(store, row, memo),
     ...(ref && { ref }),
     ...(url && { url }),
     ...((end || start + usualLengthMs) < now() && { past: true }),
@@ -37,52 +37,109 @@ function entryOf({ store, now }: App, row: Row, start: number, given: Pick<DayEn
   return { start, entry };
 }
 
-function meetingEntry(app: App, row: Row): Timed {
-  const start = Date.parse(String(row.meetingStart));
-  const end = Date.parse(String(row.meetingEnd ?? ''));
+function meetingEntry(app: App, row: Task, memo: Map<string, Fields>): Timed {
+  const [start, end] = [row.meetingStart, row.meetingEnd].map((at) => Date.parse(String(at ?? ''))) as [number, number];
   const time = [start, end].filter((at) => !Number.isNaN(at)).map((at) => clock.format(at));
-  return entryOf(app, row, start, { of: 'meetings', kind: row.activityType === 'call' ? 'Call' : 'Meeting', time: time.join(' – ') });
+  const kind = row.activityType === 'call' ? 'Call' : 'Meeting';
+  return entryOf(app, row, start, { of: 'meetings', kind, time: time.join(' – ') || anyTime }, memo);
+}
+
+/** The mail that left on a day, read from light columns. */
+async function sentOn({ use, store }: App, date: string): Promise<SentRow[]> {
+  const wanted: { email: string[]; email_send: string[] } = { email: [], email_send: [] };
+  const from = new Date(`${date}T00:00`).toISOString();
+  const until = new Date(`${addDays(date, 1)}T00:00`).toISOString();
+  let count = 0;
+  // The newest come first.
+  await eachInSteps(await use(inboxLists).mails(''), ({ id, tbl, dir, at, gone, drf }) => {
+    if (at < from || count >= mostSent) return false;
+    if (at < until && dir === 'out' && !gone && !drf) count = wanted[tbl].push(id) && count + 1;
+    return true;
+  });
+  const fields = [
+    'contactName',
+    'toName',
+    'to',
+    'contactEmail',
+    'email',
+    'subject',
+    'company',
+    'companyName',
+    'contactId',
+    'companyId',
+  ] as const;
+  const when = ['sentAt', 'date', 'createdAt', 'sequenceName'] as const;
+  const rows = (['email', 'email_send'] as const).flatMap((table) => store.findLiteIds(table, [...fields, ...when], wanted[table]));
+  return rows.map(sentRow).toSorted((a, b) => b.at.localeCompare(a.at));
+}
+
+function sentRow(mail: { id: string }): SentRow {
+  const [contactId, companyId] = [firstText(mail, 'contactId'), firstText(mail, 'companyId')];
+  const ref = contactId ? { type: 'contact', id: contactId } : companyId && { type: 'company', id: companyId };
+  return {
+    id: mail.id,
+    at: firstText(mail, 'sentAt', 'date', 'createdAt'),
+    to: firstText(mail, 'contactName', 'toName', 'to', 'contactEmail', 'email').slice(0, 120),
+    subject: (firstText(mail, 'subject') || '(no subject)').slice(0, 160),
+    company: firstText(mail, 'company', 'companyName').slice(0, 80),
+    group: firstText(mail, 'sequenceName'),
+    ...(ref && { ref }),
+  };
+}
+
+/** The day's mail by what it was sent for, the largest group first. */
+function groupsOf(sent: readonly SentRow[]): EmailGroup[] {
+  return [...Map.groupBy(sent, ({ group }) => group)]
+    .map(([name, mails]) => ({ label: name || 'Written one by one', n: mails.length }))
+    .toSorted((a, b) => b.n - a.n);
 }
 
 function wordFor(date: string, today: string): string {
-  const tomorrow = localDay(new Date(Date.parse(`${today}T12:00`) + 86_400_000));
-  return { [today]: 'today', [tomorrow]: 'tomorrow' }[date] ?? `on ${shownForm(date)}`;
+  return { [today]: 'today', [addDays(today, 1)]: 'tomorrow', [addDays(today, -1)]: 'yesterday' }[date] ?? `on ${shownForm(date)}`;
+}
+
+/** When the next of these begins, or that all are over. */
+function nextNote(entries: readonly DayEntry[]): string {
+  const [first] = entries;
+  const next = entries.find(({ past, done }) => !past && !done);
+  if (!first) return '';
+  if (!next) return entries.length === 1 ? 'Done for today' : `${entries.length} done for today`;
+  if (next.time === anyTime) return '';
+  return `${next === first ? 'First' : 'Next'} at ${next.time.split(' – ')[0]}`;
 }
 
 export async function dayOf(app: App, date: string): Promise<DaySummary> {
-  const today = localDay(new Date(app.now()));
-  const [meetings, tasks]: [Row[], Row[]] = [[], []];
-  await eachInSteps(await app.store.findLiteSoon('activity', fields), (row) => {
-    if (row.meetingStart) {
-      if (row.status !== 'cancelled' && localDay(new Date(String(row.meetingStart))) === date) meetings.push(row);
-    } else if (date === today ? isDue(row, today) : isUndone(row) && dueDay(row) === date) tasks.push(row);
-  });
+  const [{ tasks: all, meetings }, { today, tasks: due }] = await Promise.all([app.use(agenda)(), dueTasks(app)]);
+  const tasks = date === today ? due : all.filter((task) => dueDay(task) === date);
+  const memo = new Map<string, Fields>();
   const entries: Timed[] = [];
-  await eachInSteps(meetings, (row) => void entries.push(meetingEntry(app, row)));
-  await eachInSteps(
-    tasks.toSorted((a, b) => dueDay(a).localeCompare(dueDay(b))),
-    (row) => void entries.push(entryOf(app, row, Infinity, { of: 'tasks', kind: 'Task', time: 'Any time' })),
-  );
+  await eachInSteps(meetings.get(date) ?? [], (row) => void entries.push(meetingEntry(app, row, memo)));
+  for (const found of await Promise.allSettled(app.gather('dayEntries').map((read) => read(date, app)))) {
+    if (found.status === 'fulfilled') entries.push(...found.value);
+    else app.log(`[start] a part of the day could not be read: ${found.reason}`);
+  }
+  await eachInSteps(tasks, (row) => void entries.push(entryOf(app, row, Infinity, { of: 'tasks', kind: 'Task', time: anyTime }, memo)));
   const items = entries.toSorted((a, b) => (a.start === b.start ? 0 : a.start - b.start)).map(({ entry }) => entry);
+  const sent = await sentOn(app, date);
 
   const word = wordFor(date, today);
-  const next = items.find(({ of, past, done }) => of === 'meetings' && !past && !done);
-  const overdue = tasks.filter((row) => dueDay(row) < today).length;
+  const count = (go: 'meetings' | 'events', label: string): CountBox => {
+    const own = items.filter(({ of }) => of === go);
+    return { go, label: `${label} ${word}`, value: String(own.length), note: nextNote(own) };
+  };
+  const overdue = tasks.filter((task) => dueDay(task) < today).length;
   const metrics: CountBox[] = [
-    {
-      go: 'meetings',
-      label: `Meetings ${word}`,
-      value: String(meetings.length),
-      ...(next && { note: `next ${next.time.split(' – ')[0]}` }),
-    },
+    count('meetings', 'Meetings'),
+    count('events', 'Events'),
     {
       go: 'tasks',
       label: `Tasks due ${word}`,
       value: String(tasks.length),
       ...(overdue > 0 && { note: `${overdue} overdue`, warn: true }),
     },
+    { go: 'emails', label: `Emails sent ${word}`, value: String(sent.length), note: sent[0] ? `Last to ${sent[0].to}` : '' },
   ];
-  return { date, metrics, items };
+  return { date, metrics, items, sent, emailGroups: groupsOf(sent) };
 }
 
 export const dayRoutes: Answered[] = [
@@ -90,5 +147,10 @@ export const dayRoutes: Answered[] = [
     ok: true,
     ...(await dayOf(app, date || localDay(new Date(app.now())))),
   })),
-  answer(startHome, {}, async (_, app) => ({ ok: true, listingsOn: false, today: await dayOf(app, localDay(new Date(app.now()))) })),
+  answer(startHome, {}, async (_, app) => ({
+    ok: true,
+    listingsOn: hasListings(app),
+    pack: packOf(app),
+    today: await dayOf(app, localDay(new Date(app.now()))),
+  })),
 ];

@@ -1,6 +1,8 @@
+import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
-import type { HomeSummary } from '../shared/records.ts';
+import type { DayEntry } from '../shared/day.ts';
+import type { HomeFeedback, HomeSummary } from '../shared/records.ts';
 
 /** A record type whose records are homes that an agent sells. */
 export interface ListingType {
@@ -19,3 +21,17 @@ export interface HomesForSale {
   me(): AnyRecord | undefined;
 }
 export const homesForSale: Service<HomesForSale> = service('homes for sale');
+
+/** An entry with its time in milliseconds; infinite for one without an hour, which comes last. */
+export interface Timed {
+  start: number;
+  entry: DayEntry;
+}
+declare module '#core/server/feature.ts' {
+  interface ServerFeature {
+    /** What the feature has on a day, `YYYY-MM-DD`, beside meetings and tasks. */
+    dayEntries?(date: string, app: App): Promise<Timed[]>;
+    /** What was said of a home when it was shown, for the summary of a person or of that home. */
+    homeFeedback?(type: Table, record: AnyRecord, app: App): Promise<HomeFeedback[]>;
+  }
+}

@@ -2,54 +2,78 @@
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { keptBy } from '#core/server/perf/table-watch.ts';
+import { provide, service, type Provided, type Service } from '#core/server/feature.ts';
 import { counted } from '#core/shared/counted.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { type Signals, startSignals } from '../shared/signals.ts';
-import { dueDay, isDue, taskFields } from './tasks-due.ts';
+import type { NeedRow } from '../shared/needs.ts';
+import { type SignalEntry, type Signals, startSignals, tenseKeys } from '../shared/signals.ts';
+import { agenda, dueDay, dueTasks } from './agenda.ts';
+import { rowsFor } from './needs/rows.ts';
 
-type Found = Partial<Record<keyof Signals, string | false>>;
+type Found = Partial<Record<keyof Signals, SignalEntry[]>>;
 
-async function approvals({ store }: App): Promise<Found> {
-  const rows = await store.findLiteSoon('automation_pending', ['status']);
-  const waiting = rows.filter(({ status }) => status === 'pending').length;
-  return { need: waiting > 0 && `${counted(waiting, 'proposal')} waiting for an OK` };
-}
+/** The rows of "Needs you" without their names. */
+const waiting: Readonly<Partial<Record<NeedRow['kind'], [one: string, many: string, go: string]>>> = {
+  quote: ['pricing request', 'pricing requests', 'summary'],
+  replies: ['reply waiting', 'replies waiting', 'triage'],
+  hot: ['hot person', 'hot people', 'brief'],
+  approvals: ['proposal waiting for an OK', 'proposals waiting for an OK', 'config:automations'],
+  bounces: ['address to fix', 'addresses to fix', 'activities'],
+};
 
-async function tasks({ store, now }: App): Promise<Found> {
-  const today = localDay(new Date(now()));
-  let [due, overdue, done] = [0, 0, 0];
-  await eachInSteps(await store.findLiteSoon('activity', [...taskFields, 'completedAt']), (task) => {
-    if (task.status === 'done') done += Number(Boolean(task.completedAt) && localDay(new Date(String(task.completedAt))) === today);
-    else if (isDue(task, today)) {
-      due += 1;
-      overdue += Number(dueDay(task) < today);
-    }
-  });
+async function needs(app: App): Promise<Found> {
+  const rows = await rowsFor(app, undefined);
   return {
-    need: due > 0 && `${counted(due, 'task')} due${overdue > 0 ? ` (${overdue} overdue)` : ''}`,
-    did: done > 0 && `${counted(done, 'task')} done today`,
+    need: rows.flatMap(({ kind, n }): SignalEntry[] => {
+      const [one, many, go] = waiting[kind] ?? [];
+      return one ? [{ text: counted(n, one, many), go: go! }] : [];
+    }),
   };
 }
 
-async function mail({ store, now }: App): Promise<Found> {
+async function tasks(app: App): Promise<Found> {
+  const [{ today, tasks: due }, { done }] = await Promise.all([dueTasks(app), app.use(agenda)()]);
+  const overdue = due.filter((task) => dueDay(task) < today).length;
+  const did = done.get(today) ?? 0;
+  return {
+    need: due.length ? [{ text: `${counted(due.length, 'task')} due${overdue ? ` (${overdue} overdue)` : ''}`, go: 'activities' }] : [],
+    did: did ? [{ text: `${counted(did, 'task')} done today`, go: 'activities' }] : [],
+  };
+}
+
+const scheduledMail: Service<() => Promise<Found>> = service('counts of scheduled mail');
+
+async function countMail({ store, now }: App): Promise<Found> {
   const today = localDay(new Date(now()));
-  let [pending, sent] = [0, 0];
+  let [pending, sent, last] = [0, 0, ''];
   await eachInSteps(await store.findLiteSoon('scheduled_email', ['status', 'sentAt']), ({ status, sentAt }) => {
     pending += Number(status === 'pending');
-    sent += Number(status === 'sent' && Boolean(sentAt) && localDay(new Date(String(sentAt))) === today);
+    const at = String(sentAt ?? '');
+    if (status !== 'sent' || !at || localDay(new Date(at)) !== today) return;
+    sent += 1;
+    if (at > last) last = at;
   });
   return {
-    now: pending > 0 && `${counted(pending, 'email')} scheduled`,
-    did: sent > 0 && `${counted(sent, 'scheduled email')} sent today`,
+    now: pending ? [{ text: `${counted(pending, 'email')} scheduled`, go: 'scheduled' }] : [],
+    did: sent ? [{ text: `${counted(sent, 'scheduled email')} sent today`, at: last, go: 'scheduled' }] : [],
   };
 }
+export const mailCounts: Provided = provide(scheduledMail, (app) =>
+  keptBy(
+    app,
+    'counts of scheduled mail',
+    () => `${app.store.tableVersion('scheduled_email')}.${localDay(new Date(app.now()))}`,
+    () => countMail(app),
+  ),
+);
 
 /** A source that fails costs its own entries and nothing else. */
 export const answerSignals: Answered = answer(startSignals, {}, async (_, app) => {
   const signals: Signals = { need: [], now: [], did: [] };
-  for (const source of await Promise.allSettled([approvals, tasks, mail].map((read) => read(app)))) {
+  for (const source of await Promise.allSettled([tasks(app), needs(app), app.use(scheduledMail)()])) {
     if (source.status === 'rejected') app.log(`[start] a signal could not be counted: ${source.reason}`);
-    else for (const tense of ['need', 'now', 'did'] as const) signals[tense].push(...[source.value[tense] || []].flat());
+    else for (const tense of tenseKeys) signals[tense].push(...(source.value[tense] ?? []));
   }
-  return { ok: true, ...signals };
+  return { ok: true, at: new Date(app.now()).toISOString(), ...signals };
 });

@@ -1,48 +1,278 @@
-import { expect, test } from 'vitest';
-import { startTestApp } from '#core/server/testing.ts';
+import { expect, onTestFinished, test } from 'vitest';
+import { provide } from '#core/server/feature.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { saveFieldValue } from '#book/records/shared/record-routes.ts';
+import { slotsId } from '#insight/dashboards/shared/slots.ts';
 import { features } from '#features.server.ts';
-import { startAsk } from '../shared/ask.ts';
+import { readBlocks, setBlocks } from '../shared/blocks.ts';
 import { startDay } from '../shared/day.ts';
 import { startHome } from '../shared/home.ts';
-import { startNeeds } from '../shared/needs.ts';
+import { clearNeed, type NeedRow, startNeeds } from '../shared/needs.ts';
+import { afterUpdate, planUpdate, recordSummary, startFields, startList, startListings } from '../shared/records.ts';
 import { startSignals } from '../shared/signals.ts';
+import { actOnTask, tasksDue } from '../shared/tasks-due.ts';
+import { type HomesForSale, homesForSale } from './door.ts';
+import { tidyBounces } from './needs/bounces.ts';
+import { addDays, moveDue, nextMonday } from './tasks-due.ts';
+
+async function start(...more: Parameters<typeof startTestApp>[0]): Promise<TestApp> {
+  const app = await startTestApp([...features, ...more]);
+  onTestFinished(() => app.close());
+  return app;
+}
+const at = (hours: number): Date => new Date(Date.now() + hours * 3_600_000);
+const today = localDay(at(0));
 
 test('the day, what waits and the state of the account tell of the same tasks and meetings', async () => {
-  const app = await startTestApp(features);
-  const at = (hours: number): Date => new Date(Date.now() + hours * 3_600_000);
-  const [today, tomorrow] = [localDay(at(0)), localDay(at(24))];
+  const app = await start();
+  const tomorrow = addDays(today, 1);
   await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood' });
   const activities = {
-    late: { subject: 'Send the quote', dueDate: localDay(at(-72)), companyId: 'c1' },
-    now: { subject: 'Call about the roof', dueDate: today },
+    late: { subject: 'Send the quote', dueDate: addDays(today, -3), companyId: 'c1' },
+    now: { subject: 'Call about the roof', dueDate: `${today}T15:30:00` },
     next: { subject: 'Order', dueDate: tomorrow },
     visit: { subject: 'Visit', companyId: 'c1', meetingStart: `${today}T00:01:00`, meetingEnd: `${today}T00:02:00` },
     off: { subject: 'Called off', meetingStart: `${today}T00:01:00`, status: 'cancelled' },
     did: { subject: 'Done', dueDate: today, status: 'done', completedAt: at(0).toISOString() },
   };
   for (const [id, one] of Object.entries(activities)) await app.store.put('activity', { id, ...one });
+  await app.store.put('email_send', {
+    id: 's1',
+    to: 'dana@marsvik.example',
+    subject: 'The roof',
+    status: 'sent',
+    sentAt: at(0).toISOString(),
+  });
 
   const home = await app.api(startHome, {});
   expect(home).toMatchObject({
     today: {
       metrics: [
-        { go: 'meetings', value: '1' },
+        { go: 'meetings', value: '1', note: 'Done for today' },
+        { go: 'events', value: '0' },
         { go: 'tasks', label: 'Tasks due today', value: '2', note: '1 overdue', warn: true },
+        { go: 'emails', value: '1' },
       ],
       items: [
         { title: 'Visit', ackId: 'visit', sub: 'Marsvik Seafood', ref: { type: 'company', id: 'c1' } },
         { of: 'tasks' },
         { of: 'tasks' },
       ],
+      sent: [{ id: 's1', to: 'dana@marsvik.example', subject: 'The roof' }],
     },
   });
-  expect(await app.api(startAsk, { q: 'what does tomorrow look like' })).toMatchObject({ view: 'day', date: tomorrow });
-  expect(await app.api(startAsk, { q: 'what did we promise Marsvik?' })).toMatchObject({ ok: false });
-  expect(await app.api(startDay, { date: tomorrow })).toMatchObject({ items: [{ title: 'Order', time: 'Any time' }] });
-  expect(await app.api(startNeeds, {})).toMatchObject({
-    rows: [{ kind: 'tasks', title: '2 tasks · 1 overdue, 1 due today', sub: 'Send the quote — Marsvik Seafood', urgent: true }],
+  expect(await app.api(startDay, { date: tomorrow })).toMatchObject({ items: [{ title: 'Order', time: 'Any time' }], sent: [] });
+  const needs = async (): Promise<NeedRow[]> => ((await app.api(startNeeds, {})) as { rows: NeedRow[] }).rows;
+  expect(await needs()).toMatchObject([
+    { kind: 'tasks', title: '2 tasks · 1 overdue, 1 due today', sub: 'Send the quote — Marsvik Seafood', urgent: true },
+  ]);
+  expect(await app.api(startSignals, {})).toMatchObject({
+    need: [{ text: '2 tasks due (1 overdue)' }],
+    now: [],
+    did: [{ text: '1 task done today' }],
   });
-  expect(await app.api(startSignals, {})).toMatchObject({ need: ['2 tasks due (1 overdue)'], now: [], did: ['1 task done today'] });
-  await app.close();
+
+  await app.api(actOnTask, { id: 'late', action: 'done' });
+  await app.api(actOnTask, { id: 'now', action: 'nextweek' });
+  expect(await app.api(tasksDue, {})).toMatchObject({ rows: [] });
+  expect(await needs()).toEqual([]);
+  const moved = new Date(app.store.get('activity', 'now')?.dueDate ?? '');
+  expect([localDay(moved), moved.getHours(), moved.getMinutes()]).toEqual([nextMonday(today), 15, 30]);
+  expect(await app.api(actOnTask, { id: 'gone', action: 'done' })).toMatchObject({ ok: false });
+});
+
+test.each([
+  ['2026-03-02', '2026-03-09'],
+  ['2026-03-01', '2026-03-02'],
+  ['2026-02-28', '2026-03-02'],
+])('the Monday after %s is %s', (day, monday) => expect(nextMonday(day)).toBe(monday));
+
+test('a moved due date keeps its form', () => {
+  expect(['', undefined, 'soon', '2026-03-02'].map((due) => moveDue(due, '2026-03-09'))).toEqual(
+    Array.from({ length: 4 }, () => '2026-03-09'),
+  );
+});
+
+test('people whose mail came back wait for the user until they are cleared, and one follow-up of each is enough', async () => {
+  const app = await start();
+  const bounce = {
+    kind: 'hard' as const,
+    retargeted: false,
+    exhausted: true,
+    cancelled: 0,
+    auto: false,
+    code: '550',
+    reason: '',
+    subject: '',
+    at: '',
+  };
+  const person = (id: string): Promise<unknown> => app.store.put('contact', { id, firstName: id, email: `${id}@marsvik.example` });
+  await Promise.all(['dana', 'erik'].map(person));
+  const heard = (id: string, to: string, more: object = {}): Promise<unknown> =>
+    app.store.put('relay_bounce', { id, ...bounce, to: `${to}@marsvik.example`, contactId: to, handledAt: at(0).toISOString(), ...more });
+  await heard('b1', 'dana');
+  await heard('b2', 'dana');
+  await heard('b3', 'erik', { kind: 'left' });
+  await heard('b4', 'frida', { retargeted: true });
+  const task = (id: string, contactId: string, to: string, date: string): Promise<unknown> =>
+    app.store.put('activity', {
+      id,
+      source: 'bounce',
+      activityType: 'follow_up',
+      status: 'open',
+      contactId,
+      date,
+      subject: `Email bounced: X — ${to}@marsvik.example`,
+    });
+  await task('old', 'dana', 'dana', '2026-01-01');
+  await task('new', 'dana', 'dana', '2026-02-01');
+  await task('tried', 'frida', 'frida', '2026-02-01');
+
+  expect([await tidyBounces(app), await tidyBounces(app)]).toEqual([2, 0]);
+  expect(['old', 'new', 'tried'].map((id) => app.store.get('activity', id)?.status)).toEqual(['done', 'open', 'done']);
+  expect(await app.api(startNeeds, {})).toMatchObject({
+    rows: [
+      {
+        kind: 'bounces',
+        title: '2 event addresses to fix',
+        sub: expect.stringContaining('1 bounced · 1 left the company'),
+        open: { panel: 'activities' },
+      },
+    ],
+  });
+  expect(await app.api(clearNeed, { kind: 'tasks' })).toMatchObject({ ok: false, error: 'nothing to clear for that' });
+  expect(await app.api(clearNeed, { kind: 'bounces' })).toEqual({ ok: true, people: 2, bounces: 3, tasks: 1 });
+  expect(await app.api(clearNeed, { kind: 'bounces' })).toEqual({ ok: true, people: 0, bounces: 0, tasks: 0 });
+  expect(await app.api(startNeeds, {})).toMatchObject({ rows: [] });
+});
+
+test('a mailbox counts as connected only with a password, and rules once somebody chose them', async () => {
+  const app = await start();
+  const setup = async (): Promise<object> => ((await app.api(startNeeds, {})) as { setup: object }).setup;
+  await app.saveConfig({ emailProvider: 'custom', smtpHost: 'mail.example', imapHost: 'mail.example', gmailEmail: 'ann@quill.example' });
+  expect(await setup()).toEqual({ connect_mail: false, rules: false, targets: false, backup: false });
+  await app.saveConfig({ gmailAppPassword: 'secret', quotaAmount: 100_000 });
+  expect(await setup()).toMatchObject({ connect_mail: true, targets: true });
+});
+
+test('the dashboard’s slots are filled once with the start page, and the widgets from before always come back', async () => {
+  const app = await start();
+  const before = { 3: { type: 'clock' } };
+  await app.store.put('entity_def', { id: slotsId, slots: before });
+  expect(await app.api(readBlocks, {})).toEqual({ ok: true, slots: before, startBlocks: '', canRestore: false });
+  for (let turn = 0; turn < 2; turn += 1) {
+    expect(await app.api(setBlocks, { apply: true })).toMatchObject({
+      startBlocks: 'on',
+      slots: { 0: { part: 'item', k: 'today' }, 4: { k: 'list' }, 5: { part: 'recent' }, 8: { part: 'day' }, 9: { part: 'agenda' } },
+    });
+    expect(await app.api(setBlocks, { restore: true })).toEqual({ ok: true, slots: before, startBlocks: 'off', canRestore: true });
+  }
+});
+
+const homes: HomesForSale = {
+  types: () => [{ type: tableName('home'), label: 'Homes', agents: ['listingAgent'] }],
+  summary: (record) => ({
+    addr: String(record['name']),
+    town: String(record['town'] ?? ''),
+    zip: '',
+    status: String(record['status'] ?? 'Active'),
+    price: String(record['listPrice']),
+    priceRaw: record['listPrice'] as number,
+    beds: 3,
+  }),
+  isClosed: (status) => /sold/i.test(status),
+  me: () => undefined,
+};
+
+test('homes for sale are found by their words, and a new price is planned, stored as a number and becomes history', async () => {
+  const app = await start({ services: [provide(homesForSale, () => homes)] });
+  const type = tableName('home');
+  const fields = ['name', 'town', 'status', 'listPrice', 'sellerRef'];
+  await app
+    .use(customTypes)
+    .change((types) =>
+      types.set(type, { type, label: 'Homes', labelSingular: 'Home', fields, isPlace: true, fieldTypes: { sellerRef: 'ref:contact' } }),
+    );
+  await app.store.put('contact', { id: 'dana', firstName: 'Dana', email: 'dana@marsvik.example' });
+  await app.store.put(type, { id: 'h1', name: '12 Elm Street', town: 'Lake Forest', listPrice: 1_100_000, sellerRef: 'contact:dana' });
+  await app.store.put(type, { id: 'h2', name: '14 Elm Street', town: 'Lake Forest', listPrice: 900_000, status: 'Sold' });
+
+  expect(await app.api(startListings, { q: 'homes in lake forest under 1.2m' })).toMatchObject({
+    total: 1,
+    rows: [{ id: 'h1', typeLabel: 'Homes' }],
+    chips: ['On the market', 'In Lake Forest', 'Under $1.2M'],
+  });
+  expect(await app.api(startListings, { q: 'my listings' })).toMatchObject({ total: 0, chips: ['Yours', 'On the market'] });
+  expect(await app.api(startFields, { type, id: 'h1' })).toMatchObject({
+    name: '12 Elm Street',
+    hints: { price: 'listPrice' },
+    fields: expect.arrayContaining([expect.objectContaining({ key: 'listPrice', kind: 'currency', display: '$1,100,000' })]),
+  });
+
+  expect(await app.api(planUpdate, { type, id: 'h1', changes: { listPrice: 'a lot' } })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('1.04M'),
+  });
+  expect(await app.api(planUpdate, { type, id: 'h1', changes: { listPrice: '$1.1M' } })).toMatchObject({ nothing: true });
+  const plan = await app.api(planUpdate, { type, id: 'h1', changes: { listPrice: '1.04M', status: ' ' } });
+  if (!plan.ok) throw new Error(plan.error);
+  expect(plan).toMatchObject({
+    changes: { listPrice: { from: 1_100_000, to: 1_040_000 } },
+    notify: { emails: ['dana@marsvik.example'], body: expect.stringContaining('$1,040,000 (it was $1,100,000)') },
+  });
+  await app.api(saveFieldValue, { entityType: type, entityId: 'h1', key: 'listPrice', value: plan.changes['listPrice']?.to });
+  expect(await app.api(afterUpdate, { type, id: 'h1', changes: plan.changes })).toEqual({ ok: true, history: true });
+  expect(app.store.get(type, 'h1')).toMatchObject({
+    listPrice: 1_040_000,
+    originalPrice: 1_100_000,
+    priceHistory: [{ from: '1100000', to: '1040000', source: 'start' }],
+  });
+  expect(await app.api(afterUpdate, { type: 'contact', id: 'dana', changes: plan.changes })).toEqual({ ok: true, history: false });
+});
+
+test('a list holds what its words, state and limits ask for, the largest first, and a summary tells where a record stands', async () => {
+  const app = await start();
+  await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood' });
+  const deals = {
+    roof: ['Cold room', 'Proposal', 90_000],
+    ice: ['Ice machine', 'Closed Won', 80_000],
+    van: ['Van', 'Qualified', 40_000],
+    dock: ['Dock', 'Proposal', 2_000_000],
+  };
+  for (const [id, [name, stage, amount]] of Object.entries(deals))
+    await app.store.put('opportunity', {
+      id,
+      name: String(name),
+      stage: String(stage),
+      amount: amount as number,
+      companyId: 'c1',
+      company: 'Marsvik Seafood',
+    });
+  expect(await app.api(startList, { type: 'opportunity', state: 'open', min: 50_000, max: '', q: '' })).toMatchObject({
+    total: 2,
+    sum: 2_090_000,
+    rows: [{ id: 'dock' }, { id: 'roof', name: 'Cold room', tag: 'Proposal · $90K' }],
+    chips: ['Open', 'Over $50K'],
+  });
+  expect(await app.api(startList, { type: 'opportunity', q: 'marsvik ice' })).toMatchObject({ rows: [{ id: 'ice' }] });
+
+  await app.store.put('activity', {
+    id: 'a1',
+    subject: 'Visit',
+    companyId: 'c1',
+    status: 'done',
+    activityType: 'call',
+    completedAt: '2026-01-05T10:00:00Z',
+  });
+  await app.store.put('activity', { id: 'a2', subject: 'Quote', companyId: 'c1', dueDate: today });
+  expect(await app.api(recordSummary, { type: 'company', id: 'c1' })).toMatchObject({
+    name: 'Marsvik Seafood',
+    done: [{ kind: 'Call', title: 'Visit' }],
+    next: [{ when: today, title: 'Quote' }],
+    linked: [{ type: 'opportunity', items: { length: 4 } }],
+  });
+  expect(await app.api(recordSummary, { type: 'company', id: 'c9' })).toMatchObject({ ok: false, error: 'not found' });
 });

@@ -1,73 +1,55 @@
+import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import { sortInSteps } from '#core/server/sort-in-steps.ts';
-import type { Lite, Store } from '#core/server/store.ts';
-import { isTableName } from '#core/shared/records.ts';
+import { refuse } from '#core/server/reply.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { type Fields, firstText } from '#book/records/shared/first-text.ts';
-import { displayName } from '#book/records/shared/record-name.ts';
-import { type DueTask, tasksDue } from '../shared/tasks-due.ts';
+import type { Fields } from '#book/records/shared/first-text.ts';
+import { actOnTask, type DueTask, taskMoves, tasksDue } from '../shared/tasks-due.ts';
+import { actWho, dueDay, dueTasks, refOf } from './agenda.ts';
 
-export const taskFields = ['subject', 'status', 'dueDate', 'meetingStart', 'contactId', 'companyId', 'entityType', 'entityId'] as const;
-type Task = Readonly<Lite<(typeof taskFields)[number]>>;
-
-export function dueDay({ dueDate }: Task): string {
-  const due = String(dueDate ?? '');
-  return /^\d{4}-\d{2}-\d{2}$/.test(due) ? due : localDay(new Date(due)) || due.slice(0, 10);
+/** So many days after a day; empty for what is no day. */
+export function addDays(day: string, days: number): string {
+  const [year = 0, month = 0, date = 0] = /^\d{4}-\d{2}-\d{2}$/.test(day) ? day.split('-').map(Number) : [];
+  return year ? localDay(new Date(year, month - 1, date + days)) : '';
 }
 
-/** A task that is still to do by a day; a meeting is none, for it has its hour. */
-export function isUndone({ dueDate, meetingStart, status }: Task): boolean {
-  return Boolean(dueDate) && !meetingStart && !['done', 'cancelled'].includes(String(status));
+/** The Monday after a day; from a Monday, the next one. */
+export function nextMonday(day: string): string {
+  const weekday = new Date(`${day}T12:00`).getDay();
+  return addDays(day, (8 - weekday) % 7 || 7);
 }
 
-export function isDue(task: Task, today: string): boolean {
-  return isUndone(task) && dueDay(task) <= today;
+/** The new due date in the form of the old one: a time keeps its hour on the new day. */
+export function moveDue(due: string | undefined, day: string): string {
+  const before = new Date(due ?? '');
+  if (!due || /^\d{4}-\d{2}-\d{2}$/.test(due) || Number.isNaN(before.getTime())) return day;
+  const moved = new Date(`${day}T00:00`);
+  moved.setHours(before.getHours(), before.getMinutes(), before.getSeconds());
+  return moved.toISOString();
 }
 
-type Ref = NonNullable<DueTask['ref']>;
-
-export function refOf({ entityType, entityId, contactId, companyId }: Task): Ref | undefined {
-  if (entityType && entityId) return { type: String(entityType), id: String(entityId) };
-  const [type, id] = contactId ? ['contact', contactId] : ['company', companyId];
-  return id ? { type, id: String(id) } : undefined;
-}
-
-/** Whose a task is: the person, another record it is about, and the company, without what the subject says already. */
-export function actWho(store: Store, task: Task, ref: Ref | undefined): string {
-  const read = (type: string, id: unknown): Fields => ({ ...(id && isTableName(type) ? store.get(type, String(id)) : null) });
-  const other = ref && !['contact', 'company'].includes(ref.type) ? read(ref.type, ref.id) : {};
-  const person = read('contact', ref?.type === 'contact' ? ref.id : task.contactId || other['contactId']);
-  const company = read('company', ref?.type === 'company' ? ref.id : task.companyId || other['companyId'] || person['companyId']);
-  const names = [
-    displayName('contact', person),
-    firstText(other, 'name', 'title', 'subject', 'companyName'),
-    firstText(company, 'companyName', 'name') || firstText(person, 'company'),
-  ];
-  const said = String(task.subject ?? '').toLowerCase();
-  return [...new Set(names)].filter((name) => name && !said.includes(name.toLowerCase())).join(' · ');
-}
-
-async function readDue({ store }: App): Promise<{ ok: true; today: string; rows: DueTask[] }> {
-  const today = localDay(new Date());
-  const tasks: { due: string; task: Task }[] = [];
-  await eachInSteps(await store.findLiteSoon('activity', taskFields), (task) => {
-    if (isDue(task, today)) tasks.push({ due: dueDay(task), task });
-  });
+async function readDue(app: App): Promise<{ ok: true; today: string; rows: DueTask[] }> {
+  const { today, tasks } = await dueTasks(app);
+  const memo = new Map<string, Fields>();
   const rows: DueTask[] = [];
-  await eachInSteps(await sortInSteps(tasks, (a, b) => (a.due < b.due ? -1 : Number(a.due > b.due))), ({ due, task }) => {
-    const ref = refOf(task);
-    rows.push({
-      id: task.id,
-      subject: String(task.subject ?? ''),
-      who: actWho(store, task, ref),
-      due,
-      overdue: due < today,
-      ...(ref && { ref }),
-    });
+  await eachInSteps(tasks, (task) => {
+    const [ref, due] = [refOf(task), dueDay(task)];
+    const who = actWho(app.store, task, memo);
+    rows.push({ id: task.id, subject: String(task.subject ?? ''), who, due, overdue: due < today, ...(ref && { ref }) });
   });
   return { ok: true, today, rows };
 }
 
-export const answerTasksDue: Answered = answer(tasksDue, {}, (_, app) => readDue(app));
+export const taskRoutes: Answered[] = [
+  answer(tasksDue, {}, (_, app) => readDue(app)),
+  answer(actOnTask, { id: z.string(), action: z.enum(taskMoves) }, async ({ id, action }, { store, now }) => {
+    const task = store.get('activity', id);
+    if (!task) return refuse(404, 'That task is gone: it may have been deleted.');
+    const today = localDay(new Date(now()));
+    const due = action === 'done' ? undefined : moveDue(task.dueDate, action === 'tomorrow' ? addDays(today, 1) : nextMonday(today));
+    const done = { status: 'done', completedAt: new Date(now()).toISOString() };
+    await store.patch('activity', id, due ? { dueDate: due } : done, { reason: 'start-tasks' });
+    return { ok: true, action, ...(due && { due }) };
+  }),
+];

@@ -34,12 +34,32 @@ export interface DayEntry {
   ackId?: string;
 }
 
+/** A mail that went out. */
+export interface SentRow {
+  id: string;
+  at: string;
+  to: string;
+  subject: string;
+  company: string;
+  /** The sequence that it belongs to; empty for one that was written by itself. */
+  group: string;
+  ref?: RecordRef;
+}
+/** Mails that were sent for the same purpose. */
+export interface EmailGroup {
+  label: string;
+  n: number;
+}
+
 export interface DaySummary {
   /** `YYYY-MM-DD`. */
   date: string;
   metrics: CountBox[];
   /** In order of time. */
   items: DayEntry[];
+  /** The latest first. */
+  sent: SentRow[];
+  emailGroups: EmailGroup[];
 }
 /** Without a date, today. */
 export const startDay: Route<{ date: string }, { ok: true } & DaySummary> = route('GET', '/api/start/day');

@@ -1,24 +1,32 @@
 import { route, type Route } from '#core/shared/route.ts';
 
-/** Counts that the user can see on screen, in words; never whose they are. */
+export interface SignalEntry {
+  /** A count in words that the user can see on screen; never whose it is. */
+  text: string;
+  /** When the last of them was, ISO. */
+  at?: string;
+  /** The page that shows them; of the settings, with a colon and the tab. */
+  go?: string;
+}
 export interface Signals {
   /** What waits for a person. */
-  need: string[];
+  need: SignalEntry[];
   /** What runs by itself. */
-  now: string[];
+  now: SignalEntry[];
   /** What happened already. */
-  did: string[];
+  did: SignalEntry[];
 }
-export const startSignals: Route<object, { ok: true } & Signals> = route('GET', '/api/start/signals');
+export const startSignals: Route<object, { ok: true; at: string } & Signals> = route('GET', '/api/start/signals');
 
 const longest = 700;
-const labels = { need: 'Needs attention', now: 'In flight', did: 'Recently' } as const;
+export const tenses = { need: 'Needs attention', now: 'In flight', did: 'Recently' } as const;
+export const tenseKeys = Object.keys(tenses) as (keyof Signals)[];
 
 /** The state of the account as a line for a model; empty when there is nothing to say. */
 export function lineOf(signals: Signals): string {
-  const parts = (['need', 'now', 'did'] as const)
+  const parts = tenseKeys
     .filter((tense) => signals[tense].length > 0)
-    .map((tense) => `${labels[tense]}: ${signals[tense].join('; ')}`);
+    .map((tense) => `${tenses[tense]}: ${signals[tense].map(({ text }) => text).join('; ')}`);
   if (!parts.length) return '';
   const line = `Current state of this account (counts the user can see on screen): ${parts.join('. ')}.`;
   return line.length > longest ? `${line.slice(0, longest - 3)}…` : line;

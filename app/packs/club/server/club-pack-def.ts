@@ -13,6 +13,17 @@ export const CLUB: Pack = makePack({
   usesBuiltIn: ['contact'],
   roles: ['Club president', 'Treasurer', 'Head coach', 'Team manager'],
   hides: ['opportunities', 'deal_rating'],
+  start: {
+    subtitle: 'A member, a race, or what you want done.',
+    find: { title: 'Find a member', sub: 'Their group and their dues' },
+    lists: [
+      { icon: 'users', title: 'Members', sub: 'Who belongs to the club', ask: 'members' },
+      { icon: 'calendar', title: 'Practices', sub: 'Who trains when', ask: 'practices' },
+    ],
+    samples: ['My day', 'members', 'races'],
+    hints: { athlete: 'club_member', athletes: 'club_member' },
+    howto: [],
+  },
   types: [
     {
       type: 'club_member',

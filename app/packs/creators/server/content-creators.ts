@@ -11,6 +11,17 @@ export const CONTENT_CREATORS: Pack = makePack({
   usesBuiltIn: ['company', 'contact'],
   roles: ['Creator', 'Creator’s manager', 'Editor', 'Partnerships'],
   clips: [{ key: 'cr-idea', label: 'Add to a piece', icon: 'lightbulb', types: ['content_piece'], field: 'hook', title: 'Which piece?' }],
+  start: {
+    subtitle: 'A brand, a piece, or what you want done.',
+    company: { title: 'Open a brand', sub: 'Who is there and what you make for them' },
+    lists: [
+      { icon: 'dollar', title: 'Brand deals', sub: 'What is agreed, and what it adds up to', ask: 'brand deals' },
+      { icon: 'video', title: 'Pieces', sub: 'What you are making', ask: 'pieces' },
+    ],
+    samples: ['My day', 'brand deals over 5k', 'pieces'],
+    hints: { brand: 'company', brands: 'company', sponsor: 'company', sponsors: 'company' },
+    howto: [],
+  },
   types: [
     {
       type: 'creator_channel',

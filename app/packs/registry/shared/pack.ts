@@ -1,6 +1,7 @@
 import { route, type Route } from '#core/shared/route.ts';
 import type { CardDesign } from '#book/records/shared/card-design.ts';
 import type { ColumnConfig } from '#book/records/shared/columns.ts';
+import type { PackStart } from '#day/start/shared/home.ts';
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
 
 /** A record type as a pack brings it; each install gives the cards ids of its own. */
@@ -86,6 +87,8 @@ export interface Pack {
   places?: PackPlace;
   /** Cards of record pages that have no use in this line of work. */
   hides?: string[];
+  /** What the start page offers. */
+  start?: PackStart;
 }
 
 export interface TypeSummary extends Required<Pick<PackType, 'type' | 'label' | 'labelSingular' | 'icon' | 'description' | 'fields'>> {

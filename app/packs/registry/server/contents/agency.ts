@@ -19,6 +19,16 @@ export const AGENCY: Pack = makePack({
       title: 'Which deliverable?',
     },
   ],
+  start: {
+    subtitle: 'A client, a deliverable, or what you want done.',
+    company: { title: 'Open a client', sub: 'Who is there and what you do for them' },
+    lists: [
+      { icon: 'briefcase', title: 'Engagements', sub: 'What you do for whom', ask: 'engagements' },
+      { icon: 'dollar', title: 'Open deals', sub: 'Every open deal and what it adds up to', ask: 'open deals' },
+    ],
+    samples: ['My day', 'engagements', 'open deals over 50k'],
+    hints: { client: 'company', clients: 'company' },
+  },
   types: [
     {
       type: 'engagement',

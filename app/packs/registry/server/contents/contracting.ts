@@ -21,6 +21,17 @@ export const CONTRACTING: Pack = makePack({
       title: 'Which change?',
     },
   ],
+  start: {
+    subtitle: 'A client, a project, or what you want done.',
+    find: { title: 'Find someone', sub: 'A client or a subcontractor' },
+    lists: [
+      { icon: 'wrench', title: 'Projects', sub: 'What is built where', ask: 'projects' },
+      { icon: 'dollar', title: 'Open bids', sub: 'What you offered and wait to hear of', ask: 'open bids' },
+    ],
+    samples: ['My day', 'open bids over 50k', 'projects'],
+    hints: { client: 'contact', clients: 'contact', job: 'project', jobs: 'project', sub: 'subcontractor', subs: 'subcontractor' },
+    howto: [],
+  },
   types: [
     {
       type: 'project',

@@ -10,6 +10,16 @@ export const INSURANCE: Pack = makePack({
   usesBuiltIn: ['contact', 'company'],
   roles: ['Insurance agent', 'Broker', 'Account manager', 'Claims specialist'],
   clips: [{ key: 'ins-claim', label: 'Add to a claim', icon: 'shield', types: ['claim'], field: 'description', title: 'Which claim?' }],
+  start: {
+    subtitle: 'A client, a policy, or what you want done.',
+    find: { title: 'Find a client', sub: 'What they are insured for' },
+    lists: [
+      { icon: 'shield', title: 'Policies', sub: 'Who is covered, and until when', ask: 'policies' },
+      { icon: 'flag', title: 'Open claims', sub: 'What is not settled yet', ask: 'open claims' },
+    ],
+    samples: ['My day', 'open claims', 'policies'],
+    hints: { client: 'contact', clients: 'contact', insured: 'contact' },
+  },
   types: [
     {
       type: 'policy',

@@ -20,6 +20,13 @@ export const LENDING: Pack = makePack({
       title: 'Which condition?',
     },
   ],
+  start: {
+    subtitle: 'A borrower, a loan, or what you want done.',
+    find: { title: 'Find a borrower', sub: 'Their loan and what is missing' },
+    lists: [{ icon: 'dollar', title: 'Open loans', sub: 'Every loan under way and what it adds up to', ask: 'open loans' }],
+    samples: ['My day', 'open loans over 500k', 'lenders'],
+    hints: { borrower: 'contact', borrowers: 'contact' },
+  },
   types: [
     {
       type: 'loan',

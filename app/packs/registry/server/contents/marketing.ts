@@ -14,6 +14,15 @@ export const MARKETING: Pack = makePack({
   clips: [
     { key: 'mk-idea', label: 'Add to a content idea', icon: 'lightbulb', types: ['content_asset'], field: 'brief', title: 'Which piece?' },
   ],
+  start: {
+    subtitle: 'A name, a campaign, or what you want done.',
+    lists: [
+      { icon: 'megaphone', title: 'Campaigns', sub: 'What runs where, and what it brings', ask: 'campaigns' },
+      { icon: 'leads', title: 'Leads', sub: 'Who came in', ask: 'leads' },
+    ],
+    samples: ['My day', 'campaigns', 'leads'],
+    hints: { press: 'press_contact', journalists: 'press_contact' },
+  },
   types: [
     {
       type: 'campaign',

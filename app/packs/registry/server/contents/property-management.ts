@@ -22,6 +22,17 @@ export const PROPERTY_MANAGEMENT: Pack = makePack({
     },
     { key: 'pm-lease', label: 'Add to a lease', icon: 'contract', types: ['lease'], field: 'terms', title: 'Which lease?' },
   ],
+  start: {
+    subtitle: 'A tenant, a unit, or what you want done.',
+    find: { title: 'Find a tenant', sub: 'Where they live and what is open' },
+    lists: [
+      { icon: 'wrench', title: 'Open work orders', sub: 'What is to be repaired', ask: 'open work orders' },
+      { icon: 'building', title: 'Units', sub: 'What you let, and to whom', ask: 'units' },
+    ],
+    samples: ['My day', 'open work orders', 'leases'],
+    hints: { tenant: 'contact', tenants: 'contact', building: 'property', buildings: 'property' },
+    howto: [],
+  },
   types: [
     {
       type: 'property',

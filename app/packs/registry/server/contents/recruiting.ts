@@ -13,6 +13,17 @@ export const RECRUITING: Pack = makePack({
   clips: [
     { key: 'rec-candidate', label: 'Add to a candidate', icon: 'user', types: ['candidate'], field: 'summary', title: 'Which candidate?' },
   ],
+  start: {
+    subtitle: 'A candidate, an opening, or what you want done.',
+    find: { title: 'Find someone', sub: 'A person and their summary' },
+    company: { title: 'Open a client', sub: 'Who is there and whom they look for' },
+    lists: [
+      { icon: 'briefcase', title: 'Open positions', sub: 'Whom your clients look for', ask: 'openings' },
+      { icon: 'users', title: 'Candidates', sub: 'Who may fit, and where they stand', ask: 'candidates' },
+    ],
+    samples: ['My day', 'candidates', 'openings'],
+    hints: { client: 'company', clients: 'company', job: 'job_opening', jobs: 'job_opening' },
+  },
   types: [
     {
       type: 'job_opening',

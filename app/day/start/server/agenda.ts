@@ -1,0 +1,127 @@
+/** The activities by what the start page asks of them: what is to be done, what is held when, what was done. */
+import type { App } from '#core/server/app.ts';
+import { provide, service, type Provided, type Service } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { keptBy } from '#core/server/perf/table-watch.ts';
+import type { Lite, Store } from '#core/server/store.ts';
+import { isTableName } from '#core/shared/records.ts';
+import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { type Fields, firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import type { RecordRef } from '../shared/view.ts';
+
+const fields = [
+  'subject',
+  'status',
+  'dueDate',
+  'meetingStart',
+  'meetingEnd',
+  'contactId',
+  'companyId',
+  'entityType',
+  'entityId',
+  'activityType',
+  'meetingUrl',
+  'joinUrl',
+  'completedAt',
+  'outcome',
+  'afterAt',
+  'prepAt',
+  'transcriptId',
+] as const;
+export type Task = Readonly<Lite<(typeof fields)[number]>>;
+
+export interface Agenda {
+  /** Open tasks that have a day, by that day; the earliest first. */
+  tasks: readonly Task[];
+  /** By the day on which they begin. */
+  meetings: ReadonlyMap<string, readonly Task[]>;
+  /** How many tasks were done on a day. */
+  done: ReadonlyMap<string, number>;
+}
+export const agenda: Service<() => Promise<Agenda>> = service('the agenda');
+
+/** The day of a due date, which may be a bare day or a time. */
+export function dueDay({ dueDate }: Pick<Task, 'dueDate'>): string {
+  const due = String(dueDate ?? '');
+  return /^\d{4}-\d{2}-\d{2}$/.test(due) ? due : _cfDayOf(due) || localDay(new Date(due)) || due.slice(0, 10);
+}
+
+/** A task that is still to do by a day; a meeting is none, for it has its hour. */
+function isUndone({ dueDate, meetingStart, status }: Task): boolean {
+  return Boolean(dueDate) && !meetingStart && !['done', 'cancelled'].includes(String(status));
+}
+
+export function isOpenTask(task: Task, today: string): boolean {
+  return isUndone(task) && dueDay(task) <= today;
+}
+
+async function read(store: Store): Promise<Agenda> {
+  const tasks: { due: string; task: Task }[] = [];
+  const meetings = new Map<string, Task[]>();
+  const done = new Map<string, number>();
+  await eachInSteps(await store.findLiteSoon('activity', fields), (row) => {
+    if (isUndone(row)) tasks.push({ due: dueDay(row), task: row });
+    else if (row.meetingStart && row.status !== 'cancelled') {
+      const day = _cfDayOf(String(row.meetingStart)) || localDay(new Date(String(row.meetingStart)));
+      const held = meetings.get(day);
+      if (held) held.push(row);
+      else meetings.set(day, [row]);
+    }
+    if (row.status !== 'done' || !row.completedAt || row.meetingStart) return;
+    const day = _cfDayOf(String(row.completedAt));
+    done.set(day, (done.get(day) ?? 0) + 1);
+  });
+  const sorted = tasks.toSorted((a, b) => (a.due < b.due ? -1 : Number(a.due > b.due)));
+  return { tasks: sorted.map(({ task }) => task), meetings, done };
+}
+
+export const agendaService: Provided = provide(agenda, ({ store, ...app }: App) =>
+  keptBy(
+    app,
+    'the agenda',
+    () => store.tableVersion('activity'),
+    () => read(store),
+  ),
+);
+
+/** The tasks that are due by today, the oldest first. */
+export async function dueTasks(app: App): Promise<{ today: string; tasks: Task[] }> {
+  const today = localDay(new Date(app.now()));
+  const { tasks } = await app.use(agenda)();
+  const later = tasks.findIndex((task) => dueDay(task) > today);
+  return { today, tasks: tasks.slice(0, later < 0 ? undefined : later) };
+}
+
+/** The record that an activity is about. */
+export function refOf({ entityType, entityId, contactId, companyId }: Partial<Task>): RecordRef | undefined {
+  if (entityType && entityId) return { type: String(entityType), id: String(entityId) };
+  const [type, id] = contactId ? ['contact', contactId] : ['company', companyId];
+  return id ? { type, id: String(id) } : undefined;
+}
+
+/**
+ * Whose a task is: the person, another record it is about, and the company, without what the subject says already. With one
+ * `memo` for several tasks each record is read once.
+ */
+export function actWho(store: Store, task: Partial<Task> | null | undefined, memo: Map<string, Fields> = new Map()): string {
+  if (!task) return '';
+  const read_ = (type: string, id: unknown): Fields => {
+    if (!id || !isTableName(type)) return {};
+    const key = `${type}:${String(id)}`;
+    const known = memo.get(key) ?? { ...store.get(type, String(id)) };
+    memo.set(key, known);
+    return known;
+  };
+  const ref = refOf(task);
+  const other = ref && !['contact', 'company'].includes(ref.type) ? read_(ref.type, ref.id) : {};
+  const person = read_('contact', ref?.type === 'contact' ? ref.id : task.contactId || other['contactId']);
+  const company = read_('company', ref?.type === 'company' ? ref.id : task.companyId || other['companyId'] || person['companyId']);
+  const names = [
+    displayName('contact', person),
+    firstText(other, 'name', 'title', 'subject', 'companyName'),
+    firstText(company, 'companyName', 'name') || firstText(person, 'company'),
+  ];
+  const said = String(task.subject ?? '').toLowerCase();
+  return [...new Set(names)].filter((name) => name && !said.includes(name.toLowerCase())).join(' · ');
+}

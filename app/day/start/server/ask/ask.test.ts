@@ -1,0 +1,99 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { packs } from '#packs/registry/server/door.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { features } from '#features.server.ts';
+import { startAsk, startFuzzy } from '../../shared/ask.ts';
+import { startHome } from '../../shared/home.ts';
+import { addDays } from '../tasks-due.ts';
+
+const today = localDay(new Date());
+
+describe('a typed request', () => {
+  let app: TestApp;
+  beforeAll(async () => {
+    app = await startTestApp(features);
+    await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood' });
+    await app.store.put('company', { id: 'c2', companyName: 'Maple Stone' });
+    await app.store.put('contact', { id: 'p1', firstName: 'Dana', lastName: 'Castell', jobTitle: 'Buyer' });
+    await app.store.put('contact', { id: 'p2', firstName: 'Dana', lastName: 'Castel', email: 'zones@mail.zovira.app' });
+  });
+  afterAll(() => app.close());
+
+  test.each([
+    ['what’s my day look like', { view: 'day', date: today }],
+    ['what does tomorrow look like', { view: 'day', date: addDays(today, 1) }],
+    ['My day', { view: 'day', date: today }],
+    ['what do I have on tomorrow?', { view: 'day', date: addDays(today, 1) }],
+    ['listings', { view: 'listings' }],
+    ['matches', { view: 'mboard' }],
+    ['open deals', { view: 'list', type: 'opportunity', f: { state: 'open' } }],
+    ['open deals over $1,250,000', { view: 'list', type: 'opportunity', f: { state: 'open', min: 1_250_000 } }],
+    ['show me all companies in Oslo', { view: 'list', type: 'company', f: { q: 'Oslo' } }],
+    ['bring up Marsvik Seafood', { view: 'search', term: 'Marsvik Seafood' }],
+    ['bring up company Marsvik', { view: 'search', term: 'Marsvik', type: 'company' }],
+    ['update Dana Castell', { view: 'search', term: 'Dana Castell', update: {} }],
+    ['update the Marsvik roof price to 1.04M', { view: 'search', term: 'Marsvik roof', update: { field: 'price', value: '1.04M' } }],
+    ['change Dana’s phone number to 555 0199', { view: 'search', term: 'Dana', update: { field: 'phone number', value: '555 0199' } }],
+    ['set the stage of Marsvik roof to Proposal', { view: 'search', term: 'Marsvik roof', update: { field: 'stage', value: 'Proposal' } }],
+    ['create a rudi zadu for Dana Castell', { view: 'act', act: 'home_zone', who: 'Dana Castell' }],
+    ['Add a buyer Dana Castell', { view: 'act', act: 'add_buyer', who: 'Dana Castell' }],
+    ['back up my data', { view: 'act', act: 'backup', who: '' }],
+    ['what’s due?', { view: 'act', act: 'tasks_due', who: '' }],
+    ['marsvik seafood', { view: 'search', term: 'marsvik seafood' }],
+    ['marsvki seafodo', { view: 'search', term: 'Marsvik Seafood', type: 'company' }],
+  ])('“%s” is placed without AI', async (q, understood) => {
+    expect(await app.api(startAsk, { q })).toEqual({ ok: true, ...understood });
+  });
+
+  test.each([
+    'what did we promise Marsvik?',
+    'remind me to call Dana tomorrow',
+    'how do I show a deal to a colleague?',
+    'write to Marsvik Seafood about the roof',
+    'add an event to my calendar tomorrow',
+    'set a reminder for friday',
+    'change my password',
+    'update me on the Marsvik deal',
+    'thanks',
+  ])('“%s” is left to the assistant', async (q) => {
+    expect(await app.api(startAsk, { q })).toMatchObject({ ok: false });
+  });
+
+  test('a bare name within a conversation is a reply', async () => {
+    expect(await app.api(startAsk, { q: 'Marsvik Seafood', talk: '1' })).toMatchObject({ ok: false });
+  });
+
+  test('names that are nearly right are offered, the closest first, and never a mailbox of the product', async () => {
+    const near = async (q: string, type?: string): Promise<unknown> => app.api(startFuzzy, { q, type });
+    expect(await near('dana castle')).toMatchObject({ rows: [{ type: 'contact', id: 'p1', sub: 'Buyer' }] });
+    expect(await near('mapel stone', 'contact')).toEqual({ ok: true, rows: [] });
+    expect(await near('ma')).toEqual({ ok: true, rows: [] });
+    await app.store.patch('company', 'c2', { companyName: 'Stonemason' });
+    expect(await near('mapel stone')).toEqual({ ok: true, rows: [] });
+  });
+});
+
+test('what the start page offers each line of work opens what its words say', async () => {
+  const plain = await startTestApp(features);
+  const base = await plain.api(startHome, {});
+  expect(base).toMatchObject({ pack: { subtitle: 'A name, an account, or what you want done.', re: false } });
+  const ids = ['', ...plain.use(packs).VERTICAL_PACKS.keys()];
+  await plain.close();
+  for (const id of ids) {
+    const app = await startTestApp(features);
+    const pack = app.use(packs).getPack(id);
+    if (pack) await app.use(packs).install(pack);
+    const home = await app.api(startHome, {});
+    if (!home.ok || !home.pack) throw new Error(`the home page of ${id} can't be read`);
+    const { basics, samples, hints } = home.pack;
+    const asked = [...basics.flatMap(({ ask = [] }) => ask), ...samples.filter((sample) => !sample.endsWith(' '))];
+    for (const q of asked) {
+      const understood = await app.api(startAsk, { q });
+      expect(understood, `${id}: ${q}`).toMatchObject({ ok: true, view: expect.stringMatching(/^(?:day|list)$/) });
+    }
+    for (const [noun, type] of Object.entries(hints))
+      expect(await app.api(startAsk, { q: `bring up ${noun} Marsvik` }), `${id}: ${noun}`).toMatchObject({ term: 'Marsvik', type });
+    await app.close();
+  }
+});

@@ -1,0 +1,223 @@
+/** What a typed request asks for, by its words alone. */
+import type { ListFilter, Understood, UpdateHint } from '../../shared/ask.ts';
+import { findDay } from './dates.ts';
+import { findAmounts } from './listing-filter.ts';
+import type { TypeWords } from './types.ts';
+
+export interface Speech {
+  /** `YYYY-MM-DD`. */
+  today: string;
+  types: readonly TypeWords[];
+  /** The record types that nouns of the user's line of work name. */
+  hints: { readonly [noun: string]: string };
+  /** This install has homes that somebody sells. */
+  listings: boolean;
+  /** Names of fields that an update may change, in lower case. */
+  fields: ReadonlySet<string>;
+}
+type Reader = (text: string, speech: Speech, typed: string) => Understood | undefined;
+
+const plain = (text: string): string =>
+  text
+    .toLowerCase()
+    .replaceAll('’', "'")
+    .replace(/[\s ]+/g, ' ')
+    .replace(/^(?:please|hey|ok|okay|can you|could you|i want to|i'd like to|let's) +/, '')
+    .replace(/(?:,? *please)?[ ?!.]*$/, '')
+    .trim();
+
+const wordsOf = (text: string): string[] => text.split(/[ ,]+/).filter(Boolean);
+
+// A day
+
+const dayNouns = new Set(['day', 'calendar', 'agenda', 'schedule', 'plate', 'meetings', 'appointments']);
+/** All that a request for a day is made of, beside the day itself. */
+const ofDay = new Set(
+  "show see open what what's whats is does do are how how's am me i have got look looking like on for the my a of busy free up coming happening going plan plans meeting".split(
+    ' ',
+  ),
+);
+
+const day: Reader = (text, { today }) => {
+  const named = findDay(text, today);
+  const words = wordsOf(named ? text.replace(named.words, ' ') : text);
+  const asks = words.every((word) => ofDay.has(word) || dayNouns.has(word)) && (named || words.some((word) => dayNouns.has(word)));
+  return asks ? { view: 'day', date: named?.day ?? today } : undefined;
+};
+
+// Something to be done
+
+const make = '(?:create|make|add|start|set up|setup|plan|build|run|host|schedule|publish|new) +';
+const article = '(?:(?:a|an|the|my|our|new|another) +)*';
+const forWhom = '(?:(?: +(?:for|with|at|of|named|called)|:) +(.+))?';
+/** Each names an action or a walkthrough; the name that follows is whom or what it is for. */
+const things: readonly (readonly [act: string, noun: string])[] = [
+  ['home_zone', 'rudi zadu'],
+  ['prospect_zone', '(?:prospect|customer|deal|client) (?:zone|page)'],
+  ['seller_page', "seller(?:'s)? (?:page|zone)"],
+  ['open_house', 'open house'],
+  ['showing_day', 'showing(?:s| day| tour)'],
+  ['add_buyer', 'buyer:?'],
+  ['add_seller', 'seller:?'],
+  ['sequence', '(?:follow-up |email |mail )?sequence'],
+  ['target_list', 'target list|prospect list'],
+  ['make_list', 'list'],
+  ['automations', 'automations?'],
+  ['rules', 'engagement rules?'],
+  ['targets', '(?:sales )?targets?|quota'],
+  ['backup', 'backups?'],
+  ['event', 'event|webinar|workshop'],
+];
+const orders = things.map(([name, noun]) => {
+  // A person is named right away: "add buyer Dana Castell".
+  const whom = name.startsWith('add_') ? '(?:(?: +(?:named|called))? +(.+))?' : forWhom;
+  return [name, new RegExp(`^${make}${article}(?:${noun})${whom}$`)] as const;
+});
+/** The same by their own names, and in other words. */
+const sayings: readonly (readonly [act: string, words: RegExp])[] = [
+  [
+    'tasks_due',
+    /^(?:(?:show|see|open|what are) )?(?:me )?(?:my |the )?(?:open |overdue |due )?(?:tasks?|to-?dos?)(?: (?:that are )?due)?(?: today)?$|^what(?:'s| is) (?:due|overdue)(?: today)?$/,
+  ],
+  ['backup', /^back ?up(?: (?:my|the) (?:data|book|records))?(?: now)?$/],
+  ['connect_mail', /^connect (?:my |a )?(?:e-?mail|mail|mailbox|inbox|gmail|outlook)$/],
+  ['find_execs', /^find (?:me )?(?:new |more )?(?:executives|execs|decision makers)$/],
+  ['target_list', /^find (?:me )?new (?:companies|accounts|prospects)$/],
+  ['competitors', /^(?:set up|build|research) (?:my |our )?(?:competitors?|competitive info)$/],
+  ['meeting_prep', /^(?:meeting prep|prep(?:are)?(?: me)?(?: for)? (?:my |the )?(?:next )?meetings?)$/],
+  ['after_meeting', /^(?:after|follow up(?: on| after)?) (?:my |the )?(?:last )?meeting$/],
+  ['after_event', /^(?:after|follow up(?: on| after)?) (?:my |the )?(?:last )?event$/],
+  ['close_week', /^(?:close|wrap up|finish) (?:my |the )?week$/],
+  ['rules', /^engagement rules$/],
+];
+
+/** The words at the end of what was typed, with the capitals they had. */
+const asTyped = (typed: string, words: string): string => {
+  const at = typed.toLowerCase().replaceAll('’', "'").lastIndexOf(words);
+  return at < 0 ? words : typed.slice(at, at + words.length);
+};
+
+const act: Reader = (text, _, typed) => {
+  const said = sayings.find(([, words]) => words.test(text));
+  if (said) return { view: 'act', act: said[0], who: '' };
+  for (const [name, words] of orders) {
+    const found = words.exec(text);
+    if (found) return { view: 'act', act: name, who: found[1] ? asTyped(typed, found[1].trim()) : '' };
+  }
+  return undefined;
+};
+
+// A list of records
+
+const states = ['open', 'won', 'lost', 'closed', 'active', 'inactive', 'pending', 'hot', 'paid', 'unpaid', 'draft'];
+const lead = /^(?:(?:show|list|see|find|give|get|all|me|my|our|the|of|every|which|what) +)*/;
+const clause = /^(?:(?:in|at|near|from|with|named|called|about|for|by|matching|like) +)(.+)$/;
+
+interface Noun {
+  type: string;
+  buyers?: true;
+}
+/** The longest noun with which a text begins. */
+function nounOf(text: string, { types, hints, listings }: Speech): [noun: Noun, words: string] | undefined {
+  const nouns: [string, Noun][] = [
+    ...types.flatMap(({ type, words }) => words.map((word): [string, Noun] => [word, { type }])),
+    ...Object.entries(hints).map(([word, type]): [string, Noun] => [word, { type }]),
+    ...(listings ? ['buyers', 'buyer'].map((word): [string, Noun] => [word, { type: 'contact', buyers: true }]) : []),
+  ];
+  const found = nouns.filter(([word]) => `${text} `.startsWith(`${word} `)).toSorted((a, b) => b[0].length - a[0].length)[0];
+  return found && [found[1], found[0]];
+}
+
+const list: Reader = (text, speech, typed) => {
+  const { amounts, rest } = findAmounts(text);
+  let words = rest.replace(/ +/g, ' ').trim().replace(lead, '');
+  const state = states.find((one) => words.startsWith(`${one} `));
+  if (state) words = words.slice(state.length + 1);
+  const [noun, name] = nounOf(words, speech) ?? [];
+  if (!noun || !name) return undefined;
+  // One of them by its name is no list of them.
+  const left = words.slice(name.length).trim();
+  const q = clause.exec(left)?.[1];
+  if (left && !q) return undefined;
+  const f: ListFilter = { ...amounts, ...(q && { q: asTyped(typed, q) }), ...(state && { state }), ...(noun.buyers && { buyers: true }) };
+  return { view: 'list', type: noun.type, f };
+};
+
+// Homes on the market
+
+const homes = /\b(?:listings?|homes?|houses?|condos?|apartments?)\b/;
+/** All that a search for homes is made of: a text with other words asks for something else. */
+const ofHomes =
+  /^(?:[\d$.,+]+(?:k|m|mil|br|bd)?|beds?|br|bd|bdrm|bedrooms?|k|m|mil|million|listings?|homes?|houses?|condos?|apartments?|sold|pending|active|expired|withdrawn|coming|soon|escrow|my|mine|all|the|show|me|see|find|any|on|market|that|are|is|with|and|or|a|for|sale|under|below|over|above|less|more|than|no|max|min|up|to|at|least|starting|between)$/;
+
+const listings: Reader = (text, speech) => {
+  if (/^(?:(?:show|see|open) )?(?:me )?(?:my |the |all )*listings?$/.test(text)) return { view: 'listings' };
+  if (!speech.listings || !homes.test(text)) return undefined;
+  const without = text.replace(/\b(?:in|near|around) +.*$/, '');
+  return wordsOf(without).every((word) => ofHomes.test(word)) ? { view: 'listings' } : undefined;
+};
+
+// One record
+
+const bring = /^(?:(bring up|pull up|look up)|find|open|show me|show|go to|search for|search|who is) +(.+)$/;
+const change = /^(?:(update)|change|edit|set) +(?!me\b)(.+)$/;
+const mostWords = 6;
+
+/** "marsvik roof price to 1.04M": the name, the field before "to", and the value after it. */
+function splitUpdate(text: string, { fields }: Speech): { term: string; update: UpdateHint } {
+  const [, before = text, value] = /^(.+?)(?: +(?:to|=)|:) +(.+)$/.exec(text) ?? [];
+  const words = before.replace(/^the +/, '').split(' ');
+  const isField = (some: readonly string[]): boolean => fields.has(some.join(' ').toLowerCase());
+  const hint = (field: readonly string[]): UpdateHint => ({ ...(field.length && { field: field.join(' ') }), ...(value && { value }) });
+  // "the price of Marsvik roof"
+  const of = words.findIndex((word) => /^(?:of|for|on)$/i.test(word));
+  if (of > 0 && isField(words.slice(0, of))) return { term: words.slice(of + 1).join(' '), update: hint(words.slice(0, of)) };
+  for (let length = Math.min(3, words.length - 1); length > 0; length -= 1) {
+    const field = words.slice(-length);
+    if (!isField(field)) continue;
+    const term = words
+      .slice(0, -length)
+      .join(' ')
+      .replace(/['’]s$/, '');
+    return { term, update: hint(field) };
+  }
+  return { term: before, update: hint([]) };
+}
+
+const search: Reader = (text, speech, typed) => {
+  const [, isUpdate, changed] = change.exec(text) ?? [];
+  if (changed) {
+    const { term, update } = splitUpdate(asTyped(typed, changed), speech);
+    // "Change my password" is about no record.
+    return isUpdate || update.field ? { view: 'search', term, update } : undefined;
+  }
+  const [, isName, said] = bring.exec(text) ?? [];
+  const wanted = said?.replace(/^the +/, '');
+  if (!wanted || wordsOf(wanted).length > mostWords) return undefined;
+  const [noun, words] = nounOf(wanted, speech) ?? [];
+  const name = noun && words ? wanted.slice(words.length).trim() : '';
+  return {
+    view: 'search',
+    term: asTyped(typed, name || wanted),
+    ...(name && noun && { type: noun.type }),
+    ...(!isName && { isGuess: true }),
+  };
+};
+
+const home: Reader = (text) => (/^(?:go )?(?:home|start|dashboard)$/.test(text) ? { view: 'home' } : undefined);
+const board: Reader = (text) =>
+  /^(?:(?:show|see) )?(?:me )?(?:my |the |all )*(?:buyer )?matches$/.test(text) ? { view: 'mboard' } : undefined;
+
+/** Long texts are told, not asked. */
+const longest = 160;
+
+/** The view that answers a text; nothing for one that only the assistant may understand. */
+export function understand(typed: string, speech: Speech): Understood | undefined {
+  const text = plain(typed);
+  if (!text || text.length > longest) return undefined;
+  for (const read of [home, board, act, day, listings, list, search]) {
+    const found = read(text, speech, typed.trim());
+    if (found) return found;
+  }
+  return undefined;
+}

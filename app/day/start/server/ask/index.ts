@@ -1,0 +1,44 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { nameIndex } from '#book/search/server/door.ts';
+import { startAsk, type Understood } from '../../shared/ask.ts';
+import { hasListings, packOf } from '../pack.ts';
+import { fieldWords } from '../records/fields.ts';
+import { nearNames } from './fuzzy.ts';
+import { understand } from './grammar.ts';
+import { types } from './types.ts';
+
+/** Words that begin what is told or asked, and no name. */
+const talk =
+  /^(?:thanks?|hello|hi|hey|yes|no|ok|okay|sure|great|help|why|how|what|when|where|who|which|can|could|should|is|are|do|does|did|write|tell|give|explain|summari[sz]e|draft|remind|call|send|email)\b/i;
+const mostWords = 5;
+
+/** The record that a text without any other word names, also with a letter or two that are wrong. */
+async function bareName(text: string, app: App): Promise<Understood | undefined> {
+  if (text.split(/\s+/).length > mostWords || /[?!.,;:]/.test(text) || talk.test(text)) return undefined;
+  const [mention] = (await app.use(nameIndex)()).mentionedIn(text);
+  if (mention?.start === 0 && mention.end === text.length) return { view: 'search', term: text };
+  const [nearest] = await app.use(nearNames).find(text);
+  // A name that has more words than were typed is no slip of the finger.
+  const isWhole = nearest && Number.isInteger(nearest.score) && nearest.score > 0;
+  return isWhole ? { view: 'search', term: nearest.name, type: nearest.type } : undefined;
+}
+
+export const answerAsk: Answered = answer(
+  startAsk,
+  { q: z.string(), talk: z.literal('1').optional() },
+  async ({ q, talk: inTalk }, app) => {
+    const understood = understand(q, {
+      today: localDay(new Date(app.now())),
+      types: types(app),
+      hints: packOf(app).hints,
+      listings: hasListings(app),
+      fields: fieldWords(app),
+    });
+    const found = understood ?? (inTalk ? undefined : await bareName(q.trim(), app));
+    return found ? { ok: true, ...found } : refuse(404, 'That is a question for the assistant.');
+  },
+);

@@ -1,0 +1,63 @@
+import { readAmount } from '#book/records/shared/field-format.ts';
+import type { ListingFilter } from '../../shared/records.ts';
+
+const amount = String.raw`\$? *(\d[\d.,]*) *(k|million|mil|m)?\b`;
+const between = new RegExp(String.raw`\bbetween ${amount} and ${amount}`);
+const most = new RegExp(String.raw`\b(?:under|below|less than|max|up to|no more than) ${amount}`);
+const least = new RegExp(String.raw`(?<!\bno )\b(?:over|above|more than|min|at least|starting at) ${amount}`);
+const beds = /(\d+) *\+? *(?:beds?|br|bd|bdrm|bedrooms?)\b/;
+const states = /\b(?:sold|pending|active|expired|withdrawn|coming soon|in escrow)\b/;
+/** "In escrow" is a state and no town. */
+const town =
+  /\b(?:in|near|around) +(?!escrow\b)([a-z][a-z '’-]*?)(?= +(?:(?:under|below|over|above|with|for|between|less|more|max|min|up|no|at least|that|which)\b|\d)| *[,?.!]| *$)/;
+
+function read(figure = '', unit = ''): number | undefined {
+  return readAmount(`${figure.replace(/[.,]+$/, '')}${unit === 'mil' ? 'm' : unit}`, '.');
+}
+
+export interface Amounts {
+  min?: number;
+  max?: number;
+}
+
+/** The amounts that a text in lower case sets as limits, and what is left of it. */
+export function findAmounts(text: string): { amounts: Amounts; rest: string } {
+  const amounts: Amounts = {};
+  let rest = text;
+  const take = (words: RegExp, set: (found: RegExpExecArray) => void): void => {
+    const found = words.exec(rest);
+    if (!found) return;
+    set(found);
+    rest = rest.replace(found[0], ' ');
+  };
+  const keep = (key: 'min' | 'max', value: number | undefined): void => void (value !== undefined && (amounts[key] = value));
+  take(between, ([, low, lowUnit, high, highUnit]) => {
+    keep('min', read(low, lowUnit ?? highUnit));
+    keep('max', read(high, highUnit));
+  });
+  take(most, ([, figure, unit]) => keep('max', read(figure, unit)));
+  take(least, ([, figure, unit]) => keep('min', read(figure, unit)));
+  return { amounts, rest };
+}
+
+/** What a text in lower case asks of homes. */
+export function parseListing(text: string): ListingFilter {
+  // A limit is no postal code.
+  const { amounts, rest } = findAmounts(text);
+  const rooms = beds.exec(text)?.[1];
+  const status = states.exec(text)?.[0];
+  const zip = /\b9\d{4}\b/.exec(rest)?.[0];
+  const place = town
+    .exec(text)?.[1]
+    ?.replace(/\b(?:the|area|city)\b/g, '')
+    .replace(/ +/g, ' ')
+    .trim();
+  return {
+    ...amounts,
+    ...(rooms && { beds: Number(rooms) }),
+    ...(status && { status }),
+    ...(/\b(?:my|mine)\b/.test(text) && { mine: true as const }),
+    ...(zip && { zip }),
+    ...(place && place.length > 2 && { town: place }),
+  };
+}

@@ -1,0 +1,135 @@
+/** The homes that are for sale, and what a change of their price leaves behind. */
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { pause } from '#core/server/pause.ts';
+import { recordType } from '#core/server/record-type.ts';
+import { refuse } from '#core/server/reply.ts';
+import { capital } from '#core/shared/capital.ts';
+import type { AnyRecord, Table } from '#core/shared/records.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { shortMoney } from '#book/records/shared/short-money.ts';
+import {
+  afterUpdate,
+  type HomeSummary,
+  type ListingFilter,
+  type ListingRow,
+  type PlannedChange,
+  startListings,
+} from '../../shared/records.ts';
+import { parseListing } from '../ask/listing-filter.ts';
+import { type HomesForSale, homesForSale, type ListingType } from '../door.ts';
+
+const mostRead = 401;
+const mostRows = 60;
+const mostHistory = 20;
+
+const typeOf = (app: App, type: Table): ListingType | undefined =>
+  app
+    .maybe(homesForSale)
+    ?.types()
+    .find((one) => one.type === type);
+
+/** The home that a record holds, where somebody sells it. */
+export function listingOf(app: App, type: Table, record: AnyRecord): HomeSummary | undefined {
+  return typeOf(app, type) && app.maybe(homesForSale)?.summary(record, type);
+}
+
+const numberOf = (value: unknown): number => readAmount(value) ?? 0;
+
+function fits(homes: HomesForSale, home: HomeSummary, { status, min, max, beds, town, zip }: ListingFilter): boolean {
+  const state = home.status.toLowerCase();
+  if (status ? !state.replaceAll(' ', '').includes(status.replaceAll(' ', '')) : homes.isClosed(home.status)) return false;
+  const price = numberOf(home.priceRaw);
+  if ((max !== undefined && !(price && price <= max)) || (min !== undefined && !(price && price >= min))) return false;
+  const where = `${home.addr} ${home.town} ${home.zip}`.toLowerCase();
+  return numberOf(home.beds) >= (beds ?? 0) && where.includes(town ?? '') && where.includes(zip ?? '');
+}
+
+function chipsOf({ mine, status, town, zip, min, max, beds }: ListingFilter): string[] {
+  const money =
+    min !== undefined && max !== undefined
+      ? `${shortMoney(min)}–${shortMoney(max)}`
+      : max !== undefined
+        ? `Under ${shortMoney(max)}`
+        : min !== undefined && `Over ${shortMoney(min)}`;
+  return [
+    mine && 'Yours',
+    status ? capital(status) : 'On the market',
+    town && `In ${town.split(' ').map(capital).join(' ')}`,
+    zip,
+    money,
+    beds && `${beds}+ beds`,
+  ].filter((chip) => typeof chip === 'string');
+}
+
+/** The newest of a type's records, so many of them. */
+function newest({ store }: App, { type }: ListingType, most: number): AnyRecord[] {
+  const at = (row: object): string => firstText(row, 'updatedAt', 'createdAt');
+  const ids = store
+    .findLite(type, ['updatedAt', 'createdAt'])
+    .toSorted((a, b) => at(b).localeCompare(at(a)))
+    .slice(0, most)
+    .map(({ id }) => id);
+  const records = new Map(store.findLeanIds(type, ids).map((record) => [record.id, record as AnyRecord]));
+  return ids.flatMap((id) => records.get(id) ?? []);
+}
+
+async function findListings(app: App, f: ListingFilter): Promise<{ rows: ListingRow[]; total: number }> {
+  const homes = app.maybe(homesForSale);
+  const rows: ListingRow[] = [];
+  let [total, left] = [0, mostRead];
+  const me = f.mine && homes?.me();
+  for (const of of homes?.types() ?? []) {
+    for (const record of newest(app, of, left)) {
+      await pause();
+      left -= 1;
+      if (f.mine && !(me && of.agents.some((key) => text(record[`${key}Ref`]).includes(`contact:${me.id}`)))) continue;
+      const home = homes!.summary(record, of.type);
+      if (!home || !fits(homes!, home, f)) continue;
+      total += 1;
+      if (rows.length < mostRows) rows.push({ ...home, type: of.type, id: record.id, typeLabel: of.label });
+    }
+  }
+  return { rows, total };
+}
+
+interface OldPrice {
+  from: string;
+  to: string;
+  at: string;
+  source: string;
+}
+
+/** The lines that changed prices add to a home's history. */
+function priceLines(changes: { [field: string]: PlannedChange }, at: string): OldPrice[] {
+  return ['listPrice', 'price'].flatMap((key) => {
+    const { from, to } = changes[key] ?? {};
+    return numberOf(from) && numberOf(from) !== numberOf(to) ? { from: text(from), to: text(to), at, source: 'start' } : [];
+  });
+}
+
+const plannedChange = z.object({ label: z.string(), from: z.unknown(), to: z.unknown() }) as unknown as z.ZodType<PlannedChange>;
+
+export const answerListings: Answered[] = [
+  answer(startListings, { q: z.string() }, async ({ q }, app) => {
+    const f = parseListing(q.toLowerCase());
+    return { ok: true, ...(await findListings(app, f)), chips: chipsOf(f), f };
+  }),
+  answer(
+    afterUpdate,
+    { type: recordType, id: z.string(), changes: z.record(z.string(), plannedChange) },
+    async ({ type, id, changes }, app) => {
+      const record = app.store.get(type, id) as AnyRecord | null;
+      if (!record) return refuse(404, 'not found');
+      const lines = typeOf(app, type) ? priceLines(changes, new Date(app.now()).toISOString()) : [];
+      if (!lines.length) return { ok: true, history: false };
+      const before = Array.isArray(record['priceHistory']) ? record['priceHistory'] : [];
+      const priceHistory = [...before, ...lines].slice(-mostHistory);
+      const originalPrice = record['originalPrice'] || lines[0]!.from;
+      await app.store.patch(type, id, { priceHistory, originalPrice }, { actor: 'user', reason: 'start-update' });
+      return { ok: true, history: true };
+    },
+  ),
+];

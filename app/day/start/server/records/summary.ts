@@ -1,0 +1,150 @@
+/** Where a record stands, what can be done with it, what was done and what comes next; all found by indexed fields. */
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { recordType } from '#core/server/record-type.ts';
+import { refuse } from '#core/server/reply.ts';
+import { capital } from '#core/shared/capital.ts';
+import { type AnyRecord, isTableName, type Table } from '#core/shared/records.ts';
+import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
+import { _recLite } from '#book/lists/shared/list-rules.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { anyRecords, customTypes, recordAddresses } from '#book/records/server/door.ts';
+import { shownForm } from '#book/records/shared/calendar-day.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
+import { type LinkedGroup, type RecordAction, type RecordStep, type RecordSummary, recordSummary } from '../../shared/records.ts';
+import { dueDay, refOf } from '../agenda.ts';
+import { hasListings } from '../pack.ts';
+import { listingOf } from './listings.ts';
+
+const mostOfGroup = 12;
+const mostSteps = 6;
+
+const groupNames: { readonly [type: string]: string } = { buyer_zone: 'Rudi Zadu', showing_day: 'Showing days', contact: 'People' };
+
+/** The records that this one is linked with, and the people and deals of an account. */
+async function linkedRecords({ store, use }: App, type: Table, id: string): Promise<{ type: string; record: AnyRecord }[]> {
+  const own =
+    type === 'company' ? await Promise.all((['contact', 'opportunity'] as const).map((one) => store.find(one, { companyId: id }))) : [];
+  const [people = [], deals = []] = own as AnyRecord[][];
+  const linked = [...use(anyRecords).find(store.getLinked(id)).values()];
+  return [...people.map((record) => ({ type: 'contact', record })), ...deals.map((record) => ({ type: 'opportunity', record })), ...linked];
+}
+
+function groupsOf({ use }: App, id: string, linked: readonly { type: string; record: AnyRecord }[]): LinkedGroup[] {
+  const others = [...new Map(linked.map((one) => [one.record.id, one])).values()].filter(({ record }) => record.id !== id);
+  return [...Map.groupBy(others, ({ type }) => type)].map(([type, records]) => {
+    const label = groupNames[type] ?? pluralLabel(type, use(customTypes).all().get(type));
+    const items = records.slice(0, mostOfGroup).map(({ record }) => {
+      const { name, sub } = _recLite(record, type);
+      return { id: record.id, name: displayName(type, record) ? name : label, sub };
+    });
+    return { type, label, items };
+  });
+}
+
+const noRole = new Set(['contact', 'contacts', 'linked', 'related', '']);
+
+/** What a person is to a record, by the fields that name them: "Listing agent · Buyer". */
+export function rolesIn(record: AnyRecord, contactId: string): string {
+  const names = (value: unknown): boolean => [value].flat().some((one) => one === contactId || one === `contact:${contactId}`);
+  const roles = Object.entries(record).flatMap(([key, value]) => {
+    const role = key
+      .replace(/(?:ContactId|Refs?|Ids?)$/, '')
+      .replace(/([a-z])([A-Z])/g, '$1 $2')
+      .replaceAll('_', ' ')
+      .trim()
+      .toLowerCase();
+    return !noRole.has(role) && key !== 'id' && names(value) ? [capital(role)] : [];
+  });
+  return [...new Set(roles)].join(' · ');
+}
+
+async function activitiesOf({ store }: App, type: Table, id: string): Promise<Activity[]> {
+  const field = ({ company: 'companyId', contact: 'contactId', opportunity: 'opportunityId' } as { [type: string]: keyof Activity })[type];
+  const found = [await store.find('activity', { entityId: id }), field ? await store.find('activity', { [field]: id }) : []].flat();
+  return [...new Map(found.map((one) => [one.id, one])).values()].filter(({ status }) => status !== 'cancelled');
+}
+
+function stepOf(one: Activity, when: string): RecordStep {
+  const ref = refOf(one as Parameters<typeof refOf>[0]);
+  const kind = capital((one.activityType || (one.meetingStart ? 'meeting' : 'task')).replaceAll('_', ' '));
+  return { when, kind, title: one.subject || one.title || kind, ...(ref && { ref }) };
+}
+
+function stepsOf(all: readonly Activity[], id: string): Pick<RecordSummary, 'done' | 'next'> {
+  const isDone = ({ status }: Activity): boolean => /^(?:done|completed|closed)$/.test(status ?? '');
+  const other = ({ ref, ...step }: RecordStep): RecordStep => ({ ...step, ...(ref && ref.id !== id && { ref }) });
+  const done = all.filter(isDone).map((one) => other(stepOf(one, one.completedAt || one.meetingStart || one.date || one.createdAt || '')));
+  const next = all
+    .filter((one) => !isDone(one) && (one.meetingStart || one.dueDate))
+    .map((one) => other(stepOf(one, one.meetingStart || dueDay({ dueDate: one.dueDate ?? null }))));
+  return {
+    done: done.toSorted((a, b) => b.when.localeCompare(a.when)).slice(0, mostSteps),
+    next: next.toSorted((a, b) => a.when.localeCompare(b.when)).slice(0, mostSteps),
+  };
+}
+
+/** What the brief says of it, else its own stage or status. */
+function standing({ store }: App, type: Table, record: AnyRecord): RecordSummary['stands'] {
+  const brief = store.get('account_brief', briefIdOf(record.id));
+  if (brief?.summary) {
+    const day = text(brief.lastRunAt).slice(0, 10);
+    return { text: brief.summary, source: `From its brief${day ? `, ${shownForm(day)}` : ''}` };
+  }
+  const [stage, close, step] = [firstText(record, 'stage', 'status'), firstText(record, 'closeDate'), firstText(record, 'nextStep')];
+  const said = [stage && capital(stage), close && `closes ${shownForm(close.slice(0, 10))}`, step && `next: ${step}`]
+    .filter(Boolean)
+    .join(', ');
+  return said ? { text: `${said}.`, source: `From the ${singularLabel(type).toLowerCase()} itself` } : undefined;
+}
+
+const action = (key: RecordAction['key'], label: string, why: string): RecordAction => ({ key, label, why });
+
+function actionsOf(app: App, type: Table, record: AnyRecord, zone: { id: string } | undefined): RecordAction[] {
+  const isHome = listingOf(app, type, record) !== undefined;
+  const sells = hasListings(app) && type === 'contact';
+  return [
+    firstText(record, 'email') && action('email', 'Write an email', 'A new mail to them'),
+    action('note', 'Add a note', 'What was said or agreed'),
+    action('update', 'Update', 'Change a field by typing'),
+    zone && action('zone', 'Open their Rudi Zadu', 'What they see of their search'),
+    sells && action('matches', 'Matches', 'The homes that fit them'),
+    sells && action('showing_day', 'Plan a showing day', 'Several homes in one tour'),
+    isHome && action('buyers', 'Buyers', 'Whose search it fits'),
+    isHome && action('seller_page', 'Seller page', 'What the seller sees of the sale'),
+    isHome && action('open_house', 'Open house', 'The page, the sign-in and the invitations'),
+  ].filter((one) => typeof one === 'object');
+}
+
+async function summarize(app: App, type: Table, record: AnyRecord): Promise<RecordSummary> {
+  const { id } = record;
+  const [linked, activities] = await Promise.all([linkedRecords(app, type, id), activitiesOf(app, type, id)]);
+  const zone = type === 'contact' ? linked.find((one) => one.type === 'buyer_zone')?.record : undefined;
+  const feedback = await Promise.allSettled(app.gather('homeFeedback').map((read) => read(type, record, app)));
+  const stands = standing(app, type, record);
+  const people = linked.filter((one) => one.type === 'contact').map((one) => [one.record.id, rolesIn(record, one.record.id)] as const);
+  return {
+    type,
+    id,
+    name: listingOf(app, type, record)?.addr || displayName(type, record) || 'No name',
+    label: singularLabel(type, app.use(customTypes).all().get(type)),
+    email: firstText(record, 'email'),
+    companyId: type === 'company' ? id : firstText(record, 'companyId'),
+    address: app.use(recordAddresses)._zvRecordAddress(type, record),
+    ...(zone && { buyer: { zone: { id: zone.id } } }),
+    ...(stands && { stands }),
+    actions: actionsOf(app, type, record, zone),
+    ...stepsOf(activities, id),
+    linked: groupsOf(app, id, linked),
+    roles: Object.fromEntries(people.filter(([, role]) => role)),
+    feedback: feedback.flatMap((one) => (one.status === 'fulfilled' ? one.value : [])),
+  };
+}
+
+export const answerSummary: Answered = answer(recordSummary, { type: recordType, id: z.string() }, async ({ type, id }, app) => {
+  const record = isTableName(type) ? (app.store.get(type, id) as AnyRecord | null) : null;
+  return record ? { ok: true, ...(await summarize(app, type, record)) } : refuse(404, 'not found');
+});
