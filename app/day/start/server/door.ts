@@ -18,7 +18,7 @@ export interface HomesForSale {
   summary(record: AnyRecord, type: Table): HomeSummary | undefined;
   isClosed(status: string): boolean;
   /** The user's own contact. */
-  me(): AnyRecord | undefined;
+  me(): Promise<AnyRecord | undefined>;
 }
 export const homesForSale: Service<HomesForSale> = service('homes for sale');
 

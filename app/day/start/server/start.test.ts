@@ -3,6 +3,7 @@ import { provide } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { packs } from '#packs/registry/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { saveFieldValue } from '#book/records/shared/record-routes.ts';
 import { slotsId } from '#insight/dashboards/shared/slots.ts';
@@ -184,7 +185,7 @@ const homes: HomesForSale = {
     beds: 3,
   }),
   isClosed: (status) => /sold/i.test(status),
-  me: () => undefined,
+  me: async () => undefined,
 };
 
 test('homes for sale are found by their words, and a new price is planned, stored as a number and becomes history', async () => {
@@ -259,6 +260,10 @@ test('a list holds what its words, state and limits ask for, the largest first, 
   });
   expect(await app.api(startList, { type: 'opportunity', q: 'marsvik ice' })).toMatchObject({ rows: [{ id: 'ice' }] });
 
+  const plan = await app.api(planUpdate, { type: 'opportunity', id: 'roof', changes: { closeDate: '12/24', stage: 'negotiation' } });
+  expect(plan).toMatchObject({ changes: { closeDate: { to: expect.stringMatching(/^\d{4}-12-24$/) }, stage: { to: 'Negotiation' } } });
+  expect(await app.api(planUpdate, { type: 'opportunity', id: 'roof', changes: { stage: 'Soon' } })).toMatchObject({ ok: false });
+
   await app.store.put('activity', {
     id: 'a1',
     subject: 'Visit',
@@ -275,4 +280,41 @@ test('a list holds what its words, state and limits ask for, the largest first, 
     linked: [{ type: 'opportunity', items: { length: 4 } }],
   });
   expect(await app.api(recordSummary, { type: 'company', id: 'c9' })).toMatchObject({ ok: false, error: 'not found' });
+});
+
+test('an agent’s day holds the showings, events and open houses, and a summary what was said of a home', async () => {
+  const app = await start();
+  await app.use(packs).install(app.use(packs).getPack('real_estate')!);
+  const at = { date: today, time: '15:00' };
+  await app.store.put(tableName('showing_day'), { id: 'd1', name: 'Three homes', ...at, stops: [{ id: 's1' }] });
+  await app.store.put(tableName('marketing_event'), { id: 'e1', name: 'Spring dinner', date: today, time: '7:00 PM' });
+  await app.store.put(tableName('open_house'), { id: 'o1', name: '12 Elm Street', openHouseDate: today });
+  await app.store.put('contact', { id: 'dana', firstName: 'Dana', email: 'ann@quill.example' });
+  await app.saveConfig({ userEmail: 'ann@quill.example' });
+  await app.store.put('on_market', {
+    id: 'h1',
+    name: '12 Elm Street — Listing',
+    listPrice: 900_000,
+    listingAgentRef: 'contact:dana',
+    listingStatus: 'Active',
+  });
+  await app.store.put('showing', {
+    id: 's1',
+    listingId: 'h1',
+    buyer: 'Erik',
+    answers: { kitchen: 'small', thoughts: 'Too dark' },
+    interestLevel: 'High',
+  });
+
+  expect(await app.api(startDay, { date: '' })).toMatchObject({
+    items: [{ title: 'Three homes' }, { title: 'Spring dinner' }, { title: '12 Elm Street', time: 'Any time' }],
+  });
+  expect(await app.api(startHome, {})).toMatchObject({ listingsOn: true, pack: { re: true } });
+  expect(await app.api(startListings, { q: 'my listings under 1m' })).toMatchObject({
+    rows: [{ id: 'h1', addr: '12 Elm Street', price: '$900,000' }],
+  });
+  expect(await app.api(recordSummary, { type: 'on_market', id: 'h1' })).toMatchObject({
+    feedback: [{ who: 'Erik', chips: [{ q: 'Kitchen', v: 'Small' }], note: 'Too dark', loved: true }],
+    roles: {},
+  });
 });

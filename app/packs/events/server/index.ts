@@ -3,12 +3,14 @@ import { answer, type ServerFeature } from '#core/server/feature.ts';
 import { tableName } from '#core/shared/records.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import { linkableSearch } from '../shared/linkable-search.ts';
+import { dayEntries } from './day-entries.ts';
 import { eventFollowup } from './event-followup.ts';
 import { answerInvites } from './invites.ts';
 
 const kinds = ['contact', 'partner'].map(tableName);
 
 export const events: ServerFeature = {
+  dayEntries,
   agentJobs: [eventFollowup],
   tables: { indexed: { lead: ['eventId'] } },
   routes: [

@@ -1,10 +1,12 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { homesForSale } from '#day/start/server/door.ts';
 import { _reContextForAI } from './ai-context.ts';
 import { buyerInterest } from './ai-tool.ts';
 import { _bzBuyers } from './buyers.ts';
 import { briefLines } from './brief-lines.ts';
 import { contactIndex, makeContactIndex } from './contact-index.ts';
 import { buyers, listings } from './door.ts';
+import { makeHomesForSale } from './for-sale.ts';
 import { findBuyer } from './jobs/find-buyer.ts';
 import { quietBuyers, searchOf } from './jobs/quiet-buyers.ts';
 import { sellerUpdate } from './jobs/seller-update.ts';
@@ -22,7 +24,7 @@ export const homes: ServerFeature = {
     indexed: {
       on_market: ['propertyRef', 'listingAgentRef'],
       buyer_need: ['buyerRef'],
-      showing: ['listingId', 'showingDayId'],
+      showing: ['listingId', 'showingDayId', 'buyerRef', 'buyerAgentRef'],
       offer: ['listingRef'],
       transaction: ['listingRef', 'propertyRef'],
     },
@@ -31,6 +33,7 @@ export const homes: ServerFeature = {
     provide(buyers, (app) => ({ _bzBuyers: (recordId) => _bzBuyers(app, recordId) })),
     provide(contactIndex, makeContactIndex),
     provide(listings, makeListings),
+    provide(homesForSale, makeHomesForSale),
   ],
   agentJobs: [findBuyer, quietBuyers, sellerUpdate],
   briefLines,

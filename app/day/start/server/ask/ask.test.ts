@@ -90,7 +90,7 @@ test('what the start page offers each line of work opens what its words say', as
     const asked = [...basics.flatMap(({ ask = [] }) => ask), ...samples.filter((sample) => !sample.endsWith(' '))];
     for (const q of asked) {
       const understood = await app.api(startAsk, { q });
-      expect(understood, `${id}: ${q}`).toMatchObject({ ok: true, view: expect.stringMatching(/^(?:day|list)$/) });
+      expect(understood, `${id}: ${q}`).toMatchObject({ ok: true, view: expect.stringMatching(/^(?:day|list|listings)$/) });
     }
     for (const [noun, type] of Object.entries(hints))
       expect(await app.api(startAsk, { q: `bring up ${noun} Marsvik` }), `${id}: ${noun}`).toMatchObject({ term: 'Marsvik', type });

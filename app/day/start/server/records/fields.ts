@@ -9,7 +9,7 @@ import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { contactStatuses } from '#book/contacts/shared/contact-status.ts';
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { customTypes, fieldFormats } from '#book/records/server/door.ts';
-import { _cfDayOf, shownForm } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, localDay, readDay, shownForm } from '#book/records/shared/calendar-day.ts';
 import { labelOf, STAMPS } from '#book/records/shared/columns.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { type Fields, firstText, text } from '#book/records/shared/first-text.ts';
@@ -17,6 +17,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { typedLike } from '#book/records/shared/typed-like.ts';
+import { hm, parseDate } from '../ask/dates.ts';
 import { homesForSale } from '../door.ts';
 import { type FieldRow, type PlannedChange, planUpdate, type RecordFields, startFields, type UpdatePlan } from '../../shared/records.ts';
 import { listingOf } from './listings.ts';
@@ -189,6 +190,14 @@ async function fieldsOf(app: App, type: Table, record: AnyRecord): Promise<Recor
 
 const isMail = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
+/** A day in words, and the time after it: "friday", "tomorrow 3pm". */
+function dayInWords(typed: string, now: number): string {
+  const [day, minutes] = [parseDate(typed.toLowerCase(), localDay(new Date(now))), hm(typed)];
+  if (!day || minutes === undefined) return day;
+  const clock = [Math.floor(minutes / 60), minutes % 60].map((part) => String(part).padStart(2, '0'));
+  return `${day} ${clock.join(':')}`;
+}
+
 /** The value to store for what was typed, or the sentence that refuses it. */
 function plannedValue(app: App, type: Table, record: AnyRecord, { key, label, kind }: Defined, typed: string): { to: unknown } | string {
   if (kind === 'email' && !isMail.test(typed)) return `${label}: “${typed}” is no e-mail address.`;
@@ -198,19 +207,20 @@ function plannedValue(app: App, type: Table, record: AnyRecord, { key, label, ki
   // A price is stored as a number, also where the type's definition doesn't say so.
   const amount = kind === 'currency' ? readAmount(typed) : undefined;
   if (kind === 'currency' && amount === undefined) return `${label}: “${typed}” is no amount. Write it like 1.04M or 875k.`;
-  const read = app.use(fieldFormats).readTyped(type, { [key]: amount ?? typedLike(record[key], typed) }, record);
+  const date = kind === 'date' && !readDay(typed) && dayInWords(typed, app.now());
+  const read = app.use(fieldFormats).readTyped(type, { [key]: amount ?? (date || typedLike(record[key], typed)) }, record);
   return typeof read === 'string' ? `${label}: ${read}` : { to: read[key] };
 }
 
 /** The people of a home hear of a new price, state or day. */
-function noticeOf(app: App, type: Table, record: AnyRecord, changes: UpdatePlan['changes']): UpdatePlan['notify'] {
+async function noticeOf(app: App, type: Table, record: AnyRecord, changes: UpdatePlan['changes']): Promise<UpdatePlan['notify']> {
   const homes = app.maybe(homesForSale);
   if (!homes?.types().some((one) => one.type === type)) return undefined;
   const kinds = new Map(definedFields(app, type).map(({ key, kind }) => [key, kind]));
   const told = Object.entries(changes).filter(([key]) => ['currency', 'date', 'pill'].includes(kinds.get(key) ?? ''));
-  const me = homes.me()?.id;
+  const me = (await homes.me())?.id;
   const people = Object.entries(record as Fields)
-    .filter(([key, value]) => /Ref$/.test(key) && /^contact:/.test(text(value)))
+    .filter(([key, value]) => key.endsWith('Ref') && text(value).startsWith('contact:'))
     .map(([, value]) => text(value).slice('contact:'.length))
     .filter((id) => id !== me);
   const emails = new Set([...new Set(people)].map((id) => firstText(app.store.get('contact', id) ?? {}, 'email')).filter(Boolean));
@@ -231,22 +241,26 @@ export const answerFields: Answered[] = [
     const record = app.store.get(type, id) as AnyRecord | null;
     return record ? { ok: true, ...(await fieldsOf(app, type, record)) } : gone();
   }),
-  answer(planUpdate, { type: recordType, id: z.string(), changes: z.record(z.string(), z.string()) }, ({ type, id, changes }, app) => {
-    const record = app.store.get(type, id) as AnyRecord | null;
-    if (!record) return gone();
-    const known = new Map(definedFields(app, type).map((field) => [field.key, field]));
-    const planned: { [field: string]: PlannedChange } = {};
-    for (const [key, typed] of Object.entries(changes)) {
-      const field = known.get(key);
-      if (!field) return refuse(400, `${labelOf(key)} can’t be updated here.`);
-      if (!typed.trim()) continue;
-      const value = plannedValue(app, type, record, field, typed.trim());
-      if (typeof value === 'string') return refuse(400, value);
-      const from = record[key] ?? '';
-      if (text(value.to) !== text(from)) planned[key] = { label: field.label, from, to: value.to };
-    }
-    const notify = noticeOf(app, type, record, planned);
-    const nothing = !Object.keys(planned).length;
-    return { ok: true, type, id, changes: planned, ...(nothing && { nothing }), ...(notify && { notify }) };
-  }),
+  answer(
+    planUpdate,
+    { type: recordType, id: z.string(), changes: z.record(z.string(), z.string()) },
+    async ({ type, id, changes }, app) => {
+      const record = app.store.get(type, id) as AnyRecord | null;
+      if (!record) return gone();
+      const known = new Map(definedFields(app, type).map((field) => [field.key, field]));
+      const planned: { [field: string]: PlannedChange } = {};
+      for (const [key, typed] of Object.entries(changes)) {
+        const field = known.get(key);
+        if (!field) return refuse(400, `${labelOf(key)} can’t be updated here.`);
+        if (!typed.trim()) continue;
+        const value = plannedValue(app, type, record, field, typed.trim());
+        if (typeof value === 'string') return refuse(400, value);
+        const from = record[key] ?? '';
+        if (text(value.to) !== text(from)) planned[key] = { label: field.label, from, to: value.to };
+      }
+      const notify = await noticeOf(app, type, record, planned);
+      const nothing = !Object.keys(planned).length;
+      return { ok: true, type, id, changes: planned, ...(nothing && { nothing }), ...(notify && { notify }) };
+    },
+  ),
 ];

@@ -80,7 +80,7 @@ async function findListings(app: App, f: ListingFilter): Promise<{ rows: Listing
   const homes = app.maybe(homesForSale);
   const rows: ListingRow[] = [];
   let [total, left] = [0, mostRead];
-  const me = f.mine && homes?.me();
+  const me = f.mine && (await homes?.me());
   for (const of of homes?.types() ?? []) {
     for (const record of newest(app, of, left)) {
       await pause();

@@ -21,6 +21,24 @@ export const REAL_ESTATE: Pack = makePack({
     { key: 're-need', label: 'Add to a buyer’s search', icon: 'search', types: ['buyer_need'], field: 'notes', title: 'Whose search?' },
     { key: 're-listing', label: 'Add to a listing', icon: 'home', types: ['on_market'], field: 'description', title: 'Which listing?' },
   ],
+  start: {
+    subtitle: 'A name, a home, or what you want done.',
+    find: { title: 'Find someone', sub: 'A buyer or seller and where they stand' },
+    company: { title: 'Open a company', sub: 'An office, a lender, a vendor' },
+    lists: [
+      { icon: 'home', title: 'Listings', sub: 'The homes on the market', ask: 'listings' },
+      { icon: 'search', title: 'Buyer searches', sub: 'Who looks for what', ask: 'buyer searches' },
+    ],
+    samples: ['My day', 'listings under 750k', 'bring up '],
+    hints: { seller: 'contact', sellers: 'contact', offer: 'offer', offers: 'offer' },
+    howto: [
+      { id: 'showing_day', icon: 'car', title: 'Plan a showing day', sub: 'Several homes in one tour' },
+      { id: 'open_house', icon: 'door', title: 'Set up an open house', sub: 'The page, the sign-in and the invitations' },
+      { id: 'seller_page', icon: 'home', title: 'Create a seller page', sub: 'What your seller sees of the sale' },
+      { id: 'add_buyer', icon: 'useradd', title: 'Add a buyer', sub: 'Their search, and a page of their own' },
+      { id: 'add_seller', icon: 'useradd', title: 'Add a seller', sub: 'Their home, and what they need to tell you' },
+    ],
+  },
   types,
   pageLayouts,
   prompts: [

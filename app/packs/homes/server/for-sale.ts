@@ -1,0 +1,43 @@
+import type { App } from '#core/server/app.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
+import type { HomesForSale, ListingType } from '#day/start/server/door.ts';
+import { homeLabel, isOnMarket, propertyIdOf } from '../shared/listing.ts';
+import { listings } from './door.ts';
+
+/** The homes on offer, as the start page lists them. */
+export function makeHomesForSale({ store, use }: App): HomesForSale {
+  return {
+    types() {
+      const carried = use(listings)
+        ._agentCarriedTypes()
+        .filter(({ side }) => side === 'carries');
+      return [...Map.groupBy(carried, ({ type }) => type)].map(([type, fields]): ListingType => ({
+        type,
+        label: fields[0]!.label,
+        agents: fields.map(({ key }) => key),
+      }));
+    },
+    summary(listing) {
+      const home = (store.get('property', propertyIdOf(listing)) ?? {}) as AnyRecord;
+      const addr = homeLabel(listing, home);
+      if (!addr) return undefined;
+      const price = firstText(listing, 'listPrice', 'price');
+      const amount = readAmount(price);
+      const either = (...fields: string[]): string => firstText(home, ...fields) || firstText(listing, ...fields);
+      return {
+        addr,
+        town: either('city', 'town'),
+        zip: either('zip'),
+        status: firstText(listing, 'listingStatus', 'status'),
+        price: amount === undefined ? price : fullMoney(amount),
+        priceRaw: amount ?? price,
+        beds: either('beds', 'bedrooms'),
+      };
+    },
+    isClosed: (status) => !isOnMarket({ status }),
+    me: async () => (await use(listings)._bzMe()) as AnyRecord | undefined,
+  };
+}
