@@ -74,6 +74,7 @@ import { zoneMail } from '#zones/mails/server/index.ts';
 import { projectZones } from '#zones/projects/server/index.ts';
 import { quotes } from '#zones/quotes/server/index.ts';
 import { zoneTriggers } from '#zones/triggers/server/index.ts';
+import { workZonesFeature } from '#zones/work-zones/server/index.ts';
 import type { ServerFeature } from '#core/server/feature.ts';
 
 /** Every feature of the server; hooks and write hooks run in this order. */
@@ -154,4 +155,5 @@ export const features: ServerFeature[] = [
   zoneBuilder,
   quotes,
   projectZones,
+  workZonesFeature,
 ];

@@ -1,24 +1,12 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { askSelf } from '#core/server/own-route.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { recordSearch } from '#book/search/shared/record-search.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import { shownLines } from '../shared/highlights.ts';
-import {
-  findAccounts,
-  launchExtras,
-  launchStart,
-  ticked,
-  zoneStatus,
-  type Extras,
-  type ExtrasDone,
-  type LaunchStart,
-} from '../shared/launch.ts';
+import { launchExtras, launchStart, ticked, zoneStatus, type Extras, type ExtrasDone, type LaunchStart } from '../shared/launch.ts';
 import { docsFor, set, setDocs, status } from './ask/ask.ts';
 import { bannerOf, keepHighlights, proposeHighlights } from './highlights.ts';
 import { personOf } from './prefill.ts';
@@ -96,13 +84,5 @@ export const answerLaunch: Answered[] = [
   answer(zoneStatus, { companyId }, async (sent, app) => {
     const { id = '', url = '', publishedAt = '', ...zone } = (await zoneOf(app, sent.companyId)) ?? ({} as Partial<Zone>);
     return { ok: true, published: isLive(zone), publishedAt, id, url };
-  }),
-  answer(findAccounts, { q: z.string() }, async ({ q }, app) => {
-    const found = q.trim().length < 2 ? [] : (await askSelf(app, recordSearch, { type: 'company', q })).results;
-    const domainOf = (id: string): string => {
-      const site = firstText(app.store.get('company', id) ?? {}, 'companyUrl', 'website', 'domain');
-      return URL.parse(/^https?:/i.test(site) ? site : `https://${site}`)?.hostname.replace(/^www\./, '') ?? '';
-    };
-    return { ok: true, companies: found.map(({ id, name }) => ({ id, name, domain: domainOf(id) })) };
   }),
 ];

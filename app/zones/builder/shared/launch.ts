@@ -33,10 +33,6 @@ export const launchExtras: Route<Extras & { id: string }, ExtrasDone> = route('P
 /** Of an account's customer zone. */
 export const zoneStatus: Route<{ companyId: string }, { ok: true; published: boolean; publishedAt: string; id: string; url: string }> =
   route('GET', '/api/room/status');
-export const findAccounts: Route<{ q: string }, { ok: true; companies: { id: string; name: string; domain: string }[] }> = route(
-  'GET',
-  '/api/work-zone/companies',
-);
 
 export type Step = 'publish' | 'extras' | 'send';
 export interface Wishes {

@@ -11,12 +11,13 @@ import type { MergeVars } from '#mail/templates/shared/merge-variables.ts';
 import type { Act, Me } from '../shared/acts.ts';
 import type { Block } from '../shared/blocks.ts';
 import type { Component, ComponentInput, PublishedComponent } from '../shared/component.ts';
-import type { AccountCall, AccountThread } from '../shared/material.ts';
+import type { AccountCall, AccountThread, ThreadDigest } from '../shared/material.ts';
 import type { OwnerAnswer, OwnerCall, OwnerOp, PublishOptions, Pulled } from '../shared/operations.ts';
 import type { PublishBody, TimelineEvent, ZonePayload } from '../shared/payload.ts';
 import type { ZoneEvent } from '../shared/room-inbox.ts';
 import type { Refreshed, Zone, ZoneRow } from '../shared/zone.ts';
 
+export { referenced } from './build/references.ts';
 export { nextBuild } from './next-build.ts';
 export { type InTurn, makeTurns, turns } from './turns.ts';
 
@@ -124,20 +125,6 @@ export interface Components {
 }
 export const components: Service<Components> = service('components');
 
-export interface ThreadDigest {
-  subject: string;
-  /** Of the last message. */
-  at: string;
-  from: string;
-  lastDir: 'in' | 'out';
-  count: number;
-  inCount: number;
-  outCount: number;
-  lastIn: string;
-  startedAt: string;
-  summary: string;
-}
-
 /** What the modules of Work Zones read of the book; each reader gives what it could read. */
 export interface WorkZoneHelpers {
   /** Marks a filed file as downloaded, where the system has such a mark. */
@@ -157,6 +144,8 @@ export interface WorkZoneHelpers {
   people(accountId: string): { name: string }[];
   docs(accountId: string): Promise<{ name: string; kind: string; size: number; at: string; by: string; digest: unknown }[]>;
   emails(accountId: string): Promise<ThreadDigest[]>;
+  /** The same of a conversation that was read already. */
+  digestOf(thread: AccountThread): ThreadDigest;
   /** The account of the contact with this address; empty when there is none. */
   companyOf(address: string): Promise<string>;
 }

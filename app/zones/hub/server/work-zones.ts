@@ -13,7 +13,7 @@ import { nameIndex } from '#book/search/server/door.ts';
 import { factText } from '#day/briefs/shared/account-brief.ts';
 import { viewerOf } from '../shared/acts.ts';
 import { cut, firstOf } from '../shared/cut.ts';
-import type { AccountThread } from '../shared/material.ts';
+import type { AccountThread, ThreadDigest } from '../shared/material.ts';
 import { unpublishZone } from '../shared/zone.ts';
 import { demoPlans, teammateApprovals, zoneMaterial, type WorkZoneHelpers } from './door.ts';
 import { briefOf } from './material/components.ts';
@@ -58,6 +58,15 @@ export function makeWorkZoneHelpers(app: App): WorkZoneHelpers {
   function summaryOf({ msgs }: AccountThread): string {
     const stored = msgs.map(({ id }) => store.get('thread_summary', `thsum-${id}`)?.summary).findLast(Boolean);
     return stored ?? cut(msgs.at(-1)?.body.replace(/\s+/g, ' '), 200);
+  }
+
+  function digestOf(thread: AccountThread): ThreadDigest {
+    const { subject, msgs } = thread;
+    const received = msgs.filter(({ dir }) => dir === 'in');
+    const { at = '', from = '', dir: lastDir = 'in' } = msgs.at(-1) ?? {};
+    const counts = { count: msgs.length, inCount: received.length, outCount: msgs.length - received.length };
+    const lastIn = received.at(-1)?.at ?? '';
+    return { subject, at, from, ...counts, lastIn, lastDir, startedAt: msgs[0]?.at ?? '', summary: summaryOf(thread) };
   }
 
   return {
@@ -132,24 +141,8 @@ export function makeWorkZoneHelpers(app: App): WorkZoneHelpers {
         .filter(({ name }) => name)
         .slice(0, mostDocuments);
     },
-    async emails(accountId) {
-      return (await material._roomEntityEmails('company', accountId).catch(() => [])).map((thread) => {
-        const { subject, msgs } = thread;
-        const received = msgs.filter(({ dir }) => dir === 'in');
-        const { at = '', from = '', dir: lastDir = 'in' } = msgs.at(-1) ?? {};
-        const counts = { count: msgs.length, inCount: received.length, outCount: msgs.length - received.length };
-        return {
-          subject,
-          at,
-          from,
-          ...counts,
-          lastIn: received.at(-1)?.at ?? '',
-          lastDir,
-          startedAt: msgs[0]?.at ?? '',
-          summary: summaryOf(thread),
-        };
-      });
-    },
+    digestOf,
+    emails: async (accountId) => (await material._roomEntityEmails('company', accountId).catch(() => [])).map(digestOf),
     async companyOf(address) {
       const people = (await app.use(nameIndex)()).withAddress(address).filter(({ type }) => type === 'contact');
       return people.map(({ id }) => store.get('contact', id)?.companyId).find(Boolean) ?? '';

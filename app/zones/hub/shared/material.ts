@@ -18,6 +18,21 @@ export interface AccountThread {
   /** The oldest first. */
   msgs: AccountMessage[];
 }
+/** A conversation as Work Zones tell it, without its messages. */
+export interface ThreadDigest {
+  subject: string;
+  /** Of the last message. */
+  at: string;
+  from: string;
+  lastDir: 'in' | 'out';
+  count: number;
+  inCount: number;
+  outCount: number;
+  lastIn: string;
+  startedAt: string;
+  summary: string;
+}
+
 export interface AccountCall {
   id: string;
   subject: string;

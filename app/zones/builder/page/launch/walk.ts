@@ -19,7 +19,8 @@ import {
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { request } from '#core/shared/route.ts';
 import { companyLogo } from '#book/companies/shared/logo.ts';
-import { findAccounts, launchStart, type LaunchStart } from '../../shared/launch.ts';
+import { launchStart, type LaunchStart } from '../../shared/launch.ts';
+import { findAccounts } from '#zones/work-zones/shared/routes.ts';
 import { boxes, byId } from '../state.ts';
 import { openDock, startOf, type Walk } from './dock.ts';
 

@@ -1,11 +1,10 @@
 // Who is on a zone, and the personal link of each.
-import { randomBytes } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { companies } from '#book/companies/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { PartnerPerson, PublishBody, Viewer, Viewers, ZonePayload } from '../../shared/payload.ts';
-import { sha256 } from '../service/media.ts';
+import { referenced } from './references.ts';
 
 const mostOfTeam = 25;
 const plain = (text = ''): string => text.trim().toLowerCase();
@@ -54,25 +53,6 @@ async function partnerOf(app: App, id: string): Promise<(PartnerPerson & { id: s
       photo: pictureAddress(firstText(record, 'photo', 'photoUrl')),
     },
   ];
-}
-
-/**
- * A reader keeps their reference from publish to publish. A new one's is random; in a preview, which stores nothing, it is
- * one that stays the same from edit to edit.
- */
-function referenced(people: Viewer[], known: Viewers, isPreview: boolean): Viewers {
-  const viewers = new Map<string, Viewer>();
-  const free = (matches: (viewer: Viewer) => unknown): string | undefined =>
-    Object.keys(known).find((ref) => !viewers.has(ref) && matches(known[ref]!));
-  for (const person of people) {
-    const email = plain(person.email);
-    if ([...viewers.values()].some(({ id }) => id === person.id)) continue;
-    const kept =
-      free(({ id }) => id === person.id) ??
-      free((viewer) => email && plain(viewer.email) === email && !people.some(({ id }) => id === viewer.id));
-    viewers.set(kept ?? (isPreview ? `preview-${sha256(person.id ?? '').slice(0, 12)}` : randomBytes(12).toString('hex')), person);
-  }
-  return Object.fromEntries(viewers);
 }
 
 type People = Pick<ZonePayload, 'contacts' | 'contactIds' | 'team' | 'partners' | 'partnerIds' | 'viewers'>;

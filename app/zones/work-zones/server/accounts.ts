@@ -1,0 +1,82 @@
+// Which accounts the pages can hold: by their teams, and by the deals that are open.
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { isOpen } from '#book/deals/shared/stages.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { personKey, type AccountBook } from '../shared/rules.ts';
+
+type Member = { name?: string; email?: string; role?: string; title?: string };
+export interface TeamPerson {
+  email: string;
+  name: string;
+  title: string;
+  /** The accounts whose team lists them. */
+  cids: string[];
+}
+export interface AccountTeams extends AccountBook {
+  /** By address. */
+  people: ReadonlyMap<string, TeamPerson>;
+}
+
+/** Every address on an account team with its accounts, kept until a company changes. */
+export const accountTeams: Service<() => Promise<AccountTeams>> = service('the account teams');
+
+function membersOf(text: unknown): Member[] {
+  try {
+    return [JSON.parse(String(text)) as Member | null].flat().filter((one) => one !== null && typeof one === 'object');
+  } catch {
+    return [];
+  }
+}
+
+export function makeAccountTeams({ store }: App): () => Promise<AccountTeams> {
+  let kept: { version: number; people: Promise<Map<string, TeamPerson>> } | undefined;
+
+  async function read(): Promise<Map<string, TeamPerson>> {
+    const people = new Map<string, TeamPerson>();
+    await eachInSteps(await store.findLiteSoon('company', ['accountTeam']), ({ id, accountTeam }) => {
+      if (!String(accountTeam ?? '').includes('@')) return;
+      for (const { email, name = '', role = '', title = '' } of membersOf(accountTeam)) {
+        const key = personKey(email);
+        if (!key) continue;
+        const person = people.get(key) ?? { email: key, name: '', title: '', cids: [] };
+        people.set(key, person);
+        person.name ||= name;
+        person.title ||= title || (/^internal$/i.test(role) ? '' : role);
+        if (!person.cids.includes(id)) person.cids.push(id);
+      }
+    });
+    return people;
+  }
+
+  return async () => {
+    const version = store.tableVersion('company');
+    if (kept?.version !== version) kept = { version, people: read() };
+    const asked = kept;
+    const people = await asked.people.catch((error: unknown) => {
+      if (kept === asked) kept = undefined;
+      throw error;
+    });
+    return {
+      people,
+      withMember: (email) => people.get(email)?.cids ?? [],
+      nameOf(cid) {
+        const company = store.get('company', cid);
+        return company ? displayName('company', company) : undefined;
+      },
+    };
+  };
+}
+
+/** The accounts of the user's own open deals. A deal that names no owner is theirs; where none names them, all are. */
+export async function pipelineIds({ store, loadConfig }: Pick<App, 'store' | 'loadConfig'>): Promise<string[]> {
+  const { userName, userEmail } = loadConfig();
+  const own = new Set([userName, userEmail].map(personKey).filter(Boolean));
+  const open: { companyId: string; owner: string }[] = [];
+  await eachInSteps(await store.findLiteSoon('opportunity', ['companyId', 'stage', 'owner']), ({ companyId, stage, owner }) => {
+    if (companyId && isOpen({ stage: String(stage ?? '') })) open.push({ companyId: String(companyId), owner: personKey(owner) });
+  });
+  const isNamed = open.some(({ owner }) => own.has(owner));
+  return [...new Set(open.filter(({ owner }) => !isNamed || !owner || own.has(owner)).map(({ companyId }) => companyId))];
+}

@@ -1,0 +1,173 @@
+// An account's sections, as blocks on its tab.
+import { textOf, type Note } from '#book/notes/shared/note.ts';
+import type { Block, CallLogRow } from '#zones/hub/shared/blocks.ts';
+import { cut } from '#zones/hub/shared/cut.ts';
+import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
+import { momentOf } from '../../shared/meetings.ts';
+import { emailsBody } from '../../shared/sections/emails.ts';
+import { day, inLine } from '../../shared/sections/lines.ts';
+import { standOf } from '../../shared/sections/live-dates.ts';
+import { aiParts, cleanLog, noteParts, type LogDay, type LogItem } from '../../shared/sections/log.ts';
+import { fixNames, oneMeeting } from '../../shared/sections/readers.ts';
+import { briefBody, dealsBody, docsBody, logsBody, type FiledDocument } from '../../shared/sections/team-blocks.ts';
+import * as techStack from '../../shared/sections/tech-stack.ts';
+import type { AccountFacts, PageAccount } from '../door.ts';
+
+const mostCalls = 12;
+const dayMs = 86_400_000;
+
+export interface SectionReaders {
+  now(): number;
+  /** What opens the section about the company. */
+  overview(cid: string): Promise<string>;
+  /** The names that a model may have misspelled. */
+  people(cid: string): Promise<readonly { name: string }[]> | readonly { name: string }[];
+  docs(cid: string): Promise<readonly FiledDocument[]>;
+}
+type Options = Pick<WorkZone, 'windowDays' | 'includeInternal'> & { forPartner: boolean };
+
+const isInternal = ({ internal, scopeOverride }: Note): boolean => Boolean(internal) || scopeOverride === 'internal';
+/** Lines that the app writes about mails bear their subjects. */
+const isAboutMail = ({ system, kind, noteType, source }: Note): boolean =>
+  Boolean(system) || /e-?mail/i.test(`${kind} ${noteType} ${source}`);
+const isByModel = (note: Note): boolean => Boolean(note.promptName) || note.source === 'ai';
+
+export function notesFor({ notes }: Pick<AccountFacts, 'notes'>, { includeInternal, forPartner }: Omit<Options, 'windowDays'>): Note[] {
+  return notes.filter((note) => textOf(note) && !(isInternal(note) && !includeInternal) && !(isAboutMail(note) && forPartner));
+}
+
+const noteTime = ({ date, createdAt = '' }: Note): string => date || createdAt;
+
+/** The newest day first. */
+function daysOf(items: { at: string; item: LogItem }[], since: number): LogDay[] {
+  const recent = items.filter(({ at }) => momentOf(at) >= since).sort((a, b) => momentOf(b.at) - momentOf(a.at));
+  const byDay = Map.groupBy(recent, ({ at }) => day(at));
+  return cleanLog([...byDay].map(([on, of]) => ({ day: on, items: of.map(({ item }) => item) })));
+}
+
+/** What models made of calls and notes, day by day. */
+function summaryLog({ calls }: AccountFacts, notes: readonly Note[], since: number): LogDay[] {
+  const kept = oneMeeting(calls.filter(({ ai, summary }) => ai && summary).map((call) => ({ ...call, title: call.subject })));
+  return daysOf(
+    [
+      ...kept.map(({ at, title, summary, meeting }) => ({
+        at,
+        item: { k: meeting ? ('meeting' as const) : ('call' as const), t: title, x: summary, ai: 1 as const },
+      })),
+      ...notes.filter(isByModel).map((note) => {
+        const { title, text } = aiParts({ title: note.title, full: textOf(note), promptName: note.promptName });
+        return { at: noteTime(note), item: { k: 'note' as const, t: title, x: text, ai: 1 as const } };
+      }),
+    ],
+    since,
+  );
+}
+
+/** Everything that happened, day by day; mail by conversation. */
+function activityLog({ calls, mails, meetings }: AccountFacts, notes: readonly Note[], since: number): LogDay[] {
+  return daysOf(
+    [
+      ...mails.map(({ at, subject, summary, count }) => ({
+        at,
+        item: { k: 'email' as const, t: subject, x: cut(summary, 240), n: count },
+      })),
+      ...meetings.filter(({ done }) => done).map(({ at, label }) => ({ at, item: { k: 'meeting' as const, t: label, x: '' } })),
+      ...calls
+        .filter(({ meeting }) => !meeting)
+        .map(({ at, subject, summary, ai }) => ({ at, item: { k: 'call' as const, t: subject, x: ai ? '' : cut(summary, 240) } })),
+      ...notes
+        .filter((note) => !isByModel(note) && !note.aiEvaluation && !note.isTranscript)
+        .map((note) => {
+          const { title, text } = noteParts({ title: note.title, full: textOf(note) });
+          return { at: noteTime(note), item: { k: 'note' as const, t: title || 'Note', x: text } };
+        }),
+    ],
+    since,
+  );
+}
+
+/** The transcripts themselves stay on file. */
+function callRows({ calls }: AccountFacts): CallLogRow[] {
+  return oneMeeting(calls.map((call) => ({ ...call, title: call.subject })))
+    .slice(0, mostCalls)
+    .map(({ id, title, at, summary, text, ai, transcript }) => ({
+      id,
+      title: cut(title, 160),
+      at,
+      summary: cut(summary || text, 4000),
+      ai,
+      has: Boolean(transcript),
+    }));
+}
+
+export interface TeamBlocks {
+  build(account: PageAccount, options: Options): Promise<Block[]>;
+  /** What a reader gives; null where it is missing or fails, which never stops a page. */
+  get<Name extends 'overview' | 'people' | 'docs'>(reader: Name, cid: string): Promise<Awaited<ReturnType<SectionReaders[Name]>> | null>;
+}
+
+export function makeTeamBlocks(deps: SectionReaders): TeamBlocks {
+  const get: TeamBlocks['get'] = async (reader, cid) => {
+    try {
+      return (await deps[reader](cid)) as never;
+    } catch {
+      return null;
+    }
+  };
+
+  async function build({ cid, name, tell, facts }: PageAccount, { windowDays, includeInternal, forPartner }: Options): Promise<Block[]> {
+    const nowMs = deps.now();
+    const { brief, opps, contacts, meetings, calls, mails, company } = facts;
+    const [overview, people, docs] = await Promise.all([
+      forPartner ? '' : get('overview', cid),
+      get('people', cid),
+      forPartner ? [] : get('docs', cid),
+    ]);
+    const names = [...(people ?? []), ...contacts.flatMap((one) => (one.name ? { name: one.name } : []))];
+    const mended = (text: string): string => fixNames(text, names);
+    const notes = notesFor(facts, { includeInternal, forPartner });
+    const since = nowMs - windowDays * dayMs;
+    const tech = techStack.bodyOf(brief, company);
+    const counted = logsBody(
+      mails.map(({ subject, at, count }) => ({ subject, lastAt: at, count })),
+      notes.map((note) => ({ ...note, at: noteTime(note) })),
+      calls,
+      meetings,
+      { windowDays, includeInternal, nowMs },
+    );
+    const summaries = summaryLog(facts, notes, since);
+    const texts: Partial<Block>[] = [
+      { title: 'About', body: overview ?? '' },
+      {
+        title: 'Where it stands',
+        body: [briefBody(null, tell, nowMs), mended(standOf({ brief, opps, meetings, nowMs }))].filter(Boolean).join('\n\n'),
+      },
+      { title: 'Account brief', body: mended(briefBody({ ...brief, summary: '', ...(tech && { tech: [] }) }, '', nowMs)) },
+      { title: techStack.TITLE, body: tech },
+      { title: 'Deals and next steps', body: dealsBody(opps, contacts, brief, nowMs) },
+      {
+        title: 'AI summaries',
+        team: 'ai',
+        body: summaries.length
+          ? `Written by AI from ${summaries.length === 1 ? 'one day' : `${summaries.length} days`} of calls and notes.`
+          : '',
+        log: summaries,
+      },
+      // The list itself stands in the log, so the text is only its counts.
+      { title: 'Activity', body: counted.split('\n')[0], log: activityLog(facts, notes, since) },
+      { title: 'Emails', body: forPartner ? '' : emailsBody(mails, windowDays, nowMs, day) },
+      { title: 'Documents on file', body: docsBody(docs ?? []) },
+    ];
+    const on = { kind: 'section', tab: name, cid };
+    const rows = callRows(facts);
+    return [
+      ...texts.flatMap((section) => (section.body || section.log?.length ? { ...on, ...section } : [])),
+      ...(rows.length ? [{ kind: 'calllog', tab: name, cid, title: 'Calls', calls: rows }] : []),
+    ];
+  }
+
+  return { build, get };
+}
+
+/** The first words of a text, for a row. */
+export const opening = (text: string): string => inLine(text, 220);

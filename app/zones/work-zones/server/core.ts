@@ -1,0 +1,178 @@
+// The one instance of everything about Work Zones.
+import type { App } from '#core/server/app.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { tableName } from '#core/shared/records.ts';
+import { ownName } from '#core/shared/self.ts';
+import { workZoneHelpers } from '#zones/hub/server/door.ts';
+import { cut, firstOf } from '#zones/hub/shared/cut.ts';
+import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
+import { accountsOf as resolve, notifyOf, personKey, readersOf, type ResolvedAccount } from '../shared/rules.ts';
+import type { Candidate, Published, ShownAccount, ZoneListRow } from '../shared/routes.ts';
+import { accountTeams, pipelineIds } from './accounts.ts';
+import { makeCompose } from './compose/compose.ts';
+import { makeTeamBlocks } from './compose/sections.ts';
+import type { WorkZones } from './door.ts';
+import { makePublish } from './publish.ts';
+import { makeRecord } from './record.ts';
+import { makeNotify } from './update-mail.ts';
+
+const firstName = (name = ''): string => name.trim().split(/\s+/)[0] ?? '';
+
+export const shown = ({ cid, name, source, tell }: ResolvedAccount): ShownAccount => ({ cid, name, source, tell });
+
+export function makeWorkZone(app: App): WorkZones {
+  const record = makeRecord(app);
+  const { all, find, get, upsert, addAccount, change, setNotify } = record;
+
+  async function accountsOf(zone: WorkZone): Promise<ResolvedAccount[]> {
+    const teams = await app.use(accountTeams)();
+    return resolve(zone, teams, zone.lens === 'manager' ? await pipelineIds(app).catch(() => []) : []);
+  }
+
+  function titleFor({ lens, name, email, partnerId, partnerName }: WorkZone): string {
+    const config = app.loadConfig();
+    const [own, reader] = [ownName(config), name || email];
+    if (lens === 'manager') return `${own || 'The'}${own && '’s'} deals`;
+    const other = partnerId ? partnerName || reader : firstName(reader);
+    return own ? `${firstName(own)} and ${other}: our accounts` : `Accounts with ${other}`;
+  }
+
+  async function list(): Promise<ZoneListRow[]> {
+    const teams = await app.use(accountTeams)();
+    const zones = all();
+    const pipeline = zones.some(({ lens }) => lens === 'manager') ? await pipelineIds(app).catch(() => []) : [];
+    return zones
+      .map((zone): ZoneListRow => {
+        const {
+          id,
+          email,
+          name = '',
+          title = '',
+          role = '',
+          lens = 'team',
+          partnerId = '',
+          partnerName = '',
+          url = '',
+          roomId = '',
+        } = zone;
+        const { publishedAt = '', expiresAt = '', unpublishedAt = '', updatesMailedAt = '', updates = [] } = zone;
+        return {
+          id,
+          email,
+          name,
+          title: titleFor(zone),
+          jobTitle: title,
+          role,
+          lens,
+          partnerId,
+          partnerName,
+          readers: readersOf(zone),
+          url,
+          roomId,
+          publishedAt,
+          expiresAt,
+          unpublishedAt,
+          notify: notifyOf(zone),
+          updatesMailedAt,
+          updates: updates.length,
+          accounts: resolve(zone, teams, pipeline).map(shown),
+        };
+      })
+      .sort((a, b) => b.publishedAt.localeCompare(a.publishedAt));
+  }
+
+  const overview = async (): Promise<string> => '';
+  const blocks = makeTeamBlocks({
+    now: () => app.now(),
+    overview,
+    people: (cid) => app.use(workZoneHelpers).people(cid),
+    docs: (cid) => app.use(workZoneHelpers).docs(cid),
+  });
+  const compose = makeCompose(app, { all, accountsOf }, blocks);
+  const notify = makeNotify(app, { get, change });
+  const { publish, refresh } = makePublish(app, { get, change, all, compose, titleFor, notify });
+
+  const answerOf = (zone: WorkZone, published: Published): Awaited<ReturnType<WorkZones['share']>> => ({
+    id: zone.id,
+    email: zone.email,
+    name: zone.name ?? '',
+    title: titleFor(zone),
+    ...published,
+  });
+
+  return {
+    ...record,
+    accountsOf,
+    list,
+    titleFor,
+    compose,
+    publish,
+    notify,
+    refresh,
+
+    async share({ person, accountId, accountName, tell, forYou, by, lens, demo }) {
+      const before = find(person.email);
+      if (before && demo === 'sales' && before.demo !== 'sales')
+        throw new Refusal('That address already has a zone. Use a different address for the demonstration page.');
+      if (before?.demo === 'sales' && demo !== 'sales')
+        throw new Refusal('That address has the demonstration page. Unpublish it first, or use a different address.');
+      // An account that joins a page changes nothing of how the page is written.
+      const shareLens = demo === 'sales' ? 'manager' : before && accountId ? undefined : (lens ?? (before ? undefined : ''));
+      const zone = await upsert({ ...person, lens: shareLens, demo });
+      if (accountId) await addAccount(zone, accountId, { tell, forYou, by });
+      const why = accountId ? `shared ${cut(accountName || accountId, 80)}` : 'shared the pipeline';
+      const published = await publish(zone, why, true);
+      return answerOf(get(zone.id) ?? zone, published);
+    },
+
+    async setup({ person, accounts, excluded = [], notify: mode, by }) {
+      const zone = await upsert({ ...person, lens: person.lens ?? '' });
+      const picked = accounts.map(({ cid, id, tell }) => ({ cid: cid || id || '', tell })).filter(({ cid }) => cid);
+      for (const { cid, tell } of picked) await addAccount(zone, cid, { tell, by });
+      const left = excluded.filter((cid) => !picked.some((one) => one.cid === cid));
+      const changed = await change(zone, (now) => ({ excluded: [...new Set([...now.excluded, ...left])] }));
+      if (mode) await setNotify(zone, mode);
+      if (!(await accountsOf(changed)).length) throw new Refusal('A page needs at least one account.');
+      const published = await publish(zone, 'set up', true);
+      return answerOf(get(zone.id) ?? zone, published);
+    },
+  };
+}
+
+interface RosterPerson {
+  name?: string;
+  email?: string;
+  title?: string;
+  role?: string;
+}
+
+/** Everybody on an account team or in the organization, and who has a page already. */
+export async function candidates(app: App, zones: WorkZones): Promise<Candidate[]> {
+  const teams = await app.use(accountTeams)();
+  const config = app.loadConfig();
+  const people = new Map<string, Candidate>();
+  for (const { email, name, title, cids } of teams.people.values())
+    people.set(email, { email, name, title, accounts: cids.flatMap((id) => ({ id, name: teams.nameOf(id) ?? id })) });
+  const roster = [Reflect.get(config, 'localOrgRoster'), app.store.get(tableName('org'), 'org_main')?.['accountTeam']] as RosterPerson[][];
+  for (const { email: given, name = '', title, role } of roster.flatMap((list) => firstOf(list, Infinity))) {
+    const email = personKey(given);
+    if (email.includes('@') && !people.has(email)) people.set(email, { email, name, title: title || role || '', accounts: [] });
+  }
+  for (const row of await zones.list()) {
+    const { email, id: zoneId, name, jobTitle: title, role, notify, accounts, partnerId, lens } = row;
+    if (partnerId || lens === 'manager') continue;
+    const person = people.get(email) ?? { email, name, title, accounts: [] };
+    const onPage = accounts.map(({ cid, name: account, source }) => ({ id: cid, name: account, source }));
+    people.set(email, {
+      ...person,
+      name: person.name || name,
+      zoneId,
+      live: Boolean(row.roomId && !row.unpublishedAt),
+      role,
+      notify,
+      onPage,
+    });
+  }
+  people.delete(personKey(config.userEmail));
+  return [...people.values()].sort((a, b) => (a.name || a.email).localeCompare(b.name || b.email));
+}

@@ -1,0 +1,86 @@
+// What the book holds on an account, read once for all the pages that show it.
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
+import { workZoneHelpers, zoneMaterial } from '#zones/hub/server/door.ts';
+import { meetingRows } from '../shared/meetings.ts';
+import type { AccountFacts } from './door.ts';
+
+const hour = 3_600_000;
+/** Mail costs the most to read, and what arrives may wait for the next sweep on a timer. */
+const mailKeptMs = 14 * 60_000;
+const mostCalls = 60;
+
+type Mails = Pick<AccountFacts, 'threads' | 'mails'>;
+
+export interface FactsReader {
+  /** A pass over many pages keeps what it has read in `known`; with `fresh` the mail is read anew too. */
+  of(cid: string, known: Map<string, Promise<AccountFacts | undefined>>, fresh?: boolean): Promise<AccountFacts | undefined>;
+}
+export const factsReader: Service<FactsReader> = service('the facts of accounts on Work Zones');
+
+export function makeFactsReader(app: App): FactsReader {
+  const { store } = app;
+  const kept = new Map<string, { at: number; mails: Mails }>();
+
+  async function mailsOf(cid: string, fresh?: boolean): Promise<Mails> {
+    const before = kept.get(cid);
+    if (!fresh && before && app.now() - before.at < mailKeptMs) return before.mails;
+    const conversations = await app.use(zoneMaterial)._roomEntityEmails('company', cid);
+    const { digestOf } = app.use(workZoneHelpers);
+    const mails: Mails = {
+      mails: conversations.map(digestOf),
+      // The words of the messages would fill the memory, and no page shows them.
+      threads: conversations.map(({ msgs }) => ({ msgs: msgs.map(({ at, dir }) => ({ at, dir })) })),
+    };
+    for (const [other, { at }] of kept) if (app.now() - at > 2 * mailKeptMs) kept.delete(other);
+    kept.set(cid, { at: app.now(), mails });
+    return mails;
+  }
+
+  async function read(cid: string, fresh?: boolean): Promise<AccountFacts | undefined> {
+    const company = store.get('company', cid);
+    if (!company) return undefined;
+    const about = { entityId: [cid], companyId: [cid] };
+    const [opps, contacts, activities, notes, calls, mails] = await Promise.all([
+      store.find('opportunity', { companyId: cid }),
+      store.find('contact', { companyId: cid }),
+      store.findAny('activity', about),
+      store.findAny('note', about),
+      app
+        .use(zoneMaterial)
+        ._roomEntityCalls('company', cid)
+        .catch(() => []),
+      mailsOf(cid, fresh).catch((): Mails => ({ mails: [], threads: [] })),
+    ]);
+    // A meeting that has just begun is not held yet.
+    const meetings = meetingRows(activities, app.now(), hour);
+    const touches = [
+      ...mails.mails.map(({ at }) => at),
+      ...calls.map(({ at }) => at),
+      ...notes.filter(({ system }) => !system).map(({ date, createdAt }) => date || createdAt),
+      ...meetings.filter(({ done }) => done).map(({ at }) => at),
+    ];
+    const past = touches.filter((at): at is string => Boolean(at) && Date.parse(at!) <= app.now());
+    return {
+      company,
+      brief: store.get('account_brief', briefIdOf(cid)),
+      opps,
+      contacts,
+      activities,
+      meetings,
+      calls: calls.slice(0, mostCalls),
+      notes,
+      ...mails,
+      lastAt: past.reduce((last, at) => (Date.parse(at) > (Date.parse(last) || 0) ? at : last), ''),
+    };
+  }
+
+  return {
+    of(cid, known, fresh) {
+      const found = known.get(cid) ?? read(cid, fresh);
+      known.set(cid, found);
+      return found;
+    },
+  };
+}

@@ -1,0 +1,226 @@
+// Files what readers send from their pages: on the Work Zone's record, and on the accounts.
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { newId } from '#core/shared/records.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
+import { viewerOf, type Act } from '#zones/hub/shared/acts.ts';
+import { cut } from '#zones/hub/shared/cut.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
+import { turns, type Arrival } from '#zones/hub/server/door.ts';
+import type { ReaderTodo, WorkZone } from '#zones/hub/shared/work-zone.ts';
+import type { WorkTodo } from '#zones/hub/shared/work.ts';
+import { personKey } from '../shared/rules.ts';
+import { dayText } from '../shared/updates.ts';
+import { workZones, type Filing, type ReaderForm } from './door.ts';
+import { dayOf } from './record.ts';
+import '../shared/from-reader.ts';
+
+const mostFiled = 400;
+const mostDrops = 200;
+const mostAcks = 400;
+type FileForm = (form: ReaderForm, filing: Filing) => unknown;
+
+const channels: { readonly [channel: string]: string } = {
+  call: 'Call',
+  meeting: 'Meeting',
+  email: 'Email',
+  text: 'Text',
+  teams: 'Teams',
+  huddle: 'Slack huddle',
+};
+const channelOf = ({ channel = '' }: ReaderForm['fields']): string => (Object.hasOwn(channels, channel) ? channel : 'call');
+
+function tick({ id = '' }: ReaderForm['fields'], on: boolean, by: string, at: string, { zone, zones, app }: Filing): unknown {
+  const isIt = (todo: ReaderTodo): boolean => todo.id === id || todo.key === id;
+  if (zone.todos?.some(isIt))
+    return zones.change(zone, ({ todos = [] }) => ({ todos: todos.map((todo) => (isIt(todo) ? { ...todo, done: on } : todo)) }));
+  // A task of the owner's is done only where it was offered on this very page.
+  const offered =
+    offeredOn(app.store.get('prospect_room', zone.roomId ?? '')).some((one) => one.id === id) || Object.hasOwn(zone.ticked ?? {}, id);
+  if (!offered) return undefined;
+  if (app.store.get('activity', id)?.activityType)
+    void app.store.patch('activity', id, on ? { status: 'done', completedAt: at } : { status: 'open', completedAt: undefined }, {
+      actor: 'zone',
+    });
+  return zones.change(zone, ({ ticked = {} }) => ({
+    ticked: on ? { ...ticked, [id]: { by, at } } : Object.fromEntries(Object.entries(ticked).filter(([key]) => key !== id)),
+  }));
+}
+
+function offeredOn(room: Pick<Zone, 'content'> | null): WorkTodo[] {
+  const { suggested = [], accounts = [] } = room?.content?.work ?? {};
+  return [...suggested, ...accounts.flatMap(({ todos = [] }) => todos)].filter(({ own }) => !own);
+}
+
+async function addContact({ fields, by, at }: ReaderForm, { app: { store } }: Filing): Promise<void> {
+  const { accountId: companyId = '', name = '', title = '', phone = '' } = fields;
+  const email = personKey(fields['email']);
+  if (!name.trim()) return;
+  const known = (await store.find('contact', { companyId })).find((one) =>
+    email ? personKey(one.email) === email : personKey(one.name) === personKey(name),
+  );
+  const typed = { jobTitle: cut(title.trim(), 120), phone: cut(phone.trim(), 60), email };
+  // What the owner has on file stands; the reader only fills what is missing.
+  const missing = Object.entries(typed).filter(([field, value]) => value && !(known && Reflect.get(known, field)));
+  const added = Object.fromEntries(missing);
+  if (known) {
+    if (missing.length) await store.patch('contact', known.id, added, { actor: 'zone' });
+    return;
+  }
+  const company = store.get('company', companyId);
+  const { first: firstName, last: lastName } = splitName(cut(name.trim(), 120));
+  await store.put(
+    'contact',
+    {
+      id: newId('Cont'),
+      firstName,
+      lastName,
+      companyId,
+      company: company?.companyName ?? '',
+      source: `Added by ${by} on ${at.slice(0, 10)}`,
+      ...added,
+    },
+    { actor: 'zone' },
+  );
+}
+
+/** On the account, as held by the reader. */
+function logReach({ fields, by, at }: ReaderForm, { app }: Filing, subject: string, text: string, talkedTo: string): unknown {
+  const { accountId = '' } = fields;
+  return app.use(notes).addActivityToEntity('company', accountId, {
+    activityType: channelOf(fields),
+    subject,
+    notes: text,
+    status: 'done',
+    date: at,
+    completedAt: at,
+    source: 'work_zone',
+    readerName: by,
+    talkedTo,
+  });
+}
+
+async function propose({ fields, by, at }: ReaderForm, { zone, zones, fileTask }: Filing): Promise<void> {
+  const { accountId: cid = '', stage = '', closeDate = '', note = '' } = fields;
+  const day = dayOf(closeDate);
+  if (!stage && !day) return;
+  await zones.addProposal(zone, { ...fields, cid, by });
+  const change = [stage && `stage → ${cut(stage, 40)}`, day && `close ${dayText(day)}`].filter(Boolean).join(', ');
+  const subject = `${by} proposes for ${cut(fields['deal'], 120) || 'a deal'}: ${change}`;
+  await fileTask({
+    cid,
+    at,
+    subject,
+    notes: [cut(note, 300), 'Apply it on the deal, or pass and close this task.'].filter(Boolean).join('\n'),
+  });
+}
+
+/** Those of the records and accounts themselves; other features bring theirs. */
+export const ownForms: { readonly [title: string]: FileForm } = {
+  wz_todo: ({ fields, by }, { zone, zones }) =>
+    fields['text']?.trim() &&
+    zones.addTodo(zone, { text: fields['text'].trim(), due: fields['due'], cid: fields['accountId'], key: fields['key'], by }),
+  wz_todo_done: ({ fields, by, at }, filing) => tick(fields, true, by, at, filing),
+  wz_todo_undo: ({ fields, by, at }, filing) => tick(fields, false, by, at, filing),
+  wz_accept: ({ fields, by }, { zone, zones }) => zones.acceptTask(zone, fields['id'] ?? '', by, true),
+  wz_decline: ({ fields, by }, { zone, zones }) => zones.acceptTask(zone, fields['id'] ?? '', by, false),
+  wz_archive: ({ fields, by }, { zone, zones }) => zones.archive(zone, fields['accountId'] ?? '', by, true),
+  wz_restore: ({ fields, by }, { zone, zones }) => zones.archive(zone, fields['accountId'] ?? '', by, false),
+  wz_propose: propose,
+  wz_ack: ({ fields: { id = '' }, at }, { zone, zones }) =>
+    id &&
+    zones.change(zone, ({ acks = {}, updates = [] }) => {
+      const text = updates.find((entry) => entry.id === id)?.text ?? '';
+      return { acks: Object.fromEntries([...Object.entries(acks), [id, { at, text }] as const].slice(-mostAcks)) };
+    }),
+  wz_note: ({ fields: { accountId = '', text = '' }, by, at }, { app }) =>
+    text.trim() &&
+    app.use(notes).addNoteToEntity('company', accountId, {
+      title: `From ${by}`,
+      text: cut(text.trim(), 8000),
+      date: at,
+      source: 'work_zone',
+      readerName: by,
+    }),
+  wz_log(form, filing) {
+    const { who = '', text = '' } = form.fields;
+    const subject = `${channels[channelOf(form.fields)]} with ${cut(who, 120) || 'the customer'}, logged by ${form.by}`;
+    return text.trim() && logReach(form, filing, subject, cut(text.trim(), 8000), cut(who, 120));
+  },
+  wz_contact: addContact,
+  wz_reach(form, filing) {
+    const to = cut(form.fields['to'], 120);
+    if (!form.fields['accountId']) return undefined;
+    return logReach(form, filing, `${form.by} reached out${to && ` to ${to}`} (${channels[channelOf(form.fields)]})`, '', to);
+  },
+};
+
+function formOf(act: Act, room: Zone): ReaderForm {
+  const viewer = viewerOf(room, act.ref);
+  return {
+    title: act.formTitle ?? '',
+    fields: act.fields ?? {},
+    by: cut(act.name || viewer?.name || 'A reader', 90),
+    email: personKey(viewer?.email || act.email),
+    at: act.at,
+  };
+}
+
+function keepDrop(act: Act, zone: WorkZone, filing: Filing): unknown {
+  const { h = '', label = 'File', size = 0, at, about = '' } = act;
+  const drop = { h, name: cut(label, 160), size, cid: cut(about.replace(/^account:/, ''), 48), at };
+  return filing.zones.change(zone, ({ drops = [] }) => ({
+    drops: drops.some((one) => one.h === h && one.cid === drop.cid) ? drops : [...drops, drop].slice(-mostDrops),
+  }));
+}
+
+/** Files all that came since the last form that was filed, one after another, so that a stop in between loses none. */
+async function fileWaiting(zoneId: string, { zone: room, fileTask }: Arrival, app: App): Promise<void> {
+  const zones = app.use(workZones);
+  const handlers = new Map(app.gather('workZones').flatMap(({ forms = {} }) => Object.entries(forms)));
+  const expanded = (form: ReaderForm): ReaderForm[] => {
+    for (const { expand } of app.gather('workZones')) {
+      const several = expand?.(form, app);
+      if (several) return several;
+    }
+    return [form];
+  };
+
+  async function file(form: ReaderForm): Promise<void> {
+    const zone = zones.get(zoneId);
+    const handler = handlers.get(form.title);
+    if (!zone || !handler) return;
+    const { key = '', accountId = '' } = form.fields;
+    const mark = key && `${form.title} ${key} ${form.fields['part'] ?? ''}`.trim();
+    if (mark && zone.filed?.includes(mark)) return;
+    // Only the install that holds an account files what is about it, and only where it is on this page.
+    const isOnPage = (): boolean =>
+      zone.accounts.some(({ cid }) => cid === accountId) || Boolean(room.content?.work?.accounts?.some(({ cid }) => cid === accountId));
+    if (accountId && !(app.store.get('company', accountId) && isOnPage())) return;
+    await handler(form, { zone, zones, app, fileTask });
+    if (mark) await zones.change(zone, ({ filed = [] }) => ({ filed: [...filed, mark].slice(-mostFiled) }));
+  }
+
+  const { filedUntil = '' } = zones.get(zoneId) ?? {};
+  const waiting = (room.activity ?? [])
+    .filter((act) => act && act.at > filedUntil && (act.kind === 'drop' || (act.kind === 'form' && act.formTitle?.startsWith('wz_'))))
+    .toSorted((a, b) => a.at.localeCompare(b.at));
+  for (const act of waiting) {
+    const zone = zones.get(zoneId);
+    if (!zone) return;
+    try {
+      if (act.kind === 'drop') await keepDrop(act, zone, { zone, zones, app, fileTask });
+      else for (const form of expanded(formOf(act, room))) await file(form);
+    } catch (error) {
+      app.log(`[work-zone] ${act.formTitle || act.kind} of ${zone.email} was not filed: ${reasonOf(error)}`);
+    }
+    await zones.change(zone, () => ({ filedUntil: act.at }));
+  }
+}
+
+export async function fileForms(arrival: Arrival, app: App): Promise<void> {
+  const { entityType, entityId = '', teamZone } = arrival.zone;
+  if (entityType !== 'work_zone' || teamZone || !app.store.get('work_zone', entityId)) return;
+  await app.use(turns)(`forms of ${entityId}`, () => fileWaiting(entityId, arrival, app));
+}

@@ -1,0 +1,27 @@
+import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { workZoneFacts, workZoneInvites } from '#zones/mails/server/door.ts';
+import { accountTeams, makeAccountTeams } from './accounts.ts';
+import { makeWorkZone } from './core.ts';
+import { workZones } from './door.ts';
+import { factsReader, makeFactsReader } from './facts.ts';
+import { fileForms, ownForms } from './forms.ts';
+import { makeInvites } from './invite-mail.ts';
+import { answerWorkZones } from './routes.ts';
+
+/** Work Zones: one live page for each person that the user works with. */
+export const workZonesFeature: ServerFeature = {
+  services: [
+    provide(workZones, makeWorkZone),
+    provide(accountTeams, makeAccountTeams),
+    provide(factsReader, makeFactsReader),
+    provide(workZoneFacts, (app) => async ({ entityId = '' }) => {
+      const record = app.use(workZones).get(entityId);
+      return { record, accounts: record ? (await app.use(workZones).accountsOf(record)).map(({ name }) => name) : [] };
+    }),
+    provide(workZoneInvites, makeInvites),
+  ],
+  routes: answerWorkZones,
+  tables: { indexed: { work_zone: ['email', 'roomId', 'partnerId'] } },
+  zones: { onActs: fileForms },
+  workZones: { forms: ownForms },
+};

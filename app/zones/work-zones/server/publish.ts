@@ -1,0 +1,145 @@
+// Sends a page to the rooms service when it would differ, and keeps all live pages current.
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { ownName } from '#core/shared/self.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { publishing, referenced, turns, type Publication } from '#zones/hub/server/door.ts';
+import type { Viewer } from '#zones/hub/shared/payload.ts';
+import { isLive } from '#zones/hub/shared/zone.ts';
+import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
+import { settled } from '../shared/account-rows.ts';
+import { isForPartner, personKey, readersOf } from '../shared/rules.ts';
+import type { Published, Swept } from '../shared/routes.ts';
+import type { Composed, Pass, WorkZones } from './door.ts';
+
+const dayMs = 86_400_000;
+/** A page whose app is gone for this long lapses. */
+const lastsDays = 120;
+const renewedDays = 60;
+const stuckMs = 10 * 60_000;
+
+/** The readers' entries keep their references from build to build. */
+function viewersOf(app: App, zone: WorkZone): Viewer[] {
+  const { userEmail: email = '', ...config } = app.loadConfig();
+  const kind = isForPartner(zone) ? 'partner' : 'team';
+  const readers = [{ name: zone.name ?? '', email: zone.email, title: zone.title ?? '' }, ...readersOf(zone)];
+  return [
+    ...readers.map((one): Viewer => ({ id: `team:${one.email}`, name: one.name || one.email, email: one.email, role: one.title, kind })),
+    ...(email && !readers.some((one) => one.email === personKey(email))
+      ? [{ id: 'sender', name: ownName(config), email: personKey(email), kind: 'sender', internal: true }]
+      : []),
+  ];
+}
+
+export function makePublish(
+  app: App,
+  { get, change, all, compose, titleFor, notify }: Pick<WorkZones, 'get' | 'change' | 'all' | 'compose' | 'titleFor' | 'notify'>,
+): Pick<WorkZones, 'publish' | 'refresh'> {
+  const { store } = app;
+  let sweepingSince = 0;
+
+  async function send(zone: WorkZone, page: Composed): Promise<Partial<WorkZone>> {
+    const config = app.loadConfig();
+    const stored = store.get('prospect_room', zone.roomId ?? '');
+    const title = titleFor(zone);
+    const expiresAt = new Date(app.now() + lastsDays * dayMs).toISOString();
+    const publication: Publication = {
+      payload: {
+        title,
+        zoneKind: 'work',
+        companyName: firstText(config, 'companyName', 'orgName'),
+        sharedBy: { name: ownName(config), company: firstText(config, 'companyName', 'orgName'), email: config.userEmail ?? '' },
+        viewers: referenced(viewersOf(app, zone), stored?.content?.viewers ?? {}),
+        blocks: page.blocks,
+        work: page.work,
+      },
+      expiresAt,
+      // The reader hears of changes by the page's own mails.
+      quiet: true,
+      fields: {
+        id: stored?.id,
+        entityType: 'work_zone',
+        entityId: zone.id,
+        entityName: zone.partnerName || zone.name || zone.email,
+        title,
+        variant: 'work',
+        expiresAt,
+      },
+    };
+    for (const hooks of app.gather('workZones')) await hooks.beforePublish?.(publication, page, app);
+    const { zone: room } = await app.use(publishing).publish(publication);
+    return { roomId: room.id, url: room.url, publishedAt: room.publishedAt, expiresAt, unpublishedAt: undefined, pageHash: page.hash };
+  }
+
+  async function build(id: string, why: string, force: boolean, pass?: Pass): Promise<Published> {
+    const before = get(id);
+    if (!before) throw new Error('This Work Zone is not on file any more.');
+    const page = await compose(before, pass ?? { known: new Map(), fresh: force });
+    const [accounts, blocks] = [page.accounts.length, page.blocks.length];
+    const room = store.get('prospect_room', before.roomId ?? '');
+    const isUp = room && isLive(room) && !before.unpublishedAt;
+    const lasts = Date.parse(before.expiresAt ?? '') - app.now() > renewedDays * dayMs;
+    if (isUp && lasts && before.pageHash === page.hash)
+      return { unchanged: true, accounts, blocks, url: before.url ?? '', roomId: before.roomId ?? '' };
+
+    const sent = await send(before, page);
+    const zone = await change(before, ({ proposals }) => ({
+      ...sent,
+      ...page.changes,
+      proposals: proposals?.map((one) => settled(one, page.accounts.find(({ cid }) => cid === one.cid)?.facts.opps ?? [])),
+    }));
+    app.log(`[work-zone] published for ${zone.email} (${why}): ${accounts} accounts, ${blocks} blocks`);
+    return { unchanged: false, accounts, blocks, url: zone.url ?? '', roomId: zone.roomId ?? '' };
+  }
+
+  /** One build at a time for each page, or an older one could go up last. */
+  const inTurn = (id: string, why: string, force: boolean, pass?: Pass): Promise<Published> =>
+    app.use(turns)(`work zone ${id}`, () => build(id, why, force, pass));
+
+  async function sweep(why: string): Promise<Swept> {
+    for (const hooks of app.gather('workZones')) {
+      try {
+        await hooks.beforeSweep?.(app);
+      } catch (error) {
+        app.log(`[work-zone] the pages' accounts could not follow: ${reasonOf(error)}`);
+      }
+    }
+    const swept = { looked: 0, refreshed: 0, mailed: 0, zones: [] as Swept['zones'] };
+    const pass: Pass = { known: new Map() };
+    for (const { id, email, roomId, unpublishedAt } of all()) {
+      if (!roomId || unpublishedAt) continue;
+      await pause();
+      swept.looked += 1;
+      try {
+        const { unchanged, accounts } = await inTurn(id, why, false, pass);
+        swept.zones.push({ id, email, unchanged, accounts });
+        if (!unchanged) swept.refreshed += 1;
+      } catch (error) {
+        swept.zones.push({ id, email, error: reasonOf(error).slice(0, 200) });
+        app.log(`[work-zone] refresh failed for ${email}: ${reasonOf(error)}`);
+        continue;
+      }
+      try {
+        if ((await notify({ id })).sent) swept.mailed += 1;
+      } catch (error) {
+        app.log(`[work-zone] update email failed for ${email}: ${reasonOf(error)}`);
+      }
+    }
+    return swept;
+  }
+
+  return {
+    publish: ({ id }, why, force = false) => inTurn(id, why, force),
+    async refresh(why = 'sweep') {
+      if (sweepingSince && app.now() - sweepingSince < stuckMs) return { looked: 0, refreshed: 0, mailed: 0, zones: [], busy: true };
+      const since = (sweepingSince = app.now());
+      try {
+        return await sweep(why);
+      } finally {
+        // A sweep that was taken for stuck must not end the one that followed it.
+        if (sweepingSince === since) sweepingSince = 0;
+      }
+    },
+  };
+}

@@ -1,0 +1,150 @@
+// The record of a Work Zone, and what its owner and its reader change on it.
+import type { App } from '#core/server/app.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { newId } from '#core/shared/records.ts';
+import { cut } from '#zones/hub/shared/cut.ts';
+import { NOTIFY, type Mark, type Notify, type WorkZone } from '#zones/hub/shared/work-zone.ts';
+import { lensFromRole, notifyOf, personKey } from '../shared/rules.ts';
+import type { WorkZones } from './door.ts';
+
+const mostTodos = 200;
+const mostProposals = 100;
+
+/** `td-` or `pr-`, the time and a few random characters. */
+export function stampedId(prefix: string, now: number): string {
+  return prefix + now.toString(36) + Math.random().toString(36).slice(2, 6).padEnd(4, '0');
+}
+
+export function dayOf(text: unknown): string {
+  return /^\d{4}-\d{2}-\d{2}$/.test(String(text ?? '')) ? String(text) : '';
+}
+
+function without<Value>(map: { [key: string]: Value } = {}, key: string): { [key: string]: Value } {
+  return Object.fromEntries(Object.entries(map).filter(([one]) => one !== key));
+}
+
+type Operations = Omit<WorkZones, 'accountsOf' | 'list' | 'titleFor' | 'share' | 'setup' | 'compose' | 'publish' | 'notify' | 'refresh'>;
+
+export function makeRecord(app: App): Operations {
+  const { store } = app;
+  const isoNow = (): string => new Date(app.now()).toISOString();
+  const markBy = (by: string): Mark => ({ by: cut(by, 90), at: isoNow() });
+  /** The table is small, and a look without a wait lets no second record be made for one reader. */
+  const where = (field: 'email' | 'roomId', value: string): WorkZone | undefined => {
+    const row = value && store.findLite('work_zone', [field]).find((one) => one[field] === value);
+    return (row && store.get('work_zone', row.id)) || undefined;
+  };
+  const get = (id: string): WorkZone | undefined => store.get('work_zone', id) ?? undefined;
+  const find = (email: string): WorkZone | undefined => where('email', personKey(email));
+
+  async function change({ id }: Pick<WorkZone, 'id'>, make: (now: WorkZone) => Partial<WorkZone>): Promise<WorkZone> {
+    const now = get(id);
+    const changed = now && (await store.patch('work_zone', id, make(now)));
+    if (!changed) throw new Refusal('This Work Zone is not on file any more.');
+    return changed;
+  }
+
+  return {
+    find,
+    get,
+    byRoom: (roomId) => where('roomId', roomId),
+    all: () => store.getAll('work_zone'),
+    change,
+
+    async upsert({ email: given, name, title, role, org, outside, lens, demo, windowDays, includeInternal }) {
+      const email = personKey(given);
+      if (email.indexOf('@') < 1) throw new Refusal('a reader needs an email address');
+      const before = find(email) ?? {
+        id: newId('Work'),
+        email,
+        accounts: [],
+        excluded: [],
+        filter: { accountTeam: true },
+        windowDays: 90,
+        includeInternal: false,
+      };
+      const zone: WorkZone = { ...before };
+      if (name?.trim()) zone.name = cut(name.trim(), 90);
+      if (title?.trim()) zone.title = cut(title.trim(), 90);
+      if (role?.trim()) zone.role = cut(role.trim(), 24);
+      if (org?.trim()) zone.org = cut(org.trim(), 90);
+      if (outside !== undefined) zone.outside = outside;
+      if (demo === 'sales') Object.assign(zone, { demo, notify: 'off' });
+      if (lens !== undefined) zone.lens = lens === 'manager' ? 'manager' : lensFromRole(role || zone.role, zone.outside);
+      if (windowDays !== undefined) zone.windowDays = Math.min(365, Math.max(7, Math.floor(windowDays) || 90));
+      if (includeInternal !== undefined) zone.includeInternal = includeInternal;
+      return store.put('work_zone', zone);
+    },
+
+    async addAccount(zone, cid, { tell, forYou, by, target } = {}) {
+      if (!cid) throw new Refusal('accountId required');
+      const { accounts } = await change(zone, (now) => {
+        const row = { ...(now.accounts.find((one) => one.cid === cid) ?? { cid, addedAt: isoNow() }) };
+        if (tell !== undefined) row.tell = cut(tell, 600);
+        if (forYou !== undefined) row.forYou = cut(forYou, 4000);
+        if (by) row.by = cut(by, 90);
+        if (target) row.target = true;
+        const isThere = now.accounts.some((one) => one.cid === cid);
+        return {
+          accounts: isThere ? now.accounts.map((one) => (one.cid === cid ? row : one)) : [...now.accounts, row],
+          excluded: now.excluded.filter((id) => id !== cid),
+        };
+      });
+      return accounts.find((one) => one.cid === cid)!;
+    },
+    async removeAccount(zone, cid) {
+      await change(zone, ({ accounts, excluded }) => ({
+        accounts: accounts.filter((one) => one.cid !== cid),
+        excluded: [...new Set([...excluded, cid])],
+      }));
+    },
+    async archive(zone, cid, by, on) {
+      if (!cid) return;
+      await change(zone, ({ archived }) => ({ archived: on ? { ...archived, [cid]: markBy(by) } : without(archived, cid) }));
+    },
+
+    async addTodo(zone, { text, due, cid, by, key }) {
+      const id = stampedId('td-', app.now());
+      const item = { id, text: cut(text, 200), due: dayOf(due), cid: cut(cid, 48), by: cut(by, 90), at: isoNow(), done: false };
+      await change(zone, ({ todos = [] }) => ({ todos: [...todos, { ...item, ...(key && { key: cut(key, 64) }) }].slice(-mostTodos) }));
+      return id;
+    },
+    async acceptTask(zone, taskId, by, on) {
+      const id = cut(taskId, 48).replace(/^task:/, '');
+      if (!id) return;
+      await change(zone, ({ accepted, declined }) => {
+        const [taken, refused] = [without(accepted, id), without(declined, id)];
+        return on
+          ? { accepted: { ...taken, [id]: markBy(by) }, declined: refused }
+          : { accepted: taken, declined: { ...refused, [id]: markBy(by) } };
+      });
+    },
+    async addProposal(zone, { key, cid, oppId, deal, stage, closeDate, note, by }) {
+      const id = stampedId('pr-', app.now());
+      const proposal = {
+        id,
+        key: cut(key, 64),
+        cid: cut(cid, 48),
+        oppId: cut(oppId, 48),
+        deal: cut(deal, 120),
+        stage: cut(stage, 40),
+        closeDate: dayOf(closeDate),
+        note: cut(note, 300),
+        by: cut(by, 90),
+        at: isoNow(),
+        status: 'open' as const,
+      };
+      await change(zone, ({ proposals = [] }) => ({ proposals: [...proposals, proposal].slice(-mostProposals) }));
+      return id;
+    },
+    async setNotify(zone, mode) {
+      if (!(NOTIFY as readonly string[]).includes(mode)) throw new Refusal('Choose updates, daily or off.');
+      // What changed while no mail went is old news; and the demonstration page never mails.
+      const changed = await change(zone, ({ notify, demo, updatesFrom }) => ({
+        notify: demo ? 'off' : (mode as Notify),
+        updatesFrom: notify === 'off' && mode !== 'off' ? isoNow() : updatesFrom,
+      }));
+      return notifyOf(changed);
+    },
+  };
+}

@@ -1,0 +1,151 @@
+import { expect, test } from 'vitest';
+import { startWorld } from '../../../../services/cloud/testing.ts';
+import { features } from '#features.server.ts';
+import { sendInvites } from '#zones/mails/shared/invite-routes.ts';
+import * as routes from '../shared/routes.ts';
+import { workZones } from './door.ts';
+import { openPage, pull } from './testing.ts';
+
+const people = ['ann@quill.example'] as const;
+const ben = 'ben@quill.example';
+
+async function share(app: Parameters<typeof openPage>[0]): Promise<void> {
+  await app.store.put('company', {
+    id: 'Comp-1',
+    companyName: 'Marsvik Seafood',
+    accountTeam: [{ name: 'Ben Ash', email: ' BEN@quill.example' }],
+  });
+  await app.store.put('company', { id: 'Comp-2', companyName: 'Isfjord' });
+  await app.store.put('opportunity', { id: 'Opp-1', companyId: 'Comp-1', name: 'Cold room', stage: 'Proposal', amount: 184_000 });
+  const answer = await app.api(routes.shareWorkZone, {
+    person: { email: ' Ben@Quill.example ', name: 'Ben Ash' },
+    accountId: 'Comp-2',
+    tell: 'Go easy',
+  });
+  expect(answer).toMatchObject({ ok: true, unchanged: false, accounts: 2 });
+}
+
+test('an account that is shared once is on a page that follows the records, and is sent only when it would differ', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await share(app);
+  const zones = app.use(workZones);
+  const { ask, ref } = openPage(app, ben);
+  expect(await ask('roomGet', { sid: 'one' })).toMatchObject({
+    payload: {
+      zoneKind: 'work',
+      viewers: { [ref]: { name: 'Ben Ash' } },
+      work: {
+        accounts: [
+          { name: 'Isfjord', tell: 'Go easy' },
+          { stage: 'Proposal', amount: 184_000 },
+        ],
+      },
+    },
+  });
+  const sweep = () => app.api(routes.refreshWorkZones, { why: 'sweep' });
+  expect([await sweep(), await sweep()]).toMatchObject([
+    { looked: 1, refreshed: 0 },
+    { looked: 1, refreshed: 0 },
+  ]);
+  await app.store.patch('opportunity', 'Opp-1', { stage: 'Negotiation' });
+  expect([await sweep(), await sweep()]).toMatchObject([{ refreshed: 1 }, { refreshed: 0 }]);
+  expect(await ask('roomGet')).toMatchObject({
+    payload: { work: { updates: [{ account: 'Marsvik Seafood', text: 'Cold room moved from Proposal to Negotiation' }] } },
+  });
+
+  // The invite speaks of the two of them, and its link is the reader's own.
+  const { roomId: id = '' } = zones.find(ben)!;
+  expect(await app.api(sendInvites, { id, refs: [ref], resend: true })).toMatchObject({ sent: 1 });
+  const mail = world.smtp.deliveries[0]!.source.toString().replace(/=\r\n/g, '').replaceAll('=3D', '=');
+  expect(mail).toMatch(/Ben, this is one page[^]*On it now: Isfjord, Marsvik Seafood/);
+  expect(mail).toContain(`p=${ref}`);
+});
+
+test('what the reader does comes back once: to-dos, notes, a contact, a proposed stage; only on accounts of their page', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await share(app);
+  await app.store.put('company', { id: 'Comp-9', companyName: 'Not shared' });
+  const { send } = openPage(app, ben);
+  const zone = () => app.use(workZones).find(ben)!;
+
+  // Added and ticked before the app looked; and one form that was sent twice.
+  await send('wz_todo', { text: 'Check the floor', accountId: 'Comp-1', key: 'k1' });
+  await send('wz_todo_done', { id: 'k1' });
+  for (const _ of [1, 2]) await send('wz_todo', { text: 'Call Elin', key: 'k2' });
+  await send('wz_note', { text: 'They want a second door', accountId: 'Comp-1', key: 'n1' });
+  await send('wz_note', { text: 'A guess', accountId: 'Comp-9', key: 'n2' });
+  await send('wz_contact', { accountId: 'Comp-1', name: 'Elin Berg', email: 'elin@marsvik.example', title: 'Operations', key: 'c1' });
+  await send('wz_propose', { accountId: 'Comp-1', oppId: 'Opp-1', deal: 'Cold room', stage: 'Closed Won', key: 'p1' });
+  await send('wz_archive', { accountId: 'Comp-2' });
+  await Promise.all([pull(app, ben), pull(app, ben)]);
+  await pull(app, ben);
+
+  expect(zone()).toMatchObject({
+    todos: [
+      { text: 'Check the floor', done: true, by: 'Ben Ash' },
+      { text: 'Call Elin', done: false },
+    ],
+    proposals: [{ stage: 'Closed Won', status: 'open' }],
+    archived: { 'Comp-2': { by: 'Ben Ash' } },
+  });
+  expect((await app.store.find('note', {})).filter(({ readerName }) => readerName)).toMatchObject([
+    { companyId: 'Comp-1', text: 'They want a second door' },
+  ]);
+  expect(await app.store.find('contact', { companyId: 'Comp-1' })).toMatchObject([{ name: 'Elin Berg', jobTitle: 'Operations' }]);
+  const tasks = (await app.store.find('activity', { companyId: 'Comp-1' })).filter(({ status }) => status === 'open');
+  expect(tasks).toMatchObject([
+    { activityType: 'follow_up', source: 'work_zone', subject: 'Ben Ash proposes for Cold room: stage → Closed Won' },
+  ]);
+
+  // The next build shows it, and the deal that was closed as proposed settles the proposal.
+  await app.store.patch('opportunity', 'Opp-1', { stage: 'Closed Won' });
+  await app.api(routes.refreshWorkZones, {});
+  expect(app.store.get('prospect_room', zone().roomId!)?.content?.work).toMatchObject({
+    todos: [{ text: 'Call Elin', own: true }],
+    accounts: [
+      { name: 'Isfjord', status: 'previous', why: 'archived by Ben Ash' },
+      {
+        headline: 'won',
+        notes: [{ text: 'They want a second door', by: 'Ben Ash' }],
+        proposals: [{ status: 'accepted' }],
+        contacts: [{ name: 'Elin Berg' }],
+      },
+    ],
+  });
+});
+
+test('nothing that is sent for a partner holds a deal’s amount or the subject of a mail', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
+  await app.store.put('opportunity', {
+    id: 'Opp-1',
+    companyId: 'Comp-1',
+    name: 'Cold room',
+    stage: 'Proposal',
+    amount: 184_000,
+    nextStep: 'Agree 184k',
+  });
+  await app.store.put('account_brief', {
+    id: 'brief_Comp-1',
+    companyId: 'Comp-1',
+    summary: 'They have $184,000 for a room, and EUR 2 million for more.',
+  });
+  await app.store.put('note', {
+    id: 'Note-1',
+    companyId: 'Comp-1',
+    entityId: 'Comp-1',
+    text: 'The board frees 184 000 in May',
+    createdAt: new Date().toISOString(),
+  });
+  const mail = { companyId: 'Comp-1', date: new Date().toISOString(), from: 'Elin Berg <elin@marsvik.example>' };
+  await app.store.put('email', { id: 'in', dir: 'in', subject: 'Your rival’s offer', body: 'Theirs has two doors.', ...mail });
+  await app.api(routes.shareWorkZone, { person: { email: 'ola@nord.example', name: 'Ola Vik', outside: true }, accountId: 'Comp-1' });
+  const { ask } = openPage(app, 'ola@nord.example');
+  const sent = JSON.stringify(await ask('roomGet'));
+  expect(sent).toContain('They have for a room');
+  expect(sent).toContain('The board frees');
+  expect(sent).not.toMatch(/184|2 million|rival|two doors/);
+});

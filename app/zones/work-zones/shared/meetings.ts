@@ -1,0 +1,36 @@
+/** An account's meetings, as its page lists them. */
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { cut } from '#zones/hub/shared/cut.ts';
+
+export interface MeetingRow {
+  /** As the activity holds it: a time, or a bare day. */
+  at: string;
+  label: string;
+  /** Held, or past. */
+  done: boolean;
+  url: string;
+}
+
+/** Milliseconds, 0 for what is no time. A bare day counts until its end, for the hour is not known. */
+export function momentOf(text: string | undefined = ''): number {
+  return Date.parse(/^\d{4}-\d\d-\d\d$/.test(text) ? `${text}T23:59` : text) || 0;
+}
+
+function rowOf(activity: Activity, now: number, runningMs: number): MeetingRow | [] {
+  const { meetingStart, date, dueDate, status = '', source } = activity;
+  if (!/meeting|call|demo|appointment/i.test(firstText(activity, 'activityType', 'type')) || /cancel/i.test(status)) return [];
+  const isOver = Boolean(Reflect.get(activity, 'completed')) || /done|complete|cancel/i.test(status);
+  const time = momentOf(meetingStart) || momentOf(date) || momentOf(dueDate);
+  // A to-do to call someone, on a day now past, was no meeting; nor is what a note only promised.
+  if (!isOver && !momentOf(meetingStart) && (time < now || source === 'note')) return [];
+  const at = firstText(activity, 'meetingStart', 'date', 'dueDate', 'createdAt');
+  if (!at) return [];
+  const [label, url] = [firstText(activity, 'subject', 'title') || 'Meeting', firstText(activity, 'joinUrl', 'url')];
+  return { at, label: cut(label, 160), done: isOver || time < now - runningMs, url: cut(url, 500) };
+}
+
+/** The oldest first. One that began up to `runningMs` ago may still be on. */
+export function meetingRows(activities: readonly Activity[], now: number, runningMs = 0): MeetingRow[] {
+  return activities.flatMap((activity) => rowOf(activity, now, runningMs)).sort((a, b) => a.at.localeCompare(b.at));
+}

@@ -1,0 +1,23 @@
+// The sections of an account are texts in a small Markdown, and each value in them stays on one line.
+import { localDay } from '#book/records/shared/calendar-day.ts';
+
+export function inLine(value: unknown, most: number): string {
+  return String(value ?? '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, most);
+}
+
+/** The local day of a time. A bare day stays as it is: read as a time, it would fall a day back west of Greenwich. */
+export function day(time: string): string {
+  return time.length === 10 ? time : localDay(new Date(time));
+}
+
+/** A brief's entries may end with where they came from, in square brackets. */
+export function withoutSource(text: string): string {
+  return text.replace(/\s*\[[^\]]*\]\s*$/, '');
+}
+
+export function plural(count: number, one: string, many = `${one}s`): string {
+  return count === 1 ? one : many;
+}
