@@ -9,6 +9,7 @@ import { keys } from './keys.ts';
 import { records } from './records.ts';
 import { signUp } from './sign-up.ts';
 import { signups, signupTables } from './signups.ts';
+import { team, teamTables } from './team.ts';
 
 export const transport: CloudService = {
   tables: `
@@ -20,6 +21,6 @@ export const transport: CloudService = {
       PRIMARY KEY (addressKey, installId));
     CREATE TABLE IF NOT EXISTS transport_records (n INTEGER PRIMARY KEY AUTOINCREMENT, toEmail TEXT NOT NULL, record TEXT NOT NULL);
     CREATE INDEX IF NOT EXISTS transport_records_to ON transport_records (toEmail);
-    ${deviceTables}${signupTables}`,
-  endpoints: [...signUp, ...signups, ...keys, ...records, ...devices, ...database],
+    ${deviceTables}${signupTables}${teamTables}`,
+  endpoints: [...signUp, ...signups, ...keys, ...records, ...devices, ...team, ...database],
 };

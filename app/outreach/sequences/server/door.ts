@@ -141,3 +141,10 @@ export interface Bounces {
   _requeueBouncedStep(contact: { id: string }, lastSend: EmailSend | null): Promise<void>;
 }
 export const bounces: Service<Bounces> = service('mails that came back');
+
+/** The opt-outs that colleagues recorded. */
+export interface TeamStops {
+  /** Marks those people here too, which cancels what waits for them; never throws. */
+  bringIn(): Promise<void>;
+}
+export const teamStops: Service<TeamStops> = service('the organization’s stop list');

@@ -8,6 +8,7 @@ import type { RecipientKey, TransportRecord } from '../shared/transport.ts';
 export { decrypt, encrypt } from './sealing/cipher.ts';
 export { _e2eOpen, _e2eSeal, _e2eUnwrap } from './sealing/envelope.ts';
 export { _e2eEmailKey, isRsaKey, newKeyPair } from './sealing/key-pair.ts';
+export { HubRefusal } from './transport/calls.ts';
 
 export interface PullOptions {
   /** Also what was handled before. */

@@ -7,10 +7,14 @@ export { _orgFnCall, _tsCallOrgOp, OrgRefusal, type OrgAnswer, type OrgMember } 
 export interface Teammates {
   /** The name of the person behind an install id; empty when nobody knows it. */
   _fcNameOf(installId: string): Promise<string>;
-  /** The members of the user's organization, by install. */
-  members(): Promise<Record<string, OrgMember>>;
+  /** The members of the user's organization, by install. Its rules are brought into the settings along with them. */
+  members(fresh?: boolean): Promise<Record<string, OrgMember>>;
   /** The same without a wait, as they were last read. */
   knownMembers(): Record<string, OrgMember>;
+  /** Whether the organization called this user an administrator then. */
+  isAdmin(): boolean;
+  /** Lets go of them: this install left. */
+  forget(): void;
 }
 export const teammates: Service<Teammates> = service('teammates');
 
@@ -31,6 +35,8 @@ export const teamJournal: Service<TeamJournal> = service('the team journal');
 export interface OrgRecords {
   /** Erases what the organization shared with this install, and unpairs it; what was made here stays. */
   _rsPurgeOrgData(reason?: string): Promise<{ ok: true; records: number; org: string } | Refused>;
+  /** A service says that this install is no member of its organization any more; `where` is what asked. Never fails. */
+  _rsOnNotMember(where: string): Promise<void>;
 }
 export const orgRecords: Service<OrgRecords> = service('the records shared in the organization');
 

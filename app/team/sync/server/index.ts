@@ -1,8 +1,75 @@
+import type { App } from '#core/server/app.ts';
 import { provide, type ServerFeature } from '#core/server/feature.ts';
-import { teammates } from './door.ts';
+import { teamStops } from '#outreach/sequences/server/door.ts';
+import { teamMail } from '#outreach/tracking/server/door.ts';
+import { companySides, makeCompanySides } from './accounts.ts';
+import { orgRecords, teamJournal, teammates } from './door.ts';
+import { makeTeamJournal } from './journal/cycles.ts';
+import { _tsJournalCall, _tsJournalEmailOut, _tsJournalFromWrite, journal, makeJournal } from './journal/journal.ts';
+import { makeTeamStops, stopNewcomer } from './journal/stops.ts';
+import { makeRecordCycles } from './records/cycles.ts';
+import { isTakingIn } from './records/incoming.ts';
+import { _rsFromWrite, _rsLinkHook } from './records/outgoing.ts';
+import { _rsQueueMailAfterSend } from './records/sent-mail.ts';
+import { recordCycles } from './records/services.ts';
+import { coreTypes } from './records/types.ts';
+import { _rsRepairSelfSynced, makeOrgRecords } from './records/whole.ts';
+import { makeTeamRelay, teamRelay } from './relay.ts';
+import { answerSync } from './routes.ts';
 import { makeTeammates } from './teammates.ts';
+import { _rsCfg, make_rsCfg } from './view.ts';
+
+const minute = 60_000;
+const hour = 60 * minute;
+
+async function syncRecords({ use }: App): Promise<void> {
+  if (!use(_rsCfg)().on) return;
+  await use(recordCycles)._rsPushCycle();
+  await use(recordCycles)._rsPullCycle();
+}
 
 export const teamSync: ServerFeature = {
-  services: [provide(teammates, makeTeammates)],
+  services: [
+    provide(teammates, makeTeammates),
+    provide(_rsCfg, make_rsCfg),
+    provide(companySides, makeCompanySides),
+    provide(teamRelay, makeTeamRelay),
+    provide(journal, makeJournal),
+    provide(teamJournal, makeTeamJournal),
+    provide(teamStops, makeTeamStops),
+    provide(recordCycles, makeRecordCycles),
+    provide(orgRecords, makeOrgRecords),
+    provide(teamMail, (app) => ({
+      _tsJournalEmailOut: (info) => _tsJournalEmailOut(app, info),
+      _rsQueueMailAfterSend: (info) => _rsQueueMailAfterSend(app, info),
+    })),
+  ],
+  routes: answerSync,
   config: { secrets: ['orgSyncKey'] },
+  tables: {
+    unaudited: ['journal', 'corp_journal', 'rec_outbox', 'rec_clock', 'rec_hold', 'rec_offer', 'sync_state', 'sync_log', 'org_stop'],
+    indexed: {
+      journal: ['pushedAt', 'about'],
+      corp_journal: ['t', 'account'],
+      rec_hold: ['root', 'rk'],
+      ...Object.fromEntries(coreTypes.map((type) => [type, ['syncedFromInstall', 'teamSyncOff']])),
+      email_send: ['syncedFromInstall'],
+    },
+  },
+  calls: { _tsJournalCall: (call, app) => _tsJournalCall(app, call) },
+  onWrite(write, app) {
+    app.use(companySides).noteWrite(write);
+    _rsFromWrite(app, write);
+    return Promise.all([_tsJournalFromWrite(app, write), stopNewcomer(app, write)]);
+  },
+  onLink(change, app) {
+    if (!isTakingIn()) _rsLinkHook(app, change);
+  },
+  start(app) {
+    app.after('records that were taken for a colleague’s', minute, () => _rsRepairSelfSynced(app));
+    app.every('the records of the team', minute, () => syncRecords(app));
+    app.every('the rules of the organization', 10 * minute, () => app.use(teammates).members(true));
+    app.every('the team journal', hour, () => app.use(teamJournal).push());
+    app.every('the team feed', 10 * minute, () => app.use(teamJournal).pullFeed());
+  },
 };

@@ -1,6 +1,8 @@
 import '../shared/config.ts';
 import type { App } from '#core/server/app.ts';
-import type { Teammates } from './door.ts';
+import type { Organization } from '#team/organization/shared/organization.ts';
+import type { RecSync } from '../shared/record-sync.ts';
+import { orgRecords, type Teammates } from './door.ts';
 import { _orgFnCall, type OrgMember } from './org-function.ts';
 
 const readEveryMs = 300_000;
@@ -9,17 +11,38 @@ const longest = 90;
 export function makeTeammates(app: App): Teammates {
   let names = new Map<string, string>();
   let members: Record<string, OrgMember> = {};
+  let isAdmin = false;
   let readAt = -Infinity;
   let reading: Promise<void> | undefined;
 
+  /** What the organization rules for every install, as the settings keep it. */
+  async function keepRules({ hub, teams, policy, members: all }: Organization): Promise<void> {
+    const { installId = '', orgSyncHub, recSync } = app.loadConfig();
+    const rules: Partial<RecSync> = {
+      hubInst: hub,
+      teams,
+      team: teams[installId],
+      hubFields: policy.hubFields,
+      backupPolicy: policy.backup,
+      orgShare: policy.share,
+      it: Boolean(all[installId]?.it),
+    };
+    const isKept = JSON.stringify({ ...recSync, ...rules }) === JSON.stringify(recSync) && Boolean(orgSyncHub) === (hub === installId);
+    if (!isKept) await app.saveConfig((now) => ({ orgSyncHub: hub === installId, recSync: { ...now.recSync, ...rules } }));
+  }
+
   /** An answer without names leaves those that are known. */
   async function readMembers(): Promise<void> {
-    const { claimedOrgId, orgId } = app.loadConfig();
-    const organization = String(claimedOrgId || orgId || '').trim();
-    if (!organization) return;
-    const { org } = await _orgFnCall(app, 'Read the names of the members of your organization', 'get', { orgId: organization });
-    members = org?.members ?? members;
-    const read = Object.entries<OrgMember>(org?.members ?? {}).map(([id, { name }]) => [id, shorten(name)] as const);
+    const { orgSyncOrgId, claimedOrgId, orgId } = app.loadConfig();
+    const organization = String(orgSyncOrgId || claimedOrgId || orgId || '').trim();
+    if (!organization) return void (members = {});
+    const answer = await _orgFnCall(app, 'Read the names of the members of your organization', 'get', { orgId: organization });
+    if (!answer.ok) return;
+    isAdmin = Boolean(answer.isAdmin);
+    members = answer.org?.members ?? {};
+    if (answer.notMember) await app.use(orgRecords)._rsOnNotMember('the list of members');
+    if (answer.org && organization === orgSyncOrgId) await keepRules(answer.org);
+    const read = Object.entries(members).map(([id, { name }]) => [id, shorten(name)] as const);
     const named = read.filter(([, name]) => name);
     if (named.length) names = new Map(named);
   }
@@ -28,21 +51,26 @@ export function makeTeammates(app: App): Teammates {
     await app.store.findLiteWarm('company', fields);
     return shorten(app.store.findLite('company', fields).find((row) => row.createdByInstallId === installId && row.createdBy)?.createdBy);
   }
-  function lately(): Promise<void> | undefined {
-    if (app.now() - readAt > readEveryMs) {
+  /** A list that could not be read is asked for again by the next call. */
+  function lately(fresh = false): Promise<void> | undefined {
+    if (fresh || app.now() - readAt > readEveryMs) {
       readAt = app.now();
-      reading = readMembers().catch(() => {});
+      reading = readMembers().catch(() => void (readAt = -Infinity));
     }
     return reading;
   }
   return {
+    isAdmin: () => isAdmin,
     knownMembers() {
       void lately();
       return members;
     },
-    async members() {
-      await lately();
+    async members(fresh) {
+      await lately(fresh);
       return members;
+    },
+    forget() {
+      [members, isAdmin, readAt] = [{}, false, -Infinity];
     },
     async _fcNameOf(installId) {
       if (!installId) return '';

@@ -34,6 +34,8 @@ export interface TeamEntry extends BaseRecord {
   t: number;
   /** `work`, as only that is sent. */
   side?: string;
+  /** The account's name in lower case, by which the feed is searched. */
+  account?: string;
 }
 
 /** An entry of this install's own. */
@@ -42,6 +44,8 @@ export interface JournalEntry extends TeamEntry {
   /** Empty until it was sent. */
   pushedAt: string;
   companyId: string;
+  /** The record it tells of, which stays here. */
+  about?: string;
 }
 
 declare module '#core/shared/records.ts' {

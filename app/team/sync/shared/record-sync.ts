@@ -1,9 +1,9 @@
 // How the records of an organization's installs keep in step: who gets which, and what travels.
+import type { BaseRecord } from '#core/shared/records.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 
-export type OrgWide = 'org';
 /** The whole organization, or these installs; nothing is nobody. */
-export type Audience = OrgWide | string[] | undefined;
+export type Audience = 'org' | string[] | undefined;
 /** A manager's reports; `*` is everyone. */
 export type Team = '*' | string[];
 
@@ -20,9 +20,9 @@ export interface RecSync {
   defaultAud: 'org' | 'circle' | 'none';
   circle: string[];
   /** Whose changes are applied as they come; everyone's when absent. */
-  follows: string[];
+  follows: string[] | undefined;
   /** This install's own reports, who are always followed. */
-  team: Team;
+  team: Team | undefined;
   /** By manager. */
   teams: Record<string, Team>;
   hubInst: string;
@@ -37,18 +37,96 @@ export interface RecSync {
   purgedRecords: number;
 }
 
+interface Sent {
+  t: number;
+  aud: 'org' | string[];
+  /** The key under which it waits; one that is handed over to a single install never merges with others. */
+  qid?: string | undefined;
+  /** The install it is handed over to, and whether the record was the lost install's own. */
+  rf?: string | undefined;
+  own?: boolean | undefined;
+}
+export interface FieldsChange extends Sent {
+  k: 'rec';
+  type: string;
+  rid: string;
+  f: Record<string, unknown>;
+  /** When each field was written, in milliseconds. */
+  ft: Record<string, number>;
+  /** What another install needs to know of a type that it may not have. */
+  def?: Partial<TypeDefinition> | undefined;
+}
+export interface Deletion extends Sent {
+  k: 'del';
+  type: string;
+  rid: string;
+}
+export interface LinkMove extends Sent {
+  k: 'link' | 'unlink';
+  a: string;
+  b: string;
+}
 /** What travels of a change to one record, or to a link between two. */
-export type RecordChange = { t: number; aud?: OrgWide | string[] } & (
-  | { k: 'rec'; type: string; rid: string; f: Record<string, unknown>; ft: Record<string, number>; def?: Partial<TypeDefinition> }
-  | { k: 'del'; type: string; rid: string }
-  | { k: 'link' | 'unlink'; a: string; b: string }
-) & {
-    /** The key under which it waits; one that is handed over to a single install never merges with others. */
-    qid?: string;
-    /** The install it is handed over to, and whether the record was that install's own. */
-    rf?: string;
-    own?: boolean;
-  };
+export type RecordChange = FieldsChange | Deletion | LinkMove;
+
+/** A change that has not left yet. */
+export interface Waiting extends BaseRecord {
+  change: RecordChange;
+}
+/** When each field of a record was written, here or elsewhere; `id` is its type, a colon and its id. */
+export interface Clock extends BaseRecord {
+  f: Record<string, number>;
+  deletedAt?: number | undefined;
+}
+
+/** A colleague's change that waits until the user takes the account it belongs to. */
+export interface Hold extends BaseRecord {
+  /** The account's type, a colon and its id; empty for a link. */
+  root: string;
+  rk: string;
+  from: string;
+  t: number;
+  k: RecordChange['k'];
+  at: string;
+  /** The change as JSON text. */
+  ev: string;
+  a?: string;
+  b?: string;
+}
+/** An account that a colleague offers; its id is the `root` of what is held for it. */
+export interface Offer extends BaseRecord {
+  status: 'offered' | 'ignored' | 'accepted';
+  from: string;
+  type: string;
+  rid: string;
+  at: string;
+  lastAt: string;
+  label: string;
+  ignoredAt?: string | undefined;
+  acceptedAt?: string;
+}
+
+/** Something worth telling of what sync did. */
+export interface SyncLogRow extends BaseRecord {
+  at: string;
+  kind: 'offer' | 'error' | 'share' | 'policy';
+  text: string;
+  root?: string;
+  err?: boolean;
+  n?: number;
+}
+/** How far a stream was read, or when something last ran. */
+export interface SyncState extends BaseRecord {
+  key?: string;
+  at: string;
+  reason?: string;
+}
+
+/** An opt-out that a colleague recorded; its id is the hash of the address. */
+export interface OrgStop extends BaseRecord {
+  status: string;
+  t: number;
+}
 
 declare module '#core/shared/records.ts' {
   interface BaseRecord {
@@ -56,5 +134,14 @@ declare module '#core/shared/records.ts' {
     shareWith?: string | string[] | boolean;
     /** The record neither leaves nor takes colleagues' changes. */
     teamSyncOff?: boolean;
+  }
+  interface RecordTypes {
+    rec_outbox: Waiting;
+    rec_clock: Clock;
+    rec_hold: Hold;
+    rec_offer: Offer;
+    sync_log: SyncLogRow;
+    sync_state: SyncState;
+    org_stop: OrgStop;
   }
 }

@@ -49,9 +49,9 @@ function bucketOf(mail: AnyMail, acct: string, leadId: string | undefined): stri
 const isUnsent = (mail: AnyMail, tbl: MailTable): boolean =>
   tbl === 'email_send' && directionOf(mail, tbl) === 'out' && _zvSendClass(mail) === 'unsent';
 
-/** Lists show what went out or came in and was not put away, and the user's own sends once. */
+/** Lists show what went out or came in and was not put away, and the user's own sends once. A colleague's stand on their account alone. */
 export function isListed(mail: SourceMail, tbl: MailTable): boolean {
-  return !mail.inboxHidden && !mail.deletedAt && !mail.isOwnCopy && !isUnsent(mail, tbl);
+  return !mail.inboxHidden && !mail.deletedAt && !mail.isOwnCopy && !mail.syncedFromInstall && !isUnsent(mail, tbl);
 }
 
 /** Files one message: the one rule behind the index and behind the lists that are worked out without it. */

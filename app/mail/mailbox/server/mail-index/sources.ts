@@ -16,7 +16,9 @@ import { bareMessageId } from '../sync/stored-mail.ts';
 const mailFields = `messageId inReplyTo references from fromAddr to cc bcc addr email subject
   dir direction kind status source via accountEmail sequenceId emlExportedAt
   sentAt date at createdAt companyId contactId contactEmail mailClass listUnsub
-  inboxUnread inboxFolder inboxGroup inboxHidden inboxArchived inboxDone deletedAt isBounce flagColor triaged`.split(/\s+/);
+  inboxUnread inboxFolder inboxGroup inboxHidden inboxArchived inboxDone deletedAt isBounce flagColor triaged syncedFromInstall`.split(
+  /\s+/,
+);
 
 export interface SourceMail extends AnyMail {
   /** The mailbox's copy of a mail that the app sent and has on file itself. */

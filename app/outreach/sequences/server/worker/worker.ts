@@ -13,7 +13,7 @@ import { trackingFigures } from '#outreach/tracking/server/door.ts';
 import { _doNotContact } from '../../shared/do-not-contact.ts';
 import type { ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { armFor } from '../ab-tests.ts';
-import { eventMail, sendQueue, type QueueWorker } from '../door.ts';
+import { eventMail, sendQueue, teamStops, type QueueWorker } from '../door.ts';
 import { pendingRows } from '../pending.ts';
 import { settleClaims } from './claims.ts';
 import { deliver, relayFor, senderOf } from './deliver.ts';
@@ -122,6 +122,7 @@ export function makeQueueWorker(app: App): QueueWorker {
 
   async function runPass(): Promise<void> {
     await settleClaims(app);
+    await app.maybe(teamStops)?.bringIn();
     const due = await dueRows();
     if (!due.length) return;
     // Somebody may have unsubscribed since the last look.

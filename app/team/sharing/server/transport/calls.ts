@@ -9,9 +9,13 @@ const patienceMs = 30_000;
 /** The service answered, and said no. */
 export class HubRefusal extends Error {
   readonly status: number;
-  constructor(status: number, sentence: unknown) {
+  /** The organization that was asked for does not count this install among its members. */
+  readonly notMember: boolean;
+  constructor(status: number, answer: { error?: unknown; message?: unknown; notMember?: unknown } | null) {
+    const sentence = answer?.error ?? answer?.message;
     super(typeof sentence === 'string' && sentence ? sentence : `HTTP ${status}`);
     this.status = status;
+    this.notMember = answer?.notMember === true;
   }
 }
 
@@ -39,7 +43,7 @@ export async function askHub<Answer>(app: App, purpose: string, url: string, { m
   } catch {
     if (response.ok) throw new Error('The sharing service gave an answer that can’t be read.');
   }
-  if (!response.ok || answer?.ok === false) throw new HubRefusal(response.status, answer?.error ?? answer?.message);
+  if (!response.ok || answer?.ok === false) throw new HubRefusal(response.status, answer);
   return answer;
 }
 

@@ -1,0 +1,130 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { installIdentity } from '#frame/security/server/door.ts';
+import { queueWorker } from '#outreach/sequences/server/door.ts';
+import { teamMail } from '#outreach/tracking/server/door.ts';
+import type { JournalEntry, TeamEntry } from '../../shared/journal.ts';
+import { adoptContact } from '../../shared/routes.ts';
+import { teamJournal } from '../door.ts';
+import { teamOn } from '../on-account.ts';
+import { startTeam } from '../testing.ts';
+import { eidOf, journal } from './journal.ts';
+
+const entries = ({ store }: TestApp): JournalEntry[] => store.getAll('journal').toSorted((a, b) => a.seq - b.seq);
+const written = async (app: TestApp): Promise<JournalEntry[]> => {
+  await new Promise((later) => setTimeout(later, 20));
+  return entries(app);
+};
+const kinds = (list: readonly TeamEntry[]): string[] => list.map(({ kind }) => kind);
+
+async function start(): Promise<TestApp> {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.use(installIdentity)._ensureInstallId();
+  await app.saveConfig({ userEmail: ' Ann@Quill.example' });
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work' });
+  await app.store.put('company', { id: 'Comp-life', companyName: 'Dentist', space: 'life' });
+  await app.store.put('contact', { id: 'Contact-1', name: 'Dee Olsen', email: 'dee@harbor.example', companyId: 'Comp-1' });
+  return app;
+}
+
+test('what happens on a work account is journalled once, with what its readers need', async () => {
+  const app = await start();
+  const { store } = app;
+  await store.put('opportunity', { id: 'Opp-1', name: 'Cold room', companyId: 'Comp-1', stage: 'Qualified', amount: 5000 });
+  await store.patch('opportunity', 'Opp-1', { amount: 6000 });
+  await store.patch('opportunity', 'Opp-1', { stage: 'Closed Won' });
+  await store.put('activity', { id: 'Act-1', activityType: 'Call', subject: 'Check-in', status: 'open', companyId: 'Comp-1' });
+  await store.patch('activity', 'Act-1', { status: 'done', outcome: 'They buy' });
+  await store.put('note', { id: 'Note-1', entityType: 'contact', entityId: 'Contact-1', text: 'Wants a quote', noteType: 'meeting' });
+  const all = await written(app);
+  expect(kinds(all)).toEqual(['contact_new', 'opp_new', 'stage_change', 'activity', 'note']);
+  expect(all).toMatchObject([
+    { authorEmail: 'ann@quill.example', entityRef: { name: 'Dee Olsen', email: 'dee@harbor.example', company: 'Harbor' }, pushedAt: '' },
+    { payload: { stage: 'Qualified', amount: 5000 } },
+    { payload: { from: 'Qualified', to: 'Closed Won', amount: 6000 }, companyId: 'Comp-1' },
+    { payload: { activityType: 'Call', subject: 'Check-in', outcome: 'They buy' } },
+    { payload: { body: 'Wants a quote' } },
+  ]);
+  await store.patch('note', 'Note-1', { aiEvaluation: 'They are ready' });
+  const [retract, again] = (await written(app)).slice(-2);
+  expect([retract?.payload['eids'], again?.payload['aiEvaluation']]).toEqual([[all[4]?.eid], 'They are ready']);
+  await store.remove('note', 'Note-1');
+  expect((await written(app)).at(-1)).toMatchObject({ kind: 'note_retract', payload: { eids: expect.arrayContaining([again?.eid]) } });
+  expect(new Set(entries(app).map(({ eid }) => eid)).size).toBe(entries(app).length);
+  expect([7, 1_234_567].map((seq) => eidOf('inst_a', seq))).toEqual(['inst_a:000007', 'inst_a:1234567']);
+});
+
+test('nothing of a personal account, of one kept to oneself or of a colleague’s work is journalled', async () => {
+  const app = await start();
+  const { store } = app;
+  await store.put('company', { id: 'Comp-own', companyName: 'Idea', space: 'work', teamSyncOff: true });
+  await store.put('company', { id: 'Comp-none', companyName: 'Secret', space: 'work', shareWith: 'none' });
+  for (const companyId of ['Comp-life', 'Comp-own', 'Comp-none', ''])
+    await store.put('note', { id: `Note-${companyId}`, text: 'x', companyId });
+  await store.put('note', { id: 'Note-theirs', text: 'x', companyId: 'Comp-1' }, { actor: 'sync' });
+  const before = (await written(app)).length;
+  const { _tsJournalEmailOut } = app.use(teamMail);
+  const mail = { subject: 'Hello', via: 'smtp', to: [' Dee@Harbor.example', 'b@x.example'], contactId: 'Contact-1' };
+  await _tsJournalEmailOut(mail);
+  await _tsJournalEmailOut({ ...mail, to: ['', ''] });
+  await _tsJournalEmailOut({ ...mail, contactId: '', entityType: 'company', entityId: 'Comp-life' });
+  const [sent, ...more] = entries(app).slice(before);
+  expect(sent).toMatchObject({
+    kind: 'email_out',
+    entityRef: { email: 'dee@harbor.example' },
+    payload: { recipients: 2, subject: 'Hello' },
+  });
+  expect([kinds(entries(app)), more]).toEqual([['contact_new', 'email_out'], []]);
+});
+
+test('the hub gathers what each install journalled, sealed on the way; an account’s own audience holds for its news', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example', 'hub@quill.example']);
+  const [ann, ben, hub] = team.installs;
+  await hub.saveConfig({ orgSyncHub: true });
+  await ann.saveConfig(({ recSync }) => ({ recSync: { ...recSync, hubInst: hub.loadConfig().installId! } }));
+  for (const [id, companyName, shareWith] of [
+    ['Comp-1', 'Harbor', ''],
+    ['Comp-2', 'Marsvik', hub.loadConfig().installId!],
+  ] as const) {
+    await ann.store.put('company', { id, companyName, space: 'work', shareWith });
+    await ann.store.put('contact', { id: `Contact-${id}`, name: 'Dee Olsen', email: `dee@${id}.example`, companyId: id, phone: '555' });
+  }
+  await written(ann);
+  expect(await ann.use(teamJournal).push()).toEqual({ ok: true, pushed: 2 });
+  expect(await ann.use(teamJournal).push()).toEqual({ ok: true, pushed: 0 });
+  expect(team.cloud.db.prepare('SELECT group_concat(ct) FROM transport_team').pluck().get()).not.toMatch(/Dee|Harbor/);
+  expect(await hub.use(teamJournal).pullAsHub()).toEqual({ ok: true, applied: 2, undecryptable: 0 });
+  expect(await ben.use(teamJournal).pullAsHub()).toMatchObject({ ok: false, skipped: expect.any(String) });
+  expect(await ben.use(teamJournal).pullFeed()).toEqual({ ok: true, applied: 1, undecryptable: 0 });
+
+  await ben.store.put('company', { id: 'Comp-b', companyName: 'harbor' });
+  const { news, teammates } = await teamOn(ben, tableName('company'), 'Comp-b');
+  expect([news, teammates]).toMatchObject([[{ kind: 'contact_new', who: 'Ann' }], [{ label: 'Ann', isFollowed: true }, { label: 'Hub' }]]);
+  const adopt = { eid: news[0]!.eid };
+  expect(await ben.api(adoptContact, adopt)).toMatchObject({ created: true });
+  expect(await ben.api(adoptContact, adopt)).toMatchObject({ filled: false });
+  expect(ben.store.getAll('contact')).toMatchObject([{ name: 'Dee Olsen', companyId: 'Comp-b', phone: '555' }]);
+});
+
+test('an opt-out that one install records stops the other’s queued mail, also to somebody who comes on file later', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example'], {});
+  const [ann, ben] = team.installs;
+  const email = 'dee@harbor.example';
+  await ann.store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work' });
+  await ann.store.put('contact', { id: 'Contact-1', email, companyId: 'Comp-1' });
+  await ben.store.put('contact', { id: 'Contact-b', email: 'Dee@Harbor.example' });
+  const dueAt = new Date(Date.now() - 1000).toISOString();
+  await ben.store.put('scheduled_email', { id: 'Mail-1', contactId: 'Contact-b', subject: 'Hi', body: 'Hi', status: 'pending', dueAt });
+  await ann.store.patch('contact', 'Contact-1', { status: 'opt-out' });
+  await written(ann);
+  await ben.use(queueWorker).processScheduledEmails();
+  expect(ben.store.get('contact', 'Contact-b')).toMatchObject({ status: 'opt-out' });
+  expect(ben.store.get('scheduled_email', 'Mail-1')).toMatchObject({ status: 'cancelled' });
+  await ben.store.put('contact', { id: 'Contact-late', email });
+  await written(ben);
+  expect(ben.store.get('contact', 'Contact-late')).toMatchObject({ status: 'opt-out' });
+  expect(ben.use(journal)._tsIdentGet().email).toBe('ben@quill.example');
+});

@@ -1,0 +1,193 @@
+// What happened on this install that the organization is told of: work-side events alone.
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import type { Write } from '#core/server/store.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { tableName } from '#core/shared/records.ts';
+import type { Transcript } from '#book/memory/shared/transcript.ts';
+import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import type { SendDescription } from '#outreach/tracking/server/door.ts';
+import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
+import type { EntryAbout, EntryKind } from '../../shared/journal.ts';
+import { _tsCompanyFor, companySides, nameOfAccount } from '../accounts.ts';
+import { _rsAudResolve } from '../records/outgoing.ts';
+import { isOwnTask } from '../records/types.ts';
+import { _rsCfg } from '../view.ts';
+import { _tsStopDualWrite } from './stops.ts';
+
+export interface Journal {
+  /** Who writes; without an install id nothing is journalled. */
+  _tsIdentGet(): { installId: string; email: string };
+  /** Appends one entry; never fails its caller. `about` is the record that it may be withdrawn for. */
+  _tsJournalAdd(kind: EntryKind, entityRef: EntryAbout, payload: object, companyId: string, about?: string): Promise<void>;
+}
+export const journal: Service<Journal> = service('this install’s journal');
+
+/** Numbers count from here in seconds, so that an install restored from a backup never gives one of them again. */
+const firstSecond = Date.UTC(2025, 0, 1) / 1000;
+
+export function eidOf(installId: string, seq: number): string {
+  return `${installId}:${String(seq).padStart(6, '0')}`;
+}
+
+export function makeJournal(app: App): Journal {
+  const { store } = app;
+  let last: number | undefined;
+
+  function _tsSeqNext(): number {
+    store.ensureTable('journal');
+    last ??= store.rawAll<{ seq: number | null }>(`SELECT data ->> '$.seq' AS seq FROM journal ORDER BY rowid DESC LIMIT 1`)[0]?.seq ?? 0;
+    return (last = Math.max(last + 1, Math.floor(app.now() / 1000) - firstSecond));
+  }
+  function _tsIdentGet(): { installId: string; email: string } {
+    const { installId = '', userEmail, gmailEmail } = app.loadConfig();
+    return { installId, email: (userEmail || gmailEmail || '').trim().toLowerCase() };
+  }
+  return {
+    _tsIdentGet,
+    async _tsJournalAdd(kind, entityRef, payload, companyId, about) {
+      try {
+        const { installId, email: authorEmail } = _tsIdentGet();
+        if (!installId) return;
+        const seq = _tsSeqNext();
+        const eid = eidOf(installId, seq);
+        const entry = { eid, seq, installId, authorEmail, kind, entityRef, payload: { ...payload }, t: app.now() };
+        await store.put('journal', { id: eid, ...entry, side: 'work', pushedAt: '', companyId, ...(about && { about }) });
+      } catch (error) {
+        app.log(`[teamsync] an event is not in the journal: ${reasonOf(error)}`);
+      }
+    },
+  };
+}
+
+/** Whether the organization may hear of an account: it is known to be work, and not kept to oneself. */
+function isTold(app: App, companyId: string): boolean {
+  if (!companyId || app.use(companySides)._tsSideOfCompany(companyId) !== 'work') return false;
+  const company = app.store.get('company', companyId);
+  const choice = company?.shareWith;
+  const isNobody = choice !== undefined && choice !== '' && !_rsAudResolve(choice, app.use(_rsCfg)());
+  return !company?.teamSyncOff && !isNobody;
+}
+
+const cut = (text: unknown, most: number): string => String(text ?? '').slice(0, most);
+const cutAll = (list: unknown, items: number, each: number): string[] =>
+  (Array.isArray(list) ? list : []).slice(0, items).map((item) => cut(typeof item === 'object' ? textIn(item) : item, each));
+const textIn = (item: unknown): unknown => {
+  const { text, title, name } = Object(item) as { text?: unknown; title?: unknown; name?: unknown };
+  return text ?? title ?? name;
+};
+
+export async function _tsJournalEmailOut(app: App, info: SendDescription): Promise<void> {
+  const recipients = [info.to].flat().filter(Boolean);
+  const email = String(recipients[0] ?? '')
+    .trim()
+    .toLowerCase();
+  const companyId = email && _tsCompanyFor(app, info.contactId, info.entityType, info.entityId);
+  if (!companyId || !isTold(app, companyId)) return;
+  const { subject, via, sequenceId = '', sequenceName, stepNum = null } = info;
+  const payload = {
+    subject: cut(subject, 200),
+    via,
+    sequenceId,
+    sequenceName: cut(sequenceName, 120),
+    stepNum,
+    recipients: recipients.length,
+  };
+  const about = { type: 'contact', email, name: '', company: nameOfAccount(app, companyId) };
+  await app.use(journal)._tsJournalAdd('email_out', about, payload, companyId);
+}
+
+export async function _tsJournalCall(app: App, call: Transcript): Promise<void> {
+  const record: AnyRecord = { ...call };
+  const companyId = call.companyId || _tsCompanyFor(app, record['contactId'], record['entityType'], record['entityId']);
+  if (!isTold(app, companyId)) return;
+  const payload = {
+    summary: cut(call.summary, 1200),
+    durationMs: Number(call.durationMs) || 0,
+    participants: cutAll(call.participants, 12, 80).filter(Boolean),
+    nextSteps: cutAll(call.next_steps, 6, 200),
+    objections: cutAll(call.objections, 6, 200),
+    transcriptId: call.id,
+    hasAudio: Boolean(record['audioPath'] || record['audio'] || record['file']),
+  };
+  const about = { type: 'company', email: '', name: cut(call.title || 'Call', 140), company: nameOfAccount(app, companyId) };
+  await app.use(journal)._tsJournalAdd('call_summary', about, payload, companyId, call.id);
+}
+
+interface Told {
+  kind: EntryKind;
+  name?: string;
+  email?: string;
+  payload: object;
+}
+
+const evaluation = ['aiEvaluation', 'aiHighlights', 'aiNextSteps', 'aiCustomerActions', 'aiOpenPricing'] as const;
+
+function noteEntry(note: Note): Told {
+  const { title = '', noteType = '', transcriptId, isTranscript } = note;
+  const read = Object.fromEntries(evaluation.flatMap((field) => (note[field] ? [[field, note[field]]] : [])));
+  // Of a call its summary crosses, and not every word that was said.
+  return { kind: 'note', payload: { title, noteType, body: isTranscript ? '' : cut(textOf(note), 4000), transcriptId, ...read } };
+}
+
+function personEntries(record: AnyRecord, previous: AnyRecord | undefined, table: string): Told[] {
+  const { email = '', title = '', jobTitle = title, phone = '', mobile = '', status } = record as Record<string, string | undefined>;
+  const who = { name: displayName(table, record), email };
+  const isNewStop = _doNotContact(record) && !_doNotContact(previous);
+  return [
+    ...(previous || table !== 'contact' ? [] : [{ kind: 'contact_new' as const, ...who, payload: { title: jobTitle, phone, mobile } }]),
+    ...(isNewStop ? [{ kind: 'stop_signal' as const, ...who, payload: { status: _doNotContact({ status }) ? status : 'opt-out' } }] : []),
+  ];
+}
+
+function dealEntries(deal: AnyRecord, previous?: AnyRecord): Told[] {
+  const { stage = '', amount } = deal as { stage?: string; amount?: unknown };
+  const name = displayName('opportunity', deal);
+  if (!previous) return [{ kind: 'opp_new', name, payload: { stage, amount } }];
+  const from = String(previous['stage'] ?? '');
+  return from === stage ? [] : [{ kind: 'stage_change', name, payload: { from, to: stage, amount } }];
+}
+
+/** Which events a write is. */
+function eventsOf({ table, record, previous }: Write): Told[] {
+  if (table === 'contact' || table === 'lead') return personEntries(record, previous, table);
+  if (table === 'opportunity') return dealEntries(record, previous);
+  if (table === 'note') return previous || record['system'] ? [] : [noteEntry(record)];
+  if (table !== 'activity' || isOwnTask(table, record) || (previous && !isOwnTask(table, previous))) return [];
+  const { activityType, type = '', subject = '', title = subject, outcome = '', internal } = record as Record<string, string | undefined>;
+  return internal
+    ? []
+    : [{ kind: 'activity', name: subject || title, payload: { activityType: activityType || type, subject: subject || title, outcome } }];
+}
+
+const evaluatedWithinMs = 24 * 3_600_000;
+
+/** The entries of a note that is gone, or that an AI has read since, are withdrawn. */
+async function withdraw(app: App, id: string, companyId: string, sinceMs = 0): Promise<boolean> {
+  const earlier = (await app.store.find('journal', { about: id })).filter(({ kind, t }) => kind === 'note' && t > sinceMs);
+  if (!earlier.length) return false;
+  await app.use(journal)._tsJournalAdd('note_retract', {}, { eids: earlier.map(({ eid }) => eid) }, companyId);
+  return true;
+}
+
+const told = new Set(['contact', 'lead', 'opportunity', 'note', 'activity'].map(tableName) as string[]);
+
+/** Never fails the write. What a colleague's change did here is their install's to tell. */
+export async function _tsJournalFromWrite(app: App, write: Write): Promise<void> {
+  const { action, table, record, previous, actor } = write;
+  if (!told.has(table) || actor === 'sync' || actor === 'privacy' || record.syncedFromInstall) return;
+  const companyId = String(record['companyId'] || _tsCompanyFor(app, record['contactId'], record['entityType'], record['entityId']));
+  if (action === 'delete') return void (table === 'note' && (await withdraw(app, record.id, companyId)));
+  const isRead = table === 'note' && previous && record['aiEvaluation'] && !previous['aiEvaluation'];
+  const events = isRead ? [noteEntry(record)] : eventsOf(write);
+  if (!events.length || !isTold(app, companyId)) return;
+  // A note counts once: with its evaluation it takes the place of the one without.
+  if (isRead && !(await withdraw(app, record.id, companyId, app.now() - evaluatedWithinMs))) return;
+  const company = nameOfAccount(app, companyId);
+  for (const { kind, name = '', email = '', payload } of events) {
+    await app.use(journal)._tsJournalAdd(kind, { name, email, company }, payload, companyId, record.id);
+    if (kind === 'stop_signal' && email) void _tsStopDualWrite(app, email, (payload as { status: string }).status);
+  }
+}

@@ -1,0 +1,80 @@
+// The organization's stop list: nobody there writes to a person who asked one of them not to.
+import { hash } from 'node:crypto';
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import type { Write } from '#core/server/store.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
+import type { TeamStops } from '#outreach/sequences/server/door.ts';
+import { _tsDecrypt, _tsEncrypt } from '#team/organization/server/door.ts';
+import type { Stop, TeamStop } from '../../shared/streams.ts';
+import { teamRelay } from '../relay.ts';
+import { _rsCfg } from '../view.ts';
+
+const keyOf = (address: string): string => hash('sha256', address.trim().toLowerCase());
+
+/** Writes a person's entry, under a name that hides their address; never fails its caller. */
+export async function _tsStopDualWrite(app: App, address: string, status: string): Promise<void> {
+  try {
+    const { orgSyncEnabled } = app.loadConfig();
+    const { key, paired } = app.use(_rsCfg)();
+    if (!orgSyncEnabled || !paired || !key) return;
+    const stop: Stop = { status, t: app.now() };
+    await app
+      .use(teamRelay)
+      .ask('Tell your organization whom nobody may write to', 'orgStopSet', { k: keyOf(address), v: _tsEncrypt(stop, key) });
+  } catch (error) {
+    app.log(`[teamsync] the stop list was not written: ${reasonOf(error)}`);
+  }
+}
+
+type Stops = ReadonlyMap<string, Stop>;
+
+/** The status has its effect by itself: what waits for the person is cancelled. */
+async function stopContact({ store }: App, id: string, { status }: Stop): Promise<void> {
+  if (_doNotContact(store.get('contact', id))) return;
+  await store.patch('contact', id, { status: _doNotContact({ status }) ? status : 'opt-out' }, { actor: 'sync', reason: 'stop-list' });
+}
+
+async function stopAll(app: App, stops: Stops): Promise<void> {
+  const found: [id: string, stop: Stop][] = [];
+  await eachInSteps(await app.store.findLiteSoon('contact', ['email', 'altEmail']), ({ id, email, altEmail }) => {
+    const stop = [email, altEmail].flatMap((address) => (address && stops.get(keyOf(String(address)))) || [])[0];
+    if (stop) found.push([id, stop]);
+  });
+  for (const [id, stop] of found) await stopContact(app, id, stop);
+}
+
+export function makeTeamStops(app: App): TeamStops {
+  const { store, use } = app;
+  const purpose = 'Look whom nobody in your organization may write to';
+  const next = (after: string): Promise<{ stops: TeamStop[] }> => use(teamRelay).ask(purpose, 'orgStops', { after });
+
+  async function read(key: string): Promise<void> {
+    let after = store.get('sync_state', 'stop_cursor')?.key ?? '';
+    for (let { stops } = await next(after); stops.length; { stops } = await next(after)) {
+      const opened = new Map(stops.flatMap(({ k, v }) => [[k, _tsDecrypt(v, key) as Stop | undefined] as const]));
+      const known = new Map([...opened].flatMap(([k, stop]) => (stop ? [[k, stop] as const] : [])));
+      for (const [id, { status, t }] of known) await store.put('org_stop', { id, status, t });
+      await stopAll(app, known);
+      after = stops.at(-1)!.key;
+      await store.put('sync_state', { id: 'stop_cursor', key: after, at: new Date(app.now()).toISOString() });
+    }
+  }
+
+  return {
+    async bringIn() {
+      const { on, key } = use(_rsCfg)();
+      if (!on || !key || !app.loadConfig().orgSyncEnabled) return;
+      await read(key).catch((error: unknown) => app.log(`[teamsync] the stop list could not be read: ${reasonOf(error)}`));
+    },
+  };
+}
+
+/** Somebody may come on file after a colleague was asked not to write to them. */
+export async function stopNewcomer(app: App, { table, record, previous }: Write): Promise<void> {
+  const { email } = record as { email?: string };
+  if (table !== 'contact' || !email || email === previous?.['email'] || !app.store.count('org_stop')) return;
+  const stop = app.store.get('org_stop', keyOf(email));
+  if (stop) await stopContact(app, record.id, stop);
+}

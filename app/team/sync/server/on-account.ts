@@ -1,0 +1,83 @@
+// What colleagues did on an account, and what the user takes of it.
+import type { App } from '#core/server/app.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { notes } from '#book/notes/server/door.ts';
+import type { TeamEntry } from '../shared/journal.ts';
+import type { Teammate, TeamNews } from '../shared/routes.ts';
+import { _rsRootOf, nameOfAccount } from './accounts.ts';
+import { accountKey } from './journal/cycles.ts';
+import { _rsMemberLabel, _rsMembers } from './members.ts';
+import { _rsCfg, isFollowed } from './view.ts';
+
+const mostNews = 200;
+
+/** Without the entries that were withdrawn since. */
+function standing(entries: readonly TeamEntry[]): TeamEntry[] {
+  const gone = new Set(
+    entries.flatMap(({ kind, payload }) => (kind === 'note_retract' ? (payload['eids'] as string[] | undefined) : []) ?? []),
+  );
+  return entries.filter(({ eid, kind, side }) => !gone.has(eid) && kind !== 'note_retract' && (!side || side === 'work'));
+}
+
+export async function newsOf(app: App, companyId: string): Promise<TeamEntry[]> {
+  const account = accountKey(nameOfAccount(app, companyId));
+  if (!account) return [];
+  const found = await app.store.find('corp_journal', { account });
+  const retracted = await app.store.find('corp_journal', { account: '' });
+  return standing([...found, ...retracted])
+    .filter((entry) => entry.account === account)
+    .toSorted((a, b) => b.t - a.t);
+}
+
+export async function teamOn(app: App, type: TableName, id: string): Promise<{ teammates: Teammate[]; news: TeamNews[] }> {
+  const view = app.use(_rsCfg)();
+  const { tsSubs = {} } = app.loadConfig();
+  const record = app.store.get(type, id) as AnyRecord | null;
+  const members = view.paired ? await _rsMembers(app) : [];
+  const teammates = members
+    .filter(({ me }) => !me)
+    .map((member) => ({
+      ...member,
+      label: _rsMemberLabel(members, member.installId),
+      isOwnTeam: view.team === '*' || Boolean(view.team?.includes(member.installId)),
+      isFollowed: isFollowed(view, member.installId),
+      isSubscribed: Boolean(tsSubs[member.installId]),
+    }));
+  const entries = record ? await newsOf(app, _rsRootOf(app, type, record).rec.id) : [];
+  const news = entries.slice(0, mostNews).map(({ eid, installId, kind, entityRef, payload, t }) => {
+    const mine = installId === view.installId;
+    return { eid, installId, kind, entityRef, payload, t, mine, who: mine ? 'you' : _rsMemberLabel(members, installId) };
+  });
+  return { teammates, news };
+}
+
+/** Makes a contact of a colleague's, or fills only what the user's own copy lacks. */
+export async function adopt(app: App, eid: string): Promise<{ ok: true; created?: boolean; filled?: boolean; id: string } | Refused> {
+  const { store, use } = app;
+  const entry = store.get('corp_journal', eid);
+  if (entry?.kind !== 'contact_new') return { ok: false, error: 'That contact is not in the team feed any more.' };
+  const { name = '', email = '', company = '' } = entry.entityRef;
+  const { title = '', phone = '', mobile = '' } = entry.payload as Partial<Record<string, string>>;
+  const [account] = (await store.findLiteSoon('company', ['name', 'companyName'])).filter((row) =>
+    [row.name, row.companyName].some((own) => own && accountKey(String(own)) === accountKey(company)),
+  );
+  const brought: Partial<Contact> = { name, email, jobTitle: title, phone, mobile, company, companyId: account?.id ?? '' };
+  const given = Object.fromEntries(Object.entries(brought).filter(([, value]) => value));
+  const known = (email && use(notes).getContactIdByEmail(email)) || (await namesake(app, name, account?.id));
+  const own = known && store.get('contact', known);
+  if (!own) {
+    const id = newId('Contact-');
+    await store.put('contact', { ...given, id, source: 'team' });
+    return { ok: true, created: true, id };
+  }
+  const lacking = Object.fromEntries(Object.entries(given).filter(([field]) => !own[field as keyof Contact]));
+  if (Object.keys(lacking).length) await store.patch('contact', own.id, lacking);
+  return { ok: true, filled: Object.keys(lacking).length > 0, id: own.id };
+}
+
+async function namesake({ store }: App, name: string, companyId: string | undefined): Promise<string> {
+  const people = companyId ? await store.find('contact', { companyId }) : [];
+  return people.find((person) => name && person.name?.trim().toLowerCase() === name.trim().toLowerCase())?.id ?? '';
+}

@@ -1,0 +1,119 @@
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import type { Waiting } from '../../shared/record-sync.ts';
+import type { TeamItem } from '../../shared/streams.ts';
+import type { Cycle } from '../door.ts';
+import { decode } from '../open-sealed.ts';
+import { oneAtATime, teamRelay } from '../relay.ts';
+import { _rsCfg } from '../view.ts';
+import { readChange, takeIn } from './incoming.ts';
+import { definitionOf } from './outgoing.ts';
+
+const changesAtOnce = 200;
+const largestBatch = 4 * 1024 * 1024;
+
+export interface RecordCycles {
+  /** Sends what waits. `waiting` are changes for somebody who can't be sealed for yet. */
+  _rsPushCycle(): Promise<Cycle<{ pushed: number; waiting: number }> & { busy?: boolean }>;
+  /** Takes in what colleagues sent since the last time. */
+  _rsPullCycle(): Promise<Cycle<{ applied: number }> & { busy?: boolean }>;
+  /** What both did since the server started. */
+  done: { pushed: number; applied: number; unreadable: number };
+}
+
+const notPaired = { ok: false, skipped: 'pair this install with your team first' } as const;
+
+export function makeRecordCycles(app: App): RecordCycles {
+  const { store, use } = app;
+  const done = { pushed: 0, applied: 0, unreadable: 0 };
+  const now = (): string => new Date(app.now()).toISOString();
+
+  function nextWaiting(after: number): { n: number; row: Waiting }[] {
+    const rows = store.rawAll<{ n: number; data: string }>(
+      `SELECT rowid AS n, data FROM rec_outbox WHERE rowid > ? ORDER BY rowid LIMIT ${changesAtOnce}`,
+      [after],
+    );
+    return rows.map(({ n, data }) => ({ n, row: JSON.parse(data) as Waiting }));
+  }
+
+  /** Gives the sealed changes, and the rows that they came from. */
+  async function sealAll(rows: Waiting[]): Promise<{ items: Omit<TeamItem, 'key' | 'installId'>[]; sealed: Waiting[] }> {
+    const items: Omit<TeamItem, 'key' | 'installId'>[] = [];
+    const sealed: Waiting[] = [];
+    for (const row of rows) {
+      await pause();
+      const { change } = row;
+      const def = change.k === 'rec' ? (change.def ?? definitionOf(app, change.type)) : undefined;
+      const ct = await use(teamRelay).sealFor(change.aud, { ...change, ...(def && { def }) });
+      if (!ct) continue;
+      // A push whose answer was lost is repeated under the same name.
+      items.push({ id: `${row.id}@${row.updatedAt}`, t: change.t, ct });
+      sealed.push(row);
+    }
+    return { items, sealed };
+  }
+
+  async function send({ items, sealed }: Awaited<ReturnType<typeof sealAll>>): Promise<void> {
+    for (let from = 0; from < items.length;) {
+      let [to, chars] = [from, 0];
+      while (to < items.length && (to === from || chars + items[to]!.ct.length < largestBatch)) chars += items[to++]!.ct.length;
+      await use(teamRelay).push('records', items.slice(from, to));
+      for (const { id, change } of sealed.slice(from, to)) {
+        // What was changed meanwhile goes with the next push.
+        if (JSON.stringify(store.get('rec_outbox', id)?.change) === JSON.stringify(change)) await store.remove('rec_outbox', id);
+      }
+      from = to;
+    }
+  }
+
+  async function push(): Promise<Cycle<{ pushed: number; waiting: number }>> {
+    if (!use(_rsCfg)().on) return notPaired;
+    store.ensureTable('rec_outbox');
+    let [pushed, waiting] = [0, 0];
+    for (let rows = nextWaiting(0); rows.length; rows = nextWaiting(rows.at(-1)!.n)) {
+      const batch = await sealAll(rows.map(({ row }) => row));
+      await send(batch);
+      pushed += batch.items.length;
+      waiting += rows.length - batch.items.length;
+    }
+    await store.put('sync_state', { id: 'recsync_push', at: now() });
+    done.pushed += pushed;
+    return { ok: true, pushed, waiting };
+  }
+
+  async function takeItem({ key, installId, ct }: TeamItem): Promise<boolean> {
+    if (installId === use(_rsCfg)().installId) return false;
+    const opened = decode(app.loadConfig(), ct, installId);
+    const change = opened.ok ? readChange(opened.obj) : undefined;
+    if (change) return takeIn(app, change, installId, key);
+    if (!('notMine' in opened)) done.unreadable += 1;
+    return false;
+  }
+
+  async function pull(): Promise<Cycle<{ applied: number }>> {
+    if (!use(_rsCfg)().on) return notPaired;
+    let applied = 0;
+    const from = store.get('sync_state', 'recsync_cursor');
+    let last = from?.key ?? '';
+    for await (const items of use(teamRelay).pull('records', last)) {
+      for (const item of items) {
+        await pause();
+        if (await takeItem(item)) applied += 1;
+      }
+      // Widening whom one follows meanwhile has both streams read from their start.
+      if ((store.get('sync_state', 'recsync_cursor')?.key ?? '') !== last) break;
+      last = items.at(-1)!.key;
+      await store.put('sync_state', { id: 'recsync_cursor', key: last, at: now() });
+    }
+    const read = store.get('sync_state', 'recsync_cursor');
+    await store.put('sync_state', { id: 'recsync_cursor', key: read?.key ?? '', at: now() });
+    done.applied += applied;
+    return { ok: true, applied };
+  }
+
+  return {
+    done,
+    _rsPushCycle: oneAtATime(app, 'the push of records', push),
+    _rsPullCycle: oneAtATime(app, 'the pull of records', pull),
+  };
+}

@@ -1,0 +1,258 @@
+// What colleagues' changes do here: each is applied, held for the user to accept, or dropped.
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { isTableName, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { anyRecords } from '#book/records/server/door.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import type { Audience, Deletion, FieldsChange, LinkMove, RecordChange } from '../../shared/record-sync.ts';
+import { _rsRootOf } from '../accounts.ts';
+import { teammates } from '../door.ts';
+import { _rsCfg, isFollowed, type RecSyncView } from '../view.ts';
+import { isTaken } from './fields.ts';
+import { _rsAudOf, _rsClockGet, _rsClockPut, _rsQueue, _rsQueueRecord, definitionOf, timeOf } from './outgoing.ts';
+import { _RS_MAIL, _rsEnsureType, isSyncable } from './types.ts';
+
+const name = z.string().min(1).max(200);
+const sent = {
+  t: z.number(),
+  aud: z.union([z.literal('org'), z.array(z.string())]),
+  rf: z.string().optional(),
+  own: z.boolean().optional(),
+};
+const change = z.discriminatedUnion('k', [
+  z.object({
+    k: z.literal('rec'),
+    type: name,
+    rid: name,
+    f: z.record(z.string(), z.unknown()),
+    ft: z.record(z.string(), z.number()),
+    def: z.looseObject({}).optional(),
+    ...sent,
+  }),
+  z.object({ k: z.literal('del'), type: name, rid: name, ...sent }),
+  z.object({ k: z.enum(['link', 'unlink']), a: name, b: name, ...sent }),
+]);
+export function readChange(given: unknown): RecordChange | undefined {
+  return change.safeParse(given).data as RecordChange | undefined;
+}
+
+const isTaking = (app: App, type: string, { recv }: RecSyncView): type is TableName =>
+  recv[type] !== false && (isSyncable(app, type) || _RS_MAIL.includes(type as TableName));
+
+/** Colleagues of the sender who get the record from this install alone, as it is this user's. */
+function others(app: App, aud: Audience, sender: string, { installId }: RecSyncView): 'org' | string[] | undefined {
+  if (aud !== 'org') {
+    const rest = aud?.filter((id) => id !== sender);
+    return rest?.length ? rest : undefined;
+  }
+  const members = Object.entries(app.use(teammates).knownMembers());
+  return members.some(([id, { status }]) => id !== sender && id !== installId && status !== 'inactive') ? 'org' : undefined;
+}
+
+/** A colleague's edit comes back to the record's owner alone, who passes it on with its own times. */
+function passOn(
+  app: App,
+  table: string,
+  record: AnyRecord,
+  sender: string,
+  view: RecSyncView,
+  made: (aud: 'org' | string[]) => RecordChange,
+): void {
+  if (record.syncedFromInstall || !view.on) return;
+  const aud = others(app, _rsAudOf(app, table, record, view), sender, view);
+  if (aud) _rsQueue(app, made(aud));
+}
+
+/** Of two values written in the same millisecond every install keeps the same. */
+const wins = (a: unknown, b: unknown): boolean => (JSON.stringify(a) ?? '') > (JSON.stringify(b) ?? '');
+
+let takes = 0;
+/** Whether a link that the store tells of came with a colleague's change. */
+export const isTakingIn = (): boolean => takes > 0;
+
+/** The store tells of a write before it returns, and so do the features that link records by what they hold. */
+function takingIn<Result>(write: () => Result): Result {
+  takes += 1;
+  try {
+    return write();
+  } finally {
+    takes -= 1;
+  }
+}
+
+async function applyFields(app: App, incoming: FieldsChange, sender: string, view: RecSyncView): Promise<boolean> {
+  const { type, rid, f, ft, rf, own } = incoming;
+  await _rsEnsureType(app, type, incoming.def);
+  if (!isTaking(app, type, view)) return false;
+  const record = app.store.get(type, rid) as AnyRecord | null;
+  if (record?.teamSyncOff) return false;
+  const clock = _rsClockGet(app, type, rid);
+  // Only a record that is sent whole carries when it was made. A part of one that was deleted here would be a torso.
+  const isBack = !record && clock?.deletedAt;
+  if (isBack && (!('createdAt' in f) || !Object.values(ft).some((time) => time > clock.deletedAt!))) return false;
+  const held = record && !clock ? Object.fromEntries(Object.keys(record).map((field) => [field, timeOf(record)])) : (clock?.f ?? {});
+  const taken = Object.keys(f).filter((field) => {
+    const [now = 0, then = -1] = [ft[field], record ? held[field] : -1];
+    return isTaken(view, sender, field) && (now > then || (now === then && wins(f[field], record?.[field])));
+  });
+  if (!taken.length) return false;
+  const [fields, times] = [
+    Object.fromEntries(taken.map((field) => [field, f[field]])),
+    Object.fromEntries(taken.map((field) => [field, ft[field]!])),
+  ];
+  const isOwn = own && rf === view.installId;
+  const made = record ?? { id: rid, ...(!isOwn && { syncedFromInstall: sender }) };
+  const write = { ...made, ...fields, id: rid };
+  const stored = (await takingIn(() => app.store.put(type, write, { actor: 'sync', onlyChanges: true }))) as AnyRecord;
+  _rsClockPut(app, type, rid, { f: { ...(record ? held : {}), ...times } });
+  if (record) passOn(app, type, stored, sender, view, (aud) => ({ k: 'rec', type, rid, f: fields, ft: times, t: incoming.t, aud }));
+  return true;
+}
+
+async function applyDeletion(app: App, { type, rid, t }: Deletion, sender: string, view: RecSyncView): Promise<boolean> {
+  if (!isTaking(app, type, view)) return false;
+  const record = app.store.get(type, rid) as AnyRecord | null;
+  const clock = _rsClockGet(app, type, rid);
+  if (record?.teamSyncOff) return false;
+  if (!record) {
+    if (t > (clock?.deletedAt ?? 0)) _rsClockPut(app, type, rid, { f: clock?.f ?? {}, deletedAt: t });
+    return false;
+  }
+  if (Math.max(...Object.values(clock?.f ?? { any: timeOf(record) })) >= t) {
+    // It was changed since: whoever deleted it gets it back, whole.
+    const aud = _rsAudOf(app, type, record, view);
+    if (aud) _rsQueueRecord(app, type, record, aud, { def: definitionOf(app, type) });
+    return false;
+  }
+  passOn(app, type, record, sender, view, (aud) => ({ k: 'del', type, rid, t, aud }));
+  await app.store.remove(type, rid, { actor: 'sync' });
+  _rsClockPut(app, type, rid, { f: clock?.f ?? {}, deletedAt: t });
+  return true;
+}
+
+async function applyLink(app: App, { k, a, b }: LinkMove): Promise<boolean> {
+  const found = app.use(anyRecords).find([a, b]);
+  const isOpen = [a, b].every((id) => found.has(id) && !found.get(id)!.record.teamSyncOff && isSyncable(app, found.get(id)!.type));
+  if (!isOpen || app.store.getLinked(a).includes(b) === (k === 'link')) return false;
+  await takingIn(() => app.store[k](a, b));
+  return true;
+}
+
+/** Whether the change did something here. A refusal by the record's own feature counts as nothing. */
+export async function _rsApply(app: App, incoming: RecordChange, sender: string, view: RecSyncView): Promise<boolean> {
+  try {
+    if (incoming.k === 'rec') return await applyFields(app, incoming, sender, view);
+    return await (incoming.k === 'del' ? applyDeletion(app, incoming, sender, view) : applyLink(app, incoming));
+  } catch (error) {
+    app.log(`[recsync] a colleague’s change could not be stored: ${reasonOf(error)}`);
+    return false;
+  }
+}
+
+/** The account that a change belongs to, as the change alone tells; its record may not be here yet. */
+export function _rsRootKeyOfEv(incoming: RecordChange): string {
+  if (!('rid' in incoming)) return '';
+  const { type, rid } = incoming;
+  if (type === 'company') return `company:${rid}`;
+  const { companyId, entityType, entityId, contactId } = (incoming.k === 'rec' ? incoming.f : {}) as Record<string, string | undefined>;
+  if (companyId) return `company:${companyId}`;
+  if (entityId && entityType && entityType !== type && isTableName(entityType)) return `${entityType}:${entityId}`;
+  return contactId && type !== 'contact' ? `contact:${contactId}` : `${type}:${rid}`;
+}
+
+const split = (key: string): [type: string, id: string] => [key.slice(0, key.indexOf(':')), key.slice(key.indexOf(':') + 1)];
+
+function rootHere(app: App, key: string): string {
+  const [type, id] = split(key);
+  const record = isTableName(type) ? (app.store.get(type, id) as AnyRecord | null) : null;
+  const root = record && _rsRootOf(app, type, record);
+  return root ? `${root.type}:${root.rec.id}` : '';
+}
+
+/** A note on a contact that is held itself joins the account that is offered with it. */
+export async function _rsRootKeyResolve(app: App, incoming: RecordChange): Promise<string> {
+  let key = _rsRootKeyOfEv(incoming);
+  if (!('rid' in incoming)) return key;
+  const own = `${incoming.type}:${incoming.rid}`;
+  const here = rootHere(app, own);
+  if (here) return here;
+  for (let steps = 0; steps < 3 && key !== own; steps += 1) {
+    const parent = rootHere(app, key);
+    if (parent) return parent;
+    const hold = (await app.store.find('rec_hold', { rk: key })).find(({ root }) => root !== key);
+    if (!hold) break;
+    key = hold.root;
+  }
+  return key;
+}
+
+/** `direct` tells of a change that names this install. */
+export async function _rsGate(
+  app: App,
+  incoming: RecordChange,
+  sender: string,
+  direct: boolean,
+  view: RecSyncView,
+): Promise<'apply' | 'hold' | 'drop'> {
+  if (sender === view.hubInst) return 'apply';
+  if (!view.enabled && !direct && !view.hub) return 'drop';
+  if (isFollowed(view, sender)) return 'apply';
+  const root = await _rsRootKeyResolve(app, incoming);
+  const offer = root && app.store.get('rec_offer', root);
+  if (offer && offer.status === 'accepted') return 'apply';
+  if (offer && offer.status === 'ignored') return 'drop';
+  return direct ? 'hold' : 'drop';
+}
+
+export async function _rsHold(app: App, incoming: RecordChange, from: string, key: string): Promise<true> {
+  const { store } = app;
+  const now = new Date(app.now()).toISOString();
+  const root = await _rsRootKeyResolve(app, incoming);
+  const rk = 'rid' in incoming ? `${incoming.type}:${incoming.rid}` : '';
+  const ends = 'a' in incoming && { a: incoming.a, b: incoming.b };
+  await store.put('rec_hold', {
+    id: `h:${key}`,
+    root,
+    rk,
+    from,
+    t: incoming.t,
+    k: incoming.k,
+    at: now,
+    ev: JSON.stringify(incoming),
+    ...ends,
+  });
+  if (!root) return true;
+  const [type, rid] = split(root);
+  const offer = store.get('rec_offer', root) ?? { id: root, status: 'offered' as const, type, rid, at: now, label: '', from, lastAt: now };
+  const label = incoming.k === 'rec' && rk === root ? displayName(type, { ...incoming.f, id: rid }) : '';
+  await store.put('rec_offer', { ...offer, from, lastAt: now, label: label && label !== rid ? label : offer.label });
+  return true;
+}
+
+/** Somebody may not be written to, whoever learnt of it. */
+const stopWords = /^(opt.?out|unsubscribed|do.?not.?contact|dnc)$/i;
+const stopFlags = ['unsubscribed', 'optOut', 'optedOut', 'doNotContact', 'dnc', 'textOptOut'];
+
+export function _rsStopOnly(incoming: RecordChange): FieldsChange | undefined {
+  if (incoming.k !== 'rec') return undefined;
+  const { def: _, ...others } = incoming;
+  const kept = Object.entries(incoming.f).filter(([field, value]) =>
+    field === 'status' ? stopWords.test(String(value ?? '').trim()) : stopFlags.includes(field) && Boolean(value),
+  );
+  if (!kept.length) return undefined;
+  const ft = Object.fromEntries(kept.flatMap(([field]) => (field in incoming.ft ? [[field, incoming.ft[field]!]] : [])));
+  return { ...others, f: Object.fromEntries(kept), ft };
+}
+
+/** Applies, holds or drops one change of the stream; gives whether something changed. */
+export async function takeIn(app: App, incoming: RecordChange, sender: string, key: string): Promise<boolean> {
+  const view = app.use(_rsCfg)();
+  const direct = incoming.aud !== 'org' && incoming.aud.includes(view.installId);
+  const verdict = await _rsGate(app, incoming, sender, direct, view);
+  if (verdict === 'apply') return _rsApply(app, incoming, sender, view);
+  if (verdict === 'hold') await _rsHold(app, incoming, sender, key);
+  const stop = _rsStopOnly(incoming);
+  const isKnown = stop && isTableName(stop.type) && app.store.get(tableName(stop.type), stop.rid);
+  return isKnown ? _rsApply(app, stop, sender, view) : false;
+}

@@ -1,0 +1,251 @@
+// What leaves: whom a record reaches, and the changes that wait for the next push.
+import type { App } from '#core/server/app.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
+import type { LinkChange, Write } from '#core/server/store.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { tableName, type AnyRecord, type Table, type TableName } from '#core/shared/records.ts';
+import { anyRecords, customTypes } from '#book/records/server/door.ts';
+import { wall } from '#mail/filing/server/door.ts';
+import type { Audience, Clock, FieldsChange, RecordChange } from '../../shared/record-sync.ts';
+import { _rsRootOf, _rsSideOk, type SideOf } from '../accounts.ts';
+import { _rsCfg, isInstallId, type RecSyncView } from '../view.ts';
+import { _rsFieldOk } from './fields.ts';
+import { _rsDefOf, _rsSyncableTypes, coreTypes, isOwnTask, isSyncable } from './types.ts';
+
+const mostNamed = 50;
+const treeAfterMs = 300;
+const againAfterMs = 60_000;
+
+/** What a user's choice means, with this install left out. */
+export function _rsAudResolve(choice: unknown, { circle, installId }: Pick<RecSyncView, 'circle' | 'installId'>): Audience {
+  if (choice === true) return 'org';
+  const words = (Array.isArray(choice) ? choice : String(choice || '').split(',')).map((word) => String(word).trim());
+  if (words.some((word) => word === 'org' || word === 'everyone')) return 'org';
+  const named = new Set(words.flatMap((word) => (word === 'circle' ? circle : isInstallId(word) ? [word] : [])));
+  named.delete(installId);
+  return named.size ? [...named].slice(0, mostNamed) : undefined;
+}
+
+const isChosen = (choice: unknown): boolean => choice !== undefined && choice !== null && choice !== '' && String(choice) !== '';
+
+/** Whom a record reaches, by its account. What belongs to an account that is kept to oneself reaches nobody. */
+export function _rsAudOf(app: App, table: string, record: AnyRecord, view: RecSyncView): Audience {
+  const { rec } = _rsRootOf(app, table, record);
+  if (record.teamSyncOff || rec.teamSyncOff) return undefined;
+  if (isChosen(rec.shareWith)) return _rsAudResolve(rec.shareWith, view);
+  if (rec.syncedFromInstall) return _rsAudResolve([rec.syncedFromInstall], view);
+  return view.enabled ? _rsAudResolve(view.defaultAud, view) : undefined;
+}
+
+/** Whether two choices name the same people. */
+export function _rsAudSame(a: unknown, b: unknown): boolean {
+  const plain = (choice: unknown): string => {
+    if (!isChosen(choice)) return '';
+    const words = choice === true ? ['org'] : Array.isArray(choice) ? choice.map(String) : String(choice).split(',');
+    return [...new Set(words.map((word) => word.trim().replace('everyone', 'org')))].toSorted().join();
+  };
+  return plain(a) === plain(b);
+}
+
+const clockId = (type: string, id: string): string => `${type}:${id}`;
+export const _rsClockGet = ({ store }: App, type: string, id: string): Clock | null => store.get('rec_clock', clockId(type, id));
+export function _rsClockPut({ store }: App, type: string, id: string, clock: Pick<Clock, 'f' | 'deletedAt'>): void {
+  void store.put('rec_clock', { id: clockId(type, id), f: clock.f, ...(clock.deletedAt && { deletedAt: clock.deletedAt }) });
+}
+
+/** When a record was last written, for fields that have no clock yet. */
+export function timeOf(record: AnyRecord): number {
+  const times = [record.updatedAt, record['sentAt'], record.createdAt].map((time) => Date.parse(String(time ?? '')));
+  return times.find((time) => time > 0) ?? 1;
+}
+
+export function waitingKey(change: RecordChange): string {
+  if (change.qid) return change.qid;
+  return 'rid' in change ? clockId(change.type, change.rid) : [change.a, change.b].toSorted().join('|');
+}
+
+/** Changes to one record merge until they leave; the latest says whom they go to. */
+export function _rsQueue(app: App, change: RecordChange): void {
+  const id = waitingKey(change);
+  const before = app.store.get('rec_outbox', id)?.change;
+  const merged: RecordChange =
+    change.k === 'rec' && before?.k === 'rec' ? { ...change, f: { ...before.f, ...change.f }, ft: { ...before.ft, ...change.ft } } : change;
+  void app.store.put('rec_outbox', { id, change: merged });
+}
+
+export function definitionOf({ use }: App, type: string): FieldsChange['def'] {
+  const definition = coreTypes.includes(tableName(type)) ? undefined : use(customTypes).all().get(type);
+  return definition && _rsDefOf(definition);
+}
+
+/** One record in full, each field at the time it was last written; false when none of its fields may travel. */
+export function _rsQueueRecord(
+  app: App,
+  type: string,
+  record: AnyRecord,
+  aud: 'org' | string[],
+  more: Partial<FieldsChange> = {},
+): boolean {
+  const view = app.use(_rsCfg)();
+  const t = timeOf(record);
+  const known = _rsClockGet(app, type, record.id)?.f ?? {};
+  const f = Object.fromEntries(Object.entries(record).filter(([field, value]) => _rsFieldOk(view, field, value)));
+  const ft = Object.fromEntries(Object.keys(f).map((field) => [field, known[field] ?? t]));
+  if (!Object.keys(f).length) return false;
+  _rsClockPut(app, type, record.id, { f: { ...known, ...ft } });
+  _rsQueue(app, { k: 'rec', type, rid: record.id, f, ft, t, aud, ...more });
+  return true;
+}
+
+/** Whom a record of a type that is kept in step goes to now; nobody when it stays here. Throws when its side can't be told. */
+function leavesFor(app: App, type: string, record: AnyRecord, view: RecSyncView, sideOf?: SideOf): Audience {
+  if (isOwnTask(type, record) || !_rsSideOk(app, type, record, sideOf)) return undefined;
+  return _rsAudOf(app, type, record, view);
+}
+
+/** The ids of what hangs off an account, by type. */
+async function under({ store }: App, type: TableName, root: AnyRecord): Promise<AnyRecord[]> {
+  const found = new Map<string, AnyRecord>();
+  for (const field of ['companyId', 'entityId', 'contactId'])
+    for (const record of (await store.find(type, { [field]: root.id })) as AnyRecord[]) found.set(record.id, record);
+  return [...found.values()];
+}
+
+/** A record with everything under it, in full; each goes where it goes by itself. */
+export async function _rsQueueTree(app: App, type: string, id: string): Promise<void> {
+  const view = app.use(_rsCfg)();
+  const root = app.store.get(tableName(type), id) as AnyRecord | null;
+  if (!root || !view.on) return;
+  const queue = (table: string, record: AnyRecord): void => {
+    const aud = leavesFor(app, table, record, view);
+    if (aud) _rsQueueRecord(app, table, record, aud, { def: definitionOf(app, table) });
+  };
+  queue(type, root);
+  const types = _rsSyncableTypes(app).filter((table) => view.send[table] !== false);
+  const contacts = type === 'company' ? await under(app, tableName('contact'), root) : [];
+  for (const parent of [root, ...contacts]) {
+    for (const table of types) {
+      if (table === type || (parent !== root && table === 'contact')) continue;
+      await eachInSteps(await under(app, table, parent), (record) => queue(table, record));
+    }
+  }
+}
+
+function noteDeletion(app: App, { table, record }: Write, view: RecSyncView): void {
+  const clock = _rsClockGet(app, table, record.id);
+  // What never left is nowhere else.
+  const aud = clock && leavesFor(app, table, record, view);
+  if (!aud) return;
+  const t = Math.max(app.now(), ...Object.values(clock.f).map((time) => time + 1));
+  _rsClockPut(app, table, record.id, { f: clock.f, deletedAt: t });
+  _rsQueue(app, { k: 'del', type: table, rid: record.id, t, aud });
+}
+
+/** Turns a write into a change for those whom the record reaches. Never fails the write. */
+export function _rsFromWrite(app: App, write: Write): void {
+  const { action, table, record, previous, actor } = write;
+  if (actor === 'sync' || !record.id) return;
+  const view = app.use(_rsCfg)();
+  if (!view.on || !isSyncable(app, table) || view.send[table] === false) return;
+  try {
+    if (action === 'delete') return noteDeletion(app, write, view);
+    if (record.teamSyncOff) return;
+    const isMoved =
+      !_rsAudSame(previous?.shareWith, record.shareWith) || (previous && table === 'company' && previous['space'] !== record['space']);
+    if (previous && isMoved) return app.after('the records of an account', treeAfterMs, () => _rsQueueTree(app, table, record.id));
+    const aud = leavesFor(app, table, record, view);
+    if (aud) noteChange(app, write, view, aud);
+  } catch (error) {
+    app.log(`[recsync] a change waits, as its account can’t be told: ${reasonOf(error)}`);
+    app.after('a change that waits', againAfterMs, () => _rsQueueTree(app, table, record.id));
+  }
+}
+
+function noteChange(app: App, { table, record, previous }: Write, view: RecSyncView, aud: 'org' | string[]): void {
+  const clock = _rsClockGet(app, table, record.id);
+  const isWhole = !previous || !clock || Boolean(clock.deletedAt || previous.teamSyncOff) || isOwnTask(table, previous);
+  const isChanged = (field: string): boolean => isWhole || JSON.stringify(record[field]) !== JSON.stringify(previous[field]);
+  const f = Object.fromEntries(Object.entries(record).filter(([field, value]) => _rsFieldOk(view, field, value) && isChanged(field)));
+  if (!Object.keys(f).length) return;
+  // A colleague's clock may run ahead: what is written after a change must also count as later.
+  const ft = Object.fromEntries(Object.keys(f).map((field) => [field, Math.max(app.now(), (clock?.f[field] ?? 0) + 1)]));
+  _rsClockPut(app, table, record.id, { f: { ...clock?.f, ...ft } });
+  _rsQueue(app, { k: 'rec', type: table, rid: record.id, f, ft, t: app.now(), aud });
+}
+
+/** Who gets both of two records. */
+function both(a: Audience, b: Audience): Audience {
+  if (!a || !b) return undefined;
+  if (a === 'org') return b;
+  if (b === 'org') return a;
+  const shared = a.filter((id) => b.includes(id));
+  return shared.length ? shared : undefined;
+}
+
+export type Reach = (id: string) => Audience;
+
+/** A link goes to those who get both of its records. */
+export function _rsLinkHook(app: App, { action, a, b }: LinkChange): void {
+  const view = app.use(_rsCfg)();
+  if (!view.on || !a || !b) return;
+  const found = app.use(anyRecords).find([a, b]);
+  const reach: Reach = (id) => {
+    const at = found.get(id);
+    return at && isSyncable(app, at.type) && view.send[at.type] !== false ? leavesFor(app, at.type, at.record, view) : undefined;
+  };
+  const aud = both(reach(a), reach(b));
+  if (aud) _rsQueue(app, { k: action, a, b, t: app.now(), aud });
+}
+
+const idsAtOnce = 200;
+interface Snapshot {
+  ok: true;
+  records: number;
+  links: number;
+}
+
+/** Queues every record that this install would send, each field at the time it last changed: a colleague's newer edit still wins. */
+export async function _rsSnapshot(app: App, only?: readonly string[]): Promise<Snapshot | { ok: false; skipped: string }> {
+  const view = app.use(_rsCfg)();
+  if (!view.on) return { ok: false, skipped: 'pair this install with your team first' };
+  const sideOf = await app.use(wall)._wallSideMap();
+  const reached = new Map<string, 'org' | string[]>();
+  for (const type of _rsSyncableTypes(app)) {
+    if (view.send[type] === false || (only && !only.includes(type))) continue;
+    const def = definitionOf(app, type);
+    const rows = await app.store.findLiteSoon(type, []);
+    for (let from = 0; from < rows.length; from += idsAtOnce) {
+      const ids = rows.slice(from, from + idsAtOnce).map(({ id }) => id);
+      await eachInSteps(app.store.findLeanIds(type as Table, ids) as AnyRecord[], (record) => {
+        const aud = leavesFor(app, type, record, view, sideOf);
+        if (aud && _rsQueueRecord(app, type, record, aud, { def })) reached.set(record.id, aud);
+      });
+    }
+  }
+  const links = await queueLinks(app, (id) => reached.get(id));
+  if (!only) await app.saveConfig(({ recSync }) => ({ recSync: { ...recSync, snapshotAt: new Date(app.now()).toISOString() } }));
+  app.log(`[recsync] queued everything: ${reached.size} record(s), ${links} link(s)`);
+  return { ok: true, records: reached.size, links };
+}
+
+/** Links stand in both directions; one of them is enough. */
+async function queueLinks(app: App, reach: Reach): Promise<number> {
+  let count = 0;
+  let last = { a: '', b: '' };
+  const page = (): { a: string; b: string }[] =>
+    app.store.rawAll('SELECT from_id AS a, to_id AS b FROM _links WHERE (from_id, to_id) > (?, ?) ORDER BY from_id, to_id LIMIT 500', [
+      last.a,
+      last.b,
+    ]);
+  for (let rows = page(); rows.length; rows = page()) {
+    for (const { a, b } of rows) {
+      const aud = a < b && both(reach(a), reach(b));
+      if (!aud) continue;
+      _rsQueue(app, { k: 'link', a, b, t: app.now(), aud });
+      count += 1;
+    }
+    last = rows.at(-1)!;
+    await pause();
+  }
+  return count;
+}

@@ -1,0 +1,151 @@
+import { expect, test } from 'vitest';
+import { mailIndex } from '#mail/mailbox/server/door.ts';
+import { teamMail } from '#outreach/tracking/server/door.ts';
+import type { World } from '../../../../../services/cloud/testing.ts';
+import { flagRecords, settleOffer, syncStatus } from '../../shared/routes.ts';
+import { orgRecords } from '../door.ts';
+import { exchange, startTeam } from '../testing.ts';
+
+const [ann, ben, cy] = ['ann@quill.example', 'ben@quill.example', 'cy@quill.example'];
+const sentItems = ({ cloud }: Pick<World, 'cloud'>): number =>
+  cloud.db.prepare('SELECT count(*) FROM transport_team').pluck().get() as number;
+
+test('two installs edit different fields of one record offline, and both edits survive on both', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight', companyCity: 'Bergen' });
+  await a.store.put('contact', { id: 'Contact-1', name: 'Dee', companyId: 'Comp-1' });
+  await a.store.link('Comp-1', 'Contact-1');
+  await exchange(a, b);
+  expect(b.store.count('rec_outbox')).toBe(0);
+  expect(b.store.get('company', 'Comp-1')).toMatchObject({ companyName: 'Harbor Freight', syncedFromInstall: a.loadConfig().installId });
+  expect(b.store.getLinked('Comp-1')).toEqual(['Contact-1']);
+
+  await a.store.patch('company', 'Comp-1', { companyCity: 'Oslo' });
+  await b.store.patch('company', 'Comp-1', { companyPhone: '555 1234' });
+  await exchange(a, b);
+  for (const app of [a, b])
+    expect(app.store.get('company', 'Comp-1')).toMatchObject({
+      companyCity: 'Oslo',
+      companyPhone: '555 1234',
+      companyName: 'Harbor Freight',
+    });
+  const sent = sentItems(team);
+  await exchange(a, b);
+  expect(sentItems(team)).toBe(sent);
+  expect(team.cloud.db.prepare('SELECT group_concat(ct) FROM transport_team').pluck().get()).not.toMatch(/Harbor|Oslo/);
+});
+
+test('a colleague’s edit reaches everyone by way of the record’s owner', async () => {
+  await using team = await startTeam([ann, ben, cy]);
+  const [a, b, c] = team.installs;
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight' });
+  await exchange(a, b, c);
+  await b.store.patch('company', 'Comp-1', { companyCity: 'Oslo' });
+  await exchange(b, a);
+  await exchange(a, c, b);
+  expect(c.store.get('company', 'Comp-1')).toMatchObject({ companyCity: 'Oslo' });
+  const sent = sentItems(team);
+  await exchange(a, b, c);
+  expect(sentItems(team)).toBe(sent);
+});
+
+test('nothing of a personal account or of one that is kept to oneself leaves; what is shared with one opens for them and the hub alone', async () => {
+  await using team = await startTeam([ann, ben, cy, 'hub@quill.example']);
+  const [a, b, c, hub] = team.installs;
+  await a.store.put('company', { id: 'Comp-life', companyName: 'Dr. Bones', space: 'life' });
+  await a.store.put('contact', { id: 'Contact-life', name: 'The dentist', companyId: 'Comp-life' });
+  await a.store.put('company', { id: 'Comp-own', companyName: 'My idea', teamSyncOff: true });
+  await a.store.put('note', { id: 'Note-own', text: 'Mine alone', entityType: 'company', entityId: 'Comp-own', companyId: 'Comp-own' });
+  await a.store.link('Comp-own', 'Contact-life');
+  expect(a.store.count('rec_outbox')).toBe(0);
+  await a.store.remove('company', 'Comp-life');
+  expect(a.store.count('rec_outbox')).toBe(0);
+
+  await a.saveConfig(({ recSync }) => ({ recSync: { ...recSync, hubInst: hub.loadConfig().installId! } }));
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight', shareWith: [b.loadConfig().installId!] });
+  await exchange(a, b, c, hub);
+  expect([b, c, hub].map((app) => app.store.get('company', 'Comp-1')?.companyName)).toEqual([
+    'Harbor Freight',
+    undefined,
+    'Harbor Freight',
+  ]);
+
+  await a.api(flagRecords, { type: 'company', ids: ['Comp-1'], off: true });
+  await a.store.patch('company', 'Comp-1', { companyCity: 'Oslo' });
+  await exchange(a, b);
+  expect(b.store.get('company', 'Comp-1')?.companyCity).toBeUndefined();
+  await a.api(flagRecords, { type: 'company', ids: ['Comp-1'], off: false });
+  await exchange(a, b);
+  expect(b.store.get('company', 'Comp-1')?.companyCity).toBe('Oslo');
+});
+
+test('of a deletion and an edit the later one holds, however often the stream is read', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  for (const id of ['Comp-gone', 'Comp-kept']) await a.store.put('company', { id, companyName: id, companyCity: 'Bergen' });
+  await exchange(a, b);
+  await a.store.remove('company', 'Comp-gone');
+  await a.store.remove('company', 'Comp-kept');
+  await new Promise((later) => setTimeout(later, 5));
+  await b.store.patch('company', 'Comp-kept', { companyCity: 'Oslo' });
+  await exchange(a, b);
+  await exchange(b, a);
+  const cities = (): unknown[] =>
+    [a, b].flatMap(({ store }) => ['Comp-gone', 'Comp-kept'].map((id) => store.get('company', id)?.companyCity));
+  expect(cities()).toEqual([undefined, 'Oslo', undefined, 'Oslo']);
+  expect(a.store.get('company', 'Comp-kept')).toMatchObject({ companyName: 'Comp-kept' });
+  for (const { store } of [a, b]) await store.remove('sync_state', 'recsync_cursor');
+  await exchange(a, b);
+  expect(cities()).toEqual([undefined, 'Oslo', undefined, 'Oslo']);
+});
+
+test('a colleague whom one does not follow offers an account, which comes whole once it is accepted', async () => {
+  await using team = await startTeam([ann, ben], { enabled: true, follows: [] });
+  const [a, b] = team.installs;
+  const me = b.loadConfig().installId!;
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight', shareWith: me });
+  await a.store.put('contact', { id: 'Contact-1', name: 'Dee', companyId: 'Comp-1' });
+  await a.store.put('note', { id: 'Note-1', text: 'Called', entityType: 'contact', entityId: 'Contact-1' });
+  await a.store.link('Comp-1', 'Contact-1');
+  await a.store.put('company', { id: 'Comp-2', companyName: 'For everyone' });
+  await exchange(a, b);
+  expect(await b.api(syncStatus, {})).toMatchObject({ offers: 1 });
+  expect(b.store.count('company')).toBe(0);
+  expect(b.store.get('rec_offer', 'company:Comp-1')).toMatchObject({ label: 'Harbor Freight' });
+  const accept = { root: 'company:Comp-1', action: 'accept', follow: true };
+  expect(await b.api(settleOffer, accept)).toMatchObject({ ok: true, applied: 3, followed: [a.loadConfig().installId] });
+  expect(b.store.getLinked('Contact-1')).toEqual(['Comp-1']);
+  expect(b.store.count('rec_hold')).toBe(0);
+});
+
+test('a removed member loses what was shared and keeps their own; a service that can’t be reached erases nothing', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight' });
+  await b.store.put('company', { id: 'Comp-own', companyName: 'Quill' });
+  await exchange(a, b);
+  await team.restartCloud(() => exchange(b));
+  expect(b.store.count('company')).toBe(2);
+  await team.ask(a, 'setMemberStatus', { memberInstallId: b.loadConfig().installId, status: 'inactive' });
+  await exchange(b);
+  expect(b.store.getAll('company').map(({ id }) => id)).toEqual(['Comp-own']);
+  expect(await b.api(syncStatus, {})).toMatchObject({ paired: false, purged: { from: team.orgId, records: 1 } });
+  expect(a.store.count('company')).toBe(2);
+  expect(await b.use(orgRecords)._rsPurgeOrgData()).toMatchObject({ ok: true, records: 0 });
+});
+
+test('a sent mail follows its contact to those who have the account, and stays out of their mailbox', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight', space: 'work' });
+  await a.store.put('contact', { id: 'Contact-1', email: 'dee@harbor.example', companyId: 'Comp-1' });
+  const mail = { status: 'sent', to: 'dee@harbor.example', subject: 'The cold room', body: 'Hello', companyId: 'Comp-1' };
+  const [now, before] = [0, 600_000].map((ms) => new Date(Date.now() - ms).toISOString());
+  await a.store.put('email_send', { ...mail, id: 'Mail-1', contactId: 'Contact-1', sentAt: now });
+  await a.store.put('email_send', { ...mail, id: 'Mail-old', contactId: 'Contact-1', sentAt: before });
+  await a.use(teamMail)._rsQueueMailAfterSend({ to: ['Dee@harbor.example'], subject: '', via: '' });
+  await exchange(a, b);
+  expect(b.store.getAll('email_send')).toMatchObject([{ id: 'Mail-1', subject: 'The cold room', body: 'Hello' }]);
+  expect((await b.use(mailIndex).mails()).map(({ id, bok, acct }) => [id, bok, acct])).toEqual([['Mail-1', 0, 'Comp-1']]);
+});

@@ -1,0 +1,104 @@
+// Which records are kept in step, and the types that colleagues' records bring along.
+import type { App } from '#core/server/app.ts';
+import { recordTablesSql } from '#core/server/store/record-tables.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { isTableName, newId, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
+import { capabilities, fields, type Capability, type TypeDefinition } from '#book/records/shared/type-definition.ts';
+
+/** The types that every install has. */
+export const coreTypes: readonly TableName[] = (
+  ['company', 'contact', 'opportunity', 'lead', 'partner', 'vendor', 'product', 'note', 'activity'] as const
+).map(tableName);
+/** They go along with what is sent to an account, never by themselves. */
+export const _RS_MAIL: readonly TableName[] = [tableName('email_send')];
+
+export function _rsSyncableTypes({ use }: App): TableName[] {
+  return [...new Set([...coreTypes, ...use(customTypes).all().keys()])].filter(isTableName);
+}
+export function isSyncable({ use }: App, type: string): type is TableName {
+  return isTableName(type) && (coreTypes.includes(type) || use(customTypes).all().has(type));
+}
+
+/** What is still to be done is its owner's alone, and would stand among the tasks of everyone else. */
+export function isOwnTask(type: string, { status }: AnyRecord): boolean {
+  return type === 'activity' && !/^(done|completed?|closed|held)$/i.test(String(status ?? ''));
+}
+
+const mostLayout = 16_000;
+
+/** What another install needs to build a type of the user's own. */
+export function _rsDefOf(definition: TypeDefinition): Partial<TypeDefinition> {
+  const { label, labelSingular, icon, description, fields: names = [], fieldTypes = {}, isPlace, relatedCards = [] } = definition;
+  const { capabilities: can, vertical, eventWords, cardLayout } = definition;
+  return {
+    label,
+    labelSingular,
+    icon,
+    description,
+    fields: names,
+    fieldTypes,
+    ...(Array.isArray(can) && { capabilities: can }),
+    ...(isPlace === true && { isPlace }),
+    relatedCards: relatedCards.flatMap(({ label: title, targetType }) => (targetType ? [{ id: '', label: title, targetType }] : [])),
+    vertical,
+    eventWords,
+    ...(cardLayout && JSON.stringify(cardLayout).length < mostLayout && { cardLayout }),
+  } as Partial<TypeDefinition>;
+}
+
+/** Whether a name stands for a table of the app's own, which no colleague may define. */
+function isTaken(app: App, type: string): boolean {
+  const ruled = app.gather('tables').flatMap(({ unaudited = [], quiet = [], heavy = {}, indexed = {} }) => {
+    return [...unaudited, ...quiet, ...Object.keys(heavy), ...Object.keys(indexed)];
+  });
+  return isBuiltIn(type) || ruled.includes(type) || app.store.rawAll<{ name: string }>(recordTablesSql).some(({ name }) => name === type);
+}
+
+const usual: readonly Capability[] = ['related_records', 'notes', 'documents', 'ai_insights'];
+
+function broughtType(type: string, brought: Partial<TypeDefinition>, createdAt: string): TypeDefinition {
+  const { label = type, labelSingular = label, icon = 'grid', description = '', isPlace, relatedCards = [] } = brought;
+  const { cardLayout, eventWords, vertical } = brought;
+  return {
+    type,
+    label,
+    labelSingular,
+    icon,
+    description,
+    fields: fields(brought.fields),
+    fieldTypes: { ...brought.fieldTypes },
+    capabilities: brought.capabilities?.filter((word) => capabilities.includes(word)) ?? [...usual],
+    ...(isPlace === true && { isPlace }),
+    relatedCards: relatedCards.flatMap((card) => (card.targetType ? [{ ...card, id: newId('rc-') }] : [])),
+    ...(cardLayout && { cardLayout }),
+    ...(eventWords && { eventWords }),
+    ...(vertical && { vertical }),
+    syncedType: true,
+    createdAt,
+  };
+}
+
+/** Registers the type of a colleague's record, or adds the fields that this install's own lacks. Never fails. */
+export async function _rsEnsureType(app: App, type: string, brought: Partial<TypeDefinition> | undefined): Promise<void> {
+  try {
+    if (!isTableName(type) || !brought || coreTypes.includes(type)) return;
+    const known = app.use(customTypes).all().get(type);
+    if (!known && isTaken(app, type)) return;
+    const has = new Set(known?.fields?.map((field) => field.toLowerCase()));
+    const lacking = known ? fields(brought.fields).filter((field) => !has.has(field.toLowerCase())) : [];
+    if (known && !lacking.length) return;
+    await app.use(customTypes).change((types) => {
+      const now = types.get(type);
+      types.set(
+        type,
+        now ? { ...now, fields: [...(now.fields ?? []), ...lacking] } : broughtType(type, brought, new Date(app.now()).toISOString()),
+      );
+    });
+    app.store.ensureTable(type);
+    if (!known) app.log(`[recsync] a teammate brought a type this install did not have: ${type}`);
+  } catch (error) {
+    app.log(`[recsync] a teammate’s type could not be added: ${reasonOf(error)}`);
+  }
+}

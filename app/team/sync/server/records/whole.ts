@@ -1,0 +1,167 @@
+// What concerns all records of this install at once: leaving an organization, a repair, and how things stand.
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import { indexedValue } from '#core/server/store/field-sql.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { tableName, type AnyRecord, type RecordType, type TableName } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { pluralLabel } from '#book/records/shared/type-label.ts';
+import type { SyncStatus } from '../../shared/routes.ts';
+import { orgRecords, purgeHold, teammates, type OrgRecords } from '../door.ts';
+import { _rsMembers, _syncLog } from '../members.ts';
+import { _rsCfg } from '../view.ts';
+import { recordCycles } from './services.ts';
+import { _RS_MAIL, _rsSyncableTypes, coreTypes } from './types.ts';
+
+const emptied = ['corp_journal', 'rec_hold', 'rec_offer', 'rec_outbox', 'rec_clock', 'org_stop'] as const satisfies RecordType[];
+const cursors = ['recsync_cursor', 'corp_cursor', 'recsync_push', 'stop_cursor'];
+
+/** The records of a table that a colleague's install gave; with an id, those of that one. */
+function syncedIds({ store }: App, table: TableName, installId?: string): string[] {
+  store.ensureTable(table);
+  const [from, params] = installId ? ['= ?', [installId]] : ["> ''", []];
+  return store
+    .rawAll<{ id: string }>(`SELECT id FROM "${table}" WHERE ${indexedValue('syncedFromInstall')} ${from}`, params)
+    .map(({ id }) => id);
+}
+
+const syncedTables = (app: App): TableName[] => [...new Set([..._rsSyncableTypes(app), ..._RS_MAIL])];
+
+async function purge(app: App, reason: string): Promise<{ ok: true; records: number; org: string }> {
+  const { store } = app;
+  const { orgSyncOrgId, claimedOrgId = '' } = app.loadConfig();
+  const org = orgSyncOrgId || claimedOrgId;
+  // Unpaired first: what a cycle under way still brings must find the door shut.
+  await app.saveConfig({ orgSyncKey: '', orgSyncOrgId: '', orgSyncKeyAt: '', orgSyncEnabled: false, orgSyncHub: false, tsSubs: {} });
+  let records = 0;
+  for (const table of syncedTables(app)) {
+    for (const id of syncedIds(app, table)) {
+      await pause();
+      const isGone = await store.remove(table, id, { actor: 'sync', reason: 'left-organization' }).then(
+        () => true,
+        () => false,
+      );
+      if (isGone) records += 1;
+    }
+  }
+  for (const table of emptied) {
+    for (const { id } of store.findLite(table, [])) {
+      await pause();
+      await store.remove(table, id).catch(() => {});
+    }
+  }
+  for (const id of cursors) await store.remove('sync_state', id);
+  const purged = { purgedAt: new Date(app.now()).toISOString(), purgedFrom: org, purgedReason: reason, purgedRecords: records };
+  await app.saveConfig({ recSync: { enabled: false, send: {}, recv: {}, ...purged } });
+  app.use(teammates).forget();
+  const text = `${reason || 'Left the org'} — ${records} synced record(s) and the team feed erased; this install is unpaired.`;
+  await _syncLog(app, 'error', text, { err: true, n: records });
+  app.log(`[teamsync] purged ${records} synced record(s): ${reason || 'left the org'}`);
+  return { ok: true, records, org };
+}
+
+export function makeOrgRecords(app: App): OrgRecords {
+  let isPurging = false;
+  return {
+    async _rsPurgeOrgData(reason = '') {
+      if (isPurging) return { ok: false, error: 'purge already running' };
+      isPurging = true;
+      try {
+        return await purge(app, reason);
+      } catch (error) {
+        return { ok: false, error: reasonOf(error) };
+      } finally {
+        isPurging = false;
+      }
+    },
+    async _rsOnNotMember(where) {
+      try {
+        const { orgSyncOrgId: paired, claimedOrgId } = app.loadConfig();
+        // A membership elsewhere is a wrong pairing, and nobody was removed.
+        if (!paired || (claimedOrgId && claimedOrgId !== paired)) return;
+        if (await app.maybe(purgeHold)?.holdPurge()) return;
+        await app.use(orgRecords)._rsPurgeOrgData(`Removed from ${paired} (${where})`);
+      } catch (error) {
+        app.log(`[teamsync] the records of an organization that was left are still here: ${reasonOf(error)}`);
+      }
+    },
+  };
+}
+
+/** Takes back records that wrongly say they came from this very install. */
+export async function _rsRepairSelfSynced(app: App): Promise<void> {
+  const { installId } = app.loadConfig();
+  if (!installId) return;
+  let repaired = 0;
+  for (const table of syncedTables(app)) {
+    for (const id of syncedIds(app, table, installId)) {
+      await pause();
+      if (await app.store.patch(table, id, { syncedFromInstall: undefined }, { actor: 'sync' })) repaired += 1;
+    }
+  }
+  if (repaired) app.log(`[recsync] ${repaired} record(s) said they came from this install; marked as ours again`);
+}
+
+/** Every window asks when it starts, so all of this is counted by the database. */
+export async function _rsStatus(app: App): Promise<SyncStatus> {
+  const { store, use } = app;
+  const view = use(_rsCfg)();
+  const { claimedOrgId = '', recSync = {} } = app.loadConfig();
+  const { purgedAt, purgedFrom = '', purgedReason = '', purgedRecords = 0 } = recSync;
+  const types = _rsSyncableTypes(app);
+  const known = use(customTypes).all();
+  const keptOff = types.reduce((sum, type) => {
+    store.ensureTable(type);
+    const [row] = store.rawAll<{ n: number }>(`SELECT count(*) AS n FROM "${type}" WHERE ${indexedValue('teamSyncOff')} = 1`);
+    return sum + (row?.n ?? 0);
+  }, 0);
+  const members = view.paired ? await _rsMembers(app) : [];
+  const { key: _key, paired, enabled, on, orgId, follows, team, teams, hub, installId: me, send, recv, ...settings } = view;
+  return {
+    ok: true,
+    ...settings,
+    purged: purgedAt ? { at: purgedAt, from: purgedFrom, reason: purgedReason, records: purgedRecords } : null,
+    seatOrg: claimedOrgId,
+    orgMismatch: Boolean(paired && claimedOrgId && orgId !== claimedOrgId),
+    paired,
+    enabled,
+    on,
+    orgId,
+    types: types.map((type) => ({
+      type,
+      label: pluralLabel(type, known.get(type)),
+      count: store.count(type),
+      send: send[type] !== false,
+      recv: recv[type] !== false,
+      core: coreTypes.includes(type),
+    })),
+    pending: store.count('rec_outbox'),
+    keptOff,
+    state: {
+      lastPull: store.get('sync_state', 'recsync_cursor')?.at ?? '',
+      lastPush: store.get('sync_state', 'recsync_push')?.at ?? '',
+      ...use(recordCycles).done,
+    },
+    follows: follows ?? null,
+    team: team ?? null,
+    teams,
+    hub,
+    offers: store.findLite('rec_offer', ['status']).filter(({ status }) => status === 'offered').length,
+    isAdmin: use(teammates).isAdmin(),
+    me,
+    members: members.filter((member) => !member.me),
+  };
+}
+
+/** Keeps some records to oneself, or shares them again; gives how many changed. */
+export async function flag(app: App, type: TableName, ids: readonly string[], off: boolean): Promise<number> {
+  let changed = 0;
+  for (const id of ids) {
+    await pause();
+    const record = app.store.get(tableName(type), id) as AnyRecord | null;
+    if (!record || Boolean(record.teamSyncOff) === off) continue;
+    await app.store.patch(type, id, { teamSyncOff: off || undefined });
+    changed += 1;
+  }
+  return changed;
+}

@@ -1,0 +1,188 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts';
+import type { RecSync, Team } from '../shared/record-sync.ts';
+import * as routes from '../shared/routes.ts';
+import { _rsRootOf } from './accounts.ts';
+import { teamJournal, teammates } from './door.ts';
+import { _rsMemberLabel, _rsMembers } from './members.ts';
+import { adopt, teamOn } from './on-account.ts';
+import { _tsCallOrgOp, OrgRefusal } from './org-function.ts';
+import { _rsFollowSet, _rsOfferAct, _rsOffers } from './records/offers.ts';
+import { _rsAudOf, _rsSnapshot } from './records/outgoing.ts';
+import { recordCycles } from './records/services.ts';
+import { isSyncable } from './records/types.ts';
+import { _rsStatus, flag } from './records/whole.ts';
+import { _rsCfg, isInstallId } from './view.ts';
+
+const recordType = z.string().refine(isTableName, 'is no record type');
+const ids = z.array(z.string()).max(1000);
+const switches = z.record(z.string(), z.boolean()).optional();
+const place = { type: recordType, id: z.string().min(1) };
+const notPaired = 'pair this install with your team first';
+
+async function saveSettings(app: App, { follows, ...sent }: routes.SyncSettings): Promise<{ ok: true; seeded?: routes.Seeded }> {
+  const before = app.use(_rsCfg)();
+  if (follows !== undefined) await _rsFollowSet(app, { list: follows });
+  const changed = Object.fromEntries(Object.entries(sent).filter(([, value]) => value !== undefined)) as Partial<RecSync>;
+  if (Object.keys(changed).length) {
+    await app.saveConfig(({ recSync = {} }) => {
+      const { send, recv } = changed;
+      return { recSync: { ...recSync, ...changed, send: { ...recSync.send, ...send }, recv: { ...recSync.recv, ...recv } } };
+    });
+  }
+  if (!changed.enabled || before.enabled) return { ok: true };
+  const seeded = await _rsSnapshot(app);
+  app.after('the first push of everything', 0, () =>
+    app
+      .use(recordCycles)
+      ._rsPushCycle()
+      .then(() => app.use(recordCycles)._rsPullCycle()),
+  );
+  return { ok: true, seeded };
+}
+
+async function reachOf(app: App, type: string, record: AnyRecord): Promise<routes.Reach> {
+  const view = app.use(_rsCfg)();
+  const { paired, installId } = view;
+  if (!paired) return { ok: true, paired, keptOff: false, audience: null, labels: [], sharedBy: null };
+  const members = await _rsMembers(app);
+  const { rec } = _rsRootOf(app, type, record);
+  const audience = _rsAudOf(app, type, record, view) ?? null;
+  const from = record.syncedFromInstall || rec.syncedFromInstall;
+  return {
+    ok: true,
+    paired,
+    keptOff: Boolean(record.teamSyncOff || rec.teamSyncOff),
+    audience,
+    labels: Array.isArray(audience) ? audience.map((id) => _rsMemberLabel(members, id)) : [],
+    sharedBy: from && from !== installId ? { label: _rsMemberLabel(members, from) } : null,
+  };
+}
+
+/** A rule of the organization, as its service keeps it; every install reads it from there. */
+async function changeRules<Answer extends object>(app: App, op: string, change: object): Promise<Answer> {
+  const { orgId } = app.use(_rsCfg)();
+  const answer = await _tsCallOrgOp<Answer>(app, 'Change a rule of your organization', { op, orgId, ...change });
+  await app.use(teammates).members(true);
+  return answer;
+}
+
+const otherMethods = (['PUT', 'DELETE'] as const).map((method) =>
+  answer({ method, path: routes.shareDefault.path }, z.unknown(), () => refuse(405, 'GET or POST')),
+);
+
+export const answerSync: Answered[] = [
+  answer(routes.syncStatus, {}, (_, app) => _rsStatus(app)),
+  answer(
+    routes.saveSyncSettings,
+    {
+      enabled: z.boolean().optional(),
+      send: switches,
+      recv: switches,
+      defaultAud: z.enum(['org', 'circle', 'none']).optional(),
+      circle: ids.optional(),
+      follows: z.union([z.string(), ids]).optional(),
+    },
+    (sent, app) => saveSettings(app, sent),
+  ),
+  answer(routes.syncNow, {}, async (_, { use }) => {
+    const push = await use(recordCycles)._rsPushCycle();
+    return { ok: true, push, pull: await use(recordCycles)._rsPullCycle() };
+  }),
+  answer(routes.sendEverything, {}, (_, app) => _rsSnapshot(app)),
+  answer(routes.flagRecords, { type: recordType, ids: z.array(z.string()), off: z.boolean() }, async ({ type, ids: chosen, off }, app) => {
+    if (!isSyncable(app, type)) return { ok: false, error: 'Records of this type are not shared with a team.' };
+    return { ok: true, changed: await flag(app, type, chosen, off) };
+  }),
+  answer(routes.syncLog, {}, (_, { store }) => {
+    return {
+      ok: true,
+      rows: store
+        .getAll('sync_log')
+        .toSorted((a, b) => b.at.localeCompare(a.at))
+        .slice(0, 100),
+    };
+  }),
+
+  answer(routes.recordReach, place, ({ type, id }, app) => {
+    const record = app.store.get(tableName(type), id) as AnyRecord | null;
+    return record ? reachOf(app, type, record) : refuse(404, 'That record is not on file any more.');
+  }),
+  answer(
+    routes.setReach,
+    { ...place, shareWith: z.union([z.string(), z.array(z.string()).max(50)]), keep: z.boolean() },
+    async ({ type, id, shareWith, keep }, app) => {
+      const record = app.store.get(tableName(type), id) as AnyRecord | null;
+      if (!record) return refuse(404, 'That record is not on file any more.');
+      // An audience belongs to the account; what is under it can only be kept out.
+      const root = _rsRootOf(app, type, record);
+      if (!keep) await app.store.patch(tableName(root.type), root.rec.id, { shareWith, teamSyncOff: undefined });
+      if (keep || root.rec.id !== id) await app.store.patch(tableName(type), id, { teamSyncOff: keep || undefined });
+      return { ok: true };
+    },
+  ),
+  answer(routes.readOffers, {}, (_, app) => _rsOffers(app)),
+  answer(routes.settleOffer, { root: z.string(), action: z.string(), follow: z.boolean().optional() }, ({ root, action, follow }, app) =>
+    _rsOfferAct(app, root, action, follow),
+  ),
+  answer(routes.teamOnAccount, place, async ({ type, id }, app) => ({
+    ok: true,
+    paired: app.use(_rsCfg)().paired,
+    ...(await teamOn(app, tableName(type), id)),
+  })),
+  answer(routes.adoptContact, { eid: z.string() }, ({ eid }, app) => adopt(app, eid)),
+  answer(routes.subscribe, { installId: z.string(), email: z.string(), on: z.boolean() }, async ({ installId, on }, app) => {
+    if (!isInstallId(installId)) return { ok: false, error: 'That is not a teammate’s computer.' };
+    await app.saveConfig(({ tsSubs }) => ({ tsSubs: { ...tsSubs, [installId]: on } }));
+    return { ok: true };
+  }),
+  answer(routes.pullFeed, { force: z.boolean().optional() }, (_, { use }) => use(teamJournal).pullFeed()),
+
+  answer(
+    routes.saveTeam,
+    { managerInstallId: z.string().min(1), of: z.union([z.literal('*'), ids, z.null()]) },
+    async ({ managerInstallId, of }, app) => {
+      try {
+        const { of: team = null } = await changeRules<{ of?: Team | null }>(app, 'setTeam', { managerInstallId, of });
+        return { ok: true, of: team };
+      } catch (error) {
+        return { ok: false, error: reasonOf(error) };
+      }
+    },
+  ),
+  answer(
+    routes.saveOrgRules,
+    { backup: z.enum(['include', 'exclude']).optional(), hubFields: z.array(z.string().max(100)).max(200).optional() },
+    async (rules, app) => {
+      try {
+        const { policy } = await changeRules<{ policy: { hubFields: string[] } }>(app, 'orgPolicySet', rules);
+        return { ok: true, hubFields: policy.hubFields };
+      } catch (error) {
+        return { ok: false, error: reasonOf(error) };
+      }
+    },
+  ),
+
+  answer(routes.shareDefault, {}, (_, app) => {
+    return { ok: true, paired: app.use(_rsCfg)().paired, share: app.loadConfig().recSync?.orgShare === 'org' ? 'org' : 'own' };
+  }),
+  answer(routes.setShareDefault, { share: z.string() }, async ({ share }, app) => {
+    if (!app.use(_rsCfg)().paired) return refuse(400, notPaired);
+    if (share !== 'org' && share !== 'own') return refuse(400, 'share: org (everyone shares) or own (each person chooses)');
+    try {
+      const { policy } = await changeRules<{ policy?: { share?: string } }>(app, 'orgPolicySet', { share });
+      if (!policy?.share) return refuse(502, 'The organization service does not know this setting yet (it needs its update).');
+      const isAll = policy.share === 'org';
+      app.log(isAll ? 'Everyone in the organization shares new records with everyone' : 'Each person chooses who their new records reach');
+      return { ok: true, share: isAll ? 'org' : 'own' };
+    } catch (error) {
+      const sentence = reasonOf(error);
+      return refuse(error instanceof OrgRefusal && /hub|admin/i.test(sentence) ? 403 : 502, sentence);
+    }
+  }),
+  ...otherMethods,
+];
