@@ -1,12 +1,27 @@
 export { _zvsFindOpen } from './box/find.ts';
+export { _zvsBlocks, _zvsLayout } from './blocks/blocks.ts';
 export { _zvsFocus } from './box/hint.ts';
 export { _zvsPick } from './home/home.ts';
 export { _zvsNeed, _zvsNeedClear, _zvsNeedsRefresh, _zvsSetupDone } from './home/needs.ts';
 export { _zvPowerAsk, _zvPowerGo, shutdownServer } from './power.ts';
-export { _ZV_SIG, _zvSignals, _zvSignalsInit, _zvSignalsLine } from './signals.ts';
+export {
+  _ZV_SIG,
+  _zvSigAgo,
+  _zvSigCollect,
+  _zvSigGo,
+  _zvSigMount,
+  _zvSignals,
+  _zvSignalsInit,
+  _zvSignalsLine,
+  _zvSigRender,
+  _zvSigToggle,
+} from './signals.ts';
 export { _zvsChip } from './stage/actions.ts';
 export { ai as _zvsAi, _zvsAsk, _zvsSend } from './stage/ask.ts';
-export { _zvsRec } from './stage/records.ts';
+export { _zvsPicked, _zvsRec } from './stage/records.ts';
 export { _zvsBack, _zvsHome, _zvsShown, _zvsStartOff, _zvsStartOn } from './stage/stage.ts';
 export { _zvsWizard, _zvsWizCtx, _zvsWizOpen } from './stage/walkthroughs.ts';
 export { _zvsDayOnly, _zvsLink, _zvsMeetDone } from './views/day.ts';
+export { _zvsTlDay, _zvsTlOpen } from './work/day.ts';
+export { _zvsTasksChat, _zvsTdDo, _zvsTdOpen, _zvsTdStep } from './work/tasks.ts';
+export { _zvStartOneLine } from '../shared/one-line.ts';

@@ -8,7 +8,6 @@ interface Neighbours {
   _sdfOpen(options: object): unknown;
   _zvOpenMeetingPrep(options: object): unknown;
   _zvOpenAfterMeeting(activityId: string): unknown;
-  _zvsTasksChat(): unknown;
   _chatUnreadRoomCount(): number;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

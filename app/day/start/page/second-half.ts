@@ -4,6 +4,9 @@ import { paintHello } from './box/signal.ts';
 import * as handlers from './handlers.ts';
 import { isShown, show } from './stage/stage.ts';
 import { ST } from './stage/state.ts';
+import { joinDashboard } from './blocks/slot.ts';
+import './box/noted.ts';
+import './views/list.ts';
 import './views/records.ts';
 import './start.css';
 
@@ -12,6 +15,7 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
+joinDashboard();
 
 /** Whether what is typed is a request to the start page, and not for a colleague or the help. */
 function listens(): boolean {

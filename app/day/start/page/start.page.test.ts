@@ -16,7 +16,7 @@ const send = async (text: string): Promise<void> => {
 };
 
 beforeEach(async () => {
-  for (const path of ['/api/start/ask', '/api/start/home']) delete answers[path];
+  for (const path of ['/api/start/ask', '/api/start/home', '/api/start/fuzzy']) delete answers[path];
   await on.goPanel('summary');
   on._zvsStartOn();
   on._zvsHome();
@@ -110,6 +110,72 @@ test('a short name opens its record with Enter; another text goes to the chat, a
   expect(opened).toHaveBeenCalledExactlyOnceWith('company', 'c1');
   expect([box().value, find('#zvsFind')]).toEqual(['', null]);
   opened.mockRestore();
+});
+
+test('where nobody is called that, those who nearly are stand over the box; one of them opens with Enter', async () => {
+  answers['/api/entity-search'] = { ok: true, results: [] };
+  const near = { type: 'company', id: 'c1', name: 'Marsvik Seafood', sub: 'Company', score: 1 };
+  const opened = vi.spyOn(on, '_openEntityPage').mockResolvedValue();
+  const type = async (text: string): Promise<void> => {
+    box().focus();
+    box().value = text;
+    box().dispatchEvent(new InputEvent('input', { bubbles: true }));
+    await vi.waitFor(() => expect(find('#zvsFind')?.textContent).toContain('Did you mean'));
+  };
+  answers['/api/start/fuzzy'] = { ok: true, rows: [near, { ...near, id: 'c2', name: 'Marsvik Ice' }] };
+  await type('marsvki');
+  expect(find('#zvsFind .sel')).toBeNull();
+  answers['/api/start/fuzzy'] = { ok: true, rows: [near] };
+  box().dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
+  await type('marsvki sea');
+  box().dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
+  expect(opened).toHaveBeenCalledExactlyOnceWith('company', 'c1');
+
+  answers['/api/start/ask'] = { ok: true, view: 'search', term: 'marsvki' };
+  await send('bring up marsvki');
+  expect(opened).toHaveBeenCalledTimes(2);
+  opened.mockRestore();
+});
+
+test('tasks are worked by what is typed, one after another; a failure is said and the others still go', async () => {
+  const rows = ['One', 'Two', 'Three'].map((subject, at) => ({ id: `t${at + 1}`, subject, who: '', due: '2026-03-02', overdue: true }));
+  answers['/api/start/tasks-due'] = { ok: true, today: '2026-03-03', rows };
+  await on._zvsTasksChat();
+  expect(box().placeholder).toContain('Type: done 2');
+  asked.length = 0;
+  const acted = (): unknown[] => asked.filter(({ path }) => path === '/api/start/tasks-due/act').map(({ body }) => body);
+  answers['/api/start/tasks-due/act'] = { ok: true, action: 'tomorrow', due: '2026-03-04' };
+  await send('tomorrow 1 3');
+  const stage = (): string => find('#zvStartStage')?.textContent ?? '';
+  await vi.waitFor(() => expect(stage()).toContain('Tomorrow: Three'));
+  expect(acted()).toEqual([
+    { id: 't1', action: 'tomorrow' },
+    { id: 't3', action: 'tomorrow' },
+  ]);
+  answers['/api/start/tasks-due/act'] = { ok: false, error: 'The disk is full.' };
+  await on._zvsTdDo(0, 'done');
+  expect(find('#zvStartStage [role=alert]')?.textContent).toBe('The disk is full.');
+  expect(stage()).toContain('Two');
+  await send('stop');
+  expect(find('.zvh')).not.toBeNull();
+});
+
+test('the dashboard’s widgets stand on the stage as they are, and go back with it', async () => {
+  const main = find('#dashMain');
+  const slots = { 8: { type: 'start', part: 'day' } };
+  answers['/api/start/blocks'] = { ok: true, slots: {}, startBlocks: '', canRestore: false };
+  answers['POST /api/start/blocks'] = { ok: true, slots, startBlocks: 'on', canRestore: true };
+  on._zvsLayout('blocks');
+  expect(main?.parentElement?.id).toBe('zvsBlocksHost');
+  await vi.waitFor(() => expect(find('#zvsBlocksMid')?.textContent).toContain('Your old blocks'));
+  expect(find('#dashSlot8')?.textContent).toContain('Your day');
+  answers['POST /api/start/blocks'] = { ok: false, error: 'The disk is full.' };
+  await on._zvsBlocks('restore');
+  expect(find('#zvsBlocksMid')?.textContent).toContain('Your old blocks');
+  answers['/api/start/ask'] = { ok: true, view: 'search', term: 'Nobody' };
+  await send('bring up nobody');
+  expect([main?.parentElement?.id, main?.style.display, find('#zvsBlocksMid')]).toEqual(['dashCenter', 'none', null]);
+  on._zvsLayout('list');
 });
 
 test('the messages of colleagues, opened from the box of the home page, stand on the stage', async () => {

@@ -4,14 +4,20 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { type RecordHit, recordSearch } from '#book/search/shared/record-search.ts';
+import { startFuzzy } from '../../shared/ask.ts';
 import { openRec } from '../stage/records.ts';
 import { isUpdating, endHint } from './hint.ts';
 
 const mostRows = 7;
+const mostNear = 6;
 const pauseMs = 150;
 
-let items: RecordHit[] = [];
+/** A row: a record, or one whose name is nearly what was typed. */
+type Item = Pick<RecordHit, 'id' | 'name' | 'sub' | 'entityType' | 'entityLabel'>;
+let items: Item[] = [];
 let sel = -1;
+/** The rows are suggestions. */
+let dym = false;
 
 const chatBox = (): HTMLTextAreaElement | null => document.querySelector('#dashInput');
 
@@ -26,11 +32,11 @@ function isForColleague(): boolean {
 }
 
 /** Whether Enter may take the text for the record: it is its name, or the whole first words of it. */
-function isMeant(text: string, { name }: RecordHit): boolean {
+function isMeant(text: string, { name }: Item): boolean {
   return `${name.toLowerCase()} `.startsWith(`${text.toLowerCase()} `);
 }
 
-function rowHtml({ name, sub, entityLabel, entityType }: RecordHit, at: number): Html {
+function rowHtml({ name, sub, entityLabel, entityType }: Item, at: number): Html {
   return html`<button type="button" role="option" tabindex="-1" data-i="${at}" class="${at === sel ? 'sel' : ''}" aria-selected="${String(at === sel)}" onclick="${call('_zvsFindOpen', at)}">
     <span class="t muted">${entityLabel || entityType}</span><span class="n cut">${name || 'No name'}</span><span class="s muted cut">${sub}</span>
   </button>`;
@@ -40,7 +46,7 @@ function headHtml(): Html {
   const chosen = items[sel];
   const receiver = on._ZV_DOCK.view === 'support' ? 'Support' : 'the chat';
   const keys = chosen ? html`Enter opens <b>${chosen.name}</b> · Esc keeps typing` : `↓ to choose · Enter sends to ${receiver}`;
-  return html`<p class="muted"><span class="grow">Records</span><span class="cut">${keys}</span></p>`;
+  return html`<p class="muted"><span class="grow">${dym ? 'Did you mean' : 'Records'}</span><span class="cut">${keys}</span></p>`;
 }
 
 function paint(): void {
@@ -56,20 +62,40 @@ function paint(): void {
   list.innerHTML = html`${headHtml()}${items.map(rowHtml)}`.text;
 }
 
-const search = typedSearch(
-  pauseMs,
-  async (q) => {
-    const answer = await ask(recordSearch, { q });
-    return answer.ok ? answer.results.filter(({ id, otherSide }) => id && !otherSide).slice(0, mostRows) : undefined;
-  },
-  (found, text) => {
-    // A failed search changes nothing.
-    if (!found) return;
-    items = found;
-    sel = found[0] && isMeant(text, found[0]) ? 0 : -1;
-    paint();
-  },
-);
+/** Reads as a question or a request, and as no name. */
+const isAsked =
+  /\?|^(?:what|who|how|why|when|where|which|can|could|should|is|are|do|does|show|open|find|write|tell|give|create|make|add|update|my|all)\b/i;
+
+interface Found {
+  items: Item[];
+  isNear: boolean;
+}
+
+/** Records by that name, else those that may have been meant; nothing after a failure. */
+async function find(q: string): Promise<Found | undefined> {
+  const answer = await ask(recordSearch, { q });
+  if (!answer.ok) return undefined;
+  const exact = answer.results.filter(({ id, otherSide }) => id && !otherSide).slice(0, mostRows);
+  if (exact.length > 0 || (q.match(/[a-z]/gi) ?? []).length < 3) return { items: exact, isNear: false };
+  const near = await ask(startFuzzy, { q });
+  if (!near.ok) return undefined;
+  const named = near.rows.slice(0, mostNear).map(({ type, ...row }) => ({
+    ...row,
+    entityType: type,
+    entityLabel: type === 'company' ? 'Company' : 'Contact',
+  }));
+  return { items: named, isNear: true };
+}
+
+const search = typedSearch(pauseMs, find, (found, text) => {
+  // A failed search changes nothing.
+  if (!found) return;
+  ({ items, isNear: dym } = found);
+  const [first] = items;
+  const isChosen = first && (dym ? items.length === 1 && !isAsked.test(text) : isMeant(text, first));
+  sel = isChosen ? 0 : -1;
+  paint();
+});
 
 function hide(): void {
   search.cancel();

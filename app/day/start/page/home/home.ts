@@ -2,12 +2,14 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, icon, sectionHead } from '#core/page/kit.ts';
-import type { CountBox } from '../../shared/day.ts';
+import { _zvStartOneLine } from '../../shared/one-line.ts';
 import { type BasicsTile, startHome } from '../../shared/home.ts';
 import { focusBox } from '../box/hint.ts';
 import { paintHello } from '../box/signal.ts';
 import type { ViewState } from '../../shared/view.ts';
 import { addView, ST } from '../stage/state.ts';
+import { adoptBlocks, layoutSwitch, paintBlocks, showsBlocks } from '../blocks/blocks.ts';
+import { drawChips } from '../stage/chips.ts';
 import { drawHomeAgain, freshMs, loadNeeds, needs } from './needs.ts';
 import { agendaRows, iconOf, metricBoxes, recentChips, recents } from './pieces.ts';
 import { walkthroughGroups } from './walkthroughs.ts';
@@ -16,7 +18,7 @@ const usual: readonly BasicsTile[] = [
   { k: 'today', icon: 'calendar', title: 'Your day', sub: 'Meetings, tasks and emails going out', ask: 'what’s my day look like' },
   { k: 'find', icon: 'search', title: 'Find someone', sub: 'A contact and their summary', focus: 'bring up ' },
 ];
-const basics = (): readonly BasicsTile[] => ST.pack?.basics ?? usual;
+export const basics = (): readonly BasicsTile[] => ST.pack?.basics ?? usual;
 
 export async function _zvsPick(list: 'basics', at: number): Promise<void> {
   const tile = { basics: basics() }[list][at];
@@ -34,20 +36,22 @@ function doRow(): Html {
   return html`<div class="zvs-do">${basics().map(one)}</div>`;
 }
 
-/** What the home page says of the day in one line: mail is no work that waits. */
-const inOneLine = (metrics: readonly CountBox[]): CountBox[] => metrics.filter(({ go }) => go !== 'emails');
+/** How the page looks, and the way back to the one before it. */
+function pageEnd(): Html {
+  return html`<div class="zvs-end">${layoutSwitch()}${button({ label: 'Switch to the classic dashboard', small: true, kind: 'quiet', press: call('_zvsStartOff') })}</div>`;
+}
 
 function homeView(): Html {
   const today = ST.home?.today;
   const records = recents();
   const day = button({ label: 'See your day', small: true, press: call('_zvsChip', 'today') });
   return html`<div class="zvh">
-    ${today && metricBoxes(inOneLine(today.metrics))}
+    ${today && metricBoxes(_zvStartOneLine(today.metrics))}
     ${needs()}${doRow()}
     ${today && today.items.length > 0 && card({ title: 'Today', actions: day, body: agendaRows(today.items, 4) })}
     ${walkthroughGroups(ST.pack?.howto ?? [])}
     ${records.length > 0 && html`${sectionHead({ title: 'Pick up where you left off' })}${recentChips(records)}`}
-    <div class="zvs-end">${button({ label: 'Switch to the classic dashboard', small: true, kind: 'quiet', press: call('_zvsStartOff') })}</div>
+    ${pageEnd()}
   </div>`;
 }
 
@@ -64,6 +68,8 @@ export async function loadHome(): Promise<void> {
   if (now === drawnFrom) return;
   drawnFrom = now;
   drawHomeAgain();
+  paintBlocks();
+  drawChips();
 }
 
 /** The product's name and what it stands for, above the chat box of the home page. */
@@ -83,8 +89,9 @@ function comeHome(): void {
 }
 
 addView('home', {
-  draw: homeView,
+  draw: () => (showsBlocks() ? html`<div id="zvsBlocksHost"></div>${pageEnd()}` : homeView()),
   after(state) {
+    if (showsBlocks()) adoptBlocks(document.getElementById('zvsBlocksHost'));
     placeHello();
     paintHello();
     if (state !== shown) comeHome();

@@ -6,6 +6,7 @@ import { button, card, empty, row, tryAgain } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { clearNeed, type NeedRow, type SetupDone, startNeeds } from '../../shared/needs.ts';
+import { refreshBlocks, showsBlocks } from '../blocks/blocks.ts';
 import { neighbours } from '../neighbours.ts';
 import { render } from '../stage/stage.ts';
 import { ST } from '../stage/state.ts';
@@ -25,7 +26,8 @@ let generation = 0;
 let signature = '';
 
 export function drawHomeAgain(): void {
-  if (ST.cur?.view === 'home' || ST.cur?.view === 'extrec') render();
+  if (ST.cur?.view === 'home' && showsBlocks()) refreshBlocks();
+  else if (ST.cur?.view === 'home' || ST.cur?.view === 'extrec') render();
 }
 
 export async function loadNeeds(): Promise<void> {
@@ -77,7 +79,7 @@ export function needs(): Html {
 
 export function _zvsNeed(at: number): unknown {
   const { kind, open } = rows?.[at] ?? {};
-  if (kind === 'tasks' && neighbours._zvsTasksChat) return neighbours._zvsTasksChat();
+  if (kind === 'tasks') return on._zvsTasksChat();
   if (!open) return undefined;
   if ('prep' in open) return neighbours._zvOpenMeetingPrep?.(open.prep);
   if ('after' in open) return neighbours._zvOpenAfterMeeting?.(open.after);

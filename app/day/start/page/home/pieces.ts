@@ -1,6 +1,7 @@
 /** What the home page and the other views of the stage are drawn with. */
 import { call, event, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
+import { lateRows } from '#core/page/late-rows.ts';
 import { button, card, empty, icon, type IconKey, isIcon, pill, row } from '#core/page/kit.ts';
 import type { CountBox, DayEntry } from '../../shared/day.ts';
 import type { NamedRecord } from '../../shared/records.ts';
@@ -11,7 +12,8 @@ export const iconOf = (name: string | undefined, otherwise: IconKey): Html => ic
 function metricBox({ label, value, note, warn, go, on: isOn }: CountBox): Html {
   const content = html`<small>${label}</small><b class="num cut">${value}</b><small>${note}</small>`;
   const look = ['zvs-count', warn && 'soon', isOn && 'on'].filter(Boolean).join(' ');
-  if (!go) return html`<div class="${look}">${content}</div>`;
+  if (!go)
+    return html`<button type="button" class="${look}" title="See your day" onclick="${call('_zvsChip', 'today')}">${content}</button>`;
   return html`<button${attributes({ type: 'button', class: look, title: 'Show only these', 'aria-pressed': String(isOn === true), onclick: call('_zvsDayOnly', go) })}>${content}</button>`;
 }
 
@@ -46,8 +48,8 @@ function agendaRow(entry: DayEntry): Html {
   });
 }
 
-export function agendaRows(entries: readonly DayEntry[], most = 99): Html {
-  return entries.length > 0 ? html`${entries.slice(0, most).map(agendaRow)}` : empty({ text: 'Nothing on the calendar.' });
+export function agendaRows(entries: readonly DayEntry[], most = 99, none = 'Nothing on the calendar.'): Html {
+  return entries.length > 0 ? lateRows(entries.slice(0, most), agendaRow, 14) : empty({ text: none });
 }
 
 export interface Recent extends RecordRef {
@@ -74,13 +76,41 @@ export function recentChips(records: readonly Recent[]): Html {
   return html`<div class="zvs-chips">${records.map(one)}</div>`;
 }
 
-export function rowsView(title: string, records: readonly NamedRecord[], more?: Html): Html {
+interface RowsAround {
+  /** Stands over the rows. */
+  about?: Html;
+  count?: number;
+  /** Said where there are none. */
+  none?: string;
+}
+
+/** Records under a title of their own; a press opens one. */
+export function rowsView(
+  title: string,
+  records: readonly NamedRecord[],
+  { about, count = records.length, none = '' }: RowsAround = {},
+): Html {
   const one = ({ type, id, name, sub, tag }: NamedRecord): Html =>
     row({
       title: name,
       detail: sub ?? '',
       press: call('_zvsRec', type, id),
-      ...(tag && { figure: html`<small class="muted">${tag}</small>` }),
+      ...(tag && { figure: html`<small class="zvs-tag">${tag}</small>` }),
     });
-  return html`<h1 class="zvs-title">${title}</h1>${more}${card({ title: 'Records', count: records.length, body: html`${records.map(one)}` })}`;
+  const body = records.length > 0 ? lateRows(records, one, 14) : empty({ text: none });
+  return html`<h1 class="zvs-title">${title}</h1>${about}${card({ title: 'Records', count, body })}`;
+}
+
+/** The head of a view about one record: what it is over what it is called. */
+export function band({ kicker, name }: { kicker: string; name: string }, actions?: Html): Html {
+  return html`<header class="zvs-head"><small class="muted">${kicker}</small><h1>${name}</h1>${actions && html`<span class="zvs-acts">${actions}</span>`}</header>`;
+}
+
+const today = new Intl.DateTimeFormat(undefined, { weekday: 'long', month: 'long', day: 'numeric' });
+
+/** Greets the user over the widgets of the dashboard. */
+export function greet(subtitle = 'Type below. A name, or what you want done.'): Html {
+  const now = new Date();
+  const words = now.getHours() < 12 ? 'Good morning' : now.getHours() < 18 ? 'Good afternoon' : 'Good evening';
+  return html`<div class="zvs-greet">${icon('logo')}<p class="muted">${words}. ${today.format(now)}</p><h1>What do you need to do?</h1><p class="muted">${subtitle}</p></div>`;
 }

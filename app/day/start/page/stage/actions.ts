@@ -23,6 +23,9 @@ export function addAction(name: string, run: (options: ActOptions) => unknown): 
   actions.set(name, run);
 }
 
+/** Whether this app can do what a request named. */
+export const canAct = (name: string): boolean => hasWalkthrough(name) || actions.has(name);
+
 export async function act(name: string, options: ActOptions = {}): Promise<void> {
   await (hasWalkthrough(name) ? _zvsWizOpen(name, options) : actions.get(name)?.(options));
 }
@@ -52,5 +55,5 @@ export async function _zvsChip(key: string): Promise<void> {
   if (hasWalkthrough(key)) await _zvsWizOpen(key);
   else if (text) await on._zvsAsk(text);
   else if (prefix) on._zvsFocus(prefix);
-  else if (action) await act(action);
+  else await act(action ?? key);
 }

@@ -2,13 +2,13 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { type RecordHit, recordSearch } from '#book/search/shared/record-search.ts';
-import { startAsk, type Understood } from '../../shared/ask.ts';
+import { startAsk, startFuzzy, type Understood } from '../../shared/ask.ts';
 import type { RecordRef, ViewState } from '../../shared/view.ts';
 import type { NoneView, PickView } from '../views/records.ts';
-import { act } from './actions.ts';
+import { act, canAct } from './actions.ts';
 import { answerOf } from './openers.ts';
-import { openRec } from './records.ts';
-import { done, goToStage, isShown, setBusy, show, takeBack, render, _zvsHome } from './stage.ts';
+import { openFound } from './records.ts';
+import { done, goToStage, isShown, setBusy, show, takeBack, render, _zvsBack, _zvsHome } from './stage.ts';
 import { ST, stage } from './state.ts';
 import { openWalkthrough } from './walkthroughs.ts';
 
@@ -36,15 +36,30 @@ export async function ai(text: string): Promise<void> {
 
 type Search = Extract<Understood, { view: 'search' }>;
 
-/** One record opens, several are offered. A name that nobody has goes on in the conversation it was typed in. */
-async function findRecord({ term, type }: Search, said: string, inConversation: boolean, waiting: ViewState): Promise<void> {
+/** The records of a name, else those whose names are nearly so. */
+async function findNamed({ term, type }: Search): Promise<RecordHit[] | undefined> {
   const answer = await ask(recordSearch, { q: term, ...(type && { type }) });
+  if (!answer.ok) return undefined;
+  const found = answer.results.filter(({ id, otherSide }) => id && !otherSide).slice(0, mostPicks);
+  const near = found.length ? undefined : await ask(startFuzzy, { q: term, type });
+  if (!near?.ok) return found;
+  return near.rows.map(({ type: entityType, id, name, sub }) => {
+    return { id, entityType, name, sub, label: name, entityLabel: entityType === 'company' ? 'Company' : 'Contact' };
+  });
+}
+
+/** One record opens, several are offered. A name that nobody has goes on in the conversation it was typed in. */
+async function findRecord(search: Search, said: string, inConversation: boolean, waiting: ViewState): Promise<void> {
+  const { term, update, isGuess } = search;
+  const found = await findNamed(search);
   if (ST.cur !== waiting) return;
-  const found: RecordHit[] = answer.ok ? answer.results.filter(({ id, otherSide }) => id && !otherSide).slice(0, mostPicks) : [];
-  const [first] = found;
-  if (first && found.length === 1) openRec(first.entityType, first.id);
-  else if (first) done({ view: 'pick', said, term, rs: found } satisfies PickView);
-  else if (inConversation || !answer.ok) await ai(said);
+  const [first] = found ?? [];
+  // "Cold room" among "Cold room" and "Cold room, phase 2" is that one.
+  const same = (found ?? []).filter(({ name }) => name.toLowerCase() === term.toLowerCase());
+  const only = same.length === 1 ? same[0] : found?.length === 1 ? first : undefined;
+  if (only) openFound(only.entityType, only.id, update && { said, ...update });
+  else if (found && first) done({ view: 'pick', said, term, rs: found, ...(update && { update }) } satisfies PickView);
+  else if (inConversation || isGuess || !found) await ai(said);
   else done({ view: 'none', said, term } satisfies NoneView);
 }
 
@@ -64,11 +79,12 @@ export async function _zvsAsk(text: string): Promise<void> {
   const waiting: ViewState = { view: 'loading', said: text };
   show(waiting);
   setBusy(true);
-  const answer = await ask(startAsk, { q: text });
+  const answer = await ask(startAsk, { q: text, ...(inConversation && { talk: '1' }) });
   if (ST.cur !== waiting) return;
   if (!answer.ok) return ai(text);
   if (answer.view === 'home') return _zvsHome();
   if (answer.view === 'act') {
+    if (!canAct(answer.act)) return ai(text);
     takeBack();
     return act(answer.act, { who: answer.who });
   }
@@ -86,6 +102,8 @@ export async function _zvsSend(): Promise<void> {
   if (!box || !text) return;
   box.value = '';
   const state = ST.cur;
-  if (state?.view === 'wiz' && openWalkthrough()?.typed?.(state as never, text)) return;
+  const typed = state?.view === 'wiz' ? openWalkthrough()?.typed : undefined;
+  if (typed && /^(?:stop|cancel|close)\.?$/i.test(text)) return _zvsBack();
+  if (typed?.(state as never, text)) return;
   await _zvsAsk(text);
 }

@@ -38,6 +38,38 @@ export function restoreThread(): void {
   ST.th = undefined;
 }
 
+/** The side panels hold widgets too: they show beside the main area, and are put away with it. */
+function showSides(isShown: boolean): void {
+  for (const side of document.querySelectorAll<HTMLElement>('#dashCenter > .dash-panel[data-zvs-hid]')) {
+    const before = side.dataset['zvsHid'] ?? '-';
+    side.style.display = !isShown ? 'none' : before === '-' ? '' : before;
+  }
+}
+
+/** Brings the dashboard's main area onto the stage. */
+export function adoptMain(host: Element): HTMLElement | undefined {
+  const main = find('dashMain');
+  const place = main && placeOf(main);
+  if (!place) return undefined;
+  ST.bm ??= { ...place, css: main.style.cssText };
+  main.style.display = '';
+  host.append(main);
+  showSides(true);
+  return main;
+}
+
+export function restoreMain(): void {
+  const main = find('dashMain');
+  find('zvsBlocksMid')?.remove();
+  for (const marked of document.querySelectorAll('.zvs-bcenter, .zvs-bside')) marked.classList.remove('zvs-bcenter', 'zvs-bside');
+  if (main && ST.bm) {
+    putBack(main, ST.bm);
+    main.style.cssText = ST.bm.css;
+    showSides(false);
+  }
+  ST.bm = undefined;
+}
+
 /** Brings the chat box under the stage, unless the dock carries it over another page. */
 export function adoptInput(): void {
   const [area, host] = [find('dashInputArea'), find('zvsInHost')];

@@ -6,7 +6,8 @@ import { keep, kept } from '#core/page/kept.ts';
 import { chip, waitingRows } from '#core/page/kit.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import type { RecordRef, ViewState } from '../../shared/view.ts';
-import { adoptInput, adoptThread, restoreInput, restoreThread } from './borrowed.ts';
+import { adoptInput, adoptThread, restoreInput, restoreMain, restoreThread } from './borrowed.ts';
+import { drawChips } from './chips.ts';
 import { addView, ST, stage, viewOf } from './state.ts';
 
 const storedUnder = 'zovira_start';
@@ -24,7 +25,7 @@ export function setBusy(isBusy: boolean): void {
 }
 
 function topRow({ said, view }: ViewState): Html {
-  const home = isOn() ? 'Start' : 'Dashboard';
+  const home = isOn() && kept('zovira_start_look') !== 'blocks' ? 'Start' : 'Dashboard';
   return html`<div class="zvs-top">
     ${chip({ label: 'Back', icon: 'back', press: call('_zvsBack') })}${chip({ label: home, icon: 'home', press: call('_zvsHome') })}
     <span class="grow"></span>${said && view !== 'ai' && html`<span class="zvs-you cut">${said}</span>`}
@@ -46,10 +47,12 @@ export function render(): void {
   const view = state && viewOf(state);
   if (!place || !view) return;
   restoreThread();
+  restoreMain();
   const focusAgain = rememberFocus();
   place.innerHTML = html`${state.view !== 'home' && topRow(state)}${view.draw(state)}`.text;
   focusAgain(place);
   showBar(view.hasBox?.(state) ?? true);
+  drawChips();
   try {
     view.after?.(state);
   } catch (error) {
@@ -98,6 +101,7 @@ export function unmount(): void {
   const start = document.getElementById('zvStart');
   if (!start) return;
   restoreThread();
+  restoreMain();
   restoreInput();
   start.remove();
   for (const child of document.querySelectorAll<HTMLElement>('[data-zvs-hid]')) {

@@ -1,5 +1,6 @@
 import type { Html } from '#core/page/html.ts';
 import type { startHome, StartPack } from '../../shared/home.ts';
+import type { Blocks } from '../../shared/blocks.ts';
 import type { ViewState } from '../../shared/view.ts';
 
 /** Where an element stood before the stage borrowed it. */
@@ -17,6 +18,10 @@ interface StartState {
   home?: NonNullable<(typeof startHome)['answer']>;
   pack?: StartPack | undefined;
   listingsOn: boolean;
+  /** Whether this page fills the dashboard's widgets, as last told; `pending` while it is read. */
+  blk?: (Partial<Blocks> & { pending?: boolean }) | undefined;
+  /** Where the dashboard's main area belongs while the stage holds it. */
+  bm?: (Place & { css: string }) | undefined;
   /** Where the assistant's conversation and the chat box belong. */
   th?: Place | undefined;
   ia?: Place | undefined;

@@ -68,7 +68,12 @@ export async function _zvsWizOpen(key: string, options: object = {}): Promise<vo
 }
 
 addView<WalkState>('wiz', {
-  draw: (state) => openWalkthrough()?.view(state, context) ?? html``,
+  draw(state) {
+    const open = openWalkthrough();
+    const drawn = open?.view(state, context) ?? html``;
+    // One that listens to the chat box is an answer in the chat.
+    return open?.typed ? html`<div class="cf-wrap">${drawn}</div>` : drawn;
+  },
   after: (state) => openWalkthrough()?.after?.(state, context),
   hasBox: () => openWalkthrough()?.typed !== undefined,
 });

@@ -2,8 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { html } from '#core/page/html.ts';
 import { card, empty } from '#core/page/kit.ts';
 import { ackMeeting } from '#day/calendar/shared/reminders.ts';
-import { shownForm } from '#book/records/shared/calendar-day.ts';
-import { type DayKind, type DaySummary, startDay } from '../../shared/day.ts';
+import { type DayEntry, type DayKind, type DaySummary, type SentRow, startDay } from '../../shared/day.ts';
 import type { ViewState } from '../../shared/view.ts';
 import { agendaRows, metricBoxes } from '../home/pieces.ts';
 import { loadHome } from '../home/home.ts';
@@ -51,12 +50,20 @@ export function _zvsLink(address: string): void {
   if (/^https?:/i.test(address)) window.open(address, '_blank', 'noopener');
 }
 
+const longDay = new Intl.DateTimeFormat(undefined, { weekday: 'long', month: 'long', day: 'numeric' });
+const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
+
+function mailEntry({ at, subject, to, company, ref }: SentRow): DayEntry {
+  const sub = [`To ${to || '?'}`, company].filter(Boolean).join(' · ');
+  return { of: 'emails', kind: 'Sent', time: at ? clock.format(new Date(at)) : '', title: subject, sub, ...(ref && { ref }) };
+}
+
 onAnswer('day', ({ date }, said) => readDay(date, '', said));
 addView<DayView>('day', {
   draw({ d, only, error }) {
     if (!d) return empty({ text: error ?? 'The day could not be read.', alert: true });
-    const entries = only ? d.items.filter(({ of }) => of === only) : d.items;
+    const entries = only === 'emails' ? d.sent.map(mailEntry) : only ? d.items.filter(({ of }) => of === only) : d.items;
     const counts = d.metrics.map((box) => ({ ...box, on: box.go === only }));
-    return html`<h1 class="zvs-title num">${shownForm(d.date)}</h1>${metricBoxes(counts)}${card({ title: 'The day', body: agendaRows(entries) })}`;
+    return html`<h1 class="zvs-title">${longDay.format(new Date(`${d.date}T12:00`))}</h1>${metricBoxes(counts)}${card({ title: 'The day', body: agendaRows(entries, 99, only === 'emails' ? 'No mail went out.' : undefined) })}`;
   },
 });

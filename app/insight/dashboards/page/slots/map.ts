@@ -34,12 +34,17 @@ export async function _dashLoadSlots(): Promise<void> {
     absent = answer.absent;
     await seedBrief();
   }
-  _dashPutSlots(_dashSlots);
+  drawSlots();
 }
 
-/** Shows other widgets in the slots, such as those that the server has just put there. */
+/** Shows the widgets that the server has just put into the slots. */
 export function _dashPutSlots(slots: SlotMap): void {
+  if (stored) stored = structuredClone(slots);
   _dashSlots = slots;
+  drawSlots();
+}
+
+function drawSlots(): void {
   for (const index of indexes) on._dashRenderSlot(index);
   _dashApplyBottomRow();
 }
