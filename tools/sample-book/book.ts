@@ -27,6 +27,7 @@ import { randomOf } from './random.ts';
 import { products } from './words.ts';
 import { makeActivity, makeNote } from './work.ts';
 import { makeShares } from './shares.ts';
+import { makeWebsite } from './website.ts';
 import { makeZones } from './zones.ts';
 
 export interface Size {
@@ -142,6 +143,7 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   yield homeCards;
   yield homeSlots;
   yield summaryPage;
+  yield makeWebsite(calendar);
   yield* makeZones(clients, calendar);
   yield* makeShares(clients, calendar);
   yield* makeSequences(size.contacts, now);

@@ -38,7 +38,14 @@ export interface WalkKit {
   btn(context: Context, label: string, press: Call, primary?: boolean): Html;
   tiles(context: Context, options: readonly Tile[], current: string, onPick: string): Html;
   /** Without a step to go back to, or without `forward`, that button is left out. */
-  nav(context: Context, state: WalkState, back: number, forward: Call | '', label: string, onStep: string): Html;
+  nav(
+    context: Context,
+    state: Pick<WalkState, 'error' | 'busy' | 'busyText'>,
+    back: number,
+    forward: Call | '',
+    label: string,
+    onStep: string,
+  ): Html;
   done(context: Context, title: string, parts: readonly (Omit<Part, 'text'> & { text: string | Html })[], buttons?: readonly Html[]): Html;
 }
 

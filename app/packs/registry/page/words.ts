@@ -1,5 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { packWords, type PackClip, type PackPlace, type PackWords } from '../shared/pack.ts';
+import { takeSwitchedOn } from './pages.ts';
 
 /** What the packs of this install add to the page; empty until the first answer. */
 export let _packRoles: string[] = [];
@@ -23,4 +24,5 @@ export async function readPackWords(): Promise<void> {
   _packClips = answer.clips;
   [_packPlaces] = answer.places;
   hidden = new Set(answer.hides);
+  takeSwitchedOn(answer.pages);
 }

@@ -21,5 +21,9 @@ export function wordsOf(app: App): PackWords {
     clips: inUse.flatMap(({ clips = [] }) => clips),
     places: inUse.flatMap(({ places }) => places ?? []),
     hides: [...new Set(inUse.flatMap(({ hides = [] }) => hides))],
+    pages: app
+      .gather('featurePacks')
+      .flat()
+      .flatMap((page) => (page.isOn(app) ? page.feature : [])),
   };
 }

@@ -188,6 +188,8 @@ export interface PackWords {
   clips: PackClip[];
   places: PackPlace[];
   hides: string[];
+  /** What the packs that are a page of the app have switched on. */
+  pages: string[];
 }
 export const packWords: Route<object, { ok: true } & PackWords> = route('GET', '/api/verticals/words');
 

@@ -1,7 +1,6 @@
 import { usualAccent, type Font, type Website } from '../shared/website.ts';
 
 interface Typeface {
-  label: string;
   headings: string;
   body: string;
   /** What the stylesheet service calls it, with its weights. */
@@ -11,10 +10,10 @@ const system = 'system-ui, "Segoe UI", sans-serif';
 const inter = 'Inter, system-ui, "Segoe UI", sans-serif';
 const nunito = 'Nunito, system-ui, sans-serif';
 export const FONTS: { readonly [font in Font]: Typeface } = {
-  modern: { label: 'Modern (Inter)', headings: inter, body: inter, web: 'Inter:wght@400;500;600;700;800' },
-  classic: { label: 'Classic (serif headings)', headings: 'Georgia, "Times New Roman", serif', body: system },
-  rounded: { label: 'Friendly (Nunito)', headings: nunito, body: nunito, web: 'Nunito:wght@400;600;700;800' },
-  system: { label: 'System', headings: system, body: system },
+  modern: { headings: inter, body: inter, web: 'Inter:wght@400;500;600;700;800' },
+  classic: { headings: 'Georgia, "Times New Roman", serif', body: system },
+  rounded: { headings: nunito, body: nunito, web: 'Nunito:wght@400;600;700;800' },
+  system: { headings: system, body: system },
 };
 
 /** The text colour that reads better on the accent. */

@@ -14,7 +14,13 @@ export const networks = {
 } as const;
 export type Network = keyof typeof networks;
 
-export type Font = 'modern' | 'classic' | 'rounded' | 'system';
+export const fonts = {
+  modern: 'Modern (Inter)',
+  classic: 'Classic (serif headings)',
+  rounded: 'Friendly (Nunito)',
+  system: 'System',
+} as const;
+export type Font = keyof typeof fonts;
 /** The look that a site has until the user picks one. */
 export const usualAccent = '#2563eb';
 

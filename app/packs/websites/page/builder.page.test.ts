@@ -1,0 +1,96 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { openFrame, serve } from '#core/page/testing.ts';
+import type { Website } from '../shared/website.ts';
+
+const site = {
+  id: 'site-0001',
+  name: 'Hill Riders',
+  tagline: '',
+  theme: { accent: '', font: 'modern' },
+  contact: { email: '', phone: '', address: '' },
+  social: {},
+  domain: '',
+  pages: [{ id: 'pg-home', slug: '', title: 'Home', nav: true, description: '', blocks: [{ id: 'b-text', kind: 'text', heading: 'Us' }] }],
+  posts: [],
+  publish: {},
+} as Website;
+const status = { forms: { on: false, canMint: false }, firebase: { hasKey: false }, suggestSite: '', project: '', contactEmail: '' };
+const { answers, asked } = serve({
+  '/api/config': {},
+  '/api/entity-types': { ok: true, types: {} },
+  '/api/website/catalog': { ok: true, blocks: [], groups: [], starters: [] },
+  '/api/website/sites': { ok: true, sites: [site] },
+  '/api/website/site': { ok: true, site, status },
+});
+const { load } = await import('./builder/load.ts');
+const { save, saveNow } = await import('./builder/saving.ts');
+const { S, byId } = await import('./builder/state.ts');
+const { _wsAddPage, _wsSet } = await import('./builder/deeds.ts');
+const { shrink } = await import('./builder/photos.ts');
+const sent = (): Website[] => asked.filter(({ path }) => path === '/api/website/save').map(({ body }) => (body as { site: Website }).site);
+
+beforeEach(async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  openFrame();
+  document.body.insertAdjacentHTML('beforeend', '<div id="wsMount"></div>');
+  Object.assign(S, { site: undefined, dirty: false, saving: false });
+  asked.length = 0;
+  await load();
+});
+
+test('what is typed while a save travels goes with the next one, and the server’s own fields come back', async () => {
+  const answer = Promise.withResolvers<unknown>();
+  answers['/api/website/save'] = () => answer.promise;
+  _wsSet('b-text|heading', 'Who we are');
+  const saving = save();
+  _wsSet('b-text|heading', 'Who we are now');
+  _wsSet('site|publish.autoPublish', true);
+  answer.resolve({
+    ok: true,
+    site: { ...site, publish: { lastVersion: 'v1' }, updatedAt: 'now', pages: [{ ...site.pages[0], slug: 'start' }] },
+  });
+  await saving;
+  expect(S.site).toMatchObject({ updatedAt: 'now', publish: { lastVersion: 'v1', autoPublish: true }, pages: [{ slug: 'start' }] });
+  await saveNow();
+  expect(sent().map(({ pages }) => pages[0]?.blocks[0]?.['heading'])).toEqual(['Who we are', 'Who we are now']);
+});
+
+test('an edit that could not be saved stays, also when the page is opened again', async () => {
+  answers['/api/website/save'] = { ok: false, error: 'The disk is full.' };
+  _wsSet('site|name', 'Hill Riders of Tamar');
+  await expect(saveNow()).rejects.toThrow('The disk is full.');
+  expect(byId('wsSaved')?.textContent).toBe('· not saved: The disk is full.');
+  await load();
+  expect(S).toMatchObject({ dirty: true, site: { name: 'Hill Riders of Tamar' } });
+});
+
+test('a page needs a title, and begins with a block that bears it', () => {
+  const typed = byId<HTMLInputElement>('wsNewPage')!;
+  typed.value = '  ';
+  _wsAddPage();
+  expect(S.site?.pages).toHaveLength(1);
+  typed.value = ' Join & ride ';
+  _wsAddPage();
+  expect(S.site?.pages[1]).toMatchObject({ slug: 'join-ride', title: 'Join & ride', blocks: [{ kind: 'text', heading: 'Join & ride' }] });
+});
+
+async function picture(width: number, height: number, type: string): Promise<File> {
+  const canvas = Object.assign(document.createElement('canvas'), { width, height });
+  canvas.getContext('2d')!.fillRect(0, 0, 1, 1);
+  const blob = await new Promise<Blob | null>((done) => canvas.toBlob(done, type));
+  return new File([blob!], 'photo', { type });
+}
+test.each([
+  { of: [4000, 3000], type: 'image/jpeg', becomes: [1800, 1350], as: 'image/jpeg' },
+  { of: [1000, 800], type: 'image/jpeg', becomes: [1000, 800], as: 'image/jpeg' },
+  { of: [2400, 1000], type: 'image/png', becomes: [2400, 1000], as: 'image/png' },
+])('a photo of $of goes out as $becomes', async ({ of: [width = 0, height = 0], type, becomes, as }) => {
+  const { dataB64, mime } = await shrink(await picture(width, height, type));
+  const drawn = Object.assign(new Image(), { src: `data:${mime};base64,${dataB64}` });
+  await drawn.decode();
+  expect([mime, drawn.naturalWidth, drawn.naturalHeight]).toEqual([as, ...becomes]);
+});
+
+test('what is no photo is refused in a sentence', async () => {
+  await expect(shrink(new File(['words'], 'notes.jpg', { type: 'image/jpeg' }))).rejects.toThrow('That file is not a photo');
+});

@@ -1,0 +1,203 @@
+import { call, element, value } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, empty, field, iconButton, pageHead, radio, row, sectionHead, select, tabs } from '#core/page/kit.ts';
+import type { Block, Page, Post } from '../../shared/website.ts';
+import { fonts, networks } from '../../shared/website.ts';
+import { blockFields, longField, photoField, textField } from './fields.ts';
+import { previewAddress, sizeFrame } from './frame.ts';
+import { publishTab } from './publish-tab.ts';
+import { byId, kindOf, mount, pageNow, S, type Tab } from './state.ts';
+
+const tabNames: { readonly [tab in Tab]: string } = { pages: 'Pages', news: 'News', look: 'Look', publish: 'Publish' };
+
+/** Moves an entry of a list up or down, or takes it out. */
+type Mover = (by: -1 | 1 | 0) => ReturnType<typeof call>;
+const movers = (press: Mover, at: number, count: number, what: string): Html => html`
+  ${iconButton({ label: `Move ${what} up`, icon: 'up', small: true, disabled: at === 0, press: press(-1) })}
+  ${iconButton({ label: `Move ${what} down`, icon: 'down', small: true, disabled: at === count - 1, press: press(1) })}
+  ${iconButton({ label: `Delete ${what}`, icon: 'trash', small: true, disabled: what === 'page' && count === 1, press: press(0) })}`;
+
+/** The choice of a new site, while there is none. */
+function startScreen(): Html {
+  const [first] = S.cat?.starters ?? [];
+  return html`${pageHead({ title: 'Website' })}
+    <div class="ws-start">
+      <p class="lead">A website for your business: it shows what you keep here, and what people send from it comes back as leads.</p>
+      ${(S.cat?.starters ?? []).map(
+        ({ kind, label, desc }) =>
+          html`<div class="ws-starter">${radio({ name: 'wsStarter', value: kind, label, checked: kind === first?.kind })}<small>${desc}</small></div>`,
+      )}
+      ${field({ label: 'Its name', over: true, more: { id: 'wsNewName', placeholder: 'The name people know you by' } })}
+      <div class="row">${button({ label: 'Make my site', kind: 'primary', press: call('_wsCreate', element) })}</div>
+    </div>`;
+}
+
+export function addBlockHtml(): Html {
+  if (!S.adding) return button({ label: '+ Add a block', kind: 'line', press: call('_wsAdding', true) });
+  const offered = S.cat?.blocks.filter(({ available }) => available) ?? [];
+  const groups = (S.cat?.groups ?? []).map((group) => ({ group, kinds: offered.filter((entry) => entry.group === group) }));
+  return html`<section class="ws-add">
+    ${sectionHead({ title: 'Add a block', actions: button({ label: 'Close', small: true, press: call('_wsAdding', false) }) })}
+    ${groups.map(
+      ({ group, kinds }) =>
+        kinds.length > 0 &&
+        html`<h4>${group}</h4>${kinds.map(({ kind, label, desc }) => row({ title: html`<b>${label}</b>`, detail: desc, press: call('_wsAdd', kind) }))}`,
+    )}
+  </section>`;
+}
+
+function blockRow(block: Block, at: number, { blocks }: Page): Html {
+  const kind = kindOf(block.kind);
+  const isOpen = S.open === block.id;
+  const move: Mover = (by) => call('_wsMoveBlock', block.id, by);
+  return html`<div class="${isOpen ? 'ws-block open' : 'ws-block'}">
+    ${row({
+      title: kind?.label ?? block.kind,
+      detail: String(block['heading'] ?? '') || kind?.desc,
+      press: call('_wsOpen', isOpen ? '' : block.id),
+      actions: movers(move, at, blocks.length, 'block'),
+    })}
+    ${isOpen && html`<div class="ws-fields">${kind?.hint && html`<p class="hint">${kind.hint}</p>`}${blockFields(block, kind?.fields ?? [])}</div>`}
+  </div>`;
+}
+
+function pagesTab(): Html {
+  const page = pageNow();
+  const pages = S.site?.pages ?? [];
+  const at = pages.findIndex(({ id }) => id === S.pageId);
+  const list = pages.map(({ id, title, slug }) =>
+    row({
+      title: id === S.pageId ? html`<b>${title || 'Untitled'}</b>` : title || 'Untitled',
+      detail: slug ? `/${slug}/` : 'Home page',
+      press: call('_wsPage', id),
+      more: { 'aria-current': id === S.pageId ? 'page' : undefined },
+    }),
+  );
+  return html`${list}
+    <form class="row ws-new" onsubmit="${call('_wsAddPage')}">
+      ${field({ label: 'A new page', bare: true, more: { id: 'wsNewPage', placeholder: 'Title of a new page' } })}
+      ${button({ label: 'Add page', small: true, more: { type: 'submit' } })}
+    </form>
+    ${
+      page &&
+      html`${sectionHead({ title: page.title || 'Untitled', actions: movers((by) => call('_wsMovePage', page.id, by), at, pages.length, 'page') })}
+      <div class="ws-fields">
+        ${field({ label: 'Title', value: page.title, over: true, full: true, input: call('_wsPageSet', 'title', value) })}
+        ${at > 0 && field({ label: 'Address', value: page.slug, over: true, full: true, change: call('_wsPageSet', 'slug', value) })}
+        ${field({ label: 'For search results', value: page.description, over: true, full: true, input: call('_wsPageSet', 'description', value) })}
+        ${select({
+          label: 'In the site’s menu',
+          value: page.nav ? 'yes' : 'no',
+          over: true,
+          full: true,
+          choices: [
+            { value: 'yes', label: 'Yes' },
+            { value: 'no', label: 'No' },
+          ],
+          change: call('_wsPageSet', 'nav', value),
+        })}
+      </div>
+      ${page.blocks.map((block, place) => blockRow(block, place, page))}
+      <div class="ws-more">${addBlockHtml()}</div>`
+    }`;
+}
+
+function postRow(post: Post): Html {
+  const { id, title, date, published } = post;
+  const isOpen = S.postId === id;
+  const at = (key: keyof Post): string => `post|${id}|${key}`;
+  return html`<div class="${isOpen ? 'ws-block open' : 'ws-block'}">
+    ${row({
+      title: title || 'Untitled',
+      detail: published ? 'On the site' : 'Draft',
+      detailFigure: date,
+      press: call('_wsPost', isOpen ? '' : id),
+      actions: iconButton({ label: 'Delete post', icon: 'trash', small: true, press: call('_wsDropPost', id) }),
+    })}
+    ${
+      isOpen &&
+      html`<div class="ws-fields">
+      ${textField('Title', at('title'))}${textField('Day', at('date'), {}, 'date')}${longField('In a sentence or two', at('summary'), 2)}
+      ${photoField('Photo', at('image'))}${longField('Text', at('body'), 12)}
+      ${select({
+        label: 'On the site',
+        value: published ? 'yes' : 'no',
+        over: true,
+        full: true,
+        choices: [
+          { value: 'yes', label: 'Yes' },
+          { value: 'no', label: 'Not yet' },
+        ],
+        change: call('_wsPublished', id, value),
+      })}
+    </div>`
+    }
+  </div>`;
+}
+
+function newsTab(): Html {
+  const posts = (S.site?.posts ?? []).toSorted((a, b) => b.date.localeCompare(a.date));
+  const add = button({ label: 'Write a post', icon: 'plus', small: true, press: call('_wsAddPost') });
+  return html`${sectionHead({ title: 'News', count: posts.length, actions: add })}
+    ${posts.length ? posts.map(postRow) : empty({ text: 'No news yet. A page with the block “News” shows what you write here.' })}`;
+}
+
+function lookTab(): Html {
+  const { theme } = S.site!;
+  return html`${sectionHead({ title: 'Look' })}
+    <div class="ws-fields">
+      ${textField('Colour', 'site|theme.accent', {}, 'color')}
+      ${select({ label: 'Type', value: theme.font, over: true, full: true, choices: Object.entries(fonts).map(([key, label]) => ({ value: key, label })), change: call('_wsSet', 'site|theme.font', value) })}
+    </div>
+    ${sectionHead({ title: 'Who it is' })}
+    <div class="ws-fields">
+      ${textField('Name', 'site|name')}${textField('One line about it', 'site|tagline')}
+      ${textField('Email', 'site|contact.email', {}, 'email')}${textField('Phone', 'site|contact.phone', {}, 'tel')}${textField('Address', 'site|contact.address')}
+    </div>
+    ${sectionHead({ title: 'Elsewhere' })}
+    <div class="ws-fields">${Object.entries(networks).map(([key, label]) => textField(label, `site|social.${key}`, { placeholder: 'https://' }, 'url'))}</div>`;
+}
+
+const drawTab: { readonly [tab in Tab]: () => Html } = { pages: pagesTab, news: newsTab, look: lookTab, publish: publishTab };
+
+/** Draws the left pane for the tab that is open. */
+export function drawLeft(): void {
+  const left = byId('wsLeft');
+  if (!left || !S.site) return;
+  left.innerHTML = drawTab[S.tab]().text;
+}
+
+function builderHead(): Html {
+  const { site, sites, view } = S;
+  const isLive = Boolean(site?.publish.lastAt);
+  const view_ = (key: typeof view, label: string, icon: 'monitor' | 'phonedevice'): Html =>
+    iconButton({ label, icon, on: view === key, press: call('_wsView', key) });
+  return html`${pageHead({
+    title: html`${site?.name || 'Website'} <small class="muted"><span id="wsSaved" role="status"></span> <span id="wsChanges"></span></small>`,
+    actions: html`
+        ${sites.length > 1 && select({ label: 'Site', bare: true, value: site?.id, choices: sites.map(({ id, name }) => ({ value: id, label: name || 'Untitled' })), change: call('_wsSite', value) })}
+        ${view_('desktop', 'As on a computer', 'monitor')}${view_('phone', 'As on a phone', 'phonedevice')}
+        ${button({ label: isLive ? 'Publish changes' : 'Put it online', kind: 'primary', press: call('_wsWizard', isLive ? 'update' : 'launch') })}`,
+  })}
+    ${tabs({ label: 'Parts of the site', on: S.tab, tabs: Object.entries(tabNames).map(([key, label]) => ({ key, label })), press: (key) => call('_wsTab', key as Tab) })}`;
+}
+
+const sized = new ResizeObserver(sizeFrame);
+
+/** Draws the page: the start while there is no site, else the builder. The walkthrough draws itself in its place. */
+export function render(): void {
+  const place = mount();
+  if (!place || S.wiz) return;
+  sized.disconnect();
+  place.innerHTML = S.site
+    ? html`${builderHead()}
+        <div class="ws-builder">
+          <div id="wsLeft"></div>
+          <div id="wsFrameBox"><iframe id="wsFrame" title="Preview of the site" src="${previewAddress()}"></iframe></div>
+        </div>`.text
+    : startScreen().text;
+  drawLeft();
+  const box = byId('wsFrameBox');
+  if (box) sized.observe(box);
+  sizeFrame();
+}

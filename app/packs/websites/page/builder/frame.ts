@@ -1,0 +1,37 @@
+import { byId, pageNow, S } from './state.ts';
+
+const widths = { phone: 390, desktop: 1280 } as const;
+
+/** The page that is being edited, as a visitor will see it. */
+export function previewAddress(slug: string = pageNow()?.slug ?? ''): string {
+  const root = `/api/website/preview/${S.site?.id ?? ''}/`;
+  const post = S.tab === 'news' && S.site?.posts.find(({ id, published, title }) => id === S.postId && published && title);
+  if (post) return `${root}news/${post.slug}/`;
+  return slug ? `${root}${slug}/` : root;
+}
+
+/** Lays the preview out at the width of a real screen and scales it down to its box. */
+export function sizeFrame(): void {
+  const [frame, box] = [byId('wsFrame'), byId('wsFrameBox')];
+  if (!frame || !box) return;
+  const [width, height] = [box.clientWidth || 600, box.clientHeight || 600];
+  const design = widths[S.view] ?? widths.desktop;
+  const scale = Math.min(1, width / design);
+  Object.assign(frame.style, {
+    width: `${design}px`,
+    height: `${Math.round(height / scale)}px`,
+    left: `${S.view === 'phone' ? Math.max(0, Math.round((width - design * scale) / 2)) : 0}px`,
+    transform: `scale(${scale})`,
+  });
+}
+
+/** Shows what was saved, at the place that the preview was scrolled to. */
+export function reloadFrame(): void {
+  const frame = byId<HTMLIFrameElement>('wsFrame');
+  const inside = frame?.contentWindow;
+  if (!frame || !inside) return;
+  const [scrolled, address] = [inside.scrollY, previewAddress()];
+  frame.addEventListener('load', () => frame.contentWindow?.scrollTo({ top: scrolled, behavior: 'instant' }), { once: true });
+  if (inside.location.pathname === address) inside.location.reload();
+  else frame.src = address;
+}

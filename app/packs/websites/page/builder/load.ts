@@ -1,0 +1,46 @@
+import { ask } from '#core/page/ask.ts';
+import { html } from '#core/page/html.ts';
+import { pageHead } from '#core/page/kit.ts';
+import { oneWebsite, websiteCatalog, websiteList } from '../../shared/website-routes.ts';
+import { render } from './draw.ts';
+import { refreshChanges, saveNow } from './saving.ts';
+import { mount, S } from './state.ts';
+
+export async function openSite(id: string, keepTab = false): Promise<void> {
+  const answer = await ask(oneWebsite, { id });
+  if (!answer.ok) throw new Error(answer.error || 'no site');
+  const { site, status } = answer;
+  // What was typed and could not be saved yet is newer than the stored record.
+  if (!(S.dirty && S.site?.id === id)) S.site = site;
+  S.status = status;
+  if (!keepTab) S.tab = 'pages';
+  if (!S.site?.pages.some((page) => page.id === S.pageId)) S.pageId = S.site?.pages[0]?.id ?? '';
+  render();
+  refreshChanges();
+}
+
+function say(words: string): void {
+  const place = mount();
+  if (place) place.innerHTML = html`${pageHead({ title: 'Website' })}<p class="ws-start" role="status">${words}</p>`.text;
+}
+
+export async function load(keepTab = false): Promise<void> {
+  if (S.wiz) return;
+  if (!S.site) say('Loading…');
+  if (S.dirty) await saveNow().catch(() => {});
+  const [catalog, listed] = await Promise.all([ask(websiteCatalog, {}), ask(websiteList, {})]);
+  if (!catalog.ok) return say(`Could not load: ${catalog.error}`);
+  if (!listed.ok) return say(`Could not load: ${listed.error}`);
+  S.cat = catalog;
+  S.sites = listed.sites;
+  const open = S.sites.find(({ id }) => id === S.site?.id) ?? S.sites[0];
+  if (!open) {
+    S.site = undefined;
+    return render();
+  }
+  try {
+    await openSite(open.id, keepTab);
+  } catch (error) {
+    say(`Could not load: ${(error as Error).message}`);
+  }
+}

@@ -1,0 +1,33 @@
+import { expose } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { load } from './builder/load.ts';
+import { saveNow, touch } from './builder/saving.ts';
+import { mount, S } from './builder/state.ts';
+import * as inside from './inside.ts';
+import './websites.css';
+
+export { wizard } from './launch/deeds.ts';
+
+/** What the walkthrough works on, and scripts of the page. */
+interface BuilderPage {
+  S: typeof S;
+  mount: typeof mount;
+  get(path: string): Promise<unknown>;
+  saveNow: typeof saveNow;
+  touch: typeof touch;
+}
+const _wsBuilder: BuilderPage = { S, mount, get: async (path) => (await fetch(path)).json(), saveNow, touch };
+
+type Own = typeof inside;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {
+    readonly _wsBuilder: BuilderPage;
+  }
+}
+expose({ ...inside, _wsBuilder });
+
+/** Shows the builder with the site that was open last. */
+export async function openWebsites(place: HTMLElement): Promise<void> {
+  if (!mount()) place.innerHTML = html`<div id="wsMount"></div>`.text;
+  await load(true);
+}
