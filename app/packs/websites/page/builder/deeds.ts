@@ -281,8 +281,8 @@ export async function _wsTest(pressed: HTMLButtonElement): Promise<void> {
   const last = answer.ok && answer.lastRelease?.at;
   out.innerHTML = (
     answer.ok
-      ? html`<span class="current">Connected. ${answer.url} · ${last ? `last published ${timeOf(last)}` : 'nothing published there yet'}</span>`
-      : html`<span class="failed">${answer.error}</span>`
+      ? html`<span class="ws-current">Connected. ${answer.url} · ${last ? `last published ${timeOf(last)}` : 'nothing published there yet'}</span>`
+      : html`<span class="ws-failed">${answer.error}</span>`
   ).text;
 }
 

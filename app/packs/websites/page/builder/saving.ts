@@ -80,7 +80,9 @@ export function refreshChanges(): void {
     if (!marker || S.site !== site || !answer.ok || !answer.published || !answer.known) return;
     const { count } = answer;
     marker.innerHTML = (
-      count ? html`<span class="behind">· ${counted(count, 'page')} not live yet</span>` : html`<span class="current">· up to date</span>`
+      count
+        ? html`<span class="ws-behind">· ${counted(count, 'page')} not live yet</span>`
+        : html`<span class="ws-current">· up to date</span>`
     ).text;
   }, 1200);
 }

@@ -128,7 +128,7 @@ function ownDomain({ addr, addrBusy }: Walk): Html {
       <li>Records take a few hours to reach everyone (up to a day). Then Firebase makes the secure certificate. Meanwhile your site is live at ${hostOf(freeUrl()) || 'the free address'}.</li>
     </ol>
     ${kit().help('Tip: add both yourclub.org and www.yourclub.org in Firebase, and send one to the other.')}
-    ${domain && html`<div class="wiz-nav">${button({ label: addrBusy ? 'Checking…' : 'Check the address', kind: 'line', disabled: Boolean(addrBusy), press: call('_wsWzAddr') })}</div>${result}`}`;
+    ${domain && html`<div class="row ws-nav">${button({ label: addrBusy ? 'Checking…' : 'Check the address', kind: 'line', disabled: Boolean(addrBusy), press: call('_wsWzAddr') })}</div>${result}`}`;
 }
 
 function stepAddress(wiz: Walk): Html {

@@ -16,7 +16,7 @@ export const away = (address: string, words: string | Html): Html => html`<a hre
 /** A line with a tick, an exclamation mark, or a dash where there is no verdict. */
 export function mark(ok: boolean | null, words: string | Html): Html {
   const [tone, sign] = ok === false ? ['late', '!'] : ok === null ? ['muted', '–'] : ['ok', '✓'];
-  return html`<p class="wiz-part"><i class="${tone}">${sign}</i><span>${words}</span></p>`;
+  return html`<p class="ws-mark"><i class="${tone}">${sign}</i><span>${words}</span></p>`;
 }
 
 /** One field that is kept as it is typed. */

@@ -41,7 +41,7 @@ function stepChanges(wiz: Walk): Html {
   if (!changes.published || !changes.known)
     return said(mark(null, 'zovira keeps track of what changes from the next publish on. Publish to bring the live site up to date.'));
   if (!changes.count && !changes.files) {
-    const buttons = html`<div class="wiz-nav">
+    const buttons = html`<div class="row ws-nav">
       ${kit().btn(context, 'Back to the builder', call('_wsWizClose'), true)}${kit().btn(context, 'Publish anyway', call('_wsWzStep', 2))}
     </div>`;
     return said(mark(true, `Nothing has changed since ${timeOf(changes.lastAt)}. The live site matches.`), buttons);
