@@ -45,6 +45,7 @@ import '#team/privacy/page/index.ts';
 import '#zones/desk/page/index.ts';
 import '#zones/hub/page/index.ts';
 import '#team/sharing/page/index.ts';
+import '#team/sync/page/index.ts';
 import '#team/usage/page/index.ts';
 import '#outreach/tracking/page/index.ts';
 import '#insight/reports/page/index.ts';

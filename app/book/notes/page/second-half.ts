@@ -28,18 +28,19 @@ registerSection({
   scope: 'record',
   provenance: 'core',
   defaultSize: { w: 6, h: 4 },
-  tables: ['note', 'activity', 'email', 'email_send'],
+  tables: ['note', 'activity', 'email', 'email_send', 'corp_journal'],
   async loadEntity({ type, id }) {
-    const [notes, activities, mail, hidden, myPhotos] = await Promise.all([
+    const [notes, activities, mail, hidden, myPhotos, theirs = []] = await Promise.all([
       ask(noteList, { about: id }),
       ask(activityList, activitiesFor(type, id)),
       ask(recordMail, { type, id }),
       ask(hiddenOnTimeline, { type, id }),
       learnMe(),
+      on._tsTeamNotes?.(type, id),
     ]);
     const offIt = new Set(hidden.ok ? hidden.keys : []);
     return {
-      ...('records' in notes && { notes: notes.records as Note[] }),
+      ...('records' in notes && { notes: [...(notes.records as Note[]), ...theirs] }),
       noteActivities: activities.ok ? activities.activities : [],
       historyPhotos: { ...('photos' in mail && mail.photos), ...myPhotos },
       mailThreads: on._zvMailThreads('emails' in mail ? mail.emails : []).filter(({ key }) => !offIt.has(key)),

@@ -14,6 +14,8 @@ export interface HistoryRow extends Partial<Note> {
   _meetingAct?: Activity;
   /** Another note stands for that meeting. */
   _isFurther?: boolean;
+  /** A colleague's, out of the team's feed: it is read here, and theirs to change. */
+  _isTheirs?: boolean;
 }
 export type RowKind = 'email' | 'meeting' | 'task' | 'ai' | 'file' | 'intel' | 'system' | 'note';
 

@@ -15,8 +15,6 @@ interface Neighbours {
   /** Cards that are of use only where homes are sold, and whether that is so here. */
   _RE_PACK_CARDS: ReadonlySet<string>;
   _reZonesOn(): boolean;
-  /** Shows what the organization did around a record, in the place of its page for that. */
-  _tsCorpHubFill(mount: HTMLElement): unknown;
   /** Makes a view of the record that a teammate or a partner shares. */
   _edCreateRoom(type: string, id: string, name: string): unknown;
   /** Whether a record is shown to be read only. */

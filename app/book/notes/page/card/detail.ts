@@ -29,8 +29,8 @@ function noteWays(note: Note): Html {
   </div>`;
 }
 
-function ofNote(note: Note): Html {
-  return html`${_noteMeetingPills(note)}${_zvNoteTxBody(note, textOf(note), note.id)}${_noteMentionChips(note)}${evaluationOf(note)}${noteWays(note)}`;
+function ofNote(note: Note & Pick<HistoryRow, '_isTheirs'>): Html {
+  return html`${_noteMeetingPills(note)}${_zvNoteTxBody(note, textOf(note), note.id)}${_noteMentionChips(note)}${evaluationOf(note)}${!note._isTheirs && noteWays(note)}`;
 }
 
 function ofActivity({

@@ -1,6 +1,5 @@
 import { on } from '#core/page/handlers.ts';
 import { empty } from '#core/page/kit/waiting.ts';
-import { neighbours } from '../neighbours.ts';
 import { markArranging } from '../refresh.ts';
 import { drawSharedView } from './draw-view.ts';
 
@@ -29,5 +28,5 @@ export async function lookAt(page: HTMLElement | null): Promise<void> {
     markArranging();
   }
   const hub = page?.querySelector<HTMLElement>('[data-tscorp]');
-  if (hub) await neighbours._tsCorpHubFill?.(hub);
+  if (hub) await on._tsCorpHubFill(hub);
 }

@@ -1,7 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { PageState } from '../page-state.ts';
-import { neighbours } from '../neighbours.ts';
 import { _edCorpPageHtml, corpLabel } from './organization.ts';
 import { sharePage } from './share-tab.ts';
 import type { AroundPage } from './tabs.ts';
@@ -9,8 +8,12 @@ import { _zoneResolveForEntity, zonePage } from './zone-tab.ts';
 
 /** The shared views of the open record, its zones and what its organization does; what can't be read has no tab. */
 export async function pagesAround({ type, id, record }: PageState): Promise<AroundPage[]> {
-  const [rooms, zones] = await Promise.all([on._shareResolveRooms(id, record) ?? [], _zoneResolveForEntity(type, id)]);
+  const [rooms, zones, isPaired] = await Promise.all([
+    on._shareResolveRooms(id, record) ?? [],
+    _zoneResolveForEntity(type, id),
+    on._rsIsPaired?.(),
+  ]);
   const name = displayName(type, record);
-  const organization = neighbours._tsCorpHubFill ? [{ id: '__corp', label: corpLabel, content: _edCorpPageHtml({ type, id }) }] : [];
+  const organization = isPaired ? [{ id: '__corp', label: corpLabel, content: _edCorpPageHtml({ type, id }) }] : [];
   return [...rooms.map((room, at) => sharePage(room, at, name)), ...zones.map(zonePage), ...organization];
 }

@@ -1,4 +1,4 @@
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, type ButtonOptions } from '#core/page/kit.ts';
 import { _listTypeIsListish } from '#book/lists/shared/list-type.ts';
@@ -23,6 +23,12 @@ export function selectionActions(type: string): Html {
     { label: 'Add to list', icon: 'addlist', press: call('_etAddSelectedToList', type), more: { 'aria-label': '+ Add to list' } },
     type === 'company' && { label: 'Research', icon: 'sparkle', press: call('_coRuns', element), more: { 'aria-haspopup': 'menu' } },
     { label: 'Share', icon: 'share', press: call('_etShareSelected', type) },
+    on._rsEnabled === true && {
+      label: 'Team',
+      icon: 'users',
+      press: call('_rsFlagSelected', type),
+      more: { title: 'Keep them to yourself, or share them' },
+    },
     { label: 'Export', icon: 'download', press: call('_etExportPick', type) },
     type === 'contact' && { label: 'Email', icon: 'mail', press: call('openBulkEmailModal'), more: { title: 'A message file for each' } },
     type === 'contact' && { label: 'Enroll', icon: 'steps', press: call('openBulkEnrollModal'), more: { title: 'In a sequence' } },

@@ -115,7 +115,7 @@ const part = (title: string, rows: Html[]): Html | false => rows.length > 0 && h
 function overview({ groups, unaddressed, strays }: Grouped, zones: readonly ZoneShare[]): Html {
   const share = button({ label: 'Share an account', icon: 'share', small: true, press: call('openShareAccountModal') });
   const isEmpty = !groups.length && !unaddressed.length && !strays.length;
-  return html`${sectionHead({ title: 'Shared accounts', count: groups.length, actions: share })}
+  return html`<div id="rsOffersMount"></div>${sectionHead({ title: 'Shared accounts', count: groups.length, actions: share })}
     ${isEmpty ? empty({ text: 'No shared accounts yet. Share one, and both sides work on it live.' }) : groups.map(groupRow)}
     ${part(
       'Shared with you',
@@ -170,6 +170,7 @@ async function drawList(): Promise<void> {
   const warnings = ('e2eKeyChangeWarnings' in config && config.e2eKeyChangeWarnings) || [];
   draw('saAccounts', html`<div id="saList">${warnings.map(keyWarning)}${open ? groupView(open, zones) : overview(grouped, zones)}</div>`);
   if (!open) document.getElementById('saAccounts')?.append(stopped);
+  void on._rsOffersRender?.();
   count(read.rooms, grouped);
 }
 

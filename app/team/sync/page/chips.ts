@@ -1,0 +1,189 @@
+// Beside a record: whom on the team it reaches, and the control that changes that.
+import { ask } from '#core/page/ask.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { button, checkbox, openFloat, radio } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
+import { recordReach, setReach, syncStatus, type Member, type Reach } from '../shared/routes.ts';
+
+/** True once this install is known to be paired, false once it is known not to be: then there are no chips. */
+export let _rsEnabled: boolean | undefined;
+export let _rsIsHub = false;
+export let _rsHubFields: string[] = [];
+let members: Member[] = [];
+let toldOffers = false;
+/** By type and id, so that a chip that is drawn again shows its words at once. */
+const known = new Map<string, { text: string; isOwn: boolean }>();
+
+const title = 'Who on your team this record reaches — click to change';
+const mostNamed = 3;
+
+function wordsOf({ paired, keptOff, audience, labels, sharedBy }: Reach): { text: string; isOwn: boolean } {
+  if (!paired) return { text: '⇄ Not paired', isOwn: true };
+  if (keptOff || !audience) return { text: '⇄ Only you', isOwn: true };
+  if (audience === 'org') return { text: '⇄ Shared with everyone', isOwn: false };
+  if (sharedBy) {
+    const others = labels.filter((label) => label !== sharedBy.label).slice(0, mostNamed);
+    return { text: `⇄ From ${sharedBy.label}${others.length ? ` · with ${others.join(', ')}` : ''}`, isOwn: false };
+  }
+  const more = labels.length > mostNamed ? ` +${labels.length - mostNamed}` : '';
+  return { text: `⇄ Shared with ${labels.slice(0, mostNamed).join(', ') || 'nobody yet'}${more}`, isOwn: false };
+}
+
+export function _rsShareChipHtml(type: string, id: string): Html {
+  if (_rsEnabled === false || !type || !id) return html``;
+  const place = `${type}|${id}`;
+  const { text, isOwn } = known.get(place) ?? { text: '⇄ Shared with …', isOwn: true };
+  const own = { type: 'button', class: `btn small rc-chip rc-share${isOwn ? ' rs-only' : ''}`, title, 'data-rs-share': place };
+  return html`<share-chip><button${attributes({ ...own, 'aria-haspopup': 'dialog', onclick: call('_rsSharePop', element) })}>${text}</button></share-chip>`;
+}
+
+const chips = (): HTMLElement[] => [...document.querySelectorAll<HTMLElement>('[data-rs-share]')];
+
+function removeChips(): void {
+  _rsEnabled = false;
+  for (const chip of chips()) chip.remove();
+}
+
+async function fill(chip: HTMLElement): Promise<void> {
+  const [type = '', id = ''] = chip.dataset['rsShare']?.split('|') ?? [];
+  const answer = await ask(recordReach, { type, id });
+  if (!answer.ok) return;
+  if (!answer.paired) return removeChips();
+  _rsEnabled = true;
+  const words = wordsOf(answer);
+  known.set(`${type}|${id}`, words);
+  chip.textContent = words.text;
+  chip.classList.toggle('rs-only', words.isOwn);
+}
+
+/** A list may hold hundreds: only chips in view ask. */
+const watch = new IntersectionObserver((seen) => {
+  for (const { target, isIntersecting } of seen) {
+    if (!isIntersecting) continue;
+    watch.unobserve(target);
+    void fill(target as HTMLElement);
+  }
+});
+
+export function _rsShareChipsFill(): void {
+  if (_rsEnabled === false) return;
+  for (const chip of chips()) {
+    if (chip.dataset['rsFilled']) continue;
+    chip.dataset['rsFilled'] = '1';
+    watch.observe(chip);
+  }
+}
+customElements.define(
+  'share-chip',
+  class extends HTMLElement {
+    connectedCallback(): void {
+      queueMicrotask(_rsShareChipsFill);
+    }
+  },
+);
+
+function say(kind: 'success' | 'info' | 'error', heading: string, msg?: string): void {
+  on.showToast({ kind, title: heading, msg });
+}
+
+let looked: Promise<void> | undefined;
+
+/** Whether this install belongs to a team, as soon as that is known. */
+export async function _rsIsPaired(): Promise<boolean> {
+  await (looked ?? _rsBootStatus());
+  return Boolean(_rsEnabled);
+}
+
+/** How sync stands: for chips, locked fields, and the news that each is told once. */
+export function _rsBootStatus(): Promise<void> {
+  return (looked = look());
+}
+
+async function look(): Promise<void> {
+  const status = await ask(syncStatus, {});
+  if (!status.ok) return;
+  const { paired, hub, hubFields, purged, offers } = status;
+  [_rsEnabled, _rsIsHub, _rsHubFields, members] = [paired, hub, hubFields, status.members];
+  if (paired) {
+    for (const chip of chips()) delete chip.dataset['rsFilled'];
+    _rsShareChipsFill();
+    _rsLockHubFields();
+  } else removeChips();
+  if (purged && purged.at !== localStorage.getItem('rsPurgedSeen')) {
+    localStorage.setItem('rsPurgedSeen', purged.at);
+    const erased = `${counted(purged.records, 'synced record')} and the team feed were erased from this install.`;
+    say('error', purged.reason || `No longer in ${purged.from}`, `${erased} What you made yourself is still here.`);
+  }
+  if (offers && !toldOffers) {
+    toldOffers = true;
+    const look = { actionLabel: 'Look', onclickJs: call('_saBackToList') };
+    on.showToast({
+      kind: 'info',
+      title: `${counted(offers, 'account')} shared with you`,
+      msg: 'Waiting on the Shared Accounts page.',
+      ...look,
+    });
+  }
+}
+
+/** What the user typed there would stay on this install alone. */
+export function _rsLockHubFields(): void {
+  if (_rsIsHub || !_rsEnabled) return;
+  for (const field of _rsHubFields) {
+    const name = CSS.escape(field);
+    const places = [`[data-key="${name}"]`, `[name="${name}"]`, `[data-field="${name}"]`, `#${name}`, `#f_${name}`, `#cf_${name}`].join();
+    for (const control of document.querySelectorAll<HTMLInputElement>(places)) {
+      if (!control.matches('input, select, textarea') || control.dataset['rsLocked']) continue;
+      control.dataset['rsLocked'] = '1';
+      if (control.matches('select')) control.disabled = true;
+      else control.readOnly = true;
+      control.title = 'Set by the hub — your edit would stay on this install.';
+    }
+  }
+}
+
+const choices = [
+  ['org', 'Everyone in the organization'],
+  ['circle', 'My circle'],
+  ['some', 'These teammates'],
+  ['me', 'Only me'],
+] as const;
+
+/** The control behind a chip. An audience is its account's, and counts for everything under it. */
+export async function _rsSharePop(chip: HTMLElement): Promise<void> {
+  const [type = '', id = ''] = chip.dataset['rsShare']?.split('|') ?? [];
+  const reach = await ask(recordReach, { type, id });
+  if (!reach.ok) return say('error', 'Shared records', reach.error);
+  const { audience, keptOff, paired } = reach;
+  if (!paired) return removeChips();
+  const now = keptOff || !audience ? 'me' : audience === 'org' ? 'org' : 'some';
+  const person = ({ installId, name, email }: Member): Html =>
+    checkbox({ label: name || email, name: 'who', value: installId, checked: Array.isArray(audience) && audience.includes(installId) });
+  const line = ([value, label]: (typeof choices)[number]): Html => html`${radio({ label, name: 'reach', value, checked: value === now })}
+    ${value === 'some' && html`<div class="rs-who">${members.length ? members.map(person) : html`<p class="hint">Nobody else is in your organization yet.</p>`}</div>`}`;
+  const save = button({ label: 'Save', kind: 'primary', press: call('_rsShareSave', element, type, id) });
+  const pop = openFloat(chip, {
+    label: 'Who gets this record',
+    content: html`<form class="rs-pop" method="dialog"><h3>Who gets this record</h3>${choices.map(line)}
+      <p class="hint">This holds for its whole account. Only me keeps this record here, and takes no edits of others.</p>
+      <div class="acts">${save}</div></form>`,
+  });
+  // Whoever ticks a name means that choice.
+  pop.addEventListener('change', ({ target }) => {
+    if ((target as HTMLInputElement).name === 'who') pop.querySelector<HTMLInputElement>('[value=some]')!.checked = true;
+  });
+}
+
+export async function _rsShareSave(pressed: HTMLElement, type: string, id: string): Promise<void> {
+  const form = new FormData(pressed.closest('form')!);
+  const [choice, who] = [form.get('reach'), form.getAll('who').map(String)];
+  if (choice === 'some' && !who.length) return say('info', 'Tick a teammate first');
+  const shareWith = choice === 'some' ? who : String(choice === 'me' ? '' : choice);
+  const answer = await ask(setReach, { type, id, shareWith, keep: choice === 'me' });
+  if (!answer.ok) return say('error', 'Shared records', answer.error);
+  pressed.closest<HTMLElement>('[popover]')?.hidePopover();
+  known.clear();
+  for (const chip of chips()) delete chip.dataset['rsFilled'];
+  _rsShareChipsFill();
+}

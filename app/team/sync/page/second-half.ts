@@ -1,0 +1,24 @@
+import { expose, wrap } from '#core/page/handlers.ts';
+import { addToHead } from '#core/page/head-actions.ts';
+import { touches } from '#core/page/panels.ts';
+import { _rsBootStatus, _rsLockHubFields, _rsShareChipHtml } from './chips.ts';
+import * as handlers from './handlers.ts';
+import './sync.css';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+
+const shared = new Set(['company', 'contact', 'opportunity', 'lead', 'partner']);
+addToHead(({ type, id }) => (shared.has(type) ? _rsShareChipHtml(type, id) : ''));
+wrap('_entityDetailRefresh', 'fields of the hub', (refresh) => async () => {
+  await refresh();
+  _rsLockHubFields();
+});
+wrap('_zvDataApply', 'offers of the team', (before) => (changed) => {
+  before(changed);
+  if (touches(changed, ['rec_offer'])) void handlers._rsOffersRender();
+});
+void _rsBootStatus();

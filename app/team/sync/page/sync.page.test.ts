@@ -1,0 +1,63 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { serve } from '#core/page/testing.ts';
+
+const members = ['inst_b', 'inst_c'].map((installId) => ({ installId, name: installId, email: '', admin: false, me: false }));
+const status = { ok: true, paired: true, hub: false, hubFields: ['territory'], purged: null, offers: 0, members, follows: null };
+const served = serve({ '/api/recsync/status': status });
+const toasts: { title: string; msg?: string }[] = [];
+Object.assign(on, { showToast: (toast: (typeof toasts)[number]) => toasts.push(toast) });
+await import('./second-half.ts');
+
+afterEach(() => {
+  document.body.replaceChildren();
+  toasts.length = 0;
+});
+let made = 0;
+async function chipFor(reach: object): Promise<string | undefined> {
+  served.answers['/api/teamsync/share'] = { ok: true, paired: true, keptOff: false, audience: ['x'], labels: [], sharedBy: null, ...reach };
+  document.body.innerHTML = on._rsShareChipHtml('company', `c${(made += 1)}`).text;
+  const chip = document.querySelector('button');
+  await vi.waitFor(() => expect(chip?.isConnected && chip.textContent).not.toBe('⇄ Shared with …'));
+  return chip?.textContent ?? undefined;
+}
+
+test('a chip names whom a record reaches, three of them at most', async () => {
+  expect(await chipFor({ audience: 'org' })).toBe('⇄ Shared with everyone');
+  expect(await chipFor({ keptOff: true })).toBe('⇄ Only you');
+  expect(await chipFor({ labels: ['Ann', 'Ben', 'Cy', 'Dee'] })).toBe('⇄ Shared with Ann, Ben, Cy +1');
+  expect(await chipFor({ labels: [] })).toBe('⇄ Shared with nobody yet');
+  expect(await chipFor({ labels: ['Ann', 'Ben', 'Cy'], sharedBy: { label: 'Ann' } })).toBe('⇄ From Ann · with Ben, Cy');
+});
+
+test('not to follow one of all follows the others, and to follow the last one follows everyone', async () => {
+  const sent = (): unknown => served.asked.findLast(({ path }) => path === '/api/recsync/config')?.body;
+  served.answers['/api/recsync/config'] = { ok: true };
+  const pill = (): HTMLButtonElement => {
+    document.body.innerHTML = '<button data-name="Ben"></button>';
+    return document.querySelector('button')!;
+  };
+  await on._rsFollowToggle('inst_b', false, pill());
+  expect([sent(), document.body.textContent.trim()]).toEqual([{ follows: ['inst_c'] }, 'Ben · follow']);
+  served.answers['/api/recsync/status'] = { ...status, follows: ['inst_c'] };
+  await on._rsFollowToggle('inst_b', true, pill());
+  expect(sent()).toEqual({ follows: 'all' });
+  served.answers['/api/recsync/config'] = { ok: false, error: 'The disk is full.' };
+  await on._rsFollowToggle('inst_b', false, pill());
+  expect([toasts.at(-1)?.msg, document.body.textContent]).toEqual(['The disk is full.', '']);
+});
+
+test('a field of the hub can’t be typed in; a purge is told once; an install without a team has no chips', async () => {
+  document.body.innerHTML = '<input name="territory"><select data-field="territory"></select><input name="city">';
+  const purged = { at: '2026-01-02', from: 'org-1', reason: 'Removed from Quill', records: 1 };
+  served.answers['/api/recsync/status'] = { ...status, purged };
+  await on._rsBootStatus();
+  const [territory, choice, city] = document.querySelectorAll<HTMLInputElement>('input, select');
+  expect([territory?.readOnly, choice?.disabled, city?.readOnly]).toEqual([true, true, false]);
+  await on._rsBootStatus();
+  expect(toasts.map(({ title }) => title)).toEqual(['Removed from Quill']);
+  served.answers['/api/recsync/status'] = { ...status, paired: false };
+  document.body.innerHTML = on._rsShareChipHtml('company', 'c1').text;
+  await on._rsBootStatus();
+  expect([document.querySelector('button'), on._rsShareChipHtml('company', 'c1').text]).toEqual([null, '']);
+});
