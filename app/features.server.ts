@@ -57,6 +57,7 @@ import { homes } from '#packs/homes/server/index.ts';
 import { packs } from '#packs/registry/server/index.ts';
 import { showings } from '#packs/showings/server/index.ts';
 import { websites } from '#packs/websites/server/index.ts';
+import { organization } from '#team/organization/server/index.ts';
 import { ownerConsole } from '#team/owner-console/server/index.ts';
 import { phone } from '#team/phone/server/index.ts';
 import { privacy } from '#team/privacy/server/index.ts';
@@ -138,6 +139,7 @@ export const features: ServerFeature[] = [
   packs,
   showings,
   websites,
+  organization,
   ownerConsole,
   netZones,
   sharing,

@@ -103,6 +103,12 @@ function claimHub(sent: { orgId: string }, cloud: Cloud, caller: Caller): object
   return { ok: true };
 }
 
+function rename(sent: { orgId: string; organization: string }, cloud: Cloud, caller: Caller): object {
+  const { org } = administrator(cloud, sent.orgId, caller);
+  keepOrganization(cloud, { ...org, name: sent.organization });
+  return { ok: true };
+}
+
 /** Two administrators who make a key at the same time must not end with two. */
 function claimKey(sent: { orgId: string; keyPrint: string }, cloud: Cloud, caller: Caller): object {
   const { org } = administrator(cloud, sent.orgId, caller);
@@ -274,6 +280,7 @@ export const administration: Endpoint[] = [
   forInstalls(operation(path, 'get'), { ...of, name: text(90) }, get),
   forInstalls(operation(path, 'setMemberStatus'), { ...ofMember, status: z.enum(['active', 'inactive']) }, whole(setMemberStatus)),
   forInstalls(operation(path, 'orgPolicySet'), z.object(policy), whole(setPolicy)),
+  forInstalls(operation(path, 'rename'), { ...of, organization: text(120).pipe(z.string().min(1)) }, whole(rename)),
   forInstalls(operation(path, 'claimHub'), of, whole(claimHub)),
   forInstalls(operation(path, 'claimKey'), { ...of, keyPrint: z.string().min(8).max(64) }, whole(claimKey)),
   forInstalls(

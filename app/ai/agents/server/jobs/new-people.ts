@@ -4,8 +4,8 @@ import type { Store } from '#core/server/store.ts';
 import { capital } from '#core/shared/capital.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
-import { tableName } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { nameKey } from '#book/contacts/shared/name-key.ts';
 import { itemTexts } from '#book/notes/shared/evaluation.ts';
 import { textOf } from '#book/notes/shared/note.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
@@ -24,13 +24,6 @@ const WINDOW_DAYS = 14;
 const MAX_COMPANIES = 6;
 const longestText = 12_000;
 
-export const nameKey = (name: string): string =>
-  comparable(
-    name
-      .normalize('NFD')
-      .replace(/\p{M}/gu, '')
-      .replace(/[^\p{L}\p{N}]+/gu, ' '),
-  );
 const keyOf = (contact: object): string => nameKey(personName(contact) || firstText(contact, 'name'));
 
 function membersOf(list: unknown): string[] {
@@ -43,11 +36,7 @@ function membersOf(list: unknown): string[] {
 
 async function ownNames({ app: { store, loadConfig } }: JobContext): Promise<Set<string>> {
   const config = loadConfig();
-  const teams = [
-    Reflect.get(config, 'roomTeam'),
-    Reflect.get(config, 'localOrgRoster'),
-    store.get(tableName('org'), 'org_main')?.['accountTeam'],
-  ];
+  const teams = [Reflect.get(config, 'roomTeam'), config.localOrgRoster, store.get('org', 'org_main')?.accountTeam];
   const keys = [...['userName', 'callerName', 'fromName'].map((key) => firstText(config, key)), ...teams.flatMap(membersOf)].map(nameKey);
   const { emails, domains } = _ownMailIdentity(config);
   await eachInSteps(await store.findLiteSoon('contact', ['email', 'name', 'firstName', 'lastName']), (contact) => {

@@ -1,0 +1,67 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { teamJournal, type Cycle } from '#team/sync/server/door.ts';
+import * as routes from '../shared/routes.ts';
+import { checkAgain, claimTheHub, joinByInvite, mint, ownPairing, pendingOf } from './joining.ts';
+import { standing } from './standing.ts';
+
+/** A cycle that had nothing it may do says so beside a refusal's words. */
+function toldOf<Done extends object>(cycle: Cycle<Done> | undefined): ({ ok: true } & Done) | Reply {
+  if (cycle?.ok) return cycle;
+  const { skipped, error } = cycle ?? { skipped: 'the team journal is not part of this app' };
+  return refuse(200, error ?? skipped ?? '', skipped ? { skipped } : {});
+}
+
+function latest({ store, loadConfig }: App, limit: number): { ok: true; count: number; events: routes.TeamEvent[] } {
+  const { installId } = loadConfig();
+  store.ensureTable('corp_journal');
+  const rows = store.rawAll<{ data: string }>(
+    `SELECT data FROM corp_journal WHERE data ->> 'kind' <> 'note_retract' ORDER BY data ->> 't' DESC LIMIT ?`,
+    [limit],
+  );
+  const events = rows.map(({ data }) => JSON.parse(data) as routes.TeamEvent & { installId: string });
+  return {
+    ok: true,
+    count: store.count('corp_journal'),
+    events: events.map(({ kind, entityRef, payload, authorEmail, t, installId: by }) => {
+      return { kind, entityRef, payload, authorEmail, t, mine: by === installId };
+    }),
+  };
+}
+
+export const pairingRoutes: Answered[] = [
+  answer(routes.mintKey, {}, async (_, app) => {
+    const fingerprint = await mint(app);
+    app.use(standing).changed();
+    return { ok: true, fingerprint };
+  }),
+  answer(routes.pairingKey, {}, (_, app) => ({ ok: true, pairing: ownPairing(app) })),
+  answer(routes.claimHub, {}, async (_, app) => {
+    await claimTheHub(app);
+    app.use(standing).changed();
+    return { ok: true };
+  }),
+  answer(routes.enableSync, { enabled: z.boolean() }, async ({ enabled }, app) => {
+    await app.saveConfig({ orgSyncEnabled: enabled });
+    return { ok: true, enabled };
+  }),
+  answer(routes.joinTeam, { invite: z.string().max(1000), force: z.boolean().optional() }, async ({ invite, force }, app) => {
+    const joined = await joinByInvite(app, invite, { force });
+    app.use(standing).changed();
+    return joined;
+  }),
+  answer(routes.pendingJoin, {}, (_, app) => {
+    const { invite: _invite, ...pending } = pendingOf(app.loadConfig()) ?? {};
+    return { ok: true, pending: 'orgId' in pending ? pending : null };
+  }),
+  answer(routes.checkJoin, {}, async (_, app) => {
+    const answered = await checkAgain(app);
+    app.use(standing).changed();
+    return answered;
+  }),
+  answer(routes.pullJournal, { force: z.boolean().optional() }, async (_, app) => toldOf(await app.maybe(teamJournal)?.pullAsHub())),
+  answer(routes.pushJournal, { force: z.boolean().optional() }, async (_, app) => toldOf(await app.maybe(teamJournal)?.push())),
+  answer(routes.teamEvents, { limit: z.coerce.number().int().positive().max(200).optional() }, ({ limit = 50 }, app) => latest(app, limit)),
+];

@@ -1,0 +1,20 @@
+import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { organizationRoutes } from './answer-organization.ts';
+import { pairingRoutes } from './answer-pairing.ts';
+import { companyDirectory, makeDirectory } from './directory.ts';
+import { checkAgain, pendingOf } from './joining.ts';
+import { makeStanding, standing } from './standing.ts';
+
+const checkedMs = 300_000;
+
+export const organization: ServerFeature = {
+  services: [provide(standing, makeStanding), provide(companyDirectory, makeDirectory)],
+  routes: [...organizationRoutes, ...pairingRoutes],
+  // What was pasted holds the organization's key.
+  config: { withheld: ['tsPendingJoin'] },
+  start(app) {
+    app.every('a request to join the organization', checkedMs, async () => {
+      if (pendingOf(app.loadConfig())) await checkAgain(app);
+    });
+  },
+};

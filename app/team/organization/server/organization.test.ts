@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest';
+import { startWorld } from '../../../../services/cloud/testing.ts';
+import { features } from '#features.server.ts';
+import * as routes from '../shared/routes.ts';
+import { pairingOf } from './joining.ts';
+
+test('a mailed invite makes a colleague a member with the organization’s key, once and for their address alone', async () => {
+  await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example', 'cy@nib.example']);
+  const [ann, ben, cy] = world.installs;
+  expect(await ann.api(routes.teamInvite, { email: 'ben@quill.example' })).toMatchObject({ ok: false });
+  const minted = await ann.api(routes.mintKey, {});
+  expect(minted).toMatchObject({ ok: true });
+  expect(await ann.api(routes.mintKey, {})).toMatchObject({ ok: false, error: expect.stringContaining('already exists') });
+
+  const made = await ann.api(routes.teamInvite, { email: 'Ben@quill.example' });
+  if (!made.ok) throw new Error(made.error);
+  const pairing = await ann.api(routes.pairingKey, {});
+  const foreign = made.invite.replace(/:org-\w+/, ':org-other');
+  for (const invite of [foreign, pairing.ok ? pairing.pairing : '', `${made.invite}x`])
+    expect(await ann.api(routes.sendInvite, { invite, email: 'ben@quill.example' })).toMatchObject({ ok: false });
+  expect(await ann.api(routes.sendInvite, { invite: made.invite, email: 'ben@quill.example', name: '<b>Ben</b>' })).toMatchObject({
+    ok: true,
+    to: 'ben@quill.example',
+  });
+  expect(world.smtp.deliveries.at(-1)).toMatchObject({ to: ['ben@quill.example'] });
+
+  expect(await cy.api(routes.joinTeam, { invite: made.invite })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('another address'),
+  });
+  expect(pairingOf(cy.loadConfig())).toBeUndefined();
+  expect(await ben.api(routes.joinTeam, { invite: ` ${made.invite}\n` })).toMatchObject({
+    ok: true,
+    claimed: 'claimed',
+    orgName: 'Quill',
+    fingerprint: minted.ok && minted.fingerprint,
+  });
+  expect(pairingOf(ben.loadConfig())).toEqual(pairingOf(ann.loadConfig()));
+  expect(await ben.api(routes.joinTeam, { invite: made.invite })).toMatchObject({ claimed: 'held' });
+  expect(await ben.api(routes.claimHub, {})).toMatchObject({ ok: false });
+  expect(await ann.api(routes.leaveOrg, {})).toMatchObject({ ok: false, error: expect.stringContaining('only administrator') });
+  expect(await ben.api(routes.leaveOrg, {})).toEqual({ ok: true });
+  expect([pairingOf(ben.loadConfig()), ben.loadConfig().claimedOrgId]).toEqual([undefined, undefined]);
+});
+
+test('a join that waits keeps its invite sealed and from the page, and goes on once an administrator has approved', async () => {
+  await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = world.installs;
+  await ann.api(routes.mintKey, {});
+  await ann.api(routes.setPolicy, { requireApproval: true });
+  const made = await ann.api(routes.teamInvite, { email: 'ben@quill.example' });
+  const invite = made.ok ? made.invite : '';
+  const installId = ben.loadConfig().installId ?? '';
+
+  expect(await ben.api(routes.joinTeam, { invite })).toMatchObject({ ok: true, pending: true });
+  expect(await ben.api(routes.pendingJoin, {})).toEqual({
+    ok: true,
+    pending: { orgId: expect.any(String), orgName: 'Quill', at: expect.any(String) },
+  });
+  const key = invite.split(':').at(-1)!;
+  expect(JSON.stringify(ben.config.forPage())).not.toContain(key);
+  expect(await (await import('node:fs/promises')).readFile(ben.config.path, 'utf8')).not.toContain(key);
+
+  await ann.api(routes.declineJoin, { installId });
+  expect(await ben.api(routes.checkJoin, {})).toMatchObject({ ok: false, declined: true });
+  expect(await ben.api(routes.pendingJoin, {})).toMatchObject({ pending: null });
+  await ben.api(routes.joinTeam, { invite });
+  expect(await ben.api(routes.checkJoin, {})).toMatchObject({ ok: true, pending: true });
+  await ann.api(routes.approveJoin, { installId });
+  expect(await ben.api(routes.checkJoin, {})).toMatchObject({ ok: true, joined: true });
+  expect(pairingOf(ben.loadConfig())).toEqual(pairingOf(ann.loadConfig()));
+});
+
+test('the roster shows everyone once: the user’s own rows win, and somebody who joined has the app', async () => {
+  await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = world.installs;
+  await ann.api(routes.addToRoster, { name: 'Ben Lund', email: 'ben@quill.example', role: 'Support' });
+  await ann.api(routes.mintKey, {});
+  await ann.api(routes.addToRoster, { name: 'Cy Roth', email: 'cy@quill.example' });
+  const made = await ann.api(routes.teamInvite, { email: 'ben@quill.example' });
+  await ben.api(routes.joinTeam, { invite: made.ok ? made.invite : '' });
+
+  const listed = async (app: typeof ann): Promise<object[]> => {
+    const answer = await app.api(routes.orgRoster, {});
+    return answer.ok ? answer.people.map(({ name, role, hasInstance, isSelf }) => ({ name, role, hasInstance, isSelf })) : [];
+  };
+  const cy = { name: 'Cy Roth', role: '', hasInstance: false, isSelf: false };
+  expect(await listed(ann)).toEqual([
+    { name: 'Ben Lund', role: 'Support', hasInstance: true, isSelf: false },
+    cy,
+    { name: 'Ann', role: '', hasInstance: true, isSelf: true },
+  ]);
+  expect(await listed(ben)).toEqual([
+    { name: 'Ann', role: '', hasInstance: true, isSelf: false },
+    { name: 'Ben', role: '', hasInstance: true, isSelf: true },
+    cy,
+  ]);
+  const shared = await ben.api(routes.orgRoster, {});
+  const key = shared.ok ? (shared.people.find(({ name }) => name === 'Cy Roth')?.key ?? '') : '';
+  expect(await ben.api(routes.removeFromRoster, { key })).toMatchObject({ ok: false });
+  await ann.api(routes.removeFromRoster, { key });
+  expect(await listed(ann)).not.toContainEqual(cy);
+});
