@@ -66,6 +66,7 @@ import { sharing } from '#team/sharing/server/index.ts';
 import { teamSync } from '#team/sync/server/index.ts';
 import { usage } from '#team/usage/server/index.ts';
 import { zoneBuilder } from '#zones/builder/server/index.ts';
+import { campaigns } from '#zones/campaigns/server/index.ts';
 import { desk } from '#zones/desk/server/index.ts';
 import { defaultsOfZones } from '#zones/defaults/server/index.ts';
 import { hub } from '#zones/hub/server/index.ts';
@@ -147,6 +148,7 @@ export const features: ServerFeature[] = [
   privacy,
   teamSync,
   usage,
+  campaigns,
   defaultsOfZones,
   hub,
   links,

@@ -1,10 +1,10 @@
 import { service, type Service } from '#core/server/feature.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import type { EmailSend } from '#mail/mailbox/shared/message.ts';
+import type { Email, EmailSend } from '#mail/mailbox/shared/message.ts';
 import type { NotSent } from '#mail/mailbox/shared/outgoing.ts';
 import type { CallTest, StartTest, StepRef, TestedStep, TestSummary } from '../shared/ab-test.ts';
-import type { QueueStatus, ScheduledEmail } from '../shared/scheduled-email.ts';
+import type { Claim, QueueStatus, ScheduledEmail } from '../shared/scheduled-email.ts';
 import type { Sequence } from '../shared/sequence.ts';
 
 /** Every message that waits. Rows may also be written straight to the store: the queue hears of every write. */
@@ -27,6 +27,11 @@ export interface QueueWorker {
   processScheduledEmails(): Promise<void>;
 }
 export const queueWorker: Service<QueueWorker> = service('the scheduled mail worker');
+
+/** `open`: it can't be told yet. `unknown`: it can't be told at all, and the message has probably arrived. */
+export type Verdict = { was: 'sent'; copy: Email } | { was: 'unsent' | 'open' | 'unknown' };
+/** Judges messages that were marked as being sent when the server stopped, by what the mailbox holds. */
+export const claimJudge: Service<(claims: readonly (Claim | undefined)[]) => Promise<Verdict[]>> = service('what became of claimed mail');
 
 export interface EnrolOptions {
   /** Also those who are in another sequence. */

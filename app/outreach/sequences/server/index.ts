@@ -3,7 +3,7 @@ import { abRoutes, makeAbTests } from './ab-tests.ts';
 import { makeRemotePictures, remotePictures } from './body/pictures.ts';
 import { _zvSigSafe, watchSignature } from './body/signature.ts';
 import { makeBounces } from './bounces.ts';
-import { abTests, bounces, enrolment, followUps, queueWorker, sendQueue, statusEffects } from './door.ts';
+import { abTests, bounces, claimJudge, enrolment, followUps, queueWorker, sendQueue, statusEffects } from './door.ts';
 import { makeEnrolment } from './enrolment.ts';
 import { followUpRoutes, makeFollowUps } from './follow-ups.ts';
 import { makePendingRows, pendingRows } from './pending.ts';
@@ -12,6 +12,7 @@ import { makeQueueWatch, makeSendQueue, queueWatch } from './queue.ts';
 import { sequenceRoutes } from './sequence-routes.ts';
 import { makeStatusEffects, type StatusWatch } from './status-effects.ts';
 import { startScheduledEmailWorker } from './timers.ts';
+import { judgeClaims } from './worker/claims.ts';
 import { makeQueueWorker } from './worker/worker.ts';
 
 const statusWatch: Service<StatusWatch> = service('the watch over statuses');
@@ -22,6 +23,7 @@ export const sequences: ServerFeature = {
     provide(queueWatch, makeQueueWatch),
     provide(pendingRows, makePendingRows),
     provide(queueWorker, makeQueueWorker),
+    provide(claimJudge, (app) => (claims) => judgeClaims(app, claims)),
     provide(remotePictures, makeRemotePictures),
     provide(enrolment, makeEnrolment),
     provide(abTests, makeAbTests),

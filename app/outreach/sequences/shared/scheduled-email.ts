@@ -18,6 +18,8 @@ export interface Claim {
   tracked?: Tracked | undefined;
 }
 
+export const cutShort: string = 'Sending was cut short just as this message was leaving. It has probably arrived, so it is not sent again.';
+
 /** A message waiting for its time; only the scheduled mail worker sends it. */
 export interface ScheduledEmail extends BaseRecord {
   /** The row holds no address: the contact's is read when it fires. */

@@ -10,6 +10,8 @@ export interface SendDescription extends SendAbout {
   subject: string;
   via: string;
   accountEmail?: string | undefined;
+  /** When it will leave, for a mail that the cloud holds until then. The team hears of no such mail, for it may be taken back. */
+  sendAt?: string | undefined;
 }
 
 /**

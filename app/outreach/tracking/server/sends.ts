@@ -72,7 +72,7 @@ function _trackPixelTag(base: string, { pid, token }: Omit<Tracked, 'links'>): s
 
 async function rowOf(app: App, { token, pid, links }: Tracked, info: SendDescription): Promise<EmailTrack> {
   const { subject, via, accountEmail = '', entityType = '', entityId = '', sequenceId = '', sequenceName = '', viewerKind = '' } = info;
-  const [sentAt, toKey] = [new Date(app.now()).toISOString(), firstRecipient(info.to)];
+  const [sentAt, toKey] = [info.sendAt || new Date(app.now()).toISOString(), firstRecipient(info.to)];
   const contactId = info.contactId || (await app.use(nameIndex)()).withAddress(toKey).find(({ type }) => type === 'contact')?.id || '';
   const what = { subject, via, accountEmail: accountEmail.toLowerCase(), sentAt, links };
   const about = {
@@ -116,7 +116,7 @@ export function makeTrackedSends(app: App): TrackedSends {
         app.log(`[track] a sent mail has no tracked row: ${reasonOf(error)}`);
       }
       const team = app.maybe(teamMail);
-      if (!team) return;
+      if (!team || info.sendAt) return;
       app.after('the team’s journal', 0, () => team._tsJournalEmailOut(info));
       // By then the sender has put the mail on file.
       app.after('the sync of a sent mail', 3000, () => team._rsQueueMailAfterSend(info));

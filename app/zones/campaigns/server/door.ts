@@ -1,4 +1,5 @@
 import { service, type Service } from '#core/server/feature.ts';
+import type { Via } from '../shared/campaign.ts';
 
 /** The series of mails that goes with a zone, as far as others read it. */
 export interface ZoneCampaign {
@@ -10,3 +11,20 @@ export interface ZoneCampaign {
 }
 /** Null for a zone without one. */
 export const zoneCampaigns: Service<(zoneId: string) => Promise<ZoneCampaign | null>> = service('the campaigns of zones');
+
+/** A mail that went, and what came of it; times that are not known are empty. */
+export interface SeriesMail extends Record<'ref' | 'name' | 'key' | 'title' | 'subject' | 'sentAt' | 'openAt' | 'clickAt', string> {
+  via: Via;
+  opens: number;
+  clicks: number;
+}
+export interface SeriesAct extends Record<'label' | 'name' | 'ref' | 'at', string> {
+  kind: 'series_sent' | 'series_open' | 'series_click';
+}
+export interface SeriesResults {
+  /** The oldest first; none for a zone without a series. */
+  sentFor(roomId: string): SeriesMail[];
+  /** What happened after a moment, for the zone's digest. */
+  digestActs(roomId: string, sinceIso: string): SeriesAct[];
+}
+export const seriesResults: Service<SeriesResults> = service('what came of the zones’ series');

@@ -6,14 +6,13 @@ import { timeOf, wasSent, type Email } from '#mail/mailbox/shared/message.ts';
 import { isHostOf } from '#mail/mailbox/shared/providers.ts';
 import { trackedSends } from '#outreach/tracking/server/door.ts';
 import { minuteMs } from '../../shared/schedule.ts';
-import type { Claim, ScheduledEmail } from '../../shared/scheduled-email.ts';
-import { sendQueue } from '../door.ts';
+import { cutShort, type Claim, type ScheduledEmail } from '../../shared/scheduled-email.ts';
+import { sendQueue, type Verdict } from '../door.ts';
 import { aboutOf } from './deliver.ts';
 import { fileSent, noteFinish } from './file-sent.ts';
 
 /** How long a provider may take to show a message in its Sent folder. */
 const filingMs = 5 * minuteMs;
-const unknown = 'Sending was cut short just as this message was leaving. It has probably arrived, so it is not sent again.';
 
 /** Other servers leave it to the mail program to keep a copy: there, an empty Sent folder proves nothing. */
 function keepsSentMail({ use }: App, config: Config): boolean {
@@ -37,30 +36,45 @@ async function fileCopy(app: App, row: ScheduledEmail, { to = '', subject = '', 
   await noteFinish(app, row);
 }
 
+/** What became of messages that were being sent when the server stopped. To be called while nothing is being sent. */
+export async function judgeClaims(app: App, claims: readonly (Claim | undefined)[]): Promise<Verdict[]> {
+  const config = app.loadConfig();
+  const sync = claims.some((claim) => claim?.messageId) ? await app.use(mailSync)._inboxSyncAll(config) : undefined;
+  const verdicts: Verdict[] = [];
+  for (const claim of claims) {
+    const copy = claim?.messageId ? await sentCopy(app, claim) : undefined;
+    if (!claim?.leaving) verdicts.push({ was: 'unsent' });
+    else if (copy) verdicts.push({ was: 'sent', copy });
+    else if (claim.messageId && sync?.busy) verdicts.push({ was: 'open' });
+    else if (claim.messageId && keepsSentMail(app, config))
+      verdicts.push({ was: sync?.sent.ok && app.now() - Date.parse(claim.at) > filingMs ? 'unsent' : 'open' });
+    else verdicts.push({ was: 'unknown' });
+  }
+  return verdicts;
+}
+
 /** To be called while nothing is being sent. A claim that can't be judged yet stays for the next call. */
 export async function settleClaims(app: App): Promise<void> {
   const { store, use } = app;
   const settle = ({ id }: ScheduledEmail, fields: Partial<ScheduledEmail>): Promise<unknown> =>
     use(sendQueue).change(id, ['processing'], { claim: undefined, ...fields });
   const claimed = await store.find('scheduled_email', { status: 'processing' });
-  const config = app.loadConfig();
-  const sync = claimed.some(({ claim }) => claim?.messageId) ? await use(mailSync)._inboxSyncAll(config) : undefined;
+  const verdicts = await judgeClaims(
+    app,
+    claimed.map(({ claim }) => claim),
+  );
 
-  for (const row of claimed) {
-    const { claim } = row;
-    const copy = claim?.messageId ? await sentCopy(app, claim) : undefined;
-    if (!claim?.leaving) await settle(row, { status: 'pending' });
-    else if (copy) await fileCopy(app, row, claim, copy);
-    else if (claim.messageId && sync?.busy) continue;
-    else if (claim.messageId && keepsSentMail(app, config)) {
-      if (sync?.sent.ok && app.now() - Date.parse(claim.at) > filingMs) await settle(row, { status: 'pending' });
-    } else {
-      await settle(row, { status: 'error', error: unknown, processedAt: new Date(app.now()).toISOString() });
+  for (const [at, row] of claimed.entries()) {
+    const [{ claim }, verdict] = [row, verdicts[at]];
+    if (verdict?.was === 'unsent') await settle(row, { status: 'pending' });
+    else if (verdict?.was === 'sent' && claim) await fileCopy(app, row, claim, verdict.copy);
+    else if (verdict?.was === 'unknown') {
+      await settle(row, { status: 'error', error: cutShort, processedAt: new Date(app.now()).toISOString() });
       // Should it have arrived, its unsubscribe link must work.
-      await use(trackedSends)._trackRecordSend(claim.tracked, {
+      await use(trackedSends)._trackRecordSend(claim?.tracked, {
         ...aboutOf(row),
-        to: claim.to ?? '',
-        subject: claim.subject ?? '',
+        to: claim?.to ?? '',
+        subject: claim?.subject ?? '',
         via: 'smtp',
       });
     }

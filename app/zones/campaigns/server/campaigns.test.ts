@@ -1,0 +1,174 @@
+import { expect, test } from 'vitest';
+import { features } from '#features.server.ts';
+import type { TestApp } from '#core/server/testing.ts';
+import { publishZone, unpublishZone } from '#zones/hub/shared/zone.ts';
+import { sendQueued } from '../../../../services/cloud/events/queue.ts';
+import { startWorld } from '../../../../services/cloud/testing.ts';
+import {
+  approveMails,
+  campaignId,
+  campaignPass,
+  campaignPreview,
+  campaignSetup,
+  editMail,
+  holdMails,
+  openSignals,
+  sendMailNow,
+  startCampaign,
+  stopCampaign,
+  unholdMails,
+  uneditMail,
+  type Campaign,
+  type StepStatus,
+} from '../shared/campaign.ts';
+import { seriesResults } from './door.ts';
+
+const day = 86_400_000;
+const elin = { id: 'Cont-1', name: 'Elin Berg', email: 'elin@marsvik.example', jobTitle: 'CFO' };
+const tom = { id: 'Cont-2', name: 'Tom Dahl', email: 'tom@marsvik.example' };
+const blocks = [
+  { id: 'b1', kind: 'overview', title: 'Overview', body: 'Coldline watches every cold room.' },
+  { id: 'b2', kind: 'pricing', title: 'Pricing', rows: [{ item: 'Coldline', price: '900' }] },
+  { id: 'b3', kind: 'section', title: 'For Tom', body: 'Only Tom reads this part of the page.', audIds: ['Cont-2'] },
+];
+
+async function publish(app: TestApp, contacts = [elin, tom]): Promise<{ id: string; refs: Record<string, string> }> {
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood', companyIndustry: 'Seafood' });
+  const answer = await app.api(publishZone, { entityId: 'Comp-1', title: 'The cold room', contacts, blocks });
+  if (!answer.ok) throw new Error(answer.error);
+  const viewers = Object.entries(app.store.get('prospect_room', answer.id)?.content?.viewers ?? {});
+  return { id: answer.id, refs: Object.fromEntries(viewers.map(([ref, { name = '' }]) => [name.split(' ')[0], ref])) };
+}
+const later = (app: TestApp, days: number): unknown => Object.assign(app, { now: () => Date.now() + days * day });
+const seriesOf = (app: TestApp, id: string): Campaign => app.store.get('zone_campaign', campaignId(id))!;
+function statuses(app: TestApp, id: string, ref = ''): StepStatus[] {
+  return seriesOf(app, id).tracks[ref]?.steps.map(({ status }) => status) ?? [];
+}
+
+test('each approved mail goes once, on its day, and only to those who may be written to', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [[app], { smtp }] = [world.installs, world];
+  await app.store.put('contact', { ...tom, firstName: 'Tom' });
+  const { id, refs } = await publish(app);
+  const [ref = '', ofTom = ''] = [refs['Elin'], refs['Tom']];
+  expect(await app.api(campaignSetup, { id })).toMatchObject({
+    eligible: true,
+    theirCompany: 'Marsvik Seafood',
+    industry: 'Seafood',
+    campaign: null,
+  });
+
+  const started = await app.api(startCampaign, { id, productName: 'Coldline', industry: '' });
+  expect(started).toMatchObject({ ok: true, skipped: [], campaign: { mode: 'approve', industry: '', tracks: [{ lens: 'finance' }, {}] } });
+  expect(await app.api(campaignPass, {})).toMatchObject({ sent: 0 });
+  const written = await app.api(campaignPreview, { id, ref, key: 'ready' });
+  expect(written.ok && [written.html.includes(`p=${ref}`), written.html.includes('For Tom')]).toEqual([true, false]);
+
+  expect(await app.api(approveMails, { id, all: true })).toMatchObject({ changed: 10 });
+  await Promise.all([app.api(campaignPass, {}), app.api(campaignPass, {}), app.api(sendMailNow, { id, ref, key: 'fit' })]);
+  expect(smtp.deliveries.map(({ to }) => to[0]).sort()).toEqual([elin.email, tom.email]);
+  expect(app.use(seriesResults).sentFor(id)).toHaveLength(2);
+  expect(await app.store.find('email_send', { kind: 'zone_series' })).toMatchObject([{ companyId: 'Comp-1' }, { companyId: 'Comp-1' }]);
+
+  await app.store.patch('contact', tom.id, { status: 'Unsubscribed' });
+  later(app, 3.1);
+  await app.api(holdMails, { id, ref, key: 'pricing' });
+  await app.api(campaignPass, {});
+  expect(smtp.deliveries.slice(2).map(({ to }) => to[0])).toEqual([elin.email]);
+  expect(seriesOf(app, id).tracks[ofTom]).toMatchObject({ status: 'stopped', stopReason: 'opted out of email' });
+
+  // A late approval doesn't bring all that is overdue at once.
+  later(app, 20);
+  await app.api(campaignPass, {});
+  await app.api(campaignPass, {});
+  expect(smtp.deliveries).toHaveLength(4);
+  expect(await app.api(sendMailNow, { id, ref, key: 'pricing' })).toMatchObject({ error: 'Approve it in the series first.' });
+  expect(await app.api(stopCampaign, { id })).toMatchObject({ campaign: { status: 'stopped' } });
+  expect(await app.api(sendMailNow, { id, ref, key: 'pricing' })).toMatchObject({ error: 'That series is not running.' });
+});
+
+test('the cloud sends what it was handed, gives back what is stopped, and a lost answer sends nothing twice', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [[app], { smtp }] = [world.installs, world];
+  const { id, refs } = await publish(app, [elin]);
+  const ref = refs['Elin'] ?? '';
+  await app.api(startCampaign, { id, mode: 'auto', via: 'relay' });
+  await app.api(campaignPass, {});
+  expect(statuses(app, id, ref).slice(0, 3)).toEqual(['handed', 'handed', 'queued']);
+  expect(await app.api(sendMailNow, { id, ref, key: 'fit' })).toMatchObject({
+    error: expect.stringContaining('cloud is holding this one') as string,
+  });
+  await sendQueued(world.cloud);
+  await app.api(campaignPass, {});
+  expect([statuses(app, id, ref)[0], smtp.deliveries.length]).toEqual(['sent', 1]);
+
+  // The server is killed just after the cloud took a mail, before it could note the answer.
+  const stored = seriesOf(app, id);
+  const [, ready] = stored.tracks[ref]?.steps ?? [];
+  Object.assign(ready!, { status: 'queued', handing: 'an earlier run' });
+  await app.store.put('zone_campaign', stored);
+  await world.restartCloud(async () => {
+    await app.api(campaignPass, {});
+    expect(seriesOf(app, id)._cancel).toEqual([ready?.cloudId]);
+  });
+  later(app, 3.2);
+  await app.api(campaignPass, {});
+  await sendQueued({ ...world.cloud, now: () => Date.now() + 3.3 * day });
+  await app.api(campaignPass, {});
+  expect([statuses(app, id, ref)[1], smtp.deliveries.length, seriesOf(app, id)._cancel]).toEqual(['sent', 2, []]);
+
+  later(app, 5.9);
+  await app.api(campaignPass, {});
+  await app.api(stopCampaign, { id });
+  await sendQueued({ ...world.cloud, now: () => Date.now() + 90 * day });
+  later(app, 90);
+  await app.api(campaignPass, {});
+  expect(smtp.deliveries).toHaveLength(2);
+});
+
+test('the owner’s words stay, what they approved is read again when it changes, and newcomers wait for a yes', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const { id, refs } = await publish(app, [elin]);
+  const ref = refs['Elin'] ?? '';
+  await app.api(startCampaign, { id });
+  const mail = { id, ref, key: 'ready', subject: 'Mine', html: '<p onclick="x()">My own words about the cold room.</p>' };
+  expect(await app.api(editMail, { ...mail, html: 'Too short' })).toMatchObject({
+    error: 'An email needs a subject and something to say.',
+  });
+  expect(await app.api(editMail, mail)).toMatchObject({ ok: true });
+  await app.api(approveMails, { id, all: true });
+  await publish(app, [elin, tom]);
+  await app.api(startCampaign, { id, refs: [ref], productName: 'Coldline' });
+  expect(await app.api(campaignPreview, mail)).toMatchObject({
+    subject: 'Mine',
+    html: '<p>My own words about the cold room.</p>',
+    status: 'approved',
+  });
+  expect(statuses(app, id, ref)[0]).toBe('review');
+  expect(await app.api(uneditMail, mail)).toMatchObject({ ok: true });
+  expect(await app.api(uneditMail, mail)).toMatchObject({ error: 'not found' });
+  expect(await app.api(campaignPreview, mail)).toMatchObject({ subject: 'What is ready for Marsvik Seafood', status: 'review' });
+
+  await app.api(startCampaign, { id, refs: [ref], mode: 'auto' });
+  const mia = { id: 'Cont-3', name: 'Mia Holm', email: 'mia@marsvik.example', jobTitle: '' };
+  const third = (await publish(app, [elin, tom, mia])).refs;
+  await app.api(campaignPass, {});
+  expect([statuses(app, id, third['Mia']), statuses(app, id, third['Tom'])]).toEqual([Array(5).fill('review'), []]);
+  expect(await app.api(openSignals, {})).toMatchObject({ signals: [{ kind: 'joined', name: 'Mia Holm', zone: 'The cold room' }] });
+  await app.api(holdMails, { id, all: true });
+  await app.api(unholdMails, { id, all: true });
+  expect([statuses(app, id, third['Mia'])[1], statuses(app, id, ref)[1]]).toEqual(['review', 'queued']);
+
+  await app.api(unpublishZone, { id });
+  expect(await app.api(startCampaign, { id })).toMatchObject({ error: 'A campaign runs on a published customer zone.' });
+  const status = async (path: string, body?: string): Promise<unknown> => {
+    const answer = await app.request(`/api/room/campaign/${path}`, body ? { method: 'POST', body } : {});
+    return [answer.status, ((await answer.json()) as { error: string }).error];
+  };
+  expect(await Promise.all([status('setup'), status('tick'), status('refresh', '{"id":"x"}')])).toEqual([
+    [400, 'which zone?'],
+    [404, 'not found'],
+    [404, 'no campaign on this zone'],
+  ]);
+});

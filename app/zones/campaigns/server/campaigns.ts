@@ -1,0 +1,336 @@
+// Starts, steers and stops the series of a zone.
+import type { App } from '#core/server/app.ts';
+import { _sanitizeHtmlAllow } from '#core/server/html-sanitize.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { mailReading } from '#mail/mailbox/server/door.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
+import { guessProduct } from '../shared/items.ts';
+import {
+  campaignId,
+  type Campaign,
+  type CampaignView,
+  type MailRef,
+  type Preview,
+  type Selection,
+  type Setup,
+  type StartOptions,
+  type StepStatus,
+  type Track,
+} from '../shared/campaign.ts';
+import { isLens, LENSES, STEPS } from '../shared/plan.ts';
+import { dueAt, flushCancel, logSent, sendStep, stepAt } from './deliver.ts';
+import { scanCase, scanSignals } from './signals.ts';
+import {
+  keepTexts,
+  lettersFor,
+  recall,
+  startStatus,
+  stopTrack,
+  summarise,
+  takeBack,
+  takeLetters,
+  textsOf,
+  type Letters,
+  type Texts,
+} from './write.ts';
+import { campaignTurns, passSoon } from './turns.ts';
+import { blocked, change, eligible, notEligible, people, sectionsFor, world } from './world.ts';
+
+type Changed = { ok: true; campaign: CampaignView };
+const refusal = (error: string): Refused => ({ ok: false, error });
+const noCampaign = 'no campaign on this zone';
+const stopped = 'stopped by hand';
+const editable: readonly StepStatus[] = ['review', 'approved', 'queued', 'handed', 'held', 'error'];
+
+const isoNow = (app: App): string => new Date(app.now()).toISOString();
+export const campaignOf = ({ store }: App, roomId: string): Campaign | null => store.get('zone_campaign', campaignId(roomId));
+
+/** As the screens read it: the mails without their words. */
+export function view(campaign: Campaign): CampaignView {
+  const { tracks, signals, fit: _fit, needs: _needs, pairs: _pairs, sumKeys: _sumKeys, _cancel: _, ...shown } = campaign;
+  return {
+    ...shown,
+    signals: Object.values(signals).sort((a, b) => b.at.localeCompare(a.at)),
+    tracks: Object.values(tracks).map((track) => ({
+      ...track,
+      steps: track.steps.map(({ html: _html, text: _text, claim: _claim, ...step }) => ({
+        ...step,
+        dueAt: new Date(dueAt(campaign, track, step)).toISOString(),
+      })),
+    })),
+  };
+}
+const changed = (campaign: Campaign): Changed => ({ ok: true, campaign: view(campaign) });
+
+const emptyTexts = (roomId: string): Omit<Texts, 'mode' | 'productName' | 'industry'> => ({ id: campaignId(roomId), sums: {}, fit: {} });
+interface Chosen {
+  on: boolean;
+  isBlocked: boolean;
+  letters?: Letters;
+}
+
+export async function start(
+  app: App,
+  roomId: string,
+  options: StartOptions,
+): Promise<(Changed & { skipped: { name: string; why: string }[] }) | Refused> {
+  return app.use(campaignTurns)(roomId, async () => {
+    const { store } = app;
+    const zone = store.get('prospect_room', roomId);
+    if (!zone) return refusal('zone not found');
+    if (!eligible(zone)) return refusal(notEligible);
+    const around = world(app, zone);
+    const product = around.products.find(({ id, name }) => options.productId && (id || name) === options.productId);
+    const before = campaignOf(app, roomId);
+    const choices = {
+      mode: options.mode === 'auto' ? 'auto' : 'approve',
+      via: options.via === 'relay' ? 'relay' : 'own',
+      productId: product ? product.id || product.name || '' : '',
+      productName: (product?.name ?? options.productName ?? '').trim().slice(0, 80),
+      industry: (options.industry ?? around.theirIndustry).slice(0, 80),
+    } as const;
+    const texts: Texts = { ...emptyTexts(roomId), ...(before && textsOf(before)), ...choices };
+    await summarise(app, texts, zone);
+
+    const everybody = people(zone).map((person) => {
+      const [asked, track] = [
+        options.lens?.[person.ref],
+        before && Object.hasOwn(before.tracks, person.ref) ? before.tracks[person.ref] : undefined,
+      ];
+      return { ...person, lens: isLens(asked) ? asked : (track?.lens ?? person.lens) };
+    });
+    const plans = new Map<string, Chosen>();
+    for (const person of everybody) {
+      const on = options.refs ? options.refs.includes(person.ref) : person.kind === 'buyer';
+      const isBlocked = on && (await blocked(app, person.email));
+      plans.set(person.ref, { on, isBlocked, ...(on && !isBlocked && { letters: await lettersFor(app, texts, around, zone, person) }) });
+    }
+
+    const at = isoNow(app);
+    if (campaignOf(app, roomId)?.stoppedAt !== before?.stoppedAt)
+      return refusal('The series was stopped while it was being written. Build it again to start it.');
+    if (!before)
+      await store.put(
+        'zone_campaign',
+        { ...texts, ...choices, roomId, status: 'active', tracks: {}, signals: {}, _cancel: [], createdAt: at },
+        { actor: 'system' },
+      );
+    const skipped: { name: string; why: string }[] = [];
+    await change(app, roomId, (campaign) => {
+      const otherWay = campaign.via !== choices.via || options.restart;
+      Object.assign(campaign, choices, { status: 'active', seen: Object.keys(zone.content?.viewers ?? {}) });
+      delete campaign.stoppedAt;
+      delete campaign.stopReason;
+      if (!campaign.startedAt || options.restart) campaign.startedAt = at;
+      keepTexts(campaign, texts);
+      for (const person of everybody) {
+        const { on = false, isBlocked = false, letters } = plans.get(person.ref) ?? {};
+        const known = Object.hasOwn(campaign.tracks, person.ref) ? campaign.tracks[person.ref] : undefined;
+        if (!on && known?.status === 'active') stopTrack(campaign, known, 'taken off the campaign');
+        if (isBlocked) skipped.push({ name: person.name, why: 'opted out of email' });
+        if (!letters) continue;
+        const track: Track = { steps: [], ...known, ...person, status: 'active', stopReason: '' };
+        delete track.stoppedAt;
+        if (options.restart) delete track.startedAt;
+        campaign.tracks[person.ref] = track;
+        for (const step of otherWay ? track.steps : []) takeBack(campaign, track, step);
+        takeLetters(campaign, track, letters);
+        if (known) continue;
+        scanSignals(campaign, zone, track, true, at);
+        scanCase(campaign, zone, track, true, at);
+      }
+    });
+    await flushCancel(app, roomId);
+    const now = campaignOf(app, roomId)!;
+    const active = Object.values(now.tracks).filter(({ status }) => status === 'active').length;
+    app.log(`[campaign] started for ${titleOf(zone).slice(0, 60)}: ${active} people, ${now.mode}`);
+    if (now.mode === 'auto') app.use(passSoon)();
+    return { ...changed(now), skipped };
+  });
+}
+
+const titleOf = ({ title, entityName }: Zone): string => (title || entityName || '').slice(0, 120);
+
+export async function stop(app: App, roomId: string, ref?: string): Promise<Changed | Refused> {
+  const at = isoNow(app);
+  const found = await change(app, roomId, (campaign) => {
+    const tracks = Object.values(campaign.tracks);
+    for (const track of ref ? tracks.filter((one) => one.ref === ref) : []) stopTrack(campaign, track, stopped, at);
+    if (ref) return;
+    Object.assign(campaign, { status: 'stopped', stoppedAt: at, stopReason: stopped });
+    for (const track of tracks) for (const step of track.steps) takeBack(campaign, track, step);
+  });
+  return found ? flushed(app, roomId) : refusal(noCampaign);
+}
+
+/** What the cloud can't be told now, the next pass tells it. */
+async function flushed(app: App, roomId: string): Promise<Changed> {
+  await flushCancel(app, roomId);
+  return changed(campaignOf(app, roomId)!);
+}
+
+const moves: Record<'approved' | 'held' | 'review', readonly StepStatus[]> = {
+  approved: ['review'],
+  held: ['review', 'approved', 'queued', 'handed'],
+  review: ['held', 'approved', 'error'],
+};
+
+/** Approves, holds or frees the mails of a selection. */
+export async function decide(
+  app: App,
+  roomId: string,
+  { ref, key, all }: Selection,
+  to: keyof typeof moves,
+): Promise<(Changed & { changed: number }) | Refused> {
+  let count = 0;
+  const found = await change(app, roomId, (campaign) => {
+    for (const track of Object.values(campaign.tracks))
+      for (const step of track.steps) {
+        const isMeant = all || (ref === track.ref && (!key || key === step.key));
+        if (!isMeant || !moves[to].includes(step.status)) continue;
+        count += 1;
+        if (to === 'approved') Object.assign(step, { status: to, approvedAt: isoNow(app) });
+        else {
+          recall(campaign, step);
+          step.status = to === 'held' ? to : startStatus(campaign, track);
+          if (to === 'review') for (const field of ['error', 'heldWhy'] as const) delete step[field];
+        }
+      }
+  });
+  if (!found) return refusal(noCampaign);
+  if (to === 'approved' && count) app.use(passSoon)();
+  return { ...(await flushed(app, roomId)), changed: count };
+}
+
+export async function edit(
+  app: App,
+  roomId: string,
+  { ref, key, subject, html }: MailRef & { subject: string; html: string },
+): Promise<Changed | Refused> {
+  const [title, body] = [subject.trim().slice(0, 200), _sanitizeHtmlAllow(html)];
+  const text = app.use(mailReading).textOfHtml(body).trim();
+  let error = 'not found';
+  await change(app, roomId, (campaign) => {
+    const { track, step } = stepAt(campaign, { ref, key });
+    if (!track || !step) return;
+    error = step.status === 'sent' ? 'It has already been sent.' : 'This one cannot be edited.';
+    if (!editable.includes(step.status) || step.claim) return;
+    error = 'An email needs a subject and something to say.';
+    if (!title || text.length < 20) return;
+    error = '';
+    takeBack(campaign, track, step);
+    Object.assign(step, { subject: title, html: body, text, edited: true, editedAt: isoNow(app) });
+  });
+  return error ? refusal(error) : flushed(app, roomId);
+}
+
+export async function unedit(app: App, roomId: string, { ref, key }: MailRef): Promise<Changed | Refused> {
+  let error = 'not found';
+  await change(app, roomId, (campaign) => {
+    const { track, step } = stepAt(campaign, { ref, key });
+    if (!track || !step?.edited) return;
+    error = 'It has already been sent.';
+    if (step.status === 'sent' || step.claim) return;
+    error = '';
+    recall(campaign, step);
+    for (const field of ['edited', 'editedAt'] as const) delete step[field];
+    // Without its own words it must not leave before it is written again.
+    Object.assign(step, { status: 'review' });
+  });
+  if (error) return refusal(error);
+  await refresh(app, roomId, { ref, key });
+  return flushed(app, roomId);
+}
+
+/** Writes every mail again that neither went nor was edited. `uneditedNow` takes the start status whatever its words. */
+export async function refresh(app: App, roomId: string, uneditedNow?: MailRef): Promise<Changed | Refused> {
+  return app.use(campaignTurns)(roomId, async () => {
+    const [before, zone] = [campaignOf(app, roomId), app.store.get('prospect_room', roomId)];
+    if (!before) return refusal(noCampaign);
+    if (!zone) return refusal('zone not found');
+    const [around, texts] = [world(app, zone), textsOf(before)];
+    await summarise(app, texts, zone);
+    const letters = new Map<string, Letters>();
+    for (const track of Object.values(before.tracks)) letters.set(track.ref, await lettersFor(app, texts, around, zone, track));
+    await change(app, roomId, (campaign) => {
+      keepTexts(campaign, texts);
+      for (const track of Object.values(campaign.tracks)) {
+        const written = letters.get(track.ref);
+        if (written) takeLetters(campaign, track, written);
+      }
+      const { track, step } = uneditedNow ? stepAt(campaign, uneditedNow) : {};
+      if (track && step && step.status !== 'sent') step.status = startStatus(campaign, track);
+    });
+    return flushed(app, roomId);
+  });
+}
+
+/** Sends one mail at once, whatever its day. */
+export async function sendNow(app: App, roomId: string, { ref, key }: MailRef): Promise<{ ok: true; sent: true } | Refused> {
+  return app.use(campaignTurns)(roomId, async () => {
+    const campaign = campaignOf(app, roomId);
+    if (campaign?.status !== 'active' || !eligible(app.store.get('prospect_room', roomId))) return refusal('That series is not running.');
+    const { track, step } = stepAt(campaign, { ref, key });
+    if (track?.status !== 'active' || (await blocked(app, track.email))) return refusal('The series has stopped for that person.');
+    if (!step) return refusal('That email is not in the series.');
+    if (step.status === 'handed' || step.handing)
+      return refusal('zovira’s cloud is holding this one to send on its date. Hold it in the series first, then approve it again.');
+    if (step.status !== 'approved' && step.status !== 'queued')
+      return refusal(step.status === 'sent' ? 'It has already been sent.' : 'Approve it in the series first.');
+    const free = await flushCancel(app, roomId);
+    if (!free.ok) return refusal(`The cloud may still hold this email, and can’t be asked: ${free.error}`);
+    const sent = await sendStep(app, { roomId, ref, key });
+    const now = campaignOf(app, roomId);
+    if (now) await logSent(app, now);
+    return sent.ok ? { ok: true, sent: true } : refusal(sent.error || 'It did not go.');
+  });
+}
+
+export async function signalDone(app: App, roomId: string, sid: string): Promise<Changed | Refused> {
+  let isFound = false;
+  const campaign = await change(app, roomId, ({ signals }) => {
+    const signal = Object.hasOwn(signals, sid) ? signals[sid] : undefined;
+    isFound = Boolean(signal);
+    if (signal) Object.assign(signal, { done: true, doneAt: isoNow(app) });
+  });
+  return campaign && isFound ? changed(campaign) : refusal('not found');
+}
+
+export function setup(app: App, roomId: string): Setup | Refused {
+  const zone = app.store.get('prospect_room', roomId);
+  if (!zone) return refusal('zone not found');
+  const [campaign, isEligible, { config, products, theirCompany, theirIndustry }] = [
+    campaignOf(app, roomId),
+    eligible(zone),
+    world(app, zone),
+  ];
+  const trackOf = (ref: string): Track | undefined => (campaign && Object.hasOwn(campaign.tracks, ref) ? campaign.tracks[ref] : undefined);
+  return {
+    ok: true,
+    eligible: isEligible,
+    why: isEligible ? '' : notEligible,
+    title: titleOf(zone),
+    theirCompany,
+    products: products.map(({ id, name = '' }) => ({ id: id || name, name })),
+    productId: campaign?.productId || guessProduct(zone, products),
+    industry: campaign?.industry ?? theirIndustry,
+    mode: campaign?.mode ?? (config.zoneCampaignMode === 'auto' ? 'auto' : 'approve'),
+    via: campaign?.via ?? (config.zoneCampaignVia === 'relay' ? 'relay' : 'own'),
+    lenses: (Object.keys(LENSES) as (keyof typeof LENSES)[]).map((key) => ({ key, label: LENSES[key].label })),
+    steps: STEPS,
+    people: people(zone).map((person) => {
+      const track = trackOf(person.ref);
+      return { ...person, lens: track?.lens ?? person.lens, on: campaign ? track !== undefined : person.kind === 'buyer' };
+    }),
+    sections: sectionsFor(zone).map(({ key, kind, title }) => ({ key, kind, title })),
+    campaign: campaign && view(campaign),
+  };
+}
+
+export function preview(app: App, roomId: string, mail: MailRef): Preview | Refused {
+  const campaign = campaignOf(app, roomId);
+  const { track, step } = campaign ? stepAt(campaign, mail) : {};
+  if (!track || !step) return refusal('not found');
+  const { subject, html, status, skip = '', edited = false } = step;
+  return { ok: true, subject, html, to: track.email, name: track.name, status, skip, edited, editable: editable.includes(status) };
+}

@@ -1,0 +1,145 @@
+// The recurring pass over all series: sends and hands over what is due, files what went, and watches who reads what.
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { campaignId, type Campaign, type PassReport, type Track } from '../shared/campaign.ts';
+import { behaviour } from '../shared/reading.ts';
+import { canLeave, dueAt, flushCancel, handStep, logSent, pullCloud, sendStep, settleEarlier, type Place } from './deliver.ts';
+import { addSignal, scanCase, scanSignals } from './signals.ts';
+import { campaignTurns } from './turns.ts';
+import { keepTexts, lettersFor, skipFor, stopTrack, takeBack, takeLetters, textsOf } from './write.ts';
+import { blocked, change, eligible, people, sectionsFor, world } from './world.ts';
+
+const dayMs = 86_400_000;
+/** How far ahead of its day the cloud is given a mail, so that it leaves over a weekend too. */
+const aheadMs = 3 * dayMs;
+
+/** People who came onto the zone since the choices were made; the owner reads all of their mails. */
+async function welcome(app: App, { roomId, seen = [], ...campaign }: Campaign): Promise<void> {
+  const zone = app.store.get('prospect_room', roomId);
+  const news = zone ? people(zone, ['buyer']).filter(({ ref }) => !seen.includes(ref) && !Object.hasOwn(campaign.tracks, ref)) : [];
+  if (!zone || !news.length) return;
+  const [around, texts, at] = [world(app, zone), textsOf({ ...campaign, roomId }), new Date(app.now()).toISOString()];
+  for (const person of news) {
+    const letters = (await blocked(app, person.email)) ? undefined : await lettersFor(app, texts, around, zone, person);
+    await change(app, roomId, (now) => {
+      now.seen = [...(now.seen ?? []), person.ref];
+      if (!letters || Object.hasOwn(now.tracks, person.ref)) return;
+      keepTexts(now, texts);
+      const track: Track = { ...person, status: 'active', joined: true, startedAt: at, steps: [] };
+      now.tracks[person.ref] = track;
+      takeLetters(now, track, letters);
+      scanSignals(now, zone, track, true, at);
+      scanCase(now, zone, track, true, at);
+      const [text, next] = [`${person.name} has come onto the zone`, 'Read their emails in the series: none goes before you approve it.'];
+      addSignal(now, track, `${person.ref}|joined`, { kind: 'joined', section: '', secs: 0, text, next }, at, false);
+    });
+  }
+}
+
+/** Ends the series of those who opted out or were taken off the zone, and takes back what the cloud holds for them. */
+async function part(app: App, { roomId, tracks }: Campaign): Promise<void> {
+  const zone = app.store.get('prospect_room', roomId);
+  const there = new Set(zone ? people(zone).map(({ ref }) => ref) : []);
+  for (const { ref, email, status } of Object.values(tracks)) {
+    if (status !== 'active') continue;
+    const why = !there.has(ref) ? 'taken off the campaign' : (await blocked(app, email)) ? 'opted out of email' : '';
+    if (why) await change(app, roomId, (now) => now.tracks[ref]?.status === 'active' && stopTrack(now, now.tracks[ref], why));
+  }
+}
+
+/** Has a mail that goes unread by the owner say what stands on the zone now, and passes over one that has become pointless. */
+async function freshen(app: App, { roomId, ref, key }: Place): Promise<void> {
+  const [zone, campaign] = [app.store.get('prospect_room', roomId), app.store.get('zone_campaign', campaignId(roomId))];
+  const track = campaign?.tracks[ref];
+  const step = track?.steps.find((one) => one.key === key);
+  if (!zone || !campaign || !track || !step || step.edited) return;
+  const texts = textsOf(campaign);
+  const letter = step.status === 'queued' ? (await lettersFor(app, texts, world(app, zone), zone, track))[step.key] : undefined;
+  const skip = skipFor(step.key, sectionsFor(zone, ref), behaviour(zone, ref, track.name));
+  await change(app, roomId, (now) => {
+    const mail = now.tracks[ref]?.steps.find((one) => one.key === key);
+    if (!mail || mail.edited || mail.claim || mail.status !== step.status) return;
+    keepTexts(now, texts);
+    Object.assign(mail, letter, { skip });
+  });
+}
+
+async function sendDue(app: App, { roomId }: Campaign, report: PassReport, cloud: { isOff: boolean }): Promise<void> {
+  const read = (): Campaign | null => app.store.get('zone_campaign', campaignId(roomId));
+  for (const ref of Object.keys(read()?.tracks ?? {}))
+    for (const { key } of read()?.tracks[ref]?.steps ?? []) {
+      await pause();
+      const place = { roomId, ref, key };
+      const isDue = (ahead: number): boolean => {
+        const [campaign, track] = [read(), read()?.tracks[ref]];
+        const step = track?.steps.find((one) => one.key === key);
+        return Boolean(campaign && track && step && canLeave(campaign, track, step) && dueAt(campaign, track, step) <= app.now() + ahead);
+      };
+      const byCloud = read()?.via === 'relay' && !cloud.isOff;
+      if (!isDue(byCloud ? aheadMs : 0)) continue;
+      await freshen(app, place);
+      const [campaign, track] = [read(), read()?.tracks[ref]];
+      if (!campaign || !track || (await blocked(app, track.email))) continue;
+      if (byCloud && isDue(aheadMs)) {
+        const handed = await handStep(app, place, Math.max(app.now(), dueAt(campaign, track, { key })));
+        if (handed === 'taken') report.handed += 1;
+        if (handed === 'off') cloud.isOff = true;
+        if (handed === 'taken') continue;
+        // A hand-off whose answer was lost is taken back before anybody else sends the mail.
+        await flushCancel(app, roomId);
+      }
+      if (!isDue(0)) continue;
+      if ((await sendStep(app, place)).ok) report.sent += 1;
+      else report.failed += 1;
+    }
+}
+
+async function passOver(app: App, { roomId }: Campaign, report: PassReport, cloud: { isOff: boolean }): Promise<void> {
+  const read = (): Campaign | null => app.store.get('zone_campaign', campaignId(roomId));
+  await settleEarlier(app, roomId);
+  const zone = app.store.get('prospect_room', roomId);
+  const isRunning = read()?.status === 'active';
+  if (isRunning && eligible(zone)) {
+    await part(app, read()!);
+    await welcome(app, read()!);
+    await flushCancel(app, roomId);
+    await sendDue(app, read()!, report, cloud);
+    const at = new Date(app.now()).toISOString();
+    await change(app, roomId, (campaign) => {
+      for (const track of Object.values(campaign.tracks)) {
+        if (track.status !== 'active') continue;
+        scanSignals(campaign, zone, track, false, at);
+        scanCase(campaign, zone, track, false, at);
+      }
+    });
+  } else {
+    // Its links lead nowhere while the page is down.
+    if (isRunning)
+      await change(app, roomId, (campaign) => {
+        for (const track of Object.values(campaign.tracks)) for (const step of track.steps) takeBack(campaign, track, step);
+        if (!zone) Object.assign(campaign, { status: 'stopped', stopReason: 'the zone was deleted' });
+      });
+    await flushCancel(app, roomId);
+  }
+  const after = read();
+  if (after) await logSent(app, after);
+}
+
+/** One pass over all series that run, or that have something left to settle. */
+export async function pass(app: App): Promise<PassReport> {
+  const report: PassReport = { ok: true, sent: 0, handed: 0, failed: 0 };
+  const rows = await app.store.findLiteSoon('zone_campaign', ['roomId', 'status', '_cancel', 'updatedAt']);
+  const yesterday = new Date(app.now() - dayMs).toISOString();
+  const busy = rows.filter(
+    ({ status, _cancel, updatedAt }) => status === 'active' || (_cancel && _cancel !== '[]') || String(updatedAt) > yesterday,
+  );
+  const campaigns = busy.flatMap(({ id }) => app.store.get('zone_campaign', id) ?? []);
+  await pullCloud(app, campaigns);
+  const cloud = { isOff: false };
+  for (const campaign of campaigns)
+    await app
+      .use(campaignTurns)(campaign.roomId, () => passOver(app, campaign, report, cloud))
+      .catch((error: unknown) => app.log(`[campaign] the pass over ${campaign.roomId} failed: ${reasonOf(error)}`));
+  return report;
+}
