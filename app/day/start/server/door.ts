@@ -17,6 +17,8 @@ export interface HomesForSale {
   /** Nothing for a record that holds no home. */
   summary(record: AnyRecord, type: Table): HomeSummary | undefined;
   isClosed(status: string): boolean;
+  /** The contacts who look for a home. */
+  buyers(): Promise<ReadonlySet<string>>;
   /** The user's own contact. */
   me(): Promise<AnyRecord | undefined>;
 }

@@ -185,6 +185,7 @@ const homes: HomesForSale = {
     beds: 3,
   }),
   isClosed: (status) => /sold/i.test(status),
+  buyers: async () => new Set(),
   me: async () => undefined,
 };
 

@@ -38,6 +38,10 @@ export function makeHomesForSale({ store, use }: App): HomesForSale {
       };
     },
     isClosed: (status) => !isOnMarket({ status }),
+    async buyers() {
+      const roles = await use(listings)._reContactRoles();
+      return new Set([...roles].flatMap(([id, has]) => (has.includes('buyer') ? id : [])));
+    },
     me: async () => (await use(listings)._bzMe()) as AnyRecord | undefined,
   };
 }

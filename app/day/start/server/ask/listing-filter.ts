@@ -1,4 +1,5 @@
 import { readAmount } from '#book/records/shared/field-format.ts';
+import { shortMoney } from '#book/records/shared/short-money.ts';
 import type { ListingFilter } from '../../shared/records.ts';
 
 const amount = String.raw`\$? *(\d[\d.,]*) *(k|million|mil|m)?\b`;
@@ -18,6 +19,13 @@ function read(figure = '', unit = ''): number | undefined {
 export interface Amounts {
   min?: number;
   max?: number;
+}
+
+/** Limits as a chip says them; empty without any. */
+export function rangeWords({ min, max }: Amounts): string {
+  if (min !== undefined && max !== undefined) return `${shortMoney(min)}–${shortMoney(max)}`;
+  if (max !== undefined) return `Under ${shortMoney(max)}`;
+  return min === undefined ? '' : `Over ${shortMoney(min)}`;
 }
 
 /** The amounts that a text in lower case sets as limits, and what is left of it. */

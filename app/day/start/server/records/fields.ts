@@ -154,16 +154,22 @@ export function displayOf(kind: string, value: unknown): string {
 
 const mostOptions = 14;
 
-/** The usual values of a field, and those that records of the type have. */
-async function optionsOf({ store }: App, type: Table, key: string): Promise<string[]> {
-  const options = new Set(offered[`${type}.${key}`]);
-  if (options.size >= mostOptions) return [...options];
-  await eachInSteps(await store.findLiteSoon(type, [key]), (row) => {
-    const value = text(row[key]);
-    if (value) options.add(value);
-    return options.size < mostOptions;
-  });
-  return [...options];
+/** The usual values of some fields, and those that records of the type have. */
+async function optionsOf({ store }: App, type: Table, keys: readonly string[]): Promise<Map<string, string[]>> {
+  const options = new Map(keys.map((key) => [key, new Set(offered[`${type}.${key}`])]));
+  const open = keys.filter((key) => options.get(key)!.size < mostOptions);
+  if (open.length)
+    await eachInSteps(await store.findLiteSoon(type, open), (row) => {
+      let isFull = true;
+      for (const key of open) {
+        const known = options.get(key)!;
+        const value = text(row[key]);
+        if (value && known.size < mostOptions) known.add(value);
+        isFull &&= known.size >= mostOptions;
+      }
+      return !isFull;
+    });
+  return new Map([...options].map(([key, values]) => [key, [...values]]));
 }
 
 function nameOf(app: App, type: Table, record: AnyRecord): string {
@@ -173,12 +179,13 @@ function nameOf(app: App, type: Table, record: AnyRecord): string {
 const gone = (): ReturnType<typeof refuse> => refuse(404, 'not found');
 
 async function fieldsOf(app: App, type: Table, record: AnyRecord): Promise<RecordFields> {
-  const fields: FieldRow[] = [];
-  for (const { key, label, kind } of definedFields(app, type)) {
-    const value = record[key];
-    const row: FieldRow = { key, label, kind, value: text(value), display: displayOf(kind, value) };
-    fields.push(kind === 'pill' ? { ...row, options: await optionsOf(app, type, key) } : row);
-  }
+  const defined = definedFields(app, type);
+  const pills = defined.flatMap(({ key, kind }) => (kind === 'pill' ? key : []));
+  const options = await optionsOf(app, type, pills);
+  const fields = defined.map(({ key, label, kind }): FieldRow => {
+    const [value, values] = [record[key], options.get(key)];
+    return { key, label, kind, value: text(value), display: displayOf(kind, value), ...(values && { options: values }) };
+  });
   const known = new Set(fields.map(({ key }) => key));
   const hints = Object.entries(hintTable).flatMap(([word, keys]) => {
     const key = keys.find((one) => known.has(one));

@@ -16,27 +16,46 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
 import type { ListFilter } from '../../shared/ask.ts';
+import { rangeWords } from '../ask/listing-filter.ts';
+import { homesForSale } from '../door.ts';
 import { type NamedRecord, type RecordList, startList } from '../../shared/records.ts';
 
 const mostRows = 500;
-const names = ['name', 'companyName', 'firstName', 'lastName', 'title', 'label', 'filename'];
-const others = ['company', 'companyIndustry', 'industry', 'email', 'companyUrl', 'url', 'stage', 'status', 'hot', 'updatedAt'];
-const places = ['city', 'companyCity', 'personCity', 'state', 'companyState', 'address', 'town'];
+/** Of a type that the user made, so many fields are searched. */
+const mostFields = 14;
 
 type Row = Readonly<Lite>;
 
-/** What a custom type's records are worth, by the first of their fields that holds money. */
-function amountField({ use }: App, type: Table): string | undefined {
-  if (type === 'opportunity') return 'amount';
-  if (type === 'product') return 'price';
+/** Where the records of a type hold what a list asks for; no more is read of a large table. */
+interface Columns {
+  /** What a row shows, and what words are looked for in. */
+  told: readonly string[];
+  state?: string | undefined;
+  worth?: string | undefined;
+}
+const builtIn: { readonly [type: string]: Columns } = {
+  company: { told: ['companyName', 'name', 'companyIndustry', 'companyCity', 'companyState', 'companyUrl'] },
+  contact: { told: ['firstName', 'lastName', 'company', 'jobTitle', 'email', 'personCity', 'personState'], state: 'status' },
+  opportunity: { told: ['name', 'company', 'stage', 'product', 'owner'], state: 'stage', worth: 'amount' },
+  lead: { told: ['name', 'firstName', 'lastName', 'company', 'email', 'source'], state: 'status' },
+  product: { told: ['name', 'sku', 'category'], worth: 'price' },
+  document: { told: ['name', 'filename', 'title', 'company'] },
+};
+
+function columnsOf({ use }: App, type: Table): Columns {
+  const own = builtIn[type];
+  if (own) return own;
   const { fields = [], fieldTypes = {} } = use(customTypes).all().get(type) ?? {};
-  return fields.find((field) => fieldTypes[field] === 'currency') ?? fields.find((field) => /price|amount|value/i.test(field));
+  return {
+    told: [...new Set(['name', 'title', ...fields])].slice(0, mostFields),
+    state: fields.find((field) => /(?:status|stage)$/i.test(field)),
+    worth: fields.find((field) => fieldTypes[field] === 'currency'),
+  };
 }
 
 const over = /closed|done|complete|cancel|won|lost|settled|paid|resolved|declined|rejected|expired|archived|funded/i;
 
-function isIn(row: Row, type: Table, state: string): boolean {
-  const words = firstText(row, 'stage', 'status');
+function isIn(row: Row, type: Table, words: string, state: string): boolean {
   if (state === 'hot') return row['hot'] === 1 || row['hot'] === 'true' || /\bhot\b/i.test(words);
   if (type === 'opportunity') {
     const deal = { stage: words };
@@ -46,74 +65,59 @@ function isIn(row: Row, type: Table, state: string): boolean {
     if (state === 'closed') return !isOpen(deal);
   }
   if (state === 'open') return !over.test(words);
-  return words
-    .toLowerCase()
-    .split(/[^\p{L}]+/u)
-    .includes(state);
+  return wordsIn(words).includes(state);
 }
 
-function chipsOf({ q, state, min, max }: ListFilter): string[] {
-  const money =
-    min !== undefined && max !== undefined
-      ? `${shortMoney(min)}–${shortMoney(max)}`
-      : max !== undefined
-        ? `Under ${shortMoney(max)}`
-        : min !== undefined && `Over ${shortMoney(min)}`;
-  return [state && capital(state), money, q && `“${q}”`].filter((chip) => typeof chip === 'string' && chip !== '') as string[];
+const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+
+/** Each word of a search begins one of the record's. */
+function holds(row: Row, told: readonly string[], wanted: readonly string[]): boolean {
+  const held = ` ${wordsIn(told.map((field) => row[field] ?? '').join(' ')).join(' ')}`;
+  return wanted.every((word) => held.includes(` ${word}`));
+}
+
+function rowOf(type: Table, row: Row, stated: string, amount: number | undefined): NamedRecord {
+  const { id, name, sub } = _recLite(row as AnyRecord, type);
+  return {
+    type,
+    id,
+    name: name === id ? firstText(row, 'filename') || 'No name' : name,
+    sub: sub === name ? '' : sub,
+    tag: [stated === sub ? '' : stated, amount !== undefined && shortMoney(amount)].filter(Boolean).join(' · '),
+  };
 }
 
 async function listOf(app: App, type: Table, filter: ListFilter): Promise<RecordList> {
   const { q = '', state, min, max, buyers } = filter;
-  const worth = amountField(app, type);
-  const fields = [...new Set([...names, ...others, ...places, ...(worth ? [worth] : [])])];
-  const words = q.toLowerCase().split(/\s+/).filter(Boolean);
+  const { told, state: stateField, worth } = columnsOf(app, type);
+  const fields = [...new Set([...told, stateField, worth, 'updatedAt', ...(state === 'hot' ? ['hot'] : [])])].filter(
+    (one) => one !== undefined,
+  );
+  const wanted = wordsIn(q);
+  const buying = buyers && (await app.maybe(homesForSale)?.buyers());
   const found: { row: Row; amount: number | undefined }[] = [];
+  const stateOf = (row: Row): string => (stateField ? firstText(row, stateField) : '');
   let sum = 0;
-  const searching = buyers ? await buyersOf(app) : undefined;
   await eachInSteps(await app.store.findLiteSoon(type, fields), (row) => {
-    if (searching && !searching.has(row.id)) return;
-    if (state && !isIn(row, type, state)) return;
+    if ((buying && !buying.has(row.id)) || (state && !isIn(row, type, stateOf(row), state))) return;
     const amount = worth ? readAmount(row[worth]) : undefined;
     if (min !== undefined && !(amount !== undefined && amount >= min)) return;
     if (max !== undefined && !(amount !== undefined && amount <= max)) return;
-    if (words.length) {
-      const held = fields
-        .map((field) => row[field] ?? '')
-        .join(' ')
-        .toLowerCase();
-      if (!words.every((word) => held.includes(word))) return;
-    }
+    if (wanted.length && !holds(row, told, wanted)) return;
     sum += amount ?? 0;
     found.push({ row, amount });
   });
-  const byWorth = worth !== undefined && found.some(({ amount }) => amount);
-  const sorted = await sortInSteps(found, (a, b) =>
-    byWorth ? (b.amount ?? 0) - (a.amount ?? 0) : firstText(b.row, 'updatedAt').localeCompare(firstText(a.row, 'updatedAt')),
-  );
-  const rows = sorted.slice(0, mostRows).map(({ row, amount }): NamedRecord => {
-    const { id, name, sub } = _recLite(row as AnyRecord, type);
-    const state_ = firstText(row, 'stage', 'status');
-    return {
-      type,
-      id,
-      name: name === id ? firstText(row, 'filename') || 'No name' : name,
-      sub: sub === name ? '' : sub,
-      tag: [state_ === sub ? '' : state_, amount !== undefined && shortMoney(amount)].filter(Boolean).join(' · '),
-    };
-  });
-  const plural = pluralLabel(type, app.use(customTypes).all().get(type));
-  return { type, plural: buyers ? 'Buyers' : plural, rows, total: found.length, chips: chipsOf(filter), ...(byWorth && { sum }) };
-}
-
-/** The people who look for a home: those with a search of their own. */
-async function buyersOf({ store }: App): Promise<Set<string>> {
-  const ids = new Set<string>();
-  for (const type of ['buyer_need', 'buyer_zone'])
-    await eachInSteps(await store.findLiteSoon(type as Table, ['contactId', 'contactIds', 'buyerRef', 'contactRef']), (row) => {
-      const held = Object.values(row).join(' ');
-      for (const [id] of held.matchAll(/[\w-]+/g)) ids.add(id);
-    });
-  return ids;
+  const changed = ({ row }: (typeof found)[number]): string => firstText(row, 'updatedAt');
+  const sorted = await sortInSteps(found, (a, b) => (sum ? (b.amount ?? 0) - (a.amount ?? 0) : changed(a) < changed(b) ? 1 : -1));
+  const money = rangeWords(filter);
+  return {
+    type,
+    plural: buyers ? 'Buyers' : pluralLabel(type, app.use(customTypes).all().get(type)),
+    rows: sorted.slice(0, mostRows).map(({ row, amount }) => rowOf(type, row, stateOf(row), amount)),
+    total: found.length,
+    chips: [state && capital(state), money, q && `“${q}”`].filter((chip) => typeof chip === 'string' && chip !== '') as string[],
+    ...(sum && { sum }),
+  };
 }
 
 const optional = z.union([z.literal('').transform(() => undefined), z.coerce.number()]).optional();

@@ -5,11 +5,11 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { recordType } from '#core/server/record-type.ts';
 import { refuse } from '#core/server/reply.ts';
+import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { capital } from '#core/shared/capital.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
-import { shortMoney } from '#book/records/shared/short-money.ts';
 import {
   afterUpdate,
   type HomeSummary,
@@ -18,7 +18,7 @@ import {
   type PlannedChange,
   startListings,
 } from '../../shared/records.ts';
-import { parseListing } from '../ask/listing-filter.ts';
+import { parseListing, rangeWords } from '../ask/listing-filter.ts';
 import { type HomesForSale, homesForSale, type ListingType } from '../door.ts';
 
 const mostRead = 401;
@@ -47,31 +47,22 @@ function fits(homes: HomesForSale, home: HomeSummary, { status, min, max, beds, 
   return numberOf(home.beds) >= (beds ?? 0) && where.includes(town ?? '') && where.includes(zip ?? '');
 }
 
-function chipsOf({ mine, status, town, zip, min, max, beds }: ListingFilter): string[] {
-  const money =
-    min !== undefined && max !== undefined
-      ? `${shortMoney(min)}–${shortMoney(max)}`
-      : max !== undefined
-        ? `Under ${shortMoney(max)}`
-        : min !== undefined && `Over ${shortMoney(min)}`;
+function chipsOf({ mine, status, town, zip, beds, ...limits }: ListingFilter): string[] {
   return [
     mine && 'Yours',
     status ? capital(status) : 'On the market',
     town && `In ${town.split(' ').map(capital).join(' ')}`,
     zip,
-    money,
+    rangeWords(limits),
     beds && `${beds}+ beds`,
-  ].filter((chip) => typeof chip === 'string');
+  ].filter((chip) => typeof chip === 'string' && chip !== '') as string[];
 }
 
 /** The newest of a type's records, so many of them. */
-function newest({ store }: App, { type }: ListingType, most: number): AnyRecord[] {
+async function newest({ store }: App, { type }: ListingType, most: number): Promise<AnyRecord[]> {
   const at = (row: object): string => firstText(row, 'updatedAt', 'createdAt');
-  const ids = store
-    .findLite(type, ['updatedAt', 'createdAt'])
-    .toSorted((a, b) => at(b).localeCompare(at(a)))
-    .slice(0, most)
-    .map(({ id }) => id);
+  const rows = await store.findLiteSoon(type, ['updatedAt', 'createdAt']);
+  const ids = (await sortInSteps(rows, (a, b) => (at(a) < at(b) ? 1 : -1))).slice(0, most).map(({ id }) => id);
   const records = new Map(store.findLeanIds(type, ids).map((record) => [record.id, record as AnyRecord]));
   return ids.flatMap((id) => records.get(id) ?? []);
 }
@@ -82,7 +73,7 @@ async function findListings(app: App, f: ListingFilter): Promise<{ rows: Listing
   let [total, left] = [0, mostRead];
   const me = f.mine && (await homes?.me());
   for (const of of homes?.types() ?? []) {
-    for (const record of newest(app, of, left)) {
+    for (const record of await newest(app, of, left)) {
       await pause();
       left -= 1;
       if (f.mine && !(me && of.agents.some((key) => text(record[`${key}Ref`]).includes(`contact:${me.id}`)))) continue;
