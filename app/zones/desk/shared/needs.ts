@@ -12,7 +12,8 @@ const NEW_KINDS = new Map<string, NeedType>([
   ['ping', 'ping'],
 ]);
 
-export function needOf({ kind, answered, threadTail, quoteOpen, isNew, done, text = '' }: ZoneEvent): NeedType | undefined {
+export function needOf({ kind, answered, threadTail, quoteOpen, isNew, done, asks, text = '' }: ZoneEvent): NeedType | undefined {
+  if (asks === false) return undefined;
   if (kind === 'question') return !answered && threadTail !== false ? 'question' : undefined;
   if (kind === 'quote') return quoteOpen ? 'pricing' : undefined;
   const type = isNew && (kind !== 'task' || done) ? NEW_KINDS.get(kind) : undefined;
@@ -39,6 +40,7 @@ export function needs(items: ZoneEvent[]): Need[] {
       name: cut(item.name, 120),
       text: cut(item.text, 600),
       label: cut(subjectOf(item), 200),
+      did: cut(item.did, 200),
       variant: cut(item.variant, 20),
     };
   });

@@ -16,6 +16,8 @@ export interface Need {
   name: string;
   text: string;
   label: string;
+  /** What they did on a Work Zone, in words. */
+  did: string;
   variant: string;
 }
 

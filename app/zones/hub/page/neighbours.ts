@@ -3,9 +3,6 @@ import type { ZoneEvent } from '../shared/room-inbox.ts';
 
 /** What the news of zones asks of other features. Each may be absent: the step is left out then. */
 interface Neighbours {
-  /** Whether an event is housekeeping, such as a "Got it" on an update. */
-  _zvWzQuiet(event: ZoneEvent): boolean;
-  _zvWzSub(event: ZoneEvent): string;
   _zaVerb(event: ZoneEvent): string;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

@@ -17,6 +17,10 @@ export interface ZoneEvent extends Act {
   entityType?: string;
   variant?: string;
   url?: string;
+  /** What they did, where the kind alone does not tell it. */
+  did?: string;
+  /** Of such an act: it waits for the owner. */
+  asks?: boolean;
   /** The step that was ticked, and the account that it is about. */
   taskLabel?: string;
   acctName?: string;

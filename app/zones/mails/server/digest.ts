@@ -22,6 +22,7 @@ import {
   type DigestPerson,
   type DigestZone,
 } from './digest-html.ts';
+import { workWords } from '#zones/hub/shared/work-acts.ts';
 import { openedBy } from './open-reminder.ts';
 
 const day = 86_400_000;
@@ -30,7 +31,7 @@ const minutesOf = (ms = 0): number => Math.round(ms / 60_000);
 const latest = (times: (string | undefined)[]): string => times.reduce<string>((last, time = '') => (time > last ? time : last), '');
 
 function deedsOf(acts: Act[]): Deed[] {
-  const labelOf = (act: Act): string => firstText(act, 'label', 'formTitle', 'text');
+  const labelOf = (act: Act): string => workWords(act)?.did ?? firstText(act, 'label', 'formTitle', 'text');
   const alike = Map.groupBy(
     acts.filter(({ kind }) => kind !== 'view'),
     (act) => `${act.kind} ${labelOf(act)}`,

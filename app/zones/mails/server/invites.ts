@@ -123,11 +123,14 @@ export const answerInvites: Answered[] = [
   answer(correctReader, { id: z.string(), ref: z.string(), email: z.string() }, async ({ id, ref, email: given }, app) => {
     const email = plainAddress(given);
     if (!isFullAddress(email)) throw new Refusal('That is not an e-mail address.');
-    const before = readerOf(openZone(app, id), ref);
+    const zone = openZone(app, id);
+    const before = readerOf(zone, ref);
     await app.use(publishing).readdress(id, ref, email);
     stamp(app, id, ref, undefined);
     // The contact on file has the address that bounced too, and the next publish would bring it back.
     const contact = app.store.get('contact', before?.id ?? '');
+    const workZone = app.store.get('work_zone', zone.entityType === 'work_zone' ? (zone.entityId ?? '') : '');
+    if (workZone && workZone.email === plainAddress(before?.email)) await app.store.patch('work_zone', workZone.id, { email });
     if (contact && plainAddress(contact.email) === plainAddress(before?.email)) await app.store.patch('contact', contact.id, { email });
     return { ok: true, email };
   }),

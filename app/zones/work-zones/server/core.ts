@@ -90,7 +90,7 @@ export function makeWorkZone(app: App): WorkZones {
   });
   const compose = makeCompose(app, { all, accountsOf }, blocks);
   const notify = makeNotify(app, { get, change });
-  const { publish, refresh } = makePublish(app, { get, change, all, compose, titleFor, notify });
+  const { publish, refresh } = makePublish(app, { get, change, all, accountsOf, compose, titleFor, notify });
 
   const answerOf = (zone: WorkZone, published: Published): Awaited<ReturnType<WorkZones['share']>> => ({
     id: zone.id,

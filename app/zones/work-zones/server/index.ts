@@ -6,7 +6,9 @@ import { workZones } from './door.ts';
 import { factsReader, makeFactsReader } from './facts.ts';
 import { fileForms, ownForms } from './forms.ts';
 import { makeInvites } from './invite-mail.ts';
+import { readersOf } from '../shared/rules.ts';
 import { answerWorkZones } from './routes.ts';
+import { noteWrite, touched } from './touched.ts';
 
 /** Work Zones: one live page for each person that the user works with. */
 export const workZonesFeature: ServerFeature = {
@@ -14,6 +16,7 @@ export const workZonesFeature: ServerFeature = {
     provide(workZones, makeWorkZone),
     provide(accountTeams, makeAccountTeams),
     provide(factsReader, makeFactsReader),
+    provide(touched, () => new Set()),
     provide(workZoneFacts, (app) => async ({ entityId = '' }) => {
       const record = app.use(workZones).get(entityId);
       return { record, accounts: record ? (await app.use(workZones).accountsOf(record)).map(({ name }) => name) : [] };
@@ -22,6 +25,15 @@ export const workZonesFeature: ServerFeature = {
   ],
   routes: answerWorkZones,
   tables: { indexed: { work_zone: ['email', 'roomId', 'partnerId'] } },
-  zones: { onActs: fileForms },
+  onWrite: noteWrite,
+  zones: {
+    onActs: fileForms,
+    describe({ entityType, entityId = '' }, app) {
+      const zone = entityType === 'work_zone' ? app.use(workZones).get(entityId) : undefined;
+      return (
+        zone && { salesZone: zone.lens === 'manager', partnerZone: Boolean(zone.partnerId), partnerPeople: 1 + readersOf(zone).length }
+      );
+    },
+  },
   workZones: { forms: ownForms },
 };

@@ -12,6 +12,7 @@ import { settled } from '../shared/account-rows.ts';
 import { isForPartner, personKey, readersOf } from '../shared/rules.ts';
 import type { Published, Swept } from '../shared/routes.ts';
 import type { Composed, Pass, WorkZones } from './door.ts';
+import { touched } from './touched.ts';
 
 const dayMs = 86_400_000;
 /** A page whose app is gone for this long lapses. */
@@ -32,9 +33,11 @@ function viewersOf(app: App, zone: WorkZone): Viewer[] {
   ];
 }
 
+type Parts = Pick<WorkZones, 'get' | 'change' | 'all' | 'accountsOf' | 'compose' | 'titleFor' | 'notify' | 'publish' | 'refresh'>;
+
 export function makePublish(
   app: App,
-  { get, change, all, compose, titleFor, notify }: Pick<WorkZones, 'get' | 'change' | 'all' | 'compose' | 'titleFor' | 'notify'>,
+  { get, change, all, accountsOf, compose, titleFor, notify }: Omit<Parts, 'publish' | 'refresh'>,
 ): Pick<WorkZones, 'publish' | 'refresh'> {
   const { store } = app;
   let sweepingSince = 0;
@@ -97,6 +100,13 @@ export function makePublish(
   const inTurn = (id: string, why: string, force: boolean, pass?: Pass): Promise<Published> =>
     app.use(turns)(`work zone ${id}`, () => build(id, why, force, pass));
 
+  /** The number of accounts of a page on which nothing changed; nothing where something did. */
+  async function concerned(zone: WorkZone, changed: ReadonlySet<string>): Promise<number | undefined> {
+    const accounts = (await accountsOf(zone)).map(({ cid }) => cid);
+    const ids = [zone.id, ...accounts, ...Object.keys(zone.snap ?? {})];
+    return ids.some((id) => changed.has(id)) ? undefined : accounts.length;
+  }
+
   async function sweep(why: string): Promise<Swept> {
     for (const hooks of app.gather('workZones')) {
       try {
@@ -107,19 +117,26 @@ export function makePublish(
     }
     const swept = { looked: 0, refreshed: 0, mailed: 0, zones: [] as Swept['zones'] };
     const pass: Pass = { known: new Map() };
-    for (const { id, email, roomId, unpublishedAt } of all()) {
+    // After a write only the pages that it concerns are built; the sweep on a timer builds all.
+    const changed = new Set(app.use(touched));
+    app.use(touched).clear();
+    for (const zone of all()) {
+      const { id, email, roomId, unpublishedAt } = zone;
       if (!roomId || unpublishedAt) continue;
       await pause();
       swept.looked += 1;
-      try {
-        const { unchanged, accounts } = await inTurn(id, why, false, pass);
-        swept.zones.push({ id, email, unchanged, accounts });
-        if (!unchanged) swept.refreshed += 1;
-      } catch (error) {
-        swept.zones.push({ id, email, error: reasonOf(error).slice(0, 200) });
-        app.log(`[work-zone] refresh failed for ${email}: ${reasonOf(error)}`);
-        continue;
-      }
+      const held = why === 'record changed' ? await concerned(zone, changed) : undefined;
+      if (held !== undefined) swept.zones.push({ id, email, unchanged: true, accounts: held });
+      else
+        try {
+          const { unchanged, accounts } = await inTurn(id, why, false, pass);
+          swept.zones.push({ id, email, unchanged, accounts });
+          if (!unchanged) swept.refreshed += 1;
+        } catch (error) {
+          swept.zones.push({ id, email, error: reasonOf(error).slice(0, 200) });
+          app.log(`[work-zone] refresh failed for ${email}: ${reasonOf(error)}`);
+          continue;
+        }
       try {
         if ((await notify({ id })).sent) swept.mailed += 1;
       } catch (error) {

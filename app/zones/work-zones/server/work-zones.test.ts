@@ -49,7 +49,14 @@ test('an account that is shared once is on a page that follows the records, and 
     { looked: 1, refreshed: 0 },
   ]);
   await app.store.patch('opportunity', 'Opp-1', { stage: 'Negotiation' });
-  expect([await sweep(), await sweep()]).toMatchObject([{ refreshed: 1 }, { refreshed: 0 }]);
+  // A write elsewhere concerns no page.
+  await app.store.put('company', { id: 'Comp-3', companyName: 'Harlow' });
+  expect(await app.api(routes.refreshWorkZones, { why: 'record changed' })).toMatchObject({
+    looked: 1,
+    refreshed: 1,
+    zones: [{ accounts: 2 }],
+  });
+  expect(await sweep()).toMatchObject({ refreshed: 0 });
   expect(await ask('roomGet')).toMatchObject({
     payload: { work: { updates: [{ account: 'Marsvik Seafood', text: 'Cold room moved from Proposal to Negotiation' }] } },
   });

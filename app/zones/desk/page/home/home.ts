@@ -41,7 +41,8 @@ export async function readHome(sync = false): Promise<void> {
   for (const id of picked) if (!answer.rows.some((row) => row.id === id)) picked.delete(id);
 }
 
-function sentence({ type, name, text, label }: Need): Html {
+function sentence({ type, name, text, label, did: done }: Need): Html {
+  if (done) return html`<b>${name || 'Someone'}</b> ${done}${text && `: “${text}”`}`;
   const did: { [Type in Need['type']]?: string } = {
     pricing: ' asked for a quote.',
     task: ` ticked ${label ? `“${label}”` : 'a step'}.`,

@@ -66,7 +66,7 @@ function contentOf(item: ZoneEvent): Html {
 export function actRow(item: ZoneEvent): Html {
   const { kind, roomId = '', roomName, at, done, isNew, answered, threadTail, quoteOpen } = item;
   const name = item.name?.trim() || 'Someone';
-  const verb = kind === 'task' && !done ? 'unticked a step' : (verbs[kind] ?? verbOf(kind));
+  const verb = item.did ?? (kind === 'task' && !done ? 'unticked a step' : (verbs[kind] ?? verbOf(kind)));
   const waits = kind === 'question' ? !answered && threadTail !== false : quoteOpen;
   const remove = button({
     label: '✕',
@@ -77,7 +77,7 @@ export function actRow(item: ZoneEvent): Html {
   });
   return html`<div class="zone-act" data-ri="${roomId}|${at}">${avatar({ name, size: 20 })}<div class="grow">
     <div class="row"><b data-who>${name}</b><span class="muted cut" data-where>${roomName}</span>${_zvZoneActPill(item)}
-      <span class="cut">${verb}${phrase(': ', subjectOf(item))}</span>${waits ? pill('Waiting', 'amber') : isNew && kind !== 'view' && pill('New')}
+      <span class="cut">${verb}${!item.did && phrase(': ', subjectOf(item))}</span>${waits ? pill('Waiting', 'amber') : isNew && kind !== 'view' && pill('New')}
       <span class="grow"></span><span class="num sm muted">${_saRiWhen(at)}</span>${remove}</div>
     ${contentOf(item)}</div></div>`;
 }

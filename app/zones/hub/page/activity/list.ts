@@ -16,7 +16,7 @@ function passes(event: ZoneEvent, filter: string): boolean {
 
 function line(event: ZoneEvent): Html {
   const { kind, name, text, taskLabel, formTitle, label, at } = event;
-  const did = kind === 'view' ? 'opened the page' : verbOf(kind);
+  const did = kind === 'view' ? 'opened the page' : (event.did ?? verbOf(kind));
   const mark = icon(kind === 'question' ? 'help' : 'globe');
   return row({
     title: `${name?.trim() || 'Someone'} ${did}`,

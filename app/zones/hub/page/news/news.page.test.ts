@@ -26,10 +26,9 @@ beforeEach(() => {
 });
 
 test('only what happened since the window opened rings, with the last eight told', async () => {
-  vi.stubGlobal('_zvWzQuiet', ({ text }: { text?: string }) => text === 'Got it');
   await inbox([event(0), event(1)]);
   expect(rung).not.toHaveBeenCalled();
-  await inbox([event(1), event(2, { kind: 'view' }), event(3, { text: 'Got it' })]);
+  await inbox([event(1), event(2, { kind: 'view' }), event(3, { kind: 'form', formTitle: 'wz_ack' })]);
   expect(rung).not.toHaveBeenCalled();
   await inbox(Array.from({ length: 14 }, (_, at) => event(at, { name: ' ', text: ` ${'x'.repeat(200)}` })));
   const [count, news] = rung.mock.lastCall ?? [];

@@ -1,7 +1,17 @@
 import type { NewsItem } from '#ai/chat/shared/news.ts';
 import { on } from '#core/page/handlers.ts';
+import { isHousekeeping } from '../../shared/acts.ts';
 import { verbOf, type ZoneEvent } from '../../shared/room-inbox.ts';
 import { neighbours } from '../neighbours.ts';
+
+/** Housekeeping, such as a "Got it" on an update, is no news. */
+export function _zvWzQuiet(event: ZoneEvent): boolean {
+  return isHousekeeping(event);
+}
+/** What a reader of a Work Zone did there, in a line; empty for other zones. */
+export function _zvWzSub({ did, text = '' }: ZoneEvent): string {
+  return did ? text.slice(0, 120).trim() : '';
+}
 
 const mostTold = 8;
 /** The newest event that this window has seen; none until it first asked. */
@@ -11,8 +21,8 @@ const newest = (events: { at: string }[]): string => events.reduce((latest, { at
 
 function newsOf(event: ZoneEvent): NewsItem {
   const { at, name, roomName, roomId, entityId, entityType } = event;
-  const what = neighbours._zaVerb?.(event) || verbOf(event.kind);
-  const sub = neighbours._zvWzSub?.(event) || (event.text ?? event.taskLabel ?? event.formTitle ?? event.label ?? '').slice(0, 120).trim();
+  const what = event.did || neighbours._zaVerb?.(event) || verbOf(event.kind);
+  const sub = _zvWzSub(event) || (event.text ?? event.taskLabel ?? event.formTitle ?? event.label ?? '').slice(0, 120).trim();
   const title = `${name?.trim() || 'Someone'} ${what} · ${roomName || 'a zone'}`;
   return {
     kind: 'zone',
@@ -28,7 +38,7 @@ function newsOf(event: ZoneEvent): NewsItem {
 
 /** Tells the chat of what happened in the zones since the window last asked; nothing older than the window rings. */
 export function _roomNewsRing(items: ZoneEvent[]): void {
-  const events = items.filter((event) => event.kind && event.kind !== 'view' && event.at && !neighbours._zvWzQuiet?.(event));
+  const events = items.filter((event) => event.kind && event.kind !== 'view' && event.at && !_zvWzQuiet(event));
   const before = seenUntil;
   if (before === undefined) {
     seenUntil = newest(events);

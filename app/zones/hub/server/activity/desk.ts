@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
+import { phrase } from '#core/shared/phrase.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -8,6 +9,7 @@ import { hideOwn, isHousekeeping, meOf, type Act, type Me } from '../../shared/a
 import { _roomEngagement, isAnswered, isNew, isQuoteOpen, type Onlooker } from '../../shared/engagement.ts';
 import type { ZoneEvent } from '../../shared/room-inbox.ts';
 import { _riThread, authorOf } from '../../shared/threads.ts';
+import { workWords } from '../../shared/work-acts.ts';
 import { isLive, listedFields, type Zone, type ZoneRow } from '../../shared/zone.ts';
 import { zoneActivity, type ZoneDesk } from '../door.ts';
 import { newestAt } from './pull.ts';
@@ -36,6 +38,13 @@ export function makeZoneDesk(app: App): ZoneDesk {
     return account ? displayName('company', account) : undefined;
   }
 
+  /** A Work Zone's form as it reads; its fields are for the filing alone. */
+  function wordedAct(act: Act): Partial<ZoneEvent> {
+    const acctName = accountName(phrase('account:', act.fields?.['accountId']));
+    const words = workWords(act, acctName);
+    return words ? { ...words, acctName, formTitle: undefined, fields: undefined } : {};
+  }
+
   function eventsOf(zone: Zone, acts: Act[]): ZoneEvent[] {
     const { id: roomId, entityType, entityId = '', variant, url, title, entityName } = zone;
     const own = { roomId, roomName: title || entityName || '', entityType: entityType || 'company', entityId, variant, url };
@@ -46,6 +55,7 @@ export function makeZoneDesk(app: App): ZoneDesk {
       name: authorOf(zone, act),
       isNew: isNew(act, zone),
       acctName: accountName(act.about),
+      ...wordedAct(act),
       ...(act.kind === 'question' && questionOf(zone, act, questions)),
       ...(act.kind === 'task' && { taskLabel: act.label || zone.content?.tasks?.find(({ id }) => id === act.taskId)?.label }),
       ...(act.kind === 'quote' && { quoteOpen: isQuoteOpen(act, zone, app.now()) }),

@@ -9,6 +9,8 @@ import { isOpen } from '#book/deals/shared/stages.ts';
 import { textOf } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { zoneDefaults } from '#zones/defaults/server/door.ts';
+import { hidePrompts } from '#zones/defaults/shared/zone-defaults.ts';
 import { workZoneHelpers } from '#zones/hub/server/door.ts';
 import { zoneBase } from '#zones/hub/shared/addresses.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
@@ -309,6 +311,8 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
     } satisfies Work);
 
     for (const hooks of app.gather('workZones')) await hooks.compose?.(page, app);
+    const hidden = app.maybe(zoneDefaults)?.hiddenPrompts(zone) ?? [];
+    page.blocks = page.blocks.flatMap((block) => hidePrompts(block, hidden) ?? []);
     page.blocks = await withinBudget(page);
     const { fields, shown } = noteChanges(zone, work, now);
     work.updates = shown;
