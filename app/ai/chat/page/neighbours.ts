@@ -4,6 +4,5 @@ import type { ToCome } from '#core/page/to-come.ts';
 interface Neighbours {
   /** Opens the page of a buyer's zone at a moment. */
   _zaZone(id: string, at?: string): unknown;
-  _wzOpen(id: string): unknown;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

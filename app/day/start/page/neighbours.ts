@@ -2,7 +2,6 @@ import type { ToCome } from '#core/page/to-come.ts';
 
 /** What the start page calls of features that may be absent: the step is left out then. */
 interface Neighbours {
-  _wzOpen(id: string): unknown;
   /** The days of showings. */
   _sdfDay(id: string): unknown;
   _sdfOpen(options: object): unknown;

@@ -35,10 +35,10 @@ export function _zvChatNewsRender(): void {
 
 /** Where a piece of news leads, the first that applies and is there. */
 function waysTo(type: string, id: string, roomId: string, at: string): ((() => unknown) | undefined)[] {
-  const { _zaZone, _wzOpen } = neighbours;
+  const { _zaZone } = neighbours;
   return [
     type === 'buyer_zone' && id && _zaZone ? () => _zaZone(id, at) : undefined,
-    type === 'work_zone' && id && _wzOpen ? () => _wzOpen(id) : undefined,
+    type === 'work_zone' && id ? () => on._wzOpen(id) : undefined,
     roomId ? () => on._saRiFocus(roomId, at) : undefined,
     type === 'company' && id ? () => on.openCompanyById(id) : undefined,
     type && id ? () => on._openEntityPage(type, id) : undefined,

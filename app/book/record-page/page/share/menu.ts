@@ -29,9 +29,16 @@ function liveWays({ type, id, record }: Open, noun: string): MenuItem[] {
     label: 'Publish a Zone',
     detail: 'a link they open in any browser: the plan, comments, next steps',
   };
+  const page: MenuItem = {
+    id: 'edWorkZone',
+    icon: 'handshake',
+    label: 'Put it on a teammate’s page',
+    detail: 'their Work Zone: the accounts you share, in any browser, kept current',
+  };
   return [
     { ...teammate, run: () => on.openShareAccountModal(type, id, name) },
     ...(createRoom ? [{ ...room, run: () => createRoom(type, id, name) }] : []),
+    ...(/^(?:company|contact|opportunity|lead)$/.test(type) ? [{ ...page, run: () => on._tzOpen(id, type) }] : []),
     ...(type === 'company' ? [{ ...zone, run: () => on._zvZoneLaunch(id) }] : []),
   ];
 }

@@ -97,15 +97,13 @@ export async function _reZoneDelete(zoneId: string, roomId: string, given: strin
 
 export function _roomManage(id: string, entityId: string, entityType: string, variant: string): unknown {
   void markSeen(id);
-  const { _wzOpen } = neighbours;
-  if (entityType === 'work_zone' && _wzOpen) return _wzOpen(entityId);
+  if (entityType === 'work_zone') return on._wzOpen(entityId);
   if (variant === 'team') {
     const msg =
       'Work Zones replaced them: share the account with the person and it lands on their page. This old record stays in the list for its history.';
     return on.showToast({ kind: 'info', title: 'Team Zones are retired', msg });
   }
-  if (entityType !== 'work_zone') return openBuilder(entityId, entityType, variant);
-  return on.showToast({ kind: 'info', title: 'The zone builder is not set up yet' });
+  return openBuilder(entityId, entityType, variant);
 }
 
 export async function _saRoomUnpublish(id: string, name: string): Promise<void> {

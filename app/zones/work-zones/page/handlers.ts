@@ -1,0 +1,19 @@
+// The ways into the screens of Work Zones; the rest comes with the first of them.
+import { loader } from '#core/page/handlers.ts';
+
+const screens = loader(() => import('./screens.ts'));
+
+/** Opens the page of one Work Zone, read anew. */
+export async function _wzOpen(id: string): Promise<void> {
+  await (await screens()).open(id);
+}
+
+/** Walks through making a page for one person; with an address, for that one. */
+export async function _wzWizard(email: string = ''): Promise<void> {
+  await (await screens()).openWalk(email);
+}
+
+/** Shares the account of a record with teammates, each on their own page. */
+export async function _tzOpen(entityId: string, entityType: string = 'company'): Promise<void> {
+  await (await screens()).openSheet(entityId, entityType);
+}

@@ -1,0 +1,18 @@
+import { expose } from '#core/page/handlers.ts';
+import { goTo, panel } from '#core/page/panels.ts';
+import * as handlers from './handlers.ts';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+
+panel({
+  key: 'work-zone',
+  label: 'Work Zone',
+  icon: 'users',
+  within: () => 'shared-accounts',
+  // It shows the zone that was opened last, as it was left.
+  open: (place) => place.querySelector('#wzPage') ?? goTo('shared-accounts'),
+});
