@@ -2,6 +2,7 @@ import { tableName } from '#core/shared/records.ts';
 import type { NetZone } from '#team/net-zones/shared/net-zone.ts';
 import type { ZoneTemplate } from '#zones/builder/shared/templates.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
+import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import type { Client, Entry } from './book.ts';
 import type { Calendar } from './calendar.ts';
@@ -63,6 +64,40 @@ function connected({ id: srcRecId, title = '', entityName: company, content: pay
   };
 }
 
+/** The accounts that are worked with a colleague, on a page that is not published yet. */
+function workZone(clients: Client[], calendar: Calendar): WorkZone {
+  const [{ name = '', role: title = '' } = {}] = colleagues.slice(1);
+  const [first, second] = clients.map(({ company }) => company.id);
+  const by = name;
+  const at = calendar.past(-1, 14, 0);
+  const ask = {
+    id: 'pr-sample',
+    key: 'p-sample',
+    cid: first ?? '',
+    oppId: '',
+    stage: 'Negotiation',
+    closeDate: '',
+    by,
+    at,
+    status: 'open' as const,
+  };
+  return {
+    id: 'Work-sample',
+    email: emailOf(name, own.domain),
+    name,
+    title,
+    role: 'consultant',
+    lens: 'team',
+    accounts: [first, second].flatMap((cid) => (cid ? { cid, addedAt: at, tell: cid === first ? 'They decide in spring' : '' } : [])),
+    excluded: [],
+    filter: { accountTeam: true },
+    windowDays: 90,
+    includeInternal: false,
+    proposals: [{ ...ask, deal: 'Gateways, main site', note: 'They asked for the contract' }],
+    acks: { up1: { at, text: 'Meeting booked: Plan of the rollout' } },
+  };
+}
+
 /** Zones of the first accounts, with a month of reading; the last one was taken down. */
 export function* makeZones(clients: Client[], calendar: Calendar): Generator<Entry> {
   for (const { at, company, people } of clients.slice(0, 4)) {
@@ -114,6 +149,7 @@ export function* makeZones(clients: Client[], calendar: Calendar): Generator<Ent
     yield { table: tableName('prospect_room'), record: { ...record } };
     if (at === 1) yield { table: tableName('net_zone'), record: { ...connected(record) } };
   }
+  yield { table: tableName('work_zone'), record: { ...workZone(clients, calendar) } };
   const template: ZoneTemplate = { id: 'Template-sample', name: 'Evaluation', content: { blocks, goalLabel: 'First room live' } };
   yield { table: tableName('zone_template'), record: { ...template } };
   yield { table: tableName('zone_defaults'), record: { id: 'zd_main', promptsOff: ['Discount room'], promptsTeam: ['Deal risks'] } };

@@ -7,7 +7,7 @@ import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import type { AccountCall } from '#zones/hub/shared/material.ts';
 import type { Proposal, WorkZone } from '#zones/hub/shared/work-zone.ts';
 import type { ListRow, Work, WorkAccount, WorkMeeting } from '#zones/hub/shared/work.ts';
-import { momentOf, type MeetingRow } from './meetings.ts';
+import { besideMeetings, momentOf, type MeetingRow } from './meetings.ts';
 import { amountOf, isThisWeek, personKey, type Standing } from './rules.ts';
 import { okUrl } from './zone-address.ts';
 
@@ -175,7 +175,7 @@ export function weekOf(accounts: readonly ListedAccount[], now: number): WorkMee
 
 export function countsOf(facts: {
   mails: readonly { inCount: number; outCount: number }[];
-  calls: readonly Pick<AccountCall, 'meeting'>[];
+  calls: readonly Pick<AccountCall, 'meeting' | 'at' | 'subject'>[];
   meetings: readonly MeetingRow[];
   notes: readonly { system?: boolean }[];
   lastAt: string;
@@ -185,7 +185,7 @@ export function countsOf(facts: {
     emailsIn: mails.reduce((sum, { inCount }) => sum + inCount, 0),
     emailsOut: mails.reduce((sum, { outCount }) => sum + outCount, 0),
     threads: mails.length,
-    calls: calls.filter(({ meeting }) => !meeting).length,
+    calls: besideMeetings(calls, meetings).filter(({ meeting }) => !meeting).length,
     meetingsHeld: meetings.filter(({ done }) => done).length,
     notes: notes.filter(({ system }) => !system).length,
     lastTouch: lastAt,

@@ -1,5 +1,6 @@
 /** An account's meetings, as its page lists them. */
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 
@@ -28,6 +29,16 @@ function rowOf(activity: Activity, now: number, runningMs: number): MeetingRow |
   if (!at) return [];
   const [label, url] = [firstText(activity, 'subject', 'title') || 'Meeting', firstText(activity, 'joinUrl', 'url')];
   return { at, label: cut(label, 160), done: isOver || time < now - runningMs, url: cut(url, 500) };
+}
+
+/** The calls that no row of a held meeting tells of already. */
+export function besideMeetings<Call extends { at: string; subject: string }>(
+  calls: readonly Call[],
+  meetings: readonly MeetingRow[],
+): Call[] {
+  const keyOf = (at: string, label: string): string => `${localDay(new Date(momentOf(at)))} ${label.trim().toLowerCase()}`;
+  const held = new Set(meetings.filter(({ done }) => done).map(({ at, label }) => keyOf(at, label)));
+  return calls.filter(({ at, subject }) => !held.has(keyOf(at, subject)));
 }
 
 /** The oldest first. One that began up to `runningMs` ago may still be on. */

@@ -182,6 +182,8 @@ export function sharedDocument({ name, ext, at, about, digest, text }: SharedDoc
 export function accountPage(account: WorkAccount, blocks: readonly Block[]): Content {
   const { cid } = account;
   const { sharedDocs = [], lens } = heldWork();
+  // A page that was cut to its size lacks these sections; then the newest of each stand here.
+  const has = (title: string): boolean => blocks.some((block) => block.title === title);
   return [
     head(account),
     todosCard(account),
@@ -190,8 +192,8 @@ export function accountPage(account: WorkAccount, blocks: readonly Block[]): Con
     demoPlanCard(account),
     renderBlocks(blocks, (call) => transcriptOf(cid, call)),
     meetingsCard(account),
-    factsCard('Latest emails', account.mailTop),
-    factsCard('Latest notes', account.noteTop),
+    !has('Emails') && factsCard('Latest emails', account.mailTop),
+    !has('Activity') && factsCard('Latest notes', account.noteTop),
     factsCard('Engagement', account.engagement),
     factsCard('Partners', account.partners),
     factsCard('Related', account.related),

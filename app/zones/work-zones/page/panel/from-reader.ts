@@ -30,7 +30,7 @@ export function _zvWorkAcksHtml(zone: Pick<WorkZone, 'acks' | 'name' | 'email'>)
   const more = read.length - mostAcks;
   return card({
     title: `Marked as read by ${who} (${read.length})`,
-    body: html`${read.slice(0, mostAcks).map(({ at, text }) => row({ mark: icon('check', 's'), title: text || 'An update', detailFigure: ackTime(at) }))}${more > 0 && html`<p class="hint">and ${more} earlier</p>`}`,
+    body: html`${read.slice(0, mostAcks).map(({ at, text }) => row({ mark: icon('check', 's'), title: text || 'An update', figure: ackTime(at) }))}${more > 0 && html`<p class="hint">and ${more} earlier</p>`}`,
   });
 }
 

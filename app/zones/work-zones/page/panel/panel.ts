@@ -86,14 +86,11 @@ function draw(open: OpenZone): Html {
   const link = url && _roomPreviewUrl(ref ? personalLink(url, ref) : `${url}${url.includes('?') ? '&' : '?'}`, open.previewKey);
   const page = open.content.blocks
     ? html`<iframe id="wzFrame" title="The page as ${readerName(open)} sees it"></iframe>`
-    : empty({
-        text: 'The page shows here once it is published.',
-        action: button({ label: 'Publish', kind: 'line', press: call('_wzUpdate') }),
-      });
+    : empty({ text: 'The page shows here once it is published.' });
   return html`<div id="wzPage" data-zone="${zone.id}">${pageHead({ title: zone.pageTitle, actions })}
     <p class="wz-stands">${stands}<span class="grow"></span>${live && html`<a class="btn small" href="${link}" target="_blank" rel="noopener noreferrer">Open the live page</a>`}</p>
     <div class="wz-panel"><section class="wz-look">${page}</section>
-      <div class="wz-side">${accountsCard(open)}${fromReader(open)}${_zvWorkAcksHtml(zone)}${parts.map(({ card: more }) => more?.(open))}${settingsCard(open)}</div></div></div>`;
+      <div class="wz-side">${fromReader(open)}${accountsCard(open)}${_zvWorkAcksHtml(zone)}${parts.map(({ card: more }) => more?.(open))}${settingsCard(open)}</div></div></div>`;
 }
 
 /** The page draws exactly what was published. Its payload holds every personal link, so it goes to that page's origin alone. */

@@ -3,7 +3,7 @@ import { textOf, type Note } from '#book/notes/shared/note.ts';
 import type { Block, CallLogRow } from '#zones/hub/shared/blocks.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
-import { momentOf } from '../../shared/meetings.ts';
+import { besideMeetings, momentOf } from '../../shared/meetings.ts';
 import { emailsBody } from '../../shared/sections/emails.ts';
 import { day, inLine } from '../../shared/sections/lines.ts';
 import { standOf } from '../../shared/sections/live-dates.ts';
@@ -72,7 +72,7 @@ function activityLog({ calls, mails, meetings }: AccountFacts, notes: readonly N
         item: { k: 'email' as const, t: subject, x: cut(summary, 240), n: count },
       })),
       ...meetings.filter(({ done }) => done).map(({ at, label }) => ({ at, item: { k: 'meeting' as const, t: label, x: '' } })),
-      ...calls
+      ...besideMeetings(calls, meetings)
         .filter(({ meeting }) => !meeting)
         .map(({ at, subject, summary, ai }) => ({ at, item: { k: 'call' as const, t: subject, x: ai ? '' : cut(summary, 240) } })),
       ...notes
@@ -131,7 +131,7 @@ export function makeTeamBlocks(deps: SectionReaders): TeamBlocks {
     const counted = logsBody(
       mails.map(({ subject, at, count }) => ({ subject, lastAt: at, count })),
       notes.map((note) => ({ ...note, at: noteTime(note) })),
-      calls,
+      besideMeetings(calls, meetings),
       meetings,
       { windowDays, includeInternal, nowMs },
     );

@@ -6,7 +6,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import type { AccountCall, AccountMessage } from '#zones/hub/shared/material.ts';
 import type { WorkTimeline } from '#zones/hub/shared/work.ts';
-import { momentOf, type MeetingRow } from '../meetings.ts';
+import { besideMeetings, momentOf, type MeetingRow } from '../meetings.ts';
 
 export const MAX_LANES = 60;
 export const MAX_EV = 120;
@@ -70,7 +70,7 @@ function eventsOf({ opps, meetings, calls, notes, threads }: LaneFacts, start: n
   for (const { at } of threads.flatMap(({ msgs }) => msgs)) add('email', at);
   for (const { at, label } of meetings) add('meeting', at, label);
   for (const { at, subject } of noteMeetings(calls, meetings, nowMs)) add('meeting', at, subject);
-  for (const { at, meeting } of calls) if (!meeting) add('call', at);
+  for (const { at, meeting } of besideMeetings(calls, meetings)) if (!meeting) add('call', at);
   for (const { date, createdAt, system } of notes) if (!system) add('note', date || createdAt);
   for (const deal of opps) {
     const kind = isWon(deal) ? 'won' : isLost(deal) && 'lost';
