@@ -1,9 +1,19 @@
 // The events function. What it does for the app is answered at a path of its own after `/events`.
-import type { CloudService } from '../cloud.ts';
+import { cloudPaths } from '#core/shared/addresses.ts';
+import { forAnyone, Refusal, type CloudService } from '../cloud.ts';
+import { pageEndpoints, pageTables } from './pages.ts';
 import { queueEndpoints, queueTables, startQueue } from './queue.ts';
+import { registrationEndpoints, registrationTables } from './registrations.ts';
 
 export const events: CloudService = {
-  tables: queueTables,
-  endpoints: [...queueEndpoints],
+  tables: pageTables + registrationTables + queueTables,
+  endpoints: [
+    ...pageEndpoints,
+    ...registrationEndpoints,
+    ...queueEndpoints,
+    forAnyone({ method: 'POST', path: `${cloudPaths.eventRoomsUrl}/:unknown` }, {}, () => {
+      throw new Refusal(404, 'unknown route');
+    }),
+  ],
   start: startQueue,
 };

@@ -6,6 +6,7 @@ import { cloudPaths } from '#core/shared/addresses.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { linkKinds, nameOk } from '#zones/links/shared/named.ts';
 import { forAnyone, forInstalls, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
+import { ownPage, pageOrWord } from '../events/pages.ts';
 import { ownRoom } from './owner.ts';
 import { functionPath } from './room.ts';
 
@@ -56,6 +57,7 @@ export const pageEndpoints: Endpoint[] = [
   ...zonePaths.map((path) => forAnyone({ method: 'GET', path }, {}, (_, cloud) => pageReply(cloud, 'zone'))),
   forAnyone({ method: 'GET', path: `${cloudPaths.siteBaseUrl}/go/:name` }, { name: z.string() }, ({ name }, cloud) => {
     const named = findName(cloud, name.toLowerCase());
+    if (named?.kind === 'event') return pageOrWord(cloud, named.target);
     if (named) return pageReply(cloud, named.kind, `${named.kind}:${named.target}`);
     return plainPage(404, 'This link leads nowhere', 'Ask the person who shared it for a fresh one.');
   }),
@@ -70,6 +72,7 @@ export const pageEndpoints: Endpoint[] = [
     },
     ({ name, kind, target }, cloud, caller) => {
       if (kind === 'zone') ownRoom(cloud, caller, target);
+      else ownPage(cloud, caller, target);
       const named = findName(cloud, name);
       if (named && (named.owner !== caller.email || named.kind !== kind || named.target !== target))
         throw new Refusal(409, 'That name is taken.', { taken: true });

@@ -35,7 +35,10 @@ const picture = z.object({
   mime: z.string().regex(/^image\/(?:png|jpeg|gif|webp)$/),
   b64: z.base64().max(2_000_000),
 });
+const file = z.object({ name: line(100), mime: z.enum(['text/calendar', 'text/csv']), text: z.string().max(2_000_000) });
 const message = z.object({
+  /** The guests of an event know their host: in its mail the name stands alone. */
+  kind: line(40),
   to: line(320),
   subject: line(300),
   html: z.string().default(''),
@@ -44,11 +47,18 @@ const message = z.object({
   fromEmail: line(320),
   replyTo: line(1000),
   attachments: z.array(picture).max(4).default([]),
+  files: z.array(file).max(2).default([]),
   headers: z
     .object({ 'List-Unsubscribe': line(1000), 'List-Unsubscribe-Post': line(100) })
     .partial()
     .default({}),
 });
+
+/** By this parameter a mail program tells an invitation from a cancellation. */
+export function calendarType(text: string): string {
+  const [, method = 'PUBLISH'] = /^METHOD:(\w+)\s*$/m.exec(text) ?? [];
+  return `text/calendar; charset=utf-8; method=${method}`;
+}
 
 /** A tracked mail is reported under the token in its pixel's address. */
 const tokenIn = (html: string): string | undefined => [...html.matchAll(/\bp=[0-9a-f]{24}&(?:amp;)?t=([0-9a-f]{24})/g)].at(-1)?.[1];
@@ -74,7 +84,7 @@ function report({ db, now }: Cloud, id: string, told: Omit<RelayReport, 'to'>): 
 
 /** It leaves from the cloud's own address under the user's name, and answers go to the user: nobody can write as another. */
 async function send(sent: z.infer<typeof message>, cloud: Cloud, caller: Caller): Promise<{ ok: true; messageId: string }> {
-  const { subject, html, text, fromName, fromEmail, attachments, headers } = sent;
+  const { kind, subject, html, text, fromName, fromEmail, attachments, files, headers } = sent;
   const [recipient, ...others] = _emailHeaderAddrs(sent.to);
   if (!recipient || others.length) throw new Refusal(400, 'The relay sends each mail to one address.');
   if (!subject || !(html || text).trim()) throw new Refusal(400, 'A mail needs a subject and a text.');
@@ -86,11 +96,20 @@ async function send(sent: z.infer<typeof message>, cloud: Cloud, caller: Caller)
       to,
       subject,
       replyTo,
-      ...(fromName && { from: { name: /\bzovira\b/i.test(fromName) ? fromName : `${fromName} via zovira`, address: from } }),
+      ...(fromName && {
+        from: { name: kind === 'event' || /\bzovira\b/i.test(fromName) ? fromName : `${fromName} via zovira`, address: from },
+      }),
       ...(returnTo && { envelope: { from: returnTo.replace('@', `+${id}@`), to } }),
       ...(html && { html }),
       ...(text && { text }),
-      attachments: attachments.map(({ cid, mime, b64 }) => ({ cid, contentType: mime, content: Buffer.from(b64, 'base64') })),
+      attachments: [
+        ...attachments.map(({ cid, mime, b64 }) => ({ cid, contentType: mime, content: Buffer.from(b64, 'base64') })),
+        ...files.map(({ name: filename, mime, text: content }) => ({
+          filename,
+          contentType: mime === 'text/calendar' ? calendarType(content) : `${mime}; charset=utf-8`,
+          content,
+        })),
+      ],
       headers: Object.entries(headers).flatMap(([key, value]) => (value ? { key, value } : [])),
     });
     return { ok: true, messageId };

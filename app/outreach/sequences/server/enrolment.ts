@@ -12,6 +12,7 @@ import { _anchorSpreadMs } from '../shared/schedule.ts';
 import { hasStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
 import type { Sequence, Step } from '../shared/sequence.ts';
 import { eventMail, sendQueue, type Enrolled, type Enrolment, type EnrolOptions } from './door.ts';
+import { personOf } from './person.ts';
 import { outOfSequence } from './status-effects.ts';
 
 export function _seqTimingDeps(app: App, sequence: Sequence): Timing {
@@ -109,13 +110,14 @@ export function makeEnrolment(app: App): Enrolment {
     for (const contactId of new Set(contactIds)) {
       await pause();
       const rows = await store.find('scheduled_email', { contactId });
-      const contact = store.get('contact', contactId);
+      const contact = personOf(store, contactId);
       const steps = datedSteps(sequence, timing, contactId, began + enrolStagger(enrolled));
       const reason = contact ? whyNot(contact, rows, sequenceId, force) || (steps.length ? '' : 'no step is left to send') : 'not on file';
       if (reason) reasons.set(contactId, reason);
       if (reason || !contact) continue;
       await Promise.all([
         ...steps.map(({ step, dueAt }) => queue.add({ ...stepFields(app, sequence, step), ...run, contactId, dueAt })),
+        // A guest of an event who is no contact has no such field.
         store.patch('contact', contactId, { currentSequence: sequenceId, ...(contact.status === 'unenrolled' && { status: 'active' }) }),
       ]);
       enrolled += 1;

@@ -28,6 +28,7 @@ import { _anchorSpreadMs, applySendSchedule, dayMs } from '../shared/schedule.ts
 import { activeStatuses, hasStatus, type QueueStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
 import { queueWorker, sendQueue } from './door.ts';
 import { pendingRows } from './pending.ts';
+import { personOf } from './person.ts';
 import { asHtml, composeLetter, workingFolder } from './worker/letter.ts';
 
 const iso = (ms: number): string => new Date(ms).toISOString();
@@ -165,7 +166,7 @@ export const queueRoutes: Answered[] = [
     const names = new Map<string, string>();
     await eachInSteps(
       rows,
-      ({ contactId = '' }) => names.has(contactId) || names.set(contactId, displayName('contact', store.get('contact', contactId) ?? {})),
+      ({ contactId = '' }) => names.has(contactId) || names.set(contactId, displayName('contact', personOf(store, contactId) ?? {})),
     );
     return listReply(asked, 'scheduled', version, () => listOf(rows), { names: Object.fromEntries(names) });
   }),

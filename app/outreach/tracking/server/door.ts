@@ -5,6 +5,8 @@ import type { Refused } from '#core/shared/route.ts';
 import type { QueueOperations, SystemMail } from '../shared/hosted.ts';
 import type { MailAsks } from '../shared/intent.ts';
 
+export { postTo, type Failed } from './cloud-call.ts';
+
 export interface SendDescription extends SendAbout {
   to: string | readonly string[];
   subject: string;

@@ -20,8 +20,20 @@ export async function askRelay<Answer extends { ok: true }>(app: App, config: Co
 
 /** The relay checks the message; nothing is tried twice here. */
 export async function _sendSystemEmail(app: App, config: Config, mail: SystemMail): Promise<{ ok: true } | Refused> {
-  const { to, subject, html = '', text = '', fromName = '', fromEmail = '', replyTo = '', kind = 'system', attachments, headers } = mail;
-  const extras = { attachments: attachments?.slice(0, 4), headers: typeof headers === 'object' ? headers : undefined };
+  const {
+    to,
+    subject,
+    html = '',
+    text = '',
+    fromName = '',
+    fromEmail = '',
+    replyTo = '',
+    kind = 'system',
+    attachments,
+    files,
+    headers,
+  } = mail;
+  const extras = { attachments: attachments?.slice(0, 4), files, headers: typeof headers === 'object' ? headers : undefined };
   const answer = await askRelay(app, config, { to, subject, html, text, fromName, fromEmail, replyTo, kind, ...extras });
   return answer.ok ? { ok: true } : answer;
 }

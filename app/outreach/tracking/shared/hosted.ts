@@ -32,6 +32,12 @@ export interface PulledFigures {
   more: boolean;
 }
 
+/** A calendar file or a table that goes with a mail. */
+export interface MailFile {
+  name: string;
+  mime: 'text/calendar' | 'text/csv';
+  text: string;
+}
 export interface SystemMail {
   to: string;
   subject: string;
@@ -41,10 +47,12 @@ export interface SystemMail {
   fromEmail?: string;
   /** One address, or several between commas. */
   replyTo?: string;
-  /** `system` when absent. */
+  /** `system` when absent; in `event` mail the sender's name stands alone. */
   kind?: string;
   /** At most four pictures, which the HTML shows through `cid:`. */
   attachments?: { cid: string; mime: string; b64: string }[];
+  /** At most two. */
+  files?: MailFile[];
   /** Only `List-Unsubscribe` and `List-Unsubscribe-Post` are passed on. */
   headers?: { [name: string]: string };
 }

@@ -1,24 +1,16 @@
 import { z } from 'zod';
-import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { type AnyRecord, tableName, type TableName } from '#core/shared/records.ts';
-import { customTypes } from '#book/records/server/door.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { EventRecord } from '../shared/event.ts';
 import { changeProspects, invitableEvents, type InvitableEvent } from '../shared/invites.ts';
-
-function eventTypes({ use }: App): TableName[] {
-  const own = [...use(customTypes).all()]
-    .filter(([, { capabilities }]) => capabilities?.includes('event'))
-    .map(([type]) => tableName(type));
-  return [...new Set([tableName('marketing_event'), tableName('event'), ...own])];
-}
+import { eventTypes } from './records.ts';
 
 function asInvitable(event: EventRecord): InvitableEvent {
   const { inviteSeqId = '' } = event;
   const text = (...fields: string[]): string => firstText(event, ...fields);
-  const page = text('eventUrl', 'registrationUrl', 'eventToken');
+  const page = !text('unpublishedAt') && text('eventUrl', 'registrationUrl', 'eventToken');
   return {
     id: event.id,
     name: text('name', 'title'),

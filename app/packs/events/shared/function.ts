@@ -1,5 +1,5 @@
 // What the app asks of the events service, and what guests send to it. Each operation is a path after the service's address.
-import type { EventBrand, FormField, PageBlock, PageView } from './page-design.ts';
+import type { FormField, PageBlock, PageView } from './page-design.ts';
 
 /** A registration page as it is published. */
 export interface PublishedPage extends PageView {
@@ -7,13 +7,15 @@ export interface PublishedPage extends PageView {
   form: FormField[];
   /** 0 for no limit. */
   capacity: number;
+  /** In milliseconds; 0 without a day. */
+  endsAt: number;
   /** How long the event runs; 0 where nobody says. */
   meetMins: number;
   /** Whose name the mail to guests bears, and where answers go. */
   fromName: string;
   replyTo: string;
-  /** Whom a guest's sign-up is told to; may be empty. */
-  notify: string[];
+  /** Ends the ids of its calendar entries. */
+  calendarDomain: string;
 }
 
 export type RegistrationStatus = 'registered' | 'waitlist' | 'unregistered';
@@ -42,6 +44,9 @@ export interface PageStats {
   viewsByRef: { [personId: string]: number };
   /** By UTC day, the last eight. */
   viewsByDay: { [day: string]: number };
+  /** The `since` of the next pull, which should follow at once when there is `more`. */
+  cursor: number;
+  more: boolean;
 }
 
 /** By operation: what is sent, and what is answered beside `ok`. */
@@ -55,11 +60,8 @@ export interface EventOperations {
   takeDown: [{ eventToken: string }, object];
   /** Ends the page and forgets its guests. */
   delete: [{ eventToken: string }, object];
-  /** What changed after `since`, and how every page stands. */
-  regsPull: [
-    { since: number },
-    { registrations: Registration[]; pages: PageStats[]; total: number; /** For the next pull. */ cursor: number; more: boolean },
-  ];
+  /** What changed on these pages since a cursor each, and how they stand. A page that is gone is left out. */
+  regsPull: [{ since: { [eventToken: string]: number } }, { registrations: Registration[]; pages: PageStats[]; total: number }];
   /** Forgets registrations that were deleted in the app, by `eventToken:id`. */
   regsAck: [{ ids: string[] }, { removed: number }];
   unregister: [{ eventToken: string; id: string }, { registration: Registration }];
@@ -88,12 +90,14 @@ export interface GuestPage extends PageView {
 
 /** By operation, for the page itself. */
 export interface GuestOperations {
-  get: [{ eventToken: string; ref?: string }, GuestPage];
+  get: [{ eventToken: string }, GuestPage];
+  /** Counts a look at the page, for the person whose link led there. */
+  view: [{ eventToken: string; ref: string }, object];
+  /** A guest who has a seat or waits is answered as before. */
   register: [
-    { eventToken: string; name: string; email: string; company: string; answers: { [key: string]: string }; ref?: string },
-    { status: RegistrationStatus; already: boolean; position: number; mailed: boolean },
+    { eventToken: string; name: string; email: string; company: string; answers: { [key: string]: string }; ref: string },
+    { status: RegistrationStatus; /** On the waiting list, from 1. */ position: number; mailed: boolean },
   ];
   /** By the link in the guest's own mail. */
   cancel: [{ eventToken: string; id: string; key: string }, object];
 }
-export type { EventBrand };

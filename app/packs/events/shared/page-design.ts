@@ -107,7 +107,8 @@ export interface EventBrand {
     orgLogo: string;
     orgName: string;
     partners: PartnerLogo[];
-    hostLogos: PartnerLogo[];
+    /** Logos by the name of a host's company. */
+    hostLogos: { [company: string]: string };
     hostGroups: HostGroup[];
   };
 }

@@ -45,6 +45,8 @@ declare module '#zones/links/shared/named.ts' {
     background?: string;
     capacity?: number;
     formFields?: FormField[];
+    /** How far its registrations were pulled. */
+    regsCursor?: number;
     createdAt?: string;
     unpublishedAt?: string;
     closed?: boolean;

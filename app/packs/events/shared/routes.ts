@@ -1,5 +1,6 @@
 import { route, type Route } from '#core/shared/route.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
+import type { EventBrand, PageView } from './page-design.ts';
 import type { EventRoom } from './room.ts';
 
 type ForEvent = { recordId: string };
@@ -83,3 +84,7 @@ export const eventAttendees: Route<
   ForEvent,
   { ok: true; attendees: TeamPerson[]; partners: EventPartner[]; companies: { id: string; name: string }[] }
 > = route('GET', '/api/events/attendees');
+
+/** Whom the page names as hosts, and their sides. */
+export type PageHosts = Pick<PageView, 'hosts'> & Pick<NonNullable<EventBrand['page']>, 'hostGroups' | 'hostLogos'>;
+export const pageHosts: Route<ForEvent, { ok: true } & PageHosts> = route('GET', '/api/events/page-hosts');

@@ -5,6 +5,7 @@ import { timeOf, wasSent, type EmailSend } from '#mail/mailbox/shared/message.ts
 import { beginningOf } from '#mail/mailbox/shared/reading/segments.ts';
 import { newId } from '#core/shared/records.ts';
 import { rules } from '#outreach/automations/server/door.ts';
+import { personOf } from '../person.ts';
 import { hasStatus, type ScheduledEmail } from '../../shared/scheduled-email.ts';
 
 /**
@@ -16,7 +17,7 @@ export async function fileSent(app: App, row: ScheduledEmail, send: Partial<Emai
   const { contactId = '', sequenceId = '', sequenceName = '', stepNum, totalSteps, followupId = '', parentSendId = '', ab, arm } = row;
   const now = new Date(app.now()).toISOString();
   const [id, sentAt, to] = [newId('snd_', 8), send.sentAt ?? now, String(send.to ?? '').toLowerCase()];
-  const contact = store.get('contact', contactId);
+  const contact = personOf(store, contactId);
   const record: EmailSend = {
     id,
     status: 'sent',

@@ -15,6 +15,7 @@ import type { ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { armFor } from '../ab-tests.ts';
 import { eventMail, sendQueue, teamStops, type QueueWorker } from '../door.ts';
 import { pendingRows } from '../pending.ts';
+import { personOf } from '../person.ts';
 import { settleClaims } from './claims.ts';
 import { deliver, relayFor, senderOf } from './deliver.ts';
 import { noteFinish } from './file-sent.ts';
@@ -47,7 +48,7 @@ export function makeQueueWorker(app: App): QueueWorker {
 
   /** Takes a row for sending, unless it or its person changed while its message was being made: then the next pass looks again. */
   async function claim(row: ScheduledEmail, contact: Contact, leaving = false): Promise<boolean> {
-    const person = store.get('contact', contact.id);
+    const person = personOf(store, contact.id);
     if (!isDeepStrictEqual(store.get('scheduled_email', row.id), row) || !person || _doNotContact(person) || person.email !== contact.email)
       return false;
     await store.patch('scheduled_email', row.id, { status: 'processing', claim: { at: now(), leaving } });
@@ -99,7 +100,7 @@ export function makeQueueWorker(app: App): QueueWorker {
   async function fire(found: ScheduledEmail, pass: Pass): Promise<unknown> {
     const row = await withTemplate(found);
     if (!isDue(row)) return;
-    const contact = store.get('contact', row.contactId ?? '');
+    const contact = personOf(store, row.contactId ?? '');
     if (!contact) return drop(row, 'contact deleted');
     if (_doNotContact(contact)) return drop(row, 'do not contact');
     if (row.channel === 'text') await sendText(row, contact);

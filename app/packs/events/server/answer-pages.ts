@@ -1,0 +1,67 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import type { Lead } from '#book/leads/shared/lead.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { registrationState, type EventRecord } from '../shared/event.ts';
+import {
+  deleteEventPage,
+  eventAttendees,
+  eventRegistrants,
+  eventRooms,
+  fromNameDefault,
+  pageHosts,
+  publishEvent,
+  pullRegistrations,
+  resetViews,
+  unpublishEvent,
+} from '../shared/routes.ts';
+import { eventRecords, registrations } from './door.ts';
+import { _evFromName, _evPartnersFor, eventTeam, pageHostsOf } from './page-payload.ts';
+import { deletePage, publish, restartViews, unpublish } from './publish.ts';
+
+const ofEvent = { recordId: z.string() };
+const picture = z.string().max(2_000_000).optional();
+
+/** The guests of an event, the longest registered first. */
+export async function registrantsOf({ store }: App, eventId: string): Promise<Map<string, Lead[]>> {
+  const leads = eventId ? await store.find('lead', { eventId }) : [];
+  const since = ({ registeredAt, createdAt = '' }: Lead): string => registeredAt || createdAt;
+  return Map.groupBy(
+    leads.toSorted((a, b) => since(a).localeCompare(since(b))),
+    ({ status }) => registrationState(status),
+  );
+}
+
+export const answerPages: Answered[] = [
+  answer(eventRooms, {}, (_, { loadConfig }) => ({ ok: true, rooms: loadConfig().eventRooms ?? [] })),
+  // Two pictures of more than a megabyte.
+  answer(publishEvent, { ...ofEvent, headerImage: picture, background: picture }, (sent, app) => publish(app, sent)),
+  answer(pullRegistrations, {}, (_, app) => app.use(registrations).pull()),
+  answer(unpublishEvent, { id: z.string() }, ({ id }, app) => unpublish(app, id)),
+  answer(deleteEventPage, { id: z.string(), keepRecord: z.boolean().optional() }, ({ id }, app) => deletePage(app, id)),
+  answer(resetViews, ofEvent, ({ recordId }, app) => restartViews(app, recordId)),
+  answer(eventRegistrants, ofEvent, async ({ recordId }, app) => {
+    const found = await registrantsOf(app, recordId);
+    const of = (state: string): Lead[] => found.get(state) ?? [];
+    return { ok: true, registrants: of('registered'), waitlist: of('waitlist'), unregistered: of('unregistered') };
+  }),
+  answer(fromNameDefault, {}, (_, { loadConfig }) => ({ ok: true, fromName: _evFromName(loadConfig()) })),
+  answer(eventAttendees, ofEvent, async ({ recordId }, app) => {
+    const { store } = app;
+    // A showing day's people are read here too, and it need not be an event.
+    const event: EventRecord = app.use(eventRecords).byId(recordId)?.rec ?? { id: recordId };
+    const companies = store.getLinked(recordId).flatMap((id) => store.get('company', id) ?? []);
+    return {
+      ok: true,
+      attendees: await eventTeam(app, event),
+      partners: await _evPartnersFor(app, recordId),
+      companies: companies.map((company) => ({ id: company.id, name: displayName('company', company) })),
+    };
+  }),
+  answer(pageHosts, ofEvent, async ({ recordId }, app) => {
+    const found = app.use(eventRecords).byId(recordId);
+    return found ? { ok: true, ...(await pageHostsOf(app, found.rec)) } : refuse(404, 'This event is not on file any more.');
+  }),
+];

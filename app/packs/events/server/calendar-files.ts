@@ -1,0 +1,87 @@
+/** The calendar entries of guests. An invitation and its cancellation bear one id, so the second takes the first one off. */
+import { createHash } from 'node:crypto';
+import { contentLines, escapeText } from '#book/records/server/door.ts';
+
+export interface CalendarGuest {
+  startMs: number;
+  to: string;
+  /** How long the event runs; an hour where nobody says. */
+  meetMins?: number | undefined;
+  /** The event page's. */
+  token?: string | undefined;
+  /** The end of the entry's id. */
+  domain?: string | undefined;
+  title?: string | undefined;
+  /** Whose name and address invite. */
+  fromName?: string | undefined;
+  from: string;
+  /** The guest's. */
+  name?: string | undefined;
+  nowMs?: number;
+}
+export interface InvitedGuest extends CalendarGuest {
+  joinUrl?: string | undefined;
+  location?: string | undefined;
+  address?: string | undefined;
+  pageUrl?: string | undefined;
+}
+
+export const usualDomain = 'events.zovira.app';
+const minuteMs = 60_000;
+const isAddress = (text: string): boolean => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
+const stamp = (ms: number): string => new Date(ms).toISOString().replace(/[-:]|\.\d+/g, '');
+/** Within quotation marks a name may hold any other mark. */
+const quoted = (name: string): string =>
+  `"${Array.from(name.replace(/["\r\n]/g, ''))
+    .slice(0, 80)
+    .join('')}"`;
+
+function calendar(
+  method: string,
+  guest: CalendarGuest,
+  parts: { sequence: number; place?: string[]; answer: string; status: string },
+): string {
+  const { startMs, meetMins = 0, token, domain, title, fromName, from, name, nowMs = Date.now() } = guest;
+  const to = guest.to.trim().toLowerCase();
+  if (!startMs || !isAddress(to)) return '';
+  const minutes = Math.min(1440, Math.max(15, meetMins > 0 ? meetMins : 60));
+  const person = createHash('sha1').update(to).digest('hex').slice(0, 16);
+  return contentLines([
+    'BEGIN:VCALENDAR',
+    'PRODID:-//zovira//Events//EN',
+    'VERSION:2.0',
+    'CALSCALE:GREGORIAN',
+    `METHOD:${method}`,
+    'BEGIN:VEVENT',
+    `UID:${token || 'event'}-${person}@${domain || usualDomain}`,
+    `DTSTAMP:${stamp(nowMs)}`,
+    `SEQUENCE:${parts.sequence}`,
+    `DTSTART:${stamp(startMs)}`,
+    `DTEND:${stamp(startMs + minutes * minuteMs)}`,
+    `SUMMARY:${escapeText(title || 'Event')}`,
+    ...(parts.place ?? []),
+    `ORGANIZER;CN=${quoted(fromName || 'Events')}:mailto:${from}`,
+    `ATTENDEE;CN=${quoted(name || to)};ROLE=REQ-PARTICIPANT;PARTSTAT=${parts.answer};RSVP=FALSE:mailto:${to}`,
+    `STATUS:${parts.status}`,
+    'END:VEVENT',
+    'END:VCALENDAR',
+  ]);
+}
+
+/** Takes the event off a guest's calendar; empty without a start or an address. */
+export function cancelIcs(guest: CalendarGuest): string {
+  return calendar('CANCEL', guest, { sequence: 1, answer: 'DECLINED', status: 'CANCELLED' });
+}
+
+/** Puts the event on a guest's calendar; empty in the same cases. */
+export function localIcs(guest: InvitedGuest): string {
+  const { joinUrl, location = '', address = '', pageUrl } = guest;
+  const place = joinUrl || [location.trim(), address.trim()].filter(Boolean).join(', ');
+  const words = [joinUrl && `Join: ${joinUrl}`, pageUrl && `Details: ${pageUrl}`].filter(Boolean).join('\n');
+  const lines = [
+    ...(place ? [`LOCATION:${escapeText(place)}`] : []),
+    ...(words ? [`DESCRIPTION:${escapeText(words)}`] : []),
+    ...(pageUrl ? [`URL:${pageUrl.replace(/\s/g, '')}`] : []),
+  ];
+  return calendar('REQUEST', guest, { sequence: 0, place: lines, answer: 'ACCEPTED', status: 'CONFIRMED' });
+}

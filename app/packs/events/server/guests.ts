@@ -1,0 +1,69 @@
+/** What follows for a guest's mail when they register, wait or leave. */
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { counted } from '#core/shared/counted.ts';
+import type { Lead } from '#book/leads/shared/lead.ts';
+import { enrolment, sendQueue } from '#outreach/sequences/server/door.ts';
+import { activeStatuses, hasStatus, type ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
+import { registrationState, type EventRecord } from '../shared/event.ts';
+import type { FoundEvent } from './door.ts';
+
+/** All under whom a guest may be queued: the contacts with their address, and their own lead. */
+async function idsOf({ store }: App, email: string, lead?: Lead): Promise<string[]> {
+  const address = email.trim().toLowerCase();
+  const contacts = address ? await store.find('contact', { email: address }) : [];
+  return [...new Set([...contacts.map(({ id }) => id), ...(lead ? [lead.id, lead.contactId ?? ''] : [])])].filter(Boolean);
+}
+
+/** Cancels what has yet to go to these people in these sequences, and counts it. */
+export async function cutSends(
+  app: App,
+  ids: readonly string[],
+  sequenceIds: readonly string[],
+  reason: string,
+  step?: number,
+): Promise<number> {
+  const rows: ScheduledEmail[] = [];
+  for (const contactId of ids) rows.push(...(await app.store.find('scheduled_email', { contactId })));
+  const going = rows.filter(
+    (row) =>
+      hasStatus(row, [...activeStatuses, 'handed']) &&
+      sequenceIds.includes(row.sequenceId || '-') &&
+      (step === undefined || row.stepNum === step),
+  );
+  return app.use(sendQueue).cancel(going, reason);
+}
+
+export function sequencesOf({ inviteSeqId, registeredSeqId, followupSeqId, noShowSeqId }: EventRecord): string[] {
+  return [inviteSeqId, registeredSeqId, followupSeqId, noShowSeqId].flatMap((id) => id || []);
+}
+
+/** Whoever joins the waiting list gets no more invites. */
+export async function onWaitlisted(app: App, email: string, event: EventRecord): Promise<number> {
+  if (!email.trim() || !event.inviteSeqId) return 0;
+  const stopped = await cutSends(app, await idsOf(app, email), [event.inviteSeqId], 'joined the waiting list');
+  if (stopped) app.log(`[waitlist] ${email} is on the waiting list for "${event.name || event.id}": ${counted(stopped, 'invite')} stopped`);
+  return stopped;
+}
+
+/** The events service has confirmed the seat itself, so this app doesn't do it again. */
+export function dropStep1(app: App, contactId: string, registeredSeqId: string): Promise<number> {
+  return cutSends(app, [contactId], [registeredSeqId], 'confirmation-sent-by-cloud-function', 1);
+}
+
+/** A guest's seat came or went. Their registration stands, whatever fails here. */
+export async function guestChanged(app: App, { rec }: FoundEvent, lead: Lead, confirmed: boolean): Promise<void> {
+  const { email = '', contactId } = lead;
+  const [state, ids, { inviteSeqId = '', registeredSeqId = '' }] = [registrationState(lead.status), await idsOf(app, email, lead), rec];
+  try {
+    if (state === 'waitlist') return void (await onWaitlisted(app, email, rec));
+    if (state === 'unregistered') return void (await cutSends(app, ids, sequencesOf(rec), 'unregistered'));
+    await cutSends(app, ids, [inviteSeqId], 'registered');
+    if (!app.store.get('sequence', registeredSeqId)) return;
+    const person = contactId || lead.id;
+    await app.use(enrolment).enroll([person], registeredSeqId, { force: true });
+    if (confirmed) await dropStep1(app, person, registeredSeqId);
+  } catch (error) {
+    app.log(`[events] the mail of ${lead.id} was not changed: ${reasonOf(error)}`);
+  }
+}

@@ -1,0 +1,270 @@
+/** What leaves the computer for an event's page and its mail. Everything is cut to size here, and nothing unknown passes. */
+import type { App } from '#core/server/app.ts';
+import { isTableName, tableName } from '#core/shared/records.ts';
+import type { Config } from '#core/shared/config.ts';
+import { address } from '#core/shared/addresses.ts';
+import { ownName } from '#core/shared/self.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { usualKit } from '#insight/reports/shared/brand-kit.ts';
+import type { EventRecord } from '../shared/event.ts';
+import {
+  blockKinds,
+  fieldKey,
+  fieldTypes,
+  type BlockKind,
+  type EventBrand,
+  type FormField,
+  type HostGroup,
+  type PageBlock,
+  type Virtual,
+} from '../shared/page-design.ts';
+import type { EventPartner, PageHosts, TeamPerson } from '../shared/routes.ts';
+
+declare module '#core/shared/config.ts' {
+  interface ConfigKeys {
+    /** The name that the mail of events bears. */
+    eventFromName: string;
+    /** Ends the ids of events on guests' calendars. */
+    eventCalendarDomain: string;
+  }
+}
+
+const plainAddress = /^[^\s@]+@[^\s@]+\.[a-z]{2,}$/;
+const bareLink = /^https?:\/\/[^\s"'<>]+$/i;
+const webAddress = /^https?:\/\/[a-z0-9-]+(?:\.[a-z0-9-]+)+(?::\d+)?(?:[/?#][^\s"'<>]*)?$/i;
+const withScheme = (url: string): string => (!url || /^https?:\/\//i.test(url) ? url : `https://${url}`);
+const link = (value: unknown): string => (bareLink.test(text(value)) ? text(value).slice(0, 500) : '');
+
+function image(value: unknown, most = 220_000): string {
+  const given = text(value);
+  if (/^https:\/\/[^\s"'<>]+$/i.test(given)) return given;
+  return given.length <= most && /^data:image\/(?:png|jpe?g|webp|gif);base64,[\w+/=]+$/i.test(given) ? given : '';
+}
+
+/** Where answers to the event's mail go first: its own address, else the user's. */
+export function _evReplyToFor(event: EventRecord, { userEmail = '' }: Config): string {
+  const own = [event.replyTo, userEmail].map((one) => text(one).toLowerCase());
+  return own.find((one) => plainAddress.test(one)) ?? '';
+}
+
+export function _evReplyToListFor(event: EventRecord, config: Config): string {
+  const also = Array.isArray(event.replyAlso) ? event.replyAlso : [];
+  const all = [_evReplyToFor(event, config), ...also].map((one) => text(one).toLowerCase()).filter((one) => plainAddress.test(one));
+  return [...new Set(all)].slice(0, 8).join(', ');
+}
+
+const platforms: readonly [domains: RegExp, name: string][] = [
+  [/(?:^|\.)zoom\.(?:us|com)$/, 'Zoom'],
+  [/(?:^|\.)teams\.(?:microsoft|live)\.com$/, 'Microsoft Teams'],
+  [/(?:^|\.)meet\.google\.com$/, 'Google Meet'],
+  [/(?:^|\.)webex\.com$/, 'Webex'],
+  [/(?:^|\.)(?:gotomeeting|gotowebinar|goto)\.com$/, 'GoTo'],
+  [/(?:^|\.)(?:youtube\.com|youtu\.be)$/, 'YouTube'],
+  [/(?:^|\.)linkedin\.com$/, 'LinkedIn Live'],
+  [/(?:^|\.)streamyard\.com$/, 'StreamYard'],
+  [/(?:^|\.)vimeo\.com$/, 'Vimeo'],
+];
+
+/** Whether the event is online, and where: for its page, its mail and calendars alike. */
+export function _evVirtualOf(event: EventRecord): Virtual {
+  const given = withScheme(firstText(event, 'joinUrl', 'meetingUrl', 'meeting_link').slice(0, 500));
+  const found = webAddress.test(given) ? given : '';
+  const own = text(event.eventFormat).toLowerCase();
+  const format = own === 'online' || own === 'hybrid' || own === 'in_person' ? own : found ? 'online' : 'in_person';
+  const joinUrl = format === 'in_person' ? '' : found;
+  const host = URL.parse(joinUrl)?.hostname.toLowerCase() ?? '';
+  const platform = joinUrl && (platforms.find(([domains]) => domains.test(host))?.[1] ?? 'Online');
+  return {
+    online: format !== 'in_person',
+    format,
+    joinUrl,
+    platform,
+    label: platform && platform !== 'Online' ? `Online · ${platform}` : 'Online',
+  };
+}
+
+/** The partners that are linked to the event. */
+export async function _evPartnersFor(app: App, eventId: string): Promise<EventPartner[]> {
+  const { store, use } = app;
+  const own = [...use(customTypes).all().keys()].filter((type) => /partner/i.test(type) && isTableName(type));
+  const linked = store.getLinked(eventId);
+  const partners: EventPartner[] = [];
+  for (const type of new Set(['partner', ...own])) {
+    for (const id of linked) {
+      const record = store.get(tableName(type), id);
+      const name = record ? firstText(record, 'name', 'companyName').slice(0, 120) : '';
+      if (!record || !name || partners.length >= 6) continue;
+      const url = withScheme(firstText(record, 'url', 'website', 'companyUrl')).slice(0, 300);
+      const logo = firstText(record, 'logoUrl', 'logo', 'logoBase64');
+      const isLogo =
+        logo.length <= 300_000 && (/^https:\/\/\S+$/i.test(logo) || /^data:image\/(?:png|jpe?g|webp|svg\+xml);base64,/i.test(logo));
+      const host = URL.parse(url)?.hostname;
+      const icon = host ? `${address(app.loadConfig(), 'faviconUrl')}?domain=${encodeURIComponent(host)}&sz=128` : '';
+      const email = firstText(record, 'email', 'contactEmail').toLowerCase();
+      partners.push({ id, type, name, url, logo: isLogo ? logo : icon, email });
+    }
+  }
+  return partners;
+}
+
+const colour = (value: unknown): string => (/^#[0-9a-f]{6}$/i.test(text(value)) ? text(value) : '');
+
+/** The look of the event: its kit's, else the usual one's, with the accent that was picked for it alone. */
+export async function _evBrandFor({ store }: App, event: EventRecord): Promise<EventBrand> {
+  const kits = await store.find('brand');
+  const kit = kits.find(({ id }) => id === event.brandKitId) ?? kits.find(({ isDefault }) => isDefault);
+  return {
+    primary: colour(kit?.primaryColor) || usualKit.primaryColor,
+    accent: colour(event.themeAccent) || colour(kit?.accentColor) || usualKit.primaryColor,
+    font: text(kit?.fontFamily).slice(0, 200) || usualKit.fontFamily,
+    logo: text(kit?.logoBase64),
+    footer: text(kit?.footerText).slice(0, 300),
+    ...(kit && { kitId: kit.id, kitName: text(kit.name) }),
+  };
+}
+
+type Given = { readonly [field: string]: unknown };
+const rowsOf = (value: unknown, most: number): Given[] =>
+  Array.isArray(value) ? value.slice(0, most).filter((row) => row && typeof row === 'object') : [];
+const cut = (value: unknown, most: number): string =>
+  (value === null || value === undefined || typeof value === 'object' ? '' : String(value)).slice(0, most);
+
+const contents: { readonly [Kind in BlockKind]?: (block: Given) => object } = {
+  text: ({ text: words, useDescription }) => ({ text: cut(words, 6000), useDescription: useDescription === true }),
+  agenda: ({ rows }) => ({
+    rows: rowsOf(rows, 40).map(({ time, item, who }) => ({ time: cut(time, 40), item: cut(item, 200), who: cut(who, 120) })),
+  }),
+  speakers: ({ people }) => ({
+    people: rowsOf(people, 24).map(({ name, title, company, linkedin, photo, blurb }) => ({
+      name: cut(name, 120),
+      title: cut(title, 120),
+      company: cut(company, 120),
+      linkedin: link(linkedin),
+      photo: image(photo, 90_000),
+      blurb: cut(blurb, 600),
+    })),
+  }),
+  faq: ({ items }) => ({ items: rowsOf(items, 30).map(({ q, a }) => ({ q: cut(q, 300), a: cut(a, 2000) })) }),
+  gallery: ({ images }) => ({
+    images: (Array.isArray(images) ? images : [])
+      .map((one) => image(one, 260_000))
+      .filter(Boolean)
+      .slice(0, 12),
+  }),
+  video: ({ url }) => ({ url: link(url) }),
+  button: ({ label, url }) => ({ label: cut(label, 60), url: link(url) }),
+  closing: ({ text: words }) => ({ text: cut(words, 600) }),
+};
+
+export function _evBlocksClean(list: unknown): PageBlock[] {
+  const known = rowsOf(list, 40).filter(({ kind }) => blockKinds.includes(kind as BlockKind));
+  return known.map((block, at) => ({
+    id: cut(block['id'], 24) || `b${at}`,
+    kind: block['kind'],
+    on: block['on'] !== false,
+    ...(block['title'] ? { title: cut(block['title'], 120) } : {}),
+    ...contents[block['kind'] as BlockKind]?.(block),
+  })) as PageBlock[];
+}
+
+export function _evFormFieldsClean(list: unknown): FormField[] {
+  const fields = new Map<string, FormField>();
+  for (const given of rowsOf(list, 20)) {
+    const label = text(given['label']).slice(0, 80);
+    const key = fieldKey(text(given['key']) || label).slice(0, 40);
+    if (!label || !key || fields.has(key)) continue;
+    const type = fieldTypes.find((one) => one === given['type']) ?? 'text';
+    const choices = Array.isArray(given['options']) ? given['options'].map(text) : text(given['options']).split(/[,\n]/);
+    const options = choices.map((one) => one.trim().slice(0, 60)).filter(Boolean);
+    fields.set(key, {
+      key,
+      label,
+      type,
+      required: given['required'] === true,
+      ...(type === 'select' && { options: options.slice(0, 30) }),
+    });
+  }
+  return [...fields.values()];
+}
+
+/** Guests see the organization that runs the event, and never the product. */
+export function _evFromName(config: Config): string {
+  const own = text(config.eventFromName);
+  if (own) return own.slice(0, 120);
+  const domain = text(config.userEmail).split('@')[1] ?? '';
+  const ofDomain = isFreeMail(domain) ? '' : (domain.split('.')[0] ?? '').replace(/^./, (first) => first.toUpperCase());
+  const name =
+    firstText(config, 'orgName', 'companyName', 'company', 'userCompany') || ownName(config) || firstText(config, 'fromName') || ofDomain;
+  if (!name) return 'Events';
+  return (/\bevents?\b/i.test(name) ? name : `${name} Events`).slice(0, 120);
+}
+
+export function _evFromNameFor(event: EventRecord, config: Config): string {
+  return text(event.fromName).slice(0, 120) || _evFromName(config);
+}
+
+/** The people who are linked to the event; a guest whose contact was linked is none of them, unless they were given a role. */
+export async function eventTeam({ store }: App, event: EventRecord): Promise<TeamPerson[]> {
+  const roles = event.teamRoles ?? {};
+  const guests = await store.find('lead', { eventId: event.id });
+  const isGuest = (id: string, email: string): boolean =>
+    !roles[id] && guests.some((guest) => guest.contactId === id || (email && comparable(guest.email) === comparable(email)));
+  return store.getLinked(event.id).flatMap((id) => {
+    const [type, record] =
+      (
+        [
+          ['contact', store.get('contact', id)],
+          ['partner', store.get(tableName('partner'), id)],
+        ] as const
+      ).find(([, found]) => found) ?? [];
+    const email = record ? firstText(record, 'email', 'contactEmail').toLowerCase() : '';
+    // A partner without a first name is a firm, and stands among the partners.
+    if (!type || !record || isGuest(id, email) || (type === 'partner' && !firstText(record, 'firstName') && !roles[id])) return [];
+    const title = firstText(record, 'jobTitle', 'title');
+    return [
+      {
+        id,
+        type,
+        name: displayName(type, record),
+        email,
+        title,
+        company: firstText(record, 'company', 'companyName'),
+        role: roles[id] ?? '',
+      },
+    ];
+  });
+}
+
+/** The hosts as the page names them, side by side: the user's own people, then those of each partner. */
+export async function pageHostsOf(app: App, event: EventRecord): Promise<PageHosts> {
+  const config = app.loadConfig();
+  const hosts = (await eventTeam(app, event)).filter(({ role }) => role !== 'support');
+  const partners = await _evPartnersFor(app, event.id);
+  const ownDomain = text(config.userEmail).split('@')[1] ?? '';
+  const orgName = firstText(config, 'orgName', 'companyName', 'company', 'userCompany');
+  const isOwn = ({ email, company }: TeamPerson): boolean =>
+    Boolean(ownDomain && !isFreeMail(ownDomain) && email.endsWith(`@${ownDomain}`)) ||
+    (orgName !== '' && comparable(company) === comparable(orgName));
+  const sideOf = (host: TeamPerson): string => (isOwn(host) || !host.company ? 'org' : host.company);
+  const groups = Map.groupBy(hosts, sideOf);
+  const hostGroups = [...groups].map(([side, people]): HostGroup => {
+    const partner = partners.find(({ name }) => comparable(name) === comparable(side));
+    const own = { name: orgName, logo: orgLogo(config), url: '' };
+    const { name, logo, url } = side === 'org' ? own : { name: side, logo: partner?.logo ?? '', url: partner?.url ?? '' };
+    return { side, name, logo, url, people: people.map((one) => ({ name: one.name, title: one.title })) };
+  });
+  return {
+    hosts: hosts.map(({ name, title, company }) => ({ name, title, company: company || orgName })),
+    hostGroups: hostGroups.toSorted((a, b) => Number(b.side === 'org') - Number(a.side === 'org')),
+    hostLogos: Object.fromEntries(hostGroups.flatMap(({ name, logo }) => (name && logo ? [[name, logo]] : []))),
+  };
+}
+
+export function orgLogo(config: Config): string {
+  const logo = firstText(config, 'orgLogoUrl', 'orgLogo', 'orgLogoPng');
+  return /^https:\/\/|^data:image\//i.test(logo) ? logo : '';
+}

@@ -1,0 +1,147 @@
+import { expect, test } from 'vitest';
+import { retries, retryEveryMs } from '#core/server/retries.ts';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { startWorld } from '../../../../services/cloud/testing.ts';
+import type { GuestOperations, Registration } from '../shared/function.ts';
+import {
+  deleteEventPage,
+  eventRegistrants,
+  eventRooms,
+  publishEvent,
+  pullRegistrations,
+  resetViews,
+  unpublishEvent,
+} from '../shared/routes.ts';
+
+const events = tableName('marketing_event');
+const dinner = { id: 'dinner', name: 'Harbor dinner', date: '2030-03-10', time: '5:00 PM ET', location: 'Pier 3', capacity: '2 seats' };
+const ok = expect.objectContaining({ ok: true }) as object;
+
+async function start() {
+  const world = await startWorld(features, ['ann@quill.example', 'ben@oak.example']);
+  const [ann, ben] = world.installs;
+  await ann.store.put(events, dinner);
+  const published = await ann.api(publishEvent, { recordId: 'dinner' });
+  if (!published.ok) throw new Error(published.error);
+  const eventToken = published.room.token ?? '';
+  const guest = <Op extends keyof GuestOperations>(op: Op, sent: Partial<GuestOperations[Op][0]>): Promise<Record<string, unknown>> =>
+    world.post(`/events/${op}`, { eventToken, ...sent });
+  return {
+    world,
+    ann,
+    ben,
+    published,
+    eventToken,
+    guest,
+    register: (name: string, more: object = {}) =>
+      guest('register', { name, email: `${name.toLowerCase()}@fir.example`, company: 'Fir', answers: {}, ref: '', ...more }),
+    /** The last mail to a guest, and the calendar file in it. */
+    mailTo(name: string): { words: string; calendar: string } {
+      const found = world.smtp.deliveries.findLast(({ to }) => to.includes(`${name}@fir.example`));
+      const words = String(found?.source ?? '').replaceAll('=\r\n', '');
+      const [, file = ''] = /filename=\w+\.ics\r\n\r\n([\s\S]+?)-{4}/.exec(words) ?? [];
+      return { words, calendar: String(Buffer.from(file, 'base64')) };
+    },
+  };
+}
+
+test('guests register through a host’s link; the last seat goes to one of two, and each becomes one lead', async () => {
+  const { world, ann, eventToken, register, guest, mailTo, published } = await start();
+  await using _ = world;
+  expect(published.url).toBe(`${world.cloud.address}/e/${eventToken}`);
+  await guest('view', { ref: 'Cont-1' });
+  expect(await register('Cy', { ref: 'Cont-1' })).toMatchObject({ ok: true, status: 'registered', mailed: true });
+  expect(mailTo('cy').calendar).toMatch(/METHOD:REQUEST[\s\S]*DTSTART:20300310T210000Z/);
+  const last = await Promise.all([register('Dee'), register('Eli')]);
+  expect(last.map(({ status }) => status).toSorted()).toEqual(['registered', 'waitlist']);
+
+  const [first, second] = await Promise.all([ann.api(pullRegistrations, {}), ann.api(pullRegistrations, {})]);
+  expect([first, second]).toMatchObject([{ imported: 3, total: 3 }, { imported: 3 }]);
+  const guests = await ann.api(eventRegistrants, { recordId: 'dinner' });
+  expect(guests).toMatchObject({ registrants: [{ name: 'Cy', ref: 'Cont-1', source: 'event' }, {}], waitlist: [{}], unregistered: [] });
+  expect(await ann.api(eventRooms, {})).toMatchObject({ rooms: [{ views: 1, viewsByRef: { 'Cont-1': 1 }, regCount: 2, capacity: 2 }] });
+  // One that brings nothing writes nothing.
+  const [version, config] = [ann.store.tableVersion('lead'), ann.config.version()];
+  expect(await ann.api(pullRegistrations, {})).toEqual({ ok: true, imported: 0, unregistered: 0, total: 3 });
+  expect([ann.store.tableVersion('lead'), ann.config.version()]).toEqual([version, config]);
+
+  expect(await ann.api(resetViews, { recordId: 'dinner' })).toEqual({ ok: true, was: 1 });
+  await guest('view', {});
+  await ann.api(publishEvent, { recordId: 'dinner' });
+  await ann.api(pullRegistrations, {});
+  expect(await ann.api(eventRooms, {})).toMatchObject({ rooms: [{ views: 1, viewsByRef: {}, viewsRaw: 2 }] });
+});
+
+test('a guest who cancels gets the same calendar entry taken off, and a deleted lead never returns', async () => {
+  const { world, ann, eventToken, register, guest, mailTo } = await start();
+  await using _ = world;
+  await register('Cy');
+  await register('Dee');
+  const uid = /UID:(\S+)/.exec(mailTo('cy').calendar)?.[1];
+  const [, id = '', key = ''] = /cancel=3D([0-9a-f]+)&key=3D([0-9a-f]+)/.exec(mailTo('cy').words) ?? [];
+  expect(await guest('cancel', { id, key: 'guessed' })).toMatchObject({ ok: false });
+  await ann.api(pullRegistrations, {});
+  expect(await guest('cancel', { id, key })).toEqual({ ok: true });
+  expect(uid).toMatch(/@events\.zovira\.app$/);
+  expect([mailTo('cy').calendar.includes('METHOD:CANCEL'), /UID:(\S+)/.exec(mailTo('cy').calendar)?.[1]]).toEqual([true, uid]);
+  expect(await ann.api(pullRegistrations, {})).toMatchObject({ imported: 0, unregistered: 1 });
+
+  const [dee] = await ann.store.find('lead', { email: 'dee@fir.example' });
+  await ann.store.remove('lead', dee!.id);
+  await expect.poll(() => ann.store.count('lead_tombstone')).toBe(1);
+  await ann.saveConfig(({ eventRooms: rooms = [] }) => ({ eventRooms: rooms.map((room) => ({ ...room, regsCursor: 0 })) }));
+  expect(await ann.api(pullRegistrations, {})).toMatchObject({ imported: 0, total: 1 });
+  expect(await ann.store.find('lead')).toMatchObject([{ name: 'Cy', status: 'unregistered', registered: false }]);
+  expect(eventToken).toMatch(/^[0-9a-f]{32}$/);
+});
+
+test('only its owner may ask about a page, and what the service has not confirmed is asked for again', async () => {
+  const { world, ann, ben, eventToken, register, guest, published } = await start();
+  await using _ = world;
+  await register('Cy');
+  const { userEmail: email, appToken: token } = ben.loadConfig();
+  const asBen = (op: string, more: object): Promise<object> => world.post(`/events/${op}`, { email, token, eventToken, ...more });
+  expect(await asBen('regsPull', { since: { [eventToken]: 0 } })).toMatchObject({ registrations: [], total: 0 });
+  for (const op of ['takeDown', 'delete', 'nameClaim'])
+    expect(await asBen(op, { name: 'mine', kind: 'event', target: eventToken })).not.toEqual(ok);
+
+  const { id } = published.room;
+  await world.restartCloud(async () => {
+    expect(await ann.api(unpublishEvent, { id })).toMatchObject({ ok: true, warning: expect.stringContaining('asks again') as string });
+  });
+  expect(await guest('get', {})).toEqual(ok);
+  const now = ann.now();
+  ann.now = () => now + 2 * retryEveryMs;
+  await ann.use(retries).tryDue();
+  expect(await guest('get', {})).not.toEqual(ok);
+  expect(ann.store.get(events, 'dinner')).toMatchObject({ unpublishedAt: expect.any(String) as string });
+
+  const again = await ann.api(publishEvent, { recordId: 'dinner' });
+  expect(again).toMatchObject({ url: published.url });
+  expect(await ann.api(pullRegistrations, {})).toMatchObject({ total: 1 });
+  expect(await ann.api(deleteEventPage, { id, keepRecord: true })).toEqual({ ok: true });
+  expect([await guest('get', {}), await register('Dee')]).toMatchObject([{ ok: false }, { ok: false }]);
+  expect(await ann.api(publishEvent, { recordId: 'dinner' })).not.toMatchObject({ url: published.url });
+  await ann.store.remove(events, 'dinner');
+  await expect.poll(() => ann.loadConfig().eventRooms).toEqual([]);
+});
+
+test('a page asks what its form requires, and hides the link to an online event', async () => {
+  const { world, ann, guest, register } = await start();
+  await using _ = world;
+  const pageForm = { fields: [{ key: '', label: 'Job title', type: 'text', required: true }] };
+  await ann.store.patch(events, 'dinner', { pageForm, joinUrl: 'zoom.us/j/77' });
+  const headerImage = `data:image/png;base64,${Buffer.from('picture').toString('base64')}`;
+  await ann.api(publishEvent, { recordId: 'dinner', headerImage });
+  const page = await guest('get', {});
+  expect(JSON.stringify(page)).not.toContain('zoom.us/j/77');
+  expect(page).toMatchObject({ form: [{ key: 'job_title' }], brand: { page: { virtual: { platform: 'Zoom' } } }, full: false });
+  expect(await (await fetch(String(page['headerImage']))).text()).toBe('picture');
+  expect(await register('Cy')).toEqual({ ok: false, error: 'Please answer “Job title”.', field: 'job_title' });
+  expect(await register('Cy', { answers: { job_title: 'Cook', other: 'x' } })).toMatchObject({ ok: true });
+  await ann.api(pullRegistrations, {});
+  expect((await ann.store.find('lead')).map(({ answers }) => answers)).toEqual([
+    { job_title: 'Cook' },
+  ] satisfies Partial<Registration>['answers'][]);
+});

@@ -1,0 +1,222 @@
+/** An event's registration page: put up, taken down, deleted. What the service has not confirmed is asked for again until it has. */
+import type { App } from '#core/server/app.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { retries, type Retried } from '#core/server/retries.ts';
+import { newId, type TableName } from '#core/shared/records.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { counted } from '#core/shared/counted.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { keep } from '#zones/links/shared/named.ts';
+import { _evWindowMs } from '../shared/clock.ts';
+import type { EventRecord } from '../shared/event.ts';
+import { _evFieldKeysOf } from '../shared/event-time.ts';
+import type { PublishedPage } from '../shared/function.ts';
+import { carryRoomCounters, roomOf, type EventRoom } from '../shared/room.ts';
+import type { deleteEventPage, publishEvent, PublishEvent, resetViews, unpublishEvent } from '../shared/routes.ts';
+import { usualDomain } from './calendar-files.ts';
+import { eventRecords, registrations } from './door.ts';
+import {
+  _evBlocksClean,
+  _evBrandFor,
+  _evFormFieldsClean,
+  _evFromNameFor,
+  _evPartnersFor,
+  _evReplyToFor,
+  _evReplyToListFor,
+  _evVirtualOf,
+  orgLogo,
+  pageHostsOf,
+} from './page-payload.ts';
+import { _evHeal } from './records.ts';
+import { askEvents, confirmed } from './service.ts';
+
+type PageRef = { eventToken: string };
+export const takingDown: Retried<PageRef> = { kind: 'event-page-down', attempt: (page, app) => confirmed(app, 'takeDown', page) };
+export const deleting: Retried<PageRef> = { kind: 'event-page-delete', attempt: (page, app) => confirmed(app, 'delete', page) };
+
+/** Seats are written as a number, at times with a word behind it. */
+export function capacityOf({ capacity }: EventRecord): number {
+  return Math.max(0, parseInt(text(capacity), 10) || 0);
+}
+
+async function pageOf(app: App, event: EventRecord): Promise<PublishedPage> {
+  const config = app.loadConfig();
+  const { startsAt, endsAt, meetMins } = _evWindowMs(event);
+  const keys = _evFieldKeysOf(event);
+  const [virtual, partners, brand, hosts] = [
+    _evVirtualOf(event),
+    await _evPartnersFor(app, event.id),
+    await _evBrandFor(app, event),
+    await pageHostsOf(app, event),
+  ];
+  const { online, ...shown } = virtual;
+  return {
+    title: firstText(event, 'name', 'title').slice(0, 300),
+    when: [firstText(event, keys.date, 'date', 'when'), firstText(event, keys.time)].filter(Boolean).join(' · '),
+    location: firstText(event, 'location', 'venue'),
+    locationUrl: text(event.locationUrl),
+    address: text(event.address),
+    description: text(event.description),
+    hosts: hosts.hosts,
+    contactEmail: _evReplyToFor(event, config),
+    startsAt,
+    endsAt,
+    meetMins,
+    capacity: capacityOf(event),
+    blocks: _evBlocksClean(event.pageBlocks?.length ? event.pageBlocks : usualBlocks),
+    form: _evFormFieldsClean(event.pageForm?.fields),
+    fromName: _evFromNameFor(event, config),
+    replyTo: _evReplyToListFor(event, config),
+    calendarDomain: config.eventCalendarDomain || usualDomain,
+    brand: {
+      ...brand,
+      page: {
+        virtual: online ? shown : null,
+        orgLogo: orgLogo(config),
+        orgName: firstText(config, 'orgName', 'companyName', 'company', 'userCompany'),
+        partners: partners.map(({ name, logo, url }) => ({ name, logo, url })),
+        hostLogos: hosts.hostLogos,
+        hostGroups: hosts.hostGroups,
+      },
+    },
+  };
+}
+
+/** The page of an event that nobody has designed. */
+const usualBlocks = [
+  { id: 'when', kind: 'when', on: true },
+  { id: 'about', kind: 'text', on: true, useDescription: true },
+  { id: 'map', kind: 'map', on: true },
+  { id: 'hosts', kind: 'hosts', on: true, title: 'Hosted by' },
+  { id: 'closing', kind: 'closing', on: true, title: 'You’re registered', text: 'We’ll be in touch with the details.' },
+];
+
+function saveRoom(app: App, id: string, change: (room: EventRoom | undefined) => EventRoom): Promise<unknown> {
+  return app.saveConfig(({ eventRooms = [] }) => {
+    const before = eventRooms.find((room) => room.id === id);
+    const room = change(before);
+    return { eventRooms: before ? eventRooms.map((one) => (one === before ? room : one)) : [...eventRooms, room] };
+  });
+}
+
+type Answer<Of> = Of extends { answer?: infer Told } ? Promise<NonNullable<Told> | Refused | Reply> : never;
+
+export async function publish(app: App, { recordId, headerImage, background }: PublishEvent): Answer<typeof publishEvent> {
+  const { store } = app;
+  const found = app.use(eventRecords).byId(recordId);
+  if (!found) return refuse(404, 'This event is not on file any more.');
+  const { type } = found;
+  if (!firstText(found.rec, 'name', 'title')) return refuse(400, 'Give the event a name first.');
+  await _evHeal(app, found.rec, type);
+  const event = (store.get(type, recordId) ?? found.rec) as EventRecord;
+  const page = await pageOf(app, event);
+  const sent = {
+    eventToken: text(event.eventToken),
+    page,
+    headerImage: headerImage === '' ? null : headerImage,
+    background: background === '' ? null : background,
+  };
+  const answer = await askEvents(app, 'publish', sent);
+  if (!answer.ok) return refuse(502, `The page was not published: ${answer.error}`);
+  const { eventToken, url: tokenUrl } = answer;
+  for (const work of [takingDown, deleting]) await app.use(retries).cancel(work, eventToken);
+
+  const existing = roomOf(app.loadConfig().eventRooms ?? [], event);
+  const id = existing?.id ?? newId('Evr-');
+  await saveRoom(app, id, (before) => {
+    const fresh: EventRoom = {
+      id,
+      eventId: recordId,
+      eventType: type,
+      token: eventToken,
+      url: tokenUrl,
+      title: page.title,
+      headerImage: answer.headerImage,
+      background: answer.background,
+      capacity: page.capacity,
+      formFields: page.form,
+      ...(before?.token === eventToken && before.regsCursor && { regsCursor: before.regsCursor }),
+    };
+    // A name leads to the page that it was claimed for.
+    const named = before?.token === eventToken ? before : undefined;
+    return keep(app.loadConfig(), carryRoomCounters(fresh, before, new Date(app.now()).toISOString()), named);
+  });
+  const room = app.loadConfig().eventRooms?.find((one) => one.id === id) ?? { id };
+  const url = room.url ?? tokenUrl;
+  await store.patch(type, recordId, { eventToken, eventUrl: url, registrationUrl: url, unpublishedAt: undefined } as object);
+  return { ok: true, room, url };
+}
+
+const notConfirmed = (error: string): string =>
+  `The event page service has not confirmed it yet (${error}). zovira asks again until it does.`;
+
+async function markDown(app: App, { eventId = '', token = '' }: EventRoom, fields: object): Promise<void> {
+  const found = (await app.use(eventRecords).byToken(token)) ?? app.use(eventRecords).byId(eventId);
+  if (found) await app.store.patch(found.type, found.rec.id, { unpublishedAt: new Date(app.now()).toISOString(), ...fields } as object);
+}
+
+export async function unpublish(app: App, id: string): Answer<typeof unpublishEvent> {
+  const room = app.loadConfig().eventRooms?.find((one) => one.id === id);
+  if (!room) return refuse(404, 'That event page is not on your list any more.');
+  const pulled = await app.use(registrations).pull();
+  const unpublishedAt = new Date(app.now()).toISOString();
+  await saveRoom(app, id, (now) => ({ ...(now ?? room), unpublishedAt }));
+  await markDown(app, room, {});
+  const eventToken = room.token ?? '';
+  const done = eventToken ? await app.use(retries).ensure(takingDown, eventToken, { eventToken }) : { ok: true as const };
+  return { ok: true, pulled: pulled.ok ? pulled.imported : 0, ...(!done.ok && { warning: notConfirmed(done.error) }) };
+}
+
+async function forget(app: App, rooms: readonly EventRoom[]): Promise<string> {
+  const ids = new Set(rooms.map(({ id }) => id));
+  await app.saveConfig(({ eventRooms = [] }) => ({ eventRooms: eventRooms.filter((room) => !ids.has(room.id)) }));
+  let warning = '';
+  for (const { token: eventToken } of rooms) {
+    if (!eventToken) continue;
+    await app.use(retries).cancel(takingDown, eventToken);
+    const done = await app.use(retries).ensure(deleting, eventToken, { eventToken });
+    if (!done.ok) warning = notConfirmed(done.error);
+  }
+  return warning;
+}
+
+/** The record keeps the token, by which the guests' calendars know the event. */
+export async function deletePage(app: App, id: string): Answer<typeof deleteEventPage> {
+  const room = app.loadConfig().eventRooms?.find((one) => one.id === id);
+  if (!room) return refuse(404, 'That event page is not on your list any more.');
+  await app.use(registrations).pull();
+  await markDown(app, room, { eventUrl: undefined, registrationUrl: undefined, linkName: undefined });
+  const warning = await forget(app, [room]);
+  return { ok: true, ...(warning && { warning }) };
+}
+
+/** Takes the pages of a deleted event down. */
+export async function _evRecordDeleted(app: App, _type: TableName, { id, eventToken }: EventRecord): Promise<void> {
+  const own = (app.loadConfig().eventRooms ?? []).filter((room) => room.eventId === id || (eventToken && room.token === eventToken));
+  if (!own.length) return;
+  await forget(app, own);
+  app.log(`[events] record ${id} deleted → unpublished ${counted(own.length, 'page')}`);
+}
+
+export async function restartViews(app: App, recordId: string): Answer<typeof resetViews> {
+  const found = app.use(eventRecords).byId(recordId);
+  // What came since the last pull belongs to the time before.
+  const pulled = found && (await app.use(registrations).pull());
+  const room = found && roomOf(app.loadConfig().eventRooms ?? [], found.rec);
+  if (!found || !room) return refuse(404, 'This event has no page.');
+  if (!pulled?.ok) return refuse(502, `The views could not be read: ${pulled?.error}`);
+  const [was, at] = [room.views ?? 0, new Date(app.now()).toISOString()];
+  await saveRoom(app, room.id, (now = room) => ({
+    ...now,
+    views: 0,
+    views7: 0,
+    viewsToday: 0,
+    viewsYday: 0,
+    viewsByRef: {},
+    viewsReset: { at, raw: now.viewsRaw ?? 0, byRef: now.viewsByRefRaw ?? {} },
+  }));
+  const words = `Page views were reset at ${was}. They count from zero again.`;
+  await app.use(notes).addNoteToEntity(found.type, recordId, { text: words, kind: 'event_views', system: true });
+  return { ok: true, was };
+}

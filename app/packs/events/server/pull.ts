@@ -1,0 +1,177 @@
+/** Brings the guests of the user's event pages into the book. */
+import { isDeepStrictEqual } from 'node:util';
+import type { App } from '#core/server/app.ts';
+import { counted } from '#core/shared/counted.ts';
+import { newId, type BaseRecord } from '#core/shared/records.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { notes } from '#book/notes/server/door.ts';
+import type { Lead } from '#book/leads/shared/lead.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { dayMs } from '#outreach/sequences/shared/schedule.ts';
+import { registrationState } from '../shared/event.ts';
+import type { PageStats, Registration } from '../shared/function.ts';
+import type { EventRoom } from '../shared/room.ts';
+import { pullRegistrations, type PulledRegistrations } from '../shared/routes.ts';
+import { eventRecords, type FoundEvent, type Registrations } from './door.ts';
+import { guestChanged } from './guests.ts';
+import { askEvents } from './service.ts';
+
+/** A lead that came from outside and was deleted here: it never comes back. */
+export interface LeadTombstone extends BaseRecord {
+  /** The service has let go of it too. */
+  acked?: boolean;
+  email?: string;
+}
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    lead_tombstone: LeadTombstone;
+  }
+}
+
+export const regIdOf = ({ eventToken, id }: Pick<Registration, 'eventToken' | 'id'>): string => `${eventToken}:${id}`;
+
+/** The guest's lead: the one that was pulled before, or one that the user entered for this event by hand. */
+async function leadOf({ store }: App, regId: string, eventId: string, email: string): Promise<Lead | undefined> {
+  const [known] = await store.find('lead', { eventRegId: regId });
+  if (known) return known;
+  const guests = await store.find('lead', { eventId });
+  return guests.find((lead) => !lead.eventRegId && comparable(lead.email) === comparable(email));
+}
+
+type Came = 'new' | 'left' | '';
+
+async function take(app: App, registration: Registration, event: FoundEvent): Promise<Came> {
+  const { store } = app;
+  const { status, name, email, company, answers, ref, at } = registration;
+  const regId = regIdOf(registration);
+  const known = await leadOf(app, regId, event.rec.id, email);
+  if (!known && store.get('lead_tombstone', regId)) return '';
+  const before = known && registrationState(known.status);
+  const contactId = known?.contactId || app.use(notes).getContactIdByEmail(email) || '';
+  const { companyId = '' } = store.get('contact', contactId) ?? {};
+  const fields: Partial<Lead> = {
+    eventRegId: regId,
+    answers,
+    registered: status === 'registered',
+    // A status that says more, such as a qualified lead's, stays while the seat does.
+    ...(before !== status && { status }),
+    ...(ref && { ref }),
+    ...(!known?.name && { name }),
+    ...(!known?.company && { company }),
+    ...(contactId && !known?.contactId && { contactId }),
+    ...(companyId && !known?.companyId && { companyId }),
+  };
+  const lead = known
+    ? await store.patch('lead', known.id, fields, { onlyChanges: true })
+    : await store.put('lead', {
+        id: newId('Lead-'),
+        email,
+        source: 'event',
+        eventId: event.rec.id,
+        registeredAt: new Date(at).toISOString(),
+        ...fields,
+      });
+  if (lead && before !== status) await guestChanged(app, event, lead, registration.confirmed);
+  if (status === 'unregistered') return before === status ? '' : 'left';
+  return known ? '' : 'new';
+}
+
+/** A page's entry with what the service counted, measured against the last reset. */
+function withStats(room: EventRoom, stats: PageStats, now: number): EventRoom {
+  const day = (days: number): number => stats.viewsByDay[new Date(now - days * dayMs).toISOString().slice(0, 10)] ?? 0;
+  const { raw = 0, byRef = {}, at = '' } = room.viewsReset ?? {};
+  const views = Math.max(0, stats.views - raw);
+  const since = (count: number): number => (at ? Math.min(count, views) : count);
+  const counts = {
+    views,
+    views7: since(Object.values(stats.viewsByDay).reduce((sum, count) => sum + count, 0) - day(7)),
+    viewsToday: since(day(0)),
+    viewsYday: at && at.slice(0, 10) >= new Date(now).toISOString().slice(0, 10) ? 0 : since(day(1)),
+    viewsRaw: stats.views,
+    viewsTodayRaw: day(0),
+    viewsByRef: Object.fromEntries(
+      Object.entries(stats.viewsByRef).flatMap(([person, count]) =>
+        count > (byRef[person] ?? 0) ? [[person, count - (byRef[person] ?? 0)]] : [],
+      ),
+    ),
+    viewsByRefRaw: stats.viewsByRef,
+    regCount: stats.regCount,
+    regsCursor: stats.cursor,
+  };
+  const isNews = Object.entries(counts).some(([key, value]) => !isDeepStrictEqual(room[key as keyof EventRoom], value));
+  return isNews ? { ...room, ...counts, statsAt: new Date(now).toISOString() } : room;
+}
+
+/** Tells the service of registrations that were deleted here; it never throws, and the tombstones hold without it. */
+export async function _evRegsAck(app: App, given: readonly unknown[]): Promise<void> {
+  const ids = given.map((id) => String(id ?? '')).filter(Boolean);
+  const { installId, appToken } = app.loadConfig();
+  if (!ids.length || !installId || !appToken) return;
+  const answer = await askEvents(app, 'regsAck', { ids });
+  if (!answer.ok) return app.log(`[event-regs] not acknowledged upstream: ${answer.error} — local tombstones still block re-import`);
+  for (const id of ids) await app.store.patch('lead_tombstone', id, { acked: true });
+  if (answer.removed) app.log(`[event-regs] acked ${answer.removed} deleted registration(s) upstream`);
+}
+
+async function ackDeleted(app: App, tokens: readonly string[]): Promise<void> {
+  const { store } = app;
+  const waiting = (await store.find('lead_tombstone')).filter(({ id, acked }) => !acked && tokens.includes(id.split(':')[0] ?? ''));
+  const ids: string[] = [];
+  for (const { id, email } of waiting) {
+    // Where a merge took the lead away, the guest is still on file, and keeps the seat.
+    const isOnFile = (await store.find('lead', { eventRegId: id })).length || (email && (await store.find('lead', { email })).length);
+    if (!isOnFile) ids.push(id);
+  }
+  await _evRegsAck(app, ids);
+}
+
+export function makeRegistrations(app: App): Registrations {
+  let running: Promise<PulledRegistrations | Refused> | undefined;
+
+  async function pullAll(): Promise<PulledRegistrations | Refused> {
+    const all = { ok: true as const, imported: 0, unregistered: 0, total: 0 };
+    const tokens = (app.loadConfig().eventRooms ?? []).flatMap(({ token }) => token ?? []);
+    if (!tokens.length) return all;
+    await ackDeleted(app, tokens);
+    for (let more = true; more;) {
+      const rooms = app.loadConfig().eventRooms ?? [];
+      const since = Object.fromEntries(rooms.flatMap(({ token, regsCursor = 0 }) => (token ? [[token, regsCursor]] : [])));
+      const answer = await askEvents(app, 'regsPull', { since });
+      if (!answer.ok) return answer;
+      const events = new Map<string, FoundEvent | null>();
+      for (const registration of answer.registrations) {
+        const { eventToken } = registration;
+        const eventId = rooms.find(({ token }) => token === eventToken)?.eventId ?? '';
+        if (!events.has(eventToken))
+          events.set(eventToken, (await app.use(eventRecords).byToken(eventToken)) ?? app.use(eventRecords).byId(eventId));
+        const event = events.get(eventToken);
+        const came = event ? await take(app, registration, event) : '';
+        if (came === 'new') all.imported += 1;
+        if (came === 'left') all.unregistered += 1;
+      }
+      const stats = new Map(answer.pages.map((page) => [page.eventToken, page]));
+      const updated = (room: EventRoom): EventRoom => {
+        const found = stats.get(room.token ?? '');
+        return found ? withStats(room, found, app.now()) : room;
+      };
+      if (rooms.some((room) => updated(room) !== room))
+        await app.saveConfig(({ eventRooms = [] }) => ({ eventRooms: eventRooms.map(updated) }));
+      all.total = answer.total;
+      more = answer.pages.some((page) => page.more);
+    }
+    return all;
+  }
+
+  return {
+    // Whoever asks while one runs is answered by it.
+    pull: () => (running ??= pullAll().finally(() => (running = undefined))),
+  };
+}
+
+/** The timed pull, by the same route as the button's. */
+export async function _eventRegsSweep(app: App): Promise<void> {
+  const { installId, appToken, eventRooms = [] } = app.loadConfig();
+  if (!installId || !appToken || !eventRooms.length) return;
+  const pulled = await app.api(pullRegistrations, {});
+  if (pulled.ok && pulled.imported) app.log(`[events] auto-pull imported ${counted(pulled.imported, 'registration')}`);
+}

@@ -1,0 +1,109 @@
+/** Finds an event's record, whatever its type, and keeps what it says of people true. */
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { isTableName, tableName, type TableName } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import type { EventRecord } from '../shared/event.ts';
+import type { FoundEvent } from './door.ts';
+
+const [event, marketingEvent] = [tableName('event'), tableName('marketing_event')];
+
+/** The tables that hold events, in the order in which they are looked through. */
+export function eventTypes({ use }: App): TableName[] {
+  const own = [...use(customTypes).all()].flatMap(([type, { capabilities }]) =>
+    capabilities?.includes('event') && isTableName(type) ? [tableName(type)] : [],
+  );
+  return [...new Set([event, ...own, marketingEvent])];
+}
+
+export function _evTypeIsEventish(app: App, type: string): boolean {
+  return eventTypes(app).some((one) => one === type.toLowerCase());
+}
+
+export function _evRecById(app: App, id: string): FoundEvent | null {
+  for (const type of id ? eventTypes(app) : []) {
+    const rec = app.store.get(type, id) as EventRecord | null;
+    if (rec) return { rec, type };
+  }
+  return null;
+}
+
+export async function _evRecByTokenGlobal(app: App, token: string): Promise<FoundEvent | null> {
+  for (const type of token ? eventTypes(app) : []) {
+    const [rec] = (await app.store.find(type, { eventToken: token })) as EventRecord[];
+    if (rec) return { rec, type };
+  }
+  return null;
+}
+
+/** Saved events once had a table of their own. */
+export async function _eventsUnifyMigrate({ store, log }: App): Promise<void> {
+  let moved = 0;
+  try {
+    for (const row of await store.find(event)) {
+      const text = (field: string): string => firstText(row, field);
+      const missing = {
+        ...(!text('date') && text('startsAt') && { date: text('startsAt').slice(0, 10) }),
+        ...(!text('location') && text('venue') && { location: text('venue') }),
+        ...(!text('event_type') && { event_type: 'announcement' }),
+      };
+      if (!store.get(marketingEvent, row.id)) await store.put(marketingEvent, { ...row, ...missing }, { actor: 'system' });
+      await store.remove(event, row.id, { actor: 'system', reason: 'moved to the events' });
+      moved += 1;
+    }
+  } catch (error) {
+    log(`[events] unify migration failed: ${reasonOf(error)}`);
+  }
+  if (moved) log(`[events] unified: moved ${moved} repository event(s) into marketing_event`);
+}
+
+interface Healed {
+  changed: boolean;
+  /** The records in which people live on after a merge, by their old ids. */
+  aliases: { [id: string]: string };
+  dropped: string[];
+}
+
+/** The name under which a person was last known who is no longer on file. */
+function deadName({ store }: App, personId: string): string {
+  const rows = store.rawAll<{ data: string }>(`SELECT data FROM audit_log WHERE data LIKE ? ESCAPE '\\' ORDER BY rowid DESC LIMIT 40`, [
+    `%"entityId":"${personId.replace(/[\\%_]/g, String.raw`\$&`)}"%`,
+  ]);
+  const entries = rows.map(({ data }) => JSON.parse(data) as { entityId?: string; entityName?: string; entityType?: string });
+  const found = entries.find(
+    ({ entityId, entityName, entityType = '' }) => entityId === personId && entityName && /^(contact|partner)$/.test(entityType),
+  );
+  return found?.entityName ?? '';
+}
+
+/** After people were merged or deleted: a role goes to the linked person of the same name, and else it goes. */
+export async function _evHeal(app: App, { id }: { id: string }, type: TableName): Promise<Healed | null> {
+  const { store, log } = app;
+  try {
+    const nameOf = (person: string): string => {
+      const kind = (['contact', 'partner'] as const).find((one) => store.get(tableName(one), person));
+      return kind ? displayName(kind, store.get(tableName(kind), person)!) : '';
+    };
+    const linked = store.getLinked(id).filter((one) => nameOf(one));
+    const given = (store.get(type, id) as EventRecord | null)?.teamRoles ?? {};
+    const lost = Object.keys(given).filter((person) => !store.get('contact', person) && !store.get(tableName('partner'), person));
+    if (!lost.length) return { changed: false, aliases: {}, dropped: [] };
+    const heirs = lost.map((person) => {
+      const name = comparable(deadName(app, person));
+      return [person, name ? linked.find((one) => comparable(nameOf(one)) === name) : undefined] as const;
+    });
+    const moved = heirs.flatMap(([person, heir]) => (heir ? [[person, heir] as const] : []));
+    const kept = Object.entries(given).filter(([person]) => !lost.includes(person));
+    const teamRoles = Object.fromEntries([...moved.map(([person, heir]) => [heir, given[person] ?? ''] as const), ...kept]);
+    await store.patch(type, id, { teamRoles } as object, { actor: 'system' });
+    const dropped = heirs.flatMap(([person, heir]) => (heir ? [] : [person]));
+    log(`[events] team of ${id}: ${moved.length} id(s) moved to current records, ${dropped.length} dropped`);
+    return { changed: true, aliases: Object.fromEntries(moved), dropped };
+  } catch (error) {
+    log(`[events] team heal ${id}: ${reasonOf(error)}`);
+    return null;
+  }
+}
