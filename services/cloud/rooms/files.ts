@@ -8,7 +8,8 @@ import { _wzDropSniff, largestDrop } from '#zones/hub/shared/dropped-file.ts';
 import { mediaNamesIn, youngMs } from '#zones/hub/shared/media.ts';
 import { forAnyone, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { forReaders } from './gate.ts';
-import { forOwners, ownRoom } from './owner.ts';
+import { forOwners } from './owner.ts';
+import { publishersOf, sharedRoom } from './shared-pages.ts';
 import { noteAct } from './readers.ts';
 import { cutTo, hour, megabyte, spend } from './room.ts';
 
@@ -50,9 +51,11 @@ function fileOf({ db }: Cloud, shelf: Shelf, holder: string, h: string): { mime:
 function picturesOf(cloud: Cloud, owner: string): { h: string; ageMs: number; inUse: boolean }[] {
   const { db } = cloud;
   const pages = db
-    .prepare('SELECT payload FROM room_pages JOIN rooms ON token = room WHERE owner = ?')
+    .prepare(
+      'SELECT payload FROM room_pages JOIN rooms ON token = room WHERE owner = :owner UNION ALL SELECT payload FROM room_parts WHERE owner = :owner',
+    )
     .pluck()
-    .iterate(owner) as Iterable<string>;
+    .iterate({ owner }) as Iterable<string>;
   const shown = new Set(Array.from(pages, mediaNamesIn).flat());
   const pictures = db
     .prepare<[string], { h: string; wantedMs: number }>("SELECT h, wantedMs FROM room_files WHERE shelf = 'media' AND holder = ?")
@@ -85,7 +88,7 @@ export const fileEndpoints: Endpoint[] = [
   // Nobody can name a picture without having it, so this service asks for no pass.
   forOwners('mediaPass', {}, (_, cloud) => ({ on: false, from: mediaBase(cloud), to: mediaBase(cloud) })),
   forOwners('roomDropGet', { room: z.string(), h }, (sent, cloud, caller) =>
-    fileOf(cloud, 'drop', ownRoom(cloud, caller, sent.room).token, sent.h),
+    fileOf(cloud, 'drop', sharedRoom(cloud, caller, sent.room).token, sent.h),
   ),
 
   forAnyone({ method: 'GET', path: `${mediaPath}/:h` }, { h }, (sent, { db }) => {
@@ -100,7 +103,8 @@ export const fileEndpoints: Endpoint[] = [
   forReaders('roomDoc', { h }, (sent, cloud, { room }) => {
     const isOnPage = cloud.db.prepare('SELECT 1 FROM room_pages WHERE room = ? AND instr(payload, ?)').get(room.token, sent.h);
     if (!isOnPage) throw new Refusal(404, 'That document is not on this page.');
-    return fileOf(cloud, 'doc', room.owner, sent.h);
+    const holder = publishersOf(cloud, room).find((owner) => held(cloud, 'doc', owner, [{ h: sent.h, mime: '' }]).length);
+    return fileOf(cloud, 'doc', holder ?? room.owner, sent.h);
   }),
   forReaders(
     'roomDrop',

@@ -8,13 +8,14 @@ import type { Caller } from '../callers.ts';
 import { forInstalls, operation, Refusal, type Cloud, type Endpoint, type Limits } from '../cloud.ts';
 import { sealPassword } from './gate.ts';
 import { tellSubscribers } from './notices.ts';
+import { leavePage, managersRoom, sharedRoom, takePart } from './shared-pages.ts';
 import { addAct, cutTo, findRoom, functionPath, isoNow, mailAddress, megabyte, payloadOf, randomHex, type Room } from './room.ts';
 
 type Sent<Op extends OwnerOp> = OwnerOperations[Op]['sent'];
 type Answer<Op extends OwnerOp> = OwnerOperations[Op]['answer'];
 
 const actsAtOnce = 500;
-const tablesOfRoom = ['pages', 'acts', 'grants', 'links', 'guests', 'codes', 'visits', 'time', 'subscribers', 'devices'];
+const tablesOfRoom = ['pages', 'parts', 'acts', 'grants', 'links', 'guests', 'codes', 'visits', 'time', 'subscribers', 'devices'];
 
 export function forOwners<Op extends OwnerOp>(
   op: Op,
@@ -51,6 +52,11 @@ function keepPayload(cloud: Cloud, { token }: Room, payload: ZonePayload): void 
   );
 }
 
+/** Without a word about the chat, it stays as it is. */
+function keepChat({ db }: Cloud, { token }: Room, ask: object | null | undefined): void {
+  if (ask !== undefined) db.prepare('UPDATE room_pages SET ask = ? WHERE room = ?').run(ask && JSON.stringify(ask), token);
+}
+
 function newRoom(cloud: Cloud, { email }: Caller): Room {
   const sql =
     "INSERT INTO rooms (token, owner, previewKey, build, viewers, createdAt, updatedAt) VALUES (?, ?, ?, '', '{}', ?, '') RETURNING *";
@@ -59,34 +65,48 @@ function newRoom(cloud: Cloud, { email }: Caller): Room {
 
 async function publish(sent: Sent<'roomPublish'>, cloud: Cloud, caller: Caller): Promise<Answer<'roomPublish'>> {
   const { db } = cloud;
-  const { payload, passwordHash, expiresAt, local, ask, notice, quiet } = sent;
+  const { payload, passwordHash, expiresAt, local, notice, quiet } = sent;
   const password = passwordHash && (await sealPassword(passwordHash));
   const before = db.transaction(() => {
-    const room = sent.room ? ownRoom(cloud, caller, sent.room) : newRoom(cloud, caller);
-    keepPayload(cloud, room, payload);
+    const room = sent.room ? sharedRoom(cloud, caller, sent.room) : (managersRoom(cloud, caller, payload) ?? newRoom(cloud, caller));
+    const page = takePart(cloud, room, caller, { payload, ask: sent.ask });
+    keepPayload(cloud, room, page.payload);
     db.prepare(
       `UPDATE rooms SET downAt = '', password = coalesce(?, password), expiresAt = coalesce(?, expiresAt), local = coalesce(?, local) WHERE token = ?`,
     ).run(password ?? null, expiresAt ?? null, local ? JSON.stringify(local) : null, room.token);
-    if (ask !== undefined) db.prepare('UPDATE room_pages SET ask = ? WHERE room = ?').run(ask && JSON.stringify(ask), room.token);
+    keepChat(cloud, room, page.ask);
     return room;
   })();
-  const room = ownRoom(cloud, caller, before.token);
+  const room = sharedRoom(cloud, caller, before.token);
   const notified = !quiet && (notice || room.build !== before.build) ? await tellSubscribers(cloud, room, payload, notice) : 0;
   return { room: room.token, previewKey: room.previewKey, passwordSet: room.password !== '', notified };
 }
 
+/** The others' part of a page stays up when one of them leaves it; true when there is one. */
+function leaveTo(cloud: Cloud, caller: Caller, room: Room): boolean {
+  const left = leavePage(cloud, room, caller);
+  if (!left) return false;
+  keepPayload(cloud, room, left.payload);
+  keepChat(cloud, room, left.ask);
+  return true;
+}
+
 /** Asked until it is confirmed, so a room that is gone already is no failure. */
 function takeDown({ room }: Sent<'roomDelete'>, cloud: Cloud, caller: Caller): object {
-  if (findRoom(cloud, room))
-    cloud.db.prepare('UPDATE rooms SET downAt = ? WHERE token = ?').run(isoNow(cloud), ownRoom(cloud, caller, room).token);
+  if (!findRoom(cloud, room)) return {};
+  cloud.db.transaction(() => {
+    const own = sharedRoom(cloud, caller, room);
+    if (!leaveTo(cloud, caller, own)) cloud.db.prepare('UPDATE rooms SET downAt = ? WHERE token = ?').run(isoNow(cloud), own.token);
+  })();
   return {};
 }
 
 function erase({ room }: Sent<'roomErase'>, cloud: Cloud, caller: Caller): object {
   if (!findRoom(cloud, room)) return {};
   const { db } = cloud;
-  const { token } = ownRoom(cloud, caller, room);
+  const { token } = sharedRoom(cloud, caller, room);
   db.transaction(() => {
+    if (leaveTo(cloud, caller, sharedRoom(cloud, caller, room))) return;
     for (const table of tablesOfRoom) db.prepare(`DELETE FROM room_${table} WHERE room = ?`).run(token);
     db.prepare("DELETE FROM room_files WHERE shelf = 'drop' AND holder = ?").run(token);
     db.prepare("DELETE FROM room_names WHERE kind = 'zone' AND target = ?").run(token);
@@ -108,7 +128,7 @@ function marksOf({ db }: Cloud, token: string): ReaderMarks {
 
 function activity({ room, since = '' }: Sent<'roomActivity'>, cloud: Cloud, caller: Caller): Answer<'roomActivity'> {
   const { db } = cloud;
-  if (!db.prepare('SELECT 1 FROM room_grants WHERE room = ? AND email = ?').get(room, caller.email)) ownRoom(cloud, caller, room);
+  if (!db.prepare('SELECT 1 FROM room_grants WHERE room = ? AND email = ?').get(room, caller.email)) sharedRoom(cloud, caller, room);
   const texts = db
     .prepare('SELECT act FROM room_acts WHERE room = ? AND at > ? ORDER BY at LIMIT ?')
     .pluck()

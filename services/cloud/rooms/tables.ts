@@ -7,6 +7,10 @@ export const tables = `
   CREATE INDEX IF NOT EXISTS rooms_owner ON rooms (owner);
   -- Apart from the room, so that a poll reads none of it.
   CREATE TABLE IF NOT EXISTS room_pages (room TEXT PRIMARY KEY, payload TEXT NOT NULL, ask TEXT);
+  -- What each install publishes of a page that several feed, and the address of its reader.
+  CREATE TABLE IF NOT EXISTS room_parts (
+    room TEXT NOT NULL, owner TEXT NOT NULL, reader TEXT NOT NULL, payload TEXT NOT NULL, ask TEXT, PRIMARY KEY (room, owner));
+  CREATE INDEX IF NOT EXISTS room_parts_reader ON room_parts (reader);
   CREATE TABLE IF NOT EXISTS room_acts (room TEXT NOT NULL, at TEXT NOT NULL, kind TEXT NOT NULL, act TEXT NOT NULL, PRIMARY KEY (room, at));
   CREATE INDEX IF NOT EXISTS room_acts_kind ON room_acts (room, kind, at);
   CREATE TABLE IF NOT EXISTS room_grants (room TEXT NOT NULL, email TEXT NOT NULL, PRIMARY KEY (room, email));

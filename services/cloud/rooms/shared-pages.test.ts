@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { features } from '#features.server.ts';
+import { workZones } from '#zones/work-zones/server/door.ts';
+import { openPage, pull } from '#zones/work-zones/server/testing.ts';
+import { refreshWorkZones, shareWorkZone, unpublishWorkZone } from '#zones/work-zones/shared/routes.ts';
+import { startWorld } from '../testing.ts';
+
+const manager = 'mia@quill.example';
+
+test('the reps of an organization feed one page of their manager, each their own accounts, and each hears of what is done there', async () => {
+  await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example', 'eve@else.example']);
+  const [ann, ben, eve] = world.installs;
+  const join = world.cloud.db.prepare('INSERT INTO organization_members (orgId, installId, email, name) VALUES (?, ?, ?, ?)');
+  for (const { app, org } of [ann, ben, eve].map((app) => ({ app, org: app === eve ? 'Other' : 'Quill' }))) {
+    const { installId = '', userEmail = '', userName = '' } = app.loadConfig();
+    join.run(org, installId, userEmail, userName);
+    const cid = `Comp-${userName}`;
+    await app.store.put('company', { id: cid, companyName: `Account of ${userName}` });
+    await app.store.put('opportunity', { id: `Opp-${userName}`, companyId: cid, name: 'Deal', stage: 'Proposal', amount: 1000 });
+    expect(await app.api(shareWorkZone, { person: { email: manager, name: 'Mia' }, lens: 'manager' })).toMatchObject({
+      ok: true,
+      accounts: 1,
+    });
+  }
+  const [own, theirs, elsewhere] = [ann, ben, eve].map((app) => openPage(app, manager));
+  const read = async (): Promise<unknown> => (await own!.ask('roomGet', {})).payload?.work;
+  expect(await read()).toMatchObject({
+    senders: [{ email: 'ann@quill.example' }, { email: 'ben@quill.example' }],
+    accounts: [{ name: 'Account of Ann' }, { name: 'Account of Ben' }],
+    lists: { pipeline: [{}, {}] },
+  });
+  // Both links open the one page; another organization's rep has a page of their own.
+  expect(await theirs!.ask('roomGet')).toMatchObject({ payload: { work: { accounts: [{}, {}] } } });
+  expect((await elsewhere!.ask('roomGet')).payload?.work?.accounts).toHaveLength(1);
+
+  await theirs!.send('wz_note', { accountId: 'Comp-Ben', text: 'Push it', key: 'n1' });
+  await Promise.all([pull(ann, manager), pull(ben, manager)]);
+  expect([ann, ben].map((app) => app.store.count('note'))).toEqual([0, 1]);
+  await ben.store.patch('opportunity', 'Opp-Ben', { stage: 'Negotiation' });
+  for (const app of [ben, ann]) await app.api(refreshWorkZones, {});
+  expect(await read()).toMatchObject({ accounts: [{ stage: 'Proposal' }, { stage: 'Negotiation', notes: [{ text: 'Push it' }] }] });
+
+  // The one who made the page leaves it, and the other's part stays.
+  await ann.api(unpublishWorkZone, { id: ann.use(workZones).find(manager)!.id });
+  expect(await theirs!.ask('roomGet')).toMatchObject({ payload: { work: { accounts: [{ name: 'Account of Ben' }] } } });
+  await ben.api(unpublishWorkZone, { id: ben.use(workZones).find(manager)!.id });
+  expect(await theirs!.ask('roomGet')).toMatchObject({ gone: true });
+});
