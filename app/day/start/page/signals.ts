@@ -28,11 +28,10 @@ export async function _zvSignals(force = false): Promise<Summary> {
   return (_ZV_SIG.loading ??= _zvSigCollect());
 }
 
-/** Never waits: it is empty until the summary was read once. */
+/** Never waits: it is empty until the summary was read once. An older summary is read anew for the next question. */
 export function _zvSignalsLine(): string {
-  if (_ZV_SIG.data) return lineOf(_ZV_SIG.data);
   void _zvSignals();
-  return '';
+  return _ZV_SIG.data ? lineOf(_ZV_SIG.data) : '';
 }
 
 let timer: ReturnType<typeof setInterval> | undefined;

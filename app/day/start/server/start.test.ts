@@ -256,7 +256,7 @@ test('a list holds what its words, state and limits ask for, the largest first, 
   expect(await app.api(startList, { type: 'opportunity', state: 'open', min: 50_000, max: '', q: '' })).toMatchObject({
     total: 2,
     sum: 2_090_000,
-    rows: [{ id: 'dock' }, { id: 'roof', name: 'Cold room', tag: 'Proposal · $90K' }],
+    rows: [{ id: 'dock' }, { id: 'roof', name: 'Cold room', tag: 'Proposal', figure: '$90K' }],
     chips: ['Open', 'Over $50K'],
   });
   expect(await app.api(startList, { type: 'opportunity', q: 'marsvik ice' })).toMatchObject({ rows: [{ id: 'ice' }] });

@@ -8,8 +8,9 @@ import type { RecordRef } from './view.ts';
 export interface NamedRecord extends RecordRef {
   name: string;
   sub?: string | undefined;
-  /** A short word at its end, such as a stage or an amount. */
+  /** At its end: a short word, such as a stage, and a figure. */
   tag?: string | undefined;
+  figure?: string | undefined;
 }
 
 export interface RecordList {

@@ -7,10 +7,10 @@ import { chip, tabs } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { type Blocks, readBlocks, setBlocks } from '../../shared/blocks.ts';
 import { greet, iconOf } from '../home/pieces.ts';
+import { canAct } from '../stage/actions.ts';
 import { adoptMain } from '../stage/borrowed.ts';
 import { render } from '../stage/stage.ts';
 import { ST } from '../stage/state.ts';
-import { hasWalkthrough } from '../stage/walkthroughs.ts';
 
 type Look = 'list' | 'blocks';
 const storedUnder = 'zovira_start_look';
@@ -52,7 +52,7 @@ function choice({ startBlocks, canRestore }: Partial<Blocks>): Html | '' {
 }
 
 function blocksMid(): Html {
-  const howto = (ST.pack?.howto ?? []).filter(({ id }) => hasWalkthrough(id) && !on._zvsSetupDone(id));
+  const howto = (ST.pack?.howto ?? []).filter(({ id }) => canAct(id) && !on._zvsSetupDone(id));
   const one = ({ id, icon, title, sub }: (typeof howto)[number]): Html =>
     html`<button type="button" class="btn line" title="${sub}" onclick="${call('_zvsChip', id)}">${iconOf(icon, 'steps')}${title}</button>`;
   return html`${greet(ST.pack?.subtitle)}${howto.length > 0 && html`<div class="zvs-do">${howto.slice(0, 6).map(one)}</div>`}

@@ -90,12 +90,13 @@ export function rowsView(
   records: readonly NamedRecord[],
   { about, count = records.length, none = '' }: RowsAround = {},
 ): Html {
-  const one = ({ type, id, name, sub, tag }: NamedRecord): Html =>
+  const one = ({ type, id, name, sub, tag, figure }: NamedRecord): Html =>
     row({
       title: name,
       detail: sub ?? '',
       press: call('_zvsRec', type, id),
-      ...(tag && { figure: html`<small class="zvs-tag">${tag}</small>` }),
+      ...(figure && { figure }),
+      ...(tag && { [figure ? 'detailFigure' : 'figure']: html`<span class="zvs-tag">${tag}</span>` }),
     });
   const body = records.length > 0 ? lateRows(records, one, 14) : empty({ text: none });
   return html`<h1 class="zvs-title">${title}</h1>${about}${card({ title: 'Records', count, body })}`;

@@ -4,7 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { icon, type IconKey, sectionHead } from '#core/page/kit.ts';
 import type { MorningBrief } from '#day/briefs/shared/morning-brief.ts';
 import type { HowTo } from '../../shared/home.ts';
-import { hasWalkthrough } from '../stage/walkthroughs.ts';
+import { canAct } from '../stage/actions.ts';
 import { _zvsSetupDone, drawHomeAgain, freshMs } from './needs.ts';
 import { iconOf } from './pieces.ts';
 
@@ -53,7 +53,7 @@ const group = (label: string, tiles: Html[]): Html | '' =>
 
 /** Those that are there; what was set up already is not offered again. */
 export function walkthroughGroups(howto: readonly HowTo[]): Html {
-  const there = howto.filter(({ id }) => hasWalkthrough(id));
+  const there = howto.filter(({ id }) => canAct(id));
   const known = new Set(groups.flatMap(({ ids }) => ids));
   const drawn = groups.map(({ label, ids }) => {
     const own = there.filter(({ id }) => ids.includes(id) && !(label === 'Set up' && _zvsSetupDone(id)));

@@ -8,7 +8,6 @@ export interface ActOptions {
   listingId?: string;
 }
 const actions = new Map<string, (options: ActOptions) => unknown>([
-  ['showing_day', (options) => neighbours._sdfOpen?.(options)],
   [
     'sequence',
     async () => {
@@ -23,11 +22,15 @@ export function addAction(name: string, run: (options: ActOptions) => unknown): 
   actions.set(name, run);
 }
 
+function actionOf(name: string): ((options: ActOptions) => unknown) | undefined {
+  return name === 'showing_day' ? neighbours._sdfOpen : actions.get(name);
+}
+
 /** Whether this app can do what a request named. */
-export const canAct = (name: string): boolean => hasWalkthrough(name) || actions.has(name);
+export const canAct = (name: string): boolean => hasWalkthrough(name) || actionOf(name) !== undefined;
 
 export async function act(name: string, options: ActOptions = {}): Promise<void> {
-  await (hasWalkthrough(name) ? _zvsWizOpen(name, options) : actions.get(name)?.(options));
+  await (hasWalkthrough(name) ? _zvsWizOpen(name, options) : actionOf(name)?.(options));
 }
 
 const asked: Partial<Record<string, string>> = {

@@ -26,7 +26,7 @@ addView<PickView>('pick', {
         title: name || id,
         detail: sub,
         press: call('_zvsPicked', entityType, id),
-        figure: html`<small class="zvs-tag">${entityLabel}</small>`,
+        figure: html`<span class="zvs-tag">${entityLabel}</span>`,
       });
     return html`<h1 class="zvs-title">Which “${term}”?</h1>${card({ title: 'Records', count: rs.length, body: html`${rs.map(one)}` })}`;
   },

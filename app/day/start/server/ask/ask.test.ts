@@ -39,6 +39,8 @@ describe('a typed request', () => {
     ['create a rudi zadu for Dana Castell', { view: 'act', act: 'home_zone', who: 'Dana Castell' }],
     ['Add a buyer Dana Castell', { view: 'act', act: 'add_buyer', who: 'Dana Castell' }],
     ['back up my data', { view: 'act', act: 'backup', who: '' }],
+    ['my meetings', { view: 'act', act: 'day_items', who: 'meetings' }],
+    ['meetings tomorrow', { view: 'day', date: addDays(today, 1) }],
     ['what’s due?', { view: 'act', act: 'tasks_due', who: '' }],
     ['marsvik seafood', { view: 'search', term: 'marsvik seafood' }],
     ['marsvki seafodo', { view: 'search', term: 'Marsvik Seafood', type: 'company' }],

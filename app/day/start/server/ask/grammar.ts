@@ -91,6 +91,13 @@ const sayings: readonly (readonly [act: string, words: RegExp])[] = [
   ['rules', /^engagement rules$/],
 ];
 
+/** What today holds of one kind. */
+const ofToday: readonly (readonly [kind: string, words: RegExp])[] = [
+  ['meetings', /^(?:(?:show|see|open) )?(?:me )?(?:my |today's )?(?:meetings|calls)(?: today)?$/],
+  ['events', /^(?:(?:show|see|open) )?(?:me )?(?:my events today|events today|today's events)$/],
+  ['emails', /^(?:(?:show|see|open) )?(?:me )?(?:my |the )?(?:sent (?:e-?mails?|mail)|(?:e-?mails?|mail) (?:i )?sent)(?: today)?$/],
+];
+
 /** The words at the end of what was typed, with the capitals they had. */
 const asTyped = (typed: string, words: string): string => {
   const at = typed.toLowerCase().replaceAll('’', "'").lastIndexOf(words);
@@ -100,6 +107,8 @@ const asTyped = (typed: string, words: string): string => {
 const act: Reader = (text, _, typed) => {
   const said = sayings.find(([, words]) => words.test(text));
   if (said) return { view: 'act', act: said[0], who: '' };
+  const kind = ofToday.find(([, words]) => words.test(text))?.[0];
+  if (kind) return { view: 'act', act: 'day_items', who: kind };
   for (const [name, words] of orders) {
     const found = words.exec(text);
     if (found) return { view: 'act', act: name, who: found[1] ? asTyped(typed, found[1].trim()) : '' };

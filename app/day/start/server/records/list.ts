@@ -83,7 +83,8 @@ function rowOf(type: Table, row: Row, stated: string, amount: number | undefined
     id,
     name: name === id ? firstText(row, 'filename') || 'No name' : name,
     sub: sub === name ? '' : sub,
-    tag: [stated === sub ? '' : stated, amount !== undefined && shortMoney(amount)].filter(Boolean).join(' · '),
+    tag: stated === sub ? '' : stated,
+    ...(amount !== undefined && { figure: shortMoney(amount) }),
   };
 }
 
