@@ -17,6 +17,8 @@ const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-d
 const usualLengthMs = 30 * 60_000;
 const anyTime = 'Any time';
 const mostSent = 300;
+/** The home page shows the first few entries of the day. */
+const mostAtHome = 8;
 
 type Kind = Pick<DayEntry, 'of' | 'kind' | 'time'>;
 
@@ -108,7 +110,8 @@ function nextNote(entries: readonly DayEntry[]): string {
   return `${next === first ? 'First' : 'Next'} at ${next.time.split(' – ')[0]}`;
 }
 
-export async function dayOf(app: App, date: string): Promise<DaySummary> {
+/** With `most`, no more tasks are told one by one; all are counted. */
+export async function dayOf(app: App, date: string, most: number = Infinity): Promise<DaySummary> {
   const [{ tasks: all, meetings }, { today, tasks: due }] = await Promise.all([app.use(agenda)(), dueTasks(app)]);
   const tasks = date === today ? due : all.filter((task) => dueDay(task) === date);
   const memo = new Map<string, Fields>();
@@ -118,7 +121,10 @@ export async function dayOf(app: App, date: string): Promise<DaySummary> {
     if (found.status === 'fulfilled') entries.push(...found.value);
     else app.log(`[start] a part of the day could not be read: ${found.reason}`);
   }
-  await eachInSteps(tasks, (row) => void entries.push(entryOf(app, row, Infinity, { of: 'tasks', kind: 'Task', time: anyTime }, memo)));
+  await eachInSteps(
+    tasks.slice(0, most),
+    (row) => void entries.push(entryOf(app, row, Infinity, { of: 'tasks', kind: 'Task', time: anyTime }, memo)),
+  );
   const items = entries.toSorted((a, b) => (a.start === b.start ? 0 : a.start - b.start)).map(({ entry }) => entry);
   const sent = await sentOn(app, date);
 
@@ -151,6 +157,6 @@ export const dayRoutes: Answered[] = [
     ok: true,
     listingsOn: hasListings(app),
     pack: packOf(app),
-    today: await dayOf(app, localDay(new Date(app.now()))),
+    today: await dayOf(app, localDay(new Date(app.now())), mostAtHome),
   })),
 ];

@@ -159,6 +159,29 @@ test('a mailbox counts as connected only with a password, and rules once somebod
   expect(await setup()).toMatchObject({ connect_mail: true, targets: true });
 });
 
+test('hot people are those who may be written to, and a meeting that nothing followed is offered for two days', async () => {
+  const app = await start();
+  const hot = { hot: true, hotAt: at(-1).toISOString(), hotReason: 'Clicked a link' };
+  await app.store.put('contact', { id: 'dana', firstName: 'Dana', email: 'dana@marsvik.example', ...hot });
+  await app.store.put('contact', { id: 'out', firstName: 'Out', email: 'out@marsvik.example', status: 'opt-out', ...hot });
+  await app.store.put('lead', { id: 'won', name: 'Won', email: 'won@marsvik.example', converted: true, ...hot });
+  const met = (id: string, hours: number, more: object = {}): Promise<unknown> =>
+    app.store.put('activity', { id, subject: id, status: 'done', outcome: 'held', meetingStart: at(hours).toISOString(), ...more });
+  await Promise.all([
+    met('old', -50),
+    met('first', -30),
+    met('last', -1),
+    met('off', -2, { outcome: 'not_held' }),
+    met('followed', -3, { afterAt: 'x' }),
+  ]);
+  expect(await app.api(startNeeds, {})).toMatchObject({
+    rows: [
+      { kind: 'after', title: 'After the meeting — last (+1 more)', open: { after: 'last' } },
+      { kind: 'hot', title: '1 person is hot', sub: 'Dana — clicked a link', open: { rec: { type: 'contact', id: 'dana' } } },
+    ],
+  });
+});
+
 test('the dashboard’s slots are filled once with the start page, and the widgets from before always come back', async () => {
   const app = await start();
   const before = { 3: { type: 'clock' } };
