@@ -35,7 +35,7 @@ function question({ key, label, type, required, options = [] }: FormField): Html
 }
 
 function form({ form: fields, full, closed, contactEmail }: GuestPage): Html {
-  const contact = contactEmail ? html`<p class="quiet">Questions? <a href="mailto:${contactEmail}">${contactEmail}</a></p>` : '';
+  const contact = contactEmail ? html`<p class="ev-quiet">Questions? <a href="mailto:${contactEmail}">${contactEmail}</a></p>` : '';
   if (closed) return html`<h2>Registration is closed</h2>${contact}`;
   return html`<form id="register">
     <h2>${full ? 'Join the waiting list' : 'Register'}</h2>
