@@ -15,6 +15,8 @@ export {
 } from './panel/actions.ts';
 export { _zvWorkAcksHtml } from './panel/from-reader.ts';
 export { _tzAddFree, _tzPick, _tzReaders, _tzSearch, _tzShare } from './sheet/sheet.ts';
+export * from './written/about.ts';
+export * from './written/demo-plan.ts';
 export {
   _wzwAccount,
   _wzwFind,

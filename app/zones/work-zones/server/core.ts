@@ -15,6 +15,20 @@ import type { WorkZones } from './door.ts';
 import { makePublish } from './publish.ts';
 import { makeRecord } from './record.ts';
 import { makeNotify } from './update-mail.ts';
+import { overviews } from './written/overview.ts';
+
+/** A page waits for no AI: what is missing is written behind it, one account after another, and the next build has it. */
+function overviewReader(app: App): (cid: string) => string {
+  let last: Promise<unknown> = Promise.resolve();
+  const asked = new Set<string>();
+  return (cid) => {
+    const text = app.use(overviews).get(cid)?.text ?? '';
+    if (text || asked.has(cid)) return text;
+    asked.add(cid);
+    last = last.then(() => app.use(overviews).forPage(cid)).finally(() => asked.delete(cid));
+    return '';
+  };
+}
 
 const firstName = (name = ''): string => name.trim().split(/\s+/)[0] ?? '';
 
@@ -81,10 +95,9 @@ export function makeWorkZone(app: App): WorkZones {
       .sort((a, b) => b.publishedAt.localeCompare(a.publishedAt));
   }
 
-  const overview = async (): Promise<string> => '';
   const blocks = makeTeamBlocks({
     now: () => app.now(),
-    overview,
+    overview: overviewReader(app),
     people: (cid) => app.use(workZoneHelpers).people(cid),
     docs: (cid) => app.use(workZoneHelpers).docs(cid),
   });

@@ -1,4 +1,5 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { demoPlans } from '#zones/hub/server/door.ts';
 import { workZoneFacts, workZoneInvites } from '#zones/mails/server/door.ts';
 import { accountTeams, makeAccountTeams } from './accounts.ts';
 import { makeWorkZone } from './core.ts';
@@ -8,7 +9,10 @@ import { fileForms, ownForms } from './forms.ts';
 import { makeInvites } from './invite-mail.ts';
 import { readersOf } from '../shared/rules.ts';
 import { answerWorkZones } from './routes.ts';
-import { noteWrite, touched } from './touched.ts';
+import { makePagesSoon, noteWrite, pagesSoon, touched } from './touched.ts';
+import { demoPlanTexts, firstDraft, makeDemoPlanTexts, showPlans, takePlanForm } from './written/demo-plan.ts';
+import { makeOverviews, overviews } from './written/overview.ts';
+import { answerWritten } from './written/routes.ts';
 
 /** Work Zones: one live page for each person that the user works with. */
 export const workZonesFeature: ServerFeature = {
@@ -16,14 +20,18 @@ export const workZonesFeature: ServerFeature = {
     provide(workZones, makeWorkZone),
     provide(accountTeams, makeAccountTeams),
     provide(factsReader, makeFactsReader),
+    provide(overviews, makeOverviews),
+    provide(demoPlanTexts, makeDemoPlanTexts),
+    provide(demoPlans, () => ({ firstDraft })),
     provide(touched, () => new Set()),
+    provide(pagesSoon, makePagesSoon),
     provide(workZoneFacts, (app) => async ({ entityId = '' }) => {
       const record = app.use(workZones).get(entityId);
       return { record, accounts: record ? (await app.use(workZones).accountsOf(record)).map(({ name }) => name) : [] };
     }),
     provide(workZoneInvites, makeInvites),
   ],
-  routes: answerWorkZones,
+  routes: [...answerWorkZones, ...answerWritten],
   tables: { indexed: { work_zone: ['email', 'roomId', 'partnerId'] } },
   onWrite: noteWrite,
   zones: {
@@ -35,5 +43,5 @@ export const workZonesFeature: ServerFeature = {
       );
     },
   },
-  workZones: { forms: ownForms },
+  workZones: { forms: { ...ownForms, wz_plan: takePlanForm }, compose: showPlans },
 };

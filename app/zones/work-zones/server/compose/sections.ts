@@ -19,7 +19,7 @@ const dayMs = 86_400_000;
 export interface SectionReaders {
   now(): number;
   /** What opens the section about the company. */
-  overview(cid: string): Promise<string>;
+  overview(cid: string): Promise<string> | string;
   /** The names that a model may have misspelled. */
   people(cid: string): Promise<readonly { name: string }[]> | readonly { name: string }[];
   docs(cid: string): Promise<readonly FiledDocument[]>;
