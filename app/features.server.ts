@@ -58,6 +58,7 @@ import { packs } from '#packs/registry/server/index.ts';
 import { showings } from '#packs/showings/server/index.ts';
 import { websites } from '#packs/websites/server/index.ts';
 import { organization } from '#team/organization/server/index.ts';
+import { teamDashboard } from '#team/dashboard/server/index.ts';
 import { ownerConsole } from '#team/owner-console/server/index.ts';
 import { phone } from '#team/phone/server/index.ts';
 import { privacy } from '#team/privacy/server/index.ts';
@@ -147,6 +148,7 @@ export const features: ServerFeature[] = [
   phone,
   privacy,
   teamSync,
+  teamDashboard,
   usage,
   campaigns,
   defaultsOfZones,

@@ -2,6 +2,7 @@ import type { BaseRecord } from '#core/shared/records.ts';
 import type { ChatMessage, Me } from '#ai/chat/shared/conversations.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import { route, type Route } from '#core/shared/route.ts';
+import type { Scorecard } from '#team/dashboard/shared/scorecard.ts';
 import type { Collaborator, SharedNode, TeamMember } from './room-view.ts';
 
 /** What goes into a room without a question: everything of the account, or the items of some cards. */
@@ -46,6 +47,11 @@ export interface SharedRoom extends BaseRecord {
   sharedByCompany?: string;
   /** Who decides on a team's room. */
   managerEmail?: string;
+  managerInstallId?: string;
+  /** Of a Sales Room: the latest scorecard of each member, and when its fiscal year begins. */
+  scoreboard?: { [member: string]: Scorecard };
+  fiscalStartMonth?: number;
+  fiscalStartDay?: number;
   /** This install only visits it. */
   guestRoom?: boolean;
   /** False for one that somebody else shared; worked out when it is read. */

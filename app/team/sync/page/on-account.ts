@@ -66,6 +66,8 @@ function told({ kind, entityRef: { name, email }, payload }: TeamNews): string {
       return `${name || 'Deal'} moved ${text(from) || '?'} → ${text(to) || '?'}`;
     case 'stop_signal':
       return `${name || email || 'Contact'} stopped — ${text(status)}`;
+    case 'note_retract':
+      return 'retracted a note';
     default:
       return '';
   }

@@ -1,6 +1,11 @@
 import { service, type Service } from '#core/server/feature.ts';
 import type { Refused } from '#core/shared/route.ts';
+import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import type { Audience, Clock, RecordChange, SyncLogRow } from '../shared/record-sync.ts';
+import type { SideOf } from './accounts.ts';
 import type { OrgMember } from './org-function.ts';
+import type { RecordCycles } from './records/cycles.ts';
+import type { RecSyncView } from './view.ts';
 
 export { _orgFnCall, _tsCallOrgOp, OrgRefusal, type OrgAnswer, type OrgMember } from './org-function.ts';
 
@@ -42,3 +47,21 @@ export const orgRecords: Service<OrgRecords> = service('the records shared in th
 
 /** Whether the organization keeps its data on this install for now, though it is no member any more. */
 export const purgeHold: Service<{ holdPurge(): Promise<boolean> }> = service('the hold on erasing');
+
+/** What else may hand records over to an install of the organization. */
+export interface RecordSync {
+  cfg(): RecSyncView;
+  sideMap(): Promise<SideOf>;
+  syncableTypes(): TableName[];
+  MAIL: readonly TableName[];
+  audOf(type: string, record: AnyRecord): Audience;
+  sideOk(type: string, record: AnyRecord, sideOf?: SideOf): boolean;
+  clockGet(type: string, id: string): Clock | null;
+  fieldOk(field: string, value: unknown): boolean;
+  /** One with a `qid` of its own is kept apart from ordinary changes. */
+  queue(change: RecordChange): void;
+  pushCycle: RecordCycles['_rsPushCycle'];
+  pullCycle: RecordCycles['_rsPullCycle'];
+  syncLog(kind: SyncLogRow['kind'], text: string, extra?: { root?: string; err?: boolean; n?: number }): Promise<void>;
+}
+export const recordSync: Service<RecordSync> = service('record sync');

@@ -1,18 +1,21 @@
 import type { App } from '#core/server/app.ts';
 import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { teamStops } from '#outreach/sequences/server/door.ts';
 import { teamMail } from '#outreach/tracking/server/door.ts';
-import { companySides, makeCompanySides } from './accounts.ts';
-import { orgRecords, teamJournal, teammates } from './door.ts';
+import { _rsSideOk, companySides, makeCompanySides } from './accounts.ts';
+import { orgRecords, recordSync, teamJournal, teammates, type RecordSync } from './door.ts';
 import { makeTeamJournal } from './journal/cycles.ts';
 import { _tsJournalCall, _tsJournalEmailOut, _tsJournalFromWrite, journal, makeJournal } from './journal/journal.ts';
 import { makeTeamStops, stopNewcomer } from './journal/stops.ts';
+import { _syncLog } from './members.ts';
 import { makeRecordCycles } from './records/cycles.ts';
+import { _rsFieldOk } from './records/fields.ts';
 import { isTakingIn } from './records/incoming.ts';
-import { _rsFromWrite, _rsLinkHook } from './records/outgoing.ts';
+import { _rsAudOf, _rsClockGet, _rsFromWrite, _rsLinkHook, _rsQueue } from './records/outgoing.ts';
 import { _rsQueueMailAfterSend } from './records/sent-mail.ts';
 import { recordCycles } from './records/services.ts';
-import { coreTypes } from './records/types.ts';
+import { _RS_MAIL, _rsSyncableTypes, coreTypes } from './records/types.ts';
 import { _rsRepairSelfSynced, makeOrgRecords } from './records/whole.ts';
 import { makeTeamRelay, teamRelay } from './relay.ts';
 import { answerSync } from './routes.ts';
@@ -28,6 +31,24 @@ async function syncRecords({ use }: App): Promise<void> {
   await use(recordCycles)._rsPullCycle();
 }
 
+function makeRecordSync(app: App): RecordSync {
+  const { use } = app;
+  return {
+    cfg: use(_rsCfg),
+    sideMap: () => use(wall)._wallSideMap(),
+    syncableTypes: () => _rsSyncableTypes(app),
+    MAIL: _RS_MAIL,
+    audOf: (type, record) => _rsAudOf(app, type, record, use(_rsCfg)()),
+    sideOk: (type, record, sideOf) => _rsSideOk(app, type, record, sideOf),
+    clockGet: (type, id) => _rsClockGet(app, type, id),
+    fieldOk: (field, value) => _rsFieldOk(use(_rsCfg)(), field, value),
+    queue: (change) => _rsQueue(app, change),
+    pushCycle: () => use(recordCycles)._rsPushCycle(),
+    pullCycle: () => use(recordCycles)._rsPullCycle(),
+    syncLog: (...given) => _syncLog(app, ...given),
+  };
+}
+
 export const teamSync: ServerFeature = {
   services: [
     provide(teammates, makeTeammates),
@@ -39,6 +60,7 @@ export const teamSync: ServerFeature = {
     provide(teamStops, makeTeamStops),
     provide(recordCycles, makeRecordCycles),
     provide(orgRecords, makeOrgRecords),
+    provide(recordSync, makeRecordSync),
     provide(teamMail, (app) => ({
       _tsJournalEmailOut: (info) => _tsJournalEmailOut(app, info),
       _rsQueueMailAfterSend: (info) => _rsQueueMailAfterSend(app, info),
@@ -49,7 +71,7 @@ export const teamSync: ServerFeature = {
   tables: {
     unaudited: ['journal', 'corp_journal', 'rec_outbox', 'rec_clock', 'rec_hold', 'rec_offer', 'sync_state', 'sync_log', 'org_stop'],
     indexed: {
-      journal: ['pushedAt', 'about'],
+      journal: ['pushedAt', 'about', 't'],
       corp_journal: ['t', 'account'],
       rec_hold: ['root', 'rk'],
       ...Object.fromEntries(coreTypes.map((type) => [type, ['syncedFromInstall', 'teamSyncOff']])),

@@ -4,7 +4,7 @@ import type { Refused } from '#core/shared/route.ts';
 import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { notes } from '#book/notes/server/door.ts';
-import type { TeamEntry } from '../shared/journal.ts';
+import { standing, type TeamEntry } from '../shared/journal.ts';
 import type { Teammate, TeamNews } from '../shared/routes.ts';
 import { _rsRootOf, nameOfAccount } from './accounts.ts';
 import { accountKey } from './journal/cycles.ts';
@@ -13,22 +13,9 @@ import { _rsCfg, isFollowed } from './view.ts';
 
 const mostNews = 200;
 
-/** Without the entries that were withdrawn since. */
-function standing(entries: readonly TeamEntry[]): TeamEntry[] {
-  const gone = new Set(
-    entries.flatMap(({ kind, payload }) => (kind === 'note_retract' ? (payload['eids'] as string[] | undefined) : []) ?? []),
-  );
-  return entries.filter(({ eid, kind, side }) => !gone.has(eid) && kind !== 'note_retract' && (!side || side === 'work'));
-}
-
-export async function newsOf(app: App, companyId: string): Promise<TeamEntry[]> {
+async function newsOf(app: App, companyId: string): Promise<TeamEntry[]> {
   const account = accountKey(nameOfAccount(app, companyId));
-  if (!account) return [];
-  const found = await app.store.find('corp_journal', { account });
-  const retracted = await app.store.find('corp_journal', { account: '' });
-  return standing([...found, ...retracted])
-    .filter((entry) => entry.account === account)
-    .toSorted((a, b) => b.t - a.t);
+  return account ? standing(await app.store.find('corp_journal', { account })).toSorted((a, b) => b.t - a.t) : [];
 }
 
 export async function teamOn(app: App, type: TableName, id: string): Promise<{ teammates: Teammate[]; news: TeamNews[] }> {

@@ -13,7 +13,14 @@ export function makeTeammates(app: App): Teammates {
   let members: Record<string, OrgMember> = {};
   let isAdmin = false;
   let readAt = -Infinity;
+  /** Which organization's they are. */
+  let readOf = '';
   let reading: Promise<void> | undefined;
+
+  function organization(): string {
+    const { orgSyncOrgId, claimedOrgId, orgId } = app.loadConfig();
+    return String(orgSyncOrgId || claimedOrgId || orgId || '').trim();
+  }
 
   /** What the organization rules for every install, as the settings keep it. */
   async function keepRules({ hub, teams, policy, members: all }: Organization): Promise<void> {
@@ -33,15 +40,14 @@ export function makeTeammates(app: App): Teammates {
 
   /** An answer without names leaves those that are known. */
   async function readMembers(): Promise<void> {
-    const { orgSyncOrgId, claimedOrgId, orgId } = app.loadConfig();
-    const organization = String(orgSyncOrgId || claimedOrgId || orgId || '').trim();
-    if (!organization) return void (members = {});
-    const answer = await _orgFnCall(app, 'Read the names of the members of your organization', 'get', { orgId: organization });
+    readOf = organization();
+    if (!readOf) return void (members = {});
+    const answer = await _orgFnCall(app, 'Read the names of the members of your organization', 'get', { orgId: readOf });
     if (!answer.ok) return;
     isAdmin = Boolean(answer.isAdmin);
     members = answer.org?.members ?? {};
     if (answer.notMember) await app.use(orgRecords)._rsOnNotMember('the list of members');
-    if (answer.org && organization === orgSyncOrgId) await keepRules(answer.org);
+    if (answer.org && readOf === app.loadConfig().orgSyncOrgId) await keepRules(answer.org);
     const read = Object.entries(members).map(([id, { name }]) => [id, shorten(name)] as const);
     const named = read.filter(([, name]) => name);
     if (named.length) names = new Map(named);
@@ -53,7 +59,7 @@ export function makeTeammates(app: App): Teammates {
   }
   /** A list that could not be read is asked for again by the next call. */
   function lately(fresh = false): Promise<void> | undefined {
-    if (fresh || app.now() - readAt > readEveryMs) {
+    if (fresh || app.now() - readAt > readEveryMs || readOf !== organization()) {
       readAt = app.now();
       reading = readMembers().catch(() => void (readAt = -Infinity));
     }

@@ -10,7 +10,10 @@ export type EntryKind =
   | 'stage_change'
   | 'stop_signal'
   | 'note_retract'
-  | 'activity';
+  | 'activity'
+  | 'lead_new'
+  | 'lead_converted'
+  | 'call_booked';
 
 /** What an entry is about, as far as its kind names it. */
 export interface EntryAbout {
@@ -46,6 +49,12 @@ export interface JournalEntry extends TeamEntry {
   companyId: string;
   /** The record it tells of, which stays here. */
   about?: string;
+}
+
+/** The entries that hold: no note that was withdrawn since, and nothing but work. */
+export function standing(entries: readonly TeamEntry[]): TeamEntry[] {
+  const gone = new Set(entries.flatMap(({ kind, payload }) => (kind === 'note_retract' ? [payload['eids']].flat() : [])));
+  return entries.filter(({ eid, payload, side }) => !gone.has(eid) && !payload['isReplaced'] && (!side || side === 'work'));
 }
 
 declare module '#core/shared/records.ts' {

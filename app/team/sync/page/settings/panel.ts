@@ -6,7 +6,8 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, facts, field, select, sectionHead, toggle, tryAgain } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
-import { route, type Refused, type Route } from '#core/shared/route.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { pullJournal, pushJournal } from '#team/organization/shared/routes.ts';
 import type { Team } from '../../shared/record-sync.ts';
 import {
   pullFeed,
@@ -24,9 +25,6 @@ import {
 } from '../../shared/routes.ts';
 import { _rsBootStatus } from '../chips.ts';
 import { neighbours } from '../neighbours.ts';
-
-const pushJournal: Route<object, object> = route('POST', '/api/teamsync/push');
-const pullJournal: Route<object, object> = route('POST', '/api/teamsync/hub/pull');
 
 /** The organization's teams as last read, by manager. */
 export let _rsTeams: Record<string, Team> = {};

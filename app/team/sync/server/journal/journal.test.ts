@@ -9,7 +9,7 @@ import type { JournalEntry, TeamEntry } from '../../shared/journal.ts';
 import { adoptContact } from '../../shared/routes.ts';
 import { teamJournal } from '../door.ts';
 import { teamOn } from '../on-account.ts';
-import { startTeam } from '../testing.ts';
+import { startTeam } from '../../../../../services/cloud/testing-team.ts';
 import { eidOf, journal } from './journal.ts';
 
 const entries = ({ store }: TestApp): JournalEntry[] => store.getAll('journal').toSorted((a, b) => a.seq - b.seq);

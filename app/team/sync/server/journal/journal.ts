@@ -136,8 +136,13 @@ function personEntries(record: AnyRecord, previous: AnyRecord | undefined, table
   const { email = '', title = '', jobTitle = title, phone = '', mobile = '', status } = record as Record<string, string | undefined>;
   const who = { name: displayName(table, record), email };
   const isNewStop = _doNotContact(record) && !_doNotContact(previous);
+  const isBooked = record['callBooked'] === 'yes' && previous?.['callBooked'] !== 'yes';
+  const isConverted = table === 'lead' && record['converted'] && !previous?.['converted'];
   return [
     ...(previous || table !== 'contact' ? [] : [{ kind: 'contact_new' as const, ...who, payload: { title: jobTitle, phone, mobile } }]),
+    ...(previous || table !== 'lead' ? [] : [{ kind: 'lead_new' as const, ...who, payload: { source: record['source'] } }]),
+    ...(isConverted ? [{ kind: 'lead_converted' as const, ...who, payload: { source: record['source'] } }] : []),
+    ...(isBooked ? [{ kind: 'call_booked' as const, ...who, payload: {} }] : []),
     ...(isNewStop ? [{ kind: 'stop_signal' as const, ...who, payload: { status: _doNotContact({ status }) ? status : 'opt-out' } }] : []),
   ];
 }
@@ -165,10 +170,11 @@ function eventsOf({ table, record, previous }: Write): Told[] {
 const evaluatedWithinMs = 24 * 3_600_000;
 
 /** The entries of a note that is gone, or that an AI has read since, are withdrawn. */
-async function withdraw(app: App, id: string, companyId: string, sinceMs = 0): Promise<boolean> {
+async function withdraw(app: App, id: string, companyId: string, sinceMs = 0, isReplaced = false): Promise<boolean> {
   const earlier = (await app.store.find('journal', { about: id })).filter(({ kind, t }) => kind === 'note' && t > sinceMs);
   if (!earlier.length) return false;
-  await app.use(journal)._tsJournalAdd('note_retract', {}, { eids: earlier.map(({ eid }) => eid) }, companyId);
+  const payload = { eids: earlier.map(({ eid }) => eid), ...(isReplaced && { isReplaced }) };
+  await app.use(journal)._tsJournalAdd('note_retract', { company: nameOfAccount(app, companyId) }, payload, companyId);
   return true;
 }
 
@@ -184,7 +190,7 @@ export async function _tsJournalFromWrite(app: App, write: Write): Promise<void>
   const events = isRead ? [noteEntry(record)] : eventsOf(write);
   if (!events.length || !isTold(app, companyId)) return;
   // A note counts once: with its evaluation it takes the place of the one without.
-  if (isRead && !(await withdraw(app, record.id, companyId, app.now() - evaluatedWithinMs))) return;
+  if (isRead && !(await withdraw(app, record.id, companyId, app.now() - evaluatedWithinMs, true))) return;
   const company = nameOfAccount(app, companyId);
   for (const { kind, name = '', email = '', payload } of events) {
     await app.use(journal)._tsJournalAdd(kind, { name, email, company }, payload, companyId, record.id);

@@ -4,7 +4,7 @@ import { teamMail } from '#outreach/tracking/server/door.ts';
 import type { World } from '../../../../../services/cloud/testing.ts';
 import { flagRecords, settleOffer, syncStatus } from '../../shared/routes.ts';
 import { orgRecords } from '../door.ts';
-import { exchange, startTeam } from '../testing.ts';
+import { exchange, startTeam } from '../../../../../services/cloud/testing-team.ts';
 
 const [ann, ben, cy] = ['ann@quill.example', 'ben@quill.example', 'cy@quill.example'];
 const sentItems = ({ cloud }: Pick<World, 'cloud'>): number =>

@@ -3,10 +3,9 @@ import type { TestApp } from '#core/server/testing.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { features } from '#features.server.ts';
 import { transport } from '#team/sharing/server/door.ts';
-import { startWorld, type World } from '../../../../services/cloud/testing.ts';
-import type { RecSync } from '../shared/record-sync.ts';
-import { teammates } from './door.ts';
-import { recordCycles } from './records/services.ts';
+import { recordSync, teammates } from '#team/sync/server/door.ts';
+import type { RecSync } from '#team/sync/shared/record-sync.ts';
+import { startWorld, type World } from './testing.ts';
 
 /** An organization of paired installs, the first of whom administers it. Records go out unless the settings say otherwise. */
 export async function startTeam<const People extends readonly string[]>(
@@ -35,6 +34,6 @@ export async function startTeam<const People extends readonly string[]>(
 
 /** Each sends, then each takes in. */
 export async function exchange(...installs: TestApp[]): Promise<void> {
-  for (const app of installs) await app.use(recordCycles)._rsPushCycle();
-  for (const app of installs) await app.use(recordCycles)._rsPullCycle();
+  for (const app of installs) await app.use(recordSync).pushCycle();
+  for (const app of installs) await app.use(recordSync).pullCycle();
 }

@@ -1,0 +1,195 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { ai, type Ai } from '#ai/models/server/door.ts';
+import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { pdfPrinter } from '#book/documents/server/door.ts';
+import { features } from '#features.server.ts';
+import { transport } from '#team/sharing/server/door.ts';
+import { teamJournal } from '#team/sync/server/door.ts';
+import { exchange, startTeam } from '../../../../services/cloud/testing-team.ts';
+import { teamStats } from '#team/usage/server/door.ts';
+import type { ManagerAnswer } from '../shared/routes.ts';
+import * as routes from '../shared/routes.ts';
+import { computeScorecard, readsParts } from './door.ts';
+import { _aiReadHistory, _aiReadSave } from './reads.ts';
+
+const asked: string[] = [];
+const said = { headline: 'Harbor is ready', evaluation: 'They want two.', keyAccounts: [{ account: 'Harbor', status: 'quote sent' }] };
+const fake: ServerFeature = {
+  services: [
+    provide(ai, () => {
+      const _aiGen: Ai['_aiGen'] = async ({ prompt = '' }) => {
+        asked.push(prompt);
+        return { ok: true, text: `Here: ${JSON.stringify(said)}` };
+      };
+      return { _aiReady: () => true, _aiGen };
+    }),
+    provide(pdfPrinter, () => ({ htmlToPdfBuffer: async (html: string) => Buffer.from(html) })),
+  ],
+};
+async function start(): Promise<TestApp> {
+  const app = await startTestApp([...features, fake]);
+  onTestFinished(() => app.close());
+  await app.saveConfig({ userEmail: 'ann@quill.example', userName: 'Ann Lee' });
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work' });
+  return app;
+}
+const today = new Date().toISOString();
+
+test('a rep’s call, note and won deal count once, however they reached the manager', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = team.installs;
+  const { store } = ben;
+  await store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work' });
+  await store.put('opportunity', { id: 'Opp-1', name: 'Cold room', companyId: 'Comp-1', stage: 'Proposal', amount: 5000 });
+  await store.patch('opportunity', 'Opp-1', { stage: 'Closed Won' });
+  await store.put('activity', {
+    id: 'Act-1',
+    activityType: 'Call',
+    subject: 'Check-in',
+    status: 'done',
+    completedAt: today,
+    companyId: 'Comp-1',
+  });
+  await store.put('note', { id: 'Note-1', text: 'They buy', companyId: 'Comp-1' });
+  await ann.saveConfig({ orgSyncHub: true });
+  await new Promise((later) => setTimeout(later, 30));
+  await ben.use(teamJournal).push();
+  const numbers = async (): Promise<ManagerAnswer['reps'][number] | undefined> =>
+    ((await ann.api(routes.managerNumbers, { range: 'month' })) as ManagerAnswer).reps.find(({ name }) => name === 'Ben');
+  const counts = { calls: 1, notes: 1, won: 1, wonAmount: 5000, opsNew: 1, activities: 1 };
+  await ann.use(teamJournal).pullAsHub();
+  expect(await numbers()).toMatchObject(counts);
+  await exchange(ben, ann);
+  expect(ann.store.get('opportunity', 'Opp-1')).toBeTruthy();
+  expect(await numbers()).toMatchObject(counts);
+
+  await ann.api(routes.changeRoster, { name: 'Ben Ortiz', email: 'ben@quill.example' });
+  const { reps } = (await ann.api(routes.managerNumbers, { range: 'month' })) as ManagerAnswer;
+  expect(reps).toMatchObject([{ name: 'Ben Ortiz', ...counts }]);
+});
+
+test('the forecast sets the open pipeline against what was typed as targets', async () => {
+  const app = await start();
+  await app.store.put('opportunity', {
+    id: 'o1',
+    name: 'A',
+    companyId: 'Comp-1',
+    stage: 'Proposal',
+    amount: 1000,
+    closeDate: today.slice(0, 10),
+  });
+  await app.store.put('opportunity', {
+    id: 'o2',
+    name: 'B',
+    companyId: 'Comp-1',
+    stage: 'Closed Won',
+    amount: 700,
+    closeDate: today.slice(0, 10),
+  });
+  const targets = { 'Ann Lee': ['1.5m', '12k', '$12,000', ''] };
+  expect(await app.api(routes.saveTargets, { targets: { x: ['lots'] }, weights: {}, metric: 'revenue' })).toMatchObject({ ok: false });
+  expect(await app.api(routes.saveTargets, { targets, weights: { proposal: 40 }, metric: 'revenue' })).toEqual({ ok: true });
+  const answer = await app.api(routes.forecast, {});
+  expect(answer).toMatchObject({ stages: [{ stage: 'Proposal', count: 1, weight: 40, weighted: 400 }] });
+  const { reps, quarter } = answer as routes.ForecastAnswer;
+  expect(reps[0]).toMatchObject({ name: 'Ann Lee', targets: [1_500_000, 12_000, 12_000, 0] });
+  expect([reps[0]!.actual[quarter], reps[0]!.weighted[quarter]]).toEqual([700, 400]);
+});
+
+test('a review fills only what nobody wrote, and prints the rows that it was given', async () => {
+  const app = await start();
+  await app.store.put('opportunity', {
+    id: 'o1',
+    name: 'Cold room',
+    companyId: 'Comp-1',
+    stage: 'Proposal',
+    amount: 1000,
+    dealSummary: { risks: 'Slow' },
+  });
+  const fields = { nextSteps: 'Send the quote', risks: 'None', champion: 'Strong' };
+  expect(await app.api(routes.applyQbr, { oppId: 'o1', fields })).toEqual({
+    ok: true,
+    wrote: ['nextSteps', 'champion'],
+    refused: ['risks'],
+  });
+  expect(await app.api(routes.applyQbr, { oppId: 'o1', fields: { champion: 'Bold' } })).toMatchObject({ ok: false });
+  const answer = (await app.api(routes.qbr, {})) as Extract<
+    Awaited<ReturnType<typeof app.api<object, { rows: object[]; summary: object }>>>,
+    { rows: object[] }
+  >;
+  expect(answer.rows).toMatchObject([{ company: 'Harbor', nextSteps: 'Send the quote', risks: 'Slow', champion: 'Strong' }]);
+  const printed = await app.request(routes.printQbr.path, { method: 'POST', body: JSON.stringify({ ...answer, rep: '' }) });
+  expect([printed.headers.get('content-type'), await printed.text()]).toEqual([
+    'application/pdf',
+    expect.stringContaining('Send the quote'),
+  ]);
+});
+
+test('an AI reads just the view on screen; its reads are kept for 90 days', async () => {
+  const app = await start();
+  const view = { metric: 'calls', rep: '', range: 'month' };
+  expect(await app.api(routes.aiSummary, view)).toEqual({ ok: true, empty: true, windowLabel: 'Last 30 days' });
+  await app.store.put('activity', {
+    id: 'a1',
+    activityType: 'Call',
+    subject: 'Check-in',
+    status: 'done',
+    completedAt: today,
+    companyId: 'Comp-1',
+    outcome: 'They want two',
+  });
+  expect(await app.api(routes.aiSummary, view)).toMatchObject({
+    headline: 'Harbor is ready',
+    stored: true,
+    sources: 1,
+    keyAccounts: [{ companyId: 'Comp-1' }],
+  });
+  expect(asked.at(-1)).toContain('recap: They want two');
+  expect(await app.api(routes.aiReads, view)).toMatchObject({ reads: [{ label: 'Calls · whole team · Last 30 days' }] });
+  expect(await app.api(routes.aiReads, { ...view, metric: 'notes' })).toEqual({ ok: true, reads: [] });
+
+  const day = 86_400_000;
+  await app.store.put('ai_read', { id: 'air_old', runAtMs: Date.now() - 91 * day });
+  await app.store.put('ai_read', { id: 'air_new', runAtMs: Date.now() - 89 * day });
+  await app.store.put('ai_read', { id: 'air_undated' });
+  await _aiReadSave(app, { scope: 'x' });
+  expect(_aiReadHistory(app, '', 500).map(({ id }) => id.slice(0, 7))).toEqual([
+    expect.any(String),
+    expect.any(String),
+    'air_new',
+    'air_und',
+  ]);
+  expect(_aiReadHistory(app, '', -3)).toHaveLength(1);
+
+  const parts = app.use(readsParts);
+  expect(parts.enabled()).toEqual({ on: false, why: 'no manager zone is live' });
+  expect(await parts.changedSince(Date.now() + 1000)).toBe(false);
+  await app.store.put('opportunity', { id: 'o1', stage: 'Closed Won', closeDate: '2020-01-01', companyId: 'Comp-1' });
+  const before = Date.now() - 1000;
+  expect([await parts.closedSince(before), await parts.changedSince(Date.parse('2019-01-01'))]).toEqual([false, true]);
+});
+
+test('a member’s scorecard goes to the manager of each of their rooms', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = team.installs;
+  const room = {
+    rootType: 'team',
+    managerEmail: 'ann@quill.example',
+    managerInstallId: ann.loadConfig().installId!,
+    collaborators: [{ email: 'Ben@Quill.example' }],
+  };
+  for (const id of ['r1', 'r2']) await ben.store.put('shared_room', { ...room, id });
+  await ben.store.put('shared_room', { ...room, id: 'own', managerInstallId: ben.loadConfig().installId! });
+  await ben.store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work' });
+  await ben.store.put('opportunity', { id: 'o1', companyId: 'Comp-1', stage: 'Closed Won', amount: 900, closeDate: today.slice(0, 10) });
+  expect(await ben.use(computeScorecard)()).toMatchObject({ name: 'Ben', metrics: { revenueQTD: 900, dealsWon: 1 } });
+  expect(await ben.use(teamStats).pushTeamStats()).toBe(2);
+  const sent = await ann.use(transport).shareHubPull('ann@quill.example', { all: true, fresh: true });
+  expect(sent.map(({ kind, roomId }) => [kind, roomId])).toEqual([
+    ['team_stats', 'r1'],
+    ['team_stats', 'r2'],
+  ]);
+  await ben.saveConfig({ telemetry: false });
+  expect(await ben.use(teamStats).pushTeamStats()).toBe(0);
+});

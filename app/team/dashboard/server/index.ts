@@ -1,0 +1,130 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, provide, service, type Answered, type ServerFeature, type Service } from '#core/server/feature.ts';
+import { refuse, Reply } from '#core/server/reply.ts';
+import { newId } from '#core/shared/records.ts';
+import { pdfPrinter } from '#book/documents/server/door.ts';
+import { teammates } from '#team/sync/server/door.ts';
+import { teamStats } from '#team/usage/server/door.ts';
+import { _tsRosterMatch } from '../shared/reps.ts';
+import * as routes from '../shared/routes.ts';
+import * as door from './door.ts';
+import { activityAnswer, makeNumbers, managerAnswer } from './numbers.ts';
+import { apply, draft, forecastAnswer, keepTargets, qbrAnswer, qbrPage } from './pipeline.ts';
+import { makeReadsParts, pastReads, readView } from './reads.ts';
+import { _tsFiscalStart, _tsRoster } from './roster.ts';
+import { ownScorecard, pushTeamStats } from './scorecard.ts';
+
+const numbers: Service<ReturnType<typeof makeNumbers>> = service('the numbers of the team');
+
+const text = z.string().max(500).optional();
+const range = { range: text, days: z.coerce.number().optional(), from: text, to: text };
+const view = { ...range, rep: text, metric: text };
+/** The forecast and the review look at the deals that are open now. */
+const lately = { range: 'ninety' };
+
+/** People who may belong on the roster: colleagues, those who write in the journal, and owners of deals. */
+async function suggested(app: App): Promise<routes.Suggested[]> {
+  const roster = _tsRoster(app);
+  const members = Object.values(await app.use(teammates).members()).filter(({ status }) => status !== 'inactive');
+  const owners = new Set(app.store.findLite('opportunity', ['owner']).map(({ owner }) => String(owner ?? '').trim()));
+  const all = [
+    ...members.map(({ name, email }) => ({ name, email, from: 'Your organization' })),
+    ...[...owners].filter(Boolean).map((name) => ({ name, email: '', from: 'Owns deals' })),
+  ];
+  const seen = new Set<string>();
+  return all.filter(({ name, email }) => {
+    const isNew = !seen.has(name.toLowerCase()) && !_tsRosterMatch(roster, email) && !_tsRosterMatch(roster, name);
+    seen.add(name.toLowerCase());
+    return isNew;
+  });
+}
+
+const qbrRow = z.object({
+  ...Object.fromEntries(
+    ['oppId', 'companyId', 'company', 'name', 'rep', 'stage', 'closeDate', 'nextSteps', 'risks', 'champion', 'decisionProcess'].map(
+      (key) => [key, z.string()],
+    ),
+  ),
+  amount: z.number(),
+}) as unknown as z.ZodType<routes.QbrRow>;
+const qbrSummary = z.object({ deals: z.number(), amount: z.number(), weighted: z.number(), blank: z.number() });
+
+const answers: Answered[] = [
+  answer(routes.managerNumbers, range, async (asked, app) => managerAnswer(app, await app.use(numbers)(asked))),
+  answer(routes.teamActivity, view, async (asked, app) => activityAnswer(await app.use(numbers)(asked), asked)),
+  answer(routes.aiSummary, view, async (asked, app) => readView(app, await app.use(numbers)(asked), asked)),
+  answer(routes.aiReads, { ...view, id: text }, ({ id, ...asked }, app) => {
+    if (!id) return { ok: true, reads: pastReads(app, asked) };
+    const read = app.store.get('ai_read', id);
+    return read ? { ok: true, read } : { ok: false, error: 'Not found' };
+  }),
+
+  answer(routes.readRoster, {}, async (_, app) => ({ ok: true, members: _tsRoster(app), suggested: await suggested(app) })),
+  answer(
+    routes.changeRoster,
+    { email: text, name: text, aliases: z.array(z.string()).optional(), source: text, remove: text },
+    async ({ email = '', name = '', aliases, remove }, app) => {
+      const { store } = app;
+      if (remove) {
+        await store.remove('team_member', remove);
+        return { ok: true };
+      }
+      const [address, called] = [email.trim().toLowerCase(), name.trim()];
+      if (!address && !called) return { ok: false, error: 'Enter an email address, or a name if you only have that.' };
+      if (address && !z.email().safeParse(address).success) return { ok: false, error: `${address} is no email address.` };
+      const roster = _tsRoster(app);
+      const known = _tsRosterMatch(roster, address) ?? _tsRosterMatch(roster, called);
+      if (known && !aliases) return { ok: false, error: `${known.name || known.email} is on the team already.` };
+      await store.put('team_member', {
+        ...known,
+        id: known?.id ?? newId('Member-'),
+        name: called,
+        email: address,
+        ...(aliases && { aliases }),
+      });
+      return { ok: true };
+    },
+  ),
+
+  answer(routes.forecast, {}, async (_, app) => forecastAnswer(app, await app.use(numbers)(lately))),
+  answer(
+    routes.saveTargets,
+    {
+      fy: z.number().int().optional(),
+      targets: z.record(z.string(), z.array(z.string()).max(4)),
+      weights: z.record(z.string(), z.number()),
+      metric: z.string(),
+    },
+    (sent, app) => keepTargets(app, sent),
+  ),
+  answer(routes.qbr, { rep: text }, async ({ rep = '' }, app) => qbrAnswer(app, await app.use(numbers)(lately), rep)),
+  answer(routes.draftQbr, { oppId: z.string() }, ({ oppId }, app) => draft(app, oppId)),
+  answer(routes.applyQbr, { oppId: z.string(), fields: z.record(z.string(), z.string().max(5000)) }, ({ oppId, fields }, app) =>
+    apply(app, oppId, fields),
+  ),
+  answer(
+    routes.printQbr,
+    { rows: z.array(qbrRow).max(2000), summary: qbrSummary, rep: z.string() },
+    async ({ rows, summary, rep }, app) => {
+      try {
+        const pdf = await app.use(pdfPrinter).htmlToPdfBuffer(qbrPage(rows, summary, rep, app.now()));
+        return new Reply(200, { 'content-type': 'application/pdf' }, pdf);
+      } catch (error) {
+        return refuse(500, error instanceof Error ? error.message : String(error));
+      }
+    },
+  ),
+];
+
+export const teamDashboard: ServerFeature = {
+  services: [
+    provide(numbers, makeNumbers),
+    provide(door._tsFiscalStart, (app) => () => _tsFiscalStart(app)),
+    provide(door.readsParts, makeReadsParts),
+    provide(door.computeScorecard, (app) => () => ownScorecard(app)),
+    provide(teamStats, (app) => ({ pushTeamStats: () => pushTeamStats(app) })),
+  ],
+  routes: answers,
+  tables: { quiet: ['ai_read'] },
+};

@@ -1,0 +1,205 @@
+// The open pipeline: by stage against the targets, and deal by deal for the quarterly review.
+import type { App } from '#core/server/app.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { xmlText } from '#core/shared/xml-text.ts';
+import { DEAL_SUMMARY_FIELDS, type DealSummary } from '#book/deals/shared/summary-fields.ts';
+import { extractSummary } from '#book/deals/shared/rating-routes.ts';
+import { OPP_STAGES } from '#book/deals/shared/stages.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
+import { _tsFiscalQuarters, _tsStageWeight, weightsFrom, type FiscalYear, type Weights } from '../shared/forecast.ts';
+import { isMetric, valueOf, type Metric } from '../shared/reps.ts';
+import type { Drafted, ForecastAnswer, ForecastRep, QbrRow, QbrSummary, StageRow, Targets } from '../shared/routes.ts';
+import { endOfDay } from '../shared/windows.ts';
+import { gather, type TeamDeal } from './gather.ts';
+import type { Numbers } from './numbers.ts';
+import { _tsFiscalStart, _tsRoster, _tsWeights, quotaId } from './roster.ts';
+
+const rankOf = (stage: string): number => {
+  const at = OPP_STAGES.findIndex((each) => each.toLowerCase() === stage.toLowerCase());
+  return at < 0 ? OPP_STAGES.length - 2.5 : at;
+};
+
+function stageRows(open: readonly TeamDeal[], weights: Weights): StageRow[] {
+  const rows = [...Map.groupBy(open, ({ stage }) => stage || 'Prospecting')].map(([stage, deals]) => {
+    const weight = _tsStageWeight(stage, weights);
+    const amount = deals.reduce((sum, deal) => sum + deal.amount, 0);
+    return { stage, count: deals.length, weight, amount, weighted: (amount * weight) / 100 };
+  });
+  return rows.toSorted((a, b) => rankOf(a.stage) - rankOf(b.stage));
+}
+
+const fiscalYear = (app: App, moment: number): FiscalYear => {
+  const { month, day } = _tsFiscalStart(app);
+  return _tsFiscalQuarters(month, day, moment);
+};
+
+/** What each rep reached in each quarter that has begun, in the metric that the targets are set in. */
+async function actuals(app: App, year: FiscalYear, metric: Metric, { all }: Numbers): Promise<Map<string, number[]>> {
+  const reached = new Map<string, number[]>();
+  const add = (name: string, quarter: number, value: number): void => {
+    const known = reached.get(name) ?? [0, 0, 0, 0];
+    known[quarter] = (known[quarter] ?? 0) + value;
+    reached.set(name, known);
+  };
+  for (const [at, { since, until }] of year.quarters.entries()) {
+    if (since > app.now()) break;
+    if (metric === 'revenue' || metric === 'won') {
+      for (const { rep, outcome, closedAt, amount } of all.deals)
+        if (outcome === 'won' && closedAt >= since && closedAt <= until) add(rep.name, at, metric === 'revenue' ? amount : 1);
+    } else {
+      const { reps } = await gather(app, { since, until: Math.min(until, endOfDay(app.now())), label: '' });
+      for (const row of reps) add(row.name, at, valueOf(row, metric));
+    }
+  }
+  return reached;
+}
+
+export async function forecastAnswer(app: App, numbers: Numbers): Promise<ForecastAnswer> {
+  const { all } = numbers;
+  const weights = _tsWeights(app);
+  const year = fiscalYear(app, app.now());
+  const stored = app.store.get('quota', quotaId);
+  const metric = isMetric(stored?.metric) ? stored.metric : 'revenue';
+  const targets = stored?.targets?.[year.fy] ?? {};
+  const open = all.deals.filter(({ outcome }) => outcome === 'open');
+  const reached = await actuals(app, year, metric, numbers);
+  const quarterOf = (at: number): number => year.quarters.findIndex(({ since, until }) => at >= since && at <= until);
+  const now = quarterOf(app.now());
+  const weighted = new Map<string, number[]>();
+  for (const { rep, stage, amount, closeDate } of open) {
+    const closes = closeDate ? new Date(`${closeDate}T12:00`).getTime() : app.now();
+    // What should have closed is still to come, in this quarter at the earliest.
+    const at = closes < app.now() ? now : quarterOf(closes);
+    const row = weighted.get(rep.name) ?? [0, 0, 0, 0];
+    if (at >= 0) row[at] = (row[at] ?? 0) + (amount * _tsStageWeight(stage, weights)) / 100;
+    weighted.set(rep.name, row);
+  }
+  const synced = new Set([...all.reps.filter(({ lastAt }) => lastAt).map(({ name }) => name), ...reached.keys(), ...weighted.keys()]);
+  const names = new Set([
+    ...all.reps.map(({ name }) => name),
+    ...Object.keys(targets),
+    ..._tsRoster(app).map(({ name, email }) => name || email),
+  ]);
+  const reps = [...names].map((name): ForecastRep => {
+    const four = (given: readonly number[] = []): number[] => [0, 1, 2, 3].map((at) => Number(given[at]) || 0);
+    return {
+      name,
+      synced: synced.has(name),
+      targets: four(targets[name]),
+      actual: four(reached.get(name)),
+      weighted: four(weighted.get(name)),
+    };
+  });
+  return { ok: true, fy: year.fy, quarter: now, metric, stages: stageRows(open, weights), reps, weights };
+}
+
+/** Keeps the targets of one fiscal year; those of others stay. */
+export async function keepTargets(app: App, { fy, targets, weights, metric }: Targets): Promise<Refused | { ok: true }> {
+  const unread = Object.values(targets)
+    .flat()
+    .find((typed) => typed.trim() && readAmount(typed) === undefined);
+  if (unread) return { ok: false, error: `“${unread}” can’t be read as an amount.` };
+  const figures = Object.entries(targets).map(([name, typed]) => [name, [0, 1, 2, 3].map((at) => readAmount(typed[at] ?? '') ?? 0)]);
+  const before = app.store.get('quota', quotaId);
+  const year = fy ?? fiscalYear(app, app.now()).fy;
+  await app.store.put('quota', {
+    ...before,
+    id: quotaId,
+    weights: Object.keys(weights).length ? weightsFrom(weights) : before?.weights,
+    targets: { ...before?.targets, [year]: Object.fromEntries(figures) },
+    metric: isMetric(metric) ? metric : 'revenue',
+  });
+  return { ok: true };
+}
+
+const reviewFields = ['nextSteps', 'risks', 'champion', 'decisionProcess'] as const;
+type ReviewField = (typeof reviewFields)[number];
+
+export function qbrAnswer(app: App, { all }: Numbers, rep: string): { ok: true; rows: QbrRow[]; summary: QbrSummary; reps: string[] } {
+  const open = all.deals.filter((deal) => deal.outcome === 'open' && deal.oppId);
+  const theirs = open.filter((deal) => !rep || deal.rep.name === rep).toSorted((a, b) => b.amount - a.amount);
+  const filed = new Map(
+    app.store
+      .findLeanIds(
+        'opportunity',
+        theirs.map(({ oppId }) => oppId),
+      )
+      .map((deal) => [deal.id, deal]),
+  );
+  const rows = theirs.map(({ oppId, companyId, company, name, stage, amount, closeDate, rep: by }): QbrRow => {
+    const { dealSummary = {}, nextStep = '' } = filed.get(oppId) ?? {};
+    const { nextSteps = '', risks = '', champion = '', decisionProcess = '' } = dealSummary;
+    return {
+      oppId,
+      companyId,
+      company,
+      name,
+      rep: by.name,
+      stage,
+      amount,
+      closeDate,
+      nextSteps: nextSteps || nextStep,
+      risks,
+      champion,
+      decisionProcess,
+    };
+  });
+  const weights = _tsWeights(app);
+  const summary = {
+    deals: rows.length,
+    amount: rows.reduce((sum, { amount }) => sum + amount, 0),
+    weighted: rows.reduce((sum, { amount, stage }) => sum + (amount * _tsStageWeight(stage, weights)) / 100, 0),
+    blank: rows.filter(({ nextSteps }) => !nextSteps).length,
+  };
+  return { ok: true, rows, summary, reps: [...new Set(open.map((deal) => deal.rep.name))].toSorted() };
+}
+
+const blankIn = (deal: { dealSummary?: DealSummary; nextStep?: string }, field: ReviewField): boolean =>
+  !deal.dealSummary?.[field]?.trim() && !(field === 'nextSteps' && deal.nextStep?.trim());
+
+/** Proposes what a deal's review lacks, from what is filed on it; writes nothing. */
+export async function draft(app: App, oppId: string): Promise<{ ok: true; drafted: Drafted; note?: string } | Refused> {
+  const deal = app.store.get('opportunity', oppId);
+  if (!deal) return { ok: false, error: 'That deal is not on file any more.' };
+  const blank = reviewFields.filter((field) => blankIn(deal, field));
+  if (!blank.length) return { ok: true, drafted: {}, note: 'Every field is filled in already' };
+  const read = await app.api(extractSummary, { oppId });
+  if (!read.ok) return read;
+  const drafted = blank.flatMap((field) => {
+    const said = read.extracted[field];
+    return typeof said === 'string' && said.trim() ? [[field, said.trim()]] : [];
+  });
+  return { ok: true, drafted: Object.fromEntries(drafted) };
+}
+
+/** Writes what was drafted, but nothing over what a person wrote. */
+export async function apply(app: App, oppId: string, fields: Drafted): Promise<{ ok: true; wrote: string[]; refused: string[] } | Refused> {
+  const deal = app.store.get('opportunity', oppId);
+  if (!deal) return { ok: false, error: 'That deal is not on file any more.' };
+  const known = reviewFields.filter((field) => fields[field]?.trim());
+  const choices = new Map(DEAL_SUMMARY_FIELDS.flatMap((field) => (field.type === 'enum' ? [[field.key, field.options] as const] : [])));
+  const wrong = known.find((field) => choices.has(field) && !choices.get(field)!.includes(fields[field]!));
+  if (wrong) return { ok: false, error: `“${fields[wrong]}” is none of the answers for ${wrong}.` };
+  const wrote = known.filter((field) => blankIn(deal, field));
+  const filled = Object.fromEntries(wrote.map((field) => [field, fields[field]!.trim()]));
+  if (wrote.length) await app.store.patch('opportunity', oppId, { dealSummary: { ...deal.dealSummary, ...filled } });
+  return { ok: true, wrote, refused: known.filter((field) => !wrote.includes(field)) };
+}
+
+/** The rows as they stand on the screen, on pages that lie on their side. */
+export function qbrPage(rows: readonly QbrRow[], { deals, amount, weighted }: QbrSummary, rep: string, now: number): string {
+  const heads = ['Account', 'Deal', 'Rep', 'Stage', 'Amount', 'Closes', 'Next step', 'Risks', 'Champion', 'Decision'];
+  const line = (row: QbrRow): string => {
+    const { company, name, rep: by, stage, closeDate, nextSteps, risks, champion, decisionProcess } = row;
+    const cells = [company, name, by, stage, fullMoney(Math.round(row.amount)), closeDate, nextSteps, risks, champion, decisionProcess];
+    return `<tr>${cells.map((cell) => `<td>${xmlText(String(cell))}</td>`).join('')}</tr>`;
+  };
+  const title = `QBR ${rep || 'open deals'}`;
+  const figures = `${deals} open · ${fullMoney(Math.round(amount))} · ${fullMoney(Math.round(weighted))} weighted · ${localDay(new Date(now))}`;
+  return `<!doctype html><html lang="en"><head><meta charset="utf-8"><title>${xmlText(title)}</title><style>
+@page{size:A4 landscape;margin:12mm}body{font:11px system-ui,sans-serif;color:#111}h1{font-size:18px;margin:0}p{margin:4px 0 12px;color:#555}
+table{width:100%;border-collapse:collapse}th,td{padding:4px 8px 4px 0;border-bottom:1px solid #ddd;text-align:left;vertical-align:top}tr{break-inside:avoid}thead{display:table-header-group}
+</style></head><body><h1>${xmlText(title)}</h1><p>${xmlText(figures)}</p><table><thead><tr>${heads.map((head) => `<th>${head}</th>`).join('')}</tr></thead><tbody>${rows.map(line).join('')}</tbody></table></body></html>`;
+}

@@ -1,0 +1,87 @@
+// Whom the manager answers for, and who it was that did something.
+import '#core/shared/self.ts';
+import type { App } from '#core/server/app.ts';
+import { ownName } from '#core/shared/self.ts';
+import { start, type FiscalStart } from '#book/deals/shared/fiscal-quarters.ts';
+import type { TeamEntry } from '#team/sync/shared/journal.ts';
+import { teammates } from '#team/sync/server/door.ts';
+import '../shared/config.ts';
+import { weightsFrom, type Weights } from '../shared/forecast.ts';
+import { _tsRosterMatch, repName, type TeamMember } from '../shared/reps.ts';
+
+export function _tsRoster({ store }: App): TeamMember[] {
+  return store.getAll('team_member').toSorted((a, b) => (a.name ?? '').localeCompare(b.name ?? ''));
+}
+
+export const quotaId = 'team-quota';
+export const _tsWeights = ({ store }: App): Weights => weightsFrom(store.get('quota', quotaId)?.weights);
+
+/** The user's own setting, else that of the first Sales Room that has one. */
+export function _tsFiscalStart(app: App): FiscalStart {
+  const whole = (value: unknown, most: number): number | undefined => {
+    const given = Math.floor(Number(value));
+    return given >= 1 && given <= most ? given : undefined;
+  };
+  const { fiscalStartMonth, fiscalStartDay } = app.loadConfig();
+  const [month, day] = [whole(fiscalStartMonth, 12), whole(fiscalStartDay, 31)];
+  if (month) return start({ month, day });
+  const room = app.store.findLite('shared_room', ['fiscalStartMonth', 'fiscalStartDay']).find((each) => whole(each.fiscalStartMonth, 12));
+  return start(room ? { month: room.fiscalStartMonth, day: room.fiscalStartDay } : { month: 1, day });
+}
+
+export interface Rep {
+  /** Tells people apart, whatever install or address they wrote from. */
+  key: string;
+  name: string;
+  email: string;
+  installId: string;
+}
+
+/** Tells who did something; nothing for somebody who is not on the manager's team. */
+export interface People {
+  me: Rep;
+  ofEntry(entry: Pick<TeamEntry, 'installId' | 'authorEmail'>): Rep | undefined;
+  /** By the owner that a record names, else by the install it came from; else the user. */
+  ofRecord(record: { owner?: unknown; syncedFromInstall?: unknown }): Rep | undefined;
+  ofMe(): Rep | undefined;
+}
+
+/** With `ownOnly` nobody but the user counts, whether or not they are on a roster. */
+export async function peopleOf(app: App, ownOnly = false): Promise<People> {
+  const roster = _tsRoster(app);
+  const config = app.loadConfig();
+  const { installId = '', userEmail = '' } = config;
+  const members = await app.use(teammates).members();
+  const listed = ({ id, name, email }: TeamMember, install = ''): Rep => ({ key: id, name: name || email, email, installId: install });
+  const own = _tsRosterMatch(roster, userEmail) ?? _tsRosterMatch(roster, ownName(config));
+  const me: Rep = own ? listed(own, installId) : { key: installId || 'me', name: ownName(config) || 'You', email: userEmail, installId };
+
+  /** Without a roster everybody counts. */
+  function person(email: string, install: string): Rep | undefined {
+    const member = _tsRosterMatch(roster, email);
+    if (member) return listed(member, install);
+    if (roster.length) return undefined;
+    return { key: install || email || 'unknown', name: repName(roster, email) || install || 'Unknown', email, installId: install };
+  }
+  const ofMe = (): Rep | undefined => (own || ownOnly || !roster.length ? me : undefined);
+  const isMine = (named: string): boolean => !named || [me.name, me.email].some((mine) => mine.toLowerCase() === named.toLowerCase());
+  if (ownOnly) {
+    const ofRecord: People['ofRecord'] = ({ owner, syncedFromInstall }) =>
+      !syncedFromInstall && isMine(String(owner ?? '').trim()) ? me : undefined;
+    return { me, ofMe, ofEntry: () => undefined, ofRecord };
+  }
+  return {
+    me,
+    ofMe,
+    ofEntry: ({ installId: install, authorEmail }) => person(authorEmail, install),
+    ofRecord({ owner, syncedFromInstall }) {
+      const named = String(owner ?? '').trim();
+      const member = _tsRosterMatch(roster, named);
+      if (member) return listed(member);
+      const install = String(syncedFromInstall ?? '');
+      if (install) return person(members[install]?.email ?? '', install);
+      if (isMine(named)) return ofMe();
+      return roster.length ? undefined : { key: named.toLowerCase(), name: named, email: '', installId: '' };
+    },
+  };
+}
