@@ -122,6 +122,7 @@ export const _zvZoneKinds: KindBox[] = [
     who: 'For a teammate',
     what: 'The accounts that you work together.',
     get: ['Where each stands', 'What waits on them'],
+    call: '_wzWizard',
   },
   {
     k: 'partner',
