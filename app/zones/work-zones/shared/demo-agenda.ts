@@ -9,7 +9,7 @@ const isAboutDemo =
   /\b(?:show|demo\w*|walk|screen|live|click|open|present|play|compare|highlight|start|begin|end|close|ask|question|introduc\w*|let them|have them|prove|example|data|dashboard|report|feature|set ?up|workflow|integration|price|next step)\b/i;
 
 /** Of the account's customer zone that was published last. */
-export function agendaOf(zones: readonly Partial<Zone>[], accountId: string): AgendaEntry[] {
+export function agendaFor(zones: readonly Partial<Zone>[], accountId: string): AgendaEntry[] {
   const own = zones.filter(
     (zone) => zone.entityId === accountId && isLive(zone) && !zone.teamZone && (zone.entityType || 'company') === 'company',
   );

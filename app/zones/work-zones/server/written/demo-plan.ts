@@ -5,7 +5,7 @@ import { ai } from '#ai/models/server/door.ts';
 import { workZoneHelpers, type DemoPlans } from '#zones/hub/server/door.ts';
 import { firstOf } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
-import { agendaOf, bulletsUnder, scrub } from '../../shared/demo-agenda.ts';
+import { agendaFor, bulletsUnder, scrub } from '../../shared/demo-agenda.ts';
 import { cleanPlan, context, split, takePageEdits, type PlanEdit } from '../../shared/demo-plan.ts';
 import { roleFor } from '../../shared/sections/readers.ts';
 import { factLine } from '../../shared/sections/team-blocks.ts';
@@ -28,7 +28,7 @@ async function author(app: App, companyId: string): Promise<{ text: string } | N
   const facts = await app.use(workZoneHelpers).facts(companyId);
   const { text, material } = context(facts);
   if (!material) return { ok: false, error: 'There is nothing to write from yet: no call notes, and no priorities in the account brief.' };
-  const agenda = agendaOf(await app.store.find('prospect_room', { entityId: companyId }), companyId);
+  const agenda = agendaFor(await app.store.find('prospect_room', { entityId: companyId }), companyId);
   const planned = agenda.map(({ time, label, who }) => `- ${[time, label, who].filter(Boolean).join(' · ')}`);
   const prompt = [text, ...(planned.length ? ['THE AGENDA THAT THEY WERE SENT:', ...planned] : [])].join('\n');
   const said = await app

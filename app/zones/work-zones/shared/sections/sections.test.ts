@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { agendaOf, bulletsUnder, scrub } from '../demo-agenda.ts';
+import { agendaFor, bulletsUnder, scrub } from '../demo-agenda.ts';
 import { split, takePageEdits } from '../demo-plan.ts';
 import { besideMeetings, meetingRows } from '../meetings.ts';
 import { siteOf, tidy } from '../overview.ts';
@@ -305,5 +305,5 @@ test('an agenda keeps what is about the demonstration', () => {
       ],
     },
   };
-  expect(agendaOf([{ ...zone, unpublishedAt: 'x' }, zone], 'c')).toHaveLength(1);
+  expect(agendaFor([{ ...zone, unpublishedAt: 'x' }, zone], 'c')).toHaveLength(1);
 });
