@@ -51,12 +51,10 @@ test('a teammate gets a page from the walk, works on it, and what they ask for s
     await post('/api/room/activity', { id: made.roomId });
     return ((await (await app.request(`/api/work-zone/get?id=${made.id}`)).json()) as { zone: object }).zone;
   };
-  await expect
-    .poll(filed)
-    .toMatchObject({
-      todos: [{ text: 'Call the plant', done: true, by: 'Mia Berg' }],
-      proposals: [{ stage: 'Closed Won', status: 'open' }],
-    });
+  await expect.poll(filed).toMatchObject({
+    todos: [{ text: 'Call the plant', done: true, by: 'Mia Berg' }],
+    proposals: [{ stage: 'Closed Won', status: 'open' }],
+  });
 
   await page.locator('.nav-item[data-panel="shared-accounts"]').click();
   await page.getByRole('tab', { name: 'Shares and Zones' }).click();
