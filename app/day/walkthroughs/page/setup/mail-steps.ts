@@ -1,6 +1,6 @@
 import { call, checked, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, checkbox, field, row } from '#core/page/kit.ts';
+import { button, checkbox, field } from '#core/page/kit.ts';
 import type { OutlookStatus } from '#mail/mailbox/shared/sign-ins.ts';
 import { type FlowState, whatHappens } from '../flow.ts';
 import { _zvsWizKit as kit, type Tile } from '../kit.ts';
@@ -94,16 +94,15 @@ export function mailboxStep({ o }: MailState): Html {
     ${o.provider === 'outlook_oauth' ? microsoftPart(o) : passwordPart(o)}`;
 }
 
+/** With the server's own words, which are never cut off. */
 function side(name: string, isOk: boolean, words: string): Html {
-  const mark = html`<span class="${isOk ? 'ok' : 'late'}">${isOk ? '✓' : '!'}</span>`;
-  // The server's own words are the whole point: they are never cut off.
-  return row({ mark, title: name, detail: isOk ? 'It works.' : html`<span class="wiz-said">${words || 'not accepted'}</span>` });
+  return html`<p class="wiz-part"><i class="${isOk ? 'ok' : 'late'}">${isOk ? '✓' : '!'}</i><span><b>${name}.</b> ${isOk ? 'It works.' : words || 'not accepted'}</span></p>`;
 }
 
 export function checkStep({ o }: MailState): Html {
   if (o.provider === 'outlook_oauth') return kit.help(`You signed in as ${o.ms.account}. There is nothing more to check.`);
   if (o.testBusy) return kit.help(`Signing in to both servers as ${o.loginAs.trim() || o.email.trim()}. Nothing is sent or saved.`);
-  const again = button({ label: o.test ? 'Check again' : 'Run the check', kind: 'line', press: call('_zvsMlTest') });
+  const again = button({ label: o.test ? 'Check again' : 'Run the check', kind: 'line', small: true, press: call('_zvsMlTest') });
   if (!o.test) return html`<div class="wiz-nav">${again}</div>`;
   const { smtpOk, imapOk, smtpMsg, imapMsg, msg } = o.test;
   return html`${side('Sending', smtpOk, smtpMsg || msg)}${side('Receiving', imapOk, imapMsg || msg)}

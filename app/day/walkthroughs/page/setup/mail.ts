@@ -5,6 +5,7 @@ import { credentialMask, type Config } from '#core/shared/config.ts';
 import { searchAll } from '#book/search/shared/search-all.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { readMessage } from '#mail/inbox/shared/routes.ts';
 import { sendEmail, testLogin, type LoginToTest } from '#mail/mailbox/shared/sending.ts';
 import { outlookStart, outlookStatus } from '#mail/mailbox/shared/sign-ins.ts';
 import { syncRoute } from '#mail/mailbox/shared/sync.ts';
@@ -205,6 +206,14 @@ const firstLookMs = 8000;
 const nextLookMs = 15_000;
 const mostLooks = 8;
 
+/** The copy in the Sent folder bears the same subject, and proves nothing. */
+async function hasArrived(subject: string): Promise<boolean> {
+  const found = await ask(searchAll, { q: subject });
+  const hits = 'results' in found ? found.results.filter(({ type, title }) => type === 'email' && title.includes(subject)) : [];
+  const mails = await Promise.all(hits.map(({ id }) => ask(readMessage, { id })));
+  return mails.some((mail) => mail.ok && mail.message.dir === 'in');
+}
+
 /** Looks for the test message for two minutes, or until the user has gone on. */
 function watchArrival(state: MailState, arrivedIx: number, subject: string, look = 1): void {
   const tell = (part: Part): void => flow.update(state, { parts: state.parts?.with(arrivedIx, part) });
@@ -212,10 +221,9 @@ function watchArrival(state: MailState, arrivedIx: number, subject: string, look
     async () => {
       if (flow.mine() !== state) return;
       await ask(syncRoute, {});
-      const found = await ask(searchAll, { q: subject });
+      const isThere = await hasArrived(subject);
       if (flow.mine() !== state) return;
-      if ('results' in found && found.results.some(({ type, title }) => type === 'email' && title.includes(subject)))
-        return tell({ ok: true, text: 'It arrived — the inbox reads this mailbox.' });
+      if (isThere) return tell({ ok: true, text: 'It arrived — the inbox reads this mailbox.' });
       if (look < mostLooks) return watchArrival(state, arrivedIx, subject, look + 1);
       const notSeen =
         'Not seen in the inbox yet after 2 minutes. Mail can take a moment; the Inbox will show it on the next sync. If it never shows, the receiving (IMAP) side is the place to look.';

@@ -19,3 +19,24 @@ test('a mail that was emptied for an erased person stays empty when its mailbox 
   await makeIntake(app, {}).take(arrival);
   expect(app.store.get('email', mail!.id)).not.toHaveProperty('body');
 });
+
+test('a mail to oneself is received once the inbox gives it, and stays sent where others got it', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const given = { account: 'me@seller.com', isUnread: true, isFlagged: false, receivedAt: new Date() };
+  const directions = [];
+  for (const to of ['me@seller.com', 'ann@acme.com, me@seller.com']) {
+    const raw = [`Message-ID: <${to.length}@seller.com>`, 'From: me@seller.com', `To: ${to}`, 'Subject: A note', '', 'Call Ann'].join(
+      '\r\n',
+    );
+    const message = app.use(mailReading).parseMessage(Buffer.from(raw));
+    for (const [direction, imapMailbox] of [
+      ['out', 'Sent'],
+      ['in', 'INBOX'],
+      ['out', 'Sent'],
+    ] as const)
+      await makeIntake(app, {}).take({ message, direction, handle: { imapUid: '1', imapMailbox }, ...given });
+    directions.push(app.store.getAll('email').find((mail) => mail.to === to)?.dir);
+  }
+  expect(directions).toEqual(['in', 'out']);
+});

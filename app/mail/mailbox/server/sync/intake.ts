@@ -100,8 +100,15 @@ async function refresh({ store }: App, stored: Email, mail: Email, { message, ha
   if (stored.erased) return 'skipped';
   const isFilled = !stored.body && !stored.html && Boolean(mail.body || mail.html);
   const isOwn = !stored.accountEmail || (stored.accountEmail === mail.accountEmail && (stored.dir ?? 'in') === mail.dir);
-  const isMoved = isOwn && Object.entries(handle).some(([key, value]) => stored[key as keyof Email] !== value);
-  const change = { ...(isFilled && contentOf(message)), ...(isMoved && { ...handle, accountEmail: mail.accountEmail }) };
+  // Who writes to themselves finds the mail in the inbox, whichever of its two copies was read first.
+  const isReceivedToo =
+    stored.dir === 'out' && mail.dir === 'in' && [stored.addr, stored.accountEmail].every((own) => own === mail.accountEmail);
+  const isMoved = isReceivedToo || (isOwn && Object.entries(handle).some(([key, value]) => stored[key as keyof Email] !== value));
+  const change = {
+    ...(isFilled && contentOf(message)),
+    ...(isMoved && { ...handle, accountEmail: mail.accountEmail }),
+    ...(isReceivedToo && { dir: mail.dir, inboxUnread: mail.inboxUnread }),
+  };
   if (isFilled || isMoved) await store.patch('email', stored.id, change as Partial<Email>, asSync);
   return isFilled ? 'filled' : 'known';
 }
