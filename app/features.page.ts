@@ -21,6 +21,7 @@ import '#day/calendar/page/index.ts';
 import '#day/deep-dive/page/index.ts';
 import '#day/home/page/index.ts';
 import '#day/meetings/page/index.ts';
+import '#day/walkthroughs/page/index.ts';
 import '#frame/help/page/index.ts';
 import '#frame/navigation/page/index.ts';
 import '#frame/security/page/index.ts';

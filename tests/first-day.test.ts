@@ -25,7 +25,7 @@ test('somebody new gives their name and writes down a first company; the first p
   const later = await app.open();
   await button(later, /Mara Lindqvist Settings/).waitFor();
   await button(later, 'Connect').click();
-  await button(later, 'Gmail or another mailbox').waitFor();
+  await later.getByRole('heading', { name: 'Which mailbox do you write from?' }).waitFor();
   await button(later, 'Dashboard').click();
   expect(await button(later, 'New company').count()).toBe(0);
   await button(later, 'Companies').click();

@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium as driver, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
+import { root } from '../../tools/build-page.ts';
 import { serverBundle } from '../../tools/build-server.ts';
 import { chromium, findProgram } from '../../tools/programs.ts';
 import { runServer, type RunningServer, type ServerSettings } from '../../tools/run-server.ts';
@@ -15,6 +16,8 @@ export interface AppPlan extends Partial<ServerSettings> {
   arranged?: boolean;
   /** Lines of work that are set up with their examples. */
   packs?: string[];
+  /** The app greets a new user, as it does once on each install; otherwise it takes them for greeted. */
+  greets?: boolean;
 }
 
 /** The real server on a book of its own, and the windows that a person would open on it. */
@@ -29,13 +32,17 @@ export interface RunningApp extends AsyncDisposable {
   restart(): Promise<void>;
 }
 
-const briefWasShown = `for (const part of ['brief', 'midday', 'wrap'])
-  localStorage.setItem('zovira_' + part + '_shown', new Date().toLocaleDateString('sv'));`;
+const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string };
+/** Once a day the home page gives way to the brief, at whatever time the test runs; and a new release tells its news. */
+const wasShown = `for (const part of ['brief', 'midday', 'wrap'])
+  localStorage.setItem('zovira_' + part + '_shown', new Date().toLocaleDateString('sv'));
+localStorage.setItem('zvWhatsNewSeen', '${version}:99');`;
 
 /** `await using app = await startApp()` ends server and windows with the test, and takes the folder away. */
-export async function startApp({ companies, arranged, packs = [], ...settings }: AppPlan = {}): Promise<RunningApp> {
+export async function startApp({ companies, arranged, packs = [], greets, ...settings }: AppPlan = {}): Promise<RunningApp> {
   const dataDir = settings.dataDir ?? mkdtempSync(join(tmpdir(), 'zovira-journey-'));
   if (companies) await writeBook(dataDir, sizeFor(companies));
+  else if (!greets && !settings.dataDir) writeFileSync(join(dataDir, 'zovira.config.json'), '{"tourSeen":true,"setupPackSkipped":true}');
   const arrangement = Promise.withResolvers<void>();
   const log = (line: string): void => {
     settings.log?.(line);
@@ -51,8 +58,7 @@ export async function startApp({ companies, arranged, packs = [], ...settings }:
     async open(look = { viewport: { width: 1440, height: 900 } }) {
       browser ??= driver.launch({ executablePath: findProgram(chromium) ?? '' });
       const context = await (await browser).newContext(look);
-      // Once a day the home page gives way to the brief, at whatever time the test runs.
-      await context.addInitScript(briefWasShown);
+      await context.addInitScript(wasShown);
       const page = await context.newPage();
       page.setDefaultTimeout(60_000);
       // Before it listens, a window hears nothing of what is written.

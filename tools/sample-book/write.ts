@@ -68,6 +68,8 @@ function settings(): object {
     quotaAmount: 120_000,
     commissionRate: 8,
     commissionAccel: 12,
+    tourSeen: true,
+    setupPackSkipped: true,
     ...(avatar && { avatar }),
   };
 }

@@ -73,6 +73,8 @@ async function answerQuestion(question: Question, app: App): Promise<AssistantAn
     entityId,
     who,
   });
+  const guided = !turn.ok && turn.needsSetup ? await app.maybe(documentation)?.withoutAi(text) : undefined;
+  if (guided) return guided;
   return { ...turn, actions: turn.actions.filter(({ type }) => type !== 'search_results'), hits: hitsIn(app, turn.actions) };
 }
 

@@ -51,6 +51,12 @@ export interface RecordTouched {
   label: string;
   navigate?: { panel?: string; editId?: string; openContactId?: string };
 }
+/** A walkthrough of the start page that does what was asked for. */
+export interface WalkthroughOffer {
+  type: 'walkthrough';
+  key: string;
+  label: string;
+}
 /** What the screen shows after a turn, beside its words. A feature whose tool has a kind of its own declares it here. */
 export interface AiActions {
   pending: PendingCreate;
@@ -58,6 +64,7 @@ export interface AiActions {
   enrolled: SequenceEnrolled;
   file: ReportFile;
   touched: RecordTouched;
+  walkthrough: WalkthroughOffer;
 }
 export type AiAction = AiActions[keyof AiActions];
 

@@ -36,6 +36,7 @@ function homeHtml(): Html {
       ${on._dashChatHtml()}
       <div id="dashHotList" hidden></div>
       <div id="dashPinned" data-zone="dashboard"></div>
+      <div id="zvGuideSlot"></div>
       <div id="dashNext"></div>
       <details id="dashSummary" ontoggle="${call('_dashLoadSummary')}"><summary>The book at a glance</summary><div id="dashSummaryBody"></div></details>
       <div id="dashBottomRow">${slots('pair', 10, 11)}</div>
@@ -64,6 +65,7 @@ export function openHome(place: HTMLElement): void {
 async function refreshNext(): Promise<void> {
   const next = document.getElementById('dashNext');
   if (next) await showNext(next);
+  await on._zvGuidePaint();
 }
 
 export async function refreshHome(_place: HTMLElement, changed: Set<string>): Promise<void> {

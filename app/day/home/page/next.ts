@@ -31,7 +31,7 @@ function firstSteps({ empty, few, hasMail }: BookState): Html | false {
       step(
         'Your mailbox',
         'Its mail is filed under the companies it belongs to',
-        button({ label: 'Connect', press: call('_handleCmdNavigation', { page: 'config', tab: 'integrations' }) }),
+        button({ label: 'Connect', press: call('_zvsWizOpen', 'connect_mail') }),
       ),
     empty && step('One company', 'Written down by hand', button({ label: 'New company', press: call('_etNewRecord', 'company') })),
   ].filter((one) => one !== false);

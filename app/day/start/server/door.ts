@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import type { DayEntry } from '../shared/day.ts';
+import type { SetupDone } from '../shared/needs.ts';
 import type { HomeFeedback, HomeSummary } from '../shared/records.ts';
 
 /** A record type whose records are homes that an agent sells. */
@@ -23,6 +24,9 @@ export interface HomesForSale {
   me(): Promise<AnyRecord | undefined>;
 }
 export const homesForSale: Service<HomesForSale> = service('homes for sale');
+
+/** Which of the walkthroughs that set something up have nothing left to do, by their keys. */
+export const setupWork: Service<() => SetupDone> = service('what is set up');
 
 /** An entry with its time in milliseconds; infinite for one without an hour, which comes last. */
 export interface Timed {

@@ -1,11 +1,13 @@
-import type { ServerFeature } from '#core/server/feature.ts';
+import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { agendaService } from './agenda.ts';
 import { answerFuzzy, nearNames, nearNamesService } from './ask/fuzzy.ts';
 import { answerAsk } from './ask/index.ts';
 import { blockRoutes } from './blocks.ts';
 import { dayRoutes } from './day.ts';
+import { setupWork } from './door.ts';
 import { answerClear, tidyBounces } from './needs/bounces.ts';
 import { answerNeeds } from './needs/rows.ts';
+import { setupDone } from './needs/setup.ts';
 import { quitRoutes } from './quit-app.ts';
 import { answerFields } from './records/fields.ts';
 import { answerList } from './records/list.ts';
@@ -15,7 +17,7 @@ import { answerSignals, mailCounts } from './signals.ts';
 import { taskRoutes } from './tasks-due.ts';
 
 export const start: ServerFeature = {
-  services: [agendaService, nearNamesService, mailCounts],
+  services: [agendaService, nearNamesService, mailCounts, provide(setupWork, (app) => () => setupDone(app))],
   routes: [
     answerAsk,
     answerFuzzy,

@@ -1,5 +1,10 @@
 import type { ServerFeature } from '#core/server/feature.ts';
+import { accountsService, answerMapAccounts } from './accounts.ts';
 import { answerBackupNow } from './backup-now.ts';
+import { answerSetupState } from './setup-state.ts';
 import { targetRoutes } from './targets.ts';
 
-export const walkthroughs: ServerFeature = { routes: [...targetRoutes, answerBackupNow] };
+export const walkthroughs: ServerFeature = {
+  services: [accountsService],
+  routes: [...targetRoutes, answerBackupNow, answerSetupState, answerMapAccounts],
+};

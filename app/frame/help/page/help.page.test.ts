@@ -24,6 +24,7 @@ test.each([
   ['a deck that was seen', false, `0.1.0:${on.WHATS_NEW['0.1.0']?.length}`, false],
 ])('what is new, for %s', async (_, isFresh, mark, shows) => {
   vi.stubGlobal('_zvSetupShouldShow', () => isFresh);
+  vi.stubGlobal('_zvSetupWhenFree', () => {});
   localStorage.setItem('zvWhatsNewSeen', mark);
   await on._zvWhatsNewMaybe();
   expect(document.getElementById('zvWhatsNew') !== null).toBe(shows);

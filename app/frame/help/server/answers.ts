@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
 import { phrase } from '#core/shared/phrase.ts';
-import { setupState, type DocsRow } from '../shared/docs.ts';
+import { setupState, type DocsRow, type SetupState } from '../shared/docs.ts';
 import { askSupport, type Source } from '../shared/support.ts';
 import { _docsTerms, _guideStateBlock, makeDocsSearch, type DocsSearch } from './docs-search.ts';
 import type { Documentation } from './door.ts';
@@ -18,18 +18,36 @@ export async function loadDocsSearch(): Promise<DocsSearch> {
 const asksHow =
   /\b(how (do|does|can|to|should|is|are)|where|what(’s|'s| is| are| does| can)|why|can i|help|explain|set ?up|this (page|screen))\b/i;
 
+const asksSetup = /\b(?:walk me through|set(?:ting)? (?:\w+ )?up|just installed|get(?:ting)? started)\b/i;
+
 const passage = ({ t, b, h }: DocsRow): string => `## ${t}\n${b}${phrase('\nUnder the hood: ', h)}`;
 
 export function makeDocumentation(app: App): Documentation {
+  async function setupNow(): Promise<SetupState | undefined> {
+    const setup = app.answers(setupState) ? await app.api(setupState, {}) : undefined;
+    return setup?.ok ? setup : undefined;
+  }
   return {
+    async withoutAi(question) {
+      const setup = asksSetup.test(question) ? await setupNow() : undefined;
+      if (!setup?.next) return undefined;
+      const { steps = [], done, total, next } = setup;
+      const left = steps.filter((step) => !step.done);
+      const text = [
+        `**${next.title}** comes next. ${next.why}`,
+        `${done} of ${total} steps are done. Still to come:`,
+        left.map(({ title }, at) => `${at + 1}. ${title}`).join('\n'),
+      ].join('\n\n');
+      return { ok: true, text, actions: next.open ? [{ type: 'walkthrough', key: next.open, label: next.title }] : [] };
+    },
     async forAssistant(question, help) {
       const intro = help && [`About the page "${help.title}": ${help.body}`, ...help.tips].join('\n- ');
-      if (!asksHow.test(question)) return intro ?? '';
+      if (!asksHow.test(question) && !asksSetup.test(question)) return intro ?? '';
       const { _docsKbSearch, _docsPageRows } = await app.use(docsSearch);
       const rows = new Set([..._docsKbSearch(question, 5, help?.panel), ..._docsPageRows(help?.panel ?? '', help?.recordType).slice(0, 6)]);
-      const setup = app.answers(setupState) ? await app.api(setupState, {}) : undefined;
+      const setup = await setupNow();
       const head = '=== DOCUMENTATION ===\nSay how the app is used from this alone, and say so when it does not tell.\n';
-      return [intro, phrase(head, [...rows].map(passage).join('\n\n')), setup?.ok && _guideStateBlock(setup)].filter(Boolean).join('\n\n');
+      return [intro, phrase(head, [...rows].map(passage).join('\n\n')), _guideStateBlock(setup)].filter(Boolean).join('\n\n');
     },
   };
 }

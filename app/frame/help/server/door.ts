@@ -1,5 +1,5 @@
 import { service, type Service } from '#core/server/feature.ts';
-import type { PageHelp } from '#ai/models/shared/assistant.ts';
+import type { AssistantAnswer, PageHelp } from '#ai/models/shared/assistant.ts';
 
 export interface SupportLog {
   /** The last lines of the app's log, 200 when not said otherwise. */
@@ -10,5 +10,7 @@ export const supportLog: Service<SupportLog> = service('the log for support');
 export interface Documentation {
   /** What the assistant is to know of the app for this question: the page on screen, the passages that fit, the setup's progress. */
   forAssistant(question: string, pageHelp?: PageHelp): Promise<string>;
+  /** How to go on with the setup, for who asks that before an AI is there to answer; nothing for any other question. */
+  withoutAi(question: string): Promise<Pick<AssistantAnswer & { ok: true }, 'ok' | 'text' | 'actions'> | undefined>;
 }
 export const documentation: Service<Documentation> = service('the documentation');

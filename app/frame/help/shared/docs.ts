@@ -33,7 +33,10 @@ export interface SetupState {
   steps?: { done: boolean; title: string; detail?: string }[];
   done: number;
   total: number;
-  next?: { title: string; why: string; ask: string } | null;
+  /** Every step is done. */
+  complete?: boolean;
+  /** `open` is the key of the walkthrough that does it. */
+  next?: { title: string; why: string; ask: string; open?: string } | null;
 }
 /** Answered by the setup guide, where the app has one. */
 export const setupState: Route<object, { ok: true } & SetupState> = route('GET', '/api/onboarding/state');

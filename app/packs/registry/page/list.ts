@@ -5,7 +5,8 @@ import { _entityIconHtml } from '#core/page/icons/stored.ts';
 import { button, checkbox, empty, openDialog, row, sectionHead, tryAgain } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
-import { installPack, packList, type PackInstalled, type PackRow } from '../shared/pack.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { installPack, packList, type InstallRequest, type PackInstalled, type PackRow } from '../shared/pack.ts';
 import { readPackWords } from './words.ts';
 
 let shown: PackRow[] = [];
@@ -83,6 +84,18 @@ function told({ created, extended, seeded = 0 }: PackInstalled): string {
   return parts.join(', ') || 'Everything was here already.';
 }
 
+/** Installs a pack and lets the page know of what it brought; `text` says what that was. */
+export async function _packInstall(
+  pack: PackRow,
+  choice: Omit<InstallRequest, 'id'>,
+): Promise<{ ok: true; label: string; text: string } | Refused> {
+  const answer = await ask(installPack, { id: pack.id, ...choice });
+  if (!answer.ok) return answer;
+  const presets = await on._etEnablePackPresets(pack.presets);
+  await Promise.all([on._etRenderList(), on._loadCustomEntityNav(), readPackWords()]);
+  return { ok: true, label: answer.label || pack.label, text: [told(answer), ...presets].join(' · ') };
+}
+
 export async function _vpInstall(id: string): Promise<void> {
   const dialog = document.querySelector<HTMLDialogElement>(`dialog[data-pack="${CSS.escape(id)}"]`);
   const pack = shown.find((one) => one.id === id);
@@ -92,10 +105,8 @@ export async function _vpInstall(id: string): Promise<void> {
   // A type that is here already has no tick, and is brought up to date with the others.
   const all = pack.plan.add.every((type) => chosen.includes(type));
   if (!all && !chosen.length) return void showToast({ kind: 'warning', title: 'Tick what you want from this pack' });
-  const answer = await ask(installPack, { id, sample: given.has('sample'), ...(!all && { types: chosen }) });
+  const answer = await _packInstall(pack, { sample: given.has('sample'), ...(!all && { types: chosen }) });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not install', msg: answer.error || 'unknown error' });
   dialog.close();
-  const presets = await on._etEnablePackPresets(pack.presets);
-  showToast({ kind: 'success', title: `Installed ${answer.label || id}`, msg: [told(answer), ...presets].join(' · ') });
-  await Promise.all([on._etRenderList(), on._loadCustomEntityNav(), readPackWords()]);
+  showToast({ kind: 'success', title: `Installed ${answer.label}`, msg: answer.text });
 }

@@ -46,6 +46,7 @@ function homeView(): Html {
   const records = recents();
   const day = button({ label: 'See your day', small: true, press: call('_zvsChip', 'today') });
   return html`<div class="zvh">
+    <div id="zvStartGuide"></div>
     ${today && metricBoxes(_zvStartOneLine(today.metrics))}
     ${needs()}${doRow()}
     ${today && today.items.length > 0 && card({ title: 'Today', actions: day, body: agendaRows(today.items, 4) })}
@@ -97,6 +98,7 @@ addView('home', {
     if (state !== shown) comeHome();
     shown = state;
     void loadNeeds();
+    void on._zvGuidePaint('zvStartGuide');
     if (Date.now() - readAt > freshMs) void loadHome();
   },
 });

@@ -6,6 +6,7 @@ import { type BackupSchedule, backupSettings, saveBackupSettings } from '#book/b
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import { backupNow } from '../../shared/backup-now.ts';
 import { _zvsWizFlow, type FlowState, whatHappens, type Walkthrough } from '../flow.ts';
+import { setupChanged } from '../guide.ts';
 import { _zvsWizKit as kit } from '../kit.ts';
 
 type Schedule = Exclude<BackupSchedule, 'off'>;
@@ -126,7 +127,7 @@ export function _zvsBkGo(): Promise<void> {
     const saved = await ask(saveBackupSettings, { schedule: o.schedule, everyDays: daysOf(o), keep: keepOf(o) });
     if (!saved.ok) return kit.err(saved);
     Object.assign(o, { wasOn: true, dir: saved.backupDir || o.dir });
-    void on._zvsNeedsRefresh();
+    void setupChanged();
     const parts: Part[] = [{ ok: true, text: `Backups run ${inWords(o)}, keeping the last ${o.keep}.` }];
     if (!o.runNow) return [...parts, { ok: null, text: 'The first one is written within a few seconds of turning this on.' }];
     say('Writing the first snapshot…');

@@ -11,6 +11,7 @@ import { outlookStart, outlookStatus } from '#mail/mailbox/shared/sign-ins.ts';
 import { syncRoute } from '#mail/mailbox/shared/sync.ts';
 import { ssoStatus } from '../../shared/sso.ts';
 import { _zvsWizFlow, type Walkthrough } from '../flow.ts';
+import { setupChanged } from '../guide.ts';
 import { _zvsWizKit as kit } from '../kit.ts';
 import { checkStep, type Kind, mailboxStep, type MailState, outgoingStep, ownAddress, promises } from './mail-steps.ts';
 
@@ -188,7 +189,7 @@ export async function _zvsMlGo(): Promise<void> {
   await flow.press('Saving…', async ({ o }, say) => {
     const saved = await ask(writeConfig, settingsOf(o));
     if (!saved.ok) return kit.err(saved, 'The mailbox could not be saved.');
-    void on._zvsNeedsRefresh();
+    void setupChanged();
     const to = ownAddress(o);
     const parts: Part[] = [{ ok: true, text: `${to} is connected: its mail is read, and yours goes out from it.` }];
     say('Sending a test message…');

@@ -9,6 +9,7 @@ import { readValue, whyUnread } from '#book/records/shared/typed-field.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import { readTargets, saveTargets, sumOf, type Targets } from '../../shared/targets.ts';
 import { _zvsWizFlow, type FlowState, whatHappens, type Walkthrough } from '../flow.ts';
+import { setupChanged } from '../guide.ts';
 import { _zvsWizKit as kit } from '../kit.ts';
 
 /** As typed. */
@@ -137,7 +138,7 @@ export function _zvsTgGo(): Promise<void> {
     });
     if (!answer.ok) return kit.err(answer);
     Object.assign(o, { progress: answer.progress, wasSet: true });
-    void on._zvsNeedsRefresh();
+    void setupChanged();
     return report(answer);
   });
 }

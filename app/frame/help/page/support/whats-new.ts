@@ -1,10 +1,9 @@
-import { call } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { icon, type IconKey } from '#core/page/icons/icon.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { button } from '#core/page/kit/button.ts';
 import { openDialog } from '#core/page/kit/dialog.ts';
-import { neighbours } from '../neighbours.ts';
 import { runningVersion } from './reports.ts';
 
 export interface Slide {
@@ -40,6 +39,11 @@ const shown = { key: '', index: 0 };
 const slidesOf = (key: string): Slide[] => WHATS_NEW[key] ?? [];
 /** It holds the count, so that a deck that has grown is shown once more. */
 const markOf = (key: string): string => `${key}:${slidesOf(key).length}`;
+
+function wasSeen(key: string): boolean {
+  const [release, slides] = kept(seenKey)?.split(':') ?? [];
+  return release === key && Number(slides) >= slidesOf(key).length;
+}
 
 export function _zvWnKeyVer(version: string): string {
   return /\d+\.\d+\.\d+/.exec(version)?.[0] ?? '';
@@ -90,7 +94,7 @@ export async function _zvWhatsNewShow(_force?: boolean, release?: string): Promi
     body: html`<div id="zvWnCard" aria-live="polite"></div>`,
     closed() {
       keep(seenKey, markOf(key));
-      setTimeout(() => neighbours._zvSetupWhenFree?.(0), 500);
+      setTimeout(() => on._zvSetupWhenFree(0), 500);
     },
   });
   screen.addEventListener('click', ({ target }) => target === screen && screen.close());
@@ -100,10 +104,9 @@ export async function _zvWhatsNewShow(_force?: boolean, release?: string): Promi
 
 /** Shows what is new once for each release, to those who used the app before it. */
 export async function _zvWhatsNewMaybe(): Promise<void> {
-  const [key, seen] = [_zvWnKeyVer(await runningVersion()), kept(seenKey)];
+  const key = _zvWnKeyVer(await runningVersion());
   if (!slidesOf(key).length) return;
-  // Without a setup to ask, an install is fresh that has never marked a release.
-  const isFresh = neighbours._zvSetupShouldShow?.() ?? !seen;
-  if (isFresh) keep(seenKey, markOf(key));
-  else if (seen !== markOf(key)) await _zvWhatsNewShow(false, key);
+  // An install whose setup is still to come is fresh: nothing is new to it.
+  if (await on._zvSetupShouldShow()) keep(seenKey, markOf(key));
+  else if (!wasSeen(key)) await _zvWhatsNewShow(false, key);
 }

@@ -5,13 +5,10 @@ import { say, setValue, show, typed } from '#core/page/form-lines.ts';
 import { call, element, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog } from '#core/page/kit.ts';
-import type { ToCome } from '#core/page/to-come.ts';
 import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { diagnose, enroll, verify } from '../../shared/transport-routes.ts';
-
-const neighbours = window as unknown as ToCome<{ _maybeStartTour(): unknown }>;
 
 const status = 'obStatus';
 const finishedDomain = /^(?:[a-z0-9-]+\.)+[a-z]{2,}$/;
@@ -103,7 +100,7 @@ async function obVerify(): Promise<void> {
   const change = Object.fromEntries(Object.entries(told).filter(([, value]) => value));
   if (await on._cfgSave(change, status, { saved: 'Verified!', failed: 'Verified, but your details were not saved' }))
     document.querySelector<HTMLDialogElement>('#onboardingGate')?.close();
-  neighbours._maybeStartTour?.();
+  void on._maybeStartTour();
   void on.refreshShareStatus();
   await on._loadIdentityIntoSettings();
 }

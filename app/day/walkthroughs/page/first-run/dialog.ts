@@ -1,0 +1,143 @@
+/** Asks a new user for their line of work, and sets up what it needs. */
+import { ask } from '#core/page/ask.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { _entityIconHtml } from '#core/page/icons/stored.ts';
+import { button, checkbox, openDialog } from '#core/page/kit.ts';
+import type { ToCome } from '#core/page/to-come.ts';
+import { writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { packList, type PackRow } from '#packs/registry/shared/pack.ts';
+import { setupChanged } from '../guide.ts';
+
+const neighbours = window as unknown as ToCome<{ _zvFirstOrg(): Promise<boolean> }>;
+
+interface SetupDialog {
+  packs: PackRow[];
+  step: 1 | 2 | 3;
+  pick: string;
+  busy: boolean;
+  /** How the install ended, or why the last press came to nothing. */
+  said: string;
+  failed: boolean;
+}
+export const _zvSetupState: SetupDialog = { packs: [], step: 1, pick: '', busy: false, said: '', failed: false };
+
+const picked = (): PackRow | undefined => _zvSetupState.packs.find(({ id }) => id === _zvSetupState.pick);
+
+async function readPacks(): Promise<PackRow[]> {
+  const answer = await ask(packList, {});
+  return (_zvSetupState.packs = answer.ok ? answer.packs : []);
+}
+
+/** The question whether the user's company sent them goes first; it comes back here when it is answered. */
+async function orgAsksFirst(): Promise<boolean> {
+  try {
+    return (await neighbours._zvFirstOrg?.()) === true;
+  } catch {
+    return false;
+  }
+}
+
+export async function openSetup(force: boolean): Promise<void> {
+  if (!force && (await orgAsksFirst())) return;
+  if (!(await readPacks()).length) return;
+  Object.assign(_zvSetupState, { step: 1, pick: '', busy: false, said: '', failed: false });
+  if (!document.querySelector('dialog#zvSetupOv[open]'))
+    openDialog({ id: 'zvSetupOv', title: 'Welcome to zovira', width: 760, body: html`<div id="zvSetupBody" aria-live="polite"></div>` });
+  _zvSetupRender();
+}
+
+function head(title: string, sub: string): Html {
+  return html`<h3>${title}</h3>
+    <p class="muted">${sub}</p>`;
+}
+
+function foot(left: Html, right: Html | '' = ''): Html {
+  const { said, failed } = _zvSetupState;
+  return html`${failed && html`<p class="wiz-error" role="alert">${said}</p>`}
+    <div class="setup-foot">${left}<span class="grow"></span>${right}</div>`;
+}
+
+function step1(): Html {
+  const one = ({ id, label, icon, tagline }: PackRow): Html =>
+    html`<button type="button" onclick="${call('_zvSetupPick', id)}"><b>${_entityIconHtml(icon, 18)}${label}</b><small>${tagline}</small></button>`;
+  return html`${head('What kind of work do you do?', 'zovira then brings the records and pages that this work needs.')}
+    <div class="wiz-tiles">${_zvSetupState.packs.map(one)}</div>
+    ${foot(button({ label: 'None of these', press: call('_zvSetupSkip') }))}`;
+}
+
+const typeWord = (count: number, word: string): string => `${count} ${word}${count === 1 ? '' : 's'}`;
+
+/** What installing the pack would do to this install. */
+function verdict({ plan, feature, label }: PackRow): string {
+  const [add, ext] = [plan.add.length, plan.extend.length];
+  if (add) return `Adds ${typeWord(add, 'record type')}${ext ? ` and brings ${ext} you already have up to date` : ''}`;
+  if (ext) return `Brings ${typeWord(ext, 'type')} up to date`;
+  return feature ? `Adds the ${label} page to your menu` : 'Already installed';
+}
+
+export function _zvSetupStep2(): Html {
+  const pack = picked();
+  if (!pack) return step1();
+  const { busy } = _zvSetupState;
+  const types = pack.types.map(({ label, icon }) => html`<span class="chip">${_entityIconHtml(icon || 'grid', 14)}${label}</span>`);
+  const sample = 'Add a few example records so the pages are not empty while you look around';
+  return html`${head(pack.label, pack.description || pack.tagline)}
+    <div class="wiz-chips">${types}</div>
+    <p>${verdict(pack)}. <span class="muted">Nothing you already have is overwritten.</span></p>
+    ${pack.hasSample && checkbox({ label: sample, disabled: busy, more: { id: 'zvSetupSample' } })}
+    ${foot(
+      button({ label: '← Back', press: call('_zvSetupBack'), disabled: busy }),
+      button({
+        label: busy ? 'Setting up…' : `Set up ${pack.label}`,
+        kind: 'primary',
+        disabled: busy,
+        press: call('_zvSetupInstall'),
+        more: { id: 'zvSetupGo' },
+      }),
+    )}`;
+}
+
+function step3(): Html {
+  const close = button({ label: 'Start working', kind: 'primary', press: call('_dialogClose', element) });
+  return html`${head(`${picked()?.label} is set up`, _zvSetupState.said)}
+    <p>More packs, and all record types, are under Settings, Record types.</p>
+    ${foot(html``, close)}`;
+}
+
+export function _zvSetupRender(): void {
+  const body = document.getElementById('zvSetupBody');
+  const { step } = _zvSetupState;
+  if (body) body.innerHTML = (step === 1 ? step1() : step === 2 ? _zvSetupStep2() : step3()).text;
+}
+
+function show(change: Partial<SetupDialog>): void {
+  Object.assign(_zvSetupState, change);
+  _zvSetupRender();
+}
+
+export function _zvSetupPick(id: string): void {
+  show({ pick: id, step: 2, failed: false });
+}
+export function _zvSetupBack(): void {
+  if (!_zvSetupState.busy) show({ step: 1, failed: false });
+}
+
+/** A failed write leaves the question open: it would come back at the next start without a word. */
+export async function _zvSetupSkip(): Promise<void> {
+  const saved = await ask(writeConfig, { setupPackSkipped: true });
+  if (saved.ok) document.querySelector<HTMLDialogElement>('#zvSetupOv')?.close();
+  else show({ said: saved.error, failed: true });
+}
+
+export async function _zvSetupInstall(): Promise<void> {
+  const pack = picked();
+  if (!pack || _zvSetupState.busy) return;
+  const sample = document.querySelector<HTMLInputElement>('#zvSetupSample')?.checked === true;
+  show({ busy: true, failed: false });
+  const done = await on._packInstall(pack, { sample });
+  if (!done.ok) return show({ busy: false, said: done.error, failed: true });
+  await ask(writeConfig, { setupPackChosen: pack.id });
+  void setupChanged();
+  show({ busy: false, step: 3, said: done.text });
+}

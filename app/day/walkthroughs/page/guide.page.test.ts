@@ -1,0 +1,49 @@
+import { expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const own = window as unknown as Record<string, unknown>;
+const { answers, asked } = serve({ 'GET /api/config': {}, 'POST /api/config': { ok: true } });
+const sent: string[] = [];
+Object.assign(own, {
+  _zvsWizard: () => {},
+  _zvChatHomeShowing: () => false,
+  _zvChatOpen: () => document.body.insertAdjacentHTML('beforeend', '<textarea id="dashInput">half a thought</textarea>'),
+  _zvDockShow: (view: string) => sent.push(view),
+  _dashSend: () => sent.push(document.querySelector<HTMLTextAreaElement>('#dashInput')!.value),
+});
+await import('./second-half.ts');
+const written = (): unknown[] => asked.filter(({ body }) => body).map(({ body }) => body);
+
+test('the guide starts once for an install, and never from a window beside the main one', async () => {
+  for (const frame of ['_zvWinFrame', '_zvInboxFrame', '_zvSplitFrame']) {
+    own[frame] = true;
+    await on._maybeStartTour();
+    own[frame] = false;
+  }
+  expect(asked).toEqual([]);
+  await on._maybeStartTour();
+  await vi.waitFor(() => expect(sent).toEqual(['chat', 'I just installed zovira. Walk me through setting it up.']));
+  answers['GET /api/config'] = { tourSeen: true };
+  await on._maybeStartTour();
+  expect(written()).toEqual([{ tourSeen: true }]);
+});
+
+test('the bar shows what comes next until all is done, and a failed read leaves it', async () => {
+  document.body.insertAdjacentHTML('beforeend', '<div id="zvGuideSlot"></div>');
+  const slot = document.getElementById('zvGuideSlot')!;
+  const path = '/api/onboarding/state';
+  const steps = [{ title: 'Connect your mailbox', done: false }];
+  answers[path] = { ok: true, steps, done: 3, total: 10, next: { title: '<b>Mailbox</b>', why: '', ask: '' } };
+  await on._zvGuidePaint();
+  expect(slot.textContent.replaceAll(/\s+/g, ' ').trim()).toContain('3/10 Next: <b>Mailbox</b> Continue');
+  answers[path] = { ok: false, error: 'away' };
+  expect(await on._zvGuideFetch(true)).toBeUndefined();
+  await on._zvGuidePaint();
+  expect(slot.childElementCount).toBe(1);
+  answers[path] = { ok: true, steps, done: 10, total: 10, complete: true };
+  await on._zvGuideFetch(true);
+  await on._zvGuidePaint();
+  expect(slot.childElementCount).toBe(0);
+});

@@ -1,0 +1,84 @@
+/** The setup guide: a new user is led through the setup by the assistant, and a bar on the first page shows how far they are. */
+import { ask } from '#core/page/ask.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button, figure, iconButton, progress } from '#core/page/kit.ts';
+import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { setupState, type SetupState } from '#frame/help/shared/docs.ts';
+import { guideRequest } from '../shared/first-run.ts';
+
+const hiddenKey = 'zovira_guide_hidden';
+const freshMs = 60_000;
+
+/** The last state that was read, and when. */
+export let _zvGuideState: (SetupState & { _at: number }) | undefined;
+
+/** Starts the guide once for each install. A window for one page or record is never a first run. */
+export async function _maybeStartTour(): Promise<void> {
+  if (on._zvWinFrame || on._zvInboxFrame || on._zvSplitFrame) return;
+  const config = await ask(readConfig, {});
+  if ('error' in config || config.tourSeen) return;
+  // It can be taken up again at any time, so it counts as seen before it opens.
+  void ask(writeConfig, { tourSeen: true });
+  setTimeout(() => void _zvGuideOpen(guideRequest), 900);
+}
+
+/** Puts a question about the setup to the assistant, in the user's own words. */
+export async function _zvGuideOpen(question: string = ''): Promise<void> {
+  const text = question.trim() || 'Walk me through setting up zovira — what should I do first?';
+  // On the start page what is typed would be read as a request; this is meant for the assistant.
+  if (document.getElementById('zvStartStage') && on._zvChatHomeShowing()) return on._zvsAi(text);
+  try {
+    if (!on._zvChatHomeShowing()) on._zvChatOpen();
+  } catch (error) {
+    return console.warn('[guide]', error);
+  }
+  // What is typed goes to whatever the dock shows, which may be the help or a colleague.
+  on._zvDockShow('chat');
+  const box = document.querySelector<HTMLTextAreaElement>('#dashInput');
+  if (!box) return;
+  const typed = box.value;
+  box.value = text;
+  const sent = on._dashSend();
+  box.value ||= typed;
+  await sent;
+}
+
+export async function _zvGuideFetch(force: boolean = false): Promise<SetupState | undefined> {
+  if (!force && _zvGuideState && Date.now() - _zvGuideState._at < freshMs) return _zvGuideState;
+  const state = await ask(setupState, {});
+  if (!state.ok) return undefined;
+  _zvGuideState = { ...state, _at: Date.now() };
+  return _zvGuideState;
+}
+
+export function _zvGuideBarHtml(state?: SetupState): string {
+  if (!state?.steps || state.complete) return '';
+  const { done, total, next } = state;
+  return html`<div id="zvGuideBar">
+    ${figure(`${done}/${total}`)}
+    <div>${progress('How much is set up', done / total)}<small class="cut">Next: ${next?.title}</small></div>
+    ${button({ label: 'Continue', kind: 'primary', small: true, press: call('_zvGuideOpen', 'What should I set up next?') })}
+    ${iconButton({ label: 'Hide this until next time you open the app', icon: 'close', small: true, press: call('_zvGuideHide') })}
+  </div>`.text;
+}
+
+/** Draws the bar into its place on a page; a failed read leaves there what was there. */
+export async function _zvGuidePaint(hostId: string = 'zvGuideSlot'): Promise<void> {
+  if (sessionStorage.getItem(hiddenKey) === '1' || !document.getElementById(hostId)) return;
+  const state = await _zvGuideFetch();
+  const host = document.getElementById(hostId);
+  if (state && host) host.innerHTML = _zvGuideBarHtml(state);
+}
+
+export function _zvGuideHide(): void {
+  sessionStorage.setItem(hiddenKey, '1');
+  for (const bar of document.querySelectorAll('#zvGuideBar')) bar.remove();
+}
+
+/** Something was set up: what shows how far that is reads it again. */
+export async function setupChanged(): Promise<void> {
+  void on._zvsNeedsRefresh();
+  await _zvGuideFetch(true);
+  await Promise.all([_zvGuidePaint(), _zvGuidePaint('zvStartGuide')]);
+}

@@ -1,0 +1,105 @@
+/** How far this install is set up, measured from what it holds and never from which screens were opened. */
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { counted } from '#core/shared/counted.ts';
+import { ownName } from '#core/shared/self.ts';
+import { ai } from '#ai/models/server/door.ts';
+import { setupWork } from '#day/start/server/door.ts';
+import { setupState, type SetupState } from '#frame/help/shared/docs.ts';
+import { packs } from '#packs/registry/server/door.ts';
+
+interface Step {
+  title: string;
+  done: boolean;
+  detail?: string;
+  /** Why it matters, what to ask the user, and the walkthrough that does it. */
+  why: string;
+  ask: string;
+  open?: string;
+}
+
+function stepsOf(app: App): Step[] {
+  const { store } = app;
+  const config = app.loadConfig();
+  const set = app.maybe(setupWork)?.() ?? {};
+  const inUse = app.maybe(packs)?._packsInstalledIds() ?? [];
+  const [companies, products] = [store.count('company'), store.count('product')];
+  return [
+    {
+      title: 'Connect your mailbox',
+      done: set['connect_mail'] === true,
+      detail: config.outlookAccount || config.gmailEmail || '',
+      why: 'Your mail is then filed under the companies it belongs to, and you write from here.',
+      ask: 'Is your mail at Google, at Microsoft or somewhere else?',
+      open: 'connect_mail',
+    },
+    {
+      title: 'Bring in your companies and people',
+      done: companies > 0 || store.count('contact') > 0 || store.count('lead') > 0,
+      detail: companies ? counted(companies, 'company', 'companies') : '',
+      why: 'Everything else hangs on them. A spreadsheet or another CRM can be imported from the Companies page.',
+      ask: 'Where do you keep your customers today?',
+    },
+    {
+      title: 'Choose your line of work',
+      done: Boolean(config.setupPackChosen) || config.setupPackSkipped === true || inUse.length > 0,
+      detail: inUse.join(', '),
+      why: 'It brings the record types and pages that your work needs. They are under Settings, Record types.',
+      ask: 'What do you sell, and to whom?',
+    },
+    {
+      title: 'Say who you are',
+      done: ownName(config) !== '',
+      detail: ownName(config),
+      why: 'Your name stands under your mail and in what is written for you. It is asked for in Settings, My Info.',
+      ask: 'What name should your customers read?',
+    },
+    {
+      title: 'Connect an AI',
+      done: app.use(ai)._aiReady(),
+      why: 'It answers questions about your records, writes drafts and keeps the briefs. It is chosen in Settings, Integrations.',
+      ask: 'Do you have a key of an AI provider, or should a model run on this computer?',
+    },
+    {
+      title: 'Back up your data',
+      done: set['backup'] === true,
+      why: 'Your book lives on this computer alone: a lost disk would be the end of it.',
+      ask: 'Every day, or every week?',
+      open: 'backup',
+    },
+    {
+      title: 'Set your targets',
+      done: set['targets'] === true,
+      why: 'The briefs then say how far you are and what is needed a day.',
+      ask: 'How much do you want to close this quarter?',
+      open: 'targets',
+    },
+    {
+      title: 'List what you sell',
+      done: products > 0,
+      detail: products ? counted(products, 'product') : '',
+      why: 'Deals, quotes and the reading of an account’s engagement go by product. They have a page of their own.',
+      ask: 'Which products or services do your deals name?',
+    },
+    {
+      title: 'Decide what happens when people react',
+      done: set['rules'] === true,
+      why: 'Somebody who clicks or answers is then followed up without you having to watch for it.',
+      ask: 'Should a click make a task for you?',
+      open: 'rules',
+    },
+  ];
+}
+
+export const answerSetupState: Answered = answer(setupState, {}, (_, app): { ok: true } & SetupState => {
+  const steps = stepsOf(app);
+  const next = steps.find(({ done }) => !done);
+  return {
+    ok: true,
+    steps: steps.map(({ title, done, detail = '' }) => ({ title, done, detail: done ? detail : '' })),
+    done: steps.filter(({ done }) => done).length,
+    total: steps.length,
+    complete: !next,
+    ...(next && { next: { title: next.title, why: next.why, ask: next.ask, ...(next.open && { open: next.open }) } }),
+  };
+});

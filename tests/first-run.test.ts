@@ -1,0 +1,63 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { trustedCertificate } from '#mail/mailbox/server/testing/certificate.ts';
+import { startMailbox } from '#mail/mailbox/server/testing/mailbox.ts';
+import { startSmtp } from '#mail/mailbox/server/testing/smtp.ts';
+import { startApp } from './kit/app.ts';
+import { button } from './kit/go.ts';
+
+test('a new install asks for the line of work and leads through the setup, up to a mailbox whose first message arrives', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'zovira-certificate-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  writeFileSync(join(folder, 'cert.pem'), trustedCertificate().cert);
+  const [smtp, mailbox] = await Promise.all([startSmtp(), startMailbox()]);
+  await using app = await startApp({
+    greets: true,
+    environment: { ZOVIRA_STAY: '1', NODE_EXTRA_CA_CERTS: join(folder, 'cert.pem') },
+  });
+  const config = async (): Promise<object> => (await (await app.request('/api/config')).json()) as object;
+
+  const page = await app.open();
+  await page.getByText('I just installed zovira. Walk me through setting it up.').waitFor();
+  expect(await config()).toMatchObject({ tourSeen: true });
+
+  const setup = page.getByRole('dialog', { name: 'Welcome to zovira' });
+  await setup.getByRole('button', { name: /Sales team/ }).click();
+  await setup.getByRole('button', { name: 'Set up Sales team' }).click();
+  await setup.getByRole('button', { name: 'Start working' }).click();
+  expect(await config()).toMatchObject({ setupPackChosen: 'sales' });
+  await button(page, 'Competitors').waitFor();
+
+  // The assistant's answer leads there, without an AI that could have written it.
+  await button(page, 'Connect your mailbox').click();
+  const stage = page.locator('#zvStartStage');
+  const type = (label: string, text: unknown, at = 0): Promise<void> => stage.getByLabel(label, { exact: true }).nth(at).fill(String(text));
+  const press = (name: string | RegExp): Promise<void> => stage.locator('.wiz-card').getByRole('button', { name }).click();
+  await press(/^Another mailbox/);
+  await type('Address', 'me@quill.example');
+  await type('App password', 'wrong');
+  await type('Sending: SMTP host', 'localhost');
+  await type('Its port', smtp.settings.smtpPort);
+  await type('Receiving: IMAP host', 'localhost');
+  await type('Its port', mailbox.settings.imapPort, 1);
+  await press('Continue');
+  await stage.getByText('Username and Password not accepted').waitFor();
+  expect(await stage.getByRole('button', { name: 'Continue' }).count()).toBe(0);
+
+  await press('Back');
+  await type('App password', 'right');
+  await press('Continue');
+  await stage.getByText('It works.').nth(1).waitFor();
+  await press('Continue');
+  await press('Continue');
+  await press('Connect it');
+  await stage.getByText('Waiting for it to arrive…').waitFor();
+  expect(smtp.deliveries).toMatchObject([{ to: ['me@quill.example'] }]);
+  mailbox.deliver(smtp.deliveries[0]!.source);
+  await stage.getByText('It arrived — the inbox reads this mailbox.').waitFor();
+  expect(await config()).toMatchObject({ gmailEmail: 'me@quill.example', userEmail: 'me@quill.example' });
+  await smtp.close();
+  mailbox.close();
+});
