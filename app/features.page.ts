@@ -47,6 +47,7 @@ import '#zones/desk/page/index.ts';
 import '#zones/hub/page/index.ts';
 import '#team/sharing/page/index.ts';
 import '#team/sync/page/index.ts';
+import '#team/dashboard/page/index.ts';
 import '#team/usage/page/index.ts';
 import '#outreach/tracking/page/index.ts';
 import '#insight/reports/page/index.ts';

@@ -27,6 +27,7 @@ import { randomOf } from './random.ts';
 import { products } from './words.ts';
 import { makeActivity, makeNote } from './work.ts';
 import { makeShares } from './shares.ts';
+import { makeTeam } from './team.ts';
 import { makeWebsite } from './website.ts';
 import { makeZones } from './zones.ts';
 
@@ -146,6 +147,7 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   yield makeWebsite(calendar);
   yield* makeZones(clients, calendar);
   yield* makeShares(clients, calendar);
+  yield* makeTeam(clients, calendar);
   yield* makeSequences(size.contacts, now);
   yield* makeTracked(
     clients.flatMap(({ people }) => people),

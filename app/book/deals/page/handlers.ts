@@ -6,6 +6,7 @@ export { _eoLbl } from './field-label.ts';
 export { _pmImportPaste, _pmImportPick, _pmImportPreview } from './pricing/import.ts';
 export { _pmCopy, _pmExport, _pmRows } from './pricing/rows.ts';
 export { _pmOppKey, _pmOppSave, _pmProductSave } from './pricing/save.ts';
+export { _dealMeetingsLog, _dealMomentumSrc, _dealMsLine } from './rating/notes.ts';
 export { _oppDealDataId } from './rating/state.ts';
 export { _zvOppReportPrint } from './report-print.ts';
 export { _zvOppReport, _zvOppReportHtml, _zvOppReportName } from './report.ts';

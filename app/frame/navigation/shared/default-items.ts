@@ -28,6 +28,7 @@ export const defaultItems: readonly Readonly<NavItem>[] = [
   { id: 'custom:product', label: 'Products', icon: 'package', bar: 'left', hiddenLife: true },
   { id: 'documents', label: 'Documents', icon: 'text', bar: 'left' },
   { id: 'shared-accounts', label: 'Shared accounts', icon: 'share', bar: 'left', hiddenLife: true },
+  { id: 'team', label: 'Team', icon: 'trophy', bar: 'left', hidden: true, hiddenLife: true },
   { id: 're-zones', label: 'Rudi Zadu', icon: 'globe', bar: 'left', hiddenLife: true },
   { id: 'privacy', label: 'Privacy', icon: 'shield', bar: 'footer' },
   { id: 'connections', label: 'Connections', icon: 'link', bar: 'footer' },

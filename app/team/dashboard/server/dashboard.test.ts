@@ -114,10 +114,7 @@ test('a review fills only what nobody wrote, and prints the rows that it was giv
     refused: ['risks'],
   });
   expect(await app.api(routes.applyQbr, { oppId: 'o1', fields: { champion: 'Bold' } })).toMatchObject({ ok: false });
-  const answer = (await app.api(routes.qbr, {})) as Extract<
-    Awaited<ReturnType<typeof app.api<object, { rows: object[]; summary: object }>>>,
-    { rows: object[] }
-  >;
+  const answer = (await app.api(routes.qbr, {})) as routes.QbrAnswer;
   expect(answer.rows).toMatchObject([{ company: 'Harbor', nextSteps: 'Send the quote', risks: 'Slow', champion: 'Strong' }]);
   const printed = await app.request(routes.printQbr.path, { method: 'POST', body: JSON.stringify({ ...answer, rep: '' }) });
   expect([printed.headers.get('content-type'), await printed.text()]).toEqual([

@@ -10,7 +10,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { _tsFiscalQuarters, _tsStageWeight, weightsFrom, type FiscalYear, type Weights } from '../shared/forecast.ts';
 import { isMetric, valueOf, type Metric } from '../shared/reps.ts';
-import type { Drafted, ForecastAnswer, ForecastRep, QbrRow, QbrSummary, StageRow, Targets } from '../shared/routes.ts';
+import type { Drafted, ForecastAnswer, ForecastRep, QbrAnswer, QbrRow, QbrSummary, StageRow, Targets } from '../shared/routes.ts';
 import { endOfDay } from '../shared/windows.ts';
 import { gather, type TeamDeal } from './gather.ts';
 import type { Numbers } from './numbers.ts';
@@ -117,7 +117,7 @@ export async function keepTargets(app: App, { fy, targets, weights, metric }: Ta
 const reviewFields = ['nextSteps', 'risks', 'champion', 'decisionProcess'] as const;
 type ReviewField = (typeof reviewFields)[number];
 
-export function qbrAnswer(app: App, { all }: Numbers, rep: string): { ok: true; rows: QbrRow[]; summary: QbrSummary; reps: string[] } {
+export function qbrAnswer(app: App, { all }: Numbers, rep: string): QbrAnswer {
   const open = all.deals.filter((deal) => deal.outcome === 'open' && deal.oppId);
   const theirs = open.filter((deal) => !rep || deal.rep.name === rep).toSorted((a, b) => b.amount - a.amount);
   const filed = new Map(

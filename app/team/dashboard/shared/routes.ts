@@ -120,10 +120,14 @@ export interface QbrSummary {
   /** Deals without a next step. */
   blank: number;
 }
-export const qbr: Route<{ rep?: string }, { ok: true; rows: QbrRow[]; summary: QbrSummary; reps: string[] }> = route(
-  'GET',
-  '/api/teamsync/qbr',
-);
+export interface QbrAnswer {
+  ok: true;
+  rows: QbrRow[];
+  summary: QbrSummary;
+  /** Who has open deals. */
+  reps: string[];
+}
+export const qbr: Route<{ rep?: string }, QbrAnswer> = route('GET', '/api/teamsync/qbr');
 export type Drafted = Record<string, string>;
 export const draftQbr: Route<{ oppId: string }, { ok: true; drafted: Drafted; note?: string }> = route('POST', '/api/teamsync/qbr/draft');
 export const applyQbr: Route<{ oppId: string; fields: Drafted }, { ok: true; wrote: string[]; refused: string[] }> = route(

@@ -4,8 +4,9 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, facts, figure, openDialog, progress, select, textArea, waitingRows } from '#core/page/kit.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
-import { dealRating, extractSummary, type OppRating, type RatingFactor, saveSummary } from '../../shared/rating-routes.ts';
+import { dealRating, extractSummary, type RatedDeal, type RatingFactor, saveSummary } from '../../shared/rating-routes.ts';
 import { DEAL_SUMMARY_FIELDS, type DealSummary, type SummaryField } from '../../shared/summary-fields.ts';
+import { _dealMomentumSrc, _dealMsLine } from './notes.ts';
 import { _oppDealDataId, rateDeal } from './state.ts';
 
 const overlay = 'oppDealOverlay';
@@ -32,9 +33,10 @@ function factorLine({ label, score, known }: RatingFactor): [string, Html] {
   ];
 }
 
-function ratingOf({ letter, score, factors, riskPenalty, note }: OppRating): Html {
+function ratingOf({ letter, score, factors, riskPenalty, note, sg, ms }: RatedDeal): Html {
   const risk: [string, Html][] = riskPenalty ? [['Risk', figure(`−${riskPenalty}`)]] : [];
-  return html`<p class="rated"><b>${letter}</b>${figure(`${score}/100`)}<span class="muted">${note}</span></p>${facts([...factors.map(factorLine), ...risk])}`;
+  return html`<p class="rated"><b>${letter}</b>${figure(`${score}/100`)}<span class="muted">${note}</span></p>${facts([...factors.map(factorLine), ...risk])}
+    ${_dealMomentumSrc(sg)}${_dealMsLine(ms)}`;
 }
 
 function control(one: SummaryField, value: string | undefined): Html {

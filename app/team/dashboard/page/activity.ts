@@ -1,0 +1,208 @@
+// The Activity tab: one category of the team's work, with its charts, its rows and what an AI makes of them.
+import { ask } from '#core/page/ask.ts';
+import { drawInto } from '#core/page/form-lines.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, card, chip, empty, row, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { lateRows } from '#core/page/late-rows.ts';
+import type { Panel, PanelDeal } from '../shared/panels.ts';
+import { metrics, type Metric } from '../shared/reps.ts';
+import { aiReads, aiSummary, teamActivity, type ActivityAnswer, type AiRead, type PastRead, type WinLossRow } from '../shared/routes.ts';
+import { _tdDealGrades, clearDeals, dealEnd } from './deals.ts';
+import { _tdAiReadHtml, _zvTeamCallsHtml, dayOf } from './read.ts';
+import { _tdActMetric, _tdMoney, _tdRep, _tdTab, _tdViewQS, set, viewOf } from './state.ts';
+
+let held: { key: string; answer: ActivityAnswer } | null = null;
+/** The rendered read of each view. */
+const reads = new Map<string, Html>();
+
+export const dropActivity = (): void => void (held = null);
+const metricNow = (): Metric => _tdActMetric || 'calls';
+const show = (metric: Metric, amount: number): string => (metric === 'revenue' ? _tdMoney(amount) : amount.toLocaleString('en-US'));
+
+function winLossRow({ label, won, lost, unit }: WinLossRow): Html | '' {
+  if (won === null && lost === null) return '';
+  const side = (amount: number | null): string =>
+    amount === null ? '—' : unit === '$' ? _tdMoney(amount) : `${amount.toLocaleString('en-US')}${unit}`;
+  return html`<tr><td>${label}</td><td class="r num td-good">${side(won)}</td><td class="r num late">${side(lost)}</td></tr>`;
+}
+
+const chips = (given: readonly { label: string; n: number }[]): Html =>
+  given.length
+    ? html`<div class="td-pills">${given.map(({ label, n }) => html`<span class="chip">${label} · ${n}</span>`)}</div>`
+    : html`<p class="muted td-pad">nothing recorded</p>`;
+
+function dealRow(deal: PanelDeal): Html {
+  const { company, name, stage, from, rep, amount, at } = deal;
+  const { grade, report } = dealEnd(deal);
+  return row({
+    title: html`<b class="cut">${company || '(no account)'}</b><span class="cut">· ${name}</span>`,
+    detail: [from ? `${from} → ${stage}` : stage, rep].filter(Boolean).join(' · '),
+    figure: amount ? _tdMoney(amount) : '',
+    detailFigure: dayOf(at),
+    mark: grade,
+    actions: html`${report}`,
+  });
+}
+
+/** The rows behind the charts, as their kind asks. */
+export function _tdPanelHtml(panel: Panel, scope: string): Html {
+  switch (panel.kind) {
+    case 'calls':
+      return _zvTeamCallsHtml(panel, scope);
+    case 'pipeline': {
+      const stages = panel.stages.map(({ stage, n }) => ({ label: stage, n }));
+      const moved = metricNow() === 'won' || metricNow() === 'revenue' ? 'Won' : 'Moved on';
+      const part = (title: string, count: number, deals: readonly PanelDeal[]): Html =>
+        card({ title, count, body: deals.length ? deals.map(dealRow) : empty({ text: 'None in this time.' }) });
+      return html`${chips(stages)}<div id="tdReport" hidden></div>${part(moved, panel.advancedN, panel.advanced)}${part('New deals', panel.createdN, panel.created)}`;
+    }
+    case 'contacts': {
+      const rows = lateRows(panel.rows, ({ name, jobTitle, company, at, rep }) =>
+        row({ title: name || '(no name)', detail: [jobTitle, company, rep].filter(Boolean).join(' · '), figure: dayOf(at) }),
+      );
+      return html`${chips(panel.accounts)}${card({ title: 'New contacts', count: panel.total, body: panel.total ? rows : empty({ text: 'None in this time.' }) })}`;
+    }
+    case 'leads': {
+      const rows = lateRows(panel.rows, ({ name, company, source, at, rep }) =>
+        row({ title: name || '(no name)', detail: [company, source, rep].filter(Boolean).join(' · '), figure: dayOf(at) }),
+      );
+      return html`${chips(panel.sources)}${card({ title: 'Leads converted', count: panel.total, body: panel.total ? rows : empty({ text: 'None in this time.' }) })}`;
+    }
+    case 'notes': {
+      const rows = lateRows(panel.rows, ({ title, text, company, at, rep }) =>
+        row({
+          title: title || text.slice(0, 120) || 'Note',
+          detail: [company, rep, title && text.slice(0, 140)].filter(Boolean).join(' · '),
+          figure: dayOf(at),
+        }),
+      );
+      return card({
+        title: 'Notes',
+        count: panel.total,
+        actions: html`<span class="muted">${panel.evaluated} read by AI</span>`,
+        body: panel.total ? rows : empty({ text: 'None in this time.' }),
+      });
+    }
+    case 'sequencing': {
+      const rows = panel.sequences.map(({ name, sent, steps, reps }) =>
+        row({
+          title: name || 'Written by hand',
+          detail: [name && `${steps} steps`, reps.join(', ')].filter(Boolean).join(' · '),
+          figure: sent.toLocaleString('en-US'),
+        }),
+      );
+      return card({ title: 'Mails sent', count: panel.total, body: rows.length ? rows : empty({ text: 'None in this time.' }) });
+    }
+  }
+}
+
+function readBox(): Html {
+  const read = reads.get(_tdViewQS(metricNow()));
+  const actions = html`${button({ label: read ? '↻ Re-read' : 'Read with AI', icon: 'sparkle', small: true, press: call('_tdAiSummary', element) })}
+    ${button({ label: 'Earlier reads', icon: 'clock', small: true, press: call('_tdAiHistory') })}`;
+  const none = html`<p class="muted td-pad">An AI reads the rows of this view and says what they come to.</p>`;
+  return card({ title: 'What it comes to', actions, body: html`<div id="tdAiRead">${read ?? none}</div><div id="tdAiPast" hidden></div>` });
+}
+
+export function _tdActHtml(): Html {
+  const now = metricNow();
+  const pills = html`<div class="chips td-metrics">${Object.entries(metrics).map(([key, label]) => chip({ label, on: key === now, press: call('_tdActPick', key as Metric) }))}</div>`;
+  if (!held)
+    return html`${pills}${empty({ text: 'The team’s activity could not be read.', action: tryAgain(call('_tdActLoad', true)), alert: true })}`;
+  const { metric, bars, winLoss, panel, windowLabel } = held.answer;
+  clearDeals();
+  const chart = on.zvChart.bars(
+    bars.map(({ name, value }) => ({ label: name, value, text: show(metric, value) })),
+    { none: 'Nobody is on the team yet.' },
+  );
+  const compared = winLoss.map(winLossRow).filter(Boolean);
+  const table = html`<div class="et td-table"><table><thead><tr><th></th><th class="r">Won</th><th class="r">Lost</th></tr></thead><tbody>${compared}</tbody></table></div>`;
+  return html`${pills}<div class="td-pair">${card({ title: metrics[metric], actions: html`<span class="muted">${windowLabel}</span>`, body: html`<div class="td-pad">${chart}</div>` })}
+    ${card({ title: 'Won beside lost', body: compared.length ? table : empty({ text: 'No deal was closed in this time.' }) })}</div>
+    ${readBox()}${_tdPanelHtml(panel, _tdRep)}`;
+}
+
+export function _tdActRender(): void {
+  if (_tdTab !== 'activity') return;
+  drawInto('tdTab', _tdActHtml());
+  void _tdDealGrades();
+}
+
+export async function _tdActLoad(force = false): Promise<void> {
+  const key = _tdViewQS(metricNow());
+  if (force || held?.key !== key) {
+    drawInto('tdTab', waitingRows({ title: 'Reading team activity…', rows: 6, marks: false }));
+    const answer = await ask(teamActivity, viewOf(metricNow()));
+    // The user may look at something else by now.
+    if (key !== _tdViewQS(metricNow())) return;
+    held = answer.ok ? { key, answer } : null;
+  }
+  _tdActRender();
+}
+
+export function _tdActPick(metric: Metric): Promise<void> {
+  set({ metric });
+  return _tdActLoad();
+}
+
+const problem = (words: string): Html => html`<p class="late td-pad" role="alert">${words}</p>`;
+
+export async function _tdAiSummary(pressed: HTMLButtonElement): Promise<void> {
+  const key = _tdViewQS(metricNow());
+  const who = _tdRep || 'the team';
+  Object.assign(pressed, { disabled: true, textContent: 'Reading…' });
+  drawInto('tdAiRead', html`<p class="muted td-pad">Reading ${who}…</p>`);
+  const answer = await ask(aiSummary, viewOf(metricNow()));
+  const isSeen = key === _tdViewQS(metricNow());
+  if (answer.ok && !('empty' in answer)) reads.set(key, _tdAiReadHtml(answer));
+  if (isSeen) {
+    if (!answer.ok) drawInto('tdAiRead', problem(answer.error || 'Failed'));
+    else if ('empty' in answer)
+      drawInto(
+        'tdAiRead',
+        html`<p class="muted td-pad">Nothing to read for ${who} over ${answer.windowLabel || 'this window'} — no call summaries, closed deals or evaluated notes.</p>`,
+      );
+    else {
+      drawInto('tdAiRead', reads.get(key)!);
+      if (document.getElementById('tdAiPast')?.dataset['list']) await _tdAiHistory();
+    }
+  }
+  Object.assign(pressed, { disabled: false, textContent: '↻ Re-read' });
+}
+
+const when = (at: string | undefined): string => (at ? new Date(at).toLocaleString([], { dateStyle: 'medium', timeStyle: 'short' }) : '');
+
+function pastRow({ id, runAt, label, sources = 0, model }: PastRead): Html {
+  return row({
+    title: when(runAt),
+    detail: label ?? '',
+    figure: `${sources} items`,
+    detailFigure: model ?? '',
+    press: call('_tdAiOpen', id),
+  });
+}
+
+export async function _tdAiHistory(): Promise<void> {
+  const place = document.getElementById('tdAiPast');
+  if (!place) return;
+  place.hidden = false;
+  drawInto('tdAiPast', html`<p class="muted td-pad">Loading past reads…</p>`);
+  const answer = await ask(aiReads, viewOf(metricNow()));
+  if (!answer.ok) return drawInto('tdAiPast', problem(answer.error || 'Failed'));
+  const { reads: past = [] } = answer;
+  place.dataset['list'] = '1';
+  const none = html`<p class="muted td-pad">No earlier reads of this view yet — the first one is stored the moment you run it.</p>`;
+  drawInto('tdAiPast', past.length ? html`<h4 class="td-pad">Past reads of this view</h4>${past.map(pastRow)}` : none);
+}
+
+export async function _tdAiOpen(id: string): Promise<void> {
+  drawInto('tdAiRead', html`<p class="muted td-pad">Opening…</p>`);
+  const answer = await ask(aiReads, { id });
+  const read: AiRead | undefined = answer.ok ? answer.read : undefined;
+  if (!read) return drawInto('tdAiRead', problem((!answer.ok && answer.error) || 'Not found'));
+  drawInto(
+    'tdAiRead',
+    html`<p class="soon td-pad">Showing a stored read from ${when(read.runAt)} — re-read for the current numbers.</p>${_tdAiReadHtml(read)}`,
+  );
+}

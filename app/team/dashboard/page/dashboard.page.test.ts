@@ -1,0 +1,140 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import { repRow } from '../shared/reps.ts';
+import type { AiRead, ManagerAnswer } from '../shared/routes.ts';
+
+const rep = (name: string, given = {}): ManagerAnswer['reps'][number] => ({ ...repRow({ name, email: '', installId: name }), ...given });
+const call = {
+  at: 0,
+  rep: 'Ben',
+  installId: 'Ben',
+  company: 'Harbor',
+  companyId: '',
+  title: 'QBR',
+  type: 'meeting',
+  summary: '',
+  highlights: [],
+  nextSteps: [],
+};
+const calls = [
+  {
+    ...call,
+    customerActions: [],
+    objections: [],
+    openPricing: '',
+    durationMs: 20_000,
+    logged: true,
+    recorded: true,
+    mine: false,
+    eid: 'e1',
+    repEmail: 'ben@x.io',
+  },
+];
+const manager = {
+  ok: true,
+  rangeLabel: 'Last 30 days, all',
+  paired: true,
+  hub: true,
+  hasRoster: true,
+  months: [],
+  calls,
+  reps: [rep('Ann, "Lee"', { won: 2 }), rep('Ben')],
+};
+const served = serve({ '/api/teamsync/manager': manager });
+const toasts: string[] = [];
+Object.assign(on, { showToast: ({ title }: { title: string }) => toasts.push(title), zvChart: { tiles: () => {}, bars: () => '' } });
+const { openTeam } = await import('./whole.ts');
+const shown = (): string => document.body.textContent.replace(/\s+/g, ' ');
+const asked = (path: string): number => served.asked.filter((each) => each.path.endsWith(path)).length;
+
+beforeEach(async () => {
+  openFrame();
+  toasts.length = 0;
+  const place = document.createElement('div');
+  document.body.append(place);
+  await openTeam(place);
+});
+
+const structure = (text: string): string => {
+  const holder = document.createElement('div');
+  holder.innerHTML = String(on._tdClSummary(text));
+  return [...holder.querySelectorAll('h4, li, p')].map((each) => `${each.localName}:${each.textContent}`).join('|');
+};
+test.each([
+  ['Next steps: Call them · - Send it', 'h4:Next steps|li:Call them|li:Send it'],
+  ['Highlights\n• one\n• two', 'h4:Highlights|li:one|li:two'],
+  ['OBJECTIONS to the price', 'h4:OBJECTIONS to the price'],
+  ['-dash', 'p:-dash'],
+  ['\n \n', ''],
+])('a summary %j is laid out as it is meant', (text, laid) => expect(structure(text)).toBe(laid));
+
+test('a read says what it read, in the singular too, and that it was not kept', () => {
+  const read = (given: AiRead): string => {
+    document.body.innerHTML = on._tdAiReadHtml({ sources: 1, ...given }).text;
+    return shown();
+  };
+  expect(read({ evaluation: 'Fine', stored: false })).toContain('AI read · Ran just now · 1 item read · not stored');
+  expect(read({ v: 2, headline: 'Ready', keyAccounts: [{ account: 'Harbor', status: 'open' }] })).toContain('1 source read');
+});
+
+test('a rep narrows the tabs without another look; a view of the activity is read once', async () => {
+  on._tdOpenTab('calls');
+  expect(shown()).toContain('No recap was recorded for this meeting — it was logged as done with no outcome written.');
+  expect(shown()).toContain('1 min');
+  const before = asked('/manager');
+  on._tdSetRep('Ann, "Lee"');
+  expect([shown().includes('QBR'), asked('/manager')]).toEqual([false, before]);
+  served.answers['/api/teamsync/activity'] = {
+    ok: true,
+    metric: 'notes',
+    windowLabel: '',
+    bars: [],
+    winLoss: [],
+    panel: { kind: 'notes', total: 0, evaluated: 0, rows: [] },
+  };
+  on._tdOpenTab('activity');
+  await vi.waitFor(() => expect(shown()).toContain('Won beside lost'));
+  await on._tdActLoad();
+  expect(asked('/activity')).toBe(1);
+  on._tdSetRep('');
+  await vi.waitFor(() => expect(asked('/activity')).toBe(2));
+});
+
+test('a timeframe of one’s own needs a start, and an end that is not before it', () => {
+  const fill = (from: string, to: string): string => {
+    on._tdCustomOpen();
+    Object.assign(document.getElementById('tdFrom')!, { value: from });
+    Object.assign(document.getElementById('tdTo')!, { value: to });
+    void on._tdCustomApply();
+    return document.getElementById('tdCustomMsg')?.textContent ?? '';
+  };
+  expect([fill('', ''), fill('2026-02-02', '2026-02-01')]).toEqual(['Pick a start date.', 'The end date is before the start date.']);
+  fill('2026-02-02', '');
+  expect(on._tdViewQS('calls')).toBe('range=custom&days=30&from=2026-02-02&to=&metric=calls');
+});
+
+test('the export holds each name as one cell, and a month of one deal says so', async () => {
+  let file: Blob | undefined;
+  vi.spyOn(URL, 'createObjectURL').mockImplementation((given) => ((file = given as Blob), 'blob:x'));
+  const click = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {});
+  on._tdExport();
+  expect((await file?.text())?.split('\n')[1]).toMatch(/^"Ann, ""Lee""",,0,/);
+  expect((click.mock.contexts[0] as HTMLAnchorElement).download).toBe('team-Last-30-days-all.csv');
+  document.body.innerHTML = String(on._tdMonthChart([{ month: '2026-03', amount: 0, count: 1 }]));
+  const bar = document.querySelector<HTMLElement>('.td-months i');
+  expect([bar?.style.height, bar?.parentElement?.title]).toEqual(['2px', '03/26 — $0 · 1 deal']);
+});
+
+test('targets are summed as they are typed, and nobody is listed twice', async () => {
+  const ben = { name: 'Ben', synced: true, targets: [0, 0, 0, 0], actual: [], weighted: [] };
+  served.answers['/api/teamsync/forecast'] = { ok: true, fy: 2026, quarter: 0, metric: 'revenue', stages: [], reps: [ben], weights: {} };
+  await on._tdTargetsOpen();
+  const inputs = [...document.querySelectorAll<HTMLInputElement>('[data-tgt="0"]')];
+  for (const [at, typed] of ['1.5m', '12k', '$12,000', ''].entries()) inputs[at]!.value = typed;
+  on._tdTargetsSum();
+  expect(document.getElementById('tdTgtSum_0')?.textContent).toBe('$1.5M');
+  Object.assign(document.getElementById('tdTgtNew')!, { value: ' BEN ' });
+  on._tdTargetsAddRep();
+  expect([toasts, on._tdTgtNames]).toEqual([['BEN is already listed'], ['Ben']]);
+});

@@ -1,0 +1,96 @@
+// Rows of deals, with their grades, and the full report on the account of one.
+import { ask } from '#core/page/ask.ts';
+import { drawInto } from '#core/page/form-lines.ts';
+import { call, element } from '#core/page/handlers.ts';
+import { html, trusted, type Html } from '#core/page/html.ts';
+import { button, pill } from '#core/page/kit.ts';
+import { companyReport } from '#book/record-page/shared/report-routes.ts';
+import { dealRating, type RatedDeal } from '#book/deals/shared/rating-routes.ts';
+import { OPP_STAGES } from '#book/deals/shared/stages.ts';
+
+export interface DealOnScreen {
+  oppId?: string | undefined;
+  companyId?: string | undefined;
+  company: string;
+}
+/** In the order of the rows; a deal that moved three times has three. */
+export let _tdDealIx: DealOnScreen[] = [];
+export const _tdRatings: { [oppId: string]: RatedDeal } = {};
+export const _TD_STAGES: readonly string[] = OPP_STAGES;
+const mostGraded = 60;
+
+/** A stage of the user's own stands among the open ones. */
+export function _tdStageRank(stage: string): number {
+  const name = stage.toLowerCase();
+  const listed = _TD_STAGES.findIndex((each) => each.toLowerCase() === name);
+  if (listed >= 0) return listed;
+  if (name.includes('won')) return _TD_STAGES.length - 2;
+  return name.includes('lost') ? _TD_STAGES.length - 1 : _TD_STAGES.length - 2.5;
+}
+
+export const clearDeals = (): void => void (_tdDealIx = []);
+
+/** The cells that every deal row ends with: its grade, and the way to the report on its account. */
+export function dealEnd(deal: DealOnScreen): { grade: Html; report: Html | '' } {
+  const at = _tdDealIx.push(deal) - 1;
+  const known = deal.oppId ? _tdRatings[deal.oppId] : undefined;
+  return {
+    grade: html`<span data-td-grade="${at}">${known && badge(known)}</span>`,
+    report: deal.companyId
+      ? button({
+          label: '✨ Generate report',
+          small: true,
+          press: call('_tdDealReport', at, element),
+          more: { title: `All that is on file about ${deal.company}` },
+        })
+      : '',
+  };
+}
+
+const toneOf = (grade: string): 'green' | 'amber' | 'red' => (/^[AB]/.test(grade) ? 'green' : grade.startsWith('C') ? 'amber' : 'red');
+function badge({ grade, score }: Partial<RatedDeal>): Html {
+  const title = `Deal grade ${grade}${score === undefined ? '' : ` · ${score}/100`}`;
+  return html`<span title="${title}">${pill(grade ?? '', toneOf(grade ?? ''))}</span>`;
+}
+
+/** Grades the deals on screen, one after the other; one that can't be graded stays without. */
+export async function _tdDealGrades(): Promise<void> {
+  const rows = _tdDealIx;
+  const deals = [...new Set(rows.flatMap(({ oppId }) => oppId || []))].slice(0, mostGraded);
+  for (const oppId of deals) {
+    if (rows !== _tdDealIx) return;
+    const rating = _tdRatings[oppId] ?? (await ask(dealRating, { oppId }));
+    if (!rating.ok || !rating.grade) continue;
+    _tdRatings[oppId] = rating;
+    for (const [at, row] of rows.entries()) {
+      const cell = row.oppId === oppId && rows === _tdDealIx && document.querySelector(`[data-td-grade="${at}"]`);
+      if (cell) cell.innerHTML = badge(rating).text;
+    }
+  }
+}
+
+const words = [
+  ['contacts', 'contacts'],
+  ['opps', 'deals'],
+  ['notes', 'notes'],
+  ['emails', 'emails'],
+] as const;
+
+/** The same report that a rep reads, in the dashboard's one place for it. */
+export async function _tdDealReport(at: number, pressed: HTMLButtonElement): Promise<void> {
+  const { companyId, company } = _tdDealIx[at] ?? {};
+  const place = document.getElementById('tdReport');
+  if (!companyId || !place) return;
+  Object.assign(pressed, { disabled: true, textContent: 'Generating…' });
+  place.hidden = false;
+  drawInto('tdReport', html`<p class="muted">Generating the report for ${company || 'this account'}…</p>`);
+  place.scrollIntoView({ block: 'nearest' });
+  const answer = await ask(companyReport, { companyId, name: company ?? '', mode: 'full' });
+  pressed.disabled = false;
+  pressed.textContent = answer.ok ? '↻ Regenerate' : '✨ Generate report';
+  if (!answer.ok) return drawInto('tdReport', html`<p class="late" role="alert">${answer.error || 'Could not generate the report.'}</p>`);
+  const { cleanHtml } = await import('#core/page/clean-html.ts');
+  const { counts } = answer;
+  const basis = counts && html`<p class="hint">${words.map(([key, word]) => `${counts[key] ?? 0} ${word}`).join(' · ')}</p>`;
+  drawInto('tdReport', html`<article class="td-sheet">${trusted(cleanHtml(answer.html, { drawings: true }).text)}</article>${basis}`);
+}

@@ -1,0 +1,9 @@
+import { panel } from '#core/page/panels.ts';
+
+panel({
+  key: 'team',
+  label: 'Team',
+  icon: 'trophy',
+  tables: ['corp_journal', 'team_member'],
+  open: async (place) => (await import('./whole.ts')).openTeam(place),
+});

@@ -1,0 +1,160 @@
+// Who is on the team, and what they are to reach.
+import { ask } from '#core/page/ask.ts';
+import { drawInto, typed } from '#core/page/form-lines.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { avatar, button, empty, field, openDialog, row, sectionHead, select } from '#core/page/kit.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
+import { usualWeights } from '../shared/forecast.ts';
+import { isMetric, metrics, type TeamMember } from '../shared/reps.ts';
+import { changeRoster, forecast, readRoster, saveTargets, type RosterChange, type Suggested } from '../shared/routes.ts';
+import { _tdActLoad, dropActivity } from './activity.ts';
+import { _tdForecastLoad, dropForecast } from './pipeline.ts';
+import { _tdMoney, _tdTab } from './state.ts';
+
+const rosterId = 'tdRoster';
+const targetsId = 'tdTargets';
+
+function memberRow({ id, name, email, aliases = [] }: TeamMember): Html {
+  const remove = button({ label: 'Remove', small: true, press: call('_tdRosterPost', { remove: id }, element, 'Remove') });
+  return row({
+    mark: avatar({ name: name || email }),
+    title: name || email,
+    detail: [name && email, aliases.join(', ')].filter(Boolean).join(' · '),
+    actions: remove,
+  });
+}
+function suggestedRow({ name, email, from }: Suggested): Html {
+  const add = button({
+    label: 'Add',
+    small: true,
+    kind: 'line',
+    press: call('_tdRosterPost', { name, email, source: from }, element, 'Add'),
+  });
+  return row({
+    mark: avatar({ name: name || email }),
+    title: name || email,
+    detail: [email, from].filter(Boolean).join(' · '),
+    actions: add,
+  });
+}
+
+export async function _tdRosterOpen(): Promise<void> {
+  const answer = await ask(readRoster, {});
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'The team could not be read', msg: answer.error });
+  document.querySelector<HTMLDialogElement>(`#${rosterId}`)?.close();
+  const { members, suggested } = answer;
+  openDialog({
+    id: rosterId,
+    title: 'Your team',
+    width: 560,
+    body: html`<p class="muted">The dashboard counts these people. Until somebody is here, it counts everyone in your organization.</p>
+      ${members.length ? members.map(memberRow) : empty({ text: 'Nobody yet.' })}
+      ${suggested.length > 0 && html`${sectionHead({ title: 'They may belong here', count: suggested.length })}${suggested.slice(0, 12).map(suggestedRow)}`}
+      ${sectionHead({ title: 'Somebody else' })}${field({ label: 'Email', type: 'email', more: { id: 'tdRosterEmail' } })}${field({ label: 'Name', more: { id: 'tdRosterName' } })}
+      <div class="acts">${button({ label: 'Add', kind: 'line', press: call('_tdRosterAddTyped') })}</div><p id="tdRosterMsg" class="late" role="alert"></p>`,
+    actions: button({ label: 'Done', kind: 'primary', press: call('_dialogClose', element) }),
+  });
+}
+
+export function _tdRosterAddTyped(): Promise<void> {
+  const [email, name] = [typed('tdRosterEmail'), typed('tdRosterName')];
+  if (email || name) return _tdRosterPost({ email, name, source: 'typed' });
+  drawInto('tdRosterMsg', html`Enter an email address, or a name if you only have that.`);
+  return Promise.resolve();
+}
+
+/** The dialog is opened anew after a change, so that whoever was added is suggested no more. */
+export async function _tdRosterPost(change: RosterChange, pressed?: HTMLButtonElement, label = 'Add'): Promise<void> {
+  drawInto('tdRosterMsg', html``);
+  if (pressed) Object.assign(pressed, { disabled: true, textContent: '…' });
+  const answer = await ask(changeRoster, change);
+  if (answer.ok) {
+    dropForecast();
+    return _tdRosterOpen();
+  }
+  if (pressed) Object.assign(pressed, { disabled: false, textContent: label });
+  drawInto('tdRosterMsg', html`${answer.error || 'Failed'}`);
+}
+
+export let _tdTgtNames: string[] = [];
+export let _tdTgtMetric = 'revenue';
+let year: number | undefined;
+
+function targetRow(name: string, figures: readonly number[] = [], isSynced = false): Html {
+  const at = _tdTgtNames.indexOf(name);
+  const tag =
+    !isSynced &&
+    html` <span class="pill muted" title="No synced activity yet — the target counts toward the team number regardless">not synced</span>`;
+  const input = (quarter: number): Html =>
+    html`<td><input class="num" data-tgt="${at}" aria-label="${name}, Q${quarter + 1}" placeholder="0" value="${figures[quarter] || ''}" oninput="${call('_tdTargetsSum')}" /></td>`;
+  return html`<tr><td>${name}${tag}</td>${[0, 1, 2, 3].map(input)}<td class="r num" id="tdTgtSum_${at}">—</td></tr>`;
+}
+
+export async function _tdTargetsOpen(): Promise<void> {
+  const answer = await ask(forecast, {});
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'The targets could not be read', msg: answer.error });
+  const { reps, weights, metric, fy } = answer;
+  [_tdTgtNames, _tdTgtMetric, year] = [reps.map(({ name }) => name), metric, fy];
+  const weight = (key: string): Html =>
+    html`<label class="field"><span>${key.replace(/^./, (first) => first.toUpperCase())}</span><input class="num" type="number" min="0" max="100" data-weight="${key}" value="${weights[key]}" /><span>%</span></label>`;
+  const choices = Object.entries(metrics).map(([value, label]) => ({ value, label }));
+  openDialog({
+    id: targetsId,
+    title: `Targets for fiscal ${fy}`,
+    width: 760,
+    body: html`${select({ label: 'Set in', value: metric, choices, change: call('_tdTargetsSum'), more: { id: 'tdTgtMetric' } })}
+      <div class="et td-table"><table><thead><tr><th>Rep</th><th>Q1</th><th>Q2</th><th>Q3</th><th>Q4</th><th class="r">Year</th></tr></thead>
+        <tbody id="tdTgtRows">${reps.length ? reps.map(({ name, targets, synced }) => targetRow(name, targets, synced)) : html`<tr data-none><td colspan="6" class="muted">Nobody yet: add a name below.</td></tr>`}</tbody></table></div>
+      ${field({ label: 'Add a rep', end: button({ label: 'Add', small: true, press: call('_tdTargetsAddRep') }), more: { id: 'tdTgtNew' } })}
+      ${sectionHead({ title: 'What an open deal counts in its stage' })}<div class="td-weights">${Object.keys(usualWeights).map(weight)}</div>`,
+    actions: [
+      button({ label: 'Cancel', press: call('_dialogClose', element) }),
+      button({ label: 'Save targets', kind: 'primary', press: call('_tdTargetsSave', element) }),
+    ],
+  });
+  _tdTargetsSum();
+}
+
+export function _tdTargetsAddRep(): void {
+  const input = document.getElementById('tdTgtNew') as HTMLInputElement | null;
+  const name = input?.value.trim();
+  if (!input || !name) return;
+  input.value = '';
+  input.focus();
+  const known = _tdTgtNames.find((each) => each.toLowerCase() === name.toLowerCase());
+  if (known) return void on.showToast({ kind: 'info', title: `${name} is already listed` });
+  _tdTgtNames = [..._tdTgtNames, name];
+  const rows = document.getElementById('tdTgtRows');
+  rows?.querySelector('[data-none]')?.remove();
+  rows?.insertAdjacentHTML('beforeend', targetRow(name).text);
+  _tdTargetsSum();
+}
+
+const entriesOf = (at: number): string[] =>
+  [...document.querySelectorAll<HTMLInputElement>(`[data-tgt="${at}"]`)].map((input) => input.value);
+
+export function _tdTargetsSum(): void {
+  _tdTgtMetric = typed('tdTgtMetric') || _tdTgtMetric;
+  for (const at of _tdTgtNames.keys()) {
+    const total = entriesOf(at).reduce((sum, entry) => sum + (readAmount(entry.trim()) ?? 0), 0);
+    const shown = !total ? '—' : _tdTgtMetric === 'revenue' ? _tdMoney(total) : String(Math.round(total));
+    drawInto(`tdTgtSum_${at}`, html`${shown}`);
+  }
+}
+
+export async function _tdTargetsSave(pressed: HTMLButtonElement): Promise<void> {
+  const targets = Object.fromEntries(_tdTgtNames.map((name, at) => [name, [0, 1, 2, 3].map((quarter) => entriesOf(at)[quarter] ?? '')]));
+  const inputs = [...document.querySelectorAll<HTMLInputElement>('[data-weight]')];
+  const weights = Object.fromEntries(inputs.map((input) => [input.dataset['weight'] ?? '', Number(input.value) || 0]));
+  Object.assign(pressed, { disabled: true, textContent: 'Saving…' });
+  const answer = await ask(saveTargets, { fy: year, targets, weights, metric: isMetric(_tdTgtMetric) ? _tdTgtMetric : 'revenue' });
+  if (!answer.ok) {
+    Object.assign(pressed, { disabled: false, textContent: 'Save targets' });
+    return void on.showToast({ kind: 'error', title: 'Could not save targets', msg: answer.error || 'Save failed' });
+  }
+  pressed.closest('dialog')?.close();
+  dropActivity();
+  await (_tdTab === 'activity' ? _tdActLoad(true) : _tdForecastLoad(true));
+  on.showToast({ kind: 'success', title: 'Goals saved' });
+}

@@ -1,0 +1,207 @@
+// The open pipeline: the forecast against its targets, and the quarterly review deal by deal.
+import { ask } from '#core/page/ask.ts';
+import { download } from '#core/page/download.ts';
+import { drawInto } from '#core/page/form-lines.ts';
+import { call, on, value } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, card, empty, figure, select, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { isMetric, metrics } from '../shared/reps.ts';
+import {
+  applyQbr,
+  draftQbr,
+  forecast,
+  printQbr,
+  qbr,
+  type Drafted,
+  type ForecastAnswer,
+  type ForecastRep,
+  type QbrAnswer,
+  type QbrRow,
+  type StageRow,
+} from '../shared/routes.ts';
+import { _tdDealGrades, clearDeals, dealEnd } from './deals.ts';
+import { account } from './read.ts';
+import { _tdMoney, _tdTab } from './state.ts';
+
+/** The review has a choice of rep of its own. */
+export let _tdQbrRep = '';
+export let _tdQbrData: QbrAnswer | null = null;
+const drafts = new Map<string, Drafted>();
+export let _tdFc: ForecastAnswer | null = null;
+export const dropForecast = (): void => void (_tdFc = null);
+
+const body = 'tdTab';
+const tell = (kind: 'success' | 'error' | 'info', title: string, msg?: string): void => void on.showToast({ kind, title, msg });
+
+const labels: { readonly [key: string]: string } = {
+  nextSteps: 'Next step',
+  risks: 'Risks',
+  champion: 'Champion',
+  decisionProcess: 'Decision',
+};
+
+function qbrRow(row: QbrRow): Html {
+  const { oppId, companyId, company, name, rep, stage, amount, closeDate } = row;
+  const { grade, report } = dealEnd({ oppId, companyId, company });
+  const fields = Object.keys(labels).map((key) => {
+    const said = row[key as keyof QbrRow];
+    return html`<div><dt>${labels[key]}</dt><dd class="${said ? '' : 'muted'}">${said || '—'}</dd></div>`;
+  });
+  const isBlank = Object.keys(labels).some((key) => !row[key as keyof QbrRow]);
+  return html`<article class="td-deal"><header>${grade}<button type="button" class="td-open strong" onclick="${call('_openEntityPage', 'opportunity', oppId)}">${name || 'Deal'}</button>
+      <span>${account(company, companyId)}</span><span class="grow"></span><span class="muted">${stage}${rep && ` · ${rep}`}</span>${figure(closeDate, 'muted')}<b class="num">${_tdMoney(amount)}</b></header>
+    <dl class="td-fields">${fields}</dl>
+    <div class="acts">${isBlank && button({ label: 'Draft the blanks', icon: 'sparkle', small: true, press: call('_tdQbrDraft', oppId) })}${report}</div>
+    <div id="tdDraft_${oppId}"></div></article>`;
+}
+
+export function _tdQbrHtml(): Html {
+  if (!_tdQbrData) return empty({ text: 'The open deals could not be read.', action: tryAgain(call('_tdQbrLoad', true)), alert: true });
+  const { rows, summary, reps } = _tdQbrData;
+  clearDeals();
+  const choice =
+    reps.length > 1 &&
+    select({
+      label: 'Rep',
+      bare: true,
+      value: _tdQbrRep,
+      choices: [{ value: '', label: 'All reps' }, ...reps.map((name) => ({ value: name, label: name }))],
+      change: call('_tdQbrSetRep', value),
+    });
+  const figures = `${counted(summary.deals, 'open deal')} · ${_tdMoney(summary.amount)} · ${_tdMoney(summary.weighted)} weighted${summary.blank ? ` · ${summary.blank} without a next step` : ''}`;
+  return html`<div class="tools">${choice}<span class="muted">${figures}</span><span class="grow"></span>${button({ label: 'PDF', icon: 'download', press: call('_tdQbrPdf') })}</div>
+    <div id="tdReport" hidden></div>${rows.length ? rows.map(qbrRow) : empty({ text: 'No deal is open.' })}`;
+}
+
+export async function _tdQbrLoad(force = false): Promise<void> {
+  if (!_tdQbrData || force) {
+    drawInto(body, waitingRows({ title: 'Reading the open deals…', rows: 6, marks: false }));
+    const answer = await ask(qbr, { rep: _tdQbrRep });
+    _tdQbrData = answer.ok ? answer : null;
+  }
+  if (_tdTab !== 'qbr') return;
+  drawInto(body, _tdQbrHtml());
+  await _tdDealGrades();
+}
+export function _tdQbrSetRep(rep: string): Promise<void> {
+  _tdQbrRep = rep;
+  return _tdQbrLoad(true);
+}
+
+/** Nothing is written until somebody saves it. */
+export async function _tdQbrDraft(oppId: string): Promise<void> {
+  const place = `tdDraft_${oppId}`;
+  drawInto(place, html`<p class="muted">Reading what is filed on this deal…</p>`);
+  const answer = await ask(draftQbr, { oppId });
+  if (!answer.ok)
+    return drawInto(
+      place,
+      html`<p class="late" role="alert">Could not draft${answer.error && ` — ${answer.error.replace(/\.$/, '')}`}.</p>`,
+    );
+  const { drafted, note } = answer;
+  if (!Object.keys(drafted).length)
+    return drawInto(place, html`<p class="muted">${note || 'Nothing on this deal supports filling those in'} — they stay blank.</p>`);
+  drafts.set(oppId, drafted);
+  drawInto(
+    place,
+    html`<div class="td-draft"><h4>Drafted from this deal’s notes — not saved</h4>
+      ${Object.entries(drafted).map(([key, said]) => html`<p><b>${labels[key] ?? key}</b> ${said}</p>`)}
+      <div class="acts">${button({ label: 'Save to the deal', kind: 'line', press: call('_tdQbrApply', oppId) })}${button({ label: 'Discard', press: call('_tdQbrLoad', true) })}</div></div>`,
+  );
+}
+
+export async function _tdQbrApply(oppId: string): Promise<void> {
+  const fields = drafts.get(oppId);
+  if (!fields) return;
+  const answer = await ask(applyQbr, { oppId, fields });
+  if (!answer.ok) return tell('error', 'Could not save', answer.error);
+  const { wrote, refused } = answer;
+  tell(
+    'success',
+    'Saved to the deal',
+    `${counted(wrote.length, 'field')} filled in${refused.length ? ` — ${refused.length} left alone, already written by hand` : ''}`,
+  );
+  drafts.delete(oppId);
+  await _tdQbrLoad(true);
+}
+
+/** Prints what is on the screen, and not a second look at it. */
+export async function _tdQbrPdf(): Promise<void> {
+  if (!_tdQbrData?.rows.length) return tell('info', 'Nothing to print');
+  const { rows, summary } = _tdQbrData;
+  on.showToast({ id: 'tdQbrPdf', kind: 'loading', title: 'Building the PDF…', persistent: true });
+  try {
+    const response = await fetch(printQbr.path, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ rows, summary, rep: _tdQbrRep }),
+    });
+    if (!response.ok) throw new Error('the server could not render it');
+    download(`QBR ${_tdQbrRep || 'open deals'} ${localDay(new Date())}.pdf`, await response.blob());
+    on.dismissToast('tdQbrPdf');
+    tell('success', 'PDF ready', 'Saved to your downloads.');
+  } catch (error) {
+    on.dismissToast('tdQbrPdf');
+    tell('error', 'Could not build the PDF', (error as Error).message);
+  }
+}
+
+function stageRow({ stage, count, weight, amount, weighted }: StageRow, at: number, { length }: { length: number }, most: number): Html {
+  const width = Math.max(1.5, (amount / most) * 100);
+  const strength = Math.round(40 + (60 * (at + 1)) / length);
+  return html`<div class="td-stage"><div><span class="strong">${stage}</span><span class="muted">${counted(count, 'deal')} · ${weight}%</span><span class="grow"></span>
+      ${figure(_tdMoney(amount), 'muted')}<b class="num">${_tdMoney(weighted)}</b></div><i style="width:${width}%;--strength:${strength}%"></i></div>`;
+}
+
+const sum = (given: readonly number[]): number => given.reduce((total, each) => total + each, 0);
+
+function repRow({ name, synced, targets, actual, weighted }: ForecastRep, { metric, quarter }: ForecastAnswer): Html {
+  const show = (amount: number): string => (!amount ? '—' : metric === 'revenue' ? _tdMoney(amount) : String(Math.round(amount)));
+  const [reached, target] = [sum(actual), sum(targets)];
+  const cells = targets.map((goal, at) => {
+    const isMet = goal > 0 && (actual[at] ?? 0) >= goal;
+    return html`<td class="r"><span class="num ${isMet && 'td-good'}">${show(actual[at] ?? 0)}</span> <span class="num muted">/ ${show(goal)}</span></td>`;
+  });
+  const expected = metric === 'revenue' && (actual[quarter] ?? 0) + (weighted[quarter] ?? 0);
+  return html`<tr><td>${name}${!synced && html` <span class="pill muted" title="No synced activity yet — the target counts toward the team number regardless">not synced</span>`}</td>${cells}
+    <td class="r"><b class="num">${show(reached)}</b> <span class="num muted">/ ${show(target)}</span></td><td class="r num">${expected === false ? '' : show(expected)}</td></tr>`;
+}
+
+export function _tdForecastHtml(): Html {
+  if (!_tdFc) return empty({ text: 'The pipeline could not be read.', action: tryAgain(call('_tdForecastLoad', true)), alert: true });
+  const { stages, reps, fy, metric, quarter } = _tdFc;
+  const most = Math.max(1, ...stages.map(({ amount }) => amount));
+  const total: ForecastRep = { name: 'Team', synced: true, targets: [], actual: [], weighted: [] };
+  for (const field of ['targets', 'actual', 'weighted'] as const)
+    total[field] = [0, 1, 2, 3].map((at) => sum(reps.map((rep) => rep[field][at] ?? 0)));
+  const heads = [0, 1, 2, 3].map((at) => html`<th class="r">Q${at + 1}${at === quarter && ' · now'}</th>`);
+  const table = html`<div class="et td-table"><table><thead><tr><th>Rep</th>${heads}<th class="r">Year</th><th class="r">${metric === 'revenue' ? 'This quarter, with what is open' : ''}</th></tr></thead>
+    <tbody>${[...reps, total].map((rep) => repRow(rep, _tdFc!))}</tbody></table></div>`;
+  const weightedAll = _tdMoney(sum(stages.map(({ weighted }) => weighted)));
+  return html`${card({
+    title: 'Open pipeline by stage',
+    actions: html`<span class="muted">${weightedAll} weighted</span>`,
+    body: stages.length ? stages.map((stage, at) => stageRow(stage, at, stages, most)) : empty({ text: 'No deal is open.' }),
+  })}
+    ${card({
+      title: `${isMetric(metric) ? metrics[metric] : 'Revenue'} against targets, fiscal ${fy}`,
+      actions: button({ label: 'Set targets', icon: 'target', small: true, press: call('_tdTargetsOpen') }),
+      body: reps.length
+        ? table
+        : empty({
+            text: 'Nobody is on the team yet.',
+            action: button({ label: 'Build the team', small: true, press: call('_tdRosterOpen') }),
+          }),
+    })}`;
+}
+
+export async function _tdForecastLoad(force = false): Promise<void> {
+  if (!_tdFc || force) {
+    drawInto(body, waitingRows({ title: 'Reading the pipeline…', rows: 6, marks: false }));
+    const answer = await ask(forecast, {});
+    _tdFc = answer.ok ? answer : null;
+  }
+  if (_tdTab === 'forecast') drawInto(body, _tdForecastHtml());
+}
