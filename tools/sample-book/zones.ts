@@ -1,5 +1,8 @@
 import { tableName } from '#core/shared/records.ts';
 import type { NetZone } from '#team/net-zones/shared/net-zone.ts';
+import { mail } from '#zones/campaigns/server/look.ts';
+import { campaignId, type Campaign, type Signal, type Step, type StepKey, type Track } from '#zones/campaigns/shared/campaign.ts';
+import { STEPS } from '#zones/campaigns/shared/plan.ts';
 import type { ZoneTemplate } from '#zones/builder/shared/templates.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
@@ -98,6 +101,71 @@ function workZone(clients: Client[], calendar: Calendar): WorkZone {
   };
 }
 
+const words: Record<StepKey, [subject: string, intro: string]> = {
+  fit: [
+    'Cold room monitoring for you',
+    'Every logger reports each minute, so that your night shift hears of a warm room before the goods are lost.',
+  ],
+  ready: ['What is ready for you', 'The plan and the prices stand on your page.'],
+  examples: ['Who else watches their rooms', 'This is what others did.'],
+  unseen: ['A few things worth a look', 'These parts of your page may answer what your colleagues still ask.'],
+  pricing: ['Pricing for you', 'Tell us how many rooms you run, and we answer with a price.'],
+};
+
+/** The series of the first zone: one mail is out, one is approved, and the rest wait for a look. */
+function seriesOf({ id: roomId, url = '', content, publishedAt = '' }: Zone, calendar: Calendar): Campaign {
+  const sentAt = calendar.past(-2, 9, 0);
+  const readers = Object.entries(content?.viewers ?? {}).slice(0, 2);
+  const tracks = readers.map(([ref, { name = '', email = '' }]): [string, Track] => {
+    const steps = STEPS.map(({ key, name: step }, at): Step => {
+      const [subject, intro] = words[key];
+      const drawn = mail({
+        headline: step,
+        intro,
+        senderName: colleagues[0]?.name ?? '',
+        senderCompany: own.name,
+        button: { label: 'Open your zone', url },
+      });
+      const standing = at
+        ? { status: at === 1 ? ('approved' as const) : ('review' as const) }
+        : { status: 'sent' as const, sentAt, logged: true };
+      return {
+        key,
+        name: step,
+        subject,
+        ...drawn,
+        ...(key === 'examples' && { skip: 'There are no customer examples on the zone' }),
+        ...standing,
+      };
+    });
+    return [ref, { ref, name, role: '', email, kind: 'buyer', lens: 'operations', status: 'active', steps }];
+  });
+  // What they have read is known already: its notices would stand over every screen.
+  const known = readers.flatMap(([ref, { name = '' }]) =>
+    [...blocks.flatMap(({ id }) => [id, `${id}|pricing`]), 'case'].map((key): [string, Signal] => {
+      const signal = { id: `${ref}|${key}`, ref, name, role: '', kind: 'studied' as const, section: '', secs: 0 };
+      return [signal.id, { ...signal, at: publishedAt, done: true, quiet: true, text: '', next: '' }];
+    }),
+  );
+  return {
+    id: campaignId(roomId),
+    roomId,
+    status: 'active',
+    mode: 'approve',
+    via: 'own',
+    productId: '',
+    productName: 'Cold room monitoring',
+    industry: 'Food',
+    tracks: Object.fromEntries(tracks),
+    signals: Object.fromEntries(known),
+    sums: {},
+    fit: {},
+    seen: Object.keys(content?.viewers ?? {}),
+    startedAt: sentAt,
+    _cancel: [],
+  };
+}
+
 /** Zones of the first accounts, with a month of reading; the last one was taken down. */
 export function* makeZones(clients: Client[], calendar: Calendar): Generator<Entry> {
   for (const { at, company, people } of clients.slice(0, 4)) {
@@ -147,6 +215,7 @@ export function* makeZones(clients: Client[], calendar: Calendar): Generator<Ent
       ...(at === 3 && { unpublishedAt: ownerSeenAt }),
     };
     yield { table: tableName('prospect_room'), record: { ...record } };
+    if (!at) yield { table: tableName('zone_campaign'), record: { ...seriesOf(record, calendar) } };
     if (at === 1) yield { table: tableName('net_zone'), record: { ...connected(record) } };
   }
   yield { table: tableName('work_zone'), record: { ...workZone(clients, calendar) } };

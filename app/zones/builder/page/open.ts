@@ -10,7 +10,6 @@ import { _roomBlocksFromLegacy, startWith } from '../shared/blocks.ts';
 import { readPrefill } from '../shared/routes.ts';
 import { _rbDraftBoot, flush, rest, resume } from './drafts.ts';
 import { _roomCollectBody, formHtml, syncForm } from './form.ts';
-import { neighbours } from './neighbours.ts';
 import { _roomBlocks, _roomState, byId, holdBlocks, holdZone, openEditor, tell, type RoomState } from './state.ts';
 
 export interface Opening {
@@ -147,7 +146,7 @@ export async function _roomPublish(pressed?: HTMLButtonElement, { quiet = false 
     await reopen(state);
     if (!quiet) {
       void on._roomInvitesOffer();
-      neighbours._zvZoneCampOffer?.(answer.id);
+      void on._zvZoneCampOffer(answer.id);
     }
   } else {
     if (state === _roomState) resume();

@@ -1,5 +1,5 @@
 import { service, type Service } from '#core/server/feature.ts';
-import type { Via } from '../shared/campaign.ts';
+import type { SeriesMail } from '../shared/campaign.ts';
 
 /** The series of mails that goes with a zone, as far as others read it. */
 export interface ZoneCampaign {
@@ -12,12 +12,6 @@ export interface ZoneCampaign {
 /** Null for a zone without one. */
 export const zoneCampaigns: Service<(zoneId: string) => Promise<ZoneCampaign | null>> = service('the campaigns of zones');
 
-/** A mail that went, and what came of it; times that are not known are empty. */
-export interface SeriesMail extends Record<'ref' | 'name' | 'key' | 'title' | 'subject' | 'sentAt' | 'openAt' | 'clickAt', string> {
-  via: Via;
-  opens: number;
-  clicks: number;
-}
 export interface SeriesAct extends Record<'label' | 'name' | 'ref' | 'at', string> {
   kind: 'series_sent' | 'series_open' | 'series_click';
 }

@@ -173,7 +173,7 @@ export async function lettersFor(app: App, texts: Texts, world: World, zone: Zon
     rows,
     STEPS.filter(({ key }) => !skips[key]).map(({ key }) => key),
   );
-  const [product, their, first] = [texts.productName || 'what we offer', theirCompany || 'you', person.name.split(/\s+/)[0] ?? ''];
+  const [product, their, first] = [texts.productName || 'this', theirCompany || 'you', person.name.split(/\s+/)[0] ?? ''];
   const tilesOf = (list: readonly ZoneItem[], count: number): NonNullable<MailContent['tiles']> =>
     list.slice(0, count).map((item) => ({
       title: item.title,
@@ -198,7 +198,8 @@ export async function lettersFor(app: App, texts: Texts, world: World, zone: Zon
       eyebrow: `For ${their}`,
       headline: texts.productName ? `Why ${texts.productName} fits` : 'Everything in one place',
       intro: greeted(
-        fit || `I have put what we discussed about ${product} on one page for ${their}. It stays current, and you can ask there.`,
+        fit ||
+          `I have put everything${phrase(' about ', texts.productName)} for ${their} on one page. It stays current, and you can ask there.`,
       ),
       tiles: tilesOf(main.length ? main : shown, 3),
       label: 'Open your zone',

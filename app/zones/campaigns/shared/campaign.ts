@@ -220,6 +220,13 @@ export interface PassReport {
   failed: number;
 }
 
+/** A mail that went, and what came of it; times that are not known are empty. */
+export interface SeriesMail extends Record<'ref' | 'name' | 'key' | 'title' | 'subject' | 'sentAt' | 'openAt' | 'clickAt', string> {
+  via: Via;
+  opens: number;
+  clicks: number;
+}
+
 interface OfZone {
   id: string;
 }

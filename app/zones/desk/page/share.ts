@@ -166,6 +166,7 @@ export async function _roomUsageOpen(id: string): Promise<void> {
   const body = html`${numbers}${readers.length ? readers.map((reader) => readerRow(reader, id, canReset)) : empty({ text: 'Nobody has a personal link to this zone.' })}
     ${others.length > 0 && sectionHead({ title: 'Other visitors' })}
     ${others.map(({ name, visits, lastAt }) => row({ mark: avatar({ name }), title: name, detail: counted(visits, 'visit'), figure: dayText(lastAt, true) }))}
+    ${on._zvZoneCampUsage(usage)}
     ${mine && toggle({ label: 'Remind those who never open it, twice at most', checked: !remindersOff, change: call('_roomReminders', id, checked, element) })}`;
   const actions = html`${canReset && button({ label: 'Re-arm all links', press: call('_roomLinkReset', id, null, element) })}<span class="grow"></span>
     ${button({ label: 'Close', kind: 'line', press: call('_dialogClose', element) })}`;

@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { seriesResults } from '#zones/campaigns/server/door.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
 import { viewerOf, type Act } from '#zones/hub/shared/acts.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
@@ -38,7 +39,7 @@ export function readersOf(zone: Zone): Reader[] {
   }));
 }
 
-export async function usageOf({ store }: App, zone: Zone): Promise<Usage> {
+export async function usageOf({ store, maybe }: App, zone: Zone): Promise<Usage> {
   const unlisted = (zone.activity ?? []).filter(({ kind, ref }) => kind === 'view' && !viewerOf(zone, ref));
   return {
     ok: true,
@@ -51,6 +52,7 @@ export async function usageOf({ store }: App, zone: Zone): Promise<Usage> {
     readers: readersOf(zone),
     others: [...Map.groupBy(unlisted, (act) => authorOf(zone, act))].map(([name, acts]) => ({ name, ...presenceOf(acts) })),
     shares: await store.find('zone_share', { zoneId: zone.id }),
+    series: maybe(seriesResults)?.sentFor(zone.id) ?? [],
   };
 }
 

@@ -1,5 +1,6 @@
 import { route, type Route } from '#core/shared/route.ts';
 import type { ZoneShare } from '#team/sharing/shared/share-routes.ts';
+import type { SeriesMail } from '#zones/campaigns/shared/campaign.ts';
 import type { Kind } from './kinds.ts';
 
 export type NeedType = 'question' | 'pricing' | 'note' | 'mention' | 'form' | 'request' | 'file' | 'task' | 'ping';
@@ -113,6 +114,8 @@ export interface Usage {
   /** Those who came by the plain link. */
   others: Pick<Reader, 'name' | 'visits' | 'lastAt'>[];
   shares: ZoneShare[];
+  /** The mails that its own series sent. */
+  series: SeriesMail[];
 }
 export const zoneUsage: Route<{ id: string }, Usage> = route('GET', '/api/room/usage');
 /** `waiting` tells of a share that waits for the teammate's key, `mailError` of a mail that did not go. */

@@ -65,6 +65,9 @@ const verbs = new Map(
     ping: 'Pinged you',
     drop: 'Added a file',
     intake: 'Filled in the intake',
+    series_sent: 'Was sent the email',
+    series_open: 'Opened the email',
+    series_click: 'Clicked through from the email',
   }),
 );
 export const attentionVerbs: ReadonlyMap<string, string> = new Map(

@@ -6,6 +6,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
+import { seriesResults, type SeriesAct } from '#zones/campaigns/server/door.ts';
 import { zoneActivity, zoneDesk } from '#zones/hub/server/door.ts';
 import { _roomInternalView, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
 import { authorOf } from '#zones/hub/shared/threads.ts';
@@ -51,16 +52,17 @@ function inviteTimes(invites: EmailTrack[], email: string | undefined, since: st
   };
 }
 
-function peopleOf(zone: Zone, acts: Act[], invites: EmailTrack[], since: string): DigestPerson[] {
+function peopleOf(zone: Zone, acts: Act[], invites: EmailTrack[], since: string, series: readonly SeriesAct[]): DigestPerson[] {
   const byReader = Map.groupBy(acts, (act) => (viewerOf(zone, act.ref) && act.ref) || `~${authorOf(zone, act).toLowerCase()}`);
   return [...new Set([...byReader.keys(), ...Object.keys(zone.content?.viewers ?? {})])].flatMap((ref) => {
     const [viewer, theirs = []] = [viewerOf(zone, ref), byReader.get(ref)];
     const invite = inviteTimes(invites, viewer?.email, since);
-    if (!theirs.length && !invite.inviteOpenedAt && !invite.inviteClickedAt) return [];
+    const mails = series.filter((act) => act.ref === ref).map(({ kind, label, at }) => ({ kind, lbl: label, at, n: 1 }));
+    if (!theirs.length && !mails.length && !invite.inviteOpenedAt && !invite.inviteClickedAt) return [];
     return {
       name: viewer?.name || viewer?.email || (theirs[0] ? authorOf(zone, theirs[0]) : 'Someone'),
       ...invite,
-      actions: deedsOf(theirs),
+      actions: [...mails, ...deedsOf(theirs)],
       visits: theirs.filter(({ kind }) => kind === 'view').length,
       mins: minutesOf(zone.engage?.[ref]),
       lastAt: latest(theirs.map(({ at }) => at)),
@@ -110,11 +112,18 @@ async function activeZones(app: App, ids: string[], since: string): Promise<{ se
     const zone = app.store.get('prospect_room', id);
     if (!zone) continue;
     const acts = (fresh.get(id) ?? []).filter((act) => act.kind !== 'answer' && !_roomInternalView(zone, config, act));
-    const people = peopleOf(zone, acts, invites.get(zone.entityId) ?? [], since);
+    const series = app.maybe(seriesResults)?.digestActs(id, since) ?? [];
+    const people = peopleOf(zone, acts, invites.get(zone.entityId) ?? [], since, series);
     if (people.length) sections.set(id, sectionOf(zone, acts, people, app.now()));
   }
   const told = [...sections.values()].flatMap(({ people }) => people);
-  return { sections, until: latest([since, ...told.flatMap((one) => [one.lastAt, one.inviteOpenedAt, one.inviteClickedAt])]) };
+  return {
+    sections,
+    until: latest([
+      since,
+      ...told.flatMap((one) => [one.lastAt, one.inviteOpenedAt, one.inviteClickedAt, ...one.actions.map(({ at }) => at)]),
+    ]),
+  };
 }
 
 async function sweep(app: App): Promise<void> {

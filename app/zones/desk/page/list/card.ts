@@ -50,7 +50,8 @@ export function unpublishedZones(): ZoneRow[] {
   return _saRoomsData.rooms.filter((zone) => isChosen(zone, kind) && !zone.archivedAt && !zone.published && !zone.teamZone);
 }
 
-function activityOf({ id }: ZoneRow, items: ZoneEvent[]): Html {
+function activityOf(zone: ZoneRow, items: ZoneEvent[]): Html {
+  const { id } = zone;
   const [segment, waiting] = [
     _saRoomSeg[id] ?? 'todo',
     items.filter((item) => needOf({ ...item, isNew: item.isNew || wasNew.has(item.at) })),
@@ -60,7 +61,7 @@ function activityOf({ id }: ZoneRow, items: ZoneEvent[]): Html {
     { key: 'all', label: 'Everything' },
   ];
   const shown = segment === 'todo' ? waiting : items;
-  return html`<div class="zone-open">${tabs({ label: 'Activity', tabs: offered, on: segment, press: (key) => call('_saRoomSegment', id, key) })}
+  return html`<div class="zone-open">${tabs({ label: 'Activity', tabs: offered, on: segment, press: (key) => call('_saRoomSegment', id, key) })}${on._zvZoneCampBtn(zone)}
     ${shown.length ? _zvRiDigestHtml(shown, actRow) : empty({ text: items.length ? 'Nothing waits on you here.' : 'Nobody has been here yet.' })}</div>`;
 }
 

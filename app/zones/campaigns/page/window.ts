@@ -1,0 +1,37 @@
+// The window of a zone's series: its choices, its mails by person, and one mail at a time.
+import { ask } from '#core/page/ask.ts';
+import { expose, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { openDialog, waitingRows } from '#core/page/kit.ts';
+import { closeOrAsk, keepsTyped } from '#core/page/questions.ts';
+import { campaignSetup } from '../shared/campaign.ts';
+import * as inside from './inside.ts';
+import { draw, isTyped, state } from './state.ts';
+
+type Own = typeof inside;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(inside);
+
+export async function open(id: string): Promise<void> {
+  inside._zvZoneCampClose();
+  Object.assign(state, { id, setup: undefined, error: '', busy: false, armed: false, changing: false, mail: undefined });
+  const dialog = openDialog({
+    id: 'zvZcModal',
+    title: 'Email series',
+    width: 860,
+    body: html`<div id="zvZcBody">${waitingRows({ title: 'Reading the zone...', rows: 5 })}</div>`,
+    actions: html`<div id="zvZcActs" class="zc-line"></div>`,
+    closed: () => on._zvZoneCampRedraw(id),
+  });
+  keepsTyped(dialog, isTyped);
+  dialog.addEventListener('mousedown', ({ target }) => {
+    if (target === dialog) void closeOrAsk(dialog, isTyped());
+  });
+  const setup = await ask(campaignSetup, { id }).catch((error: Error) => ({ ok: false as const, error: error.message }));
+  if (state.id !== id || !dialog.isConnected) return;
+  if (setup.ok) state.setup = setup;
+  else state.error = setup.error || 'Could not read the zone.';
+  draw();
+}

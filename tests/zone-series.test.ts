@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { startApp } from './kit/app.ts';
+
+test('a series is built for the ticked people, an email gets the owner’s words, and automatic needs a second yes', async () => {
+  await using app = await startApp({ companies: 20 });
+  const page = await app.open();
+  await page.waitForFunction(() => '_zvZoneCampOpen' in globalThis);
+  await page.evaluate("void _zvZoneCampOpen('Room-sample-2')");
+  const window = page.locator('#zvZcModal');
+  const people = window.locator('.zvZcWho');
+  await people.first().waitFor();
+  if (process.env['PICTURES']) await page.screenshot({ path: `${process.env['PICTURES']}/setup.png` });
+  for (const one of (await people.all()).slice(1)) await one.uncheck();
+  await window.locator('#zvZcMode').selectOption('auto');
+  await window.locator('#zvZcGo').click();
+  await expect.poll(() => window.locator('#zvZcNote').textContent()).toContain('the first email goes to 1 person within minutes');
+  await window.locator('#zvZcMode').selectOption('approve');
+  await window.locator('#zvZcGo').click();
+
+  await window.getByRole('button', { name: 'Why it fits' }).click();
+  const mail = window.frameLocator('iframe');
+  await mail.getByText('Everything in one place').last().waitFor();
+  if (process.env['PICTURES']) await page.screenshot({ path: `${process.env['PICTURES']}/mail.png` });
+  await window.getByRole('button', { name: 'Edit' }).click();
+  await window.getByRole('textbox', { name: 'Subject' }).fill('Your cold rooms');
+  await window.getByText('Everything in one place').last().fill('We walked your cold rooms together');
+  if (process.env['PICTURES']) await page.screenshot({ path: `${process.env['PICTURES']}/edit.png` });
+  await window.getByRole('button', { name: 'Save' }).click();
+  await mail.getByText('We walked your cold rooms together').waitFor();
+  await window.getByRole('button', { name: 'Back' }).click();
+  await window.getByRole('button', { name: /Your cold rooms/ }).waitFor();
+
+  await window.getByRole('button', { name: /^Approve all/ }).click();
+  await window.getByText('Waiting for your OK', { exact: true }).first().waitFor({ state: 'detached' });
+  await window.getByRole('button', { name: 'Stop the series' }).click();
+  await page.getByRole('button', { name: 'Stop it' }).click();
+  await window.getByText('This series is stopped').waitFor();
+});
