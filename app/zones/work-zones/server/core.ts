@@ -14,6 +14,7 @@ import { makeTeamBlocks } from './compose/sections.ts';
 import type { WorkZones } from './door.ts';
 import { makePublish } from './publish.ts';
 import { makeRecord } from './record.ts';
+import { pagesSoon } from './touched.ts';
 import { makeNotify } from './update-mail.ts';
 import { overviews } from './written/overview.ts';
 
@@ -135,6 +136,8 @@ export function makeWorkZone(app: App): WorkZones {
       if (accountId) await addAccount(zone, accountId, { tell, forYou, by });
       const why = accountId ? `shared ${cut(accountName || accountId, 80)}` : 'shared the pipeline';
       const published = await publish(zone, why, true);
+      // The reader hears of a new account at once.
+      if (before && accountId) app.use(pagesSoon)();
       return answerOf(get(zone.id) ?? zone, published);
     },
 

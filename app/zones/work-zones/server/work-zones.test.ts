@@ -156,3 +156,38 @@ test('nothing that is sent for a partner holds a deal’s amount or the subject 
   expect(sent).toContain('The board frees');
   expect(sent).not.toMatch(/184|2 million|rival|two doors/);
 });
+
+test('a new account is mailed to the reader once, and what a partner’s readers get holds no subject', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await share(app);
+  const zones = app.use(workZones);
+  const ola = 'ola@nord.example';
+  await app.api(routes.shareWorkZone, { person: { email: ola, name: 'Ola Vik', outside: true }, accountId: 'Comp-2' });
+  await zones.change(zones.find(ola)!, () => ({ readers: [{ name: 'Una Dahl', email: 'una@nord.example' }] }));
+  await app.store.put('company', { id: 'Comp-3', companyName: 'Harlow' });
+  await app.store.put('email', {
+    id: 'in',
+    dir: 'in',
+    subject: 'Your rival’s offer',
+    companyId: 'Comp-2',
+    date: new Date().toISOString(),
+    from: 'x@isfjord.example',
+  });
+  for (const email of [ben, ola]) await app.api(routes.shareWorkZone, { person: { email }, accountId: 'Comp-3' });
+
+  const sweeps = await Promise.all([app.api(routes.refreshWorkZones, {}), app.api(routes.refreshWorkZones, {})]);
+  expect(sweeps).toMatchObject([{ mailed: 2 }, { busy: true, mailed: 0 }]);
+  expect(await app.api(routes.refreshWorkZones, {})).toMatchObject({ mailed: 0 });
+  // The partner's other reader was never sent the link.
+  expect(world.smtp.deliveries.map(({ to }) => to).sort()).toEqual([[ben], [ola]]);
+  const [toBen, toOla] = [ben, ola].map((email) => String(world.smtp.deliveries.find(({ to }) => to[0] === email)?.source));
+  expect(toBen).toMatch(/Subject: New on your page: Harlow[^]*rival/);
+  expect(toOla).toMatch(/Harlow/);
+  expect(toOla).not.toMatch(/rival/);
+
+  await app.api(routes.notifyReader, { id: zones.find(ben)!.id, notify: 'off' });
+  await app.api(routes.shareWorkZone, { person: { email: ben }, accountId: 'Comp-1' });
+  app.now = () => Date.now() + 86_400_000;
+  expect(await app.api(routes.refreshWorkZones, {})).toMatchObject({ mailed: 0 });
+});
