@@ -5,6 +5,7 @@ import type { Document, NewDocument, Owner } from '../shared/document.ts';
 import type { Extraction } from '../shared/extraction.ts';
 import type { Folder } from '../shared/folder.ts';
 
+export { asShown } from './documents/inline.ts';
 export { compose, fileName } from './web/as-document.ts';
 export { normUrl, webReader } from './web/web-reader.ts';
 

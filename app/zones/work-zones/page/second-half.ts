@@ -1,4 +1,4 @@
-import { expose } from '#core/page/handlers.ts';
+import { expose, wrap } from '#core/page/handlers.ts';
 import { goTo, panel } from '#core/page/panels.ts';
 import * as handlers from './handlers.ts';
 
@@ -7,6 +7,14 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
+// Whoever opens a record by its type and id lands on the page of its own kind.
+wrap(
+  '_openEntityPage',
+  'work zones',
+  (before) =>
+    (type, id, ...rest) =>
+      type === 'work_zone' ? handlers._wzOpen(id) : before(type, id, ...rest),
+);
 
 panel({
   key: 'work-zone',

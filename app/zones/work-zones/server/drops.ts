@@ -1,11 +1,16 @@
 // Files that readers left on their pages: looked at, and filed on the account.
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { App } from '#core/server/app.ts';
-import { Refusal } from '#core/server/reply.ts';
-import { documentFiling } from '#book/documents/server/door.ts';
+import { Refusal, type Reply } from '#core/server/reply.ts';
+import { asShown, documentFiling } from '#book/documents/server/door.ts';
 import { rooms, workZoneHelpers } from '#zones/hub/server/door.ts';
 import { _wzDropSniff } from '#zones/hub/shared/dropped-file.ts';
 import type { Drop, WorkZone } from '#zones/hub/shared/work-zone.ts';
 import type { WorkZones } from './door.ts';
+
+const lookedAtMs = 60_000;
 
 export interface DroppedFile {
   drop: Drop;
@@ -23,6 +28,16 @@ export async function readDrop(app: App, zone: WorkZone, h: string): Promise<Dro
   const sniffed = _wzDropSniff(bytes, mime);
   if (!sniffed.ok) throw new Refusal(sniffed.error);
   return { drop, mime, bytes };
+}
+
+/** Shows a file as far as a window may show one that comes from outside; nothing of it stays. */
+export async function showDrop(app: App, zone: WorkZone, h: string): Promise<Reply> {
+  const { drop, mime, bytes } = await readDrop(app, zone, h);
+  const folder = await mkdtemp(join(tmpdir(), 'zovira-drop-'));
+  const path = join(folder, 'file');
+  await writeFile(path, bytes);
+  app.after('the file that was looked at', lookedAtMs, () => rm(folder, { recursive: true, force: true }));
+  return asShown(path, drop.name, mime);
 }
 
 export async function fileDrop(

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { askSelf } from '#core/server/own-route.ts';
-import { refuse, Refusal, Reply } from '#core/server/reply.ts';
+import { refuse, Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
@@ -13,7 +13,7 @@ import * as routes from '../shared/routes.ts';
 import { slackOf } from '../shared/slack.ts';
 import { candidates, shown } from './core.ts';
 import { workZones } from './door.ts';
-import { fileDrop, readDrop } from './drops.ts';
+import { fileDrop, showDrop } from './drops.ts';
 
 /** A page that takes longer than this is put together behind the answer. */
 const patienceMs = 25_000;
@@ -113,13 +113,6 @@ export const answerWorkZones: Answered[] = [
     ok: true,
     filename: await fileDrop(app, app.use(workZones), sent),
   })),
-  answer(routes.droppedFile, { id, h: z.string() }, async (sent, app) => {
-    const { mime, bytes } = await readDrop(app, zoneOf(app, sent.id), sent.h);
-    return new Reply(
-      200,
-      { 'content-type': mime, 'content-security-policy': "default-src 'none'; sandbox", 'x-content-type-options': 'nosniff' },
-      bytes,
-    );
-  }),
+  answer(routes.droppedFile, { id, h: z.string() }, (sent, app) => showDrop(app, zoneOf(app, sent.id), sent.h)),
   answer(routes.refreshWorkZones, { why: text }, async ({ why }, app) => ({ ok: true, ...(await app.use(workZones).refresh(why)) })),
 ];

@@ -56,7 +56,7 @@ function todoChanges({ todos = [] }: WorkAccount, before: AccountSnap): Told[] {
 }
 
 function changesOf(account: WorkAccount, before: AccountSnap | undefined, since: string): Told[] {
-  if (!before) return [{ kind: 'account_new', text: `${account.name} is on your page now` }];
+  if (!before) return [{ kind: 'account_new', text: 'New on your page' }];
   return [
     ...dealChanges(account, before),
     ...meetingChanges(account, before),

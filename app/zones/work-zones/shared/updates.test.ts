@@ -86,7 +86,7 @@ test('a build tells what differs from the one before it, and no flood after mail
     'Meeting held: Layout',
     'For you: Join',
     '2 new emails (2 in)',
-    'Isfjord is on your page now',
+    'New on your page',
   ]);
   expect(build([moved, { cid: 'd', name: 'Isfjord' }], second.fields).fields.updates).toHaveLength(5);
   expect(build([moved], second.fields).fields.updates?.filter(({ gone }) => gone)).toHaveLength(1);

@@ -224,7 +224,7 @@ export function _wzDropShow(h: string): void {
   const drop = open?.zone.drops?.find((one) => one.h === h);
   if (!open || !drop) return;
   const { path } = request(routes.droppedFile, { id: open.zone.id, h });
-  const isShown = /\.(?:pdf|png|jpe?g|webp|txt|csv)$/i.test(drop.name);
+  const isShown = /\.(?:pdf|png|jpe?g|webp|txt|csv|docx)$/i.test(drop.name);
   const look = /\.(?:png|jpe?g|webp)$/i.test(drop.name)
     ? html`<img class="wz-drop" src="${path}" alt="${drop.name}" />`
     : html`<iframe class="wz-drop" src="${path}" title="${drop.name}"></iframe>`;

@@ -123,7 +123,7 @@ export async function open(id: string): Promise<void> {
   showPage(answer);
   for (const { drawn } of parts) drawn?.(answer);
   const { zone } = answer;
-  if (zone.name) on.trackRecentView({ type: 'work_zone', id: zone.id, label: zone.name, entityLabel: 'Work Zone' });
+  if (zone.name) on.trackRecentView({ type: 'work_zone', id: zone.id, label: zone.name, icon: 'users', entityLabel: 'Work Zone' });
 }
 
 /** Draws the open zone anew, unless another was opened or the user went elsewhere. */

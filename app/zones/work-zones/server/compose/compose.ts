@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
+import { domOf } from '#core/shared/domain.ts';
 import { ownName } from '#core/shared/self.ts';
 import { _acctPartners } from '#book/companies/server/door.ts';
 import { closedAt } from '#book/deals/shared/closed-at.ts';
@@ -9,6 +10,9 @@ import { isOpen } from '#book/deals/shared/stages.ts';
 import { textOf } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { forPage } from '#outreach/engagement/shared/account-engagement.ts';
 import { zoneDefaults } from '#zones/defaults/server/door.ts';
 import { hidePrompts } from '#zones/defaults/shared/zone-defaults.ts';
 import { workZoneHelpers } from '#zones/hub/server/door.ts';
@@ -58,6 +62,13 @@ function senderOf(app: App): Sender {
     phone: config.userPhone ?? '',
     slack: slackOf(config.slackProfileUrl),
   };
+}
+
+/** The partner's website, by which their page may wear their own look. */
+function partnerDomain({ store }: App, { partnerId = '', email }: WorkZone): string {
+  const site = domOf(firstText(store.get('partner', partnerId) ?? {}, 'url', 'companyUrl', 'website', 'domain'));
+  const ofMail = _domainFromEmail(email);
+  return site || (isFreeMail(ofMail) ? '' : ofMail);
 }
 
 /** The part of a row that the deals tell. */
@@ -115,9 +126,15 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
     return cleanDeal(card && withRecord(card, { contacts, partners, account: account.name }));
   }
 
+  /** The account above it. */
+  function relatedTo({ company }: AccountFacts): WorkFact[] {
+    const parent = app.store.get('company', company.parentCompanyId ?? '');
+    return parent ? [{ title: displayName('company', parent), text: 'The company that it belongs to' }] : [];
+  }
+
   /** The facts beside the sections: a line each. */
   function asides(
-    { facts }: PageAccount,
+    { cid, facts }: PageAccount,
     zone: WorkZone,
     partners: readonly { name: string; url?: string; type?: string }[],
   ): Partial<WorkAccount> {
@@ -126,7 +143,10 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
     const isMeetingAhead = meetings.some(({ done }) => !done);
     const notes = notesFor(facts, { includeInternal: zone.includeInternal, forPartner: noMail }).filter(({ system }) => !system);
     const newest = notes.toSorted((a, b) => (b.date || b.createdAt || '').localeCompare(a.date || a.createdAt || ''));
-    const lists: { [field in 'prep' | 'mailTop' | 'noteTop' | 'partners']: WorkFact[] } = {
+    const engaged = noMail ? null : forPage(app.store.get('account_engagement', cid));
+    const lists: { [field in 'prep' | 'mailTop' | 'noteTop' | 'partners' | 'engagement' | 'related']: WorkFact[] } = {
+      engagement: engaged ? [{ title: `${engaged.score} of 10 — ${engaged.label}`, text: engaged.compare }] : [],
+      related: noMail ? [] : relatedTo(facts),
       prep: isMeetingAhead
         ? stepsOfCalls(facts, app.now())
             .slice(0, 3)
@@ -277,7 +297,7 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
     const noMoney = isForPartner(zone);
     const accounts = await accountsFor(zone, pass, sender);
     const facts = new Map(accounts.map((one) => [one.cid, one.facts]));
-    const work: Work = { lens: noMoney ? 'partner' : (zone.lens ?? 'team') };
+    const work: Work = { lens: noMoney ? 'partner' : (zone.lens ?? 'team'), ...(noMoney && { partnerDomain: partnerDomain(app, zone) }) };
     const page: Composing = { zone, now, forPartner: noMoney, accounts, work, blocks: [] };
 
     const offered: WorkTodo[] = [];
