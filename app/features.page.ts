@@ -41,6 +41,7 @@ import '#outreach/engagement/page/index.ts';
 import '#outreach/sequences/page/index.ts';
 import '#packs/registry/page/index.ts';
 import '#packs/showings/page/index.ts';
+import '#team/organization/page/index.ts';
 import '#team/phone/page/index.ts';
 import '#team/privacy/page/index.ts';
 import '#zones/desk/page/index.ts';

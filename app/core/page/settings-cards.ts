@@ -22,6 +22,7 @@ export type SettingsTab = keyof typeof settingsTabs;
 export const settingsSubs = {
   email: 'Email',
   calendar: 'Calendar',
+  team: 'Team',
   crm: 'CRM',
   ai: 'AI',
   advanced: 'Advanced',

@@ -102,6 +102,11 @@ export const pageIntros: Record<string, Intro> = {
     b: 'The notes that you took on your phone, and where each one landed.',
     p: ['Assign files a note under another account.', 'People and accounts that a note names are added only when you say so.'],
   },
+  organization: {
+    t: 'Organization',
+    b: 'The people you work with, and who may join them.',
+    p: ['Invite a colleague by their address; the invite works once.', 'Teammates without the app can stand on the roster too.'],
+  },
   privacy: {
     t: 'Privacy',
     b: 'Everything that left this computer: when, where to and why.',

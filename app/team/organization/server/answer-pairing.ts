@@ -4,7 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { teamJournal, type Cycle } from '#team/sync/server/door.ts';
 import * as routes from '../shared/routes.ts';
-import { checkAgain, claimTheHub, joinByInvite, mint, ownPairing, pendingOf } from './joining.ts';
+import { checkAgain, claimTheHub, joinByInvite, mint, ownPairing, pairingOf, pendingOf } from './joining.ts';
 import { standing } from './standing.ts';
 
 /** A cycle that had nothing it may do says so beside a refusal's words. */
@@ -32,6 +32,10 @@ function latest({ store, loadConfig }: App, limit: number): { ok: true; count: n
 }
 
 export const pairingRoutes: Answered[] = [
+  answer(routes.pairingState, {}, (_, { loadConfig }) => {
+    const config = loadConfig();
+    return { ok: true, paired: Boolean(pairingOf(config)), isHub: config.orgSyncHub === true, isOn: config.orgSyncEnabled === true };
+  }),
   answer(routes.mintKey, {}, async (_, app) => {
     const fingerprint = await mint(app);
     app.use(standing).changed();

@@ -1,4 +1,5 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { accountTeamRoutes } from './account-team.ts';
 import { organizationRoutes } from './answer-organization.ts';
 import { pairingRoutes } from './answer-pairing.ts';
 import { companyDirectory, makeDirectory } from './directory.ts';
@@ -9,7 +10,7 @@ const checkedMs = 300_000;
 
 export const organization: ServerFeature = {
   services: [provide(standing, makeStanding), provide(companyDirectory, makeDirectory)],
-  routes: [...organizationRoutes, ...pairingRoutes],
+  routes: [...organizationRoutes, ...pairingRoutes, ...accountTeamRoutes],
   // What was pasted holds the organization's key.
   config: { withheld: ['tsPendingJoin'] },
   start(app) {

@@ -54,10 +54,8 @@ export const makeCodes: Route<{ count?: number; label?: string; email?: string }
   '/api/org/admin/invite',
 );
 export const revokeInvite: Route<{ code: string }, Done> = route('POST', '/api/org/admin/invite-revoke');
-export const setPolicy: Route<Partial<Pick<OrgPolicy, 'joinOpen' | 'inviteDays' | 'requireApproval'>>, Done> = route(
-  'POST',
-  '/api/org/admin/policy',
-);
+export type JoinLevers = Partial<Pick<OrgPolicy, 'joinOpen' | 'inviteDays' | 'requireApproval'>>;
+export const setPolicy: Route<JoinLevers, Done> = route('POST', '/api/org/admin/policy');
 export const rotateCode: Route<object, { ok: true; joinCode: string }> = route('POST', '/api/org/admin/rotate-code');
 export const approveJoin: Route<{ installId: string }, Done> = route('POST', '/api/org/admin/approve');
 export const declineJoin: Route<{ installId: string }, Done> = route('POST', '/api/org/admin/decline');
@@ -114,6 +112,11 @@ export const sendInvite: Route<{ invite: string; email: string; name?: string; i
   '/api/teamsync/invite/send',
 );
 
+/** Whether this install holds an organization's key, and what it does with it. */
+export const pairingState: Route<object, { ok: true; paired: boolean; isHub: boolean; isOn: boolean }> = route(
+  'GET',
+  '/api/teamsync/pairing',
+);
 export const mintKey: Route<object, { ok: true; fingerprint: string }> = route('POST', '/api/teamsync/key/mint');
 export const pairingKey: Route<object, { ok: true; pairing: string }> = route('GET', '/api/teamsync/key/pairing');
 export const claimHub: Route<object, Done> = route('POST', '/api/teamsync/hub/claim');

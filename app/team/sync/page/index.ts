@@ -2,7 +2,7 @@ import { settingsCard } from '#core/page/settings-cards.ts';
 
 settingsCard({
   tab: 'integrations',
-  sub: 'advanced',
+  sub: 'team',
   label: 'Shared records',
   icon: 'users',
   open: async (place) => (await import('./settings/card.ts')).openSharedRecords(place),

@@ -9,6 +9,4 @@ export interface Signup extends Partial<SignupProfile> {
   email: string;
   installId?: string;
   verifiedAt?: string;
-  installIds?: string[];
-  installSeen?: { [installId: string]: string };
 }

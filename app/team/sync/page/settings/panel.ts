@@ -24,7 +24,6 @@ import {
   type SyncStatus,
 } from '../../shared/routes.ts';
 import { _rsBootStatus } from '../chips.ts';
-import { neighbours } from '../neighbours.ts';
 
 /** The organization's teams as last read, by manager. */
 export let _rsTeams: Record<string, Team> = {};
@@ -155,7 +154,7 @@ export async function _syncAllNow(pressed: HTMLButtonElement): Promise<void> {
   await ask(pullFeed, {});
   await ask(pullJournal, {});
   await _rsPanelRender();
-  await neighbours._tsPanelRender?.();
+  await on._tsPanelRender();
 }
 
 export async function _rsSet(change: SyncSettings): Promise<void> {

@@ -1,0 +1,102 @@
+// The first question on a new install: whether the user's company sent them a code.
+import { ask } from '#core/page/ask.ts';
+import { drawInto, typed } from '#core/page/form-lines.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button, field, openDialog } from '#core/page/kit.ts';
+import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
+import '../shared/config.ts';
+import * as routes from '../shared/routes.ts';
+import { neighbours } from './neighbours.ts';
+
+const dialogId = 'zvFirstOrg';
+const isUp = (): boolean => Boolean(document.querySelector(`dialog#${dialogId}[open]`));
+
+/** How the question is left: to the setup of the app, or to the rules for company computers. */
+let next: 'setup' | 'policies' = 'setup';
+let isAsking = false;
+
+/** Whether the question takes the screen. It opens the setup by itself when it is done. */
+export async function _zvFirstOrg(): Promise<boolean> {
+  if (isUp()) return true;
+  const config = (await ask(readConfig, {})) as Record<string, unknown>;
+  const settled = ['firstOrgAsked', 'claimedOrgId', 'orgId', 'orgSyncOrgId', 'setupPackChosen', 'setupPackSkipped'];
+  if (config['ok'] === false || settled.some((key) => config[key])) return false;
+  [next, isAsking] = ['setup', false];
+  const body = html`<div id="firstOrgBody" aria-live="polite"></div>`;
+  const dialog = openDialog({ id: dialogId, title: 'Welcome to zovira', width: 520, body, closed: () => void goOn() });
+  dialog.querySelector('form')!.onsubmit = (submit) => {
+    submit.preventDefault();
+    if (document.getElementById('firstOrgCode')) void join();
+    else dialog.close();
+  };
+  question('', '');
+  return true;
+}
+
+function question(said: string, code: string): void {
+  drawInto(
+    'firstOrgBody',
+    html`<h3>Did your company send you a code?</h3>
+      ${field({ label: 'Code', value: code, more: { id: 'firstOrgCode', spellcheck: 'false' } })}
+      <p class="says soon" role="status">${said}</p>
+      <div class="acts">${button({ label: 'Join', kind: 'primary', more: { id: 'firstOrgJoin', type: 'submit' } })}
+        ${button({ label: 'Go on without a code', press: call('_dialogClose', element) })}</div>`,
+  );
+  document.getElementById('firstOrgCode')?.focus();
+}
+
+/** A whole invite keeps the case of what follows its prefix; a short code is written in capitals. */
+export function normalCode(text: string): string {
+  const whole = /^(zvteam1:|zvorg1:)/i.exec(text.trim());
+  return whole ? whole[0].toLowerCase() + text.trim().slice(whole[0].length) : text.trim().toUpperCase();
+}
+
+async function join(): Promise<void> {
+  if (isAsking) return;
+  const code = normalCode(typed('firstOrgCode'));
+  if (!code) return question('Enter the code from your invitation.', '');
+  isAsking = true;
+  drawInto('firstOrgJoin', html`Joining…`);
+  document.getElementById('firstOrgJoin')?.setAttribute('disabled', '');
+  try {
+    const answer = code.startsWith('zv') ? await ask(routes.joinTeam, { invite: code }) : await ask(routes.claimCode, { code });
+    if (!isUp()) return;
+    if (!answer.ok) return question(answer.error || 'That code did not work. Check it and try again.', code);
+    if (answer.pending)
+      return question(
+        'Your administrator has to approve you first. You can carry on by yourself for now; zovira connects you once they do.',
+        code,
+      );
+    const view = await ask(routes.orgAdmin, {});
+    await joined(answer.orgName, view.ok ? view : undefined);
+  } catch {
+    question('Could not reach zovira. Check your connection and try again.', code);
+  } finally {
+    isAsking = false;
+  }
+}
+
+async function joined(orgName: string, standing?: routes.OrgAdmin): Promise<void> {
+  await ask(writeConfig, { firstOrgAsked: true });
+  const name = orgName || standing?.org?.name || 'your organization';
+  const role = standing?.isIt ? 'an IT administrator' : standing?.isAdmin ? 'an administrator' : '';
+  const way = role
+    ? html`<p>You are ${role} for ${name}. Next, set up your IT policies (company sign-in, backups and the rules for company computers), then invite your team.</p>
+        <div class="acts">${button({ label: 'Set up IT policies', kind: 'primary', press: call('_zvFirstOrgPolicies', element) })}
+          ${button({ label: 'Not now', press: call('_dialogClose', element) })}</div>`
+    : html`<p>Next, tell zovira what kind of work you do so it arrives set up for it.</p>
+        <div class="acts">${button({ label: 'Continue', kind: 'primary', press: call('_dialogClose', element), more: { autofocus: true } })}</div>`;
+  drawInto('firstOrgBody', html`<h3>You’re in ${name}.</h3>${way}`);
+}
+
+export function _zvFirstOrgPolicies(pressed: Element): void {
+  next = 'policies';
+  on._dialogClose(pressed);
+}
+
+async function goOn(): Promise<void> {
+  if (next === 'policies') return void (neighbours._zvItPolicies ? await neighbours._zvItPolicies() : on.goPanel('config'));
+  await ask(writeConfig, { firstOrgAsked: true });
+  neighbours._zvSetupOpen?.(false);
+}

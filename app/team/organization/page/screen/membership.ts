@@ -1,0 +1,90 @@
+// Joining an organization by a short code, leaving it, and following what its administrators do meanwhile.
+import { ask } from '#core/page/ask.ts';
+import { drawInto, say, setValue, typed } from '#core/page/form-lines.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button, field } from '#core/page/kit.ts';
+import { shownPanel } from '#core/page/panels.ts';
+import { showConfirm } from '#core/page/questions.ts';
+import * as routes from '../../shared/routes.ts';
+import { _orgAdminLoad } from './admin.ts';
+import { _orgRenderTeam } from './people.ts';
+import { _orgAdminData, _orgData } from './state.ts';
+
+/** Read from what `_orgAdminLoad` has brought. */
+export function drawJoinBox(): void {
+  const { orgId, org, notMember } = _orgAdminData ?? {};
+  const name = org?.name || _orgData?.name || 'an organization';
+  const place = orgId && !notMember;
+  const code = field({
+    label: 'Code',
+    more: { id: 'orgClaimCode', placeholder: 'ZV-XXXX-XXXX', class: 'num org-code', autocapitalize: 'characters', spellcheck: 'false' },
+    end: button({ label: 'Join organization', small: true, kind: 'line', press: call('_orgClaim') }),
+  });
+  const typedCode = typed('orgClaimCode');
+  drawInto(
+    'orgJoinMount',
+    html`${place && html`<p class="org-place">You are in <b>${name}</b> ${button({ label: 'Leave', small: true, press: call('_orgLeave') })}</p>`}
+      ${notMember && html`<p class="soon">You are no longer a member of your organization.</p>`}
+      ${code}<p id="orgClaimMsg" class="says" role="status"></p>
+      <p class="hint">${place ? 'Another code moves this computer to that organization. Nothing here is deleted.' : 'A whole team invite is pasted under Settings, at Dave Ridu.'}
+        ${button({ label: 'Open Dave Ridu', small: true, press: call('_orgOpenPairing') })}</p>`,
+  );
+  setValue('orgClaimCode', typedCode);
+  // Until this computer has a name of its own for it.
+  if (org) document.getElementById('orgName')?.setAttribute('placeholder', org.name);
+}
+
+async function drawAgain(): Promise<void> {
+  await Promise.all([_orgAdminLoad(), _orgRenderTeam()]);
+  drawJoinBox();
+}
+/** Somebody who has just joined may be made an administrator in the next moments. */
+function drawAgainLater(...delays: number[]): void {
+  for (const ms of delays) setTimeout(() => shownPanel() === 'organization' && void drawAgain(), ms);
+}
+
+export async function _orgClaim(): Promise<void> {
+  const code = typed('orgClaimCode').toUpperCase();
+  if (!code) return say('orgClaimMsg', 'Enter your code.', 'late');
+  say('orgClaimMsg', 'Joining…');
+  const answer = await ask(routes.claimCode, { code });
+  if (!answer.ok) return say('orgClaimMsg', answer.error || 'Could not join.', 'late');
+  setValue('orgClaimCode', '');
+  if (answer.pending)
+    return say('orgClaimMsg', `${answer.orgName || 'The organization'} has your request. An administrator has to approve it.`, 'soon');
+  on.showToast({ kind: 'success', title: `Joined ${answer.orgName || 'organization'}` });
+  await drawAgain();
+  drawAgainLater(1800, 5000);
+}
+
+export async function _orgLeave(): Promise<void> {
+  if (!(await showConfirm('Leave this organization?', ['What it shared with you is erased here. What you made yourself stays.'], 'Leave')))
+    return;
+  const answer = await ask(routes.leaveOrg, {});
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Not left', msg: answer.error || 'Could not leave.' });
+  on.showToast({ kind: 'success', title: 'Left organization', msg: 'Dave Ridu for that org is cleared too. Join another with its code.' });
+  await drawAgain();
+  drawAgainLater(1800);
+  on._tsPanelRender();
+}
+
+export async function _orgOpenPairing(): Promise<void> {
+  on.goPanel('config');
+  await on._cfgSub('integrations', 'team');
+}
+
+let seen: string | undefined;
+
+/** Shows what changed in the organization while its page is up. */
+export async function _orgWatchTick(): Promise<void> {
+  if (shownPanel() !== 'organization' || document.hidden) return;
+  const answer = await ask(routes.orgAdmin, {});
+  if (!answer.ok) return;
+  const { orgId, isAdmin, isIt, notMember, org } = answer;
+  const counts = [org?.members, org?.invites, org?.pending].map((map) => Object.keys(map ?? {}).length);
+  const signature = [orgId, isAdmin, isIt, notMember, ...counts].join('|');
+  const isNews = seen !== undefined && seen !== signature;
+  seen = signature;
+  if (isNews) await drawAgain();
+}

@@ -1,0 +1,36 @@
+import './organization.css';
+import { ask } from '#core/page/ask.ts';
+import { html } from '#core/page/html.ts';
+import { card, pageHead } from '#core/page/kit.ts';
+import { orgRecord } from '../../shared/routes.ts';
+import { _orgAdminLoad } from './admin.ts';
+import { _orgWatchTick, drawJoinBox } from './membership.ts';
+import { _orgRenderTeam, rosterCard } from './people.ts';
+import { _orgRender } from './record.ts';
+import { keep } from './state.ts';
+
+export * from './admin.ts';
+export { _orgClaim, _orgLeave, _orgOpenPairing, _orgWatchTick } from './membership.ts';
+export * from './people.ts';
+export * from './record.ts';
+
+const watchedMs = 20_000;
+let watch: ReturnType<typeof setInterval> | undefined;
+
+export async function openOrganization(place: HTMLElement): Promise<void> {
+  if (!place.querySelector('#orgRecordMount'))
+    place.innerHTML = html`${pageHead({ title: 'Organization' })}<div class="org-page">
+      <div>${card({ title: 'Your organization', body: html`<div id="orgJoinMount"></div><div id="orgRecordMount">Loading...</div>` })}${rosterCard()}</div>
+      <div id="orgAdminMount"></div></div>`.text;
+  watch ??= setInterval(() => void _orgWatchTick(), watchedMs);
+  await _orgOpen();
+}
+
+export async function _orgOpen(): Promise<void> {
+  const answer = await ask(orgRecord, {});
+  keep.record(answer.ok ? answer.org : null);
+  _orgRender();
+  await _orgAdminLoad();
+  drawJoinBox();
+  await _orgRenderTeam();
+}

@@ -1,0 +1,68 @@
+// The people of one's own side who work a record; they stand on the record itself.
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { isTableName, newId } from '#core/shared/records.ts';
+import { nameKey } from '#book/contacts/shared/name-key.ts';
+import { changeAccountTeam, type Member, type TeamChange } from '../shared/account-team.ts';
+import { memberKey } from '../shared/roster.ts';
+import type { TeamMember } from '../shared/routes.ts';
+
+/** The team as a list. Imports and forms also leave a text of names, which stay as members. */
+export function teamOf(given: unknown): TeamMember[] {
+  const listed = Array.isArray(given)
+    ? given
+    : String(given ?? '')
+        .split(/[,;\n]/)
+        .map((name) => ({ name: name.trim() }));
+  return listed
+    .filter((one): one is Partial<TeamMember> => Boolean(one && typeof one === 'object' && (one.name || one.email)))
+    .map((one) => ({ ...one, id: one.id || one.email?.toLowerCase() || nameKey(one.name ?? '') }));
+}
+
+function changed(team: TeamMember[], change: TeamChange): TeamMember[] {
+  if (change.op === 'add') {
+    const member = Object.fromEntries(Object.entries(change.member).filter(([, value]) => value)) as Member;
+    const [email, name] = [member.email?.trim().toLowerCase() ?? '', nameKey(member.name ?? '')];
+    if (!email && !name) throw new Refusal('Add a name or an e-mail address.');
+    // Two people may share a name, but not an address.
+    const known = memberKey(Object.fromEntries(team.map((one) => [one.id, one])), email ? { email } : { name });
+    if (!known) return [...team, { ...member, id: newId('mate_') }];
+    return team.map((one) => (one.id === known ? { ...member, ...one } : one));
+  }
+  if (change.op === 'clear-owner') return team.map(({ isOwner: _owner, ...one }) => one);
+  if (!team.some(({ id }) => id === change.memberId)) throw new Refusal('That person is not on the team any more.');
+  if (change.op === 'remove') return team.filter(({ id }) => id !== change.memberId);
+  return team.map(({ isOwner: _owner, ...one }) => (one.id === change.memberId ? { ...one, isOwner: true } : one));
+}
+
+/** Reads, changes and writes in one turn: two windows that add somebody lose nobody. */
+export async function changeTeam({ store }: App, type: string, id: string, change: TeamChange): Promise<TeamMember[]> {
+  if (!isTableName(type)) throw new Refusal('There is no such type of record.');
+  const record = store.get(type, id);
+  const isOwnOrg = type === 'org' && id === 'org_main';
+  if (!record && !isOwnOrg) throw new Refusal('That record is not on file any more.');
+  const accountTeam = changed(teamOf(record?.['accountTeam']), change);
+  await (record ? store.patch(type, id, { accountTeam }) : store.put(type, { id, accountTeam }));
+  return accountTeam;
+}
+
+const text = z.string().max(1000).optional();
+const member = z.object({ name: text, email: text, role: text, phone: text, city: text, state: text, source: text, orgKey: text });
+const of = { entityType: z.string(), entityId: z.string().min(1) };
+
+export const accountTeamRoutes: Answered[] = [
+  answer(
+    changeAccountTeam,
+    z.discriminatedUnion('op', [
+      z.object({ ...of, op: z.literal('add'), member }),
+      z.object({ ...of, op: z.enum(['remove', 'owner']), memberId: z.string().min(1) }),
+      z.object({ ...of, op: z.literal('clear-owner') }),
+    ]),
+    async ({ entityType, entityId, ...change }, app) => ({
+      ok: true,
+      accountTeam: await changeTeam(app, entityType, entityId, change as TeamChange),
+    }),
+  ),
+];

@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import type { Page } from 'playwright-core';
+import { startWorld } from '../services/cloud/testing.ts';
+import { startApp, type RunningApp } from './kit/app.ts';
+
+/** Makes the app the verified install of a person. */
+async function verify(
+  app: RunningApp,
+  email: string,
+  userName: string,
+  issue: (email: string, installId: string) => string,
+): Promise<void> {
+  const { installId } = (await (await app.request('/api/config')).json()) as { installId: string };
+  const body = JSON.stringify({ userEmail: email, userName, companyName: 'Quill', appToken: issue(email, installId) });
+  await app.request('/api/config', { method: 'POST', body });
+}
+
+test('a colleague joins with one pasted invite once an administrator approves, and then has the team’s accounts', async () => {
+  await using world = await startWorld([], []);
+  const environment = { ZOVIRA_STAY: '1', ZOVIRA_CLOUD: world.cloud.address };
+  await using anns = await startApp({ companies: 3, environment });
+  await using bens = await startApp({ environment });
+  const issue = (email: string, installId: string): string => world.cloud.callers.issue({ email, installId });
+  await Promise.all([verify(anns, 'ann@quill.example', 'Ann Lee', issue), verify(bens, 'ben@quill.example', 'Ben Roth', issue)]);
+  const [ann, ben] = await Promise.all([anns.open(), bens.open()]);
+  const faults: string[] = [];
+  for (const page of [ann, ben]) page.on('pageerror', ({ message }) => faults.push(message));
+  const press = (page: Page, name: string): Promise<void> => page.getByRole('button', { name, exact: true }).click();
+  const told = (page: Page, words: string): Promise<void> => page.locator('.toast').getByText(words).last().waitFor();
+  const openPairing = (page: Page): Promise<unknown> => page.evaluate(`goPanel('config'); _cfgSub('integrations', 'team')`);
+
+  await openPairing(ann);
+  await press(ann, 'Found an organization');
+  await told(ann, 'Org key minted');
+  await ann.evaluate(`goPanel('organization')`);
+  await ann.getByText('Every join waits for an administrator').click();
+  await told(ann, 'Approval required');
+  await ann.getByPlaceholder('Their email (required)').fill('ben@quill.example');
+  await press(ann, 'Copy the whole invite');
+  await told(ann, 'Invite created');
+  const made = (await (await anns.request('/api/org/admin')).json()) as { org: { invites: Record<string, { email: string }> } };
+  const [code] = Object.keys(made.org.invites);
+  const { pairing } = (await (await anns.request('/api/teamsync/key/pairing')).json()) as { pairing: string };
+  const [, orgId, key] = pairing.split(':');
+
+  await openPairing(ben);
+  await ben.locator('#tsInvite').fill(`zvteam1:${orgId}:${code}:${key}`);
+  await press(ben, 'Join');
+  await ben.getByText('Waiting for approval').waitFor();
+  await ann.evaluate(`goPanel('organization')`);
+  await press(ann, 'Approve');
+  await told(ann, 'They are in.');
+  await press(ben, 'Check again');
+  await told(ben, 'Approved · paired with');
+  expect(faults).toEqual([]);
+});
