@@ -23,6 +23,10 @@ test('a new install asks for the line of work and leads through the setup, up to
   await page.getByText('I just installed zovira. Walk me through setting it up.').waitFor();
   expect(await config()).toMatchObject({ tourSeen: true });
 
+  const organization = page.getByRole('dialog', { name: 'Your company' });
+  await organization.getByRole('button', { name: 'Join' }).click();
+  await organization.getByText('Enter the code from your invitation.').waitFor();
+  await organization.getByRole('button', { name: 'Go on without a code' }).click();
   const setup = page.getByRole('dialog', { name: 'Welcome to zovira' });
   await setup.getByRole('button', { name: /Sales team/ }).click();
   await setup.getByRole('button', { name: 'Set up Sales team' }).click();

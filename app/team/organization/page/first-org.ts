@@ -24,7 +24,7 @@ export async function _zvFirstOrg(): Promise<boolean> {
   if (config['ok'] === false || settled.some((key) => config[key])) return false;
   [next, isAsking] = ['setup', false];
   const body = html`<div id="firstOrgBody" aria-live="polite"></div>`;
-  const dialog = openDialog({ id: dialogId, title: 'Welcome to zovira', width: 520, body, closed: () => void goOn() });
+  const dialog = openDialog({ id: dialogId, title: 'Your company', width: 520, body, closed: () => void goOn() });
   dialog.querySelector('form')!.onsubmit = (submit) => {
     submit.preventDefault();
     if (document.getElementById('firstOrgCode')) void join();
@@ -98,5 +98,5 @@ export function _zvFirstOrgPolicies(pressed: Element): void {
 async function goOn(): Promise<void> {
   if (next === 'policies') return void (neighbours._zvItPolicies ? await neighbours._zvItPolicies() : on.goPanel('config'));
   await ask(writeConfig, { firstOrgAsked: true });
-  neighbours._zvSetupOpen?.(false);
+  void on._zvSetupOpen(false);
 }

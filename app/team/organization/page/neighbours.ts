@@ -12,6 +12,5 @@ interface Neighbours {
   _ldBtn(installId: string, name: string): Html | '';
   /** Opens the rules for company computers. */
   _zvItPolicies(): Promise<void>;
-  _zvSetupOpen(force: boolean): unknown;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

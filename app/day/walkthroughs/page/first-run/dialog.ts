@@ -4,12 +4,9 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { _entityIconHtml } from '#core/page/icons/stored.ts';
 import { button, checkbox, openDialog } from '#core/page/kit.ts';
-import type { ToCome } from '#core/page/to-come.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { packList, type PackRow } from '#packs/registry/shared/pack.ts';
 import { setupChanged } from '../guide.ts';
-
-const neighbours = window as unknown as ToCome<{ _zvFirstOrg(): Promise<boolean> }>;
 
 interface SetupDialog {
   packs: PackRow[];
@@ -32,7 +29,7 @@ async function readPacks(): Promise<PackRow[]> {
 /** The question whether the user's company sent them goes first; it comes back here when it is answered. */
 async function orgAsksFirst(): Promise<boolean> {
   try {
-    return (await neighbours._zvFirstOrg?.()) === true;
+    return await on._zvFirstOrg();
   } catch {
     return false;
   }
