@@ -39,6 +39,7 @@ import '#outreach/automations/page/index.ts';
 import '#book/leads/page/index.ts';
 import '#outreach/engagement/page/index.ts';
 import '#outreach/sequences/page/index.ts';
+import '#packs/events/page/index.ts';
 import '#packs/registry/page/index.ts';
 import '#packs/showings/page/index.ts';
 import '#team/organization/page/index.ts';

@@ -56,7 +56,14 @@ function take(given: unknown, cloud: Cloud, caller: Caller): QueueResult {
 
 function fateOf(cloud: Cloud, caller: Caller, id: string): QueueFate {
   const row = rowOf(cloud, caller, id);
-  return row ? { id, status: row.status, ...sentOf(row), ...(row.error && { error: row.error }) } : { id, status: 'unknown' };
+  if (!row) return { id, status: 'unknown' };
+  return {
+    id,
+    status: row.status,
+    ...sentOf(row),
+    ...(row.error && { error: row.error }),
+    ...(row.error === cutShort && { mayHaveGone: true }),
+  };
 }
 
 function cancel({ db, now }: Cloud, { email, installId }: Caller, id: string, isFinal: boolean): void {
@@ -77,37 +84,46 @@ function cancel({ db, now }: Cloud, { email, installId }: Caller, id: string, is
     );
 }
 
-/** Sends what is due. A mail is marked before it goes, so that it goes once whatever happens to the service. */
-export async function sendQueued(cloud: Cloud): Promise<void> {
+/** Sends one that waits. It is marked before it goes, so that it goes once whatever happens to the service. */
+async function sendOne(cloud: Cloud, { email, id, installId, sendAt }: Row): Promise<void> {
   const { db, now, log } = cloud;
-  const due = db.prepare<[number], Row>("SELECT * FROM queued_mails WHERE status = 'waiting' AND dueAt <= ? ORDER BY dueAt").all(now());
   const mark = db.prepare("UPDATE queued_mails SET status = 'sending' WHERE email = ? AND id = ? AND status = 'waiting' AND dueAt <= ?");
+  if (!mark.run(email, id, now()).changes) return;
   const settle = db.prepare(
     'UPDATE queued_mails SET status = ?, dueAt = ?, mail = ?, sentAt = ?, messageId = ?, error = ? WHERE email = ? AND id = ?',
   );
-  for (const { email, id, installId, sendAt } of due) {
-    if (!mark.run(email, id, now()).changes) continue;
-    const mail = rowOf(cloud, { email, installId }, id)?.mail ?? '';
-    try {
-      const { messageId } = await sendKept(JSON.parse(mail), cloud, { email, installId });
-      settle.run('sent', sendAt, '', now(), messageId, null, email, id);
-    } catch (error) {
-      const passes = error instanceof Refusal && [429, 502].includes(error.status) && now() < sendAt + dayMs;
-      if (passes) settle.run('waiting', now() + againMs, mail, null, null, null, email, id);
-      else
-        settle.run(
-          'failed',
-          sendAt,
-          '',
-          null,
-          null,
-          error instanceof Refusal ? error.message : 'The service could not send it.',
-          email,
-          id,
-        );
-      if (!(error instanceof Refusal)) log(`[events] a queued mail failed: ${error instanceof Error ? error.stack : error}`);
-    }
+  const mail = rowOf(cloud, { email, installId }, id)?.mail ?? '';
+  try {
+    const { messageId } = await sendKept(JSON.parse(mail), cloud, { email, installId });
+    settle.run('sent', sendAt, '', now(), messageId, null, email, id);
+  } catch (error) {
+    const passes = error instanceof Refusal && [429, 502].includes(error.status) && now() < sendAt + dayMs;
+    const why = error instanceof Refusal ? error.message : 'The service could not send it.';
+    if (passes) settle.run('waiting', now() + againMs, mail, null, null, null, email, id);
+    else settle.run('failed', sendAt, '', null, null, why, email, id);
+    if (!(error instanceof Refusal)) log(`[events] a queued mail failed: ${error instanceof Error ? error.stack : error}`);
   }
+}
+
+export async function sendQueued(cloud: Cloud): Promise<void> {
+  const { db, now } = cloud;
+  const due = db.prepare<[number], Row>("SELECT * FROM queued_mails WHERE status = 'waiting' AND dueAt <= ? ORDER BY dueAt").all(now());
+  for (const row of due) await sendOne(cloud, row);
+}
+
+/** Sends at once, under the same ids: one that the queue holds goes now, and one that went is not sent again. */
+async function sendNow(given: unknown, cloud: Cloud, caller: Caller): Promise<QueueResult> {
+  const taken = take({ ...(given as object), sendAt: cloud.now() }, cloud, caller);
+  const row = taken.ok && rowOf(cloud, caller, (given as QueuedMail).id);
+  if (!row) return taken;
+  await sendOne(cloud, row);
+  const { status, error, ...sent } = fateOf(cloud, caller, row.id);
+  if (status === 'sent') return { ok: true, ...sent };
+  return {
+    ok: false,
+    error: error ?? 'The relay is busy, and sends this mail a little later.',
+    ...(status === 'waiting' && { waits: true }),
+  };
 }
 
 const place = (operation: string): Place => ({ method: 'POST', path: cloudPaths.eventRoomsUrl + operation, maxBytes: largestMail });
@@ -121,6 +137,11 @@ export const queueEndpoints: Endpoint[] = [
       ok: true,
       results: items.map((one) => take(one, cloud, caller)),
     }),
+  ),
+  forInstalls(
+    place('/seqSend'),
+    { items: z.array(z.unknown()).max(20) as unknown as z.ZodType<QueuedMail[]> },
+    async ({ items }, cloud, caller) => ({ ok: true, results: await Promise.all(items.map((one) => sendNow(one, cloud, caller))) }),
   ),
   forInstalls(place('/seqFate'), { ids }, (sent, cloud, caller) => ({
     ok: true,

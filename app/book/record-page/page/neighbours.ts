@@ -9,9 +9,6 @@ interface Neighbours {
   openCompany(id: string): unknown;
   /** The buttons that an event adds to the head of its details card. */
   _edtEventHeaderBtns(record: Fields): Html | string;
-  /** What a type's events call the things on their cards. */
-  _evWordsOf(type: string): { [word: string]: string } | undefined;
-  _EV_CARD_WORD: { [section: string]: string };
   /** Cards that are of use only where homes are sold, and whether that is so here. */
   _RE_PACK_CARDS: ReadonlySet<string>;
   _reZonesOn(): boolean;

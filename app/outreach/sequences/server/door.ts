@@ -2,7 +2,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Email, EmailSend } from '#mail/mailbox/shared/message.ts';
-import type { NotSent } from '#mail/mailbox/shared/outgoing.ts';
+import type { NotSent, OutgoingFile } from '#mail/mailbox/shared/outgoing.ts';
 import type { CallTest, StartTest, StepRef, TestedStep, TestSummary } from '../shared/ab-test.ts';
 import type { Claim, QueueStatus, ScheduledEmail } from '../shared/scheduled-email.ts';
 import type { Sequence } from '../shared/sequence.ts';
@@ -94,6 +94,8 @@ export interface EventMail {
   _evFeedbackFor(row: ScheduledEmail, contact: Contact): Promise<string | null>;
   /** Whether a row is event mail, which goes through the relay when the settings say so. */
   isEventMail(row: ScheduledEmail): boolean;
+  /** What goes with a mail that leaves from the user's own mailbox: the event's invitation, from this address. */
+  filesFor(row: ScheduledEmail, to: string, from: string): OutgoingFile[];
   /** How far ahead of its time the cloud's queue takes a mail. */
   handOffMs: number;
   /** Whether the cloud's queue should have the row now, which may be ahead of its time. */

@@ -8,6 +8,7 @@ export const ZV_ANCHOR_MAP: ReadonlyMap<string, readonly [days: number, hour: nu
   ['event_day_before', [-1, 9, 'the day before']],
   ['event_day_of', [0, 8, 'the day of']],
   ['event_day_after', [1, 10, 'the day after']],
+  ['event_three_days_after', [3, 10, 'three days after']],
 ]);
 const DAY_OF_LEAD_HOURS = 4;
 

@@ -70,6 +70,8 @@ export interface QueueResult {
   error?: string;
   sentAt?: number;
   messageId?: string;
+  /** It was not sent at once, and goes from the queue. */
+  waits?: boolean;
 }
 /** What became of a mail that was handed over. */
 export interface QueueFate {
@@ -79,10 +81,14 @@ export interface QueueFate {
   sentAt?: number;
   messageId?: string;
   error?: string;
+  /** The service stopped while it sent this one, which is not sent again. */
+  mayHaveGone?: boolean;
 }
 /** The operations of the events service's queue, by their path after `eventsBase`: what is sent, and what is answered. */
 export interface QueueOperations {
   '/seqQueue': [{ items: QueuedMail[] }, { results: QueueResult[] }];
+  /** The same, at once: answered when each has gone. Ids that the queue holds or has sent go no second time. */
+  '/seqSend': [{ items: QueuedMail[] }, { results: QueueResult[] }];
   '/seqFate': [{ ids: string[] }, { items: QueueFate[] }];
   /** Takes back those that have not gone, and tells what became of each. With `final` their ids are never taken again. */
   '/seqCancel': [{ ids: string[]; final?: boolean }, { items: QueueFate[] }];

@@ -1,1 +1,31 @@
+export { _ceEventFieldList, _evFieldKeysOf, _evTimeCompose, _evTimeParse } from '../shared/event-time.ts';
+export { _epPageMenu, _epRegs, _epRoom, _epType } from './card/page-card.ts';
+export {
+  _epCopyRegLink,
+  _epPageDelete,
+  _epPageUnpublish,
+  _epPublish,
+  _epPull,
+  _epSave,
+  _epViewsReset,
+  _eventRoomCopy,
+  _eventRoomDelete,
+  _eventRoomPull,
+  _eventRoomUnpublish,
+} from './card/publishing.ts';
+export { _epCancelReg } from './card/registered.ts';
+export { _epPromote, _evWlAdd, _evWlBlock, _evWlForm, _evWlHead, _evWlSeats } from './card/waiting-list.ts';
 export { _zvInvEvState, _zvInviteToEvent, _zvInviteToEventPick } from './invite/invite.ts';
+export {
+  _evEmailEdit,
+  _evEmailEditFrom,
+  _evEmailShow,
+  _evEmailsHtml,
+  _evEmailsMint,
+  _evEmailsRebuild,
+  _evEmailTest,
+} from './mail/emails.ts';
+export { _wkInvNote } from './mail/invite-note.ts';
+export { _evMailLogFill, _evMailLogToggle } from './mail/log.ts';
+export { _eventRoomsLoad, _evtRooms, _saLoadEventPages } from './pages/list.ts';
+export { _EV_CARD_WORD, _evWordsOf } from './words.ts';

@@ -1,4 +1,9 @@
 import { expose } from '#core/page/handlers.ts';
+import './card/figures.ts';
+import './card/page-card.ts';
+import './card/people.ts';
+import './card/preview.ts';
+import './card/registered.ts';
 import './events.css';
 import * as handlers from './handlers.ts';
 

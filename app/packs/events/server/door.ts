@@ -3,6 +3,8 @@ import type { TableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { EventRecord } from '../shared/event.ts';
 import type { PulledRegistrations } from '../shared/routes.ts';
+import type { EventSequences } from './answer-mail.ts';
+import type { EventWaitlist } from './seats.ts';
 
 export interface FoundEvent {
   rec: EventRecord;
@@ -24,3 +26,6 @@ export interface Registrations {
   pull(): Promise<PulledRegistrations | Refused>;
 }
 export const registrations: Service<Registrations> = service('the registrations of events');
+
+export const waitingList: Service<EventWaitlist> = service('the waiting list of events');
+export const eventSequences: Service<EventSequences> = service('the sequences of events');

@@ -34,6 +34,21 @@ export async function cutSends(
   return app.use(sendQueue).cancel(going, reason);
 }
 
+export function guestIds(app: App, lead: Lead): Promise<string[]> {
+  return idsOf(app, lead.email ?? '', lead);
+}
+
+/** Takes a guest out of the event's sequences, and counts the sends that were cancelled. */
+export async function leaveSequences(app: App, lead: Lead, event: EventRecord): Promise<number> {
+  const [ids, own] = [await guestIds(app, lead), sequencesOf(event)];
+  const cut = await cutSends(app, ids, own, 'unregistered');
+  for (const id of ids) {
+    const { currentSequence = '' } = app.store.get('contact', id) ?? {};
+    if (own.includes(currentSequence)) await app.store.patch('contact', id, { currentSequence: '' });
+  }
+  return cut;
+}
+
 export function sequencesOf({ inviteSeqId, registeredSeqId, followupSeqId, noShowSeqId }: EventRecord): string[] {
   return [inviteSeqId, registeredSeqId, followupSeqId, noShowSeqId].flatMap((id) => id || []);
 }
@@ -57,7 +72,7 @@ export async function guestChanged(app: App, { rec }: FoundEvent, lead: Lead, co
   const [state, ids, { inviteSeqId = '', registeredSeqId = '' }] = [registrationState(lead.status), await idsOf(app, email, lead), rec];
   try {
     if (state === 'waitlist') return void (await onWaitlisted(app, email, rec));
-    if (state === 'unregistered') return void (await cutSends(app, ids, sequencesOf(rec), 'unregistered'));
+    if (state === 'unregistered') return void (await leaveSequences(app, lead, rec));
     await cutSends(app, ids, [inviteSeqId], 'registered');
     if (!app.store.get('sequence', registeredSeqId)) return;
     const person = contactId || lead.id;

@@ -2,25 +2,37 @@ import { z } from 'zod';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { tableName } from '#core/shared/records.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
+import { eventMail } from '#outreach/sequences/server/door.ts';
+import { minuteMs } from '#outreach/sequences/shared/schedule.ts';
+import { eventPages } from '#zones/links/server/door.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import { linkableSearch } from '../shared/linkable-search.ts';
 import { dayEntries } from './day-entries.ts';
+import { answerMail, makeEventSequences } from './answer-mail.ts';
 import { answerPages } from './answer-pages.ts';
-import { eventRecords, registrations } from './door.ts';
+import { answerSeats } from './answer-seats.ts';
+import { eventRecords, eventSequences, registrations, waitingList } from './door.ts';
+import { makeEventMail, readHanded, withdrawing } from './event-mail.ts';
 import { eventFollowup } from './event-followup.ts';
 import { answerInvites } from './invites.ts';
 import { _evRecordDeleted, deleting, takingDown } from './publish.ts';
 import { _eventRegsSweep, makeRegistrations } from './pull.ts';
+import { makeEventWaitlist } from './seats.ts';
+import { _evReanchor } from './sequences.ts';
+import { _evHealDayOfZones, hostBriefSweep, makeEventPages, movedEvent } from './upkeep.ts';
 import { _eventsUnifyMigrate, _evRecById, _evRecByTokenGlobal, _evTypeIsEventish, eventTypes } from './records.ts';
 
 /** The leads of web forms are pulled as often. */
-export const sweepMs: number = 5 * 60_000;
+export const sweepMs: number = 5 * minuteMs;
 const kinds = ['contact', 'partner'].map(tableName);
 
 export const events: ServerFeature = {
   dayEntries,
   agentJobs: [eventFollowup],
-  tables: { indexed: { lead: ['eventId', 'eventRegId'] }, quiet: ['lead_tombstone'] },
+  tables: {
+    indexed: { lead: ['eventId', 'eventRegId'], email_send: ['sequenceId'], sequence: ['eventId'], followup: ['eventId'] },
+    quiet: ['lead_tombstone'],
+  },
   services: [
     provide(eventRecords, (app) => ({
       types: () => eventTypes(app),
@@ -28,10 +40,16 @@ export const events: ServerFeature = {
       byToken: (token) => _evRecByTokenGlobal(app, token),
     })),
     provide(registrations, makeRegistrations),
+    provide(waitingList, makeEventWaitlist),
+    provide(eventSequences, makeEventSequences),
+    provide(eventMail, makeEventMail),
+    provide(eventPages, makeEventPages),
   ],
-  retried: [takingDown, deleting],
+  retried: [takingDown, deleting, withdrawing],
   routes: [
     ...answerPages,
+    ...answerSeats,
+    ...answerMail,
     ...answerInvites,
     answer(linkableSearch, { q: z.string() }, async ({ q }, app) => {
       const answers = await Promise.all(kinds.map((type) => app.api(recordSearch, { q, type })));
@@ -39,14 +57,18 @@ export const events: ServerFeature = {
       return { ok: true, results: found.map(({ entityType, id, name, sub, email = '' }) => ({ kind: entityType, id, name, sub, email })) };
     }),
   ],
-  async onWrite({ action, table, record }, app) {
+  async onWrite({ action, table, record, previous }, app) {
+    if (action === 'update' && previous && _evTypeIsEventish(app, table) && movedEvent(previous, record)) await _evReanchor(app, record);
     if (action !== 'delete') return;
-    if (_evTypeIsEventish(app, table)) await _evRecordDeleted(app, tableName(table), record);
+    if (_evTypeIsEventish(app, table)) await _evRecordDeleted(app, record);
     const { eventRegId: id, email = '' } = record as Lead;
     if (table === 'lead' && id) await app.store.put('lead_tombstone', { id, email }, { actor: 'system' });
   },
   start(app) {
     app.after('saved events that move to the events', 0, () => _eventsUnifyMigrate(app));
+    app.after('reminders on the clock of their event', minuteMs, () => _evHealDayOfZones(app));
     app.every('registrations for events', sweepMs, () => _eventRegsSweep(app));
+    app.every('event mail that the cloud has sent', 10 * minuteMs, () => readHanded(app));
+    app.every('briefs for the hosts', 10 * minuteMs, () => hostBriefSweep(app));
   },
 };

@@ -2,20 +2,23 @@
 import type { App } from '#core/server/app.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { retries, type Retried } from '#core/server/retries.ts';
-import { newId, type TableName } from '#core/shared/records.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { newId } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { counted } from '#core/shared/counted.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { keep } from '#zones/links/shared/named.ts';
 import { _evWindowMs } from '../shared/clock.ts';
 import type { EventRecord } from '../shared/event.ts';
 import { _evFieldKeysOf } from '../shared/event-time.ts';
 import type { PublishedPage } from '../shared/function.ts';
+import { defaultBlocks } from '../shared/page-design.ts';
 import { carryRoomCounters, roomOf, type EventRoom } from '../shared/room.ts';
 import type { deleteEventPage, publishEvent, PublishEvent, resetViews, unpublishEvent } from '../shared/routes.ts';
 import { usualDomain } from './calendar-files.ts';
-import { eventRecords, registrations } from './door.ts';
+import { eventRecords, eventSequences, registrations } from './door.ts';
 import {
   _evBlocksClean,
   _evBrandFor,
@@ -29,6 +32,7 @@ import {
   pageHostsOf,
 } from './page-payload.ts';
 import { _evHeal } from './records.ts';
+import { sequencesOf } from './guests.ts';
 import { askEvents, confirmed } from './service.ts';
 
 type PageRef = { eventToken: string };
@@ -64,7 +68,7 @@ async function pageOf(app: App, event: EventRecord): Promise<PublishedPage> {
     endsAt,
     meetMins,
     capacity: capacityOf(event),
-    blocks: _evBlocksClean(event.pageBlocks?.length ? event.pageBlocks : usualBlocks),
+    blocks: _evBlocksClean(event.pageBlocks?.length ? event.pageBlocks : defaultBlocks()),
     form: _evFormFieldsClean(event.pageForm?.fields),
     fromName: _evFromNameFor(event, config),
     replyTo: _evReplyToListFor(event, config),
@@ -82,15 +86,6 @@ async function pageOf(app: App, event: EventRecord): Promise<PublishedPage> {
     },
   };
 }
-
-/** The page of an event that nobody has designed. */
-const usualBlocks = [
-  { id: 'when', kind: 'when', on: true },
-  { id: 'about', kind: 'text', on: true, useDescription: true },
-  { id: 'map', kind: 'map', on: true },
-  { id: 'hosts', kind: 'hosts', on: true, title: 'Hosted by' },
-  { id: 'closing', kind: 'closing', on: true, title: 'You’re registered', text: 'We’ll be in touch with the details.' },
-];
 
 function saveRoom(app: App, id: string, change: (room: EventRoom | undefined) => EventRoom): Promise<unknown> {
   return app.saveConfig(({ eventRooms = [] }) => {
@@ -144,8 +139,13 @@ export async function publish(app: App, { recordId, headerImage, background }: P
   });
   const room = app.loadConfig().eventRooms?.find((one) => one.id === id) ?? { id };
   const url = room.url ?? tokenUrl;
-  await store.patch(type, recordId, { eventToken, eventUrl: url, registrationUrl: url, unpublishedAt: undefined } as object);
-  return { ok: true, room, url };
+  const rec = await store.patch(type, recordId, { eventToken, eventUrl: url, registrationUrl: url, unpublishedAt: undefined } as object);
+  const mails = await app
+    .use(eventSequences)
+    .ensure({ type, rec: (rec ?? event) as EventRecord })
+    .then(() => '')
+    .catch((error: unknown) => `The page is live, but its emails could not be made: ${reasonOf(error)}`);
+  return { ok: true, room, url, ...(mails && { warning: mails }) };
 }
 
 const notConfirmed = (error: string): string =>
@@ -191,8 +191,19 @@ export async function deletePage(app: App, id: string): Answer<typeof deleteEven
   return { ok: true, ...(warning && { warning }) };
 }
 
-/** Takes the pages of a deleted event down. */
-export async function _evRecordDeleted(app: App, _type: TableName, { id, eventToken }: EventRecord): Promise<void> {
+/** Nothing more goes out for a deleted event, and its sequences and mails go with it. */
+async function _evEmailsCleanup({ store, use }: App, event: EventRecord): Promise<void> {
+  for (const id of sequencesOf(event)) {
+    await use(sendQueue).cancel(await store.find('scheduled_email', { sequenceId: id }), 'event deleted');
+    if (store.get('sequence', id)?.eventId === event.id) await store.remove('sequence', id, { actor: 'system' });
+  }
+  for (const { id } of await store.find('followup', { eventId: event.id })) await store.remove('followup', id, { actor: 'system' });
+}
+
+/** Takes the pages and the mail of a deleted event away. */
+export async function _evRecordDeleted(app: App, event: EventRecord): Promise<void> {
+  const { id, eventToken } = event;
+  await _evEmailsCleanup(app, event).catch((error: unknown) => app.log(`[events] email cleanup for ${id}: ${reasonOf(error)}`));
   const own = (app.loadConfig().eventRooms ?? []).filter((room) => room.eventId === id || (eventToken && room.token === eventToken));
   if (!own.length) return;
   await forget(app, own);

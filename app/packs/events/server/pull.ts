@@ -40,7 +40,7 @@ async function leadOf({ store }: App, regId: string, eventId: string, email: str
 
 type Came = 'new' | 'left' | '';
 
-async function take(app: App, registration: Registration, event: FoundEvent): Promise<Came> {
+export async function takeRegistration(app: App, registration: Registration, event: FoundEvent): Promise<Came> {
   const { store } = app;
   const { status, name, email, company, answers, ref, at } = registration;
   const regId = regIdOf(registration);
@@ -145,7 +145,7 @@ export function makeRegistrations(app: App): Registrations {
         if (!events.has(eventToken))
           events.set(eventToken, (await app.use(eventRecords).byToken(eventToken)) ?? app.use(eventRecords).byId(eventId));
         const event = events.get(eventToken);
-        const came = event ? await take(app, registration, event) : '';
+        const came = event ? await takeRegistration(app, registration, event) : '';
         if (came === 'new') all.imported += 1;
         if (came === 'left') all.unregistered += 1;
       }

@@ -128,3 +128,21 @@ export interface PageView {
   startsAt: number;
   brand: EventBrand;
 }
+
+/** The page of a new event. What is off is offered in the builder, and not drawn. */
+export function defaultBlocks(): PageBlock[] {
+  return [
+    { id: 'when', kind: 'when', on: true },
+    { id: 'countdown', kind: 'countdown', on: false },
+    { id: 'about', kind: 'text', on: true, title: '', text: '', useDescription: true },
+    { id: 'agenda', kind: 'agenda', on: false, title: 'Agenda', rows: [] },
+    { id: 'speakers', kind: 'speakers', on: false, title: 'Speakers', people: [] },
+    { id: 'video', kind: 'video', on: false, title: '', url: '' },
+    { id: 'gallery', kind: 'gallery', on: false, title: '', images: [] },
+    { id: 'map', kind: 'map', on: true },
+    { id: 'hosts', kind: 'hosts', on: true, title: 'Hosted by' },
+    { id: 'faq', kind: 'faq', on: false, title: 'Good to know', items: [] },
+    { id: 'button', kind: 'button', on: false, label: '', url: '' },
+    { id: 'closing', kind: 'closing', on: true, title: 'You’re registered', text: 'We’ll be in touch with the details.' },
+  ];
+}

@@ -88,3 +88,68 @@ export const eventAttendees: Route<
 /** Whom the page names as hosts, and their sides. */
 export type PageHosts = Pick<PageView, 'hosts'> & Pick<NonNullable<EventBrand['page']>, 'hostGroups' | 'hostLogos'>;
 export const pageHosts: Route<ForEvent, { ok: true } & PageHosts> = route('GET', '/api/events/page-hosts');
+
+/** Makes sure that an event has its four sequences and their mails. `rebuild` writes the mails anew, over changes made by hand. */
+export const ensureSequences: Route<{ type: string; id: string; rebuild?: boolean | undefined }, { ok: true } & EventSequenceIds> = route(
+  'POST',
+  '/api/events/ensure-sequences',
+);
+export interface EventSequenceIds {
+  inviteSeqId: string;
+  registeredSeqId: string;
+  followupSeqId: string;
+  noShowSeqId: string;
+  remindBeforeFuId: string;
+  remindDayFuId: string;
+}
+/** The invite that goes out while an event is full, made when it is missing. */
+export const waitlistTemplate: Route<ForEvent, { ok: true; id: string }> = route('POST', '/api/events/waitlist-template');
+
+/** A refusal with `registered` is for somebody who has a seat. */
+export const waitlistAdd: Route<
+  ForEvent & { name: string; email: string; company: string; notify: boolean },
+  { ok: true; already: boolean; /** From 1. */ position: number; mailed: boolean; invitesStopped: boolean }
+> = route('POST', '/api/events/waitlist-add');
+/** Gives somebody who waits a seat. Refused with `full` unless `over` agrees to seat them past the limit. */
+export const promoteGuest: Route<{ leadId: string; over: boolean }, { ok: true; confirmed: boolean; over: boolean }> = route(
+  'POST',
+  '/api/events/promote',
+);
+
+export interface CancelledHere {
+  /** The page didn't know the registration, so it was cancelled here. */
+  local?: boolean;
+  email?: string;
+  why?: string;
+  mailed?: boolean;
+  mailError?: string;
+  cancelledSends?: number;
+}
+export const cancelRegistration: Route<{ leadId: string; quiet?: boolean | undefined }, { ok: true } & CancelledHere> = route(
+  'POST',
+  '/api/events/cancel-registration',
+);
+
+/** A mail that an event owns, with how often it went and waits. */
+export interface EventEmail {
+  id: string;
+  name: string;
+  subject: string;
+  body: string;
+  /** The sequence that sends it, by its last word, and when. */
+  sequence: string;
+  when: string;
+  sent: number;
+  queued: number;
+}
+export interface EventEmails {
+  ok: true;
+  /** Its sequences and mails were made. */
+  minted: boolean;
+  sent: number;
+  queued: number;
+  emails: EventEmail[];
+  brand: { name: string; primary: string; accent: string };
+  from: string;
+}
+export const eventEmails: Route<{ type: string; id: string }, EventEmails> = route('GET', '/api/events/emails');

@@ -3,7 +3,6 @@ import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import { capital } from '#core/shared/capital.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import type { LayoutEntry } from '../../shared/layout.ts';
-import { neighbours } from '../neighbours.ts';
 
 /** Titles of a card that names what it shows by whose page it is on. */
 const onPageOf: { readonly [section: string]: { readonly [recordType: string]: string } } = {
@@ -19,8 +18,8 @@ function briefTitle(recordType: string): string {
 function titleHere(section: string, recordType: string): string | undefined {
   if (section === 'entity_details') return `${singularLabel(recordType, on._edtDef(recordType))} Details`;
   if (section === 'account_brief' && recordType !== 'company') return briefTitle(recordType);
-  const word = neighbours._EV_CARD_WORD?.[section];
-  return onPageOf[section]?.[recordType] ?? (word && neighbours._evWordsOf?.(recordType)?.[word]);
+  const word = on._EV_CARD_WORD?.[section];
+  return onPageOf[section]?.[recordType] ?? (word && on._evWordsOf(recordType)[word]);
 }
 
 function asWords(type: string): string {

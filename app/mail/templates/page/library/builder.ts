@@ -11,7 +11,6 @@ import { _ebHex, _ebSummary, blockNames, newBlock, noBrand, presetBlocks, preset
 import type { Block, BlockKind, Brand, Occasion, Preset } from '../../shared/blocks.ts';
 import type { Followup } from '../../shared/template.ts';
 import { byId } from '../forms.ts';
-import { neighbours } from '../neighbours.ts';
 import { brandKitOf, brandKits } from '#insight/reports/shared/brand-kit.ts';
 import { _ebRender, _ebSafeHtml } from './render.ts';
 
@@ -23,14 +22,14 @@ let context: ReturnType<typeof _ebContext> | undefined;
 
 export async function _ebContext(): Promise<{ ctx: Occasion; brand: Brand }> {
   const page = on._entityDetailState;
-  const from = page && neighbours._evEmailEditFrom?.id === page.id ? page : undefined;
+  const from = page && on._evEmailEditFrom?.id === page.id ? page : undefined;
   const told = (...fields: string[]): string => firstText(from?.record ?? {}, ...fields);
   const ctx = {
     title: told('location', 'name', 'title'),
     when: told('when', 'date'),
     where: told('address', 'location'),
     pageUrl: told('eventUrl', 'registrationUrl'),
-    kind: capital((from && neighbours._evWordsOf?.(from.type)?.kind) ?? ''),
+    kind: capital((from && on._evWordsOf(from.type)['kind']) ?? ''),
   };
   const answer = await ask(brandKits, {});
   const kit = brandKitOf(answer.ok ? answer.kits : [], page?.record['brandKitId']);

@@ -10,7 +10,6 @@ import { companyList } from '#book/companies/shared/company-list.ts';
 import { escapeText } from '#mail/composer/shared/text.ts';
 import { deleteFollowup, type Followup, saveFollowup, type TemplateFields } from '../../shared/template.ts';
 import { byId, closeForm, openForm, setChoices, sheet, showOnSheet, valueOf } from '../forms.ts';
-import { neighbours } from '../neighbours.ts';
 import { _eb, _ebLoad } from './builder.ts';
 import { folderNames, libraryTemplate, loadFollowupLibrary } from './library.ts';
 import { _ebRender } from './render.ts';
@@ -72,7 +71,7 @@ function openEditor(template: Followup | null): void {
   ];
   const title = template ? 'Edit Template' : 'New Template';
   openForm({ id: dialogId, titleId: 'followupEditorTitle', title, width: 1120, body: formHtml(template ?? {}), actions }, isChanged);
-  neighbours._wkInvNote?.(template);
+  on._wkInvNote(template);
   _fuEnsureFolderPicker(template?.eventId, template?.eventName);
   _initFuBodyRte();
   on._rteSetHtml('fuBodyRte', template?.body ?? '');
@@ -174,7 +173,7 @@ export async function saveFollowupTemplate(pressed?: HTMLButtonElement): Promise
   closeFollowupEditor();
   showToast({ kind: 'success', title: id ? 'Template updated' : 'Template saved', msg: fields.name });
   await loadFollowupLibrary();
-  const from = neighbours._evEmailEditFrom;
+  const from = on._evEmailEditFrom;
   if (from && from.id === on._entityDetailState?.id) await on._entityDetailRefresh();
 }
 

@@ -7,7 +7,7 @@ import { safeFileName } from '#core/server/file-names.ts';
 import { newId } from '#core/shared/records.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import type { EmailSend } from '#mail/mailbox/shared/message.ts';
-import type { MailToSend, NotSent, SendAbout, Tracked } from '#mail/mailbox/shared/outgoing.ts';
+import type { MailToSend, NotSent, OutgoingFile, SendAbout, Tracked } from '#mail/mailbox/shared/outgoing.ts';
 import { trackedSends } from '#outreach/tracking/server/door.ts';
 import type { Claim, ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { remotePictures } from '../body/pictures.ts';
@@ -95,16 +95,23 @@ function threadOf(
   return { inReplyTo: parent.messageId, references: [parent.references, parent.messageId].filter(Boolean).join(' ') };
 }
 
+function filesFor(app: App, row: ScheduledEmail, to: string, fromAccount: string): OutgoingFile[] {
+  const { gmailEmail = '', userEmail = '' } = app.loadConfig();
+  return row.channel ? [] : (app.maybe(eventMail)?.filesFor(row, to, fromAccount || gmailEmail || userEmail) ?? []);
+}
+
 async function byMailbox(app: App, parcel: Parcel): Delivery {
   const { row, to, letter } = parcel;
   const { subject, html } = letter;
   const [config, fromAccount, thread] = [app.loadConfig(), senderOf(app, row), threadOf(row, letter)];
   const domain = (fromAccount || config.gmailEmail || config.userEmail || '').split('@')[1] ?? 'zovira.app';
   const messageId = `<${randomUUID()}@${domain.trim()}>`;
+  const attachments = filesFor(app, row, to, fromAccount);
   const message: MailToSend = {
     to: [to],
     subject,
     html,
+    ...(attachments.length && { attachments }),
     fromAccount,
     headers: { 'Message-ID': messageId, ...(thread && { 'In-Reply-To': thread.inReplyTo, References: thread.references }) },
     about: aboutOf(row),
@@ -128,7 +135,7 @@ export async function writeDraft(app: App, message: MailToSend): Promise<string>
 
 async function asDraft(app: App, parcel: Parcel): Delivery {
   const { html, trk } = await prepared(app, parcel);
-  const emlPath = `out/${await writeDraft(app, { to: [parcel.to], subject: parcel.letter.subject, html })}`;
+  const emlPath = `out/${await writeDraft(app, { to: [parcel.to], subject: parcel.letter.subject, html, attachments: filesFor(app, parcel.row, parcel.to, '') })}`;
   return fileTracked(app, parcel, trk, { via: 'eml', status: 'generated', emlPath }, { emlPath });
 }
 

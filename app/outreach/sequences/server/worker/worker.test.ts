@@ -141,6 +141,7 @@ test('event mail is handed to the cloud ahead of its time, sent from here when t
     swap: async () => null,
     _evFeedbackFor: async () => null,
     isEventMail: () => true,
+    filesFor: () => [],
     wants: ({ stepNum }) => stepNum === 1,
     hand: async ({ contactId, dueAt = '' }) =>
       contactId === 'ann' ? { ok: true, cloudSendAt: dueAt } : { ok: false, error: 'cloud send off' },

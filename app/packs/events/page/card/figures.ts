@@ -1,0 +1,44 @@
+// How an event does: what its page brought, and who came.
+import { ask } from '#core/page/ask.ts';
+import { html } from '#core/page/html.ts';
+import { empty, facts } from '#core/page/kit.ts';
+import { registerSection } from '#core/page/sections.ts';
+import { counted } from '#core/shared/counted.ts';
+import { roomOf } from '../../shared/room.ts';
+import { eventRegistrants, eventRooms, type Registrants } from '../../shared/routes.ts';
+
+declare module '#core/page/sections.ts' {
+  interface CardContext {
+    evFigures?: { guests: Registrants; views: number; views7: number } | null;
+  }
+}
+
+registerSection({
+  type: 'event_performance',
+  label: 'Performance',
+  desc: 'Page views, registrations and who came',
+  category: 'event',
+  defaultSize: { w: 5, h: 2 },
+  fits: ['event'],
+  tables: ['lead'],
+  async loadEntity({ id, record }) {
+    const [rooms, guests] = await Promise.all([ask(eventRooms, {}), ask(eventRegistrants, { recordId: id })]);
+    if (!guests.ok) return { evFigures: null };
+    const { views = 0, views7 = 0 } = (rooms.ok && roomOf(rooms.rooms, { ...record, id })) || {};
+    return { evFigures: { guests, views, views7 } };
+  },
+  renderEntity({ evFigures }) {
+    if (!evFigures) return empty({ text: 'The figures could not be read.' });
+    const { guests, views, views7 } = evFigures;
+    const { registrants, waitlist, unregistered } = guests;
+    const came = registrants.filter(({ attended }) => attended === true).length;
+    const share = views ? ` · ${Math.round((registrants.length / views) * 100)}% of views` : '';
+    return html`${facts([
+      ['Page views', `${views}${views7 ? ` · ${views7} in the last 7 days` : ''}`],
+      ['Registered', `${registrants.length}${share}`],
+      ['Waiting', waitlist.length],
+      ['Cancelled', unregistered.length],
+      ['Came', came ? `${came} of ${counted(registrants.length, 'guest')}` : ''],
+    ])}`;
+  },
+});

@@ -1,0 +1,125 @@
+// What can be done with an event's page, on the record's page and in the list of event pages.
+import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
+import { copyText } from '#core/page/copy-text.ts';
+import { on } from '#core/page/handlers.ts';
+import { counted } from '#core/shared/counted.ts';
+import type { Route } from '#core/shared/route.ts';
+import { deleteEventPage, publishEvent, pullRegistrations, resetViews, unpublishEvent } from '../../shared/routes.ts';
+import { _evtRooms, eventPagesChanged } from '../pages/list.ts';
+import { _epRoom, saveEventCard } from './page-card.ts';
+
+type Button = HTMLButtonElement | null;
+
+const openId = (): string => on._entityDetailState?.id ?? '';
+const redraw = (): unknown => (on._entityDetailState ? on._entityReloadRecord() : undefined);
+
+/** Says on the button what it does, and in a toast why it failed. */
+async function pressed<Sent, Answer extends { ok: true }>(
+  button: Button,
+  busy: string,
+  failure: string,
+  route: Route<Sent, Answer>,
+  sent: Sent,
+): Promise<Answer | undefined> {
+  const rest = atWork(button, busy);
+  const answer = await ask(route, sent);
+  rest();
+  if (answer.ok) return answer;
+  on.showToast({ kind: 'error', title: failure, msg: answer.error });
+  return undefined;
+}
+
+export async function _epSave(button: Button): Promise<void> {
+  const rest = atWork(button, 'Saving…');
+  const isSaved = await saveEventCard();
+  rest();
+  if (isSaved) on.showToast({ kind: 'success', title: 'Event saved' });
+}
+
+/** The pictures that were picked since the page was last published; the card's header images set them. */
+export const pictures: { headerImage?: string | undefined; background?: string | undefined } = {};
+
+export async function _epPublish(button: Button): Promise<void> {
+  const recordId = openId();
+  const rest = atWork(button, 'Publishing…');
+  const isSaved = await saveEventCard();
+  rest();
+  const answer = isSaved && (await pressed(button, 'Publishing…', 'Not published', publishEvent, { recordId, ...pictures }));
+  if (!answer) return;
+  delete pictures.headerImage;
+  delete pictures.background;
+  const kind = answer.warning ? 'warning' : 'success';
+  on.showToast({ kind, title: 'The event page is live', msg: answer.warning ?? answer.url });
+  void redraw();
+}
+
+async function pull(button: Button, after: () => unknown): Promise<void> {
+  const answer = await pressed(button, 'Pulling…', 'Pull failed', pullRegistrations, {});
+  if (!answer) return;
+  const { imported = 0, unregistered = 0, total = 0 } = answer;
+  const left = unregistered > 0 ? ` · ${unregistered} unregistered` : '';
+  on.showToast({ kind: 'success', title: 'Pulled', msg: `${counted(imported, 'new registration')}${left} of ${total} upstream` });
+  await after();
+}
+export const _epPull = (button: Button): Promise<void> => pull(button, redraw);
+export const _eventRoomPull = (button: Button): Promise<void> => pull(button, eventPagesChanged);
+
+const quoted = (title: string | undefined): string => (title ? ` “${title}”` : '');
+
+async function unpublish(button: Button, id: string, title: string | undefined, more: string, after: () => unknown): Promise<void> {
+  const line =
+    'The public link stops working. The event record, its registrations and its leads are all kept, and you can publish again any time.';
+  if (!(await on.showConfirm(`Stop sharing${quoted(title)}?`, [line], 'Stop sharing'))) return;
+  const answer = await pressed(button, '…', 'Could not stop sharing', unpublishEvent, { id });
+  if (!answer) return;
+  const pulled = answer.pulled > 0 ? `${counted(answer.pulled, 'registration')} pulled in first.` : '';
+  if (answer.warning) on.showToast({ kind: 'warning', title: 'Taken down here', msg: answer.warning });
+  else on.showToast({ kind: 'success', title: 'Stopped sharing', msg: pulled ? pulled + more : 'Publish again whenever you like.' });
+  await after();
+}
+export const _epPageUnpublish = (button: Button, roomId: string): Promise<void> =>
+  unpublish(button, roomId, _epRoom?.title, ' Publish again whenever you like.', redraw);
+export const _eventRoomUnpublish = (id: string, button: Button): Promise<void> =>
+  unpublish(button, id, _evtRooms.find((room) => room.id === id)?.title, '', eventPagesChanged);
+
+async function deletePage(button: Button, id: string, title: string | undefined, keepRecord: true | undefined): Promise<void> {
+  const rest = keepRecord ? '. The event record itself stays.' : ' and the page leaves this list.';
+  const question = `Delete the registration page${quoted(title)}?`;
+  if (!(await on.showConfirm(question, [`The public link stops accepting registrations${rest}`], 'Delete'))) return;
+  const answer = await pressed(button, '…', 'Delete failed', deleteEventPage, { id, ...(keepRecord && { keepRecord }) });
+  if (!answer) return;
+  if (answer.warning) on.showToast({ kind: 'warning', title: 'Page removed from your list', msg: answer.warning });
+  else on.showToast({ kind: 'success', title: 'Page deleted' });
+  await (keepRecord ? redraw() : eventPagesChanged());
+}
+export const _epPageDelete = (button: Button, roomId: string): Promise<void> => deletePage(button, roomId, _epRoom?.title, true);
+export const _eventRoomDelete = (id: string, button: Button): Promise<void> =>
+  deletePage(button, id, _evtRooms.find((room) => room.id === id)?.title, undefined);
+
+function sayOn(given: Element | null, words: string, ms: number): void {
+  if (!given) return;
+  const { textContent } = given;
+  given.textContent = words;
+  setTimeout(() => (given.textContent = textContent), ms);
+}
+
+export async function _eventRoomCopy(id: string, button: Element | null): Promise<void> {
+  const room = _evtRooms.find((one) => one.id === id) ?? (_epRoom?.id === id ? _epRoom : undefined);
+  if (room?.url && (await copyText(room.url))) sayOn(button, '✓ Copied', 1400);
+}
+
+export async function _epCopyRegLink(given: Element | null, link: string): Promise<void> {
+  if (!(await copyText(link))) return;
+  sayOn(given, '✓', 1200);
+  on.showToast({ kind: 'success', title: 'Personal link copied', msg: 'Registrations through it are credited to this person.' });
+}
+
+export async function _epViewsReset(recordId: string): Promise<void> {
+  const line = 'Views start counting again from now. The count before the reset is kept in a note on the event.';
+  if (!(await on.showConfirm('Reset page views?', [line], 'Reset views'))) return;
+  const answer = await pressed(null, '', 'Not reset', resetViews, { recordId });
+  if (!answer) return;
+  on.showToast({ kind: 'success', title: 'Views reset', msg: `${answer.was} before the reset — counting from zero now.` });
+  void redraw();
+}

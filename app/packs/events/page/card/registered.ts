@@ -1,0 +1,85 @@
+// Who registered for an event, who waits, and who is not coming any more.
+import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, empty, pill, row, sectionHead } from '#core/page/kit.ts';
+import { registerSection } from '#core/page/sections.ts';
+import type { Lead } from '#book/leads/shared/lead.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { cancelRegistration, eventRegistrants, eventSeats, type SeatsAnswer } from '../../shared/routes.ts';
+import { _evWlBlock, _evWlHead } from './waiting-list.ts';
+
+declare module '#core/page/sections.ts' {
+  interface CardContext {
+    evWait?: Lead[];
+    evUnreg?: Lead[];
+    evSeats?: SeatsAnswer | null;
+  }
+}
+
+const detailOf = ({ email, company }: Lead): string => [email, company].filter(Boolean).join(' · ');
+
+function guestRow(lead: Lead): Html {
+  const name = displayName('lead', lead);
+  const mark = lead.attended === true ? pill('Came', 'green') : lead.noShow ? pill('No-show', 'muted') : '';
+  return row({
+    title: name,
+    detail: detailOf(lead),
+    press: call('_openEntityPage', 'lead', lead.id),
+    actions: html`${mark}${button({ label: 'Cancel', small: true, press: call('_epCancelReg', element, lead.id, name) })}`,
+  });
+}
+
+export async function _epCancelReg(pressed: HTMLButtonElement, leadId: string, who = ''): Promise<void> {
+  if (!leadId) return;
+  const name = who || 'this person';
+  const line = 'They lose their seat, stop receiving event emails, and get a cancellation confirmation. The hosts are notified.';
+  if (!(await on.showConfirm(`Cancel ${name}'s registration?`, [line], 'Cancel the registration'))) return;
+  const rest = atWork(pressed, 'Cancelling…');
+  const answer = await ask(cancelRegistration, { leadId });
+  rest();
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Cancel failed', msg: answer.error || 'cancel failed' });
+  const { local, mailed, mailError } = answer;
+  const title = 'Registration cancelled';
+  if (local && !mailed)
+    on.showToast({
+      kind: 'warning',
+      title,
+      msg: `${name} was cancelled here, but the cancellation email did not go${mailError ? `: ${mailError}` : '.'}`,
+    });
+  else if (local)
+    on.showToast({
+      kind: 'success',
+      title,
+      msg: `${name} was not on the event page; cancelled here and sent a cancellation email from your mailbox.`,
+    });
+  else on.showToast({ kind: 'success', title, msg: `${name} has been unregistered and sent a cancellation email with a calendar update.` });
+  await on._entityDetailRefresh();
+}
+
+registerSection({
+  type: 'event_registered',
+  label: 'Registered',
+  desc: 'The guests, the seats that are left, and the waiting list',
+  category: 'event',
+  defaultSize: { w: 5, h: 4 },
+  fits: ['event'],
+  tables: ['lead'],
+  async loadEntity({ id }) {
+    const [guests, seats] = await Promise.all([ask(eventRegistrants, { recordId: id }), ask(eventSeats, { recordId: id })]);
+    if (!guests.ok) return { evRegs: [], evWait: [], evUnreg: [], evSeats: null };
+    return { evRegs: guests.registrants, evWait: guests.waitlist, evUnreg: guests.unregistered, evSeats: seats.ok ? seats : null };
+  },
+  count: ({ evRegs = [] }) => evRegs.length,
+  headerActions: () => button({ label: '↻ Pull registrations', small: true, press: call('_epPull', element) }),
+  renderEntity(context) {
+    const { evRegs = [], evUnreg = [] } = context;
+    const none = empty({ text: 'Nobody has registered yet.' });
+    const left = evUnreg.map((lead) =>
+      row({ title: displayName('lead', lead), detail: detailOf(lead), press: call('_openEntityPage', 'lead', lead.id) }),
+    );
+    return html`${_evWlHead(context)}${evRegs.length ? evRegs.map(guestRow) : none}${_evWlBlock(context)}
+    ${left.length > 0 && html`${sectionHead({ title: 'Cancelled', count: left.length })}${left}`}`;
+  },
+});

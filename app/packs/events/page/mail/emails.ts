@@ -1,0 +1,179 @@
+// The mails of an event as they will arrive, on its record's page.
+import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, empty, figure } from '#core/page/kit.ts';
+import { registerSection, type CardContext } from '#core/page/sections.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import type { Followup } from '#mail/templates/shared/template.ts';
+import { readConfig } from '#frame/settings/shared/config-routes.ts';
+import { sendEmail } from '#mail/mailbox/shared/sending.ts';
+import { ensureSequences, eventEmails, type EventEmail, type EventEmails } from '../../shared/routes.ts';
+
+declare module '#core/page/sections.ts' {
+  interface CardContext {
+    evEmails?: EventEmails | null;
+  }
+}
+
+type Button = HTMLButtonElement;
+
+/** The record page that the template editor was opened from. */
+export let _evEmailEditFrom: { type: string; id: string } | null = null;
+
+const sample: { readonly [tag: string]: string } = {
+  FirstName: 'Alex',
+  LastName: 'Morgan',
+  Name: 'Alex Morgan',
+  FullName: 'Alex Morgan',
+  Email: 'alex.morgan@example.com',
+};
+const byTag = new Map(Object.entries(sample).map(([tag, value]) => [tag.toLowerCase(), value]));
+
+/** The mail as a document of its own, with a made-up person in place of its tags. */
+export function _evEmailSample(body: string): string {
+  const filled = body.replace(/\{\{\s*([A-Za-z_]+)\s*\}\}/g, (_, tag: string) => byTag.get(tag.toLowerCase()) ?? '');
+  return `<!doctype html><html><head><meta charset="utf-8"><base target="_blank"><style>body{margin:0;padding:14px;background:#fff;color:#0e1729;font-family:system-ui,sans-serif}img{max-width:100%}</style></head><body>${filled}</body></html>`;
+}
+
+function fitNow(frame: HTMLIFrameElement): void {
+  const { contentDocument: page } = frame;
+  if (!page?.body) return;
+  const tall = Math.max(page.body.scrollHeight, page.documentElement.scrollHeight) + 30;
+  frame.style.height = `${Math.min(1400, Math.max(560, tall))}px`;
+}
+
+/** Gives a preview its height, and again when its pictures and fonts have come. */
+export function _evEmailFit(frame: HTMLIFrameElement): void {
+  fitNow(frame);
+  for (const ms of [350, 1200, 3000]) setTimeout(() => fitNow(frame), ms);
+}
+
+export function _evEmailShow(panelId: string, pressed: Button): void {
+  const panel = document.getElementById(panelId);
+  if (!panel) return;
+  panel.hidden = !panel.hidden;
+  pressed.textContent = panel.hidden ? 'Show' : 'Hide';
+  const frame = panel.querySelector('iframe');
+  if (!panel.hidden && frame) _evEmailFit(frame);
+}
+
+async function libraryMail(id: string): Promise<Followup | undefined> {
+  const find = (): Followup | undefined => on._followupLibraryData.find((mail) => mail.id === id);
+  if (!find()) await Promise.resolve(on.loadFollowupLibrary()).catch(() => {});
+  return find();
+}
+
+export async function _evEmailEdit(id: string): Promise<void> {
+  if (!(await libraryMail(id))) return void on.showToast({ kind: 'error', title: 'Template', msg: 'Could not load that email.' });
+  const { type = '', id: record = '' } = on._entityDetailState ?? {};
+  _evEmailEditFrom = { type, id: record };
+  on.editFollowupTemplate(id);
+}
+
+export async function _evEmailTest(id: string, pressed: Button): Promise<void> {
+  const title = 'Test email';
+  const mail = await libraryMail(id);
+  if (!mail) return void on.showToast({ kind: 'error', title, msg: 'Could not load that email.' });
+  const config = await ask(readConfig, {});
+  const to = ('userEmail' in config && config.userEmail?.trim()) || '';
+  if (!to) return void on.showToast({ kind: 'warning', title, msg: 'Set your email in Settings first.' });
+  const rest = atWork(pressed, 'Sending…');
+  const { subject = '', body = '' } = mail;
+  const answer = await ask(sendEmail, {
+    to,
+    subject: `[test] ${subject}`,
+    html: body,
+    text: body.replace(/<[^>]+>/g, ' '),
+    contactEmail: to,
+    kind: 'test',
+    source: 'event-email-test',
+    track: false,
+  });
+  rest();
+  if (answer.ok) on.showToast({ kind: 'success', title: `Test sent to ${to}`, msg: subject });
+  else on.showToast({ kind: 'error', title, msg: answer.error || 'send failed' });
+}
+
+async function make(type: string, id: string, pressed: Button, rebuild: boolean): Promise<boolean> {
+  const rest = atWork(pressed, rebuild ? 'Rebuilding…' : 'Creating…');
+  const answer = await ask(ensureSequences, { type, id, ...(rebuild && { rebuild }) });
+  if (answer.ok) return true;
+  rest();
+  on.showToast({
+    kind: 'error',
+    title: rebuild ? 'Rebuild' : 'Emails',
+    msg: answer.error || (rebuild ? 'could not rebuild' : 'could not create'),
+  });
+  return false;
+}
+
+export async function _evEmailsMint(type: string, id: string, pressed: Button): Promise<void> {
+  if (!(await make(type, id, pressed, false))) return;
+  on.showToast({ kind: 'success', title: 'Emails created' });
+  await on._entityReloadRecord();
+}
+
+export async function _evEmailsRebuild(type: string, id: string, pressed: Button): Promise<void> {
+  const line =
+    'The brand kit, colours and wording on the page card are applied to every email. Any wording you changed by hand in an email is replaced.';
+  if (!(await on.showConfirm('Rebuild all the emails from the current design?', [line], 'Rebuild'))) return;
+  if (!(await make(type, id, pressed, true))) return;
+  on.showToast({ kind: 'success', title: 'Emails rebuilt', msg: 'Every email now wears the current design.' });
+  await on._entityReloadRecord();
+}
+
+function mailHtml({ id, name, subject, body, sequence, when, sent, queued }: EventEmail): Html {
+  const [panel, tail] = [`evEmail_${id}`, name.includes(' — ') ? name.slice(name.indexOf(' — ') + 3) : name];
+  const counts = [phrase('', sent > 0 && sent, ' sent'), phrase('', queued > 0 && queued, ' queued')].filter(Boolean).join(' · ');
+  return html`<div class="event-mail">
+    <div class="event-line">
+      <div class="grow"><b>${tail}</b> <span class="muted">${[sequence, when, counts].filter(Boolean).join(' · ')}</span><br />${subject}</div>
+      ${button({ label: 'Show', small: true, press: call('_evEmailShow', panel, element), more: { 'aria-controls': panel } })}
+      ${button({ label: 'Edit', small: true, press: call('_evEmailEdit', id) })}
+      ${button({ label: 'Send me a test', small: true, press: call('_evEmailTest', id, element) })}
+    </div>
+    <div id="${panel}" hidden><iframe sandbox="allow-same-origin allow-popups" title="${tail}" srcdoc="${_evEmailSample(body)}"></iframe></div>
+  </div>`;
+}
+
+/** Where another part of the card stands: between its counts and its design. */
+type Between = (context: Partial<CardContext>) => Html | '';
+const between: Between[] = [];
+export function addBetween(part: Between): void {
+  between.push(part);
+}
+
+export function _evEmailsHtml(data: EventEmails | null, context: Partial<CardContext>): Html {
+  const { type = 'event', id = '' } = context;
+  if (!data?.ok) return empty({ text: 'The emails of this event could not be read.', alert: true });
+  if (!data.minted)
+    return empty({
+      text: 'This event has no emails yet: invitations, confirmation, reminders and follow-ups. Publishing the page makes them too.',
+      action: button({ label: 'Create the emails', press: call('_evEmailsMint', type, id, element) }),
+    });
+  const { sent, queued, brand, from, emails } = data;
+  return html`<div class="event-line">${figure(sent)} sent · ${figure(queued)} queued</div>
+    ${between.map((part) => part(context))}
+    <div class="event-line">
+      <span class="event-swatch" style="background:${brand.accent}"></span>
+      <span class="grow">${brand.name || 'No brand kit'} <span class="muted">· from “${from}”</span></span>
+      ${button({ label: 'Rebuild emails', small: true, press: call('_evEmailsRebuild', type, id, element) })}
+    </div>
+    ${emails.map(mailHtml)}`;
+}
+
+registerSection({
+  type: 'event_emails',
+  label: 'Emails',
+  desc: 'The invitations, reminders and follow-ups of the event, and what became of them',
+  category: 'event',
+  defaultSize: { w: 7, h: 4 },
+  fits: ['event'],
+  async loadEntity({ type, id }) {
+    const answer = await ask(eventEmails, { type, id });
+    return { evEmails: answer.ok ? answer : null };
+  },
+  renderEntity: (context) => _evEmailsHtml(context.evEmails ?? null, context),
+});

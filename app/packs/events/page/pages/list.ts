@@ -1,0 +1,62 @@
+// The list of all event pages, on a page of its own and among the shares.
+import { ask } from '#core/page/ask.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, empty, figure, pageHead, pill, row, tryAgain } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
+import { isLive, type EventRoom } from '../../shared/room.ts';
+import { eventRooms } from '../../shared/routes.ts';
+
+/** As last read. */
+export let _evtRooms: EventRoom[] = [];
+
+function pageRow(room: EventRoom): Html {
+  const { id, title = '', url = '', eventType = 'marketing_event', eventId = '', views = 0, regCount = 0 } = room;
+  const live = isLive(room);
+  const detail = live ? html`<span class="cut">${url.replace(/^https?:\/\//, '')}</span>` : 'The public link does not work';
+  return row({
+    title: title || 'Event page',
+    detail,
+    figure: html`${figure(regCount)} <span class="muted">registered</span>`,
+    detailFigure: html`${counted(views, 'view')}`,
+    press: call('_openEntityPage', eventType, eventId),
+    actions: html`${pill(live ? 'Live' : 'Taken down', live ? 'green' : 'muted')}
+      ${live && button({ label: 'Copy', small: true, press: call('_eventRoomCopy', id, element) })}
+      ${live && button({ label: 'Stop sharing', small: true, press: call('_eventRoomUnpublish', id, element) })}
+      ${button({ label: 'Delete', small: true, press: call('_eventRoomDelete', id, element) })}`,
+  });
+}
+
+async function fill(id: string, retry: Html): Promise<void> {
+  if (!document.getElementById(id)) return;
+  const answer = await ask(eventRooms, {});
+  const place = document.getElementById(id);
+  if (!place) return;
+  if (!answer.ok) return void (place.innerHTML = empty({ text: answer.error, action: retry, alert: true }).text);
+  _evtRooms = answer.rooms.toSorted(
+    (a, b) => Number(isLive(b)) - Number(isLive(a)) || (b.createdAt ?? '').localeCompare(a.createdAt ?? ''),
+  );
+  const none = empty({ text: 'No event page yet. Open an event and publish its page.' });
+  place.innerHTML = (_evtRooms.length ? html`${_evtRooms.map(pageRow)}` : none).text;
+}
+
+export function _eventRoomsLoad(): Promise<void> {
+  return fill('evtRoomsBody', tryAgain(call('_eventRoomsLoad')));
+}
+
+/** The same among the shares. */
+export async function _saLoadEventPages(): Promise<void> {
+  await fill('saEventPages', tryAgain(call('_saLoadEventPages')));
+  on._zvSharesTidy();
+}
+
+/** Shows what became of a page wherever the list is on screen. */
+export async function eventPagesChanged(): Promise<void> {
+  await Promise.all([_eventRoomsLoad(), document.getElementById('saEventPages') && _saLoadEventPages()]);
+}
+
+export function openEventPages(place: HTMLElement): Promise<void> {
+  const actions = button({ label: '↻ Pull registrations', press: call('_eventRoomPull', element) });
+  place.innerHTML = html`${pageHead({ title: 'Event pages', actions })}<div id="evtRoomsBody"></div>`.text;
+  return _eventRoomsLoad();
+}

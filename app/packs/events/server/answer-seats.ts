@@ -1,0 +1,142 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { newId } from '#core/shared/records.ts';
+import type { Lead } from '#book/leads/shared/lead.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { sending } from '#mail/mailbox/server/door.ts';
+import { registrationState } from '../shared/event.ts';
+import { noticeBody } from '../shared/notice-mail.ts';
+import { isLive, roomOf } from '../shared/room.ts';
+import { type CancelledHere, cancelRegistration, eventSeats, promoteGuest, waitlistAdd } from '../shared/routes.ts';
+import { registrantsOf } from './answer-pages.ts';
+import { eventRecords, type FoundEvent, waitingList } from './door.ts';
+import { guestChanged, onWaitlisted } from './guests.ts';
+import { runHostCancel } from './host-cancel.ts';
+import { _evWhenWords } from './mail-body.ts';
+import { takeRegistration } from './pull.ts';
+import { queuedInvites } from './seats.ts';
+import { _evNotifyLinked } from './sequences.ts';
+import { askEvents } from './service.ts';
+
+const gone = (): Reply => refuse(404, 'That registration is not on file any more.');
+
+/** The page of a registration and its id there; nothing for one that was entered here. */
+function onPage({ eventRegId = '' }: Lead): { eventToken: string; id: string } | undefined {
+  const [eventToken = '', id = ''] = eventRegId.split(':');
+  return id ? { eventToken, id } : undefined;
+}
+
+/** By its page's token; the id that it bears is a pointer only. */
+async function eventOf({ use }: App, lead: Lead): Promise<FoundEvent | null> {
+  return (await use(eventRecords).byToken(onPage(lead)?.eventToken ?? '')) ?? use(eventRecords).byId(lead.eventId ?? '');
+}
+
+async function addHere(app: App, { rec }: FoundEvent, person: { name: string; email: string; company: string; notify: boolean }) {
+  const { name, email, company, notify } = person;
+  const guests = await registrantsOf(app, rec.id);
+  const isThem = (lead: Lead): boolean => comparable(lead.email) === comparable(email);
+  if (guests.get('registered')?.some(isThem)) return refuse(409, `${name || email} has a seat already.`, { registered: true });
+  const waiting = guests.get('waitlist') ?? [];
+  const known = waiting.findIndex(isThem);
+  const position = known < 0 ? waiting.length + 1 : known + 1;
+  if (known < 0) {
+    const left = guests.get('unregistered')?.find(isThem);
+    const fields = { status: 'waitlist', registered: false, registeredAt: new Date(app.now()).toISOString() };
+    if (left) await app.store.patch('lead', left.id, fields);
+    else await app.store.put('lead', { id: newId('Lead-'), name, email, company, source: 'event', eventId: rec.id, ...fields });
+  }
+  const lines = [
+    { text: `The event is full, and you are number ${position} on the waiting list. We write to you as soon as a seat is yours.` },
+  ];
+  const when = _evWhenWords(rec);
+  const title = displayName('event', rec);
+  const body = noticeBody({
+    eyebrow: 'On the waiting list',
+    title,
+    name,
+    lines: [...lines, ...(when ? [{ text: when, muted: true }] : [])],
+  });
+  const mail = { to: [email], subject: `You’re on the waiting list — ${title}`, ...body, track: false };
+  const mailed = notify && known < 0 && (await app.use(sending)._sendEmailDirect(app.loadConfig(), mail)).ok;
+  return { ok: true as const, already: known >= 0, position, mailed };
+}
+
+async function cancel(app: App, lead: Lead, quiet: boolean | undefined): Promise<Reply | ({ ok: true } & CancelledHere)> {
+  const [event, page] = [await eventOf(app, lead), onPage(lead)];
+  const answer = page && (await askEvents(app, 'unregister', page));
+  // A page that gave no answer may still hold the seat.
+  if (answer && !answer.ok && answer.status !== 404) return refuse(502, `The registration was not cancelled: ${answer.error}`);
+  if (answer?.ok && event) await takeRegistration(app, answer.registration, event);
+  const done = answer?.ok ? undefined : await runHostCancel(app, lead, event, { quiet });
+  if (event) {
+    const [name, title] = [displayName('lead', lead), displayName('event', event.rec)];
+    await _evNotifyLinked(
+      app,
+      event.rec,
+      `${name} is not coming to ${title}`,
+      `The registration of ${name} for ${title} was cancelled.`,
+      lead.email,
+    );
+  }
+  if (!done) return { ok: true };
+  const why = page ? 'The event page does not know this registration.' : 'It was not made on the event page.';
+  return { ok: true, local: true, email: lead.email ?? '', why, mailed: done.mailed, mailError: done.mailError, cancelledSends: done.cut };
+}
+
+async function promote(app: App, lead: Lead, over: boolean): Promise<Reply | { ok: true; confirmed: boolean; over: boolean }> {
+  const [event, page] = [await eventOf(app, lead), onPage(lead)];
+  if (!event) return refuse(404, 'Their event is not on file any more.');
+  if (page) {
+    const answer = await askEvents(app, 'promote', { ...page, over });
+    if (answer.ok) {
+      await takeRegistration(app, answer.registration, event);
+      return { ok: true, confirmed: answer.confirmed, over: answer.over };
+    }
+    if (answer.status !== 404) return refuse(answer.status === 409 ? 409 : 502, answer.error, { full: answer.status === 409 });
+  }
+  const { cap, taken, full } = await app.use(waitingList).seatsOf(event.rec);
+  if (full && !over) return refuse(409, 'The event is full.', { full: true });
+  const moved = await app.store.patch('lead', lead.id, { status: 'registered', registered: true });
+  if (moved) await guestChanged(app, event, moved, false);
+  return { ok: true, confirmed: false, over: cap > 0 && taken >= cap };
+}
+
+export const answerSeats: Answered[] = [
+  answer(eventSeats, { recordId: z.string() }, async ({ recordId }, app) => {
+    const found = app.use(eventRecords).byId(recordId);
+    if (!found) return refuse(404, 'This event is not on file any more.');
+    return { ok: true, ...(await app.use(waitingList).seatsOf(found.rec)), invitesQueued: await queuedInvites(app, found.rec) };
+  }),
+  answer(
+    waitlistAdd,
+    { recordId: z.string(), name: z.string().trim(), email: z.email(), company: z.string().trim(), notify: z.boolean() },
+    async ({ recordId, ...person }, app) => {
+      const event = app.use(eventRecords).byId(recordId);
+      if (!event) return refuse(404, 'This event is not on file any more.');
+      const room = roomOf(app.loadConfig().eventRooms ?? [], event.rec);
+      const invitesStopped = async (): Promise<boolean> => (await onWaitlisted(app, person.email, event.rec)) > 0;
+      if (!room?.token || !isLive(room)) {
+        const added = await addHere(app, event, person);
+        return 'ok' in added ? { ...added, invitesStopped: await invitesStopped() } : added;
+      }
+      const answered = await askEvents(app, 'waitlistAdd', { eventToken: room.token, ...person });
+      if (!answered.ok) return refuse(answered.status === 409 ? 409 : 502, answered.error, { registered: answered.status === 409 });
+      const stopped = await invitesStopped();
+      await takeRegistration(app, answered.registration, event);
+      const { already, position, mailed } = answered;
+      return { ok: true, already, position, mailed, invitesStopped: stopped };
+    },
+  ),
+  answer(promoteGuest, { leadId: z.string(), over: z.boolean().default(false) }, ({ leadId, over }, app) => {
+    const lead = app.store.get('lead', leadId);
+    return lead ? promote(app, lead, over) : gone();
+  }),
+  answer(cancelRegistration, { leadId: z.string(), quiet: z.boolean().optional() }, ({ leadId, quiet }, app) => {
+    const lead = app.store.get('lead', leadId);
+    if (!lead) return gone();
+    return registrationState(lead.status) === 'unregistered' ? { ok: true } : cancel(app, lead, quiet);
+  }),
+];

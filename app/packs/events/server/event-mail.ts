@@ -1,0 +1,173 @@
+/** What the queue of scheduled mail asks of events: which mail is theirs, and how it leaves. */
+import type { App } from '#core/server/app.ts';
+import { retries, type Retried } from '#core/server/retries.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { OutgoingFile } from '#mail/mailbox/shared/outgoing.ts';
+import { sendQueue, type EventMail, type RenderedMail } from '#outreach/sequences/server/door.ts';
+import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
+import { _seqCloud } from '#outreach/tracking/server/door.ts';
+import type { MailFile, QueuedMail, QueueFate } from '#outreach/tracking/shared/hosted.ts';
+import { _evDateOf, _evWindowMs } from '../shared/clock.ts';
+import type { EventRecord } from '../shared/event.ts';
+import { localIcs } from './calendar-files.ts';
+import { eventRecords, waitingList } from './door.ts';
+import { _evFromNameFor, _evReplyToListFor, _evVirtualOf } from './page-payload.ts';
+
+const handOffMs = 6 * 3_600_000;
+/** The cloud is given at least this long. */
+const noticeMs = 5000;
+const lateMs = 3_600_000;
+
+export const itemId = (id: string): string => id.replace(/[^\w-]/g, '').slice(0, 80);
+const iso = (ms: number): string => new Date(ms).toISOString();
+
+function eventOf({ store, use }: App, { sequenceId = '' }: ScheduledEmail): EventRecord | null {
+  const { eventId = '' } = store.get('sequence', sequenceId) ?? {};
+  return use(eventRecords).byId(eventId)?.rec ?? null;
+}
+
+/** The calendar invitation that some of its templates carry. */
+function inviteFor(app: App, row: ScheduledEmail, to: string, from: string): MailFile[] {
+  const event = app.store.get('followup', row.followupId ?? '')?.attachInvite === true ? eventOf(app, row) : null;
+  if (!event) return [];
+  const [config, { startsAt, meetMins }] = [app.loadConfig(), _evWindowMs(event)];
+  const text = localIcs({
+    startMs: startsAt,
+    to,
+    meetMins,
+    token: event.eventToken,
+    domain: config.eventCalendarDomain,
+    title: event.name,
+    fromName: _evFromNameFor(event, config),
+    from,
+    name: app.store.get('contact', row.contactId ?? '')?.name ?? app.store.get('lead', row.contactId ?? '')?.name,
+    nowMs: app.now(),
+    joinUrl: _evVirtualOf(event).joinUrl,
+    location: event.location,
+    address: event.address,
+    pageUrl: event.eventUrl,
+  });
+  return text ? [{ name: 'invite.ics', mime: 'text/calendar', text }] : [];
+}
+
+function itemFor(app: App, row: ScheduledEmail, mail: RenderedMail, sendAt: number): QueuedMail {
+  const [config, event] = [app.loadConfig(), eventOf(app, row)];
+  const from = config.userEmail ?? '';
+  return {
+    id: itemId(row.id),
+    sendAt,
+    kind: 'event',
+    ...mail,
+    fromName: event ? _evFromNameFor(event, config) : '',
+    replyTo: event ? _evReplyToListFor(event, config) : from,
+    files: inviteFor(app, row, mail.to, from),
+  };
+}
+
+/** A handed mail has gone after all. */
+async function noteSent(
+  { store }: App,
+  row: ScheduledEmail,
+  { sentAt, messageId }: Pick<QueueFate, 'sentAt' | 'messageId'>,
+): Promise<void> {
+  const at = sentAt ? iso(sentAt) : (row.cloudSendAt ?? '');
+  await store.patch('scheduled_email', row.id, { status: 'sent', sentAt: at });
+  if (row.sendId) await store.patch('email_send', row.sendId, { status: 'sent', sentAt: at, ...(messageId && { messageId }) });
+}
+
+/** Takes a mail back that was cancelled, held or moved here. One that has gone meanwhile is put on file as sent. */
+export const withdrawing: Retried<{ id: string }> = {
+  kind: 'event-mail-back',
+  async attempt({ id }, app) {
+    const answer = await app.use(_seqCloud).call(app.loadConfig(), '/seqCancel', { ids: [itemId(id)] });
+    if (!answer.ok) throw new Error(answer.error);
+    const [fate, row] = [answer.items[0], app.store.get('scheduled_email', id)];
+    if (!row) return;
+    if (fate?.status === 'sending') throw new Error('It is leaving at this moment.');
+    if (fate?.status === 'sent') return noteSent(app, row, fate);
+    await app.store.patch('scheduled_email', id, { cloudSendAt: undefined });
+    if (row.sendId) await app.store.patch('email_send', row.sendId, { status: 'cancelled' });
+  },
+};
+
+/** Reads back what the cloud did with the mails that it was handed. */
+export async function readHanded(app: App): Promise<void> {
+  const { store, use } = app;
+  const handed = await store.find('scheduled_email', { status: 'handed' });
+  const past = handed.filter(({ cloudSendAt = '' }) => Date.parse(cloudSendAt) < app.now()).slice(0, 1000);
+  if (!past.length) return;
+  const answer = await use(_seqCloud).call(app.loadConfig(), '/seqFate', { ids: past.map(({ id }) => itemId(id)) });
+  if (!answer.ok) return;
+  const fates = new Map(answer.items.map((fate) => [fate.id, fate]));
+  for (const row of past) {
+    const fate = fates.get(itemId(row.id));
+    const isLate = app.now() - Date.parse(row.cloudSendAt ?? '') > lateMs;
+    // The cloud forgets in time: what it no longer knows long after its time has gone.
+    if (fate?.status === 'sent' || fate?.mayHaveGone || (fate?.status === 'unknown' && isLate)) await noteSent(app, row, fate);
+    else if (fate?.status === 'failed') {
+      await use(sendQueue).change(row.id, ['handed'], { status: 'pending', takenBack: true, cloudSendAt: undefined, error: fate.error });
+      if (row.sendId) await store.remove('email_send', row.sendId);
+    }
+  }
+}
+
+export function makeEventMail(app: App): EventMail {
+  const { store, use } = app;
+  const isEventMail: EventMail['isEventMail'] = (row) =>
+    Boolean(store.get('sequence', row.sequenceId ?? '')?.eventId) || row.kind === 'event_notice';
+  return {
+    handOffMs,
+    isEventMail,
+    eventOf({ eventId = '' }) {
+      const record = use(eventRecords).byId(eventId)?.rec;
+      return record ? { record, date: _evDateOf(record) } : null;
+    },
+    prePull: (due) => use(waitingList).prePull(due),
+    swap: (row) => use(waitingList).swap(row),
+    _evFeedbackFor: async () => null,
+    filesFor: (row, to, from) =>
+      inviteFor(app, row, to, from).map(({ name, text }): OutgoingFile => ({
+        name,
+        mime: 'text/calendar; charset=utf-8; method=REQUEST',
+        data: Buffer.from(text).toString('base64'),
+      })),
+    wants(row, nowMs) {
+      const due = Date.parse(row.dueAt ?? '');
+      if (row.status !== 'pending' || row.takenBack || row.channel || !isEventMail(row) || Number.isNaN(due)) return false;
+      // Still being taken back from its last time.
+      if (row.cloudSendAt) return false;
+      // Whether an invite is the waiting list's is known only when it goes.
+      const ahead = eventOf(app, row)?.inviteSeqId === row.sequenceId ? 0 : handOffMs;
+      return due <= nowMs + ahead;
+    },
+    async hand(row, mail) {
+      const sendAt = Math.max(app.now() + noticeMs, Date.parse(row.dueAt ?? '') || 0);
+      const answer = await use(_seqCloud).call(app.loadConfig(), '/seqQueue', { items: [itemFor(app, row, mail, sendAt)] });
+      const [result] = answer.ok ? answer.results : [];
+      if (result?.ok) {
+        app.log(`[seq-cloud] handed to the cloud: ${mail.to} at ${iso(sendAt)} (${row.sequenceName} step ${row.stepNum})`);
+        return { ok: true, cloudSendAt: iso(sendAt) };
+      }
+      const { error = (!answer.ok && answer.error) || 'not queued', sentAt, messageId } = result ?? {};
+      return {
+        ok: false,
+        error,
+        ...(error === 'already sent' && { alreadySent: true }),
+        ...(sentAt && { sentAt: iso(sentAt) }),
+        ...(messageId && { messageId }),
+      };
+    },
+    async send(row, mail) {
+      // Under the id of the hand-off, so that a mail whose answer was lost on the way goes no second time.
+      const answer = await use(_seqCloud).call(app.loadConfig(), '/seqSend', { items: [itemFor(app, row, mail, app.now())] });
+      if (!answer.ok) return { ok: false, error: answer.error, outcome: 'later', isOffline: true };
+      const [result] = answer.results;
+      if (result?.ok || result?.error === 'already sent') return { ok: true, ...(result.messageId && { messageId: result.messageId }) };
+      return { ok: false, error: result?.error ?? 'The relay gave no answer.', ...(result?.waits && { outcome: 'later' as const }) };
+    },
+    async leftHanded({ id }) {
+      const back = await use(retries).ensure(withdrawing, id, { id });
+      if (!back.ok) app.log(`[seq-cloud] ${id} is still being taken back: ${reasonOf(back.error)}`);
+    },
+  };
+}

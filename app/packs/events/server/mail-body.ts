@@ -1,0 +1,136 @@
+/** The words and the look of the mails that an event makes for itself. */
+import type { App } from '#core/server/app.ts';
+import type { Config } from '#core/shared/config.ts';
+import { xmlText } from '#core/shared/xml-text.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import type { EventRecord } from '../shared/event.ts';
+import { _evFieldKeysOf } from '../shared/event-time.ts';
+import type { EventBrand, HostGroup } from '../shared/page-design.ts';
+import { whenLine } from '../shared/when-line.ts';
+import { _evBrandFor, _evVirtualOf, pageHostsOf } from './page-payload.ts';
+
+/** The event's day in words, with its time where the text doesn't hold it already. */
+export function _evWhenWords(event: EventRecord): string {
+  const day = firstText(event, 'when', 'date');
+  const words = whenLine(day);
+  const time = text(event[_evFieldKeysOf(event).time]);
+  return words !== day && time && !words.includes(time) ? `${words} · ${time}` : words;
+}
+
+const isPicture = (logo: string): boolean =>
+  /^data:image\/(?:png|jpe?g|gif|webp);/i.test(logo) || (/^https:\/\//i.test(logo) && !/\.svg(?:[?#]|$)/i.test(logo));
+
+/** Mail programs show no SVG, so such a logo is replaced by its picture. */
+export function _evMailLogo({ logo }: Pick<EventBrand, 'logo'>, config: Config): string {
+  const [url, png, own] = ['orgLogoUrl', 'orgLogoPng', 'orgLogo'].map((key) => firstText(config, key));
+  const isDrawn = /^https:\/\/[^?#]+\.svg(?:[?#]|$)/i.test(url ?? '') && /^data:image\/png;/i.test(png ?? '');
+  return [logo, isDrawn ? png : url, own, png].find((one) => one && isPicture(one)) ?? '';
+}
+
+const inline = (line: string): string =>
+  xmlText(line)
+    .replace(/\*\*(.+?)\*\*/g, '<strong>$1</strong>')
+    .replace(/\*(.+?)\*/g, '<em>$1</em>');
+
+const item = /^\s*(?:([-*•])|\d{1,3}[.)])\s+(.*)$/;
+
+/** Plain text with lists and empty lines, as HTML that mail programs show alike. */
+export function _evRichText(written: string): string {
+  const parts: { tag: 'p' | 'ul' | 'ol'; lines: string[] }[] = [];
+  let isOpen = false;
+  for (const line of written.replaceAll('\r', '').split('\n')) {
+    const [isItem, bullet, words = ''] = item.exec(line) ?? [];
+    const tag = isItem ? (bullet ? 'ul' : 'ol') : 'p';
+    if (!line.trim()) {
+      isOpen = false;
+      continue;
+    }
+    const last = parts.at(-1);
+    if (last?.tag === tag && (isOpen || tag !== 'p')) last.lines.push(inline(isItem ? words : line));
+    else parts.push({ tag, lines: [inline(isItem ? words : line)] });
+    isOpen = true;
+  }
+  const style = 'style="margin:0 0 14px;font-size:14px;line-height:1.55"';
+  return parts
+    .map(({ tag, lines }) =>
+      tag === 'p'
+        ? `<p ${style}>${lines.join('<br>')}</p>`
+        : `<${tag} ${style}>${lines.map((line) => `<li>${line}</li>`).join('')}</${tag}>`,
+    )
+    .join('');
+}
+
+function groupCard({ name, logo, url, people }: HostGroup): string {
+  const head = `${isPicture(logo) ? `<img src="${xmlText(logo)}" alt="" height="22" style="height:22px;vertical-align:middle;margin-right:8px">` : ''}<strong>${xmlText(name)}</strong>`;
+  const title = /^https:\/\//i.test(url) ? `<a href="${xmlText(url)}" style="color:inherit;text-decoration:none">${head}</a>` : head;
+  const lines = people.map(
+    (one) =>
+      `<div style="margin-top:8px">${xmlText(one.name)}${one.title ? `<br><span style="color:#5b6475">${xmlText(one.title)}</span>` : ''}</div>`,
+  );
+  return `<div style="border:1px solid #e3e8f2;padding:12px 14px;font-size:13px;line-height:1.45">${name ? title : ''}${lines.join('')}</div>`;
+}
+
+/** The hosts, at most two of their sides in a row. */
+export function _evPeopleCards(groups: readonly HostGroup[]): string {
+  if (!groups.length) return '';
+  const width = groups.length > 1 ? 50 : 100;
+  const cells = groups.map((group) => `<td width="${width}%" valign="top" style="padding:0 6px 12px 0">${groupCard(group)}</td>`);
+  const rows = cells.flatMap((cell, at) =>
+    width === 100 || at % 2 === 0 ? [`<tr>${cell}${width === 50 ? (cells[at + 1] ?? '<td width="50%"></td>') : ''}</tr>`] : [],
+  );
+  return `<table role="presentation" width="100%" cellpadding="0" cellspacing="0" style="margin-top:8px">${rows.join('')}</table>`;
+}
+
+export interface MailKind {
+  /** Behind the event's name in the template's, and known by it. */
+  tail: string;
+  subject(name: string): string;
+  /** Plain text with lists. */
+  words(name: string): string;
+  /** The words of the button to the event's page. */
+  button?: string;
+  /** Shows what the event is about, and who hosts it. */
+  tells?: boolean;
+  /** Leaves day and place out, once the event is over. */
+  isOver?: boolean;
+}
+
+/** What the mails of one event share. */
+export interface MailLook {
+  brand: EventBrand;
+  logo: string;
+  groups: HostGroup[];
+  event: EventRecord;
+  when: string;
+  place: string;
+  joinUrl: string;
+}
+
+export async function mailLookOf(app: App, event: EventRecord): Promise<MailLook> {
+  const config = app.loadConfig();
+  const brand = await _evBrandFor(app, event);
+  const { hostGroups: groups } = await pageHostsOf(app, event);
+  const place = [firstText(event, 'location', 'venue'), text(event.address)].filter(Boolean).join(', ');
+  return { brand, logo: _evMailLogo(brand, config), groups, event, when: _evWhenWords(event), place, joinUrl: _evVirtualOf(event).joinUrl };
+}
+
+export function mailOf({ brand, logo, groups, event, when, place, joinUrl }: MailLook, kind: MailKind): { subject: string; body: string } {
+  const name = firstText(event, 'name', 'title');
+  const url = firstText(event, 'eventUrl', 'registrationUrl');
+  const facts = kind.isOver ? [] : [when, place].filter(Boolean).map((fact) => `<div style="font-weight:bold">${xmlText(fact)}</div>`);
+  const join = joinUrl && !kind.isOver && !kind.tells ? `<div><a href="${xmlText(joinUrl)}">Join online</a></div>` : '';
+  const button =
+    kind.button && url
+      ? `<p style="margin:20px 0"><a href="${xmlText(url)}" style="display:inline-block;padding:12px 20px;background:${brand.accent};color:#ffffff;font-weight:bold;text-decoration:none">${xmlText(kind.button)}</a></p>`
+      : '';
+  const body = `<div style="max-width:560px;margin:0 auto;font-family:${xmlText(brand.font)};font-size:14px;line-height:1.55;color:#0e1729">
+<div style="height:4px;background:${brand.accent}"></div>
+${logo ? `<img src="${xmlText(logo)}" alt="" style="display:block;max-width:180px;max-height:48px;margin:20px 0 0">` : ''}
+<h1 style="margin:20px 0 16px;font-size:24px;line-height:1.25">${xmlText(name)}</h1>
+${_evRichText(kind.words(name))}${facts.length || join ? `<div style="margin:0 0 14px">${facts.join('')}${join}</div>` : ''}
+${button}${kind.tells ? _evRichText(text(event.description)) + _evPeopleCards(groups) : ''}
+<div style="margin-top:16px">{{signature}}</div>
+<div style="border-top:1px solid #e3e8f2;margin-top:22px;padding-top:12px;font-size:12px;color:#5b6475">${xmlText(brand.footer || name)}</div>
+</div>`;
+  return { subject: kind.subject(name), body };
+}

@@ -1,0 +1,289 @@
+/** The four sequences of an event and their mails: made once, found again when their ids were lost, and moved with its day. */
+import type { App } from '#core/server/app.ts';
+import { counted } from '#core/shared/counted.ts';
+import { newId, type TableName } from '#core/shared/records.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import type { Followup } from '#mail/templates/shared/template.ts';
+import { sendQueue } from '#outreach/sequences/server/door.ts';
+import { _evAnchorMs, ZV_ANCHOR_MAP } from '#outreach/sequences/shared/event-times.ts';
+import { minuteMs } from '#outreach/sequences/shared/schedule.ts';
+import { hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
+import type { Sequence, Step } from '#outreach/sequences/shared/sequence.ts';
+import { _evDateOf } from '../shared/clock.ts';
+import type { EventRecord } from '../shared/event.ts';
+import type { EventSequenceIds } from '../shared/routes.ts';
+import { sequencesOf } from './guests.ts';
+import { mailLookOf, mailOf, type MailKind, type MailLook } from './mail-body.ts';
+import { eventTeam } from './page-payload.ts';
+
+const hi = 'Hi {{FirstName}},\n\n';
+
+export const kinds: Readonly<Record<string, MailKind>> = {
+  invite: {
+    tail: 'Invite',
+    subject: (name) => `You’re invited: ${name}`,
+    words: (name) => `${hi}I would love to have you at ${name}. Seats are limited, so please let me know by the page below.`,
+    button: 'Save my seat',
+    tells: true,
+  },
+  inviteAgain: {
+    tail: 'Invite (second note)',
+    subject: (name) => `Will you join us? ${name}`,
+    words: (name) => `${hi}A short note in case my invitation to ${name} went under. There is still a seat for you.`,
+    button: 'Save my seat',
+  },
+  waitlist: {
+    tail: 'Invite (waitlist)',
+    subject: (name) => `${name}: join the waiting list`,
+    words: (name) =>
+      `${hi}${name} is full at the moment, and I would still love to have you there. Put your name on the waiting list, and you hear from us as soon as a seat is free.`,
+    button: 'Join the waiting list',
+    tells: true,
+  },
+  confirmation: {
+    tail: 'Confirmation',
+    subject: (name) => `You’re registered — ${name}`,
+    words: () => `${hi}You have a seat. We look forward to seeing you.`,
+    button: 'See the event page',
+  },
+  week: {
+    tail: 'Reminder (1 week)',
+    subject: (name) => `One week to go: ${name}`,
+    words: (name) => `${hi}${name} is a week away. The attached invitation puts it on your calendar.`,
+    button: 'See the event page',
+  },
+  before: {
+    tail: 'Reminder (day before)',
+    subject: (name) => `Tomorrow: ${name}`,
+    words: () => `${hi}We look forward to seeing you tomorrow. Here is all you need:`,
+    button: 'See the event page',
+  },
+  day: {
+    tail: 'Day of',
+    subject: (name) => `Today: ${name}`,
+    words: () => `${hi}Today is the day. See you soon:`,
+    button: 'See the event page',
+  },
+  thanks: {
+    tail: 'Thank you',
+    subject: (name) => `Thank you for coming to ${name}`,
+    words: (name) => `${hi}It was good to have you at ${name}. If a question stayed open, just reply to this email.`,
+    isOver: true,
+  },
+  later: {
+    tail: 'Follow-up',
+    subject: (name) => `After ${name}`,
+    words: (name) => `${hi}I hope ${name} gave you something to take along. Shall we talk about what it could mean for you?`,
+    isOver: true,
+  },
+  missed: {
+    tail: 'We missed you',
+    subject: (name) => `Sorry we missed you at ${name}`,
+    words: (name) =>
+      `${hi}It is a pity that you could not make it to ${name}. I am glad to tell you what you missed: just reply to this email.`,
+    isOver: true,
+  },
+};
+
+interface Plan {
+  /** The end of the sequence's name. */
+  word: string;
+  field: 'inviteSeqId' | 'registeredSeqId' | 'followupSeqId' | 'noShowSeqId';
+  postEvent?: true;
+  steps: [kind: keyof typeof kinds, timing?: Partial<Step>][];
+}
+const plans: readonly Plan[] = [
+  { word: 'Invites', field: 'inviteSeqId', steps: [['invite'], ['inviteAgain', { waitDays: 5 }]] },
+  {
+    word: 'Registered',
+    field: 'registeredSeqId',
+    steps: [
+      ['confirmation'],
+      ['week', { anchor: 'event_week_before' }],
+      ['before', { anchor: 'event_day_before' }],
+      ['day', { anchor: 'event_day_of' }],
+    ],
+  },
+  {
+    word: 'Follow-up',
+    field: 'followupSeqId',
+    postEvent: true,
+    steps: [
+      ['thanks', { anchor: 'event_day_after' }],
+      ['later', { anchor: 'event_three_days_after' }],
+    ],
+  },
+  { word: 'No-show', field: 'noShowSeqId', postEvent: true, steps: [['missed', { anchor: 'event_day_after' }]] },
+];
+
+/** The reminder of the week before stands second; what followed the first step moves on by one. */
+export function stepsWith(given: readonly unknown[], followupId: string): Step[] {
+  const steps = (Array.isArray(given) ? given : []).filter((step): step is Step => Boolean(step) && typeof step === 'object');
+  if (steps.some(({ anchor }) => anchor === 'event_week_before')) return steps;
+  const moved = steps.map((step) => (step.stepNum >= 2 ? { ...step, stepNum: step.stepNum + 1 } : step));
+  return [...moved, { stepNum: 2, followupId, anchor: 'event_week_before' }].toSorted((a, b) => a.stepNum - b.stepNum);
+}
+
+const tailOf = ({ name = '' }: Pick<Followup, 'name'>): string => (name.includes(' — ') ? name.slice(name.indexOf(' — ') + 3) : '');
+
+interface Made {
+  app: App;
+  event: EventRecord;
+  look(): Promise<MailLook>;
+  mails: Followup[];
+  rebuild: boolean;
+}
+
+async function mailFor({ app, event, look, mails, rebuild }: Made, key: keyof typeof kinds): Promise<string> {
+  const kind = kinds[key]!;
+  const known = mails.find((mail) => tailOf(mail) === kind.tail);
+  if (known && !rebuild) return known.id;
+  const made = mailOf(await look(), kind);
+  if (known) {
+    await app.store.patch('followup', known.id, { ...made, blocks: null });
+    return known.id;
+  }
+  const name = `${firstText(event, 'name', 'title').replaceAll(' — ', ' – ')} — ${kind.tail}`;
+  const fixed = { defaultDelayDays: 3, mode: 'template' as const, source: 'event', eventId: event.id };
+  const mail = await app.store.put('followup', {
+    id: newId('Fu-'),
+    name,
+    ...made,
+    ...fixed,
+    ...(key === 'week' && { attachInvite: true }),
+  });
+  mails.push(mail);
+  return mail.id;
+}
+
+export interface EnsureOptions {
+  /** Writes every mail anew from the record and its look. */
+  rebuild?: boolean | undefined;
+  /** Makes the invite of the waiting list too. */
+  waitlist?: boolean;
+}
+
+/** To be called for one event after the other: two at once would both find nothing, and both make them. */
+export async function _evEnsureSequences(
+  app: App,
+  given: EventRecord,
+  type: TableName,
+  { rebuild = false, waitlist = false }: EnsureOptions = {},
+): Promise<EventSequenceIds> {
+  const { store } = app;
+  const event = (store.get(type, given.id) as EventRecord | null) ?? given;
+  const { id: eventId } = event;
+  const own = await store.find('sequence', { eventId });
+  const mails = await store.find('followup', { eventId });
+  let shared: Promise<MailLook> | undefined;
+  const made: Made = { app, event, mails, rebuild, look: () => (shared ??= mailLookOf(app, event)) };
+
+  const ids: Partial<Record<Plan['field'], string>> = {};
+  for (const { word, field, postEvent, steps } of plans) {
+    const known = store.get('sequence', event[field] ?? '') ?? own.find(({ name = '' }) => name.endsWith(word));
+    ids[field] = known?.id;
+    // The mails of a sequence that stands are made again only to be written anew.
+    if (known && !rebuild) continue;
+    const planned: Step[] = [];
+    for (const [at, [kind, timing]] of steps.entries()) {
+      const hasMail = mails.some((mail) => tailOf(mail) === kinds[kind]?.tail);
+      if (!known || hasMail) planned.push({ stepNum: at + 1, followupId: await mailFor(made, kind), ...timing });
+    }
+    if (known) continue;
+    const name = firstText(event, 'name', 'title');
+    const sequence: Sequence = {
+      id: newId('Seq-'),
+      name: `${name} ${word}`,
+      description: `Auto-created for event: ${name}`,
+      delayDays: 3,
+      steps: planned,
+      source: 'event',
+      eventId,
+      ...(postEvent && { postEvent }),
+    };
+    ids[field] = (await store.put('sequence', sequence)).id;
+  }
+
+  const registered = store.get('sequence', ids.registeredSeqId ?? '');
+  if (registered && !registered.steps?.some(({ anchor }) => anchor === 'event_week_before')) {
+    const steps = stepsWith(registered.steps ?? [], await mailFor(made, 'week'));
+    await store.patch('sequence', registered.id, { steps });
+  }
+  const wantsWaitlist = waitlist || mails.some((mail) => tailOf(mail) === kinds['waitlist']?.tail);
+  const waitlistFuId = wantsWaitlist ? await mailFor(made, 'waitlist') : '';
+
+  const named = (form: RegExp): string => mails.find(({ name = '' }) => form.test(name))?.id ?? '';
+  const all: EventSequenceIds = {
+    inviteSeqId: ids.inviteSeqId ?? '',
+    registeredSeqId: ids.registeredSeqId ?? '',
+    followupSeqId: ids.followupSeqId ?? '',
+    noShowSeqId: ids.noShowSeqId ?? '',
+    remindBeforeFuId: named(/day before/i),
+    remindDayFuId: named(/day of$/i),
+  };
+  const more = { remindWeekFuId: event.remindWeekFuId || named(/Reminder \(1 week\)$/), ...(waitlistFuId && { waitlistFuId }) };
+  await store.patch(type, eventId, { ...all, ...more } as object, { onlyChanges: true });
+  return all;
+}
+
+/** Queues a plain note to the event's own people, but not to whoever caused it; gives their number. */
+export async function _evNotifyLinked(app: App, event: EventRecord, subject: string, body: string, excludeEmail = ''): Promise<number> {
+  try {
+    const team = (await eventTeam(app, event)).filter(
+      ({ type, email }) => type === 'contact' && email && email !== excludeEmail.trim().toLowerCase(),
+    );
+    for (const [at, { id: contactId }] of team.entries()) {
+      const first = app.store.get('contact', contactId)?.firstName || 'there';
+      const words = `Hello ${first},\n\n${body}`;
+      await app.use(sendQueue).add({
+        contactId,
+        kind: 'event_notice',
+        sequenceId: '',
+        sequenceName: 'Event notice',
+        followupId: '',
+        followupName: 'Event notice',
+        parentSendId: '',
+        stepNum: 1,
+        totalSteps: 1,
+        subject,
+        inlineSubject: subject,
+        body: words,
+        inlineBody: words,
+        dueAt: new Date(app.now() + minuteMs + at * 20_000).toISOString(),
+      });
+    }
+    if (team.length) app.log(`[events] queued ${team.length} linked-party notice(s): ${subject}`);
+    return team.length;
+  } catch {
+    return 0;
+  }
+}
+
+/** After its day or time changed: what is tied to the event moves with it, and what no longer fits is cancelled. */
+export async function _evReanchor(app: App, event: EventRecord): Promise<number> {
+  const date = _evDateOf(event);
+  if (!date) return 0;
+  const day = [date.getFullYear(), date.getMonth(), date.getDate()] as const;
+  const [queue, cutoff, soon] = [app.use(sendQueue), new Date(...day).getTime(), app.now() + 10 * minuteMs];
+  const waiting = ['pending', 'paused', 'handed'] as const;
+  let changed = 0;
+  for (const sequenceId of sequencesOf(event)) {
+    const sequence = app.store.get('sequence', sequenceId);
+    for (const row of sequence ? await app.store.find('scheduled_email', { sequenceId }) : []) {
+      if (!hasStatus(row, waiting)) continue;
+      const anchor = ZV_ANCHOR_MAP.has(row.anchor ?? '') ? row.anchor : undefined;
+      const [at, due] = [anchor ? _evAnchorMs(anchor, ...day, event, row.contactId ?? '') : null, Date.parse(row.dueAt ?? '')];
+      // A reminder that stays where it was may well be due in a moment.
+      if (at !== null && at === due) continue;
+      if (at !== null && at >= soon) {
+        // What the cloud holds comes back here first, and is handed over again at its new time.
+        const status = row.status === 'handed' ? { status: 'pending' } : {};
+        if (await queue.change(row.id, waiting, { dueAt: new Date(at).toISOString(), ...status })) changed += 1;
+      } else if (at !== null) changed += await queue.cancel([row], 'event-date-moved-past');
+      else if (!sequence?.postEvent && due >= cutoff) changed += await queue.cancel([row], 'event-date-moved');
+    }
+  }
+  if (changed)
+    app.log(`[events] date change re-anchored/cancelled ${counted(changed, 'pending send')} for ${firstText(event, 'name') || event.id}`);
+  return changed;
+}
