@@ -1,7 +1,31 @@
-import { tableName } from '#core/shared/records.ts';
+import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import type { Client, Entry } from './book.ts';
 import type { Calendar } from './calendar.ts';
 import { threadMails } from './mails.ts';
+
+/** Who comes, and who waits for a seat. */
+function* guestsOf(eventId: string, clients: Client[], calendar: Calendar): Generator<Entry> {
+  const people = clients.slice(2, 7).flatMap(({ company, people: [person] }) => (person ? [{ company, person }] : []));
+  for (const [at, { company, person }] of people.entries()) {
+    const isWaiting = at === people.length - 1;
+    yield {
+      table: 'lead',
+      record: {
+        id: `guest-${at + 1}`,
+        name: `${person.firstName} ${person.lastName}`,
+        email: person.email,
+        company: company.companyName,
+        companyId: company.id,
+        contactId: person.id,
+        source: 'event',
+        eventId,
+        status: isWaiting ? 'waitlist' : 'registered',
+        registered: !isWaiting,
+        registeredAt: calendar.past(6 - at, 10, 15),
+      } as AnyRecord,
+    };
+  }
+}
 
 /** Events that the user keeps, and a mail that invites to a meeting by video. */
 export function* makeEvents(clients: Client[], calendar: Calendar): Generator<Entry> {
@@ -14,7 +38,14 @@ export function* makeEvents(clients: Client[], calendar: Calendar): Generator<En
     time: '09:00',
     until: '17:00',
   };
-  const breakfast = { name: 'Sensor breakfast', venue: 'Our showroom', url: '', days: 9, time: '08:30', until: '10:00' };
+  const about = {
+    address: 'Strandgaten 18, Bergen',
+    description:
+      'An hour and a half with those who keep food cold for a living. We open the new loggers, show what a month of data tells, and have coffee.\n\nBring a question from your own cold room.',
+    capacity: '6',
+    eventTime: '8:30 AM CET',
+  };
+  const breakfast = { name: 'Sensor breakfast', venue: 'Our showroom', url: '', days: 9, time: '08:30', until: '10:00', ...about };
   for (const [at, { days, time, until, ...event }] of [breakfast, fair].entries()) {
     const date = calendar.day(days);
     const record = {
@@ -27,6 +58,7 @@ export function* makeEvents(clients: Client[], calendar: Calendar): Generator<En
     };
     yield { table, record: { ...record, event_type: 'announcement' } };
   }
+  yield* guestsOf('event-1', clients, calendar);
   const [, client] = clients;
   const [host] = client?.people ?? [];
   if (!client || !host) return;

@@ -14,7 +14,7 @@ import { isoNow, megabyte, randomHex } from '../rooms/room.ts';
 
 export const pageTables = `CREATE TABLE IF NOT EXISTS event_pages (
     token TEXT PRIMARY KEY, owner TEXT NOT NULL, page TEXT NOT NULL, headerImage TEXT NOT NULL, background TEXT NOT NULL,
-    downAt TEXT NOT NULL, createdAt TEXT NOT NULL);
+    held INTEGER NOT NULL, downAt TEXT NOT NULL, createdAt TEXT NOT NULL);
   CREATE INDEX IF NOT EXISTS event_pages_owner ON event_pages (owner);
   CREATE TABLE IF NOT EXISTS event_images (
     token TEXT NOT NULL, h TEXT NOT NULL, mime TEXT NOT NULL, bytes BLOB NOT NULL, PRIMARY KEY (token, h));
@@ -28,6 +28,8 @@ export interface Page {
   page: string;
   headerImage: string;
   background: string;
+  /** Seats of guests who are known to the host's app alone. */
+  held: number;
   downAt: string;
 }
 const year = 31_536_000;
@@ -86,7 +88,8 @@ function isClosed({ now }: Cloud, { downAt }: Page, { endsAt }: PublishedPage): 
 }
 
 export function takenSeats({ db }: Cloud, token: string): number {
-  return db.prepare("SELECT count(*) FROM event_registrations WHERE token = ? AND status = 'registered'").pluck().get(token) as number;
+  const own = db.prepare("SELECT count(*) FROM event_registrations WHERE token = ? AND status = 'registered'").pluck();
+  return (own.get(token) as number) + (db.prepare('SELECT held FROM event_pages WHERE token = ?').pluck().get(token) as number);
 }
 
 export function isFull(cloud: Cloud, token: string, { capacity }: PublishedPage): boolean {
@@ -111,7 +114,7 @@ function keepPicture(cloud: Cloud, token: string, given: string | null | undefin
 }
 
 function publish(
-  { eventToken, page, headerImage, background }: EventOperations['publish'][0],
+  { eventToken, page, held, headerImage, background }: EventOperations['publish'][0],
   cloud: Cloud,
   caller: Caller,
 ): EventOperations['publish'][1] {
@@ -125,9 +128,9 @@ function publish(
       background: keepPicture(cloud, token, background, before?.background ?? ''),
     };
     db.prepare(
-      `INSERT INTO event_pages VALUES (@token, @owner, @page, @headerImage, @background, '', @now) ON CONFLICT DO UPDATE
-        SET page = excluded.page, headerImage = excluded.headerImage, background = excluded.background, downAt = ''`,
-    ).run({ token, owner: caller.email, page: JSON.stringify(page), ...pictures, now: isoNow(cloud) });
+      `INSERT INTO event_pages VALUES (@token, @owner, @page, @headerImage, @background, @held, '', @now) ON CONFLICT DO UPDATE
+        SET page = excluded.page, headerImage = excluded.headerImage, background = excluded.background, held = excluded.held, downAt = ''`,
+    ).run({ token, owner: caller.email, page: JSON.stringify(page), held, ...pictures, now: isoNow(cloud) });
     const wanted = Object.values(pictures).map((url) => url.split('/').at(-1) ?? '');
     db.prepare('DELETE FROM event_images WHERE token = ? AND h NOT IN (?, ?)').run(token, ...wanted);
     return { eventToken: token, url: pageAddress(cloud, token), ...pictures };
@@ -213,7 +216,7 @@ const published: z.ZodType<PublishedPage> = z.looseObject({
 export const pageEndpoints: Endpoint[] = [
   forHosts(
     'publish',
-    { eventToken: z.union([token, z.literal('')]), page: published, headerImage: picture, background: picture },
+    { eventToken: z.union([token, z.literal('')]), page: published, held: number, headerImage: picture, background: picture },
     publish,
     {
       maxBytes: 12 * megabyte,

@@ -146,7 +146,8 @@ function ownGuest(cloud: Cloud, caller: Caller, eventToken: string, id: string):
 }
 
 type Stats = Omit<PageStats, 'cursor' | 'more'>;
-function statsOf({ db, now }: Cloud, page: string): Stats {
+function statsOf(cloud: Cloud, page: string): Stats {
+  const { db, now } = cloud;
   const count = (status: RegistrationStatus): number =>
     db.prepare('SELECT count(*) FROM event_registrations WHERE token = ? AND status = ?').pluck().get(page, status) as number;
   const sums = (by: 'ref' | 'day', since = ''): [string, number][] =>
@@ -157,7 +158,7 @@ function statsOf({ db, now }: Cloud, page: string): Stats {
   const byRef = sums('ref');
   return {
     eventToken: page,
-    regCount: count('registered'),
+    regCount: takenSeats(cloud, page),
     waiting: count('waitlist'),
     views: byRef.reduce((sum, [, views]) => sum + views, 0),
     viewsByRef: Object.fromEntries(byRef.filter(([person]) => person)),
@@ -165,19 +166,20 @@ function statsOf({ db, now }: Cloud, page: string): Stats {
   };
 }
 
-function pull({ since }: EventOperations['regsPull'][0], cloud: Cloud, { email }: Caller): EventOperations['regsPull'][1] {
+function pull({ pages }: EventOperations['regsPull'][0], cloud: Cloud, { email }: Caller): EventOperations['regsPull'][1] {
   const { db } = cloud;
   const changed = db.prepare<[string, number, number], Guest>(
     'SELECT * FROM event_registrations WHERE token = ? AND changedAt > ? ORDER BY changedAt LIMIT ?',
   );
-  const own = Object.entries(since).filter(([page]) => findPage(cloud, page)?.owner === email);
-  const found = own.map(([page, after]) => ({ page, after, rows: changed.all(page, after, atOnce) }));
+  const own = Object.entries(pages).filter(([page]) => findPage(cloud, page)?.owner === email);
+  for (const [page, { held }] of own) db.prepare('UPDATE event_pages SET held = ? WHERE token = ? AND held <> ?').run(held, page, held);
+  const found = own.map(([page, { since }]) => ({ page, since, rows: changed.all(page, since, atOnce) }));
   const countAll = db.prepare('SELECT count(*) FROM event_registrations WHERE token = ?').pluck();
   return {
     registrations: found.flatMap(({ rows }) => rows.map(asRegistration)),
-    pages: found.map(({ page, after, rows }) => ({
+    pages: found.map(({ page, since, rows }) => ({
       ...statsOf(cloud, page),
-      cursor: rows.at(-1)?.changedAt ?? after,
+      cursor: rows.at(-1)?.changedAt ?? since,
       more: rows.length === atOnce,
     })),
     total: own.reduce((sum, [page]) => sum + (countAll.get(page) as number), 0),
@@ -231,7 +233,7 @@ export const registrationEndpoints: Endpoint[] = [
     register,
   ),
   forGuests('cancel', { eventToken: token, id, key: z.string() }, cancel),
-  forHosts('regsPull', { since: z.record(token, z.number()) }, pull),
+  forHosts('regsPull', { pages: z.record(token, z.object({ since: z.number(), held: z.number().min(0) })) }, pull),
   forHosts('regsAck', { ids: z.array(id).max(5000) }, forget),
   forHosts('unregister', { eventToken: token, id }, async (sent, cloud, caller) => {
     const { guest, content } = ownGuest(cloud, caller, sent.eventToken, sent.id);

@@ -75,7 +75,7 @@ export async function guestChanged(app: App, { rec }: FoundEvent, lead: Lead, co
     if (state === 'unregistered') return void (await leaveSequences(app, lead, rec));
     await cutSends(app, ids, [inviteSeqId], 'registered');
     if (!app.store.get('sequence', registeredSeqId)) return;
-    const person = contactId || lead.id;
+    const person = contactId || (ids[0] ?? lead.id);
     await app.use(enrolment).enroll([person], registeredSeqId, { force: true });
     if (confirmed) await dropStep1(app, person, registeredSeqId);
   } catch (error) {

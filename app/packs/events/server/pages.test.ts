@@ -21,7 +21,9 @@ const ok = expect.objectContaining({ ok: true }) as object;
 async function start() {
   const world = await startWorld(features, ['ann@quill.example', 'ben@oak.example']);
   const [ann, ben] = world.installs;
-  await ann.store.put(events, dinner);
+  await ann.store.put(events, { ...dinner, capacity: '3 seats' });
+  // Entered by hand, and no less a guest.
+  await ann.store.put('lead', { id: 'own', name: 'Bo', eventId: 'dinner', status: 'registered' });
   const published = await ann.api(publishEvent, { recordId: 'dinner' });
   if (!published.ok) throw new Error(published.error);
   const eventToken = published.room.token ?? '';
@@ -59,8 +61,12 @@ test('guests register through a host’s link; the last seat goes to one of two,
   const [first, second] = await Promise.all([ann.api(pullRegistrations, {}), ann.api(pullRegistrations, {})]);
   expect([first, second]).toMatchObject([{ imported: 3, total: 3 }, { imported: 3 }]);
   const guests = await ann.api(eventRegistrants, { recordId: 'dinner' });
-  expect(guests).toMatchObject({ registrants: [{ name: 'Cy', ref: 'Cont-1', source: 'event' }, {}], waitlist: [{}], unregistered: [] });
-  expect(await ann.api(eventRooms, {})).toMatchObject({ rooms: [{ views: 1, viewsByRef: { 'Cont-1': 1 }, regCount: 2, capacity: 2 }] });
+  expect(guests).toMatchObject({
+    registrants: [{ name: 'Bo' }, { name: 'Cy', ref: 'Cont-1', source: 'event' }, {}],
+    waitlist: [{}],
+    unregistered: [],
+  });
+  expect(await ann.api(eventRooms, {})).toMatchObject({ rooms: [{ views: 1, viewsByRef: { 'Cont-1': 1 }, regCount: 3, capacity: 3 }] });
   // One that brings nothing writes nothing.
   const [version, config] = [ann.store.tableVersion('lead'), ann.config.version()];
   expect(await ann.api(pullRegistrations, {})).toEqual({ ok: true, imported: 0, unregistered: 0, total: 3 });
@@ -92,7 +98,7 @@ test('a guest who cancels gets the same calendar entry taken off, and a deleted 
   await expect.poll(() => ann.store.count('lead_tombstone')).toBe(1);
   await ann.saveConfig(({ eventRooms: rooms = [] }) => ({ eventRooms: rooms.map((room) => ({ ...room, regsCursor: 0 })) }));
   expect(await ann.api(pullRegistrations, {})).toMatchObject({ imported: 0, total: 1 });
-  expect(await ann.store.find('lead')).toMatchObject([{ name: 'Cy', status: 'unregistered', registered: false }]);
+  expect(await ann.store.find('lead', { source: 'event' })).toMatchObject([{ name: 'Cy', status: 'unregistered', registered: false }]);
   expect(eventToken).toMatch(/^[0-9a-f]{32}$/);
 });
 
@@ -102,7 +108,7 @@ test('only its owner may ask about a page, and what the service has not confirme
   await register('Cy');
   const { userEmail: email, appToken: token } = ben.loadConfig();
   const asBen = (op: string, more: object): Promise<object> => world.post(`/events/${op}`, { email, token, eventToken, ...more });
-  expect(await asBen('regsPull', { since: { [eventToken]: 0 } })).toMatchObject({ registrations: [], total: 0 });
+  expect(await asBen('regsPull', { pages: { [eventToken]: { since: 0, held: 0 } } })).toMatchObject({ registrations: [], total: 0 });
   for (const op of ['takeDown', 'delete', 'nameClaim'])
     expect(await asBen(op, { name: 'mine', kind: 'event', target: eventToken })).not.toEqual(ok);
 
@@ -141,7 +147,7 @@ test('a page asks what its form requires, and hides the link to an online event'
   expect(await register('Cy')).toEqual({ ok: false, error: 'Please answer “Job title”.', field: 'job_title' });
   expect(await register('Cy', { answers: { job_title: 'Cook', other: 'x' } })).toMatchObject({ ok: true });
   await ann.api(pullRegistrations, {});
-  expect((await ann.store.find('lead')).map(({ answers }) => answers)).toEqual([
+  expect((await ann.store.find('lead', { source: 'event' })).map(({ answers }) => answers)).toEqual([
     { job_title: 'Cook' },
   ] satisfies Partial<Registration>['answers'][]);
 });

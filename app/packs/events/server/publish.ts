@@ -31,6 +31,7 @@ import {
   orgLogo,
   pageHostsOf,
 } from './page-payload.ts';
+import { heldSeats } from './pull.ts';
 import { _evHeal } from './records.ts';
 import { sequencesOf } from './guests.ts';
 import { askEvents, confirmed } from './service.ts';
@@ -109,6 +110,7 @@ export async function publish(app: App, { recordId, headerImage, background }: P
   const sent = {
     eventToken: text(event.eventToken),
     page,
+    held: await heldSeats(app, recordId),
     headerImage: headerImage === '' ? null : headerImage,
     background: background === '' ? null : background,
   };

@@ -9,7 +9,7 @@ import type { Lead } from '#book/leads/shared/lead.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { dayMs } from '#outreach/sequences/shared/schedule.ts';
 import { registrationState } from '../shared/event.ts';
-import type { PageStats, Registration } from '../shared/function.ts';
+import type { PageStats, PulledPage, Registration } from '../shared/function.ts';
 import type { EventRoom } from '../shared/room.ts';
 import { pullRegistrations, type PulledRegistrations } from '../shared/routes.ts';
 import { eventRecords, type FoundEvent, type Registrations } from './door.ts';
@@ -36,6 +36,12 @@ async function leadOf({ store }: App, regId: string, eventId: string, email: str
   if (known) return known;
   const guests = await store.find('lead', { eventId });
   return guests.find((lead) => !lead.eventRegId && comparable(lead.email) === comparable(email));
+}
+
+/** The guests who have a seat without having registered on the page. */
+export async function heldSeats({ store }: App, eventId: string): Promise<number> {
+  const guests = eventId ? await store.find('lead', { eventId }) : [];
+  return guests.filter(({ status, eventRegId }) => !eventRegId && registrationState(status) === 'registered').length;
 }
 
 type Came = 'new' | 'left' | '';
@@ -135,8 +141,10 @@ export function makeRegistrations(app: App): Registrations {
     await ackDeleted(app, tokens);
     for (let more = true; more;) {
       const rooms = app.loadConfig().eventRooms ?? [];
-      const since = Object.fromEntries(rooms.flatMap(({ token, regsCursor = 0 }) => (token ? [[token, regsCursor]] : [])));
-      const answer = await askEvents(app, 'regsPull', { since });
+      const pages: { [eventToken: string]: PulledPage } = {};
+      for (const { token, eventId = '', regsCursor = 0 } of rooms)
+        if (token) pages[token] = { since: regsCursor, held: await heldSeats(app, eventId) };
+      const answer = await askEvents(app, 'regsPull', { pages });
       if (!answer.ok) return answer;
       const events = new Map<string, FoundEvent | null>();
       for (const registration of answer.registrations) {

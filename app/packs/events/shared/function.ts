@@ -36,8 +36,14 @@ export interface Registration {
   at: number;
   changedAt: number;
 }
+export interface PulledPage {
+  since: number;
+  /** Seats of guests who are known to the app alone. */
+  held: number;
+}
 export interface PageStats {
   eventToken: string;
+  /** The seats taken, those held by the app included. */
   regCount: number;
   waiting: number;
   views: number;
@@ -53,7 +59,13 @@ export interface PageStats {
 export interface EventOperations {
   /** Without an `eventToken` the page is a new one. A picture is sent once; null takes it away. */
   publish: [
-    { eventToken: string; page: PublishedPage; headerImage?: string | null | undefined; background?: string | null | undefined },
+    {
+      eventToken: string;
+      page: PublishedPage;
+      held: number;
+      headerImage?: string | null | undefined;
+      background?: string | null | undefined;
+    },
     { eventToken: string; url: string; headerImage: string; background: string },
   ];
   /** The page answers that it was taken down; its registrations stay. */
@@ -61,7 +73,7 @@ export interface EventOperations {
   /** Ends the page and forgets its guests. */
   delete: [{ eventToken: string }, object];
   /** What changed on these pages since a cursor each, and how they stand. A page that is gone is left out. */
-  regsPull: [{ since: { [eventToken: string]: number } }, { registrations: Registration[]; pages: PageStats[]; total: number }];
+  regsPull: [{ pages: { [eventToken: string]: PulledPage } }, { registrations: Registration[]; pages: PageStats[]; total: number }];
   /** Forgets registrations that were deleted in the app, by `eventToken:id`. */
   regsAck: [{ ids: string[] }, { removed: number }];
   unregister: [{ eventToken: string; id: string }, { registration: Registration }];

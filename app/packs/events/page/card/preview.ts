@@ -45,6 +45,6 @@ registerSection({
   renderEntity({ record, evHosts = null }) {
     const event = record as EventRecord;
     const view = viewOf(event, evHosts);
-    return html`<div class="event-preview"><h3>${view.title}</h3>${render(event.pageBlocks?.length ? event.pageBlocks : defaultBlocks(), view, { preview: true })}</div>`;
+    return html`<div class="event-preview"><b>${view.title}</b>${render(event.pageBlocks?.length ? event.pageBlocks : defaultBlocks(), view, { preview: true })}</div>`;
   },
 });

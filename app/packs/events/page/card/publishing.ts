@@ -50,7 +50,11 @@ export async function _epPublish(button: Button): Promise<void> {
   delete pictures.headerImage;
   delete pictures.background;
   const kind = answer.warning ? 'warning' : 'success';
-  on.showToast({ kind, title: 'The event page is live', msg: answer.warning ?? answer.url });
+  on.showToast({
+    kind,
+    title: 'The event page is live',
+    msg: answer.warning ?? 'Copy its link from the card, and send it to your guests.',
+  });
   void redraw();
 }
 

@@ -1,7 +1,7 @@
 // What became of the event's mails, within its card of emails.
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
-import { html, type Html } from '#core/page/html.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, pill, row } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
@@ -26,7 +26,7 @@ interface Tile {
   value: number;
   under?: string;
   hint: string;
-  tone?: 'late' | 'soon' | 'ok';
+  tone?: 'red' | 'amber' | 'green';
 }
 
 function tilesOf({ counts, recipients, registered, registeredTotal, queued }: EventMailLog): Tile[] {
@@ -65,32 +65,32 @@ function tilesOf({ counts, recipients, registered, registeredTotal, queued }: Ev
       value: registered,
       under: rate(registered, recipients, 'of people emailed'),
       hint: `People these emails reached who registered for the event (${registeredTotal} registered in all)`,
-      tone: 'ok',
+      tone: 'green',
     },
     bounced > 0 && {
       label: 'Bounced',
       value: bounced,
       under: rate(bounced, sent, 'of sent'),
       hint: 'Rejected by the receiving server: no such address, or access denied',
-      tone: 'late',
+      tone: 'red',
     },
     left > 0 && {
       label: 'Left company',
       value: left,
       hint: 'An automatic reply said the person is no longer there; marked inactive, sends stopped',
-      tone: 'late',
+      tone: 'red',
     },
     ooo > 0 && {
       label: 'Out of office',
       value: ooo,
       hint: 'Automatic away replies; the sends wait or shift past the return date',
-      tone: 'soon',
+      tone: 'amber',
     },
     delayed > 0 && {
       label: 'Delayed',
       value: delayed,
       hint: 'The receiving server deferred delivery; it retries on its own',
-      tone: 'soon',
+      tone: 'amber',
     },
     { label: 'Queued', value: queued, under: 'still to go', hint: 'Steps waiting their turn, paced by the send schedule' },
   ];
@@ -130,7 +130,7 @@ function daysHtml({ days }: EventMailLog): Html | '' {
 function draw(log: EventMailLog, id: string): Html {
   const isOpen = opened.has(id);
   const tile = ({ label, value, under, hint, tone }: Tile): Html =>
-    html`<div title="${hint}"><span class="muted">${label}</span><b class="${tone ?? ''}">${value}</b><span class="muted">${under}</span></div>`;
+    html`<div title="${hint}"><span class="muted">${label}</span><b${attributes({ style: tone && `color:var(--${tone})` })}>${value}</b><span class="muted">${under}</span></div>`;
   const cut = log.counts.sent > log.sent.length ? html`<p class="muted">…and ${log.counts.sent - log.sent.length} more</p>` : '';
   return html`<div class="event-tiles">${tilesOf(log).map(tile)}</div>
     ${daysHtml(log)}${log.issueGroups.map(issueRow)}

@@ -57,6 +57,6 @@ export async function eventPagesChanged(): Promise<void> {
 
 export function openEventPages(place: HTMLElement): Promise<void> {
   const actions = button({ label: '↻ Pull registrations', press: call('_eventRoomPull', element) });
-  place.innerHTML = html`${pageHead({ title: 'Event pages', actions })}<div id="evtRoomsBody"></div>`.text;
+  place.innerHTML = html`${pageHead({ title: 'Event pages', actions })}<div id="evtRoomsBody" class="event-pages"></div>`.text;
   return _eventRoomsLoad();
 }

@@ -1,0 +1,6 @@
+import type { Shot } from '#core/page/shot.ts';
+
+export const shots: Shot[] = [
+  { name: 'event', call: ['_openEntityPage', 'marketing_event', 'event-1'] },
+  { name: 'event-pages', call: ['switchPanel', 'event-pages'] },
+];

@@ -1,0 +1,187 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { retries } from '#core/server/retries.ts';
+import type { TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { enrolment, queueWorker } from '#outreach/sequences/server/door.ts';
+import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
+import { sendQueued } from '../../../../services/cloud/events/queue.ts';
+import { startWorld } from '../../../../services/cloud/testing.ts';
+import { mailLog } from '../shared/mail-log.ts';
+import {
+  cancelRegistration,
+  ensureSequences,
+  eventEmails,
+  eventRegistrants,
+  eventSeats,
+  promoteGuest,
+  publishEvent,
+  pullRegistrations,
+  waitlistAdd,
+} from '../shared/routes.ts';
+import { readHanded } from './event-mail.ts';
+
+const zone = process.env['TZ'];
+beforeEach(() => void (process.env['TZ'] = 'America/Los_Angeles'));
+afterEach(() => void (process.env['TZ'] = zone));
+
+const events = tableName('marketing_event');
+const type = 'marketing_event';
+const dinner = { id: 'dinner', name: 'Harbor dinner', date: '2030-03-12', time: '5:00 PM ET', capacity: 1 };
+
+async function start(event: object = {}) {
+  const world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await app.saveConfig({ eventSendVia: 'relay' });
+  await app.store.put(events, { ...dinner, ...event });
+  for (const id of ['cy', 'dee']) await app.store.put('contact', { id, firstName: id, email: `${id}@fir.example` });
+  const made = await app.api(ensureSequences, { type, id: 'dinner' });
+  if (!made.ok) throw new Error(made.error);
+  return {
+    world,
+    app,
+    made,
+    at: (iso: string) => (app.now = () => Date.parse(iso)),
+    pass: () => app.use(queueWorker).processScheduledEmails(),
+    enrol: (id: string, sequenceId: string) => app.use(enrolment).enroll([id], sequenceId, { force: true }),
+    mailsTo: (id: string) => world.smtp.deliveries.filter(({ to }) => to.includes(`${id}@fir.example`)).map(({ source }) => String(source)),
+  };
+}
+const rowsOf = async (app: TestApp, contactId: string, sequenceId: string): Promise<ScheduledEmail[]> =>
+  (await app.store.find('scheduled_email', { contactId, sequenceId })).toSorted((a, b) => (a.stepNum ?? 0) - (b.stepNum ?? 0));
+
+test('an event finds its sequences again, and a rebuild writes every mail in place', async () => {
+  const { world, app, made } = await start();
+  await using _ = world;
+  const ids = (await app.store.find('followup', { eventId: 'dinner' })).map(({ id }) => id);
+  await app.store.patch(events, 'dinner', {
+    inviteSeqId: '',
+    registeredSeqId: '',
+    followupSeqId: '',
+    noShowSeqId: '',
+    name: 'Harbor lunch',
+  } as object);
+  await app.store.patch('followup', ids[0]!, { subject: 'By hand' });
+  expect(await Promise.all([1, 2].map(() => app.api(ensureSequences, { type, id: 'dinner' })))).toMatchObject([made, made]);
+  expect(app.store.get('followup', ids[0]!)?.subject).toBe('By hand');
+  await app.api(ensureSequences, { type, id: 'dinner', rebuild: true });
+  expect((await app.store.find('followup', { eventId: 'dinner' })).map(({ id }) => id)).toEqual(ids);
+  expect(app.store.get('followup', ids[0]!)?.subject).toBe('You’re invited: Harbor lunch');
+  const emails = await app.api(eventEmails, { type, id: 'dinner' });
+  expect(emails.ok && [emails.minted, emails.emails.length]).toEqual([true, 9]);
+});
+
+test('a reminder goes on the event’s own clock, and one that the cloud holds follows the event to its new day', async () => {
+  const { world, app, made, at, pass, enrol, mailsTo } = await start();
+  await using _ = world;
+  at('2030-03-01T08:00-08:00');
+  await enrol('cy', made.registeredSeqId);
+  const [, week, , day] = await rowsOf(app, 'cy', made.registeredSeqId);
+  const spread = Date.parse(week!.dueAt!) - Date.parse('2030-03-05T09:00-08:00');
+  expect(Date.parse(day!.dueAt!)).toBe(Date.parse('2030-03-12T13:00-04:00') + spread);
+
+  at('2030-03-05T08:00-08:00');
+  await pass();
+  expect(app.store.get('scheduled_email', week!.id)?.status).toBe('handed');
+  await app.store.patch(events, 'dinner', { date: '2030-03-19' } as object);
+  await expect.poll(() => app.store.get('scheduled_email', week!.id)).not.toHaveProperty('cloudSendAt');
+  expect(app.store.get('scheduled_email', week!.id)?.dueAt).toBe(new Date(Date.parse('2030-03-12T09:00-07:00') + spread).toISOString());
+  await sendQueued({ ...world.cloud, now: () => Date.parse('2030-03-06') });
+  expect(mailsTo('cy')).toHaveLength(1);
+
+  at('2030-03-12T08:00-07:00');
+  await pass();
+  await sendQueued({ ...world.cloud, now: () => Date.parse('2030-03-12T13:00-07:00') });
+  at('2030-03-12T13:00-07:00');
+  await readHanded(app);
+  expect(app.store.get('scheduled_email', week!.id)?.status).toBe('sent');
+  expect(mailsTo('cy')).toHaveLength(2);
+  expect(mailsTo('cy')[1]).toMatch(/From: Ann Events <[\s\S]*name=invite\.ics/);
+  expect(await app.api(mailLog, { type, id: 'dinner' })).toMatchObject({ counts: { sent: 2, delivered: 2 }, recipients: 1 });
+});
+
+test.each([
+  ['answers 404', async (): Promise<Response> => Response.json({ ok: false, error: 'unknown route' }, { status: 404 })],
+  [
+    'gives no answer',
+    async (_: unknown, ask: () => Promise<Response>): Promise<Response> => (await ask(), Promise.reject(new Error('lost'))),
+  ],
+  [
+    'says that it was sent',
+    async (cloud: object, ask: () => Promise<Response>): Promise<Response> => (await ask(), await sendQueued(cloud as never), ask()),
+  ],
+])('one mail reaches a guest when the queue %s', async (_name, answer) => {
+  const { world, app, made, at, pass, enrol, mailsTo } = await start();
+  await using _ = world;
+  const { fetch: before } = app;
+  const late = { ...world.cloud, now: () => Date.parse('2030-03-02') };
+  app.fetch = (purpose, url, init) =>
+    String(url).endsWith('/seqQueue') ? answer(late, () => before(purpose, url, init)) : before(purpose, url, init);
+  at('2030-03-01T08:00Z');
+  await enrol('cy', made.registeredSeqId);
+  at('2030-03-01T08:30Z');
+  await pass();
+  await pass();
+  await sendQueued(late);
+  expect(mailsTo('cy')).toHaveLength(1);
+  expect((await rowsOf(app, 'cy', made.registeredSeqId))[0]?.status).toBe('sent');
+});
+
+test('while an event is full its invites are the waiting list’s, and the ordinary one goes once a seat is free', async () => {
+  const { world, app, made, at, pass, enrol, mailsTo } = await start();
+  await using _ = world;
+  await app.store.put('lead', { id: 'eli', name: 'Eli Moss', email: 'eli@fir.example', eventId: 'dinner', status: 'registered' });
+  at('2030-03-01T08:00Z');
+  await enrol('cy', made.inviteSeqId);
+  await enrol('dee', made.inviteSeqId);
+  const [dee] = await rowsOf(app, 'dee', made.inviteSeqId);
+  await app.store.patch('scheduled_email', dee!.id, { dueAt: '2030-03-02T08:00:00.000Z' });
+  expect(await app.api(eventSeats, { recordId: 'dinner' })).toMatchObject({ cap: 1, taken: 1, full: true, live: false, invitesQueued: 4 });
+  at('2030-03-01T09:00Z');
+  await pass();
+  await sendQueued({ ...world.cloud, now: () => Date.parse('2030-03-01T09:01Z') });
+  expect(mailsTo('cy')[0]).toMatch(/Subject:.*waiting_list|Subject: .*waiting list/i);
+
+  const added = await app.api(waitlistAdd, { recordId: 'dinner', name: 'Cy', email: 'cy@fir.example', company: '', notify: false });
+  expect(added).toEqual({ ok: true, already: false, position: 1, mailed: false, invitesStopped: true });
+  const [cy] = await app.store.find('lead', { email: 'cy@fir.example' });
+  expect(await app.api(promoteGuest, { leadId: cy!.id, over: false })).toMatchObject({ ok: false, full: true });
+  expect(await app.api(cancelRegistration, { leadId: 'eli' })).toMatchObject({ ok: true, local: true, mailed: true });
+  expect(mailsTo('eli')[0]).toContain('name=cancel.ics');
+
+  at('2030-03-02T09:00Z');
+  await pass();
+  await sendQueued({ ...world.cloud, now: () => Date.parse('2030-03-02T09:01Z') });
+  expect(mailsTo('dee')[0]).toMatch(/invited/i);
+  expect(app.store.get('scheduled_email', dee!.id)).not.toHaveProperty('waitlistFrom');
+  expect(await app.api(promoteGuest, { leadId: cy!.id, over: false })).toEqual({ ok: true, confirmed: false, over: false });
+  expect((await rowsOf(app, 'cy', made.registeredSeqId)).map(({ status }) => status)).toContain('pending');
+});
+
+test('a guest of the page who is moved up is confirmed once, by the page', async () => {
+  const { world, app, mailsTo, pass } = await start();
+  await using _ = world;
+  const published = await app.api(publishEvent, { recordId: 'dinner' });
+  const eventToken = (published.ok && published.room.token) || '';
+  for (const name of ['Cy', 'Dee'])
+    await world.post('/events/register', {
+      eventToken,
+      name,
+      email: `${name.toLowerCase()}@fir.example`,
+      company: '',
+      answers: {},
+      ref: '',
+    });
+  await app.api(pullRegistrations, {});
+  const guests = await app.api(eventRegistrants, { recordId: 'dinner' });
+  const [cy, dee] = guests.ok ? [guests.registrants[0], guests.waitlist[0]] : [];
+  expect([cy?.contactId, dee?.contactId]).toEqual(['cy', 'dee']);
+  expect(await app.api(promoteGuest, { leadId: dee!.id, over: false })).toMatchObject({ ok: false, full: true });
+  expect(await app.api(cancelRegistration, { leadId: cy!.id })).toEqual({ ok: true });
+  expect(await app.api(promoteGuest, { leadId: dee!.id, over: false })).toEqual({ ok: true, confirmed: true, over: false });
+  const now = app.now();
+  app.now = () => now + 3_600_000;
+  await pass();
+  expect(mailsTo('dee').map((mail) => /^Subject: (.*)$/m.exec(mail)?.[1])).toHaveLength(2);
+  expect(await app.use(retries).waiting({ kind: 'event-mail-back' })).toEqual([]);
+});
