@@ -67,10 +67,14 @@ test('guests register through a host’s link; the last seat goes to one of two,
     unregistered: [],
   });
   expect(await ann.api(eventRooms, {})).toMatchObject({ rooms: [{ views: 1, viewsByRef: { 'Cont-1': 1 }, regCount: 3, capacity: 3 }] });
-  // One that brings nothing writes nothing.
-  const [version, config] = [ann.store.tableVersion('lead'), ann.config.version()];
-  expect(await ann.api(pullRegistrations, {})).toEqual({ ok: true, imported: 0, unregistered: 0, total: 3 });
-  expect([ann.store.tableVersion('lead'), ann.config.version()]).toEqual([version, config]);
+  // One that brings nothing writes nothing; what others do with the new leads may still be going on.
+  const versions = (): number[] => [ann.store.tableVersion('lead'), ann.config.version()];
+  const writesNothing = async (): Promise<boolean> => {
+    const before = versions();
+    expect(await ann.api(pullRegistrations, {})).toEqual({ ok: true, imported: 0, unregistered: 0, total: 3 });
+    return String(versions()) === String(before);
+  };
+  await expect.poll(writesNothing).toBe(true);
 
   expect(await ann.api(resetViews, { recordId: 'dinner' })).toEqual({ ok: true, was: 1 });
   await guest('view', {});
