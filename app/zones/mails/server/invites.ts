@@ -130,7 +130,9 @@ export const answerInvites: Answered[] = [
     // The contact on file has the address that bounced too, and the next publish would bring it back.
     const contact = app.store.get('contact', before?.id ?? '');
     const workZone = app.store.get('work_zone', zone.entityType === 'work_zone' ? (zone.entityId ?? '') : '');
-    if (workZone && workZone.email === plainAddress(before?.email)) await app.store.patch('work_zone', workZone.id, { email });
+    const bounced = plainAddress(before?.email);
+    const readers = workZone?.readers?.map((one) => (plainAddress(one.email) === bounced ? { ...one, email } : one));
+    if (workZone) await app.store.patch('work_zone', workZone.id, workZone.email === bounced ? { email } : { readers });
     if (contact && plainAddress(contact.email) === plainAddress(before?.email)) await app.store.patch('contact', contact.id, { email });
     return { ok: true, email };
   }),

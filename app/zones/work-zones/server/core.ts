@@ -130,8 +130,9 @@ export function makeWorkZone(app: App): WorkZones {
         throw new Refusal('That address already has a zone. Use a different address for the demonstration page.');
       if (before?.demo === 'sales' && demo !== 'sales')
         throw new Refusal('That address has the demonstration page. Unpublish it first, or use a different address.');
-      // An account that joins a page changes nothing of how the page is written.
-      const shareLens = demo === 'sales' ? 'manager' : before && accountId ? undefined : (lens ?? (before ? undefined : ''));
+      // An account that joins a page changes nothing of how the page is written, unless a manager's page is asked for.
+      const kept = before && (accountId || lens === undefined) ? undefined : (lens ?? '');
+      const shareLens = demo === 'sales' || lens === 'manager' ? 'manager' : kept;
       const zone = await upsert({ ...person, lens: shareLens, demo });
       if (accountId) await addAccount(zone, accountId, { tell, forYou, by });
       const why = accountId ? `shared ${cut(accountName || accountId, 80)}` : 'shared the pipeline';

@@ -78,10 +78,13 @@ export function makePublish(
   async function build(id: string, why: string, force: boolean, pass?: Pass): Promise<Published> {
     const before = get(id);
     if (!before) throw new Error('This Work Zone is not on file any more.');
+    const room = store.get('prospect_room', before.roomId ?? '');
+    const isUp = room !== null && isLive(room) && !before.unpublishedAt;
+    // A page that was taken down comes back only when somebody asks for it.
+    if (!force && before.roomId && !isUp)
+      return { unchanged: true, accounts: (await accountsOf(before)).length, blocks: 0, url: before.url ?? '', roomId: before.roomId };
     const page = await compose(before, pass ?? { known: new Map(), fresh: force });
     const [accounts, blocks] = [page.accounts.length, page.blocks.length];
-    const room = store.get('prospect_room', before.roomId ?? '');
-    const isUp = room && isLive(room) && !before.unpublishedAt;
     const lasts = Date.parse(before.expiresAt ?? '') - app.now() > renewedDays * dayMs;
     if (isUp && lasts && before.pageHash === page.hash)
       return { unchanged: true, accounts, blocks, url: before.url ?? '', roomId: before.roomId ?? '' };

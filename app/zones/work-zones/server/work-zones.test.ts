@@ -2,7 +2,10 @@ import { expect, test } from 'vitest';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { features } from '#features.server.ts';
 import { sendInvites } from '#zones/mails/shared/invite-routes.ts';
+import { deleteZone, unpublishZone } from '#zones/hub/shared/zone.ts';
+import { planParts } from '#zones/hub/shared/work-forms.ts';
 import * as routes from '../shared/routes.ts';
+import { demoPlan } from '../shared/written.ts';
 import { workZones } from './door.ts';
 import { openPage, pull } from './testing.ts';
 
@@ -67,6 +70,26 @@ test('an account that is shared once is on a page that follows the records, and 
   const mail = world.smtp.deliveries[0]!.source.toString().replace(/=\r\n/g, '').replaceAll('=3D', '=');
   expect(mail).toMatch(/Ben, this is one page[^]*On it now: Isfjord, Marsvik Seafood/);
   expect(mail).toContain(`p=${ref}`);
+});
+
+test('a page that was taken down or deleted among the zones stays down until it is published again', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await share(app);
+  const zone = () => app.use(workZones).find(ben)!;
+  const { roomId: id = '', url } = zone();
+  const { ask } = openPage(app, ben);
+  await app.api(unpublishZone, { id });
+  await app.store.patch('opportunity', 'Opp-1', { stage: 'Negotiation' });
+  expect(await app.api(routes.refreshWorkZones, {})).toMatchObject({ refreshed: 0 });
+  expect([await ask('roomGet'), zone()]).toMatchObject([{ gone: true }, { unpublishedAt: expect.any(String) }]);
+  expect(await app.api(routes.publishWorkZone, { id: zone().id })).toMatchObject({ ok: true, url });
+  expect(await ask('roomGet')).toMatchObject({ ok: true });
+
+  await app.api(deleteZone, { id });
+  expect(await app.api(routes.refreshWorkZones, {})).toMatchObject({ looked: 0 });
+  expect(await app.api(routes.publishWorkZone, { id: zone().id })).toMatchObject({ ok: true });
+  expect(zone().url).not.toBe(url);
 });
 
 test('what the reader does comes back once: to-dos, notes, a contact, a proposed stage; only on accounts of their page', async () => {
@@ -190,4 +213,25 @@ test('a new account is mailed to the reader once, and what a partner’s readers
   await app.api(routes.shareWorkZone, { person: { email: ben }, accountId: 'Comp-1' });
   app.now = () => Date.now() + 86_400_000;
   expect(await app.api(routes.refreshWorkZones, {})).toMatchObject({ mailed: 0 });
+});
+
+test('a file that a reader left is filed once on its account, and their demo plan lands whole', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await share(app);
+  const { ask, send } = openPage(app, ben);
+  const id = app.use(workZones).find(ben)!.id;
+  const b64 = Buffer.from('Doors;2').toString('base64');
+  const { h = '' } = await ask('roomDrop', { name: '../../Doors.csv', mime: 'text/csv', b64, about: 'account:Comp-1', name_by: 'Ben Ash' });
+  const plan = `### Show\n- ${'The alarm, and who it wakes. '.repeat(400)}`;
+  for (const part of planParts(plan)) await send('wz_plan', { ...part, accountId: 'Comp-1', key: 'f1' });
+  await pull(app, ben);
+
+  expect(await (await app.request(`/api/work-zone/drop?id=${id}&h=${h}`)).text()).toBe('Doors;2');
+  expect(await app.api(routes.saveDrop, { id, h, accountId: 'Comp-8' })).toMatchObject({ ok: false });
+  const answers = await Promise.all([1, 2].map(() => app.api(routes.saveDrop, { id, h, accountId: 'Comp-1' })));
+  expect(answers.filter(({ ok }) => ok)).toHaveLength(1);
+  expect(await app.store.find('document', { entityId: 'Comp-1' })).toMatchObject([{ filename: expect.stringMatching(/^[^/]*Doors.csv$/) }]);
+  expect(app.use(workZones).find(ben)?.drops).toMatchObject([{ saved: true, cid: 'Comp-1' }]);
+  expect(await app.api(demoPlan, { companyId: 'Comp-1' })).toMatchObject({ text: plan.trim(), source: 'edited', by: 'Ben Ash' });
 });
