@@ -20,6 +20,8 @@ export interface HomesForSale {
   isClosed(status: string): boolean;
   /** The contacts who look for a home. */
   buyers(): Promise<ReadonlySet<string>>;
+  /** The listing under which a home is offered now. */
+  offered(home: AnyRecord, type: Table): Promise<{ type: Table; record: AnyRecord } | undefined>;
   /** The user's own contact. */
   me(): Promise<AnyRecord | undefined>;
 }

@@ -209,6 +209,7 @@ const homes: HomesForSale = {
   }),
   isClosed: (status) => /sold/i.test(status),
   buyers: async () => new Set(),
+  offered: async () => undefined,
   me: async () => undefined,
 };
 

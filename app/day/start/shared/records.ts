@@ -88,7 +88,11 @@ export interface RecordFields extends RecordRef {
   /** Which field a word such as "price" means here. */
   hints: { [word: string]: string };
 }
-export const startFields: Route<{ type: Table; id: string }, { ok: true } & RecordFields> = route('GET', '/api/start/fields');
+/** `field` is the word that a request used: where another record of the same thing has it, that one answers. */
+export const startFields: Route<{ type: Table; id: string; field?: string | undefined }, { ok: true } & RecordFields> = route(
+  'GET',
+  '/api/start/fields',
+);
 
 export interface PlannedChange {
   label: string;

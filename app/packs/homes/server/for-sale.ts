@@ -42,6 +42,14 @@ export function makeHomesForSale({ store, use }: App): HomesForSale {
       const roles = await use(listings)._reContactRoles();
       return new Set([...roles].flatMap(([id, has]) => (has.includes('buyer') ? id : [])));
     },
+    async offered({ id }, type) {
+      if (type !== 'property') return undefined;
+      for (const one of use(listings).onOffer()) {
+        const record = (await store.find(one.type, { propertyRef: `property:${id}` })).find(isOnMarket);
+        if (record) return { type: one.type, record: record as AnyRecord };
+      }
+      return undefined;
+    },
     me: async () => (await use(listings)._bzMe()) as AnyRecord | undefined,
   };
 }

@@ -1,6 +1,7 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit/button.ts';
+import { recordRow } from '#core/page/record-row.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { saveNote } from '../arrange/save.ts';
 import { writeHeader } from '../band/band.ts';
@@ -28,8 +29,10 @@ function topRow(state: PageState): Html {
   const leave = state.mountEl
     ? button({ label: back || 'Back', icon: 'back', press: call('_navGoBack'), more: { id: 'edBack' } })
     : button({ label: 'Open its page', icon: 'external', press: call('_edOpenPreviewed') });
-  return html`<div class="ed-top">${leave}<span class="ok" id="edEditState" role="status">${saveNote()}</span><span class="grow"></span>
-    ${state.mountEl && ways(state)}${iconButton({ label: 'Refresh', icon: 'refresh', press: call('_entityReloadRecord'), more: { id: 'edRefresh' } })}
+  const refresh = iconButton({ label: 'Refresh', icon: 'refresh', press: call('_entityReloadRecord'), more: { id: 'edRefresh' } });
+  const { beside, end } = state.mountEl ? recordRow(html`${ways(state)}${refresh}`) : { beside: '', end: refresh };
+  return html`<div class="ed-top">${leave}${beside}<span class="ok" id="edEditState" role="status">${saveNote()}</span><span class="grow"></span>
+    ${end}
     ${!state.mountEl && iconButton({ label: 'Close', icon: 'close', press: call('_dialogClose', element) })}
   </div>`;
 }

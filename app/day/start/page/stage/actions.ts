@@ -5,7 +5,12 @@ import { hasWalkthrough, _zvsWizOpen } from './walkthroughs.ts';
 export interface ActOptions {
   /** The name that was given with it. */
   who?: string;
-  listingId?: string;
+  /** The record that it is done for. */
+  type?: string;
+  id?: string;
+  contactId?: string;
+  /** A buyer's zone. */
+  zoneId?: string;
 }
 const actions = new Map<string, (options: ActOptions) => unknown>([
   [

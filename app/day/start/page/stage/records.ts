@@ -5,8 +5,18 @@ import type { ViewState } from '../../shared/view.ts';
 import { takeBack } from './stage.ts';
 import { ST } from './state.ts';
 
-/** Every record that the start page names is opened here, each on its own page. */
-export function openRec(type: string, id: string): void {
+type Opener = (id: string, options: { said?: string }) => unknown;
+const onStage = new Map<string, Opener>();
+
+/** Has the records of a type open on the stage and not on the record page. */
+export function _zvsOpens(type: string, open: Opener): void {
+  onStage.set(type, open);
+}
+
+/** Every record that the start page names is opened here: on the stage, or each on its own page. */
+export function openRec(type: string, id: string, said = ''): void {
+  const open = onStage.get(type);
+  if (open) return void open(id, said ? { said } : {});
   takeBack();
   if (type === 'work_zone') void on._wzOpen(id);
   else if (type === 'showing_day' && neighbours._sdfDay) neighbours._sdfDay(id);
@@ -19,7 +29,7 @@ export const updating: { open?: (type: string, id: string, hint: UpdateHint & { 
 /** Opens what a request found: its update where the user asked for one. */
 export function openFound(type: string, id: string, update?: UpdateHint & { said?: string }): void {
   if (update && updating.open) void updating.open(type, id, update);
-  else openRec(type, id);
+  else openRec(type, id, update?.said);
 }
 
 /** One of several records that a request may have meant. */

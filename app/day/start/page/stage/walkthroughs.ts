@@ -3,7 +3,8 @@ import { html, type Html } from '#core/page/html.ts';
 import { icon, type IconKey } from '#core/page/kit.ts';
 import type { ViewState } from '../../shared/view.ts';
 import type { WalkState } from '../../shared/walkthrough.ts';
-import { done, goToStage, render, setBusy, show } from './stage.ts';
+import { band, metricBoxes } from '../home/pieces.ts';
+import { done, goToStage, render, setBusy, show, takeBack } from './stage.ts';
 import { addView, ST, stage } from './state.ts';
 
 export interface WalkContext {
@@ -17,6 +18,13 @@ export interface WalkContext {
   setBusy(isBusy: boolean): void;
   stage(): HTMLElement | null;
   ico(name: IconKey, size: number): Html;
+  /** Goes to the stage from any page; false when it can't be had. */
+  come(): Promise<boolean>;
+  /** Takes the view that told to wait off again. */
+  takeBack(): void;
+  /** The head of a view about one record, and a row of counts. */
+  band: typeof band;
+  counts: typeof metricBoxes;
 }
 export interface Walkthrough {
   key: string;
@@ -36,7 +44,7 @@ export interface LaterWalkthrough {
 }
 
 const WIZ = new Map<string, Walkthrough | LaterWalkthrough>();
-const context: WalkContext = { ST, render, show, done, setBusy, stage, ico: icon };
+const context: WalkContext = { ST, render, show, done, setBusy, stage, ico: icon, come: goToStage, takeBack, band, counts: metricBoxes };
 
 export function _zvsWizard(definition: Walkthrough | LaterWalkthrough): void {
   WIZ.set(definition.key, definition);

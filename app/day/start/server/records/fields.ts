@@ -244,9 +244,14 @@ async function noticeOf(app: App, type: Table, record: AnyRecord, changes: Updat
 }
 
 export const answerFields: Answered[] = [
-  answer(startFields, { type: recordType, id: z.string() }, async ({ type, id }, app) => {
+  answer(startFields, { type: recordType, id: z.string(), field: z.string().optional() }, async ({ type, id, field = '' }, app) => {
     const record = app.store.get(type, id) as AnyRecord | null;
-    return record ? { ok: true, ...(await fieldsOf(app, type, record)) } : gone();
+    if (!record) return gone();
+    const own = await fieldsOf(app, type, record);
+    // The price of a home is that of its listing.
+    const isOther = field.toLowerCase() in hintTable && !own.hints[field.toLowerCase()];
+    const offered = isOther ? await app.maybe(homesForSale)?.offered(record, type) : undefined;
+    return { ok: true, ...(offered ? await fieldsOf(app, offered.type, offered.record) : own) };
   }),
   answer(
     planUpdate,
