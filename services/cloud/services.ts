@@ -1,5 +1,6 @@
 import { ai } from './ai/index.ts';
 import type { CloudService } from './cloud.ts';
+import { downloads } from './downloads/index.ts';
 import { events } from './events/index.ts';
 import { organization } from './organization/index.ts';
 import { packs } from './packs/index.ts';
@@ -13,6 +14,7 @@ import { usageEvents } from './usage-events/index.ts';
 export const services: CloudService[] = [
   // In the order of their names.
   ai,
+  downloads,
   events,
   organization,
   packs,

@@ -17,7 +17,7 @@ interface CalendarEvent {
   [field: string]: unknown;
 }
 
-/** Google's sign-in, one Gmail mailbox and one calendar. */
+/** Google's sign-in, one Gmail mailbox, one calendar and the directory of a company. */
 export interface Google extends StandIn {
   settings: Config;
   /** Puts a message into the mailbox, or changes the labels of one that is there. */
@@ -29,6 +29,8 @@ export interface Google extends StandIn {
   /** How many events a page of the list has at most. */
   pageSize: number;
   busy: object[];
+  /** The people of the company's directory, as Google gives them; or its refusal to share them. */
+  directory: object[] | { status: number; message: string };
   /** What the token endpoint refuses a sign-in with. */
   refusal: string;
   /** The Gmail API is not switched on for the project. */
@@ -147,6 +149,18 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
     [/^PATCH \/calendar\/calendars\/primary\/events\/([^/]+)$/, ({ body }, id) => eventBy(id, JSON.parse(body) as CalendarEvent)],
     [/^DELETE \/calendar\/calendars\/primary\/events\/([^/]+)$/, (_, id) => eventBy(id, { status: 'cancelled' })],
   ];
+  routes.push([
+    /^GET \/people\/people:listDirectoryPeople$/,
+    ({ query }) => {
+      const { directory, pageSize } = google;
+      if (!Array.isArray(directory)) return { status: directory.status, json: { error: { message: directory.message } } };
+      if (!query.get('readMask') || !query.get('sources'))
+        return { status: 400, json: { error: { message: 'readMask and sources are required' } } };
+      const from = Number(query.get('pageToken') ?? 0);
+      const to = from + Math.min(pageSize, Number(query.get('pageSize') ?? 100));
+      return { json: { people: directory.slice(from, to), ...(to < directory.length && { nextPageToken: String(to) }) } };
+    },
+  ]);
   const unknown = { status: 401, json: { error: { message: 'Invalid authentication credentials' } } };
   const standIn = await startStandIn(routes, ({ token, path }) => {
     if (!token && path !== '/token') return unknown;
@@ -158,6 +172,7 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
       googleSignInUrl: `${standIn.url}/sign-in`,
       gmailUrl: `${standIn.url}/gmail`,
       googleCalendarUrl: `${standIn.url}/calendar`,
+      googlePeopleUrl: `${standIn.url}/people`,
     },
     put(message: Message) {
       if (messages.has(message.id)) return void change(message.id, message.labelIds);
@@ -169,6 +184,7 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
     events: [],
     pageSize: 250,
     busy: [],
+    directory: [],
     refusal: '',
     isOff: false,
     sent: [],
