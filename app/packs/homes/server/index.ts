@@ -5,19 +5,23 @@ import { buyerInterest } from './ai-tool.ts';
 import { _bzBuyers } from './buyers.ts';
 import { briefLines } from './brief-lines.ts';
 import { contactIndex, makeContactIndex } from './contact-index.ts';
-import { buyers, listings } from './door.ts';
+import { buyers, listings, personKeys } from './door.ts';
 import { makeHomesForSale } from './for-sale.ts';
 import { findBuyer } from './jobs/find-buyer.ts';
 import { quietBuyers, searchOf } from './jobs/quiet-buyers.ts';
 import { sellerUpdate } from './jobs/seller-update.ts';
 import { makeListings } from './listings.ts';
+import { makeMarket, market } from './matching/market.ts';
+import { makeSearches, searches } from './matching/searches.ts';
 import { ownTrade } from './own-trade.ts';
 import { finishExample } from './pack/finish-example.ts';
 import { REAL_ESTATE } from './pack/real-estate.ts';
 import { _hzWordsMigrate } from './word-renames.ts';
+import { makeZoneStars, zoneStars } from './zones/stars.ts';
+import { makePersonKeys } from './zones/zone-records.ts';
 
 export const homes: ServerFeature = {
-  config: { secrets: ['mlsFeeds[].secret'] },
+  config: { secrets: ['mlsFeeds[].secret', 'personKeySeed'], mintedOnce: ['personKeySeed'] },
   verticalPacks: [REAL_ESTATE],
   finishExample,
   tables: {
@@ -34,6 +38,10 @@ export const homes: ServerFeature = {
     provide(contactIndex, makeContactIndex),
     provide(listings, makeListings),
     provide(homesForSale, makeHomesForSale),
+    provide(market, makeMarket),
+    provide(searches, makeSearches),
+    provide(zoneStars, makeZoneStars),
+    provide(personKeys, makePersonKeys),
   ],
   agentJobs: [findBuyer, quietBuyers, sellerUpdate],
   briefLines,

@@ -12,9 +12,10 @@ export const BN_NUM = (value: unknown): number => readAmount(value) ?? _toNumber
 export const BN_LIST = (value: unknown): string[] => (Array.isArray(value) ? value : text(value).split(',')).map(text).filter(Boolean);
 
 /** A search's wants; a field's older name is read where its present one is empty. */
-export function _bnCriteria(need: Fields | null): Criteria {
-  const number = (...fields: string[]): number => fields.map((field) => BN_NUM(need?.[field])).find(Boolean) ?? 0;
-  const list = (...fields: string[]): string[] => fields.map((field) => BN_LIST(need?.[field])).find((items) => items.length) ?? [];
+export function _bnCriteria(need: object | null): Criteria {
+  const wishes = Object(need) as Fields;
+  const number = (...fields: string[]): number => fields.map((field) => BN_NUM(wishes[field])).find(Boolean) ?? 0;
+  const list = (...fields: string[]): string[] => fields.map((field) => BN_LIST(wishes[field])).find((items) => items.length) ?? [];
   return {
     priceMin: number('priceMin'),
     priceMax: number('priceMax', 'budget'),

@@ -1,0 +1,118 @@
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { keptBy } from '#core/server/perf/table-watch.ts';
+import type { TableName } from '#core/shared/records.ts';
+import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { BN_NUM } from '../../shared/criteria.ts';
+import { homeLabel, isOnMarket, propertyIdOf } from '../../shared/listing.ts';
+import { listings } from '../door.ts';
+
+/** What a search reads of a listing and of its home. */
+const listingFields = [
+  'name',
+  'property',
+  'propertyRef',
+  'listingStatus',
+  'status',
+  'listPrice',
+  'price',
+  'mlsNumber',
+  'description',
+  'propertyType',
+  'beds',
+  'baths',
+  'sqft',
+  'city',
+  'address',
+] as const;
+const propertyFields = [
+  'name',
+  'address',
+  'city',
+  'state',
+  'zip',
+  'county',
+  'subdivision',
+  'schoolDistrict',
+  'beds',
+  'baths',
+  'sqft',
+  'propertyType',
+  'garage',
+  'lotSize',
+  'yearBuilt',
+  'hoaFee',
+  'features',
+  'description',
+  'neighborhood',
+] as const;
+
+/** A home on the market. The same object as long as nothing that a search reads has changed. */
+export interface Home {
+  id: string;
+  type: TableName;
+  listing: Fields;
+  property: Fields | null;
+  address: string;
+  town: string;
+  price: number;
+  /** The agent who carries it, as `contact:` and their id. */
+  agentRef: string;
+  /** The reading of the market in which it came or changed. */
+  since: number;
+}
+export interface Market {
+  homes: readonly Home[];
+  byId: ReadonlyMap<string, Home>;
+  /** Counts the readings. */
+  reading: number;
+}
+/** Every home on the market, read anew only where a listing or a property has changed. */
+export const market: Service<() => Promise<Market>> = service('homes on the market');
+
+const same = (a: Fields | null, b: Fields | null): boolean =>
+  a === b ||
+  (a !== null && b !== null && Object.keys(a).length === Object.keys(b).length && Object.keys(a).every((key) => a[key] === b[key]));
+
+export function makeMarket(app: App): () => Promise<Market> {
+  const { store } = app;
+  let last: Market = { homes: [], byId: new Map(), reading: 0 };
+  const types = (): { type: TableName; key: string }[] => app.use(listings).onOffer();
+  const version = (): string =>
+    [...types().map(({ type, key }) => `${type}.${key}.${store.tableVersion(type)}`), store.tableVersion('property')].join(' ');
+
+  async function read(): Promise<Market> {
+    const reading = last.reading + 1;
+    const properties = new Map<string, Fields>();
+    await eachInSteps(await store.findLiteSoon('property', propertyFields), (property) => void properties.set(property.id, property));
+    const byId = new Map<string, Home>();
+    for (const { type, key } of types()) {
+      const agent = `${key}Ref`;
+      await eachInSteps(await store.findLiteSoon(type, [...listingFields, agent]), (row) => {
+        const listing: Fields & { id: string } = row;
+        if (!isOnMarket(listing) || byId.has(listing.id)) return;
+        const property = properties.get(propertyIdOf(listing)) ?? null;
+        const known = last.byId.get(listing.id);
+        if (known && known.type === type && same(known.listing, listing) && same(known.property, property)) {
+          byId.set(known.id, known);
+          return;
+        }
+        byId.set(listing.id, {
+          id: listing.id,
+          type,
+          listing,
+          property,
+          address: homeLabel(listing, property),
+          town: [firstText(property ?? {}, 'city'), firstText(property ?? {}, 'state')].filter(Boolean).join(', '),
+          price: BN_NUM(firstText(listing, 'listPrice', 'price')),
+          agentRef: firstText(listing, agent),
+          since: reading,
+        });
+      });
+    }
+    last = { homes: [...byId.values()], byId, reading };
+    return last;
+  }
+  return keptBy(app, 'homes on the market', version, read);
+}

@@ -1,0 +1,102 @@
+import { expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
+import { _bnCriteria } from '../../shared/criteria.ts';
+import type { BuyerNeed } from '../../shared/home-records.ts';
+import { _bnPhraseHit, _bnTypeHit } from '../../shared/phrases.ts';
+import { _bnScore } from '../../shared/score.ts';
+import { searches } from './searches.ts';
+
+test('wishes are found in a home’s text by their words, whole, in one or many, and by what means the same', () => {
+  const hay = 'a ranch with a fenced yard, a gas range and a wood stove; two-car garage';
+  const asked = ['fenced yard', 'gas range', 'fireplace', 'big yards', 'garden', 'boat dock', 'pool', 'a', ''];
+  expect(asked.map((wish) => _bnPhraseHit(wish, hay))).toEqual([true, true, true, true, true, false, false, undefined, undefined]);
+  const types: [string, string, boolean][] = [
+    ['Single Family Residence', 'Detached', true],
+    ['Condo', 'Townhouse', false],
+    ['Townhome', 'Row House', true],
+    ['', 'Condo', false],
+    ['Lot', 'Vacant land', true],
+  ];
+  for (const [want, have, hit] of types) expect([want, have, _bnTypeHit(want, have)]).toEqual([want, have, hit]);
+});
+
+test('a home is judged by what was asked for, and says why', () => {
+  const wants = _bnCriteria({ budget: '500k', bedsMin: 3, areas: 'Cedar Bend', mustHaves: 'no HOA, workshop', dealBreakers: 'pool' });
+  const home = { address: '1 Elm St', city: 'Cedar Bend', beds: 3, hoaFee: 0 };
+  const judge = (listing: object, property: object = home): unknown[] => {
+    const { fit, score, why } = _bnScore(wants, listing, property);
+    return [fit, score, why.at(-1)];
+  };
+  expect(judge({ listPrice: 480_000, description: 'A workshop behind the house.' })).toEqual(['high', 100, 'has: workshop']);
+  expect(judge({ listPrice: 480_000 })).toEqual(['high', 94, 'not seen: workshop']);
+  expect(judge({ listPrice: 650_000 })).toEqual(['out', 0, '30% over budget']);
+  expect(judge({ listPrice: 480_000, description: 'Pool and spa.' })).toEqual(['low', 35, 'deal-breaker: pool']);
+  expect(judge({ listPrice: 480_000 }, { ...home, hoaFee: 200 })).toMatchObject(['low', 49, 'not without HOA']);
+  expect(judge({ listPrice: 480_000 }, { ...home, city: 'Mill Lake' })).toMatchObject(['low', 49, 'not in Cedar Bend']);
+  expect(judge({ listPrice: 480_000 }, { ...home, beds: 1 })).toEqual(['out', 0, '2 beds short']);
+});
+
+async function start(): Promise<TestApp> {
+  const app = await startTestApp(features);
+  await app.saveConfig({ userEmail: 'ida@homes.example' });
+  await app.api(installPack, { id: 'real_estate', sample: true });
+  return app;
+}
+const only = async (app: TestApp, name: string): Promise<BuyerNeed> => (await app.store.find('buyer_need', { name }))[0]!;
+
+test('a search keeps what fits it, and an edit made meanwhile stands', async () => {
+  const app = await start();
+  const need = await only(app, 'Ana Whitfield — search');
+  await app.store.patch('buyer_need', need.id, { notes: 'Called today' });
+  const { rows, counts, considered } = await app.use(searches)._bnMatches(need, { bake: true });
+  expect(rows[0]).toMatchObject({
+    address: '18 Juniper Lane',
+    fit: 'high',
+    mine: true,
+    town: 'Cedar Bend, OR',
+    why: expect.arrayContaining(['has: fenced yard']),
+  });
+  // The sold one is neither scored nor counted.
+  expect([considered, counts.high + counts.mid + counts.low]).toEqual([7, rows.length]);
+  expect(await only(app, need.name ?? '')).toMatchObject({ notes: 'Called today', matches: { considered: 7 } });
+
+  const { _bpMarkSeen, _bnNeedsForContact, _bnCreateFor } = app.use(searches);
+  await _bpMarkSeen(need, { rows });
+  expect(Object.keys((await only(app, need.name ?? '')).matchSeen ?? {})).toContain(rows[0]?.id);
+  const contactId = need.buyerRef!.replace('contact:', '');
+  await app.store.link(contactId, need.id);
+  const second = await _bnCreateFor({ id: contactId, email: 'ana@whitfield.example' }, { priceMax: 500_000, areas: '', password: 'x' });
+  expect(second).toMatchObject({ name: 'ana@whitfield.example — search', priceMax: 500_000, searchStatus: 'Active' });
+  expect(second).not.toHaveProperty('password');
+  expect((await _bnNeedsForContact(contactId)).map(({ id }) => id)).toEqual([second.id, need.id]);
+  await app.close();
+});
+
+test('listings carry how many searches fit them, and are written only when that changes', async () => {
+  const app = await start();
+  const { _bnFitBake, _bnSearchers } = app.use(searches);
+  const first = await _bnFitBake();
+  expect(first).toMatchObject({ searches: 2, listings: 7 });
+  expect(first.wrote).toBeGreaterThan(0);
+  const [juniper] = await app.store.find('on_market', { property: '18 Juniper Lane' });
+  expect(juniper).toMatchObject({ buyerFits: 1, buyerFitsHigh: 1 });
+  expect((await _bnFitBake()).wrote).toBe(0);
+
+  // A couple on one page who both starred a home count as two.
+  const [zone] = app.store.getAll('buyer_zone');
+  await app.store.patch('buyer_zone', zone!.id, {
+    starredHomes: { a: [juniper!.id], b: [juniper!.id] },
+    requestedHomes: { a: [{ id: juniper!.id }] },
+  });
+  await app.store.patch('on_market', juniper!.id, { listPrice: 900_000 });
+  expect((await _bnFitBake()).wrote).toBe(1);
+  expect(app.store.get('on_market', juniper!.id)).toMatchObject({ buyerFits: 0, favorited: 2, askedToSee: 1 });
+
+  await app.store.patch('buyer_need', (await only(app, 'Ana Whitfield — search')).id, { searchStatus: 'Closed' });
+  const [priya] = await app.store.find('contact', { lastName: 'Raman' });
+  await app.store.patch('contact', priya!.id, { jobTitle: 'Realtor' });
+  expect(await _bnSearchers()).toEqual([]);
+  await app.close();
+});

@@ -1,0 +1,261 @@
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { newId, type TableName } from '#core/shared/records.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { personName } from '#book/records/shared/record-name.ts';
+import { addTypeField } from '#book/records/shared/type-routes.ts';
+import { _tradeIds } from '#outreach/engagement/server/door.ts';
+import { _isTrade, noTrade } from '#outreach/engagement/shared/trade.ts';
+import { _bnCriteria, type Criteria } from '../../shared/criteria.ts';
+import type { BakedMatches, BuyerNeed, FitCounts, Listing, MatchRow } from '../../shared/home-records.ts';
+import { contactIdOf } from '../../shared/listing.ts';
+import { _bnScore } from '../../shared/score.ts';
+import { listings } from '../door.ts';
+import { zoneStars } from '../zones/stars.ts';
+import { market, type Home } from './market.ts';
+
+export interface MatchResult extends BakedMatches {
+  criteria: Criteria;
+}
+export interface Searcher {
+  need: BuyerNeed;
+  contact: Contact | null;
+}
+/** How many searches fit a listing well, and how many fairly. */
+export interface ListingFits {
+  type: TableName;
+  high: number;
+  mid: number;
+}
+export interface FitCountsOfAll {
+  at: string;
+  searches: number;
+  byListing: ReadonlyMap<string, ListingFits>;
+}
+
+/** The wishes that a new search takes over from whoever starts it. */
+export const BN_FIELDS: readonly (keyof BuyerNeed)[] = [
+  'priceMin',
+  'priceMax',
+  'bedsMin',
+  'bathsMin',
+  'sqftMin',
+  'areas',
+  'propertyTypes',
+  'mustHaves',
+  'dealBreakers',
+  'financingType',
+  'preApproved',
+  'preApprovalAmount',
+  'timeline',
+  'motivation',
+  'notes',
+];
+export const BN_ROWS_MAX = 120;
+
+/** The rows that are worth telling a buyer of. */
+export const _bpGood = (rows: readonly MatchRow[]): MatchRow[] => rows.filter(({ fit }) => fit === 'high' || fit === 'mid');
+
+const closed = /closed|bought|archiv|inactive|\bwon\b|\blost\b|done/i;
+export const isSearching = (need: object): boolean =>
+  !closed.test(firstText(need, 'searchStatus')) && !closed.test(firstText(need, 'status'));
+
+/** The searches of buyers, and how the homes on the market fit them. */
+export interface Searches {
+  /** With `bake`, the result is kept on the search. */
+  _bnMatches(need: BuyerNeed, options?: { bake?: boolean }): Promise<MatchResult>;
+  /** The open searches, but for those of other agents. */
+  _bnSearchers(): Promise<Searcher[]>;
+  _bnFitCounts(force?: boolean): Promise<FitCountsOfAll>;
+  /** Writes onto the listings how many searches fit them and how many people starred them, so that grids can show it. */
+  _bnFitBake(force?: boolean): Promise<{ at: string; searches: number; listings: number; wrote: number }>;
+  /** The latest changed first. */
+  _bnNeedsForContact(contactId: string): Promise<BuyerNeed[]>;
+  _bnCreateFor(contact: Partial<Contact> & { id: string }, wishes?: object): Promise<BuyerNeed>;
+  /** Notes the good matches as shown; only what was not shown before is new to the buyer. */
+  _bpMarkSeen(need: BuyerNeed, result: Pick<BakedMatches, 'rows'> | null): Promise<void>;
+  contactOf(need: BuyerNeed): Contact | null;
+}
+export const searches: Service<Searches> = service('buyer searches');
+
+/** What one search last made of the market: the homes that fit, and the reading up to which it looked. */
+interface Judged {
+  criteria: string;
+  reading: number;
+  fits: Map<string, 'high' | 'mid'>;
+}
+
+function matchRow(
+  { id, type, listing, property, address, town, price, agentRef }: Home,
+  judged: Pick<MatchRow, 'fit' | 'score' | 'why'>,
+  me: string,
+): MatchRow {
+  const fact = (field: string): string => firstText(property ?? {}, field);
+  return {
+    id,
+    type,
+    ...judged,
+    why: judged.why.slice(0, 8),
+    address,
+    town,
+    price,
+    beds: fact('beds'),
+    baths: fact('baths'),
+    sqft: Number(fact('sqft')) || 0,
+    propertyType: fact('propertyType'),
+    status: firstText(listing, 'listingStatus', 'status'),
+    mine: me !== '' && agentRef === me,
+    mls: firstText(listing, 'mlsNumber'),
+  };
+}
+
+export function makeSearches(app: App): Searches {
+  const { store } = app;
+  const now = (): string => new Date(app.now()).toISOString();
+  const judgements = new Map<string, Judged>();
+
+  function contactOf(need: BuyerNeed): Contact | null {
+    const named = store.get('contact', contactIdOf(need.buyerRef));
+    if (named) return named;
+    for (const id of store.getLinked(need.id)) {
+      const linked = store.get('contact', id);
+      if (linked) return linked;
+    }
+    return null;
+  }
+
+  async function _bnMatches(need: BuyerNeed, { bake = false } = {}): Promise<MatchResult> {
+    const criteria = _bnCriteria(need);
+    const me = (await app.use(listings)._bzMe())?.id;
+    const counts: FitCounts = { high: 0, mid: 0, low: 0, out: 0 };
+    const rows: { home: Home; judged: Pick<MatchRow, 'fit' | 'score' | 'why'> }[] = [];
+    await eachInSteps((await app.use(market)()).homes, (home) => {
+      const judged = _bnScore(criteria, home.listing, home.property);
+      counts[judged.fit] += 1;
+      if (judged.fit !== 'out') rows.push({ home, judged });
+    });
+    rows.sort((a, b) => b.judged.score - a.judged.score || a.home.address.localeCompare(b.home.address));
+    const baked: BakedMatches = {
+      at: now(),
+      counts,
+      considered: rows.length + counts.out,
+      rows: rows.slice(0, BN_ROWS_MAX).map(({ home, judged }) => matchRow(home, judged, me ? `contact:${me}` : '')),
+    };
+    if (bake) await store.patch('buyer_need', need.id, { matches: baked, matchesAt: baked.at });
+    return { ...baked, criteria };
+  }
+
+  async function _bnSearchers(): Promise<Searcher[]> {
+    const rule = await app
+      .maybe(_tradeIds)?.()
+      .catch(() => noTrade);
+    return (await store.find('buyer_need')).flatMap((need) => {
+      const contact = isSearching(need) ? contactOf(need) : null;
+      return isSearching(need) && !_isTrade(contact, rule) ? [{ need, contact }] : [];
+    });
+  }
+
+  /** Looks only at the homes that came or changed since the search last looked, and at all of them once its wishes changed. */
+  async function judge(need: BuyerNeed, { homes, byId, reading }: Awaited<ReturnType<typeof readMarket>>, force: boolean): Promise<Judged> {
+    const criteria = _bnCriteria(need);
+    const key = JSON.stringify(criteria);
+    const known = judgements.get(need.id);
+    const before = known?.criteria === key && !force ? known : { criteria: key, reading: 0, fits: new Map<string, 'high' | 'mid'>() };
+    if (before.reading === reading) return before;
+    const fits = new Map([...before.fits].filter(([id]) => byId.has(id)));
+    await eachInSteps(homes, (home) => {
+      if (home.since <= before.reading) return;
+      const { fit } = _bnScore(criteria, home.listing, home.property);
+      if (fit === 'high' || fit === 'mid') fits.set(home.id, fit);
+      else fits.delete(home.id);
+    });
+    const judged = { criteria: key, reading, fits };
+    judgements.set(need.id, judged);
+    return judged;
+  }
+  const readMarket = app.use(market);
+
+  async function _bnFitCounts(force = false): Promise<FitCountsOfAll> {
+    const [all, searchers] = [await readMarket(), await _bnSearchers()];
+    const byListing = new Map<string, ListingFits>(all.homes.map(({ id, type }) => [id, { type, high: 0, mid: 0 }]));
+    for (const { need } of searchers) for (const [id, fit] of (await judge(need, all, force)).fits) byListing.get(id)![fit] += 1;
+    const open = new Set(searchers.map(({ need }) => need.id));
+    for (const id of judgements.keys()) if (!open.has(id)) judgements.delete(id);
+    return { at: now(), searches: searchers.length, byListing };
+  }
+
+  async function _bnFitBake(force = false): Promise<{ at: string; searches: number; listings: number; wrote: number }> {
+    const { at, searches: count, byListing } = await _bnFitCounts(force);
+    const stars = app.use(zoneStars)._zoneStarTally();
+    let wrote = 0;
+    const types = new Map<TableName, string[]>();
+    for (const [id, { type }] of byListing) types.set(type, [...(types.get(type) ?? []), id]);
+    for (const type of types.keys()) {
+      const stored = await store.findLiteSoon(type, ['buyerFits', 'buyerFitsHigh', 'favorited', 'askedToSee']);
+      const stale: { id: string; next: Partial<Listing> }[] = [];
+      await eachInSteps(stored, (row) => {
+        const fits = byListing.get(row.id);
+        if (!fits) return;
+        const { fav = 0, req = 0 } = stars.get(row.id) ?? {};
+        const next = { buyerFits: fits.high + fits.mid, buyerFitsHigh: fits.high, favorited: fav, askedToSee: req };
+        if (Object.entries(next).some(([field, value]) => (Number(row[field as keyof typeof next]) || 0) !== value))
+          stale.push({ id: row.id, next });
+      });
+      const writes: Promise<boolean>[] = [];
+      await eachInSteps(stale, ({ id, next }) => {
+        const written = store.patch(type, id, { ...next, buyerFitsAt: at }, { actor: 'system' });
+        writes.push(
+          written.then(
+            (record) => record !== null,
+            () => false,
+          ),
+        );
+      });
+      wrote += (await Promise.all(writes)).filter(Boolean).length;
+      const has = app.use(customTypes).all().get(type)?.fields ?? [];
+      for (const field of ['buyerFits', 'favorited', 'askedToSee'].filter((one) => !has.includes(one)))
+        await app.api(addTypeField, { type, field }).catch(() => undefined);
+    }
+    return { at, searches: count, listings: byListing.size, wrote };
+  }
+
+  async function _bnNeedsForContact(contactId: string): Promise<BuyerNeed[]> {
+    const linked = store.findLeanIds('buyer_need', store.getLinked(contactId));
+    const named = await store.find('buyer_need', { buyerRef: `contact:${contactId}` });
+    const each = [...new Map([...linked, ...named].map((need) => [need.id, need])).values()];
+    return each.toSorted((a, b) => (b.updatedAt ?? '').localeCompare(a.updatedAt ?? ''));
+  }
+
+  async function _bnCreateFor(contact: Partial<Contact> & { id: string }, wishes: object = {}): Promise<BuyerNeed> {
+    const buyer = personName(contact) || text(contact.email) || text(contact.name) || 'Buyer';
+    const given = Object.entries(wishes).filter(
+      ([field, value]) => (BN_FIELDS as readonly string[]).includes(field) && value !== null && value !== undefined && value !== '',
+    );
+    const need = await store.put('buyer_need', {
+      id: newId('Bny-', 5),
+      name: `${buyer} — search`,
+      buyer,
+      buyerRef: `contact:${contact.id}`,
+      searchStatus: 'Active',
+      startedAt: localDay(new Date(app.now())),
+      ...Object.fromEntries(given),
+    });
+    await store.link(contact.id, need.id).catch(() => undefined);
+    return need;
+  }
+
+  async function _bpMarkSeen(need: BuyerNeed, result: Pick<BakedMatches, 'rows'> | null): Promise<void> {
+    const stored = result && store.get('buyer_need', need.id);
+    if (!stored) return;
+    const before = Object(stored.matchSeen) as NonNullable<BuyerNeed['matchSeen']>;
+    const fresh = _bpGood(result.rows).filter(({ id }) => !Object.hasOwn(before, id));
+    if (!fresh.length && stored.matchSeen) return;
+    await store.patch('buyer_need', need.id, { matchSeen: { ...before, ...Object.fromEntries(fresh.map(({ id }) => [id, now()])) } });
+  }
+
+  return { _bnMatches, _bnSearchers, _bnFitCounts, _bnFitBake, _bnNeedsForContact, _bnCreateFor, _bpMarkSeen, contactOf };
+}

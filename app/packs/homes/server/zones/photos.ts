@@ -1,0 +1,95 @@
+// The pictures of homes and areas, made small enough to travel with a page.
+import { readFile } from 'node:fs/promises';
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { Table } from '#core/shared/records.ts';
+import type { Document } from '#book/documents/shared/document.ts';
+import { documentFiling } from '#book/documents/server/door.ts';
+import type { Hero } from '../../shared/home-records.ts';
+import { propertyIdOf } from '../../shared/listing.ts';
+
+/** The most characters of a data address. */
+export const BZ_COVER_MAX = 140_000;
+export const BZ_HERO_MAX = 420_000;
+
+type Attempt = readonly [longestSide: number, quality: number];
+const covers: readonly Attempt[] = [
+  [900, 62],
+  [640, 55],
+  [480, 50],
+];
+const heroes: readonly Attempt[] = [
+  [1400, 72],
+  [1200, 66],
+  [1000, 60],
+];
+
+export const isImage = ({ mimeType = '' }: Pick<Document, 'mimeType'>): boolean => /^image\//i.test(mimeType);
+const dataAddress = (type: string, bytes: Uint8Array): string => `data:${type};base64,${Buffer.from(bytes).toString('base64')}`;
+
+/** Those that the user put in order come first, the others after them as they were filed. */
+export function inOrder(photos: readonly Document[], order: unknown): Document[] {
+  const places = new Map((Array.isArray(order) ? order : []).map((id, at) => [id as string, at]));
+  const place = ({ id }: Document): number => places.get(id) ?? Infinity;
+  return photos.toSorted((a, b) => (place(a) === place(b) ? 0 : place(a) - place(b)));
+}
+
+/** A home's photos; where a listing has none of its own, those of its property. */
+export async function photosOf({ store }: App, type: Table, id: string, record: object | null = store.get(type, id)): Promise<Document[]> {
+  const propertyId = record && type !== 'property' ? propertyIdOf(record) : '';
+  const filed = (await store.findAny('document', { entityId: [id, propertyId].filter(Boolean) })).filter(isImage);
+  const own = filed.filter((photo) => photo.entityType === type && photo.entityId === id);
+  if (own.length) return inOrder(own, (record as { photoOrder?: unknown } | null)?.photoOrder);
+  const ofProperty = filed.filter((photo) => photo.entityType === 'property' && photo.entityId === propertyId);
+  return ofProperty.length ? inOrder(ofProperty, store.get('property', propertyId)?.photoOrder) : [];
+}
+
+/** The first attempt that fits, as a JPEG data address; empty when none does. */
+async function shrunk(path: string, attempts: readonly Attempt[], most: number): Promise<string> {
+  const { default: sharp } = await import('sharp');
+  for (const [side, quality] of attempts) {
+    const picture = sharp(path).rotate().resize(side, side, { fit: 'inside', withoutEnlargement: true });
+    const jpeg = await picture.flatten({ background: '#fff' }).jpeg({ quality }).timeout({ seconds: 25 }).toBuffer();
+    const url = dataAddress('image/jpeg', jpeg);
+    if (url.length <= most) return url;
+  }
+  return '';
+}
+
+/** A small picture of a home for its card; empty where it has none that can be read. */
+export async function _bpCover(app: App, type: Table, id: string, listing: object | null = null): Promise<string> {
+  try {
+    const [photo] = await photosOf(app, type, id, listing ?? app.store.get(type, id));
+    const path = photo && (await app.use(documentFiling).pathOf(photo.id));
+    if (!photo || !path) return '';
+    const type_ = photo.mimeType!.toLowerCase();
+    if (/^image\/(?:jpeg|png|webp)$/.test(type_) && (photo.size ?? Infinity) < BZ_COVER_MAX * 0.7) {
+      const url = dataAddress(type_, await readFile(path));
+      if (url.length <= BZ_COVER_MAX) return url;
+    }
+    return await shrunk(path, covers, BZ_COVER_MAX);
+  } catch (error) {
+    app.log(`[buyer-zone] no cover for ${type} ${id}: ${reasonOf(error)}`);
+    return '';
+  }
+}
+
+/** A large picture for the top of a home or an area; kept on the record until another photo comes first. */
+export async function _bzHeroPhoto(app: App, type: 'property' | 'area' | 'on_market' | Table, id: string): Promise<string> {
+  try {
+    const record = app.store.get(type, id) as { zoneHero?: Hero } | null;
+    const filing = app.use(documentFiling);
+    for (const photo of await photosOf(app, type, id, record)) {
+      if (record?.zoneHero?.key === photo.id && record.zoneHero.url) return record.zoneHero.url;
+      const path = await filing.pathOf(photo.id);
+      if (!path) continue;
+      const url = await shrunk(path, heroes, BZ_HERO_MAX);
+      const zoneHero: Hero = { key: photo.id, url, at: new Date(app.now()).toISOString() };
+      if (url) await app.store.patch(type, id, { zoneHero } as object, { actor: 'system' }).catch(() => undefined);
+      return url;
+    }
+  } catch (error) {
+    app.log(`[buyer-zone] no large picture for ${type} ${id}: ${reasonOf(error)}`);
+  }
+  return '';
+}

@@ -1,0 +1,138 @@
+import { createHmac, randomBytes } from 'node:crypto';
+import type { App } from '#core/server/app.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { address, noAddress } from '#core/shared/addresses.ts';
+import type { Config } from '#core/shared/config.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { displayName, personName } from '#book/records/shared/record-name.ts';
+import { personalLink } from '#zones/hub/shared/addresses.ts';
+import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
+import type { BuyerZone } from '../../shared/home-records.ts';
+import type { AgentCard } from '../../shared/buyer-zone.ts';
+import { listings, type PersonKeys } from '../door.ts';
+
+const patienceMs = 60_000;
+
+export function makePersonKeys(app: App): PersonKeys {
+  const keys = new Map<string, string>();
+  let seed = '';
+  return {
+    _zevirPersonKey(id) {
+      const { personKeySeed } = app.loadConfig();
+      if (!personKeySeed || personKeySeed !== seed) {
+        keys.clear();
+        seed = personKeySeed || randomBytes(24).toString('hex');
+        // Written at once: an answer that came under a key must find its way back after a restart.
+        if (!personKeySeed) void app.saveConfig({ personKeySeed: seed });
+      }
+      const known = keys.get(id) ?? `p${createHmac('sha256', seed).update(id).digest('hex').slice(0, 23)}`;
+      keys.set(id, known);
+      return known;
+    },
+  };
+}
+
+/** Asks the service behind the showing days' pages; throws its sentence when it refuses. */
+export async function _zevirFnCall(app: App, config: Config, path: string, body: object): Promise<AnyRecord> {
+  const base = address(config, 'zevirFnUrl');
+  if (!base) throw new Refusal(noAddress('zevirFnUrl'));
+  const envelope = { email: (config.userEmail ?? '').toLowerCase(), installId: config.installId ?? '', token: config.appToken ?? '' };
+  const signal = AbortSignal.timeout(patienceMs);
+  const asked = await app
+    .fetch('Publishes your showing days, and brings back what buyers said', base + path, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ ...envelope, ...body }),
+      signal,
+    })
+    .catch(() => {
+      throw new Refusal(
+        signal.aborted ? 'The showing day service did not answer in time.' : 'The showing day service could not be reached.',
+      );
+    });
+  const answer = Object(await asked.json().catch(() => ({}))) as AnyRecord;
+  if (!asked.ok || answer['ok'] !== true) throw new Refusal(text(answer['error']) || `zevir function HTTP ${asked.status}`);
+  return answer;
+}
+
+/** The link of a contact's own live page, and the name by which to speak of it. */
+export async function _zevirZoneForContact(
+  { store }: App,
+  contactId: string,
+  contact: Partial<Contact>,
+): Promise<{ url: string; label: string } | undefined> {
+  if (!contactId) return undefined;
+  const label = text(contact.lastName) || (text(contact.name).split(' ').at(-1) ?? '');
+  const own = store
+    .findLeanIds('buyer_zone', store.getLinked(contactId))
+    .filter(({ roomToken, zoneLinks }) => roomToken && zoneLinks?.[contactId])
+    .toSorted((a, b) => text(b.publishedAt).localeCompare(text(a.publishedAt)));
+  if (own[0]) return { url: own[0].zoneLinks![contactId]!, label };
+  const zone = (await store.find('prospect_room', { entityId: contactId })).find((one) => one.entityType === 'contact' && isLive(one));
+  return zone?.url ? { url: zone.url, label } : undefined;
+}
+
+/** The Rudi Zadus that a contact is on, the latest changed first. */
+export function _bzZonesForContact({ store }: App, contactId: string): BuyerZone[] {
+  return store
+    .findLeanIds('buyer_zone', contactId ? store.getLinked(contactId) : [])
+    .toSorted((a, b) => text(b.updatedAt).localeCompare(text(a.updatedAt)));
+}
+
+/** The links of a page that came down lead nowhere; the next publish gives them anew. */
+export async function _bzRoomDown({ store, log, now }: App, { entityType, entityId = '' }: Partial<Zone>, at = ''): Promise<void> {
+  if (entityType !== 'buyer_zone' || !store.get('buyer_zone', entityId)) return;
+  const unpublishedAt = at || new Date(now()).toISOString();
+  try {
+    await store.patch('buyer_zone', entityId, { roomToken: '', zoneUrl: '', zoneLinks: {}, unpublishedAt }, { actor: 'system' });
+  } catch (error) {
+    log(`[buyer-zone] record not cleared after the page came down: ${reasonOf(error)}`);
+  }
+}
+
+/** After a publish the record names the page, each person's link to it, and the team that stood on it. */
+export async function noteRoomUp(
+  { store }: App,
+  { entityId = '', roomToken = '', url = '', publishedAt = '', content = {} }: Zone,
+): Promise<void> {
+  const stored = store.get('buyer_zone', entityId);
+  if (!stored) return;
+  const links = Object.entries(content.viewers ?? {}).flatMap(([ref, { id, kind }]) =>
+    id && (kind ?? 'buyer') === 'buyer' ? [[id, personalLink(url, ref)] as const] : [],
+  );
+  const zoneTeam = (content.team ?? []).map(({ name = '', email = '' }) => ({ name, email }));
+  // A page that is up again counts as up.
+  const next = { roomToken, zoneUrl: url, zoneLinks: Object.fromEntries(links), publishedAt, zoneTeam, unpublishedAt: undefined };
+  await store.patch('buyer_zone', entityId, next as Partial<BuyerZone>, { actor: 'system', onlyChanges: true });
+}
+
+const initialsOf = (name: string): string =>
+  name
+    .split(/\s+/)
+    .map((part) => part.charAt(0).toUpperCase())
+    .join('')
+    .slice(0, 2);
+
+/** The agent as buyers see them: what was set for this, else their own contact, else the settings. */
+export async function _sdAgentCard(app: App, config: Config = app.loadConfig()): Promise<AgentCard> {
+  const own = Object(config.zevirAgent) as Partial<AgentCard>;
+  const me = await app.use(listings)._bzMe(config);
+  const company = me?.companyId ? app.store.get('company', me.companyId) : null;
+  const name = text(own.name) || (me && personName(me)) || text(config.userName);
+  return {
+    name,
+    initials: initialsOf(name),
+    title: text(own.title) || firstText(me ?? {}, 'jobTitle', 'title') || text(config.userTitle),
+    firm:
+      text(own.firm) ||
+      (company && displayName('company', company)) ||
+      firstText(me ?? {}, 'company') ||
+      firstText(config, 'companyName', 'orgName'),
+    phone: text(own.phone) || firstText(me ?? {}, 'mobile', 'phone') || text(config.userPhone),
+    email: text(own.email) || text(me?.email) || text(config.userEmail),
+    photo: text(own.photo) || (me && app.store.get('contact_photo', me.id)?.photo) || text(config.avatar),
+  };
+}

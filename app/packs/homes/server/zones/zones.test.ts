@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
+import { _sdBankFor, _sdNormalizeQuestions } from '#packs/showings/shared/questions.ts';
+import { listings, personKeys } from '../door.ts';
+import { _bzDocPrivate } from './documents.ts';
+import { _bzFits, _bzListings } from './fits.ts';
+
+async function start(): Promise<TestApp> {
+  const app = await startTestApp(features);
+  await app.saveConfig({ userName: 'Ida Berg', userEmail: 'ida@homes.example' });
+  await app.api(installPack, { id: 'real_estate', sample: true });
+  return app;
+}
+
+test('a page shows the agent’s own homes and those that fit, each once, and what people said counts a third', async () => {
+  const app = await start();
+  const config = app.loadConfig();
+  const [ana] = await app.store.find('contact', { firstName: 'Ana' });
+  const me = await app.use(listings)._bzMe();
+  const mine = await _bzListings(app, config, me);
+  expect(mine.map(({ label }) => label)).toEqual(['18 Juniper Lane', '402 River Road', '7 Mill Court', '1260 Alder Street']);
+  expect(mine[0]).toMatchObject({
+    price: '$438,000',
+    town: 'Cedar Bend',
+    sub: '3 bd · 2 ba · 1,720 sq ft · Single Family',
+    annualTax: 4620,
+  });
+
+  // She wants it: the best answer to every question.
+  const bank = _sdBankFor(config);
+  const answers = Object.fromEntries(bank.flatMap(({ key, options }) => (options ? [[key, options[0]!.v]] : [])));
+  const { _zevirPersonKey } = app.use(personKeys);
+  await app.store.put('showing', { id: 's1', listingId: mine[3]!.id, buyerKey: _zevirPersonKey(ana!.id), answers });
+  const fits = await _bzFits(app, config, [{ id: ana!.id, name: 'Ana Whitfield' }], new Map(), mine);
+  expect(fits.map(({ id }) => id)).not.toContain(mine[0]!.id);
+  expect(mine[0]).toMatchObject({ fit: 'high', forWho: ['Ana'] });
+  expect(mine[3]).toMatchObject({ ratedScore: 1, ratedBy: 1, why: expect.arrayContaining(['you rated it 100%']) });
+  expect(fits.map(({ score = 0 }) => score)).toEqual(fits.map(({ score = 0 }) => score).toSorted((a, b) => b - a));
+  expect(await _bzListings(app, config, undefined)).toEqual([]);
+  await app.close();
+});
+
+test('of a listing’s files, buyers see only what is meant for them', () => {
+  const names = [
+    'Seller disclosure.pdf',
+    'Floor plan.pdf',
+    'Listing agreement.pdf',
+    'Offer Raman - floor plan.pdf',
+    'scan0042.pdf',
+    'CC&Rs.pdf',
+  ];
+  expect(names.filter((filename) => !_bzDocPrivate({ filename }))).toEqual(['Seller disclosure.pdf', 'Floor plan.pdf', 'CC&Rs.pdf']);
+});
+
+test('questions keep their keys and values through any change of words', () => {
+  const options = ['Yes', 'Yes', { v: 'old', l: 'New words' }, ''];
+  const asked = [
+    { label: 'Like it?', options },
+    { key: 'like_it', label: 'Like it?', kind: 'scale', max: 7.4 },
+    { label: 'Empty', options: [''] },
+  ];
+  const questions = _sdNormalizeQuestions(asked);
+  expect(questions).toEqual([
+    {
+      key: 'like_it',
+      label: 'Like it?',
+      kind: 'chips',
+      options: [
+        { v: 'yes', l: 'Yes' },
+        { v: 'o1', l: 'Yes' },
+        { v: 'old', l: 'New words' },
+      ],
+    },
+    { key: 'like_it1', label: 'Like it?', kind: 'scale', max: 7 },
+  ]);
+  expect(_sdNormalizeQuestions(questions)).toEqual(questions);
+  expect(_sdNormalizeQuestions([{ label: 'Empty' }]).length).toBeGreaterThan(2);
+});

@@ -1,0 +1,2 @@
+/** The agent as buyers see them. */
+export type AgentCard = Record<'name' | 'initials' | 'title' | 'firm' | 'phone' | 'email' | 'photo', string>;

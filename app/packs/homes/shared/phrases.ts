@@ -1,0 +1,92 @@
+/** Whether a home has what somebody wished for in a few words of their own. */
+
+/** Wishes, and the words by which a description tells that a home has it. */
+const BN_SYN: { readonly [wish: string]: readonly string[] } = {
+  yard: ['backyard', 'garden', 'lawn', 'fenced'],
+  garden: ['yard', 'raised beds', 'landscaped'],
+  garage: ['carport', 'covered parking'],
+  parking: ['garage', 'carport', 'driveway', 'parking space'],
+  workshop: ['shop', 'studio', 'outbuilding', 'detached garage'],
+  office: ['den', 'study', 'home office', 'bonus room', 'flex room'],
+  view: ['views', 'overlooking', 'vista'],
+  water: ['riverfront', 'lakefront', 'waterfront', 'oceanfront', 'river', 'lake', 'harbor'],
+  pool: ['swimming', 'swim spa'],
+  fireplace: ['wood stove', 'gas stove insert', 'hearth'],
+  'single level': ['single-level', 'one level', 'one story', 'single story', 'ranch'],
+  'one story': ['single-level', 'single level', 'one level', 'single story', 'ranch'],
+  'move-in ready': ['turnkey', 'remodeled', 'renovated', 'updated throughout'],
+  updated: ['remodeled', 'renovated', 'new kitchen', 'refreshed'],
+  'new kitchen': ['remodeled kitchen', 'updated kitchen'],
+  basement: ['lower level', 'daylight basement'],
+  deck: ['patio', 'balcony', 'terrace', 'porch'],
+  patio: ['deck', 'terrace', 'courtyard'],
+  acreage: ['acres', 'acre'],
+  solar: ['photovoltaic', 'solar panels'],
+  'air conditioning': ['a/c', 'central air', 'heat pump', 'mini split'],
+  pets: ['fenced', 'dog run'],
+  guest: ['adu', 'guest suite', 'in-law', 'mother-in-law'],
+  elevator: ['lift'],
+};
+
+const idle = new Set(
+  'a an and any are at be by for from has have home house i if in is it its large like lots more must my near nice no not of on one or our some that the their there to us want wants we with would'.split(
+    ' ',
+  ),
+);
+const word = /[\p{L}\p{N}]+/gu;
+
+/** The words of a phrase that are worth looking for. */
+export const _bnWords = (phrase: string): string[] =>
+  [...new Set(phrase.toLowerCase().match(word) ?? [])].filter((one) => one.length > 1 && !idle.has(one));
+
+const isLetter = (text: string, at: number): boolean => /[\p{L}\p{N}]/u.test(text.charAt(at));
+
+/** Whether the word stands in a text as a whole word. */
+export function _bnWordIn(sought: string, text: string): boolean {
+  for (let at = text.indexOf(sought); sought && at >= 0; at = text.indexOf(sought, at + 1))
+    if (!isLetter(text, at - 1) && !isLetter(text, at + sought.length)) return true;
+  return false;
+}
+
+/** One of one, or more of many: `yard` is told by `yards`, and `stairs` by `stair`. */
+const told = (sought: string, text: string): boolean =>
+  _bnWordIn(sought, text) ||
+  _bnWordIn(`${sought}s`, text) ||
+  (sought.length > 4 && sought.endsWith('s') && _bnWordIn(sought.slice(0, -1), text));
+
+/** Whether a home's text, in lower case, shows what was wished for; undefined for a phrase that names nothing to look for. */
+export function _bnPhraseHit(phrase: string, hay: string): boolean | undefined {
+  const wish = phrase.toLowerCase().trim();
+  if (!wish) return undefined;
+  if (wish.length >= 4 && hay.includes(wish)) return true;
+  for (const [key, synonyms] of Object.entries(BN_SYN))
+    if (wish.includes(key) && synonyms.some((one) => (one.includes(' ') ? hay.includes(one) : told(one, hay)))) return true;
+  const words = _bnWords(wish);
+  if (!words.length) return undefined;
+  return words.filter((one) => told(one, hay)).length >= Math.max(1, Math.ceil(words.length * 0.6));
+}
+
+const families: readonly (readonly string[])[] = [
+  ['single family', 'detached', 'sfr', 'ranch', 'craftsman', 'bungalow', 'colonial', 'split level', 'cape'],
+  ['condo', 'condominium', 'apartment', 'flat', 'loft'],
+  ['townhouse', 'townhome', 'row house', 'attached'],
+  ['multi family', 'duplex', 'triplex', 'fourplex', 'multi'],
+  ['land', 'lot', 'acreage', 'vacant'],
+  ['commercial', 'retail', 'office', 'industrial', 'mixed use'],
+];
+const plainType = (type: string): string =>
+  type
+    .toLowerCase()
+    .replaceAll(/\b(?:residence|homes?|houses?|property)\b/g, ' ')
+    .replaceAll(/[^a-z\d]+/g, ' ')
+    .trim();
+
+/** Whether a home of type `have` is what somebody means who wants a `want`. */
+export function _bnTypeHit(want: string, have: string): boolean {
+  const [wanted, home] = [plainType(want), plainType(have)];
+  if (!wanted || !home) return false;
+  if (wanted.includes(home) || home.includes(wanted)) return true;
+  const isOf = (type: string, family: readonly string[]): boolean =>
+    family.some((one) => ` ${type}`.includes(` ${one === 'row house' ? 'row' : one}`));
+  return families.some((family) => isOf(wanted, family) && isOf(home, family));
+}

@@ -1,0 +1,172 @@
+import { counted } from '#core/shared/counted.ts';
+import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
+import { BN_NUM, type Criteria } from './criteria.ts';
+import type { Fit } from './home-records.ts';
+import { _bnPhraseHit, _bnTypeHit, _bnWordIn } from './phrases.ts';
+
+/** How well a home fits a search: the one judgement, whichever side it is looked at from. */
+export interface Score {
+  fit: Fit;
+  /** A whole number from 0 to 100. */
+  score: number;
+  /** What speaks for it, then what nobody knows, then what it lacks. */
+  why: string[];
+}
+
+export function _bzBandFor(score: number): Fit {
+  if (score >= 75) return 'high';
+  if (score >= 50) return 'mid';
+  return score >= 20 ? 'low' : 'out';
+}
+
+/** What keeps a home below a band, however well the rest of it fits. */
+const belowMid = 49;
+const hidden = 0;
+
+interface Found {
+  /** How much it counts, and how far it is met, from 0 to 1. */
+  weight: number;
+  met: number;
+  reason: string;
+  cap?: number;
+}
+
+/** What is known of a home's looks and fittings, in lower case. */
+export interface HomeText {
+  hay: string;
+  /** Without what the home is said not to have, as in "no HOA". */
+  has: string;
+  place: string;
+}
+
+const factFields = ['propertyType', 'garage', 'lotSize', 'subdivision', 'schoolDistrict', 'features'] as const;
+const placeFields = ['address', 'city', 'subdivision', 'county', 'zip', 'schoolDistrict', 'neighborhood'] as const;
+const texts = new WeakMap<object, { property: object | null; text: HomeText }>();
+const isNone = (value: string): boolean => /^(?:n\/?a|none|no|0|-)$/i.test(value);
+
+/** Kept with the listing's row, for each search reads it again. */
+export function homeText(listing: object, property: object | null): HomeText {
+  const known = texts.get(listing);
+  if (known && known.property === property) return known.text;
+  const facts = factFields.flatMap((field) => {
+    const value = firstText(property ?? {}, field) || firstText(listing, field);
+    if (!value || isNone(value)) return [];
+    return /^[\d.]+$/.test(value) ? [field, `${value} ${field}`] : [value, field === 'garage' ? 'garage' : ''];
+  });
+  const { hoaFee } = Object(property ?? listing) as Fields;
+  const fee = text(hoaFee);
+  const hoa = fee && (BN_NUM(fee) > 0 ? 'hoa dues' : 'no hoa');
+  const hay = [firstText(listing, 'description'), firstText(property ?? {}, 'description'), ...facts, hoa].join(' . ').toLowerCase();
+  const place = placeFields.map((field) => firstText(property ?? {}, field) || firstText(listing, field));
+  const made = {
+    hay,
+    has: hay.replaceAll(/\b(?:no|without|never|zero|free of)\s+(?:an?\s+|any\s+)?[\p{L}\d-]+/gu, ' '),
+    place: [...place, property ? '' : firstText(listing, 'property', 'name')].join(' , ').toLowerCase(),
+  };
+  texts.set(listing, { property, text: made });
+  return made;
+}
+
+function priceFound({ priceMin, priceMax }: Criteria, price: number): Found | undefined {
+  if (!priceMin && !priceMax) return undefined;
+  const weight = 30;
+  if (!price) return { weight, met: 0.4, reason: 'not seen: a price' };
+  const over = priceMax ? Math.round((price / priceMax - 1) * 100) : 0;
+  if (priceMax && price > priceMax) {
+    const cap = over > 20 ? hidden : over > 10 ? belowMid : undefined;
+    return {
+      weight,
+      met: over <= 3 ? 0.7 : over <= 10 ? 0.35 : 0,
+      reason: `${Math.max(1, over)}% over budget`,
+      ...(cap !== undefined && { cap }),
+    };
+  }
+  if (price < priceMin) return { weight, met: price >= priceMin * 0.85 ? 0.7 : 0.4, reason: 'under their price range' };
+  return { weight, met: 1, reason: `${fullMoney(price)} is in their range` };
+}
+
+function roomsFound(wanted: number, has: number, weight: number, one: string): Found | undefined {
+  if (!wanted) return undefined;
+  if (!has) return { weight, met: 0.4, reason: `not seen: ${one}s` };
+  const short = wanted - has;
+  if (short <= 0) return { weight, met: 1, reason: counted(has, one) };
+  const reason = `${counted(short, one)} short`;
+  return {
+    weight,
+    met: short < 1 ? 0.5 : 0.15,
+    reason,
+    ...(short >= 2 && { cap: hidden }),
+    ...(short === 1 && one === 'bed' && { cap: 74 }),
+  };
+}
+
+function sizeFound(wanted: number, has: number): Found | undefined {
+  if (!wanted) return undefined;
+  const weight = 8;
+  if (!has) return { weight, met: 0.4, reason: 'not seen: its size' };
+  if (has >= wanted) return { weight, met: 1, reason: `${has.toLocaleString('en-US')} sq ft` };
+  return { weight, met: has >= wanted * 0.9 ? 0.6 : 0.1, reason: `${(wanted - has).toLocaleString('en-US')} sq ft short` };
+}
+
+function areaFound(areas: readonly string[], place: string): Found | undefined {
+  if (!areas.length) return undefined;
+  const found = areas.find((area) => _bnWordIn(area.toLowerCase().replace(/,.*$/, '').trim(), place));
+  if (found) return { weight: 20, met: 1, reason: `in ${found}` };
+  return { weight: 20, met: 0, reason: `not in ${areas.slice(0, 2).join(' or ')}`, cap: belowMid };
+}
+
+function typeFound(types: readonly string[], has: string): Found | undefined {
+  if (!types.length) return undefined;
+  if (!has) return { weight: 10, met: 0.4, reason: 'not seen: its type' };
+  if (types.some((type) => _bnTypeHit(type, has))) return { weight: 10, met: 1, reason: has };
+  return { weight: 10, met: 0, reason: `not a ${types.slice(0, 2).join(' or ')}`, cap: belowMid };
+}
+
+/** A wish may itself be to be spared something: "no HOA". */
+const without = /^(?:no|without|not?(?: an?)?)\s+(.+)$/i;
+
+function wishFound(wish: string, { hay, has }: HomeText, weight: number): Found | undefined {
+  const [, unwanted] = without.exec(wish) ?? [];
+  if (unwanted) {
+    if (_bnPhraseHit(unwanted, has)) return { weight, met: 0, reason: `not without ${unwanted}`, cap: belowMid };
+    return hay.includes(`no ${unwanted.toLowerCase()}`)
+      ? { weight, met: 1, reason: `has: ${wish}` }
+      : { weight, met: 0.5, reason: `not seen: ${wish}` };
+  }
+  const hit = _bnPhraseHit(wish, has);
+  if (hit === undefined) return undefined;
+  return hit ? { weight, met: 1, reason: `has: ${wish}` } : { weight, met: 0.3, reason: `not seen: ${wish}` };
+}
+
+export function _bnScore(criteria: Criteria, listing: object, property: object | null): Score {
+  const about = homeText(listing, property);
+  const fact = (field: string): number => BN_NUM(firstText(property ?? {}, field) || firstText(listing, field));
+  const { must, breakers } = criteria;
+  const found = [
+    priceFound(criteria, BN_NUM(firstText(listing, 'listPrice', 'price'))),
+    areaFound(criteria.areas, about.place),
+    roomsFound(criteria.bedsMin, fact('beds'), 16, 'bed'),
+    typeFound(criteria.types, firstText(property ?? {}, 'propertyType') || firstText(listing, 'propertyType')),
+    roomsFound(criteria.bathsMin, fact('baths'), 8, 'bath'),
+    sizeFound(criteria.sqftMin, fact('sqft')),
+    // Ten wishes weigh no more than a few.
+    ...must.map((wish) => wishFound(wish, about, Math.min(7, 24 / must.length))),
+    ...breakers.map((one): Found | undefined =>
+      _bnPhraseHit(one.replace(without, '$1'), about.has) ? { weight: 15, met: 0, reason: `deal-breaker: ${one}`, cap: 35 } : undefined,
+    ),
+  ].filter((one) => one !== undefined);
+  if (!found.length) return { fit: 'low', score: 40, why: ['nothing asked for yet'] };
+
+  const weight = found.reduce((sum, one) => sum + one.weight, 0);
+  const met = found.reduce((sum, one) => sum + one.weight * one.met, 0);
+  const cap = Math.min(100, ...found.map((one) => one.cap ?? 100));
+  const score = Math.min(cap, Math.round((met / weight) * 100));
+  const order = ({ met: part, reason }: Found): number => (part === 1 ? 0 : reason.startsWith('not seen') ? 1 : 2);
+  return { fit: _bzBandFor(score), score, why: found.toSorted((a, b) => order(a) - order(b)).map(({ reason }) => reason) };
+}
+
+/** Whether a reason says what a home lacks. */
+export function _lbWhyMiss(reason: string): boolean {
+  return !reason.startsWith('not seen') && (reason.startsWith('not ') || /deal-breaker|over budget|short|under their/.test(reason));
+}

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { listings } from '#packs/homes/server/door.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
+import { _sdItineraryMd, _sdLogShown, _sdOwnDay } from './day-records.ts';
+
+async function start(): Promise<TestApp> {
+  const app = await startTestApp(features);
+  await app.saveConfig({ userName: 'Ida Berg', userEmail: 'ida@homes.example' });
+  await app.api(installPack, { id: 'real_estate', sample: true });
+  return app;
+}
+
+test('a day is the user’s own, who never comes along; what was shown is noted once on the home and its listing', async () => {
+  const app = await start();
+  const [day] = app.store.getAll('showing_day');
+  const me = (await app.use(listings)._bzMe())!;
+  await app.store.put('company', { id: 'firm', companyName: 'Berg Homes' });
+  await app.store.patch('contact', me.id, { companyId: 'firm' });
+  await app.store.link(day!.id, me.id);
+  expect(await _sdOwnDay(app, app.loadConfig(), day!)).toEqual({ changed: true, linked: 1 });
+  expect(day).toMatchObject({ agentContactId: me.id, agencyId: 'firm' });
+  expect(app.store.getLinked(day!.id)).not.toContain(me.id);
+  expect(await _sdOwnDay(app, app.loadConfig(), { id: 'booked', hosted: {} })).toEqual({ linked: 0 });
+
+  const [stop] = day!.stops!;
+  for (let time = 0; time < 2; time += 1) expect(await _sdLogShown(app, day!, stop!, ['Ana', 'Marcus'])).toBe(2);
+  const notes = await app.store.find('note', { kind: 'shown' });
+  expect(notes.map(({ entityType }) => entityType).toSorted()).toEqual(['on_market', 'property']);
+  expect(notes[0]).toMatchObject({ text: 'Shown — Ana + Marcus — Cedar Bend · 10:00 AM\nAna, Marcus' });
+  expect(_sdItineraryMd(day!, [{ id: 'x', at: '13:30', address: '1 Elm', headline: 'Corner lot', price: '350000' }, { id: 'y' }])).toBe(
+    '**1:30 PM — 1 Elm**\nCorner lot · $350,000\n\n**A stop**',
+  );
+  await app.close();
+});
