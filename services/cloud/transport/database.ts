@@ -5,6 +5,7 @@ import { Reply } from '#core/server/reply.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { forAnyone, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { dropDeviceKey, keepKey, keyNode, publicKey } from './keys.ts';
+import { ownerReportId, publicSettings } from './settings.ts';
 import { addressed, keepRecord, keyOf, largestRecord, numberOf } from './records.ts';
 
 const root = cloudPaths.firebaseDbUrl;
@@ -58,12 +59,13 @@ const guarded: Endpoint[] = [
 ];
 
 export const database: Endpoint[] = [
-  forAnyone({ method: 'GET', path: `${root}/config.json` }, {}, (_, { address, setting }) => ({
-    transportProxyUrl: address + cloudPaths.transportProxyUrl,
-    transportProxyUrlAlt: setting('SECOND_ADDRESS') ? setting('SECOND_ADDRESS') + cloudPaths.transportProxyUrl : '',
-    aiProxyUrl: address + cloudPaths.aiProxyUrl,
-    systemEmailUrl: address + cloudPaths.systemEmailUrl,
-    ownerReportId: setting('OWNER_REPORT_ID') ?? '',
+  forAnyone({ method: 'GET', path: `${root}/config.json` }, {}, (_, cloud) => ({
+    transportProxyUrl: cloud.address + cloudPaths.transportProxyUrl,
+    transportProxyUrlAlt: cloud.setting('SECOND_ADDRESS') ? cloud.setting('SECOND_ADDRESS') + cloudPaths.transportProxyUrl : '',
+    aiProxyUrl: cloud.address + cloudPaths.aiProxyUrl,
+    systemEmailUrl: cloud.address + cloudPaths.systemEmailUrl,
+    ownerReportId: ownerReportId(cloud),
+    ...publicSettings(cloud),
   })),
   forAnyone(
     { method: 'GET', path: keyPath },

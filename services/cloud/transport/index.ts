@@ -5,8 +5,11 @@
 import type { CloudService } from '../cloud.ts';
 import { database } from './database.ts';
 import { devices, deviceTables } from './devices.ts';
+import { keyRequests, keyRequestTables } from './key-requests.ts';
 import { keys } from './keys.ts';
+import { onboarding, onboardingTables, startOnboarding } from './onboarding.ts';
 import { records } from './records.ts';
+import { settings, settingTables } from './settings.ts';
 import { signUp } from './sign-up.ts';
 import { signups, signupTables } from './signups.ts';
 import { team, teamTables } from './team.ts';
@@ -21,6 +24,7 @@ export const transport: CloudService = {
       PRIMARY KEY (addressKey, installId));
     CREATE TABLE IF NOT EXISTS transport_records (n INTEGER PRIMARY KEY AUTOINCREMENT, toEmail TEXT NOT NULL, record TEXT NOT NULL);
     CREATE INDEX IF NOT EXISTS transport_records_to ON transport_records (toEmail);
-    ${deviceTables}${signupTables}${teamTables}`,
-  endpoints: [...signUp, ...signups, ...keys, ...records, ...devices, ...team, ...database],
+    ${deviceTables}${signupTables}${settingTables}${onboardingTables}${keyRequestTables}${teamTables}`,
+  endpoints: [...signUp, ...signups, ...onboarding, ...keyRequests, ...settings, ...keys, ...records, ...devices, ...team, ...database],
+  start: startOnboarding,
 };

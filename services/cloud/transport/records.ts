@@ -1,9 +1,9 @@
 import { z } from 'zod';
-import { sameSecret } from '#core/server/http/secret.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import type { Caller } from '../callers.ts';
 import { forInstalls, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
+import { isOwnerSecret, ownerReportId } from './settings.ts';
 
 const path = cloudPaths.transportProxyUrl;
 export const largestRecord: number = 24 * 1024 * 1024;
@@ -28,15 +28,10 @@ interface Pull {
   except?: string[];
 }
 
-/** Whoever knows the secret reads and releases the reports that all installs send to the owner's. */
-export function isOwnerSecret(ownerSecret: string | undefined, { setting }: Cloud): boolean {
-  return sameSecret(ownerSecret ?? '', setting('OWNER_SECRET') ?? '');
-}
-
 function pull({ address: given, ownerSecret, except = [] }: Pull, cloud: Cloud, caller: Caller): object {
-  const { db, setting } = cloud;
+  const { db } = cloud;
   const address = plainAddress(given) || caller.email;
-  const isOwner = address === plainAddress(setting('OWNER_REPORT_ID')) && isOwnerSecret(ownerSecret, cloud);
+  const isOwner = address === plainAddress(ownerReportId(cloud)) && isOwnerSecret(ownerSecret, cloud);
   if (address !== caller.email && !isOwner) throw new Refusal(403, 'These records are not addressed to you.');
   const rows = db
     .prepare<[string, string], { n: number; record: string }>(
@@ -60,7 +55,7 @@ export const records: Endpoint[] = [
     operation(path, 'ack'),
     { keys: z.array(z.string()).max(500), ownerSecret: z.string().optional() },
     ({ keys, ownerSecret }, cloud, { email }) => {
-      const toOwner = isOwnerSecret(ownerSecret, cloud) ? plainAddress(cloud.setting('OWNER_REPORT_ID')) : email;
+      const toOwner = isOwnerSecret(ownerSecret, cloud) ? plainAddress(ownerReportId(cloud)) : email;
       const remove = cloud.db.prepare('DELETE FROM transport_records WHERE toEmail IN (?, ?) AND n IN (SELECT value FROM json_each(?))');
       return { ok: true, deleted: remove.run(email, toOwner, JSON.stringify(keys.map(numberOf))).changes };
     },

@@ -6,6 +6,7 @@ import { cloudPaths } from '#core/shared/addresses.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import { hashOf } from '../callers.ts';
 import { forAnyone, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
+import { welcome } from './onboarding.ts';
 import { noteSignup } from './signups.ts';
 
 const path = cloudPaths.transportProxyUrl;
@@ -53,6 +54,8 @@ function verify({ email, code, installId }: { email: string; code: string; insta
   cloud.db.prepare('UPDATE transport_codes SET tries = ? WHERE email = ?').run(isRight ? mostTries : kept.tries + 1, email);
   if (!isRight) throw new Refusal(400, 'Invalid code');
   noteSignup(cloud, { email, installId });
+  // The install waits for its token, not for a mail.
+  void welcome(cloud, email).catch((error: unknown) => cloud.log(`[onboarding] ${reasonOf(error)}`));
   return { ok: true, token: cloud.callers.issue({ email, installId }) };
 }
 

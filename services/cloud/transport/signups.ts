@@ -1,10 +1,11 @@
 // Who verified an address, with the name and company that their install tells: the owner's list of sign-ups.
 import { z } from 'zod';
 import { cloudPaths } from '#core/shared/addresses.ts';
-import type { Signup, SignupProfile } from '#team/usage/shared/signup.ts';
-import { forInstalls, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
+import type { Verified } from '#team/owner-console/shared/onboarding.ts';
+import type { SignupProfile } from '#team/usage/shared/signup.ts';
+import { forInstalls, operation, type Cloud, type Endpoint } from '../cloud.ts';
 import type { Caller } from '../callers.ts';
-import { isOwnerSecret } from './records.ts';
+import { ownersOnly } from './settings.ts';
 
 const path = cloudPaths.transportProxyUrl;
 const text = z.string().transform((given) => given.trim().slice(0, 200));
@@ -15,12 +16,34 @@ export const signupTables = `
     name TEXT NOT NULL DEFAULT '', company TEXT NOT NULL DEFAULT '', phone TEXT NOT NULL DEFAULT '', org TEXT NOT NULL DEFAULT '',
     PRIMARY KEY (email, installId));`;
 
+type Row = Caller & SignupProfile & { verifiedAt: string };
+
 export function noteSignup({ db, now }: Cloud, { email, installId }: Caller): void {
   db.prepare('INSERT OR IGNORE INTO transport_signups (email, installId, verifiedAt) VALUES (?, ?, ?)').run(
     email,
     installId,
     new Date(now()).toISOString(),
   );
+}
+
+/** One for each address, the latest of its installs first. */
+export function allSignups({ db }: Cloud): Verified[] {
+  const rows = db.prepare<[], Row>('SELECT * FROM transport_signups ORDER BY verifiedAt DESC').all();
+  return [...Map.groupBy(rows, ({ email }) => email)].map(([email, own]) => {
+    const said = (field: keyof SignupProfile): string => own.find((row) => row[field])?.[field] ?? '';
+    return {
+      key: email,
+      email,
+      name: said('name'),
+      company: said('company'),
+      phone: said('phone'),
+      org: said('org'),
+      installId: own[0]?.installId ?? '',
+      installIds: own.map(({ installId }) => installId),
+      installSeen: Object.fromEntries(own.map(({ installId, verifiedAt }) => [installId, verifiedAt])),
+      verifiedAt: own[0]?.verifiedAt ?? '',
+    };
+  });
 }
 
 function keepProfile({ profile }: { profile: SignupProfile }, cloud: Cloud, caller: Caller): object {
@@ -34,10 +57,33 @@ function keepProfile({ profile }: { profile: SignupProfile }, cloud: Cloud, call
   return { ok: true };
 }
 
+/** Takes away what an install sent to the owner; with the address, its sign-up too, so that it can be verified elsewhere. */
+function removeInstall(sent: { ownerSecret: string; installId: string; emailKey?: string }, cloud: Cloud): object {
+  ownersOnly(sent.ownerSecret, cloud);
+  const { installId, emailKey } = sent;
+  const gone = cloud.db
+    .prepare(
+      "DELETE FROM transport_records WHERE json_extract(record, '$.fromInstallId') = ? AND json_extract(record, '$.kind') IN ('usage_report', 'registration')",
+    )
+    .run(installId);
+  if (emailKey) {
+    cloud.db.prepare('DELETE FROM transport_signups WHERE email = ? AND installId = ?').run(emailKey, installId);
+    cloud.db
+      .prepare('DELETE FROM transport_onboarding WHERE email = ? AND NOT EXISTS (SELECT 1 FROM transport_signups WHERE email = ?)')
+      .run(emailKey, emailKey);
+  }
+  return { ok: true, records: gone.changes };
+}
+
 export const signups: Endpoint[] = [
   forInstalls(operation(path, 'signupProfile'), { profile: z.object({ name: text, company: text, phone: text, org: text }) }, keepProfile),
   forInstalls(operation(path, 'signupList'), { ownerSecret: z.string() }, ({ ownerSecret }, cloud) => {
-    if (!isOwnerSecret(ownerSecret, cloud)) throw new Refusal(403, 'That is not the owner secret.');
-    return { ok: true, signups: cloud.db.prepare<[], Signup>('SELECT * FROM transport_signups ORDER BY verifiedAt').all() };
+    ownersOnly(ownerSecret, cloud);
+    return { ok: true, signups: allSignups(cloud) };
   }),
+  forInstalls(
+    operation(path, 'installRemove'),
+    { ownerSecret: z.string(), installId: z.string().min(1), emailKey: z.string().optional() },
+    removeInstall,
+  ),
 ];

@@ -18,7 +18,7 @@ test.each<[Config, string, boolean]>([
   [{ aiProvider: 'custom', aiCustomUrl: 'http://localhost.example.com' }, 'cloud', true],
   [{ aiProvider: 'openai', aiCustomKey: 'of another' }, 'cloud', false],
   [{ aiProxyUrl: 'https://cloud.example/ai' }, 'cloud', true],
-  [{ aiProxyUrl: 'https://cloud.example/ai', ownerSecret: 'mine' }, 'cloud', false],
+  [{ aiProxyUrl: 'https://cloud.example/ai', ownerCapable: true }, 'cloud', false],
 ])('with %j the mode is %s', (config, mode, ready) => {
   expect([_aiMode(config), aiReady(config)]).toEqual([mode, ready]);
 });

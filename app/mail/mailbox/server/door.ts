@@ -4,7 +4,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import type { ImportedFile } from '../shared/import.ts';
 import type { AnyMail, Email, EmailSend } from '../shared/message.ts';
-import type { MailToSend, OutgoingMessage, SendAnswer, SendChoice, Sent } from '../shared/outgoing.ts';
+import type { Accepted, MailToSend, NotSent, OutgoingMessage, SendAnswer, SendChoice, Sent } from '../shared/outgoing.ts';
 import type { MailHtml } from '../shared/mail-html.ts';
 import type { LoginTest } from '../shared/sending.ts';
 import type { SyncAnswer } from '../shared/sync.ts';
@@ -134,6 +134,8 @@ export interface Sending {
   _sendEmailDirect(config: Config, message: MailToSend): Promise<SendAnswer>;
   /** The message as a file that a mail program opens for sending. */
   asFile(config: Config, message: MailToSend): Promise<string>;
+  /** Sends through Gmail’s server from another mailbox than the user's own, such as a company's. */
+  _smtpSendGmail(mailbox: { email: string; appPassword: string }, message: OutgoingMessage): Promise<Accepted | NotSent>;
   _smtpTestGmail(email: string, appPassword: string): Promise<LoginTest>;
   /** The link of an online meeting of the connected Outlook; never fails. */
   _graphTeamsMeeting(meeting: MeetingTime): Promise<TeamsMeeting>;

@@ -100,7 +100,7 @@ declare module '#core/shared/config.ts' {
     modeAccounts: Record<string, string>;
     extraInboxes: ExtraInbox[];
     /** The mailbox that system mail is sent from. */
-    companyEmail: { email?: string; appPassword?: string };
+    companyEmail: { address?: string; appPassword?: string; fromName?: string };
     /** A Gmail client that the user registered, and its tokens. */
     gmail: {
       clientId?: string;

@@ -1,6 +1,7 @@
 import type { Config } from '#core/shared/config.ts';
+import './config.ts';
 
 /** Whether this install was set up as the owner's. */
-export function _ownerCapable({ ownerSecret }: Config): boolean {
-  return Boolean(ownerSecret);
+export function _ownerCapable({ ownerCapable }: Config): boolean {
+  return ownerCapable === true;
 }

@@ -52,6 +52,8 @@ export interface TransportKind {
 declare module '#core/server/feature.ts' {
   interface ServerFeature {
     transportKinds?: Record<string, TransportKind>;
+    /** Takes over what the maker's services say to every install, each time that it is read. */
+    platformNews?(node: Record<string, unknown>, app: App): unknown;
   }
 }
 

@@ -98,7 +98,7 @@ export function makeOwnerReports(app: App): OwnerReports {
 
   async function receive(given: unknown, { installId, email }: { installId: string; email?: string }): Promise<void> {
     const read = sent.safeParse(given);
-    if (!installId || !read.success) return;
+    if (!installId || !read.success || store.get('removed_install', installId.toLowerCase())) return;
     const now = new Date(app.now()).toISOString();
     const told = { ...read.data, installId, ...(email && { email }) } as UsageReport;
     const time = Date.parse(told.lastActive);

@@ -9,4 +9,6 @@ export interface Signup extends Partial<SignupProfile> {
   email: string;
   installId?: string;
   verifiedAt?: string;
+  installIds?: string[];
+  installSeen?: { [installId: string]: string };
 }

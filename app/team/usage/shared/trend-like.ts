@@ -1,6 +1,7 @@
 /** How counters moved, measured only across installs that were there at the start; what new ones bring counts apart. */
 
-export type Figures = { readonly installId?: string } & { readonly [metric: string]: unknown };
+// eslint-disable-next-line typescript/no-explicit-any -- a record's interface has no index signature of its own
+export type Figures = { readonly installId?: string } & { readonly [metric: string]: any };
 export type Snapshot = Figures & { readonly day: string };
 export interface Change {
   now: number;

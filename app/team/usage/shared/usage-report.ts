@@ -106,10 +106,18 @@ export interface Customer extends BaseRecord {
   lastEmailedAt: string;
   emailCount: number;
 }
+/** An install that the owner took off the list. Its id is the install's, in lower case. */
+export interface RemovedInstall extends BaseRecord {
+  installId: string;
+  name: string;
+  company: string;
+  email: string;
+}
 declare module '#core/shared/records.ts' {
   interface RecordTypes {
     usage_report: StoredReport;
     usage_history: UsageDay;
     customer: Customer;
+    removed_install: RemovedInstall;
   }
 }

@@ -16,6 +16,7 @@ export function makePlatformConfig(app: App): (force?: boolean) => Promise<void>
     if (!base) return;
     const purpose = 'Learn the addresses of the zovira services';
     const node = await askHub<Record<string, unknown> | null>(app, purpose, `${base}/config.json`, { method: 'GET' }).catch(() => null);
+    for (const take of node ? app.gather('platformNews') : []) await take(node ?? {}, app);
     const learnt = keys.filter((key) => node?.[key]).map((key) => [key, String(node?.[key])]);
     if (!learnt.length) return;
     await app.saveConfig(Object.fromEntries(learnt)).catch(() => {});

@@ -1,0 +1,145 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { Answered } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { transport } from '#team/sharing/server/door.ts';
+import { ownerReports, syncSignupLeads } from '#team/usage/server/door.ts';
+import { windowOf } from '#team/usage/shared/trend-like.ts';
+import { metrics, USAGE_METRICS, type UsageDay } from '#team/usage/shared/usage-report.ts';
+import {
+  ownerInstall,
+  ownerNetwork,
+  ownerUsage,
+  removeInstall,
+  restoreInstall,
+  usageTrend,
+  type OwnerUsage,
+  type Removed,
+} from '../shared/owner-routes.ts';
+import { byInstall, installRow, network, signupRoster, type LastPull } from '../shared/rosters.ts';
+import { usageSeries } from '../shared/usage-series.ts';
+import { ownerAnswer } from './secret.ts';
+
+const installId = z.string().trim().min(1).max(100);
+
+function daysBack({ now }: App, days: number): string {
+  const date = new Date(now());
+  return localDay(new Date(date.getFullYear(), date.getMonth(), date.getDate() - days));
+}
+
+const hints: readonly [RegExp, string][] = [
+  [/secret/i, 'The secret that you typed here must be the one that the cloud was started with.'],
+  [/reach|ECONN|ENOTFOUND|fetch/i, 'Check the address of the transport function under System.'],
+];
+function pullOf(last: LastPull | undefined): LastPull | undefined {
+  const hint = last?.error && hints.find(([of]) => of.test(last.error ?? ''))?.[1];
+  return last && { ...last, ...(hint && { hint }) };
+}
+
+async function usageOf(app: App, ownerSecret: string): Promise<OwnerUsage> {
+  const { store } = app;
+  const owner = app.use(ownerReports);
+  await owner.collect();
+  await owner._backfillLastUsed();
+  await owner._upsertCustomers();
+  const { ok, signups, error = '' } = await app.use(syncSignupLeads)(app.loadConfig(), ownerSecret);
+
+  const [reports, history, removed] = [
+    (await store.find('usage_report')).filter((report) => report.installId),
+    await store.find('usage_history'),
+    await store.find('removed_install'),
+  ];
+  const days = byInstall(history);
+  const when = { now: app.now(), week: daysBack(app, 7), month: daysBack(app, 30) };
+  const reporting = new Set(reports.map((report) => report.installId.toLowerCase()));
+  const gone = new Set(removed.map(({ id }) => id));
+  const { roster, pending, tombstoned } = signupRoster(signups, reporting, gone);
+  const failed = {
+    ...roster,
+    ok: false as const,
+    reason: error ? 'the sign-ups could not be read' : 'no transport function is set',
+    error,
+  };
+  // A removed install that no sign-up names has its way back too.
+  const named = new Set(tombstoned.map((row) => row.installId.toLowerCase()));
+  const others = removed
+    .filter(({ id }) => !named.has(id))
+    .map(({ name, company, email, installId: own }) => ({ installId: own, email, name, company, verifiedAt: '' }));
+  return {
+    ok: true,
+    reports,
+    installs: reports.map((report) => installRow(report, days.get(report.installId) ?? [], when)),
+    windows: { wow: windowOf(reports, days, when.week, metrics), mom: windowOf(reports, days, when.month, metrics) },
+    labels: USAGE_METRICS,
+    usagePull: pullOf(owner.lastCollected()),
+    signupRoster: ok ? roster : failed,
+    pendingSignups: pending,
+    tombstoned: [...tombstoned, ...others],
+  };
+}
+
+async function removeRows(app: App, id: string): Promise<Pick<Removed, 'usageReports' | 'customers'>> {
+  const { store } = app;
+  const count = async (table: 'usage_report' | 'usage_history' | 'customer'): Promise<number> => {
+    const rows = await store.find(table, { installId: id });
+    for (const row of rows) {
+      await store.remove(table, row.id);
+      await pause();
+    }
+    return rows.length;
+  };
+  await count('usage_history');
+  return { usageReports: await count('usage_report'), customers: await count('customer') };
+}
+
+/** Takes an install off the owner's network; the app on it goes on working. */
+async function remove(app: App, id: string, emailKey: string | undefined, ownerSecret: string): Promise<Removed> {
+  const [report] = await app.store.find('usage_report', { installId: id });
+  const { name = '', company = '', email = emailKey ?? '' } = report ?? {};
+  // First, so that a report on its way does not bring it back.
+  await app.store.put('removed_install', { id: id.toLowerCase(), installId: id, name, company, email });
+  const rows = await removeRows(app, id);
+  try {
+    const asked = { ownerSecret, installId: id, ...(emailKey && { emailKey }) };
+    const { records = 0 } = await app
+      .use(transport)
+      .ask<{ records?: number }>('Remove an install from the owner’s network', 'installRemove', asked);
+    return { ...rows, transportRecords: records, errors: [], cloud: { ok: true } };
+  } catch (error) {
+    const reason = reasonOf(error);
+    return { ...rows, transportRecords: 0, errors: [`the cloud kept its side: ${reason}`], cloud: { ok: false, error: reason } };
+  }
+}
+
+export const fleetRoutes: Answered[] = [
+  ownerAnswer(ownerUsage, {}, (_, app, ownerSecret) => usageOf(app, ownerSecret)),
+  ownerAnswer(ownerNetwork, {}, async (_, { store }) => ({ ok: true, roots: network(await store.find('usage_report')) })),
+  ownerAnswer(ownerInstall, { installId }, async ({ installId: id }, app) => {
+    const [report] = await app.store.find('usage_report', { installId: id });
+    if (!report) return refuse(404, 'this install has sent no report yet');
+    const days = byInstall(await app.store.find('usage_history', { installId: id }));
+    return { ok: true, ...report, changes: windowOf([report], days, daysBack(app, 7), metrics).metrics };
+  }),
+  ownerAnswer(usageTrend, {}, async (_, app) => {
+    const history: UsageDay[] = await app.store.find('usage_history');
+    const series = usageSeries(history, await app.store.find('usage_report'), metrics, daysBack(app, 0));
+    return { ok: true, series, metrics, labels: USAGE_METRICS };
+  }),
+  ownerAnswer(
+    removeInstall,
+    { installId, emailKey: z.string().max(320).optional() },
+    async ({ installId: id, emailKey }, app, ownerSecret) => ({
+      ok: true,
+      removed: await remove(app, id, emailKey, ownerSecret),
+    }),
+  ),
+  ownerAnswer(restoreInstall, { installId }, async ({ installId: id }, app) => {
+    const untombstoned = Boolean(app.store.get('removed_install', id.toLowerCase()));
+    if (untombstoned) await app.store.remove('removed_install', id.toLowerCase());
+    await app.use(ownerReports).collect();
+    return { ok: true, untombstoned, synced: (await app.store.find('usage_report', { installId: id })).length };
+  }),
+];

@@ -1,0 +1,63 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import type { Answered } from '#core/server/feature.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { transport } from '#team/sharing/server/door.ts';
+import { syncSignupLeads } from '#team/usage/server/door.ts';
+import { mailKeys, type MailKey, type OnboardingMails } from '../shared/onboarding.ts';
+import {
+  ownerOnboard,
+  previewOnboarding,
+  saveOnboarding,
+  setDrip,
+  setNotifyEmail,
+  tryOnboarding,
+  type Onboarding,
+} from '../shared/owner-routes.ts';
+import { ownerAnswer } from './secret.ts';
+
+const words = z.string().max(5000);
+const mail = z.object({
+  subject: words,
+  heroTitle: words,
+  intro: words,
+  cta: z.object({ label: words, url: words }),
+  blocks: z.array(z.object({ title: words, desc: words, url: words })).max(20),
+  delayDays: z.number().min(0).max(365).optional(),
+});
+const which = z.enum(mailKeys as [MailKey, ...MailKey[]]);
+
+async function ask<Answer extends object>(app: App, op: string, sent: object): Promise<Answer | Reply> {
+  try {
+    return await app.use(transport).ask<Answer>('Look after the mails to new sign-ups', op, sent);
+  } catch (error) {
+    return refuse(502, reasonOf(error));
+  }
+}
+type Ok = { ok: true };
+
+export const onboardingRoutes: Answered[] = [
+  ownerAnswer(ownerOnboard, {}, async (_, app, ownerSecret) => {
+    const { created, error = '' } = await app.use(syncSignupLeads)(app.loadConfig(), ownerSecret);
+    const listed = await ask<Omit<Onboarding, 'leadsCreated' | 'signupSyncError'>>(app, 'onboardList', { ownerSecret });
+    return 'ok' in listed ? { ...listed, leadsCreated: created, signupSyncError: error } : listed;
+  }),
+  ownerAnswer(setDrip, { key: z.string(), action: z.enum(['pause', 'resume', 'restart']) }, (sent, app, ownerSecret) =>
+    ask<Ok>(app, 'onboardDrip', { ...sent, ownerSecret }),
+  ),
+  ownerAnswer(setNotifyEmail, { email: z.string().trim().max(320) }, (sent, app, ownerSecret) =>
+    ask<Ok>(app, 'onboardNotice', { ...sent, ownerSecret }),
+  ),
+  ownerAnswer(previewOnboarding, { which, tpl: mail, sampleName: z.string() }, ({ tpl, sampleName }, app, ownerSecret) =>
+    ask<Ok & { html: string }>(app, 'onboardPreview', { tpl, sampleName, ownerSecret }),
+  ),
+  ownerAnswer(saveOnboarding, { emails: z.record(which, mail) }, ({ emails }, app, ownerSecret) =>
+    ask<Ok & { emails: OnboardingMails }>(app, 'onboardMails', { emails, ownerSecret }),
+  ),
+  ownerAnswer(
+    tryOnboarding,
+    { which, tpl: mail, sampleName: z.string(), to: z.email(), test: z.literal(true) },
+    ({ tpl, sampleName, to }, app, ownerSecret) => ask<Ok>(app, 'onboardSend', { tpl, sampleName, to, ownerSecret }),
+  ),
+];

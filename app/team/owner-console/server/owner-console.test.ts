@@ -1,0 +1,156 @@
+import { expect, test } from 'vitest';
+import type { TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { managedAi } from '#ai/models/server/door.ts';
+import { transport } from '#team/sharing/server/door.ts';
+import { usageHeartbeat } from '#team/usage/shared/heartbeat.ts';
+import { writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { cloudPaths } from '#core/shared/addresses.ts';
+import { startWorld, type World } from '../../../../services/cloud/testing.ts';
+import * as routes from '../shared/owner-routes.ts';
+
+const people = ['ann@quill.example', 'ben@quill.example', 'olga@maker.example'] as const;
+const secret = 'open sesame';
+const dayMs = 86_400_000;
+
+/** Two installs, and the owner's with its console open. */
+async function start(): Promise<World<typeof people>> {
+  const more: Record<string, string> = { OWNER_EMAIL: people[2], OWNER_SECRET: secret };
+  const world = await startWorld(features, people, { more });
+  const owner = world.installs[2];
+  more['OWNER_REPORT_ID'] = owner.loadConfig().installId!;
+  await owner.use(transport).takeIn({ fresh: true });
+  await owner.saveConfig({ ownerCapable: true });
+  await owner.api(routes.setUpOwner, { newSecret: secret });
+  await owner.api(routes.keepOwnerSecret, { secret });
+  return world;
+}
+const beat = (app: TestApp): Promise<unknown> => app.api(usageHeartbeat, { bootErrors: [] });
+const idOf = (app: TestApp): string => app.loadConfig().installId!;
+
+test('the console shows every install that reports, and only the owner’s may open it', async () => {
+  await using world = await start();
+  const [ann, ben, owner] = world.installs;
+  await ann.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
+  await beat(ann);
+  await beat(ben);
+  const usage = await owner.api(routes.ownerUsage, {});
+  expect(usage).toMatchObject({
+    ok: true,
+    installs: expect.arrayContaining([
+      expect.objectContaining({ email: people[0], daysSinceSeen: 0, now: expect.objectContaining({ ownedAccounts: 1 }) }),
+    ]),
+    usagePull: { ok: true },
+    tombstoned: [],
+  });
+  expect(await owner.api(routes.ownerNetwork, {})).toMatchObject({ roots: [{ level: 1 }, { level: 1 }] });
+
+  // Neither the settings page nor a guess lets anybody in.
+  await ann.api(writeConfig, { ownerCapable: true, ownerSecret: secret } as object);
+  expect(await ann.api(routes.ownerUsage, {})).toMatchObject({ ok: false, error: 'forbidden' });
+  expect(await ann.api(routes.ownerStatus, {})).toMatchObject({ ownerCapable: false });
+  expect(await owner.api(routes.setUpOwner, { newSecret: 'mine now' })).toMatchObject({ ok: false });
+  await owner.api(routes.keepOwnerSecret, { secret: 'a guess' });
+  expect(await owner.api(routes.ownerUsage, {})).toMatchObject({ ok: false, error: 'forbidden' });
+});
+
+test('a removed install stays away after its next heartbeat, until it is restored', async () => {
+  await using world = await start();
+  const [ann, , owner] = world.installs;
+  const installId = idOf(ann);
+  const listed = async (): Promise<string[]> => {
+    const usage = await owner.api(routes.ownerUsage, {});
+    return usage.ok ? usage.installs.map((row) => row.installId) : [usage.error];
+  };
+  await beat(ann);
+  expect(await listed()).toEqual([installId]);
+  const removed = { usageReports: 1, customers: 1, errors: [], cloud: { ok: true } };
+  expect(await owner.api(routes.removeInstall, { installId })).toMatchObject({ ok: true, removed });
+  await beat(ann);
+  expect(await owner.api(routes.ownerUsage, {})).toMatchObject({ installs: [], tombstoned: [{ installId, email: people[0] }] });
+  expect(await owner.api(routes.restoreInstall, { installId })).toMatchObject({ untombstoned: true, synced: 0 });
+  await beat(ann);
+  expect(await listed()).toEqual([installId]);
+  expect(await owner.api(routes.restoreInstall, { installId })).toMatchObject({ untombstoned: false });
+});
+
+test('what the owner tells everybody reaches other installs with their heartbeat', async () => {
+  await using world = await start();
+  const [ann, , owner] = world.installs;
+  const message = {
+    title: 'New on Monday',
+    body: 'A faster inbox.',
+    link: 'https://maker.example/new',
+    level: 'info',
+    active: true,
+  } as const;
+  expect(await owner.api(routes.setSystemMessage, { ...message, link: 'javascript:alert(1)' })).toMatchObject({ ok: false });
+  expect(await owner.api(routes.setSystemMessage, message)).toEqual({ ok: true });
+  const store = { invite: [{ label: 'Ours', subject: '', body: 'Look at {{account}}.' }] };
+  expect(await owner.api(routes.saveTemplates, { store })).toEqual({ ok: true });
+  await beat(ann);
+  expect(await ann.api(routes.systemMessage, {})).toEqual({ ok: true, message, owner: false });
+  expect(await ann.api(routes.messageTemplates, { category: 'invite' })).toEqual({ ok: true, templates: store.invite });
+  const url = world.cloud.address + cloudPaths.transportProxyUrl;
+  const write = ann.use(managedAi)._ownerSetViaProxy(url, { headers: { 'x-owner-secret': 'a guess' } }, {}, 'config/systemMessage', null);
+  expect(await write).toMatchObject({ ok: false, status: 403 });
+});
+
+test('each customer is written to in their own words, and whoever can’t be is named', async () => {
+  await using world = await start();
+  const [ann, ben, owner] = world.installs;
+  await ann.saveConfig({ companyName: 'Quill & Co' });
+  await beat(ann);
+  await beat(ben);
+  await owner.api(routes.ownerUsage, {});
+  const mail = { subject: 'For {{ company }}', category: 'marketing', html: '<p>Hello {{firstName}} of {{company}}</p>' };
+  expect(await owner.api(routes.mailCustomers, mail)).toMatchObject({ ok: false, error: expect.stringContaining('not connected') });
+  await owner.saveConfig({ gmailSmtpUrl: `smtps://localhost:${world.smtp.settings.smtpPort}` });
+  const channel = { address: 'hello@maker.example', fromName: 'The makers', appPassword: 'wrong' };
+  expect(await owner.api(routes.connectCompanyEmail, channel)).toMatchObject({ ok: false });
+  expect(await owner.api(routes.connectCompanyEmail, { ...channel, appPassword: 'right' })).toEqual({ ok: true, connected: true });
+  expect(await owner.api(routes.mailCustomers, mail)).toEqual({
+    ok: true,
+    sent: 1,
+    failed: [],
+    skipped: [{ email: people[1], why: 'nothing for {{ company }}, {{company}}' }],
+  });
+  const source = world.smtp.deliveries.at(-1)?.source.toString() ?? '';
+  expect(source).toContain('Hello Ann of Quill &amp; Co');
+  const [customer] = await owner.store.find('customer', { email: people[0] });
+  await owner.store.patch('customer', customer!.id, { unsubscribed: true });
+  expect(await owner.api(routes.mailCustomers, mail)).toMatchObject({ sent: 0, skipped: [{ why: 'unsubscribed' }, {}] });
+});
+
+test('a new sign-up is welcomed once, and later mails come on their days unless they are paused', async () => {
+  await using world = await start();
+  const owner = world.installs[2];
+  const at = cloudPaths.transportProxyUrl;
+  const email = 'cora@harlow.example';
+  const subjects = (): string[] =>
+    world.smtp.deliveries
+      .filter(({ to }) => to.includes(email))
+      .map(({ source }) => /^Subject: (.*)$/m.exec(source.toString())?.[1]?.trim() ?? '');
+  for (const installId of ['inst_0000000000000001', 'inst_0000000000000002']) {
+    await world.post(at, { op: 'enroll', email });
+    const code = /code is (\d{6})/.exec(world.smtp.deliveries.findLast(({ to }) => to.includes(email))?.source.toString() ?? '')?.[1];
+    expect(await world.post(at, { op: 'verify', email, code, installId })).toMatchObject({ ok: true });
+  }
+  await expect.poll(() => subjects().filter((subject) => subject.startsWith('Welcome'))).toHaveLength(1);
+  const listed = await owner.api(routes.ownerOnboard, {});
+  expect(listed).toMatchObject({ leadsCreated: 1, signups: [{ email, installIds: expect.any(Array), mailed: ['welcome1'] }] });
+  expect((listed as { signups: { installIds: string[] }[] }).signups[0]?.installIds).toHaveLength(2);
+
+  const { sendDue } = await import('../../../../services/cloud/transport/onboarding.ts');
+  const now = Date.now();
+  world.cloud.now = () => now + 4 * dayMs;
+  await Promise.all([sendDue(world.cloud), sendDue(world.cloud)]);
+  expect(subjects().filter((subject) => subject.startsWith('Three things'))).toHaveLength(1);
+  await owner.api(routes.setDrip, { key: email, action: 'pause' });
+  world.cloud.now = () => now + 8 * dayMs;
+  await sendDue(world.cloud);
+  expect(subjects().some((subject) => subject.startsWith('Let zovira'))).toBe(false);
+  await owner.api(routes.setDrip, { key: email, action: 'resume' });
+  await sendDue(world.cloud);
+  expect(subjects().some((subject) => subject.startsWith('Let zovira'))).toBe(true);
+});

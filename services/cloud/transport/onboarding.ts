@@ -1,0 +1,193 @@
+// Mails everybody who verified an address: a welcome at once, and two more on days of their own. The owner writes the mails.
+import { z } from 'zod';
+import { reasonOf } from '#core/server/trouble.ts';
+import { cloudPaths } from '#core/shared/addresses.ts';
+import { escaped, fill } from '#team/owner-console/shared/mail-merge.ts';
+import {
+  mailKeys,
+  type DripAction,
+  type MailKey,
+  type OnboardingMail,
+  type OnboardingMails,
+} from '#team/owner-console/shared/onboarding.ts';
+import { forInstalls, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
+import { keepSetting, ownersOnly, readSetting } from './settings.ts';
+import { allSignups } from './signups.ts';
+
+const path = cloudPaths.transportProxyUrl;
+const dayMs = 86_400_000;
+const lookMs = 10 * 60_000;
+
+export const onboardingTables = `
+  CREATE TABLE IF NOT EXISTS transport_onboarding (
+    email TEXT PRIMARY KEY, since INTEGER NOT NULL, isPaused INTEGER NOT NULL DEFAULT 0, mailed TEXT NOT NULL DEFAULT '[]');`;
+
+const builtIn: OnboardingMails = {
+  welcome1: {
+    subject: 'Welcome to zovira',
+    heroTitle: 'Good to have you, {{firstName}}',
+    intro: 'Your address is verified. Everything you keep in zovira stays on your own computer; here is where to begin.',
+    cta: { label: '', url: '' },
+    blocks: [
+      { title: 'Connect your mailbox', desc: 'Your mail appears beside the companies and people that it is about.', url: '' },
+      { title: 'Bring your records', desc: 'Import a spreadsheet, or connect the CRM that you use today.', url: '' },
+    ],
+  },
+  familiar2: {
+    subject: 'Three things worth trying in zovira',
+    heroTitle: 'Getting familiar',
+    intro: 'A few days in, these save the most time.',
+    cta: { label: '', url: '' },
+    blocks: [
+      { title: 'Say what you want done', desc: 'Type a name, a day or a change into the box on the first page.', url: '' },
+      { title: 'Share an account', desc: 'A colleague sees its people and notes, and keeps them in step.', url: '' },
+    ],
+    delayDays: 3,
+  },
+  working3: {
+    subject: 'Let zovira do the chasing',
+    heroTitle: 'Now let it work for you',
+    intro: 'Sequences, automations and agents propose the next step, and nothing leaves without your yes.',
+    cta: { label: '', url: '' },
+    blocks: [{ title: 'Reply to this mail', desc: 'We read every answer, and like to hear what is missing.', url: '' }],
+    delayDays: 7,
+  },
+};
+
+const link = (address: string): string => (/^https?:\/\//i.test(address) ? escaped(address) : '');
+
+/** The mail as a document that mail programs show; whatever was typed stands in it as text. */
+function htmlOf({ heroTitle, intro, cta, blocks }: OnboardingMail, name: string): string {
+  // Without a name the greeting ends before it.
+  const words = (text: string): string => escaped(fill(text, { name }).replace(/,?\s*\{\{.*?\}\}/g, '')).replace(/\n/g, '<br>');
+  const rows = blocks.map(({ title, desc, url }) => {
+    const head = link(url) ? `<a href="${link(url)}">${words(title)}</a>` : words(title);
+    return `<p style="margin:0 0 16px"><b>${head}</b><br>${words(desc)}</p>`;
+  });
+  const button =
+    cta.label && link(cta.url)
+      ? `<p><a href="${link(cta.url)}" style="display:inline-block;padding:10px 18px;border-radius:6px;background:#4c3db2;color:#fff;text-decoration:none">${words(cta.label)}</a></p>`
+      : '';
+  return `<!doctype html><meta charset="utf-8"><body style="margin:0;padding:24px;font:16px/1.5 system-ui,sans-serif;color:#1d1747"><div style="max-width:560px;margin:auto"><h1 style="font-size:24px">${words(heroTitle)}</h1><p>${words(intro)}</p>${button}${rows.join('')}</div></body>`;
+}
+
+const mailsOf = (cloud: Cloud): OnboardingMails => ({ ...builtIn, ...readSetting<Partial<OnboardingMails>>(cloud, 'onboardingMails') });
+const noticeAddress = (cloud: Cloud): string => readSetting<string>(cloud, 'onboardingNotice') ?? cloud.setting('OWNER_EMAIL') ?? '';
+
+async function send(cloud: Cloud, to: string, mail: OnboardingMail, name: string): Promise<void> {
+  const html = htmlOf(mail, name);
+  const text = [mail.heroTitle, mail.intro, ...mail.blocks.map(({ title, desc, url }) => [title, desc, url].filter(Boolean).join('\n'))];
+  const plain = (words: string): string => fill(words, { name }).replace(/,?\s*\{\{.*?\}\}/g, '');
+  await cloud.sendMail({ to, subject: plain(mail.subject), html, text: plain(text.join('\n\n')) });
+}
+
+interface Drip {
+  email: string;
+  since: number;
+  isPaused: number;
+  mailed: string;
+}
+
+/** Sends what is due. A mail is noted before it leaves, so that nobody gets it twice; one that failed is taken back. */
+export async function sendDue(cloud: Cloud, only?: string): Promise<void> {
+  const mails = mailsOf(cloud);
+  const drips = cloud.db.prepare<[], Drip>('SELECT * FROM transport_onboarding WHERE isPaused = 0 AND json_array_length(mailed) < 3').all();
+  const names = new Map(drips.length ? allSignups(cloud).map(({ email, name }) => [email, name]) : []);
+  const note = cloud.db.prepare('UPDATE transport_onboarding SET mailed = ? WHERE email = ?');
+  for (const { email, since, mailed } of drips) {
+    if (only && email !== only) continue;
+    const had = JSON.parse(mailed) as MailKey[];
+    const due = mailKeys.find((key) => !had.includes(key));
+    if (!due || cloud.now() < since + (mails[due].delayDays ?? 0) * dayMs) continue;
+    note.run(JSON.stringify([...had, due]), email);
+    try {
+      await send(cloud, email, mails[due], names.get(email) ?? '');
+    } catch (error) {
+      note.run(mailed, email);
+      cloud.log(`[onboarding] ${due} could not be sent: ${reasonOf(error)}`);
+    }
+  }
+}
+
+/** Begins for an address that was verified for the first time, and tells the owner. */
+export async function welcome(cloud: Cloud, email: string): Promise<void> {
+  const isNew = cloud.db.prepare('INSERT OR IGNORE INTO transport_onboarding (email, since) VALUES (?, ?)').run(email, cloud.now()).changes;
+  if (!isNew) return;
+  await sendDue(cloud, email);
+  const to = noticeAddress(cloud);
+  if (!to) return;
+  const notice = { to, replyTo: email, subject: `${email} signed up for zovira`, text: `${email} has verified their address.` };
+  await cloud.sendMail(notice).catch((error: unknown) => cloud.log(`[onboarding] no notice of a sign-up: ${reasonOf(error)}`));
+}
+
+const words = z.string().max(5000);
+const mail = z.object({
+  subject: words,
+  heroTitle: words,
+  intro: words,
+  cta: z.object({ label: words, url: words }),
+  blocks: z.array(z.object({ title: words, desc: words, url: words })).max(20),
+  delayDays: z.number().min(0).max(365).optional(),
+});
+const which = z.enum(mailKeys as [MailKey, ...MailKey[]]);
+const ownerSecret = z.string();
+
+function drip({ key, action, ...sent }: { ownerSecret: string; key: string; action: DripAction }, cloud: Cloud): object {
+  ownersOnly(sent.ownerSecret, cloud);
+  if (!cloud.db.prepare('SELECT 1 FROM transport_signups WHERE email = ?').get(key))
+    throw new Refusal(404, 'This sign-up is not in the list any more.');
+  cloud.db.prepare('INSERT OR IGNORE INTO transport_onboarding (email, since, isPaused) VALUES (?, ?, 1)').run(key, cloud.now());
+  if (action === 'restart')
+    cloud.db.prepare("UPDATE transport_onboarding SET since = ?, isPaused = 0, mailed = '[]' WHERE email = ?").run(cloud.now(), key);
+  else cloud.db.prepare('UPDATE transport_onboarding SET isPaused = ? WHERE email = ?').run(Number(action === 'pause'), key);
+  return { ok: true };
+}
+
+export const onboarding: Endpoint[] = [
+  forInstalls(operation(path, 'onboardList'), { ownerSecret }, (sent, cloud) => {
+    ownersOnly(sent.ownerSecret, cloud);
+    const drips = new Map(
+      cloud.db
+        .prepare<[], Drip>('SELECT * FROM transport_onboarding')
+        .all()
+        .map((one) => [one.email, one]),
+    );
+    const signups = allSignups(cloud).map((one) => {
+      const own = drips.get(one.email);
+      return { ...one, isPaused: Boolean(own?.isPaused), mailed: JSON.parse(own?.mailed ?? '[]') };
+    });
+    return { ok: true, signups, notifyEmail: noticeAddress(cloud), emails: mailsOf(cloud), defaults: builtIn };
+  }),
+  forInstalls(operation(path, 'onboardMails'), { ownerSecret, emails: z.record(which, mail) }, (sent, cloud) => {
+    ownersOnly(sent.ownerSecret, cloud);
+    keepSetting(cloud, 'onboardingMails', sent.emails);
+    return { ok: true, emails: mailsOf(cloud) };
+  }),
+  forInstalls(operation(path, 'onboardNotice'), { ownerSecret, email: z.union([z.literal(''), z.email()]) }, (sent, cloud) => {
+    ownersOnly(sent.ownerSecret, cloud);
+    keepSetting(cloud, 'onboardingNotice', sent.email);
+    return { ok: true };
+  }),
+  forInstalls(operation(path, 'onboardPreview'), { ownerSecret, tpl: mail, sampleName: z.string().max(100) }, (sent, cloud) => {
+    ownersOnly(sent.ownerSecret, cloud);
+    return { ok: true, html: htmlOf(sent.tpl, sent.sampleName) };
+  }),
+  forInstalls(
+    operation(path, 'onboardSend'),
+    { ownerSecret, to: z.email(), tpl: mail, sampleName: z.string().max(100) },
+    async (sent, cloud) => {
+      ownersOnly(sent.ownerSecret, cloud);
+      try {
+        await send(cloud, sent.to, sent.tpl, sent.sampleName);
+        return { ok: true };
+      } catch (error) {
+        throw new Refusal(502, reasonOf(error));
+      }
+    },
+  ),
+  forInstalls(operation(path, 'onboardDrip'), { ownerSecret, key: z.string(), action: z.enum(['pause', 'resume', 'restart']) }, drip),
+];
+
+export function startOnboarding(cloud: Cloud): void {
+  cloud.every('onboarding mails', lookMs, () => sendDue(cloud));
+}
