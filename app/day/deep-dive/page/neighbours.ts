@@ -11,6 +11,5 @@ export type TeamChange = { op: 'add'; member: TeamMember } | { op: 'remove' | 'o
 interface Neighbours {
   /** Changes the team of an account; `done` is given nothing when there was no answer. */
   _accountTeamSaveOp(type: string, id: string, change: TeamChange, done: (answer: { ok: boolean; error?: string } | null) => void): unknown;
-  _ownerGetSecret(): string;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

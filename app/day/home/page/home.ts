@@ -28,7 +28,7 @@ function slots(look: 'pair' | 'column', ...indexes: number[]): Html {
 }
 
 function homeHtml(): Html {
-  return html`<div id="dashCenter">
+  return html`<div id="dashSysMsgSlot"></div><div id="dashCenter">
     ${cardPanel('left', 'Recently viewed', html`<div class="dash-rv-live"></div>${slots('column', 0, 1, 2, 3)}`)}
     <div id="dashMain">
       ${slots('pair', 8, 9)}
@@ -94,6 +94,7 @@ function openBriefOnce(): void {
 /** Fills the home page. No step waits for another, or fails with it. */
 export async function loadSummary(): Promise<void> {
   const steps = [
+    on._renderSystemMessage,
     on._dashLoadPinned,
     on._dashLoadSlots,
     on._dashLoadHot,

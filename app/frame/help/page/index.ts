@@ -2,7 +2,6 @@ import { expose, on } from '#core/page/handlers.ts';
 import { panel } from '#core/page/panels.ts';
 import * as handlers from './handlers.ts';
 import './intros.css';
-import { neighbours } from './neighbours.ts';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {
@@ -24,5 +23,4 @@ panel({
 addEventListener('DOMContentLoaded', () => {
   if (new URLSearchParams(location.search).get('whatsnew') === '1') void on._zvWhatsNewShow(true);
   else if (!on._zvWinFrame && !on._zvSplitFrame) setTimeout(() => on._zvWhatsNewMaybe(), 2600);
-  neighbours._renderSystemMessage?.();
 });

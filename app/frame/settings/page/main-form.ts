@@ -11,8 +11,8 @@ const backends = [
   { value: 'auto', label: 'Whichever is there' },
 ];
 
-const key = (label: string, id: string, value: string | undefined, hint: string, test?: Call): Html =>
-  field({ label, type: 'password', value, hint, more: { id }, ...(test && { end: button({ label: 'Test', small: true, press: test }) }) });
+const key = (label: string, id: string, value: string | undefined, hint: string, press?: Call, deed = 'Test'): Html =>
+  field({ label, type: 'password', value, hint, more: { id }, ...(press && { end: button({ label: deed, small: true, press }) }) });
 const statusLine = (id: string): Html => html`<p id="${id}" class="says" role="status" hidden></p>`;
 const number = (label: string, id: string, value: number, more = {}): Html =>
   field({ label, type: 'number', value, more: { id, min: 0, ...more } });
@@ -23,7 +23,7 @@ export async function openMainForm(place: HTMLElement): Promise<void> {
     radio({ label, value, name: 'cfgZoneDigestScope', checked: (config.zoneDigestScope ?? 'assigned') === value });
   place.innerHTML = card({
     title: 'Keys, audits and digests',
-    body: html`${key('PageSpeed key', 'cfgPsiKey', config.psiApiKey, 'For audits of websites.')}
+    body: html`${key('PageSpeed key', 'cfgPsiKey', config.psiApiKey, 'For audits of websites.', call('_requestApiKey', 'lighthouse'), 'Ask for one')}
       ${key('Apollo key', 'cfgApolloKey', config.apolloApiKey, 'For facts about companies and their people.', call('_apolloTest', element))}${statusLine('cfgApolloStatus')}
       ${key('US Census key', 'cfgCensusKey', config.censusApiKey, 'For facts about an area.', call('_acsTest', element))}${statusLine('cfgCensusStatus')}
       ${sectionHead({ title: 'Website audits' })}

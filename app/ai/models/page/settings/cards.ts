@@ -32,6 +32,7 @@ export async function openProvider(place: HTMLElement): Promise<void> {
       value: keyOf(config, vendor),
       input: call('_aiKeysPaint'),
       more: { id: `cfgAiKey${capital(vendor)}`, placeholder: 'API key' },
+      ...(vendor === 'openai' && { end: button({ label: 'Ask for one', small: true, press: call('_requestApiKey', 'openai') }) }),
     }),
   );
   const mode = (value: string): Html =>

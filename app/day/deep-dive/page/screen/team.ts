@@ -64,7 +64,7 @@ export function _ddTeamAdd(): void {
 export async function _ddTeamAddSave(): Promise<void> {
   const member = { name: typed('atName'), email: typed('atEmail'), role: typed('atRole') };
   if (!member.name && !member.email) return on._roomCloseMini();
-  if (isTicked('atAddToOrg')) void ask(addToRoster, { ...member, secret: neighbours._ownerGetSecret?.() ?? '' });
+  if (isTicked('atAddToOrg')) void ask(addToRoster, { ...member, secret: on._ownerGetSecret() });
   if (await change({ op: 'add', member }, 'Added to team')) on._roomCloseMini();
 }
 

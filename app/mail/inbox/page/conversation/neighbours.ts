@@ -2,7 +2,6 @@ import type { ToCome } from '#core/page/to-come.ts';
 
 /** What the reader, its rail and the quick reply call of other features. Each may be absent: what leads there is left out then. */
 interface Neighbours {
-  _ownerGetSecret(): string;
   _accountTeamSaveOp(
     type: string,
     id: string,

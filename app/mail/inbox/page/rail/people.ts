@@ -151,7 +151,7 @@ export function _inboxAddToTeam(email: string, given: string, companyId: string,
     pressed.classList.toggle('rail-done', isAdded);
   };
   show(true);
-  void ask(addToRoster, { name, email, role: 'Internal', secret: neighbours._ownerGetSecret?.() ?? '' });
+  void ask(addToRoster, { name, email, role: 'Internal', secret: on._ownerGetSecret() });
   (inbox._zvPeopleInfo[email] ??= {}).team = true;
   const member = { name, email, role: 'Internal', source: 'people-on-email' };
   neighbours._accountTeamSaveOp?.('company', companyId, { op: 'add', member }, (answer) => {

@@ -1,0 +1,137 @@
+import { ask } from '#core/page/ask.ts';
+import { drawInto, isTicked, say, setValue, typed } from '#core/page/form-lines.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, checkbox, empty, field, select, textArea } from '#core/page/kit.ts';
+import type { Customer } from '#team/usage/shared/usage-report.ts';
+import type { MessageTemplates } from '../../shared/config.ts';
+import { connectCompanyEmail, mailCustomers, messageTemplates, ownerCustomers, type CompanyChannel } from '../../shared/owner-routes.ts';
+import { ownerAsk } from './owner-ask.ts';
+
+const mount = 'ownerCustomersMount';
+export let _custData: Customer[] = [];
+export let _custSecret: string = '';
+export let _custTpls: MessageTemplates = {};
+
+export async function _renderCustomers(secret: string): Promise<void> {
+  _custSecret = secret;
+  const answer = await ownerAsk(ownerCustomers, {}, secret);
+  if (!answer.ok) return drawInto(mount, html`<p class="late">Failed to load customers.</p>`);
+  _custData = answer.customers ?? [];
+  const channel = answer.channel ?? { connected: false, address: '', fromName: 'zovira' };
+  drawInto(mount, html`${_custChannelHtml(channel)}${_custComposeHtml()}${_custTableHtml(_custData)}`);
+  await _custFillTemplatePicker();
+}
+
+export function _custChannelHtml({ connected, address, fromName }: CompanyChannel): Html {
+  return html`<details class="own-fields"${connected ? html`` : html` open`}>
+    <summary>${connected ? `Mail goes out from ${address}` : 'Connect the mailbox that customers hear from'}</summary>
+    ${field({ label: 'Address', type: 'email', value: address, over: true, more: { id: 'custAddr' } })}
+    ${field({ label: 'Sender’s name', value: fromName, over: true, more: { id: 'custFromName' } })}
+    ${field({ label: 'Gmail app password', type: 'password', over: true, more: { id: 'custPass', placeholder: connected ? 'Unchanged' : '' } })}
+    <div class="row own-acts">${button({ label: 'Test and save', small: true, press: call('_custSaveChannel') })}<span id="custChanMsg" class="says" role="status"></span></div>
+  </details>`;
+}
+
+export function _custComposeHtml(): Html {
+  return html`<div class="own-fields">
+    ${select({ label: 'Template', value: '', over: true, choices: [{ value: '', label: 'Load template…' }], change: call('_custApplyTemplate'), more: { id: 'custTplPick' } })}
+    ${select({
+      label: 'To',
+      value: 'selected',
+      over: true,
+      choices: [
+        { value: 'selected', label: 'Those ticked below' },
+        { value: 'all', label: 'All customers' },
+      ],
+      more: { id: 'custAudience' },
+    })}
+    ${select({ label: 'Kind', value: 'marketing', over: true, choices: ['marketing', 'invite', 'support'], more: { id: 'custCat' } })}
+    ${field({ label: 'Subject', over: true, full: true, more: { id: 'custSubj' } })}
+    ${textArea({ label: 'Text', rows: 7, over: true, hint: '{{firstName}}, {{name}}, {{company}} and {{email}} become each customer’s own.', more: { id: 'custBody' } })}
+    ${checkbox({ label: 'The text is HTML', more: { id: 'custHtml' } })}
+    <div class="row own-acts">
+      ${button({ label: 'Write an invitation', small: true, press: call('_custInviteTemplate') })}${button({ label: 'Send', small: true, press: call('_custSend') })}
+      <span id="custSendMsg" class="says" role="status"></span>
+    </div>
+  </div>`;
+}
+
+export function _custTableHtml(customers: readonly Customer[]): Html {
+  if (!customers.length) return empty({ text: 'Whoever reports becomes a customer here.' });
+  const line = ({ installId, name, company, email, lastEmailedAt, emailCount, unsubscribed }: Customer): Html => html`<tr>
+    <td><input type="checkbox" class="chk custChk" data-install="${installId}" aria-label="Write to ${name || email}" /></td>
+    <td>${name || email}<small class="muted">${company}</small></td><td>${email}</td>
+    <td>${unsubscribed ? 'unsubscribed' : emailCount ? `${emailCount} · ${lastEmailedAt.slice(0, 10)}` : ''}</td>
+  </tr>`;
+  return html`<div class="own-scroll"><table class="own-table"><thead><tr><th></th><th>Customer</th><th>Email</th><th>Mailed</th></tr></thead><tbody>${customers.map(line)}</tbody></table></div>`;
+}
+
+export async function _custFillTemplatePicker(): Promise<void> {
+  const picker = document.getElementById('custTplPick') as HTMLSelectElement | null;
+  const answer = picker && (await ask(messageTemplates, {}));
+  if (!picker || !answer?.ok || !answer.templates || Array.isArray(answer.templates)) return;
+  _custTpls = answer.templates;
+  for (const [category, list] of Object.entries(_custTpls))
+    for (const [at, { label }] of list.entries())
+      picker.add(new Option(`${category}: ${label || `Template ${at + 1}`}`, `${category}::${at}`));
+}
+
+export function _custApplyTemplate(): void {
+  const picker = document.getElementById('custTplPick') as HTMLSelectElement | null;
+  if (!picker?.value) return;
+  const [category = '', at] = picker.value.split('::');
+  picker.selectedIndex = 0;
+  const template = _custTpls[category]?.[Number(at)];
+  if (!template) return;
+  if (template.subject) setValue('custSubj', template.subject);
+  setValue('custBody', template.body ?? '');
+  const kind = document.getElementById('custCat') as HTMLSelectElement | null;
+  if ([...(kind?.options ?? [])].some((option) => option.value === category)) setValue('custCat', category);
+}
+
+const redraw = (ms: number): void => void setTimeout(() => void _renderCustomers(_custSecret), ms);
+
+export async function _custSaveChannel(): Promise<void> {
+  say('custChanMsg', 'Testing…');
+  const sent = { address: typed('custAddr'), fromName: typed('custFromName'), appPassword: typed('custPass') };
+  const answer = await ownerAsk(connectCompanyEmail, sent, _custSecret);
+  if (!answer.ok) return say('custChanMsg', answer.error || 'Failed.', 'late');
+  say('custChanMsg', answer.connected ? 'Connected.' : 'Saved.', 'ok');
+  redraw(600);
+}
+
+export function _custInviteTemplate(): void {
+  const lines = [
+    'Hi there,',
+    '',
+    'You have been invited to try zovira — Quorvel: a local-first workspace for people who sell, running entirely on your own machine.',
+    '',
+    'Reply to this email and we will send a download link and your registration details.',
+    '',
+    '— The zovira team',
+  ];
+  setValue('custCat', 'invite');
+  setValue('custSubj', 'You are invited to zovira');
+  setValue('custBody', lines.join('\n'));
+}
+
+export async function _custSend(): Promise<void> {
+  const [subject, body] = [typed('custSubj'), typed('custBody')];
+  if (!subject || !body) return say('custSendMsg', 'Subject + body required.', 'late');
+  const category = typed('custCat') || 'marketing';
+  const isAll = typed('custAudience') === 'all';
+  const ticked = [...document.querySelectorAll<HTMLInputElement>('.custChk:checked')].map((box) => box.dataset['install'] ?? '');
+  if (!isAll && !ticked.length) return say('custSendMsg', 'Select at least one customer.', 'late');
+  const count = isAll ? _custData.length : ticked.length;
+  if (!(await on.showConfirm(`Send this email to ${count} customer(s)?`, [], 'Send'))) return;
+  say('custSendMsg', 'Sending…');
+  const words = isTicked('custHtml') ? { html: body } : { text: body };
+  const answer = await ownerAsk(mailCustomers, { subject, category, ...words, ...(!isAll && { installIds: ticked }) }, _custSecret);
+  if (!answer.ok) return say('custSendMsg', answer.error || 'Failed.', 'late');
+  const { sent, failed = [], skipped = [] } = answer;
+  const why = [...failed, ...skipped].map((one) => `${one.email}: ${one.why}`).slice(0, 5);
+  say('custSendMsg', [`Sent ${sent}, failed ${failed.length}, skipped ${skipped.length}.`, ...why].join(' '), 'ok');
+  // Who got none stays to be read.
+  redraw(why.length ? 8000 : 800);
+}

@@ -1,0 +1,197 @@
+import { drawInto, say, typed } from '#core/page/form-lines.ts';
+import { call, element, event } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, empty, field, iconButton, pageHead } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
+import type { StoredReport } from '#team/usage/shared/usage-report.ts';
+import { ownerNetwork, ownerStatus, ownerUsage, setUpOwner, usageTrend, type OwnerUsage } from '../../shared/owner-routes.ts';
+import type { InstallRow } from '../../shared/rosters.ts';
+import { _zvOwnerTrendCharts, followPointer } from './charts.ts';
+import { _renderCustomers } from './customers.ts';
+import { _ownerDelta, _ownerMovers, _ownerSeenChip, _ownerShort, _ownerUsedChip } from './figures.ts';
+import { _ownerBootNote, _ownerPacksCell, _ownerPartialNote, _ownerPullNote, _ownerRosterNote, _ownerTombNote } from './notes.ts';
+import { _renderOwnerOnboard } from './onboarding.ts';
+import { _ownerGetSecret, _ownerSetSecret, isLockedOut, ownerAsk } from './owner-ask.ts';
+import { _renderKeyRequests, platformCard } from './platform.ts';
+import { cardEl, stat, tabBar, tabNow } from './tabs.ts';
+import { _renderTemplates } from './templates.ts';
+import { drawVisits } from './visits.ts';
+
+const place = (): HTMLElement | null => document.getElementById('ownerDashMount');
+const fill = (mount: HTMLElement, content: Html): void => {
+  mount.innerHTML = content.text;
+};
+const alone = (words: string, isTrouble = false): Html =>
+  html`${pageHead({ title: 'Owner' })}<p class="own-alone ${isTrouble ? 'late' : 'muted'}" role="status">${words}</p>`;
+
+export async function loadOwnerDashboard(): Promise<void> {
+  const mount = place();
+  if (!mount) return;
+  if (!mount.querySelector('.own-card')) fill(mount, alone('Loading owner dashboard…'));
+  const status = await ownerAsk(ownerStatus, {}, '');
+  if (!status.ok) return fill(mount, alone('Owner API unavailable.', true));
+  if (!status.ownerCapable) return fill(mount, alone('Owner features are not available in this build.'));
+  if (!status.ownerMode || !status.configured) return _ownerRenderSetup(mount);
+  const secret = _ownerGetSecret();
+  const usage = await ownerAsk(ownerUsage, {}, secret);
+  const network = await ownerAsk(ownerNetwork, {}, secret);
+  const refused = [usage, network].find((answer) => !answer.ok);
+  if (refused && 'status' in refused) {
+    // Only a refusal says that the secret is wrong; a failure says nothing of it.
+    if (!isLockedOut(refused)) return fill(mount, alone('Failed to load.', true));
+    if (secret) await _ownerSetSecret('');
+    return _ownerRenderSecretEntry(mount, secret ? 'That secret was rejected.' : '');
+  }
+  if (usage.ok) _ownerRenderDashboard(mount, usage, secret);
+}
+
+export function _ownerRenderSetup(mount: HTMLElement): void {
+  fill(
+    mount,
+    html`${pageHead({ title: 'Owner' })}
+      <form class="own-alone" onsubmit="${call('_ownerSetup', event)}">
+        <p>This install can be set up as the owner. Claim it by setting a secret key. Shipped instances leave this off, so the admin plane stays hidden for everyone else.</p>
+        ${field({ label: 'Owner secret', type: 'password', over: true, more: { id: 'ownerSetupSecret', placeholder: 'Choose an owner secret key' } })}
+        <div class="row">${button({ label: 'Claim owner mode', kind: 'primary', more: { type: 'submit' } })}</div>
+        <p id="ownerSetupMsg" class="says" role="status"></p>
+      </form>`,
+  );
+}
+
+export async function _ownerSetup(sent: Event): Promise<void> {
+  sent.preventDefault();
+  const newSecret = typed('ownerSetupSecret');
+  if (!newSecret) return say('ownerSetupMsg', 'Enter a secret.', 'late');
+  const answer = await ownerAsk(setUpOwner, { newSecret });
+  if (!answer.ok) return say('ownerSetupMsg', answer.error || 'Setup failed.', 'late');
+  await _ownerSetSecret(newSecret);
+  await loadOwnerDashboard();
+}
+
+export function _ownerRenderSecretEntry(mount: HTMLElement, error: string = ''): void {
+  fill(
+    mount,
+    html`${pageHead({ title: 'Owner dashboard — locked' })}
+      <form class="own-alone" onsubmit="${call('_ownerUnlock', event)}">
+        <p>Type the owner secret to see usage.</p>
+        ${field({ label: 'Owner secret', type: 'password', over: true, more: { id: 'ownerUnlockSecret', placeholder: 'Owner secret' } })}
+        <div class="row">${button({ label: 'Unlock', kind: 'primary', more: { type: 'submit' } })}</div>
+        ${error && html`<p class="late" role="alert">${error}</p>`}
+      </form>`,
+  );
+  document.getElementById('ownerUnlockSecret')?.focus();
+}
+
+export async function _ownerUnlock(sent: Event): Promise<void> {
+  sent.preventDefault();
+  await _ownerSetSecret(typed('ownerUnlockSecret'));
+  await loadOwnerDashboard();
+}
+
+interface Node {
+  installId: string;
+  email?: string | undefined;
+  referredBy?: string | undefined;
+}
+export function _ownerTreeHtml(nodes: readonly Node[]): Html {
+  const known = new Set(nodes.map(({ installId }) => installId));
+  const through = Map.groupBy(nodes, ({ referredBy = '' }) => (known.has(referredBy) ? referredBy : ''));
+  const draw = (parent: string, level: number): Html[] =>
+    (through.get(parent) ?? []).map(
+      ({ installId, email }) =>
+        html`<div style="padding-inline-start:${level * 16}px">${level > 0 && '↳ '}${email || _ownerShort(installId)} <small class="num muted">${_ownerShort(installId)}</small></div>${draw(installId, level + 1)}`,
+    );
+  const lines = draw('', 0);
+  return lines.length ? html`${lines}` : html`<p class="muted">No referral lineage yet.</p>`;
+}
+
+function headline(usage: OwnerUsage): Html {
+  const live = usage.installs.filter(({ daysSinceSeen }) => daysSinceSeen !== null && daysSinceSeen <= 1).length;
+  const used = usage.installs.filter(({ daysSinceUsed }) => daysSinceUsed !== null && daysSinceUsed <= 7).length;
+  const movers = _ownerMovers(usage, 'wow');
+  return html`<div class="own-stats" id="ownerHeadlineMount" data-own-tab="overview">
+    ${stat('Installs', usage.installs.length)}${stat('Live today', live)}${stat('Used this week', used)}
+    ${
+      movers.length
+        ? movers.map(
+            ({ label, delta, pct }) => html`<div class="own-stat">${_ownerDelta(delta, pct)}<small>${label}, in a week</small></div>`,
+          )
+        : html`<p class="muted">The history is still filling: changes show once it is a week old.</p>`
+    }
+  </div>`;
+}
+
+const shownChanges = ['ownedAccounts', 'emailsSent', 'clicks'] as const;
+
+function installLine(row: InstallRow, report: StoredReport | undefined, labels: OwnerUsage['labels']): Html {
+  const { installId, email, name, company, appVersion, daysSinceSeen, daysSinceUsed, wow, mom } = row;
+  const blank = report?.partial;
+  const changes = shownChanges.map(
+    (metric) =>
+      html`<td class="r" title="${labels[metric]}">${blank ? '' : html`<span class="num">${row.now[metric].toLocaleString()}</span> <small>${_ownerDelta(wow[metric])} · ${_ownerDelta(mom[metric])}</small>`}</td>`,
+  );
+  const remove = iconButton({
+    label: 'Remove this install',
+    icon: 'trash',
+    small: true,
+    press: call('_ownerRowDelete', element),
+    more: { 'data-iid': installId },
+  });
+  return html`<tr>
+    <td><button type="button" class="own-open" onclick="${call('_ownerInstallOpen', installId)}">${name || email || _ownerShort(installId)}</button><small class="muted">${[company, email].filter(Boolean).join(' · ')}</small></td>
+    <td>${_ownerSeenChip(daysSinceSeen)}</td><td>${_ownerUsedChip(daysSinceUsed, daysSinceSeen)}</td>${changes}
+    <td>${report && _ownerPacksCell(report)}</td><td class="num">${appVersion}</td><td>${remove}</td>
+  </tr>`;
+}
+
+function installsTable({ installs, reports, labels }: OwnerUsage): Html {
+  if (!installs.length) return empty({ text: 'No install has reported yet.' });
+  const byId = new Map(reports.map((report) => [report.installId, report]));
+  const heads = ['Install', 'Seen', 'Used', ...shownChanges.map((metric) => `${labels[metric]} (week · month)`), 'Packs', 'Version', ''];
+  return html`<div class="own-scroll"><table class="own-table"><thead><tr>${heads.map((head) => html`<th>${head}</th>`)}</tr></thead>
+    <tbody>${installs.map((row) => installLine(row, byId.get(row.installId), labels))}</tbody></table></div>`;
+}
+
+function pendingList({ pendingSignups }: OwnerUsage): Html | false {
+  return (
+    pendingSignups.length > 0 &&
+    html`<h3>${counted(pendingSignups.length, 'install')} waiting for a first heartbeat</h3>
+      ${pendingSignups.map(({ installId, email, name, company, verifiedAt }) => html`<div class="row"><span class="num">${_ownerShort(installId)}</span><span class="grow cut">${[name, company, email].filter(Boolean).join(' · ')}</span><small class="muted">${verifiedAt.slice(0, 10)}</small></div>`)}`
+  );
+}
+
+const removeForm = (): Html => html`<div class="row own-acts">
+  ${field({ label: 'Install ID', bare: true, more: { id: 'ownerDelInstall', placeholder: 'inst_…' } })}${button({ label: 'Remove', kind: 'danger', small: true, press: call('_ownerDeleteById') })}
+  <span id="ownerDelMsg" class="says" role="status"></span>
+</div>`;
+
+export function _ownerRenderDashboard(mount: HTMLElement, usage: OwnerUsage, secret: string): void {
+  mount.dataset['owntabOn'] = tabNow();
+  const notes = [_ownerPullNote, _ownerPartialNote, _ownerBootNote, _ownerRosterNote, _ownerTombNote].map((draw) => draw(usage));
+  fill(
+    mount,
+    html`${pageHead({ title: 'Owner', count: usage.installs.length, actions: button({ label: 'Read again', icon: 'refresh', press: call('loadOwnerDashboard') }) })}
+      ${tabBar()}${headline(usage)}
+      ${cardEl('Usage trends', 'ownerTrendsMount', 'overview')}
+      ${cardEl('Installs', 'ownerInstalls', 'users', html`${notes}${installsTable(usage)}${pendingList(usage)}`)}
+      ${cardEl('Remove an install by its ID', 'ownerRemove', 'users', removeForm())}
+      ${cardEl('Website visits', 'zvOwnVisits', 'marketing')}
+      ${cardEl('Referral lineage', 'ownerLineage', 'marketing', _ownerTreeHtml(usage.reports))}
+      ${cardEl('Mail to new sign-ups', 'ownerOnboardMount', 'marketing')}
+      ${cardEl('Customers', 'ownerCustomersMount', 'marketing')}
+      ${cardEl('Message templates', 'ownerTemplatesMount', 'system')}
+      ${cardEl('Platform endpoints', 'ownerPlatform', 'system', platformCard())}
+      ${cardEl('Requests for keys', 'ownerKeyRequests', 'system')}`,
+  );
+  const cards = [_renderOwnerTrends, _renderOwnerOnboard, _renderCustomers, _renderTemplates, _renderKeyRequests, drawVisits];
+  for (const draw of cards) void draw(secret).catch((error: unknown) => console.warn('[owner]', error));
+}
+
+export async function _renderOwnerTrends(secret: string): Promise<void> {
+  const trend = await ownerAsk(usageTrend, {}, secret);
+  const mount = document.getElementById('ownerTrendsMount');
+  if (!mount) return;
+  if (!trend.ok) return drawInto('ownerTrendsMount', html`<p class="late">${trend.error}</p>`);
+  mount.innerHTML = html`<div id="zvTrCharts">${_zvOwnerTrendCharts(trend)}</div>`.text;
+  followPointer(mount);
+}

@@ -1,0 +1,70 @@
+import { drawInto, say, sayBriefly, setValue, typed } from '#core/page/form-lines.ts';
+import { call } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, empty, field, row } from '#core/page/kit.ts';
+import {
+  keyRequests,
+  platformConfig,
+  resolveKeyRequest,
+  savePlatformConfig,
+  type KeyRequest,
+  type PlatformConfig,
+} from '../../shared/owner-routes.ts';
+import { ownerAsk } from './owner-ask.ts';
+
+const fields: Record<keyof PlatformConfig, [id: string, label: string]> = {
+  aiProxyUrl: ['pcAiProxy', 'AI proxy'],
+  systemEmailUrl: ['pcSysEmail', 'System e-mail relay'],
+  transportProxyUrl: ['pcTransport', 'Transport function'],
+  transportProxyUrlAlt: ['pcTransportAlt', 'Its second host'],
+  ownerReportId: ['pcOwnerReport', 'Install that reports go to'],
+};
+
+export function platformCard(): Html {
+  return html`<div class="own-fields">
+    <p class="hint">Every install takes these over with its next heartbeat. An empty field changes nothing.</p>
+    ${Object.values(fields).map(([id, label]) => field({ label, over: true, full: true, more: { id } }))}
+    <div class="row own-acts">${button({ label: 'Save', small: true, press: call('_savePlatformConfig') })}<span id="pcStatus" class="says" role="status"></span></div>
+  </div>`;
+}
+
+export async function _savePlatformConfig(): Promise<void> {
+  const entries = Object.entries(fields).map(([key, [id]]) => [key, typed(id)]);
+  const sent = Object.fromEntries(entries) as PlatformConfig;
+  const { ownerReportId: target } = sent;
+  if (target && !/^inst_[0-9a-f]{16}$/.test(target)) {
+    const given = `${target.length} characters given, 21 needed`;
+    const words = `The owner report target must be a whole install ID: inst_ and 16 letters and numbers (${given}). Copy it from Settings → My Info.`;
+    return say('pcStatus', words, 'late');
+  }
+  const answer = await ownerAsk(savePlatformConfig, sent);
+  if (answer.ok) sayBriefly('pcStatus', '✓ Saved', 2500);
+  else say('pcStatus', answer.error || 'Save failed', 'late');
+}
+
+async function showPlatform(secret: string): Promise<void> {
+  const answer = await ownerAsk(platformConfig, {}, secret);
+  if (!answer.ok) return;
+  for (const [key, [id]] of Object.entries(fields)) if (!typed(id)) setValue(id, answer[key as keyof PlatformConfig]);
+}
+
+const kinds: Record<KeyRequest['kind'], string> = { openai: 'OpenAI key', lighthouse: 'PageSpeed (Lighthouse) key' };
+
+export async function _renderKeyRequests(secret: string): Promise<void> {
+  void showPlatform(secret);
+  const answer = await ownerAsk(keyRequests, {}, secret);
+  if (!answer.ok) return drawInto('ownerKeyRequests', html`<p class="late">${answer.error}</p>`);
+  const line = ({ installId, kind, email, name, at }: KeyRequest): Html =>
+    row({
+      title: `${name || email}: ${kinds[kind]}`,
+      detail: installId,
+      detailFigure: at.slice(0, 10),
+      actions: button({ label: 'Done', small: true, press: call('_resolveKeyRequest', installId) }),
+    });
+  drawInto('ownerKeyRequests', answer.requests.length ? html`${answer.requests.map(line)}` : empty({ text: 'Nobody waits for a key.' }));
+}
+
+export async function _resolveKeyRequest(installId: string): Promise<void> {
+  await ownerAsk(resolveKeyRequest, { installId });
+  await _renderKeyRequests('');
+}

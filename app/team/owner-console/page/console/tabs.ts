@@ -1,0 +1,39 @@
+/** The console's cards, each on its tab. */
+import { call } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { keep, kept } from '#core/page/kept.ts';
+import { tabs } from '#core/page/kit.ts';
+
+const names = { overview: 'Overview', users: 'Installs', marketing: 'Sign-ups & mail', system: 'System' } as const;
+export type OwnerTab = keyof typeof names;
+const storedUnder = 'zovira_owner_tab';
+
+const mount = (): HTMLElement | null => document.getElementById('ownerDashMount');
+export const tabNow = (): OwnerTab => {
+  const stored = kept(storedUnder) ?? '';
+  return Object.hasOwn(names, stored) ? (stored as OwnerTab) : 'overview';
+};
+
+export function tabBar(on: OwnerTab = tabNow()): Html {
+  const all = Object.entries(names).map(([key, label]) => ({ key, label }));
+  return html`<div id="zvOwnTabs">${tabs({ label: 'Parts of the console', tabs: all, on, press: (key) => call('_ownerTab', key as OwnerTab) })}</div>`;
+}
+
+/** Shows one tab, and keeps the choice. */
+export function _ownerTab(key: OwnerTab): void {
+  keep(storedUnder, key);
+  const [place, bar] = [mount(), document.getElementById('zvOwnTabs')];
+  if (place) place.dataset['owntabOn'] = key;
+  if (bar) bar.outerHTML = tabBar(key).text;
+  document.getElementById('zvOwnTabs')?.querySelector<HTMLElement>('[aria-selected=true]')?.focus();
+}
+
+/** A card of the console; its body is filled when its answer comes. */
+export function cardEl(title: string, id: string, tab: OwnerTab, body: Html = html`<p class="muted" role="status">Loading…</p>`): Html {
+  return html`<section class="own-card" data-own-tab="${tab}"><h2>${title}</h2><div id="${id}">${body}</div></section>`;
+}
+
+/** One large figure over its name. */
+export function stat(label: string, value: string | number): Html {
+  return html`<div class="own-stat"><b class="num">${typeof value === 'number' ? value.toLocaleString() : value}</b><small>${label}</small></div>`;
+}

@@ -1,0 +1,65 @@
+import { ask } from '#core/page/ask.ts';
+import { isTicked, say, typed } from '#core/page/form-lines.ts';
+import { call } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, checkbox, field, select, textArea } from '#core/page/kit.ts';
+import type { SystemMessage } from '../shared/config.ts';
+import { setSystemMessage, systemMessage } from '../shared/owner-routes.ts';
+import { isLockedOut, ownerAsk } from './console/owner-ask.ts';
+
+export let _sysMsg: SystemMessage | null = null;
+export let _sysMsgOwner: boolean = false;
+
+const link = (address: string): Html | false =>
+  /^https?:\/\//i.test(address) && html` <a href="${address}" target="_blank" rel="noopener">Read more</a>`;
+
+function editor(message: SystemMessage | null): Html {
+  const { title = '', body = '', link: address = '', level = 'info', active = true } = message ?? {};
+  return html`<details class="sysmsg-edit"${message ? html`` : html` class="muted"`}>
+    <summary>${message ? (active ? 'Change what every install shows here' : 'Not shown at the moment') : 'Tell every install something'}</summary>
+    ${field({ label: 'Title', value: title, over: true, more: { id: 'symTitle' } })}${textArea({ label: 'Text', value: body, rows: 2, over: true, more: { id: 'symBody' } })}
+    ${field({ label: 'Link', value: address, over: true, more: { id: 'symLink', placeholder: 'https://' } })}
+    ${select({
+      label: 'Kind',
+      value: level,
+      over: true,
+      choices: [
+        { value: 'info', label: 'News' },
+        { value: 'success', label: 'Good news' },
+        { value: 'warning', label: 'Warning' },
+      ],
+      more: { id: 'symLevel' },
+    })}
+    ${checkbox({ label: 'Show it', checked: active, more: { id: 'symActive' } })}
+    <div class="row">${button({ label: 'Save', small: true, press: call('_sysMsgSave') })}<span id="symMsg" class="says" role="status"></span></div>
+  </details>`;
+}
+
+export function _sysMsgCardHtml(message: SystemMessage | null, isOwner: boolean): Html {
+  const shown =
+    message?.active &&
+    html`<div class="sysmsg ${message.level}" role="status"><b>${message.title}</b> ${message.body}${link(message.link)}</div>`;
+  return html`${shown}${isOwner && editor(message)}`;
+}
+
+/** Shows what the maker tells everybody, on the home page. */
+export async function _renderSystemMessage(): Promise<void> {
+  if (!document.getElementById('dashSysMsgSlot')) return;
+  const answer = await ask(systemMessage, {}).catch(() => undefined);
+  const slot = document.getElementById('dashSysMsgSlot');
+  if (!slot || !answer) return;
+  if (!answer.ok) return slot.replaceChildren();
+  _sysMsg = answer.message;
+  _sysMsgOwner = answer.owner === true;
+  slot.innerHTML = _sysMsg || _sysMsgOwner ? _sysMsgCardHtml(_sysMsg, _sysMsgOwner).text : '';
+}
+
+export async function _sysMsgSave(): Promise<void> {
+  const level = (typed('symLevel') || 'info') as SystemMessage['level'];
+  say('symMsg', 'Saving…');
+  const sent = { title: typed('symTitle'), body: typed('symBody'), link: typed('symLink'), level, active: isTicked('symActive') };
+  const answer = await ownerAsk(setSystemMessage, sent);
+  if (answer.ok) return _renderSystemMessage();
+  const error = isLockedOut(answer) ? 'Unlock the owner dashboard first.' : answer.status ? answer.error : 'network error';
+  say('symMsg', error || 'Failed.', 'late');
+}

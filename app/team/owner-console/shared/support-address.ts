@@ -1,0 +1,2 @@
+/** Where users reach the maker when nothing else works. */
+export const supportAddress = 'support@zovira.example';
