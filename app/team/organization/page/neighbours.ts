@@ -4,8 +4,6 @@ import type { OrgMember } from '../shared/organization.ts';
 
 /** What the organization's screens call of other features. Each may be absent: the step is left out then. */
 interface Neighbours {
-  /** The owner console's secret while that is open. */
-  _ownerGetSecret(): string;
   /** The marks and controls of a member's row. */
   _zvItBadge(member: OrgMember): Html | '';
   _zvItBtn(installId: string, member: OrgMember, isSelf: boolean): Html | '';

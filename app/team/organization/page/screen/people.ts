@@ -9,7 +9,6 @@ import { expandTeam } from '#team/sync/shared/teams.ts';
 import { changeAccountTeam } from '../../shared/account-team.ts';
 import { manages } from '../../shared/organization.ts';
 import * as routes from '../../shared/routes.ts';
-import { neighbours } from '../neighbours.ts';
 import { _orgAdminData, _orgRosterPeople, keep } from './state.ts';
 
 const nobody = { value: '', label: 'reports to nobody' };
@@ -124,7 +123,7 @@ export function rosterCard(): Html {
   });
 }
 
-const secret = (): string => neighbours._ownerGetSecret?.() ?? '';
+const secret = (): string => on._ownerGetSecret();
 
 export async function _orgRosterAdd(): Promise<void> {
   const person = { name: typed('orgRosterName'), email: typed('orgRosterEmail'), role: typed('orgRosterRole') };
