@@ -74,6 +74,7 @@ import { hub } from '#zones/hub/server/index.ts';
 import { links } from '#zones/links/server/index.ts';
 import { looks } from '#zones/looks/server/index.ts';
 import { zoneMail } from '#zones/mails/server/index.ts';
+import { partnerZones } from '#zones/partner-zones/server/index.ts';
 import { projectZones } from '#zones/projects/server/index.ts';
 import { quotes } from '#zones/quotes/server/index.ts';
 import { zoneTriggers } from '#zones/triggers/server/index.ts';
@@ -162,4 +163,5 @@ export const features: ServerFeature[] = [
   quotes,
   projectZones,
   workZonesFeature,
+  partnerZones,
 ];

@@ -79,6 +79,13 @@ async function accountRef(cloud: Cloud, room: Room, idToken: string | undefined,
   return ref;
 }
 
+/** Whether a personal link was withdrawn; the browser that took it gets in by the plain link no more either. */
+function isTakenOff({ db }: Cloud, { room, device }: Reader, ref: string): boolean {
+  const sql = `SELECT 1 FROM room_removed AS gone WHERE room = :room AND (ref = :ref OR EXISTS (
+    SELECT 1 FROM room_links AS link WHERE link.room = gone.room AND link.ref = gone.ref AND link.device = :device AND :device != ''))`;
+  return db.prepare(sql).get({ room: room.token, ref, device }) !== undefined;
+}
+
 async function admit(cloud: Cloud, sent: ReaderEnvelope, from: string): Promise<Reader> {
   const room = liveRoom(cloud, sent.room);
   const isOwner = sameSecret(sent.pk ?? '', room.previewKey);
@@ -90,6 +97,7 @@ async function admit(cloud: Cloud, sent: ReaderEnvelope, from: string): Promise<
     cloud.db.prepare<[string, string], Viewer>('SELECT name, email FROM room_guests WHERE room = ? AND ref = ?').get(room.token, ref);
   const reader = { room, ref: viewer ? ref : '', viewer, isOwner, device: sent.dev ? hashOf(sent.dev) : '', sid: sent.sid ?? '', from };
   if (isOwner) return reader;
+  if (!signedIn && !viewer && isTakenOff(cloud, reader, ref)) throw new Refusal(403, 'You are not on this page any more.', { gone: true });
 
   const isLetIn =
     signedIn ||

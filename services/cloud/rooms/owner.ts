@@ -15,7 +15,20 @@ type Sent<Op extends OwnerOp> = OwnerOperations[Op]['sent'];
 type Answer<Op extends OwnerOp> = OwnerOperations[Op]['answer'];
 
 const actsAtOnce = 500;
-const tablesOfRoom = ['pages', 'parts', 'acts', 'grants', 'links', 'guests', 'codes', 'visits', 'time', 'subscribers', 'devices'];
+const tablesOfRoom = [
+  'pages',
+  'parts',
+  'acts',
+  'grants',
+  'links',
+  'guests',
+  'codes',
+  'visits',
+  'time',
+  'subscribers',
+  'devices',
+  'removed',
+];
 
 export function forOwners<Op extends OwnerOp>(
   op: Op,
@@ -57,6 +70,14 @@ function keepChat({ db }: Cloud, { token }: Room, ask: object | null | undefined
   if (ask !== undefined) db.prepare('UPDATE room_pages SET ask = ? WHERE room = ?').run(ask && JSON.stringify(ask), token);
 }
 
+/** The personal link of a reader who was taken off a Work Zone opens it no more; it does again once they are back. */
+function closeLinks({ db }: Cloud, { token, viewers }: Room, { zoneKind, viewers: now = {} }: ZonePayload): void {
+  if (zoneKind !== 'work') return;
+  const gone = Object.keys(JSON.parse(viewers) as object).filter((ref) => !Object.hasOwn(now, ref));
+  for (const ref of gone) db.prepare('INSERT OR IGNORE INTO room_removed VALUES (?, ?)').run(token, ref);
+  for (const ref of Object.keys(now)) db.prepare('DELETE FROM room_removed WHERE room = ? AND ref = ?').run(token, ref);
+}
+
 function newRoom(cloud: Cloud, { email }: Caller): Room {
   const sql =
     "INSERT INTO rooms (token, owner, previewKey, build, viewers, createdAt, updatedAt) VALUES (?, ?, ?, '', '{}', ?, '') RETURNING *";
@@ -70,6 +91,7 @@ async function publish(sent: Sent<'roomPublish'>, cloud: Cloud, caller: Caller):
   const before = db.transaction(() => {
     const room = sent.room ? sharedRoom(cloud, caller, sent.room) : (managersRoom(cloud, caller, payload) ?? newRoom(cloud, caller));
     const page = takePart(cloud, room, caller, { payload, ask: sent.ask });
+    closeLinks(cloud, room, page.payload);
     keepPayload(cloud, room, page.payload);
     db.prepare(
       `UPDATE rooms SET downAt = '', password = coalesce(?, password), expiresAt = coalesce(?, expiresAt), local = coalesce(?, local) WHERE token = ?`,

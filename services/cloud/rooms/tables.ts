@@ -16,6 +16,8 @@ export const tables = `
   CREATE TABLE IF NOT EXISTS room_grants (room TEXT NOT NULL, email TEXT NOT NULL, PRIMARY KEY (room, email));
   -- The browser that took a personal link.
   CREATE TABLE IF NOT EXISTS room_links (room TEXT NOT NULL, ref TEXT NOT NULL, device TEXT NOT NULL, at TEXT NOT NULL, PRIMARY KEY (room, ref));
+  -- References of readers who were taken off a Work Zone.
+  CREATE TABLE IF NOT EXISTS room_removed (room TEXT NOT NULL, ref TEXT NOT NULL, PRIMARY KEY (room, ref));
   -- Readers who signed in by a code and have no personal link.
   CREATE TABLE IF NOT EXISTS room_guests (room TEXT NOT NULL, email TEXT NOT NULL, ref TEXT NOT NULL, name TEXT NOT NULL, PRIMARY KEY (room, email));
   CREATE TABLE IF NOT EXISTS room_codes (

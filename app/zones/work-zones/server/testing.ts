@@ -12,9 +12,9 @@ export interface ReaderPage {
   send(formTitle: string, fields: Record<string, string>): Promise<unknown>;
 }
 
-/** The page of one reader, in an install of `startWorld`. */
-export function openPage(app: App, email: string): ReaderPage {
-  const { roomId = '' } = app.use(workZones).find(email) as WorkZone;
+/** The page of one reader, in an install of `startWorld`; `owner` is whose page it is, where several read it. */
+export function openPage(app: App, email: string, owner: string = email): ReaderPage {
+  const { roomId = '' } = app.use(workZones).find(owner) as WorkZone;
   const { roomToken: room, content } = app.store.get('prospect_room', roomId)!;
   const [ref = ''] = Object.entries(content?.viewers ?? {}).find(([, viewer]) => viewer.email === email) ?? [];
   const service = address(app.loadConfig(), 'transportProxyUrl');

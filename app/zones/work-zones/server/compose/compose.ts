@@ -330,6 +330,12 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
       visits: app.use(workZoneHelpers).visitsOf(zone),
     } satisfies Work);
 
+    // The accounts were gone through one by one; a deal's name may bear its amount in the lists too.
+    if (noMoney) {
+      const { accounts: _, senders: _own, ...rest } = work;
+      const known = accounts.flatMap((one) => one.facts.opps.map(amountOf)).filter(Boolean);
+      Object.assign(work, withoutMoneyIn(rest, known));
+    }
     for (const hooks of app.gather('workZones')) await hooks.compose?.(page, app);
     const hidden = app.maybe(zoneDefaults)?.hiddenPrompts(zone) ?? [];
     page.blocks = page.blocks.flatMap((block) => hidePrompts(block, hidden) ?? []);

@@ -1,0 +1,115 @@
+// What a partner's page carries beside the accounts, and the other zones on everybody else's.
+import type { App } from '#core/server/app.ts';
+import { domOf } from '#core/shared/domain.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import type { Partner } from '#book/companies/shared/company.ts';
+import type { Composing, Filing, ReaderForm } from '#zones/work-zones/server/door.ts';
+import { workZones } from '#zones/work-zones/server/door.ts';
+import { forPartner, withoutMoneyIn } from '#zones/work-zones/shared/partner-rules.ts';
+import { amountOf } from '#zones/work-zones/shared/rules.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { isShown } from '../shared/partner-zone.ts';
+import { baseOf, cleanOther, customerReaders, otherZones } from './other-zones.ts';
+import { peopleOf } from './page-people.ts';
+import { partners } from './partners.ts';
+import { forPage, partnerName, take, wonTogether, type LikeAccount, type Win } from './partnership.ts';
+import { pick, zoneOf } from './shared-parts.ts';
+import { factsOf, partnerOnZones, summaryOf } from './zone-activity.ts';
+
+async function winsWith({ store, use }: App, partner: Partner): Promise<Win[]> {
+  const linked = store.getLinked(partner.id);
+  const accounts = (await use(partners).accountsFor(partner.id)).map(({ cid }) => cid);
+  const deals = accounts.length ? await store.findAny('opportunity', { companyId: accounts }) : [];
+  return wonTogether(partner, linked, store.findLeanIds('company', accounts), deals);
+}
+
+function likeness({ cid, name, row, facts }: Composing['accounts'][number]): LikeAccount {
+  const tech = (facts.brief?.tech ?? []).map((fact) => (typeof fact === 'string' ? fact : firstText(fact, 'text', 'what')));
+  return { cid, name, industry: row.industry ?? '', tech };
+}
+
+async function composePartner(page: Composing, app: App): Promise<void> {
+  const { zone, accounts, work, now } = page;
+  const partner = app.store.get('partner', zone.partnerId ?? '');
+  const { partnerShow: show, partnerShare: share = {} } = zone;
+  work.partnerDomain = partner ? domOf(firstText(partner, 'companyUrl', 'url', 'website')) : '';
+  const known = accounts.flatMap(({ facts }) => facts.opps.map(amountOf)).filter(Boolean);
+  if (partner) {
+    const { wins, events, about } = forPage(partner, await winsWith(app, partner), accounts.map(likeness), now);
+    work.partner = withoutMoneyIn(
+      {
+        ...(isShown('wins', show) && { wins }),
+        ...(isShown('events', show) && { events }),
+        ...(isShown('about', show) && { about }),
+      },
+      known,
+    );
+  }
+
+  const cids = accounts.map(({ cid }) => cid);
+  const zones = cids.length ? await app.store.findAny('prospect_room', { entityId: cids }) : [];
+  for (const { cid, name } of accounts) {
+    const blocks = zoneOf(zones, cid)?.content?.blocks ?? [];
+    const keys = Object.hasOwn(share, cid) ? (share[cid] ?? []) : [];
+    for (const { key, title, body } of keys.length ? pick(blocks, keys) : [])
+      page.blocks.push(forPartner({ id: `zone-${cid}-${key}`, kind: 'section', tab: name, cid, title, body }, false, known));
+  }
+
+  if (!partner || !isShown('activity', show)) return;
+  const emails = [...(await app.use(partners).peopleOf(partner.id)), ...peopleOf(zone)].map(({ email }) => email);
+  const on = partnerOnZones(zones, { name: partnerName(partner), emails, domain: work.partnerDomain });
+  for (const { cid, row } of accounts) {
+    const summary = on[cid] && summaryOf(zoneOf(zones, cid) ?? { id: '' });
+    if (summary) row.engagement = withoutMoneyIn(factsOf(summary), known);
+  }
+}
+
+export async function compose(page: Composing, app: App): Promise<void> {
+  if (page.zone.partnerId) return composePartner(page, app);
+  if (page.forPartner) return;
+  const base = baseOf(app);
+  const all = app.use(workZones).all();
+  const teams = all.flatMap(({ id, partnerId, partnerName: name, url, unpublishedAt, demo, email, readers, accounts }) =>
+    partnerId
+      ? {
+          id,
+          partnerId,
+          partnerName: name,
+          url,
+          unpublishedAt,
+          demo,
+          email,
+          readers,
+          accountCids: accounts.map(({ cid }) => cid),
+          accountCount: accounts.length,
+        }
+      : [],
+  );
+  const zones = otherZones(page.zone, teams, await app.use(customerReaders)(), page.accounts, base);
+  const cleaned = cleanOther(zones, base);
+  if (cleaned) page.work.zones = cleaned;
+}
+
+/** A partner's form goes onto the partner's record; what is about one account becomes a note there too. */
+export async function takeForm(form: ReaderForm, { zone, app }: Filing): Promise<void> {
+  const partner = app.store.get('partner', zone.partnerId ?? '');
+  if (!partner) return;
+  const { added, changed } = take(partner, [form], app.now());
+  if (!changed) return;
+  const { wins, events, zoneAbout, zoneShares } = partner;
+  await app.store.patch(
+    'partner',
+    partner.id,
+    { ...(wins && { wins }), ...(events && { events }), ...(zoneAbout && { zoneAbout }), ...(zoneShares && { zoneShares }) },
+    { actor: 'zone' },
+  );
+  for (const { cid, text, by } of added)
+    if (cid)
+      await app.use(notes).addNoteToEntity('company', cid, {
+        title: `From ${by} at ${partnerName(partner)}`,
+        text,
+        date: form.at,
+        source: 'work_zone',
+        readerName: by,
+      });
+}

@@ -1,0 +1,229 @@
+// The pages of a partner's people: how they are made, how they follow the partner's accounts, and who reads them.
+import type { App } from '#core/server/app.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { cut } from '#zones/hub/shared/cut.ts';
+import type { PlacedAccount, WorkZone } from '#zones/hub/shared/work-zone.ts';
+import { workZones } from '#zones/work-zones/server/door.ts';
+import { notifyOf, personKey } from '#zones/work-zones/shared/rules.ts';
+import type { MadePage, PartnerSetup, PartnerStatus, PeopleAdded } from '../shared/partner-zone.ts';
+import { addTo, peopleOf, removeFrom } from './page-people.ts';
+import { companyNamed, partners } from './partners.ts';
+import { partnerName } from './partnership.ts';
+import { cleanShare, offerFor } from './shared-parts.ts';
+
+const notOnFile = 'That partner is not on file.';
+const isUp = ({ roomId, unpublishedAt }: WorkZone): boolean => Boolean(roomId) && !unpublishedAt;
+
+export const zonesOf = ({ store }: App, partnerId: string): Promise<WorkZone[]> => store.find('work_zone', { partnerId });
+
+export async function status(app: App, partnerId: string, isLight: boolean): Promise<PartnerStatus | undefined> {
+  const partner = app.store.get('partner', partnerId);
+  if (!partner) return undefined;
+  const pages = await zonesOf(app, partnerId);
+  const short = { ok: true, partner: { id: partnerId, name: partnerName(partner) }, live: pages.filter(isUp).length } as const;
+  if (isLight) return short;
+  const [accounts, people] = await Promise.all([app.use(partners).accountsFor(partnerId), app.use(partners).peopleOf(partnerId)]);
+  const onPages = new Set(pages.flatMap((page) => peopleOf(page).map(({ email }) => email)));
+  const theirs = new Set(accounts.map(({ cid }) => cid));
+  const byHand = new Set(
+    pages.flatMap((page) => page.accounts.map(({ cid }) => cid).filter((cid) => !theirs.has(cid) && !page.partnerAuto?.includes(cid))),
+  );
+  const strangers = pages.flatMap((page) => peopleOf(page)).filter(({ email }) => !people.some((one) => one.email === email));
+  const typed = [...new Map(strangers.map((one) => [one.email, one])).values()];
+  // All pages of a partner were made with the same choices.
+  const [first] = pages;
+  return {
+    ...short,
+    people: [
+      ...people.map((person) => ({ ...person, ofPartner: onPages.has(person.email) })),
+      ...typed.map(({ name, email, title }) => ({ id: '', name, email, title, ofPartner: true })),
+    ],
+    accounts,
+    excluded: (first?.excluded ?? []).filter((cid) => theirs.has(cid)),
+    added: [...byHand].flatMap((cid) => (companyNamed(app, cid) ? { cid, name: companyNamed(app, cid) } : [])),
+    tell: first?.partnerTell ?? '',
+    ...(first && { notify: notifyOf(first) }),
+    show: first?.partnerShow ?? {},
+    share: first?.partnerShare ?? {},
+    offer: await offerFor(app, [...accounts.map(({ cid }) => cid), ...byHand]),
+  };
+}
+
+/** The accounts that have come to the partner since, and those that came by themselves and are the partner's no more. */
+export function drift(page: WorkZone, partnerAccounts: readonly string[]): { add: string[]; drop: string[] } {
+  const onPage = new Set(page.accounts.map(({ cid }) => cid));
+  return {
+    add: partnerAccounts.filter((cid) => !onPage.has(cid) && !page.excluded.includes(cid)),
+    drop: (page.partnerAuto ?? []).filter((cid) => onPage.has(cid) && !partnerAccounts.includes(cid)),
+  };
+}
+
+/** Has every partner's page follow the partner's accounts; the sweep that comes next publishes what changed. */
+export async function sync(app: App): Promise<{ pages: number; added: number; dropped: number }> {
+  const zones = app.use(workZones);
+  const counts = { pages: 0, added: 0, dropped: 0 };
+  const known = new Map<string, Promise<string[]>>();
+  const accountsOf = (partnerId: string): Promise<string[]> => {
+    const found =
+      known.get(partnerId) ??
+      app
+        .use(partners)
+        .accountsFor(partnerId)
+        .then((list) => list.map(({ cid }) => cid));
+    known.set(partnerId, found);
+    return found;
+  };
+  for (const page of zones.all()) {
+    // A partner that was deleted leaves its pages as they are.
+    if (!page.partnerId || !app.store.get('partner', page.partnerId)) continue;
+    const accounts = await accountsOf(page.partnerId);
+    const before = drift(page, accounts);
+    if (!before.add.length && !before.drop.length) continue;
+    for (const cid of before.add) await zones.addAccount(page, cid, { tell: page.partnerTell ?? '', by: page.partnerName ?? '' });
+    await zones.change(page, (now) => ({
+      accounts: now.accounts.filter(({ cid }) => !before.drop.includes(cid)),
+      partnerAuto: [...new Set([...(now.partnerAuto ?? []).filter((cid) => !before.drop.includes(cid)), ...before.add])],
+    }));
+    counts.pages += 1;
+    counts.added += before.add.length;
+    counts.dropped += before.drop.length;
+  }
+  return counts;
+}
+
+export async function setup(app: App, sent: PartnerSetup): Promise<{ pages: MadePage[]; accounts: number }> {
+  const { partnerId, tell, notify, show } = sent;
+  const zones = app.use(workZones);
+  const partner = app.store.get('partner', partnerId);
+  if (!partner) throw new Refusal(notOnFile);
+  const accounts = (await app.use(partners).accountsFor(partnerId)).map(({ cid }) => cid);
+  const chosen = [...accounts.filter((cid) => !sent.excluded.includes(cid)), ...sent.extra];
+  if (!chosen.length) throw new Refusal('A page needs at least one account.');
+  const share = cleanShare(sent.share, await offerFor(app, chosen), chosen);
+
+  const before = await zonesOf(app, partnerId);
+  const readers = new Set(
+    before.flatMap((page) =>
+      peopleOf(page)
+        .filter(({ first }) => !first)
+        .map(({ email }) => email),
+    ),
+  );
+  const pages: MadePage[] = [];
+  const made = new Set(before.map(({ id }) => id));
+  for (const { email: typed, name, title } of sent.people) {
+    const email = personKey(typed);
+    // They read a colleague's page already.
+    if (readers.has(email)) continue;
+    const own = zones.find(email);
+    const other = own && !own.partnerId && (own.lens === 'manager' || own.demo) && 'has a Sales Zone';
+    const taken = own?.partnerId && own.partnerId !== partnerId && `reads the page of ${own.partnerName || 'another partner'}`;
+    if (other || taken) {
+      pages.push({
+        id: '',
+        name: name ?? '',
+        email,
+        url: '',
+        roomId: '',
+        error: `${name || email} ${other || taken}: one address has one page.`,
+      });
+      continue;
+    }
+    made.add((await zones.upsert({ email, name, title, role: 'partner', org: partnerName(partner), outside: true, lens: 'partner' })).id);
+  }
+
+  const at = new Date(app.now()).toISOString();
+  for (const id of made) {
+    const zone = await zones.change({ id }, (now): Partial<WorkZone> => {
+      const kept = now.accounts.filter(({ cid }) => chosen.includes(cid));
+      const fresh = chosen.filter((cid) => !kept.some((one) => one.cid === cid));
+      const placed = fresh.map((cid): PlacedAccount => ({ cid, addedAt: at, tell: cut(tell, 600), by: cut(partnerName(partner), 90) }));
+      // A note that was written for one account alone stays.
+      const told = kept.map((one) => (one.tell === (now.partnerTell ?? '') || !one.tell ? { ...one, tell: cut(tell, 600) } : one));
+      return {
+        partnerId,
+        partnerName: cut(partnerName(partner), 90),
+        lens: 'partner',
+        outside: true,
+        accounts: [...told, ...placed],
+        excluded: [...new Set([...now.excluded.filter((cid) => !chosen.includes(cid)), ...sent.excluded])],
+        partnerAuto: accounts.filter((cid) => chosen.includes(cid)),
+        partnerTell: cut(tell, 600),
+        partnerShow: show,
+        partnerShare: share,
+      };
+    });
+    await zones.setNotify(zone, notify);
+    const row = { id, name: zone.name ?? '', email: zone.email };
+    try {
+      const { url, roomId } = await zones.publish(zone, 'partner zone', true);
+      pages.push({ ...row, url, roomId });
+    } catch (error) {
+      pages.push({ ...row, url: '', roomId: '', error: reasonOf(error) });
+    }
+  }
+  if (!pages.some(({ url }) => url)) throw new Refusal(pages[0]?.error ?? 'Tick at least one person.');
+  return { pages, accounts: chosen.length };
+}
+
+/** Publishes a page whose people changed; gives why that failed. */
+async function publishAgain(app: App, page: WorkZone): Promise<string> {
+  if (!isUp(page)) return '';
+  try {
+    await app.use(workZones).publish(page, 'its people changed', true);
+    return '';
+  } catch (error) {
+    return reasonOf(error);
+  }
+}
+
+export async function addPeopleTo(
+  app: App,
+  id: string,
+  people: readonly { email: string; name?: string | undefined }[],
+): Promise<PeopleAdded> {
+  const zones = app.use(workZones);
+  const addresses = people.map(({ email }) => personKey(email));
+  const contacts = await app.store.findAny('contact', { email: addresses });
+  let joined: ReturnType<typeof addTo> | undefined;
+  const page = await zones.change({ id }, (now) => {
+    const changed = structuredClone(now);
+    const given = people.map(({ email, name }) => ({ email, ...(name && { name }) }));
+    joined = addTo(changed, given, contacts, new Date(app.now()).toISOString());
+    return joined.added.length ? changed : {};
+  });
+  const { added, already, bad, full } = joined!;
+  if (!added.length && !already.length)
+    throw new Refusal(
+      full ? 'This page has as many people as it can hold.' : `That is no email address: ${bad.join(', ') || 'nothing was typed'}.`,
+    );
+  const pubError = added.length ? await publishAgain(app, page) : '';
+  const now = zones.get(id) ?? page;
+  const viewers = Object.entries(app.store.get('prospect_room', now.roomId ?? '')?.content?.viewers ?? {});
+  const refs = viewers.flatMap(([ref, { email }]) => ([...added, ...already].includes(personKey(email)) ? [[personKey(email), ref]] : []));
+  return {
+    ok: true,
+    added,
+    already,
+    bad,
+    full,
+    ...(pubError && { pubError }),
+    roomId: isUp(now) ? (now.roomId ?? '') : '',
+    published: Boolean(now.publishedAt),
+    refs: Object.fromEntries(refs) as PeopleAdded['refs'],
+  };
+}
+
+export async function removePersonFrom(app: App, id: string, email: string): Promise<{ ok: true; pubError?: string }> {
+  let isOff = false;
+  const page = await app.use(workZones).change({ id }, (now) => {
+    const changed = structuredClone(now);
+    isOff = removeFrom(changed, email);
+    return isOff ? changed : {};
+  });
+  if (!isOff) throw new Refusal('They are not among the people who were added to this page.');
+  const pubError = await publishAgain(app, page);
+  // Until the page is sent up, their link still opens it.
+  return { ok: true, ...(pubError && { pubError }) };
+}

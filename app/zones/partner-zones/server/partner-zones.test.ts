@@ -1,0 +1,138 @@
+import { expect, test } from 'vitest';
+import { startWorld } from '../../../../services/cloud/testing.ts';
+import { features } from '#features.server.ts';
+import type { App } from '#core/server/app.ts';
+import { publishZone } from '#zones/hub/shared/zone.ts';
+import { workZones } from '#zones/work-zones/server/door.ts';
+import { openPage, pull } from '#zones/work-zones/server/testing.ts';
+import { refreshWorkZones, shareWorkZone } from '#zones/work-zones/shared/routes.ts';
+import { addPeople, listPartners, partnerStatus, removePerson, setUpPartner, type PartnerSetup } from '../shared/partner-zone.ts';
+
+const [pia, olu] = ['pia@corvane.example', 'olu@corvane.example'];
+const choices: PartnerSetup = {
+  partnerId: 'Part-1',
+  people: [{ email: pia, name: 'Pia Lund' }],
+  excluded: [],
+  tell: 'Ours together',
+  notify: 'updates',
+  share: { 'Comp-1': ['plan', 'secret', 'gone'] },
+  show: { activity: true },
+  extra: [],
+};
+
+async function fill(app: App): Promise<void> {
+  const { store } = app;
+  await store.put('partner', { id: 'Part-1', name: 'Corvane', companyUrl: 'corvane.example', partnerType: 'Integrator' });
+  await store.put('contact', { id: 'Cont-1', firstName: 'Pia', lastName: 'Lund', email: pia, partnerId: 'Part-1' });
+  const companies = { 'Comp-1': 'Marsvik Seafood', 'Comp-2': 'Isfjord', 'Comp-3': 'Harlow', 'Comp-4': 'Brenna' };
+  for (const [id, companyName] of Object.entries(companies)) await store.put('company', { id, companyName, companyIndustry: 'Seafood' });
+  const deal = { companyId: 'Comp-1', partnerName: 'CORVANE', amount: 184_000 };
+  await store.put('opportunity', { id: 'Opp-1', name: 'Cold room for $184,000', stage: 'Proposal', ...deal });
+  await store.put('opportunity', {
+    id: 'Opp-2',
+    name: 'First site',
+    stage: 'Closed Won',
+    ...deal,
+    companyId: 'Comp-2',
+    closeDate: '2025-03-02',
+  });
+  await store.put('email', {
+    id: 'Mail-1',
+    companyId: 'Comp-1',
+    subject: 'Herring budget',
+    body: 'Never tell Corvane',
+    from: 'mia@marsvik.example',
+    date: new Date().toISOString(),
+  });
+  await store.link('Part-1', 'Comp-4');
+}
+
+test('a partner’s people get a page that follows their accounts, without amounts, mail or what was left out', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await fill(app);
+  const blocks = [
+    { id: 'plan', kind: 'tasks', title: 'Plan', rows: [{ label: 'Walk the site', due: '2026-02-03' }] },
+    { id: 'secret', kind: 'section', title: 'For Tom', body: 'Only for Tom', audIds: ['Cont-9'] },
+  ];
+  await app.api(publishZone, { entityId: 'Comp-1', title: 'The cold room', blocks });
+  const before = await app.api(partnerStatus, { partnerId: 'Part-1' });
+  expect(before).toMatchObject({
+    live: 0,
+    people: [{ name: 'Pia Lund', ofPartner: false }],
+    accounts: [
+      { name: 'Brenna', deals: [], open: false },
+      { name: 'Isfjord', deals: ['First site'], open: false },
+      { name: 'Marsvik Seafood', open: true },
+    ],
+    offer: { 'Comp-1': { blocks: [{ key: 'plan', what: 'Mutual action plan · 1 line' }] } },
+  });
+  expect(await app.api(partnerStatus, { partnerId: 'Comp-1', light: '1' })).toMatchObject({ ok: false });
+
+  expect(await app.api(setUpPartner, { ...choices, excluded: ['Comp-4'] })).toMatchObject({
+    ok: true,
+    accounts: 2,
+    pages: [{ email: pia }],
+  });
+  const page = openPage(app, pia);
+  const { payload } = await page.ask('roomGet');
+  expect(payload).toMatchObject({
+    work: {
+      lens: 'partner',
+      accounts: [{ name: 'Isfjord', tell: 'Ours together' }, { name: 'Marsvik Seafood' }],
+      partner: {
+        wins: [{ customer: 'Isfjord', like: [{ name: 'Marsvik Seafood', why: 'same industry' }] }],
+        about: { type: 'Integrator' },
+      },
+    },
+  });
+  const held = JSON.stringify(payload);
+  expect(held).toContain('Walk the site');
+  expect(['184', 'Herring', 'Never tell', 'Only for Tom', 'Brenna'].filter((word) => held.includes(word))).toEqual([]);
+
+  await app.store.put('opportunity', { id: 'Opp-3', name: 'Roof', companyId: 'Comp-3', stage: 'Proposal', partnerId: 'Part-1' });
+  await app.store.remove('opportunity', 'Opp-2');
+  expect(await app.api(refreshWorkZones, { why: 'record changed' })).toMatchObject({ refreshed: 1 });
+  const names = async (): Promise<unknown> => (await page.ask('roomGet')).payload?.work?.accounts?.map(({ name }) => name);
+  expect(await names()).toEqual(['Harlow', 'Marsvik Seafood']);
+  expect(await app.api(listPartners, {})).toMatchObject({ partners: [{ name: 'Corvane', accounts: 3, people: 1, live: 1 }] });
+});
+
+test('whoever joins a page has a link of their own, which ends when they are taken off; what they add is the partner’s', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await fill(app);
+  await app.api(setUpPartner, choices);
+  const { id = '' } = app.use(workZones).find(pia) ?? {};
+  const added = await app.api(addPeople, { id, people: [{ email: olu }, { email: pia }, { email: 'nobody' }] });
+  expect(added).toMatchObject({ added: [olu], already: [pia], bad: ['nobody'], published: true });
+  const page = openPage(app, olu, pia);
+  expect(added.ok && added.refs[olu]).toBe(page.ref);
+  await page.send('wz_win', { customer: 'Norr Fisk', title: 'Two sites', s1: 'Done in', s2: 'a week', key: 'w1' });
+  await page.send('wz_event', { name: 'Old fair', date: '2020-02-03', key: 'e1' });
+  await page.send('wz_about', { a1: 'Short', key: 'a1' });
+  await page.send('wz_share', { accountId: 'Comp-1', text: 'We know their plant lead', key: 's1' });
+  await pull(app, pia);
+  expect(app.store.get('partner', 'Part-1')).toMatchObject({
+    wins: [{ customer: 'Norr Fisk', summary: 'Done in a week' }],
+    events: [{ id: 'e1' }],
+  });
+  expect(app.store.get('partner', 'Part-1')?.zoneAbout).toBeUndefined();
+  expect(await app.store.find('note', { companyId: 'Comp-1' })).toMatchObject([{ text: 'We know their plant lead' }]);
+  await app.use(workZones).publish({ id }, 'test', true);
+  const { payload } = await page.ask('roomGet');
+  expect(payload?.work?.partner).toMatchObject({ wins: [{ customer: 'Isfjord' }, { customer: 'Norr Fisk' }], events: [] });
+
+  expect(await app.api(removePerson, { id, email: pia })).toMatchObject({ ok: false });
+  expect(await app.api(removePerson, { id, email: olu })).toMatchObject({ ok: true });
+  expect(await page.ask('roomGet')).toMatchObject({ ok: false, gone: true });
+  expect(await openPage(app, pia).ask('roomGet')).toMatchObject({ ok: true });
+
+  // A teammate on one of the accounts is told of the partner's page, but can't open it.
+  await app.api(shareWorkZone, { person: { email: 'ben@quill.example', name: 'Ben' }, accountId: 'Comp-1' });
+  const own = await openPage(app, 'ben@quill.example').ask('roomGet');
+  expect(own.payload?.work?.zones).toEqual({
+    teams: [{ name: 'Corvane', url: '', people: 1, accounts: 3, shared: ['Marsvik Seafood'] }],
+    customers: [],
+  });
+});

@@ -1,0 +1,260 @@
+// The partnership itself, as a partner's page tells it: deals won together, coming events, and who the partner is.
+import { firstText } from '#book/records/shared/first-text.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import type { Company, Partner } from '#book/companies/shared/company.ts';
+import { closedAt } from '#book/deals/shared/closed-at.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { isLost, isWon } from '#book/deals/shared/stages.ts';
+import { cut, firstOf } from '#zones/hub/shared/cut.ts';
+import type { PartnerEvent, Partnership, PartnerWin } from '#zones/hub/shared/work.ts';
+import type { ReaderForm } from '#zones/work-zones/server/door.ts';
+
+const most = { wins: 60, events: 60, shares: 60, shownWins: 24, shownEvents: 12, like: 4, about: 900, text: 900 };
+
+type Given = { by?: string; at?: string };
+export type Win = PartnerWin & Given;
+export type KeptEvent = PartnerEvent & Given;
+declare module '#book/companies/shared/company.ts' {
+  interface Partner {
+    /** What the partner's people added on their page. */
+    wins?: Win[];
+    events?: KeptEvent[];
+    zoneAbout?: { key: string; text: string; url: string; by: string; at: string };
+    /** What they told of single accounts. */
+    zoneShares?: { key: string; cid: string; text: string; by: string; at: string }[];
+  }
+}
+type Fields = { readonly [field: string]: unknown };
+
+export const partnerName = (partner: object): string => firstText(partner, 'name', 'companyName');
+const dayOf = (value: unknown): string => (/^\d{4}-\d{2}-\d{2}$/.test(cut(value, 10)) ? cut(value, 10) : '');
+const webAddress = (value: unknown): string => {
+  const text = cut(value, 500).trim();
+  return /^https?:\/\/[^\s"'<>]+$/i.test(text) ? text : '';
+};
+/** A site may be on file without its scheme. */
+const siteOf = (partner: object): string => {
+  const site = firstText(partner, 'url', 'companyUrl', 'website');
+  return webAddress(site && !/^https?:/i.test(site) ? `https://${site}` : site);
+};
+const listText = (value: unknown): string => (Array.isArray(value) ? value.filter(Boolean).join(', ') : cut(value, 1000));
+
+export function cleanWin(given: unknown): Win | undefined {
+  const win = Object(given) as Fields;
+  const customer = cut(win['customer'], 120).trim();
+  if (!customer) return undefined;
+  const year = cut(win['year'], 4);
+  return {
+    id: cut(win['id'], 48),
+    customer,
+    title: cut(win['title'], 160),
+    summary: cut(win['summary'], most.text),
+    industry: cut(win['industry'], 80),
+    platform: cut(win['platform'], 160),
+    year: /^\d{4}$/.test(year) ? year : '',
+    url: webAddress(win['url']),
+    source: win['source'] === 'deal' ? 'deal' : 'page',
+    by: cut(win['by'], 90),
+    at: cut(win['at'], 30),
+    closed: dayOf(win['closed']),
+    products: cut(win['products'], 160),
+    kind: cut(win['kind'], 24),
+    rep: cut(win['rep'], 90),
+    cid: cut(win['cid'], 48),
+  };
+}
+
+function cleanEvent(given: unknown): KeptEvent | undefined {
+  const event = Object(given) as Fields;
+  const [name, date] = [cut(event['name'], 120).trim(), dayOf(event['date'])];
+  if (!name || !date) return undefined;
+  return {
+    id: cut(event['id'], 48),
+    name,
+    date,
+    end: dayOf(event['end']),
+    where: cut(event['where'], 120),
+    url: webAddress(event['url']),
+    note: cut(event['note'], 300),
+    by: cut(event['by'], 90),
+    at: cut(event['at'], 30),
+  };
+}
+
+const kinds: { readonly [type: string]: string } = { new: 'New business', renewal: 'Renewal', addon: 'Add-on' };
+
+/** The newest deals that were won with the partner, whichever way it came to them. */
+export function wonTogether(
+  partner: Partner,
+  linked: readonly string[],
+  companies: readonly Company[],
+  deals: readonly Opportunity[],
+): Win[] {
+  const [links, named, accounts] = [new Set(linked), partnerName(partner).toLowerCase(), new Map(companies.map((one) => [one.id, one]))];
+  const isTogether = ({ id, companyId = '', partnerId, partnerName: name = '' }: Opportunity): boolean =>
+    links.has(id) || links.has(companyId) || partnerId === partner.id || (named !== '' && name.trim().toLowerCase() === named);
+  return deals
+    .flatMap((deal): Win | [] => {
+      const company = accounts.get(deal.companyId ?? '');
+      if (!deal.id || !company || !isWon(deal) || isLost(deal) || !isTogether(deal)) return [];
+      const closed = cut(closedAt(deal) || deal.closeDate, 10);
+      const tech = (company as unknown as Fields)['techStack'];
+      return (
+        cleanWin({
+          id: `d-${cut(deal.id, 44)}`,
+          cid: company.id,
+          customer: firstText(company, 'companyName', 'name'),
+          title: firstText(deal, 'name', 'title'),
+          industry: firstText(company, 'companyIndustry', 'industry'),
+          platform: listText(tech) || firstText(company, 'companyTech', 'platform'),
+          products: (deal.products?.length && deal.products.join(', ')) || deal.product,
+          kind: kinds[deal.businessType?.toLowerCase() ?? ''] ?? '',
+          rep: deal.owner,
+          year: closed.slice(0, 4),
+          closed,
+          source: 'deal',
+        }) ?? []
+      );
+    })
+    .sort((a, b) => (b.closed ?? '').localeCompare(a.closed ?? ''))
+    .slice(0, most.wins);
+}
+
+const tooGeneral = new Set(
+  'and the for with inc llc ltd company group software system systems platform platforms cloud service services solution solutions data server online web app apps tool tools suite management business digital tech technology technologies'.split(
+    ' ',
+  ),
+);
+const words = (text = ''): string[] => text.toLowerCase().match(/[\p{L}\p{N}+#]{2,}/gu) ?? [];
+
+export interface LikeAccount {
+  cid: string;
+  name: string;
+  industry?: string;
+  tech?: readonly string[];
+}
+/** The accounts on the page that look like the customer of a win. */
+export function similarTo(win: PartnerWin, accounts: readonly LikeAccount[]): { cid: string; name: string; why: string }[] {
+  const industry = new Set(words(win.industry));
+  const platform = words(win.platform).filter((word) => !tooGeneral.has(word));
+  const found: { cid: string; name: string; why: string }[] = [];
+  for (const { cid, name, industry: own, tech = [] } of accounts) {
+    if (!name || cid === win.cid || name.toLowerCase() === win.customer.toLowerCase()) continue;
+    const shared = platform.map((word) => tech.find((one) => words(one).includes(word))).find(Boolean);
+    const reasons = [
+      words(own).some((word) => industry.has(word)) && 'same industry',
+      shared && `also runs ${cut(shared.replace(/^[^:]{1,30}:\s*/, ''), 60)}`,
+    ].filter(Boolean);
+    if (reasons.length) found.push({ cid, name, why: reasons.join(', ') });
+    if (found.length === most.like) break;
+  }
+  return found;
+}
+
+export function aboutOf(partner: Partner): NonNullable<Partnership['about']> {
+  const { zoneAbout: own, partnerType: type = '' } = partner;
+  const url = own?.url || siteOf(partner);
+  return own?.text ? { text: own.text, url, type, mine: true, by: own.by, at: own.at } : { text: '', url, type, mine: false };
+}
+
+/** What the page carries, within its bounds. */
+export function cleanPage(given: Partnership): Partnership {
+  const wins = firstOf(given.wins, most.shownWins).flatMap((one) => {
+    const win = cleanWin(one);
+    if (!win) return [];
+    const { by: _by, at: _at, ...shown } = win;
+    const like = firstOf(one.like, most.like).map(({ cid, name, why }) => ({
+      cid: cut(cid, 48),
+      name: cut(name, 120),
+      why: cut(why, 120),
+    }));
+    return { ...shown, like, ...(/^r\d{1,2}$/.test(one.rp ?? '') && { rp: one.rp }) };
+  });
+  const events = firstOf(given.events, most.shownEvents).flatMap((one) => {
+    const event = cleanEvent(one);
+    if (!event) return [];
+    const { by: _by, at: _at, ...shown } = event;
+    return shown;
+  });
+  const { text, url, type, mine, by, at } = given.about ?? {};
+  const about = {
+    text: cut(text, most.about),
+    url: webAddress(url),
+    type: cut(type, 60),
+    mine: mine === true,
+    by: cut(by, 90),
+    at: cut(at, 30),
+  };
+  return { wins, events, about };
+}
+
+export function forPage(partner: Partner, deals: readonly Win[], accounts: readonly LikeAccount[], now: number): Partnership {
+  const given = firstOf(partner.wins, Infinity)
+    .flatMap((one) => cleanWin(one) ?? [])
+    .sort((a, b) => (b.at ?? '').localeCompare(a.at ?? ''));
+  const once = new Map<string, Win>();
+  for (const win of [...deals, ...given]) {
+    const key = `${win.customer}|${win.title}`.toLowerCase();
+    if (!once.has(key)) once.set(key, win);
+  }
+  const onPage = new Set(accounts.map(({ cid }) => cid));
+  const wins = [...once.values()]
+    .slice(0, most.shownWins)
+    .map((win) => ({ ...win, like: similarTo(win, accounts), cid: onPage.has(win.cid ?? '') ? win.cid : '' }) as PartnerWin);
+  const today = localDay(new Date(now));
+  const events = firstOf(partner.events, Infinity)
+    .flatMap((one) => cleanEvent(one) ?? [])
+    .filter(({ date, end }) => (end || date) >= today)
+    .sort((a, b) => a.date.localeCompare(b.date));
+  return cleanPage({ wins, events, about: aboutOf(partner) });
+}
+
+export interface Taken {
+  kind: 'win' | 'event' | 'about' | 'share';
+  by: string;
+  text: string;
+  cid?: string;
+}
+
+/** Writes what readers sent from the page onto the partner's record, in place; each form counts once, by its key. */
+export function take(partner: Partner, forms: readonly ReaderForm[], now: number): { added: Taken[]; changed: boolean } {
+  const added: Taken[] = [];
+  let changed = false;
+  for (const { title, fields, by: name, email, at: sentAt } of forms) {
+    const [by, at] = [cut(name || email, 90), sentAt || new Date(now).toISOString()];
+    const key = cut(fields['key'] || at, 40);
+    const joined = (prefix: string): string => [1, 2, 3].flatMap((part) => cut(fields[prefix + part], 300).trim() || []).join(' ');
+    const isNew = (list: readonly { id?: string; key?: string }[] = []): boolean => !list.some((one) => one.id === key || one.key === key);
+    if (title === 'wz_win' && isNew(partner.wins)) {
+      const win = cleanWin({ ...fields, id: key, summary: joined('s'), source: 'page', by, at });
+      if (!win) continue;
+      partner.wins = [...(partner.wins ?? []), win];
+      added.push({ kind: 'win', by, text: [win.customer, win.title].filter(Boolean).join(': ') });
+    } else if (title === 'wz_event' && isNew(partner.events)) {
+      const event = cleanEvent({ ...fields, id: key, by, at });
+      if (!event) continue;
+      partner.events = [...(partner.events ?? []), event];
+      added.push({ kind: 'event', by, text: [`${event.name} on ${event.date}`, event.where].filter(Boolean).join(', ') });
+    } else if (title === 'wz_about' && partner.zoneAbout?.key !== key) {
+      const text = cut(joined('a'), most.about);
+      if (text.length < 10) continue;
+      partner.zoneAbout = { key, text, url: webAddress(fields['url']), by, at };
+      added.push({ kind: 'about', by, text: text.slice(0, 300) });
+    } else if (title === 'wz_share' && isNew(partner.zoneShares)) {
+      const [cid, text] = [cut(fields['accountId'], 48), cut(fields['text'], 1000).trim()];
+      if (!cid || !text) continue;
+      partner.zoneShares = [...(partner.zoneShares ?? []), { key, cid, text, by, at }].slice(-most.shares);
+      added.push({ kind: 'share', by, text, cid });
+    } else if (title === 'wz_entry_remove') {
+      const id = cut(fields['id'], 48);
+      const [wins, events] = [partner.wins ?? [], partner.events ?? []];
+      if (!id || ![...wins, ...events].some((one) => one.id === id)) continue;
+      partner.wins = wins.filter((one) => one.id !== id);
+      partner.events = events.filter((one) => one.id !== id);
+    } else continue;
+    changed = true;
+  }
+  if (partner.wins) partner.wins = partner.wins.slice(-most.wins);
+  if (partner.events) partner.events = partner.events.slice(-most.events);
+  return { added, changed };
+}
