@@ -4,7 +4,7 @@ import { features } from '#features.server.ts';
 import type { App } from '#core/server/app.ts';
 import { publishZone } from '#zones/hub/shared/zone.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
-import { openPage, pull } from '#zones/work-zones/server/testing.ts';
+import { openPage, pull } from '../../../../services/cloud/work-page.ts';
 import { refreshWorkZones, shareWorkZone } from '#zones/work-zones/shared/routes.ts';
 import { addPeople, listPartners, partnerStatus, removePerson, setUpPartner, type PartnerSetup } from '../shared/partner-zone.ts';
 

@@ -7,7 +7,7 @@ import { planParts } from '#zones/hub/shared/work-forms.ts';
 import * as routes from '../shared/routes.ts';
 import { demoPlan } from '../shared/written.ts';
 import { workZones } from './door.ts';
-import { openPage, pull } from './testing.ts';
+import { openPage, pull } from '../../../../services/cloud/work-page.ts';
 
 const people = ['ann@quill.example'] as const;
 const ben = 'ben@quill.example';

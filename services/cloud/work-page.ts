@@ -3,7 +3,7 @@ import { address } from '#core/shared/addresses.ts';
 import type { RoomState } from '#zones/hub/shared/operations.ts';
 import { pullZone } from '#zones/hub/shared/zone.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
-import { workZones } from './door.ts';
+import { workZones } from '#zones/work-zones/server/door.ts';
 
 export interface ReaderPage {
   ref: string;
