@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { features } from '#features.server.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
-import { openPage, pull } from '#zones/work-zones/server/testing.ts';
+import { openPage, pull } from '../work-page.ts';
 import { refreshWorkZones, shareWorkZone, unpublishWorkZone } from '#zones/work-zones/shared/routes.ts';
 import { startWorld } from '../testing.ts';
 

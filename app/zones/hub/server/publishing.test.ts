@@ -22,7 +22,7 @@ import {
 } from '../shared/zone.ts';
 import { components, publishing, sellerPages, zoneActivity, zoneMaterial } from './door.ts';
 import { _zmCanon, _zmSweepTick } from './service/media.ts';
-import { publishTestZone } from '../../../../services/cloud/work-page.ts';
+import { publishTestZone } from './testing.ts';
 
 const people = ['ann@quill.example'] as const;
 const hour = 3_600_000;
