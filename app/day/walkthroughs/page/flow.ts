@@ -29,6 +29,8 @@ export interface Step<State> {
   draw(state: State): Html | Html[] | string;
   /** The sentence for what must be there before any later step. */
   needs?(state: State): string | false | undefined;
+  /** Stands under the card. */
+  below?(state: State): Html | '';
   /** The forward button where it isn't the next step's "Continue"; `null` withholds it. */
   forward?(state: State): { label: string; press: Call } | null;
 }
@@ -42,8 +44,8 @@ export interface FlowPlan<State extends FlowState> {
   onStep: string;
   /** Reads what the first step needs. A refusal is shown, and can be tried again. */
   open(options: object): Promise<Opened<State> | Refused> | Opened<State> | Refused;
-  /** All but the done card, which is the last one. */
-  steps: readonly Step<State>[];
+  /** All but the done card, which is the last one; a function where they depend on the user's answers. */
+  steps: readonly Step<State>[] | ((state: State) => readonly Step<State>[]);
   done: { title: string | ((state: State) => string); buttons?(state: State): Html[] };
 }
 
@@ -60,8 +62,11 @@ export interface Flow<State extends FlowState> {
   step(to: number): void;
   /** Changes a state after a wait; it is drawn if the user is still there. */
   update(state: State, fields: Partial<State>): void;
-  /** Runs the press once: its parts lead to the done card, a sentence stands on the step. `say` tells what runs. */
-  press(busyText: string, work: (state: State, say: (busyText: string) => void) => Promise<Part[] | string>): Promise<void>;
+  /** Runs a press once: its parts lead to the done card, a sentence stands on the step. `say` tells what runs. */
+  press(
+    busyText: string,
+    work: (state: State, say: (busyText: string) => void) => Promise<Part[] | string | { step: number }>,
+  ): Promise<void>;
 }
 
 const width = 'max-width:900px';
@@ -77,8 +82,8 @@ export async function _zvsWizAgain(): Promise<void> {
 }
 
 export function _zvsWizFlow<State extends FlowState>(plan: FlowPlan<State>): Flow<State> {
-  const { key, said, steps } = plan;
-  const labels = [...steps.map(({ label }) => label), 'Done'];
+  const { key, said } = plan;
+  const stepsOf = (state: State): readonly Step<State>[] => (typeof plan.steps === 'function' ? plan.steps(state) : plan.steps);
   const context = (): Context => on._zvsWizCtx();
 
   function mine(): State | undefined {
@@ -114,12 +119,14 @@ export function _zvsWizFlow<State extends FlowState>(plan: FlowPlan<State>): Flo
       const failure = empty({ text: unread, action: tryAgain(call('_zvsWizAgain')), alert: true });
       return html`${kit.head(plan.title, '', [], 1, plan.onStep)}${kit.card(at, failure, width)}`;
     }
+    const steps = stepsOf(state);
+    const labels = [...steps.map(({ label }) => label), 'Done'];
     const head = kit.head(plan.title, plan.subtitle?.(state) ?? '', labels, step, plan.onStep);
     const shown = steps[step - 1];
     if (!shown) return html`${head}${kit.done(at, textOf(plan.done.title, state), parts, plan.done.buttons?.(state) ?? [home(at)])}`;
     const next = shown.forward ? shown.forward(state) : { label: '', press: toStep(step + 1) };
     const card = html`${kit.h2(at, textOf(shown.title ?? shown.label, state))}${shown.draw(state)}${kit.nav(at, state, step - 1, next?.press ?? '', next?.label ?? '', plan.onStep)}`;
-    return html`${head}${kit.card(at, card, width)}`;
+    return html`${head}${kit.card(at, card, width)}${shown.below?.(state)}`;
   }
   const toStep = (to: number): Call => (call as (name: string, to: number) => Call)(plan.onStep, to);
   const home = (at: Context): Html => kit.btn(at, 'Back to Start', call('_zvsHome'), true);
@@ -143,7 +150,9 @@ export function _zvsWizFlow<State extends FlowState>(plan: FlowPlan<State>): Flo
     step(to) {
       const state = idle();
       if (!state) return;
-      for (const [at, { needs }] of steps.slice(0, to - 1).entries()) {
+      for (const [at, { needs }] of stepsOf(state)
+        .slice(0, to - 1)
+        .entries()) {
         const error = needs?.(state);
         if (error) return update(state, { step: at + 1, error } as Partial<State>);
       }
@@ -154,14 +163,15 @@ export function _zvsWizFlow<State extends FlowState>(plan: FlowPlan<State>): Flo
       if (!state) return;
       const say = (text: string): void => update(state, { busy: true, busyText: text, error: '' } as Partial<State>);
       say(busyText);
-      let outcome: Part[] | string;
+      let outcome: Part[] | string | { step: number };
       try {
         outcome = await work(state, say);
       } catch (error) {
         console.warn(`[${key}]`, error);
         outcome = kit.err(null);
       }
-      const end = typeof outcome === 'string' ? { error: outcome } : { parts: outcome, step: labels.length };
+      const parts = Array.isArray(outcome) && { parts: outcome, step: stepsOf(state).length + 1 };
+      const end = typeof outcome === 'string' ? { error: outcome } : parts || outcome;
       update(state, { busy: false, busyText: '', ...end } as Partial<State>);
     },
   };

@@ -11,4 +11,6 @@ expose(handlers);
 const setup = (): Promise<typeof import('./setup/index.ts')> => import('./setup/index.ts');
 on._zvsWizard({ key: 'targets', load: async () => (await setup()).targets });
 on._zvsWizard({ key: 'backup', load: async () => (await setup()).backup });
+on._zvsWizard({ key: 'automations', load: async () => (await import('./automations/index.ts')).automationsWalk });
+on._zvsWizard({ key: 'rules', load: async () => (await import('./rules/index.ts')).rules });
 on._zvsWizard({ key: 'connect_mail', load: async () => (await setup()).connectMail });

@@ -3,5 +3,8 @@ import type { Shot } from '#core/page/shot.ts';
 export const shots: Shot[] = [
   { name: 'walk-mail', call: ['_zvsWizOpen', 'connect_mail'] },
   { name: 'walk-targets', call: ['_zvsWizOpen', 'targets'] },
+  { name: 'walk-automations', call: ['_zvOpenAutoWizard', { path: 'setup' }] },
+  { name: 'walk-build-rule', call: ['_zvOpenAutoWizard', { path: 'custom' }] },
+  { name: 'walk-rules', call: ['_zvsWizOpen', 'rules'] },
   { name: 'walk-first-run', call: ['_zvSetupOpen', true] },
 ];

@@ -1,10 +1,12 @@
 import type { ServerFeature } from '#core/server/feature.ts';
 import { accountsService, answerMapAccounts } from './accounts.ts';
 import { answerBackupNow } from './backup-now.ts';
+import { recipeRoutes } from './recipes/index.ts';
+import { rulesPreviewRoutes } from './rules-preview.ts';
 import { answerSetupState } from './setup-state.ts';
 import { targetRoutes } from './targets.ts';
 
 export const walkthroughs: ServerFeature = {
   services: [accountsService],
-  routes: [...targetRoutes, answerBackupNow, answerSetupState, answerMapAccounts],
+  routes: [...targetRoutes, answerBackupNow, answerSetupState, answerMapAccounts, ...recipeRoutes, ...rulesPreviewRoutes],
 };

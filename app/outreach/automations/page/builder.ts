@@ -8,7 +8,7 @@ import { showToast } from '#core/page/toast.ts';
 import { capital } from '#core/shared/capital.ts';
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { listFields } from '#book/lists/shared/rule-routes.ts';
-import { conditionsIn, displayText } from '../shared/conditions.ts';
+import { conditionsIn, displayText, operators } from '../shared/conditions.ts';
 import { valueTransforms } from '../shared/field-changes.ts';
 import { saveRule, type Named, type UnsavedRule } from '../shared/routes.ts';
 import {
@@ -23,7 +23,7 @@ import {
 import { engagementTriggers, recordTypeOf, triggerDefaults } from '../shared/triggers.ts';
 import { neighbours } from './neighbours.ts';
 import { _autoData, _autoEntOptions, _autoFlowHtml, _autoTrigLabel } from './picture.ts';
-import { families, operators, transforms, wordsFor } from './vocabulary.ts';
+import { families, transforms, wordsFor } from './vocabulary.ts';
 
 /** The rule as it was opened, whose fields without an input stay; and what the form held then. */
 let opened: { rule: UnsavedRule; collected: string } | null = null;

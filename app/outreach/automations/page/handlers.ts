@@ -23,6 +23,6 @@ export {
   toggleAutoRespond,
 } from './drafts.ts';
 export { _zvPendOpen, _zvPendOpenHtml, _zvPendViewBits } from './pending-view.ts';
-export { _autoData, _autoEntList, _autoEntOptions, _autoFlowHtml, _autoTrigLabel, _engScopeHtml } from './picture.ts';
+export { _autoData, _autoEntList, _autoEntOptions, _autoFlowHtml, _autoTrigLabel, _autoWords, _engScopeHtml } from './picture.ts';
 export { _autoDelete, _autoExpand, _autoRunNow, _autoTest, _autoToggle, _engLoad, _engOpen, _zvOpenAutomations } from './screen.ts';
 export { _engDismiss, _engRenderHot, _engRenderSignals, _engUnhot } from './signals.ts';

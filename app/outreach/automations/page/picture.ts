@@ -3,11 +3,11 @@ import { html, type Html } from '#core/page/html.ts';
 import { type Choice, icon, type IconKey } from '#core/page/kit.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
-import { conditionsIn, conditionWords } from '../shared/conditions.ts';
+import { conditionsIn, conditionWords, operators } from '../shared/conditions.ts';
 import type { Automations, Named, UnsavedRule } from '../shared/routes.ts';
 import { actionsOf, asksFirst, type Action, type Trigger } from '../shared/rule.ts';
 import { triggerLabel } from '../shared/triggers.ts';
-import { triggerIcon, wordsFor } from './vocabulary.ts';
+import { families, transforms, triggerIcon, wordsFor } from './vocabulary.ts';
 
 /** The last answer of the server. */
 export let _autoData: Automations | null = null;
@@ -37,6 +37,16 @@ export function actionLabel({ type, sequenceId, followupId, listId, eventId, fie
   const target = nameIn(sequences, sequenceId) ?? nameIn(followups, followupId) ?? nameIn(lists, listId) ?? nameIn(events, eventId);
   return wordsFor(type).label + phrase(': ', target || field || stage || subject);
 }
+
+/** The words of this page, for others that show or build rules. */
+export const _autoWords: {
+  families: typeof families;
+  operators: typeof operators;
+  transforms: typeof transforms;
+  wordsFor: typeof wordsFor;
+  actionLabel: typeof actionLabel;
+  keepData: typeof keepData;
+} = { families, operators, transforms, wordsFor, actionLabel, keepData };
 
 export function _autoFlowHtml(rule: UnsavedRule): Html {
   const node = (tone: string, mark: IconKey, words: string): Html =>

@@ -84,7 +84,8 @@ function runRow({ ruleName, who, results, at, entityType, entityId }: Run): Html
 
 export async function _engOpen(place: HTMLElement): Promise<void> {
   const list = (id: string): Html => html`<div id="${id}"></div>`;
-  const add = button({ label: 'New rule', icon: 'plus', small: true, kind: 'line', press: call('_autoEdit', '') });
+  const add = html`${button({ label: 'Ready-made', icon: 'sparkle', small: true, press: call('_zvOpenAutoWizard', { path: 'setup' }) })}
+    ${button({ label: 'New rule', icon: 'plus', small: true, kind: 'line', press: call('_autoEdit', '') })}`;
   const drafts = button({ label: 'AI drafts', icon: 'wand', small: true, press: call('goPanel', 'auto-drafts') });
   const accounts = button({ label: 'Account engagement', icon: 'gauge', small: true, press: call('goPanel', 'engagement') });
   place.classList.add('automations');

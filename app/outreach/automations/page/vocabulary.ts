@@ -78,21 +78,6 @@ export function wordsFor(type: string): ActionWords {
   return actionWords.get(type) ?? { label: type.replaceAll('_', ' '), icon: 'check' };
 }
 
-export const operators: { readonly [op: string]: string } = {
-  eq: 'is',
-  ne: 'is not',
-  contains: 'contains',
-  ncontains: 'does not contain',
-  starts: 'starts with',
-  ends: 'ends with',
-  empty: 'is empty',
-  nonempty: 'is filled in',
-  gt: 'is more than',
-  gte: 'is at least',
-  lt: 'is less than',
-  lte: 'is at most',
-};
-
 export const transforms: { readonly [transform: string]: string } = {
   set: 'Set it to',
   fill_if_empty: 'Fill it when empty',

@@ -28,6 +28,21 @@ export interface Rules {
 }
 export const rules: Service<Rules> = service('automation rules');
 
+/** Puts the rules that every install begins with into their table, unless they were there once. */
+export const firstRules: Service<() => Promise<void>> = service('the first automation rules');
+
+/** How the engagement rules judge a tracked mail, for who wants to know what they would have done. */
+export interface EngagementJudge {
+  matches(rule: Rule, row: EngagementRow): boolean;
+  /** The recipient, where they are on file. */
+  personOf(row: EngagementRow): Promise<Subject | null>;
+  /** Whether the rule may fire for them: their type, source and score, and that they may be written to. */
+  allows(rule: Rule, person: Subject | null): Promise<boolean>;
+  /** Why somebody never counts; made once for a pass over many mails. */
+  guard(): (row: EngagementRow, person: Subject | null) => Promise<NotProspect | null>;
+}
+export const engagementJudge: Service<EngagementJudge> = service('the judge of engagement');
+
 /** One action's turn, with the record as it is stored at that moment. */
 export interface Firing {
   app: App;

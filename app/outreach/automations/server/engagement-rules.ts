@@ -1,11 +1,12 @@
 /** The rules for what a recipient did with a tracked mail. */
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
+import type { Config } from '#core/shared/config.ts';
 import { newId } from '#core/shared/records.ts';
 import { leadScores } from '#book/leads/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nameIndex } from '#book/search/server/door.ts';
-import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { type MailIdentity, _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { _trackOpenSuspect } from '#outreach/tracking/shared/open-suspect.ts';
 import type { Rule } from '../shared/rule.ts';
@@ -40,9 +41,20 @@ export async function _engScopeOk(app: App, { entityTypes, sources, minScore }: 
   return ((await orLog(app, 'a score could not be worked out', () => app.use(leadScores).scoreOf(person.rec))) ?? 0) >= minScore;
 }
 
-async function notProspect(app: App, row: EngagementRow, person: Subject | null): Promise<NotProspect | null> {
+/** Tells of each mail why its recipient's opens and clicks don't count; null for a prospect. Made anew for each pass. */
+export function guardOf(app: App): (row: EngagementRow, person: Subject | null) => Promise<NotProspect | null> {
   const config = app.loadConfig();
   const own = _ownMailIdentity(config);
+  return (row, person) => notProspect(app, config, own, row, person);
+}
+
+async function notProspect(
+  app: App,
+  config: Config,
+  own: MailIdentity,
+  row: EngagementRow,
+  person: Subject | null,
+): Promise<NotProspect | null> {
   const record = person?.rec ?? {};
   const addresses = [row.toKey || row.to?.[0], firstText(record, 'email')].flatMap((address) => address?.toLowerCase() || []);
   const domain = addresses[0]?.split('@')[1] ?? '';
@@ -87,12 +99,12 @@ async function fire(app: App, rule: Rule, row: EngagementRow, person: Subject | 
   await app.store.put('engagement_signal', { ...signal, ...who }, bySystem);
 }
 
-async function evaluate(app: App, rules: readonly Rule[], row: EngagementRow): Promise<void> {
+async function evaluate(app: App, rules: readonly Rule[], guard: ReturnType<typeof guardOf>, row: EngagementRow): Promise<void> {
   const due = rules.filter((rule) => !row.firedRules?.includes(rule.id) && _engRuleMatches(rule, row));
   if (!due.length) return;
   const person = (await orLog(app, 'a recipient could not be looked up', () => _engResolveEntity(app, row))) ?? null;
   if (_doNotContact(person?.rec)) return;
-  const verdict = await orLog(app, 'a recipient could not be judged', () => notProspect(app, row, person));
+  const verdict = await orLog(app, 'a recipient could not be judged', () => guard(row, person));
   if (verdict) return app.log(`[engagement] ${row.toKey} opened/clicked — ${verdict.label}, not a prospect; no rule fires`);
   for (const rule of due)
     await orLog(app, `“${rule.name}” failed`, async () => {
@@ -102,8 +114,9 @@ async function evaluate(app: App, rules: readonly Rule[], row: EngagementRow): P
 
 export async function _engRulesEval(app: App, rows: readonly EngagementRow[]): Promise<void> {
   const rules = (await orLog(app, 'the rules could not be read', () => _engLoadRules(app))) ?? [];
+  const guard = guardOf(app);
   for (const row of rows) {
     await pause();
-    await evaluate(app, rules, row);
+    await evaluate(app, rules, guard, row);
   }
 }

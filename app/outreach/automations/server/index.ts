@@ -1,14 +1,15 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { ownActions } from './actions.ts';
 import { answerRules } from './answer-rules.ts';
 import { outreachBehaviours } from './behaviours.ts';
 import { _fieldSweepTick, sweeping, watchLapses } from './clock.ts';
-import { duplicateSweeps, rules } from './door.ts';
+import { duplicateSweeps, engagementJudge, firstRules, rules } from './door.ts';
 import { answerDrafts, autoRespond } from './drafts.ts';
 import { makeDuplicateSweeps, sweepTick } from './duplicate-sweeps.ts';
-import { _engRulesEval } from './engagement-rules.ts';
+import { _engResolveEntity, _engRuleMatches, _engRulesEval, _engScopeOk, guardOf } from './engagement-rules.ts';
 import { _autoEvalEvent, lines, raiseFor } from './engine.ts';
-import { makeRulesFor, rulesFor } from './rule-book.ts';
+import { makeRulesFor, rulesFor, seedRules } from './rule-book.ts';
 
 const minute = 60_000;
 
@@ -16,6 +17,13 @@ export const automations: ServerFeature = {
   services: [
     provide(rulesFor, makeRulesFor),
     provide(duplicateSweeps, makeDuplicateSweeps),
+    provide(firstRules, (app) => () => seedRules(app)),
+    provide(engagementJudge, (app) => ({
+      matches: _engRuleMatches,
+      personOf: (row) => _engResolveEntity(app, row),
+      allows: async (rule, person) => !_doNotContact(person?.rec) && _engScopeOk(app, rule, person),
+      guard: () => guardOf(app),
+    })),
     provide(lines, () => new Map()),
     provide(sweeping, () => new Set<string>()),
     provide(rules, (app) => ({

@@ -55,9 +55,24 @@ export function _autoCondPass(record: object, conditions: Conditions | undefined
   return conditions?.match === 'any' && met.length ? met.includes(true) : !met.includes(false);
 }
 
-export function conditionWords({ field, op, value }: Condition): string {
+export const operators: { readonly [op: string]: string } = {
+  eq: 'is',
+  ne: 'is not',
+  contains: 'contains',
+  ncontains: 'does not contain',
+  starts: 'starts with',
+  ends: 'ends with',
+  empty: 'is empty',
+  nonempty: 'is filled in',
+  gt: 'is more than',
+  gte: 'is at least',
+  lt: 'is less than',
+  lte: 'is at most',
+};
+
+export function conditionWords({ field, op = 'eq', value }: Condition): string {
   const wanted = displayText(value);
-  return `${field} ${op || 'eq'}${wanted && ` “${wanted}”`}`;
+  return `${field} ${operators[op === 'nempty' ? 'nonempty' : op] ?? op}${wanted && ` “${wanted}”`}`;
 }
 
 /** Whether a company's website, or a person's address, is on a domain that a business owns. */

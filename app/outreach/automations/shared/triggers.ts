@@ -86,15 +86,16 @@ export function periodOf(every: string | undefined): 'hour' | 'day' | 'week' {
 export function triggerLabel(trigger: Trigger | undefined, kindOf: (type: string) => string): string {
   const { type = '', entity, field, to, every, stage, days, minutes, count } = trigger ?? {};
   const kind = kindOf(entity || triggerDefaults.entity);
+  const one = `${/^[aeiou]/i.test(kind) ? 'an' : 'a'} ${kind}`;
   switch (type) {
     case 'record.created':
       return `a new ${kind} is created`;
     case 'field.changed':
-      return `a ${kind}’s ${field || 'field'} ${to ? `becomes “${to}”` : 'changes'}`;
+      return `${one}’s ${field || 'field'} ${to ? `becomes “${to}”` : 'changes'}`;
     case 'schedule':
       return `${every === 'once' ? 'run once' : `every ${periodOf(every)}`}, over every matching record`;
     case 'inactive':
-      return `a ${kind} has no touch for ${days || triggerDefaults.quietDays} days`;
+      return `${one} has no touch for ${days || triggerDefaults.quietDays} days`;
     case 'opp.stage':
       return `an opportunity moves to ${stage || 'any stage'}`;
     case 'zone.dwell':

@@ -21,6 +21,7 @@ import { makeEventWaitlist } from './seats.ts';
 import { _evReanchor } from './sequences.ts';
 import { _evHealDayOfZones, hostBriefSweep, makeEventPages, movedEvent } from './upkeep.ts';
 import { _eventsUnifyMigrate, _evRecById, _evRecByTokenGlobal, _evTypeIsEventish, eventTypes } from './records.ts';
+import { eventRecipes } from './recipes.ts';
 
 /** The leads of web forms are pulled as often. */
 export const sweepMs: number = 5 * minuteMs;
@@ -29,6 +30,7 @@ const kinds = ['contact', 'partner'].map(tableName);
 export const events: ServerFeature = {
   dayEntries,
   agentJobs: [eventFollowup],
+  automationRecipes: eventRecipes,
   tables: {
     indexed: { lead: ['eventId', 'eventRegId'], email_send: ['sequenceId'], sequence: ['eventId'], followup: ['eventId'] },
     quiet: ['lead_tombstone'],

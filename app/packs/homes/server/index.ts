@@ -16,6 +16,7 @@ import { makeSearches, searches } from './matching/searches.ts';
 import { ownTrade } from './own-trade.ts';
 import { finishExample } from './pack/finish-example.ts';
 import { REAL_ESTATE } from './pack/real-estate.ts';
+import { homeRecipes } from './recipes.ts';
 import { _hzWordsMigrate } from './word-renames.ts';
 import { makeZoneStars, zoneStars } from './zones/stars.ts';
 import { makePersonKeys } from './zones/zone-records.ts';
@@ -44,6 +45,7 @@ export const homes: ServerFeature = {
     provide(personKeys, makePersonKeys),
   ],
   agentJobs: [findBuyer, quietBuyers, sellerUpdate],
+  automationRecipes: homeRecipes,
   briefLines,
   factHolders: searchOf,
   ownTrade,

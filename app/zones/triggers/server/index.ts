@@ -9,6 +9,7 @@ import { kindOf } from '#zones/desk/shared/kinds.ts';
 import { zoneDesk, type Arrival } from '#zones/hub/server/door.ts';
 import { _roomInternalView, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
+import { hasZones, RECIPES } from './recipes.ts';
 
 declare module '#zones/hub/shared/zone.ts' {
   interface Zone {
@@ -79,6 +80,8 @@ export async function watchZones(app: App): Promise<void> {
 }
 
 export const zoneTriggers: ServerFeature = {
+  automationRecipes: RECIPES,
+  recipeGates: { zones: hasZones },
   zones: { onActs: tellOfActs },
   start: (app) => app.every('reading times and expiries of zones', 5 * minute, () => watchZones(app)),
 };

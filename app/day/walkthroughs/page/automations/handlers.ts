@@ -1,0 +1,27 @@
+export {
+  _zvsAwAct,
+  _zvsAwActSet,
+  _zvsAwApprove,
+  _zvsAwCond,
+  _zvsAwCondAdd,
+  _zvsAwCondDel,
+  _zvsAwCustomNext,
+  _zvsAwEdit,
+  _zvsAwMatch,
+  _zvsAwName,
+  _zvsAwTrig,
+  _zvsAwTrigSet,
+  _zvsAwTryCustom,
+} from './custom.ts';
+export {
+  _zvAutoWizGoPage,
+  _zvsAwBlank,
+  _zvsAwHotRules,
+  _zvsAwKeep,
+  _zvsAwPath,
+  _zvsAwPick,
+  _zvsAwStep,
+  _zvsAwToggleRule,
+  _zvsAwTrySetup,
+  _zvsAwTurnOn,
+} from './walk.ts';

@@ -1,0 +1,1 @@
+export { _zvsRu, _zvsRuGo, _zvsRuStep } from './rules.ts';
