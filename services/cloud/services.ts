@@ -9,6 +9,7 @@ import { systemMail } from './system-mail/index.ts';
 import { tracking } from './tracking/index.ts';
 import { transport } from './transport/index.ts';
 import { usageEvents } from './usage-events/index.ts';
+import { webLeads } from './web-leads/index.ts';
 
 /** Every service of the cloud, one folder each. */
 export const services: CloudService[] = [
@@ -23,4 +24,5 @@ export const services: CloudService[] = [
   tracking,
   transport,
   usageEvents,
+  webLeads,
 ];

@@ -1,3 +1,4 @@
+export { _leadConvert } from './convert.ts';
 export {
   _lsAddDo,
   _lsAdding,

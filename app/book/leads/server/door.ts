@@ -1,4 +1,5 @@
 import { service, type Service } from '#core/server/feature.ts';
+import type { LeadConverted } from '../shared/convert.ts';
 import type { Lead } from '../shared/lead.ts';
 
 export interface LeadScores {
@@ -14,3 +15,9 @@ export interface LeadActivities {
   carry(lead: { id: string; companyId?: string }, contactId: string): Promise<number>;
 }
 export const leadActivities: Service<LeadActivities> = service('the activities of converted leads');
+
+export interface LeadConversion {
+  /** Makes a contact of a lead; null when it is not on file any more. */
+  convert(leadId: string, owner?: string): Promise<LeadConverted | null>;
+}
+export const leadConversion: Service<LeadConversion> = service('the conversion of leads');

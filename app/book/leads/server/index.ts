@@ -3,7 +3,8 @@ import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { leadNews } from '../shared/news.ts';
 import { answerScoring } from './answer-scoring.ts';
 import { arrivals, noteArrival } from './arrivals.ts';
-import { leadActivities, leadScores } from './door.ts';
+import { answerConvert, makeLeadConversion } from './convert.ts';
+import { leadActivities, leadConversion, leadScores } from './door.ts';
 import { carry, repair } from './lead-activities.ts';
 import { keepScored, makeLeadScores } from './scores.ts';
 
@@ -12,6 +13,7 @@ export const leads: ServerFeature = {
     provide(leadActivities, ({ store }) => ({ carry: (lead, contactId) => carry(store, lead, contactId) })),
     provide(arrivals, () => []),
     provide(leadScores, makeLeadScores),
+    provide(leadConversion, makeLeadConversion),
   ],
   routes: [
     answer(leadNews, { since: z.string() }, ({ since }, app) => {
@@ -19,6 +21,7 @@ export const leads: ServerFeature = {
       return { ok: true, latest: all.at(-1)?.at ?? '', items: all.filter(({ at }) => at > since) };
     }),
     ...answerScoring,
+    answerConvert,
   ],
   onWrite: (write, app) => noteArrival(app.use(arrivals), write),
   start(app) {

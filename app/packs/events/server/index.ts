@@ -19,6 +19,7 @@ import { _evRecordDeleted, deleting, takingDown } from './publish.ts';
 import { _eventRegsSweep, makeRegistrations } from './pull.ts';
 import { makeEventWaitlist } from './seats.ts';
 import { _evReanchor } from './sequences.ts';
+import { _iduzezirSweep, _webLeadsImport, answerWebLeads } from './web-leads.ts';
 import { _evHealDayOfZones, hostBriefSweep, makeEventPages, movedEvent } from './upkeep.ts';
 import { _eventsUnifyMigrate, _evRecById, _evRecByTokenGlobal, _evTypeIsEventish, eventTypes } from './records.ts';
 import { eventRecipes } from './recipes.ts';
@@ -52,6 +53,7 @@ export const events: ServerFeature = {
     ...answerPages,
     ...answerSeats,
     ...answerMail,
+    ...answerWebLeads,
     ...answerInvites,
     answer(linkableSearch, { q: z.string() }, async ({ q }, app) => {
       const answers = await Promise.all(kinds.map((type) => app.api(recordSearch, { q, type })));
@@ -63,13 +65,16 @@ export const events: ServerFeature = {
     if (action === 'update' && previous && _evTypeIsEventish(app, table) && movedEvent(previous, record)) await _evReanchor(app, record);
     if (action !== 'delete') return;
     if (_evTypeIsEventish(app, table)) await _evRecordDeleted(app, record);
-    const { eventRegId: id, email = '' } = record as Lead;
-    if (table === 'lead' && id) await app.store.put('lead_tombstone', { id, email }, { actor: 'system' });
+    const { eventRegId, webLeadId, email = '' } = record as Lead;
+    for (const id of table === 'lead' ? [eventRegId, webLeadId] : [])
+      if (id) await app.store.put('lead_tombstone', { id, email }, { actor: 'system' });
   },
   start(app) {
     app.after('saved events that move to the events', 0, () => _eventsUnifyMigrate(app));
     app.after('reminders on the clock of their event', minuteMs, () => _evHealDayOfZones(app));
     app.every('registrations for events', sweepMs, () => _eventRegsSweep(app));
+    app.every('leads from web forms', sweepMs, () => _webLeadsImport(app));
+    app.every('people who were met', sweepMs, () => _iduzezirSweep(app));
     app.every('event mail that the cloud has sent', 10 * minuteMs, () => readHanded(app));
     app.every('briefs for the hosts', 10 * minuteMs, () => hostBriefSweep(app));
   },

@@ -69,14 +69,18 @@ export async function takeRegistration(app: App, registration: Registration, eve
   };
   const lead = known
     ? await store.patch('lead', known.id, fields, { onlyChanges: true })
-    : await store.put('lead', {
-        id: newId('Lead-'),
-        email,
-        source: 'event',
-        eventId: event.rec.id,
-        registeredAt: new Date(at).toISOString(),
-        ...fields,
-      });
+    : await store.put(
+        'lead',
+        {
+          id: newId('Lead-'),
+          email,
+          source: 'event',
+          eventId: event.rec.id,
+          registeredAt: new Date(at).toISOString(),
+          ...fields,
+        },
+        { actor: 'system' },
+      );
   if (lead && before !== status) await guestChanged(app, event, lead, registration.confirmed);
   if (status === 'unregistered') return before === status ? '' : 'left';
   return known ? '' : 'new';

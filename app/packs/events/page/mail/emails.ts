@@ -40,6 +40,8 @@ export function _evEmailSample(body: string): string {
 function fitNow(frame: HTMLIFrameElement): void {
   const { contentDocument: page } = frame;
   if (!page?.body) return;
+  // A frame is never shorter within than it is drawn: it would grow at each look.
+  frame.style.height = '0';
   const tall = Math.max(page.body.scrollHeight, page.documentElement.scrollHeight) + 30;
   frame.style.height = `${Math.min(1400, Math.max(560, tall))}px`;
 }

@@ -1,0 +1,113 @@
+/** A lead becomes a contact, and what was kept of it goes along. */
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { refuse } from '#core/server/reply.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { newId } from '#core/shared/records.ts';
+import { companies } from '#book/companies/server/door.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { convertLead, type LeadConverted } from '../shared/convert.ts';
+import type { Lead } from '../shared/lead.ts';
+import { leadActivities, leadConversion, type LeadConversion } from './door.ts';
+
+export interface CarriedOver {
+  movedNotes: number;
+  movedMail: number;
+}
+
+/** May run any number of times: what has moved is the lead's no more. Each step fails on its own. */
+export async function _leadCarryOver(app: App, lead: Lead, contactId: string): Promise<CarriedOver> {
+  const { store, log } = app;
+  const moved = { movedNotes: 0, movedMail: 0 };
+  if (!lead.id || !contactId) return moved;
+  const attempt = async (work: () => unknown): Promise<boolean> => {
+    try {
+      await work();
+      return true;
+    } catch (error) {
+      log(`[leads] ${lead.id} was not carried over whole: ${reasonOf(error)}`);
+      return false;
+    }
+  };
+  await attempt(async () => {
+    for (const { id } of await store.find('note', { entityType: 'lead', entityId: lead.id })) {
+      const fields = { entityType: 'contact', entityId: contactId, convertedFromLead: lead.id };
+      if (await attempt(() => store.patch('note', id, fields as object, { actor: 'system' }))) moved.movedNotes += 1;
+    }
+  });
+  for (const table of ['email_send', 'scheduled_email'] as const)
+    await attempt(async () => {
+      for (const { id } of await store.find(table, { contactId: lead.id }))
+        if (await attempt(() => store.patch(table, id, { contactId }))) moved.movedMail += 1;
+    });
+  const address = lead.email?.trim().toLowerCase();
+  if (address)
+    await attempt(async () => {
+      const own: string[] = [];
+      const rows = await store.findAny('email', { addr: [address], to: [address] });
+      await eachInSteps(rows, (mail) => {
+        // Mail that another contact claims is never taken over.
+        if (!mail.contactId && String(mail.addr || mail.to).toLowerCase() === address) own.push(mail.id);
+      });
+      for (const id of own) if (await attempt(() => store.patch('email', id, { contactId }, { actor: 'system' }))) moved.movedMail += 1;
+    });
+  await attempt(() => app.use(leadActivities).carry(lead, contactId));
+  for (const other of [lead.companyId, lead.eventId, lead.id]) if (other) await attempt(() => store.link(other, contactId));
+  return moved;
+}
+
+async function companyOf(
+  app: App,
+  { companyId = '', company = '', email = '' }: Lead,
+  owner: string,
+): Promise<{ id: string; isNew: boolean }> {
+  if (companyId && app.store.get('company', companyId)) return { id: companyId, isNew: false };
+  const [index, domain] = [await app.use(companies).index(), email.split('@')[1]?.toLowerCase() ?? ''];
+  const known = (company && index.named(company)) || (domain && !isFreeMail(domain) && index.at(domain)) || '';
+  if (known || !company.trim()) return { id: known, isNew: false };
+  const name = company.trim();
+  const made = { id: newId('Comp-'), companyName: name, name, ...(owner && { accountOwner: owner }) };
+  return { id: (await app.store.put('company', made)).id, isNew: true };
+}
+
+async function convert(app: App, lead: Lead, owner: string): Promise<LeadConverted> {
+  const { store } = app;
+  const company = await companyOf(app, lead, owner);
+  const known = lead.contactId || (lead.email && app.use(notes).getContactIdByEmail(lead.email)) || '';
+  const { first, last } = splitName(lead.name || [lead.firstName, lead.lastName].filter(Boolean).join(' '));
+  const { email = '', phone = '', jobTitle = lead.title ?? '', source = '' } = lead;
+  const person = { firstName: first, lastName: last, email, phone, jobTitle, source, company: lead.company ?? '', leadId: lead.id };
+  const found = known && store.get('contact', known);
+  const contact = found || (await store.put('contact', { id: newId('Cont-', 8), ...person, companyId: company.id }));
+  if (found && company.id && !found.companyId) await store.patch('contact', found.id, { companyId: company.id });
+  const convertedAt = new Date(app.now()).toISOString();
+  const done = { converted: true, convertedAt, contactId: contact.id, ...(company.id && { companyId: company.id }) };
+  await _leadCarryOver(app, { ...((await store.patch('lead', lead.id, done)) ?? lead), ...done }, contact.id);
+  return { ok: true, contactId: contact.id, companyId: company.id, companyCreated: company.isNew };
+}
+
+/** One after the other: two presses, or a press beside a timer, make one contact. */
+export function makeLeadConversion(app: App): LeadConversion {
+  let last: Promise<unknown> = Promise.resolve();
+  return {
+    convert(leadId, owner = '') {
+      const done = last.then(async () => {
+        const lead = app.store.get('lead', leadId);
+        return lead && (await convert(app, lead, owner));
+      });
+      last = done.catch(() => {});
+      return done;
+    },
+  };
+}
+
+export const answerConvert: Answered = answer(
+  convertLead,
+  { leadId: z.string(), owner: z.string().optional() },
+  async ({ leadId, owner }, app) =>
+    (await app.use(leadConversion).convert(leadId, owner)) ?? refuse(404, 'That lead is not on file any more.'),
+);

@@ -1,0 +1,177 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { expose, on } from '#core/page/handlers.ts';
+import type { CardContext } from '#core/page/sections.ts';
+import { openFrame, serve, type Served } from '#core/page/testing.ts';
+import type { EventMailLog } from '../shared/mail-log.ts';
+
+let served: Served;
+const room = { id: 'r1', eventId: 'e1', title: 'Gala', url: 'https://x.example/e/1', token: 't' };
+const redrawn = vi.fn();
+const toast = (): string => document.getElementById('toasts')?.lastElementChild?.textContent?.replace(/\s+/g, ' ').trim() ?? '';
+const find = <Type extends HTMLElement>(selector: string): Type => document.querySelector<Type>(selector)!;
+
+function card(type: string, context: object): HTMLElement {
+  const place = find('#pages');
+  const given = {
+    type: 'marketing_event',
+    id: 'e1',
+    record: { id: 'e1', name: 'Gala', time: '5:00 PM - 6:30 PM PST' },
+    ...context,
+  } as unknown as CardContext;
+  place.innerHTML = String(on.SECTION_REGISTRY[type]?.renderEntity?.(given) ?? '');
+  return place;
+}
+
+/** Presses and answers the question that follows. */
+async function yes(work: Promise<unknown>): Promise<string> {
+  const asked = await vi.waitUntil(() => document.querySelector<HTMLDialogElement>('#confirmModal'));
+  const words = asked.textContent?.replace(/\s+/g, ' ').trim() ?? '';
+  asked.close('ok');
+  await work;
+  return words;
+}
+
+beforeAll(async () => {
+  openFrame();
+  served = serve({});
+  expose({
+    _edtDef: () => undefined,
+    _entityDetailRefresh: redrawn,
+    _entityReloadRecord: redrawn,
+    _openEntityPage: () => {},
+    _trackAgo: () => '1d ago',
+    _zvSharesTidy: () => {},
+  });
+  Object.assign(window, {
+    _entityDetailState: { type: 'marketing_event', id: 'e1', record: { id: 'e1', name: 'Gala', time: '5:00 PM - 6:30 PM PST' } },
+  });
+  await import('./second-half.ts');
+});
+beforeEach(() => {
+  openFrame();
+  served.asked.length = 0;
+  redrawn.mockClear();
+});
+
+test('the card saves what was typed alone, keeps it over a redraw, and publishes the page', async () => {
+  served.answers = {
+    'POST /api/entity/marketing_event': { ok: true, id: 'e1', record: {} },
+    '/api/events/publish': { ok: false, error: 'The service is away.' },
+  };
+  const context = { evRoom: null, evRegs: [], evFromDefault: 'Quill Events' };
+  const venue = card('event_page', context).querySelector<HTMLInputElement>('#epF_location')!;
+  venue.value = 'Pier 3';
+  venue.dispatchEvent(new Event('input'));
+  expect(card('event_page', context).querySelector<HTMLInputElement>('#epF_location')?.value).toBe('Pier 3');
+  await on._epPublish(null);
+  expect(served.asked.map(({ body }) => body)).toEqual([{ record: { id: 'e1', location: 'Pier 3' } }, { recordId: 'e1' }]);
+  expect(toast()).toBe('Not published The service is away.');
+  served.answers['/api/events/publish'] = { ok: true, room, url: room.url };
+  served.asked.length = 0;
+  await on._epPublish(null);
+  expect([served.asked.length, redrawn.mock.calls.length]).toEqual([1, 1]);
+});
+
+test('a page is pulled, taken down and deleted with the words that its answer calls for', async () => {
+  card('event_page', { evRoom: room, evRegs: [] });
+  served.answers = {
+    '/api/events/pull': { ok: true, imported: 1, unregistered: 2, total: 9 },
+    '/api/events/unpublish': { ok: true, pulled: 3 },
+    '/api/events/delete': { ok: true, warning: 'Not confirmed yet.' },
+  };
+  await on._epPull(null);
+  expect(toast()).toBe('Pulled 1 new registration · 2 unregistered of 9 upstream');
+  expect(await yes(on._epPageUnpublish(null, 'r1'))).toContain('Stop sharing “Gala”?');
+  expect(toast()).toBe('Stopped sharing 3 registrations pulled in first. Publish again whenever you like.');
+  expect(await yes(on._epPageDelete(null, 'r1'))).toContain('The event record itself stays.');
+  expect([toast(), served.asked.at(-1)?.body]).toEqual(['Page removed from your list Not confirmed yet.', { id: 'r1', keepRecord: true }]);
+});
+
+test('a full event says so, and seating somebody past its limit takes a yes', async () => {
+  const seats = { ok: true, cap: 30, taken: 30, full: true, waiting: 1, live: true, invitesQueued: 2 };
+  const waiting = [{ id: 'l1', name: 'Cy Fir' }];
+  const shown = card('event_registered', { evRegs: [], evWait: waiting, evSeats: seats }).textContent?.replace(/\s+/g, ' ') ?? '';
+  expect(shown).toMatch(/30 of 30 seats taken Full · 1 waiting.*\(2 invites still queued\)\. Move someone up/);
+  served.answers = {
+    '/api/events/promote': ({ over }: { over: boolean }) =>
+      over ? { ok: true, confirmed: true, over } : { ok: false, full: true, error: 'The event is full.' },
+  };
+  const pressed = find<HTMLButtonElement>('[data-lead=l1]');
+  expect(await yes(on._epPromote(pressed))).toContain('Register Cy Fir anyway? That makes it 31 of 30.');
+  expect(toast()).toBe('Registered Cy Fir has their confirmation email. The event is now over its limit, by your choice.');
+  served.answers['/api/events/waitlist-add'] = { ok: true, already: false, position: 2, mailed: true, invitesStopped: true };
+  const form = find('[data-evwl-form]');
+  await on._evWlAdd(form.querySelector<HTMLButtonElement>('.btn.primary')!, 'e1');
+  expect(toast()).toBe('An email address is needed');
+  form.querySelector<HTMLInputElement>('[name=email]')!.value = 'dee@fir.example';
+  await on._evWlAdd(form.querySelector<HTMLButtonElement>('.btn.primary')!, 'e1');
+  expect(toast()).toBe('On the waiting list dee@fir.example is number 2, and has an email saying so. Their invites stopped.');
+});
+
+test.each([
+  [{ ok: true }, 'Registration cancelled Cy has been unregistered and sent a cancellation email with a calendar update.'],
+  [
+    { ok: true, local: true, mailed: false, mailError: 'offline' },
+    'Registration cancelled Cy was cancelled here, but the cancellation email did not go: offline',
+  ],
+  [{ ok: false, error: 'away' }, 'Cancel failed away'],
+])('a cancelled guest: %o', async (answer, told) => {
+  served.answers = { '/api/events/cancel-registration': answer };
+  expect(await yes(on._epCancelReg(document.createElement('button'), 'l1', 'Cy'))).toContain("Cancel Cy's registration?");
+  expect(toast()).toBe(told);
+});
+
+test('a mail is shown with a made-up person, and its log tells rates of what arrived', async () => {
+  const counts = { sent: 10, delivered: 8, opened: 4, clicked: 2, scanned: 1, bounced: 2, left: 0, ooo: 0, delayed: 0 };
+  const group = {
+    name: 'Cy',
+    company: 'Fir',
+    count: 2,
+    addresses: ['a', 'b'],
+    why: 'No such user',
+    code: '550',
+    step: 'Invite',
+    latestAt: '2020-01-01',
+    status: 'bounced',
+    contactId: '',
+  };
+  const log: Partial<EventMailLog> = {
+    ok: true,
+    sent: [],
+    issueGroups: [group as never],
+    counts,
+    queued: 3,
+    registered: 1,
+    registeredTotal: 2,
+    recipients: 5,
+    days: [],
+  };
+  served.answers = { '/api/events/mail-log': log };
+  const mail = {
+    id: 'Fu-1',
+    name: 'Gala — Invite',
+    subject: 'Come',
+    body: '<p>Hi {{ FirstName }}{{Company}}{{x1}}</p>',
+    sequence: 'Invites',
+    when: 'at once',
+    sent: 1,
+    queued: 0,
+  };
+  const emails = {
+    ok: true,
+    minted: true,
+    sent: 1,
+    queued: 0,
+    emails: [mail],
+    brand: { name: '', primary: '#000000', accent: '#000000' },
+    from: 'Quill Events',
+  };
+  const place = card('event_emails', { evEmails: emails });
+  expect(place.querySelector('iframe')?.srcdoc).toContain('<p>Hi Alex{{x1}}</p>');
+  await expect
+    .poll(() => place.textContent?.replace(/\s+/g, ' '))
+    .toMatch(/Delivered880% of sent.*Opened450% of delivered.*Bounced220% of sent.*Cy · Fir · 2 attempts, 2 addresses tried — Invite/);
+  const [show] = place.querySelectorAll<HTMLButtonElement>('.event-mail button');
+  on._evEmailShow('evEmail_Fu-1', show!);
+  expect([show?.textContent, parseInt(place.querySelector('iframe')!.style.height, 10)]).toEqual(['Hide', 560]);
+});

@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { siteVisits } from '#insight/dashboards/shared/slots.ts';
+import { startWorld } from '../../../../services/cloud/testing.ts';
+import { makeKey } from '../shared/web-routes.ts';
+import { _iduzezirSweep, _webLeadQuality, _webLeadsImport } from './web-leads.ts';
+
+test.each([
+  ['Ann Lee', 'ann@marsvik.example', '', 'strong'],
+  ['Ann Lee', 'ann@gmail.com', '', 'ok'],
+  ['Ann Lee', 'ann@gmail.com', 'Marsvik', 'strong'],
+  ['Ann', 'ann@marsvik.example', '', 'ok'],
+  ['A Lee', 'ann@marsvik.example', '', 'ok'],
+  ['A. Lee', 'ann@marsvik.example', '', 'strong'],
+  ['Ann Lee', 'aaaa@marsvik.example', '', 'junk'],
+  ['Ann Lee', 'aaa@marsvik.example', '', 'strong'],
+  ['Ann Lee', 'ann@marsvik.example', '12345', 'junk'],
+  ['Ann Lee', 'ann@mailinator.com', '', 'junk'],
+])('%s, %s of “%s” is %s', (name, email, business, quality) => expect(_webLeadQuality({ name, email, business }).quality).toBe(quality));
+
+test('a form on a web page makes one graded lead, stops once its key is rotated, and what was deleted stays away', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const made = await app.api(makeKey.form, { rotate: false });
+  const key = made.ok ? made.key : '';
+  const submit = async (more: Record<string, string> = {}): Promise<number> => {
+    const sent = {
+      key,
+      name: 'Cy Fir',
+      email: 'Cy@fir.example',
+      message: 'SITE FORM: home_valuation · What is it worth?\nAddress: Pier 3',
+      ...more,
+    };
+    return (await fetch(`${world.cloud.address}/leads/submit`, { method: 'POST', body: new URLSearchParams(sent) })).status;
+  };
+  expect(await submit()).toBe(200);
+  expect(await Promise.all([_webLeadsImport(app), _webLeadsImport(app)])).toContain(1);
+  const [lead, ...others] = await app.store.find('lead');
+  expect([lead, others]).toMatchObject([{ name: 'Cy Fir', email: 'cy@fir.example', quality: 'strong', source: 'home valuation' }, []]);
+
+  await app.store.remove('lead', lead!.id);
+  await expect.poll(() => app.store.count('lead_tombstone')).toBe(1);
+  await app.saveConfig({ webLeadsCursor: 0 });
+  expect(await _webLeadsImport(app)).toBe(0);
+  expect(await app.api(makeKey.form, { rotate: true })).toMatchObject({ ok: true });
+  expect(await submit()).toBe(403);
+
+  expect(await app.api(siteVisits, {})).toMatchObject({ ok: false });
+  const beacon = await app.api(makeKey.beacon, { rotate: false });
+  await world.post('/leads/look', { key: beacon.ok && beacon.key, p: 'https://quill.example/offer', r: '' });
+  expect(await app.api(siteVisits, {})).toMatchObject({ today: 1, topPages: [{ k: '/offer', n: 1 }] });
+});
+
+test('who is met at a capture point becomes a contact at their company, with what was noted', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const events = tableName('marketing_event');
+  await app.store.put(events, { id: 'any', name: 'zaz uz iduzezir 2024' });
+  await app.store.put(events, { id: 'other', name: 'Please zaz uz iduzezir' });
+  const person = { name: 'Cy Fir', company: 'Fir Works', email: 'cy@fir.example' };
+  await app.store.put('lead', { id: 'met', eventId: 'any', ...person });
+  await app.store.put('lead', { id: 'nowhere', eventId: 'any', name: 'Dee', email: '@fir.example' });
+  await app.store.put('lead', { id: 'guest', eventId: 'other', name: 'Eli', email: 'eli@fir.example' });
+  await app.store.put('note', { id: 'n1', entityType: 'lead', entityId: 'met', text: 'Wants loggers' });
+  await app.store.put('email', { id: 'theirs', addr: person.email, contactId: 'somebody' });
+  await app.store.put('email', { id: 'own', addr: person.email });
+  await Promise.all([_iduzezirSweep(app), _iduzezirSweep(app)]);
+  const [contact, ...others] = await app.store.find('contact');
+  expect([contact, others]).toMatchObject([{ firstName: 'Cy', lastName: 'Fir', leadId: 'met' }, []]);
+  expect(await app.store.find('company')).toMatchObject([{ id: contact?.companyId, companyName: 'Fir Works', accountOwner: 'Ann' }]);
+  expect(app.store.get('lead', 'met')).toMatchObject({ converted: true, contactId: contact?.id });
+  expect(app.store.get('note', 'n1')).toMatchObject({ entityType: 'contact', entityId: contact?.id });
+  expect([app.store.get('email', 'theirs'), app.store.get('email', 'own')]).toMatchObject([
+    { contactId: 'somebody' },
+    { contactId: contact?.id },
+  ]);
+  expect(app.store.getLinked(contact!.id)).toEqual(expect.arrayContaining(['any', 'met']));
+});

@@ -1,0 +1,48 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { startWorld } from '../services/cloud/testing.ts';
+import { startApp } from './kit/app.ts';
+
+test('an event is published from its page; a guest registers on a phone, comes into the book, and cancels by their mail', async () => {
+  await using world = await startWorld([], []);
+  await using app = await startApp({ companies: 10, arranged: true, environment: { ZOVIRA_STAY: '1', ZOVIRA_CLOUD: world.cloud.address } });
+  const { userEmail, installId } = (await (await app.request('/api/config')).json()) as Record<'userEmail' | 'installId', string>;
+  const appToken = world.cloud.callers.issue({ email: userEmail, installId });
+  await app.request('/api/config', { method: 'POST', body: JSON.stringify({ appToken }) });
+  const faults: string[] = [];
+  const watched = (page: Page): Page => page.on('pageerror', ({ message }) => faults.push(message));
+  const page = watched(await app.open());
+
+  await page.evaluate(`_openEntityPage('marketing_event', 'event-1')`);
+  await page.getByLabel('Also ask guests').fill('Diet');
+  await page.getByRole('button', { name: 'Publish', exact: true }).click();
+  await page.getByText('The event page is live').first().waitFor();
+  const url = (await page.locator('.event-state a').getAttribute('href')) ?? '';
+
+  const phone = await page
+    .context()
+    .browser()!
+    .newContext({ viewport: { width: 390, height: 844 } });
+  const guest = watched(await phone.newPage());
+  await guest.goto(`${url}?ref=contact-1`);
+  await guest.getByRole('heading', { name: 'Sensor breakfast' }).waitFor();
+  expect(await guest.evaluate('document.documentElement.scrollWidth')).toBe(390);
+  await guest.getByLabel('Name').fill('Cy Fir');
+  await guest.getByLabel('Email').fill('cy@fir.example');
+  await guest.getByLabel('Diet').fill('Vegan');
+  await guest.getByRole('button', { name: 'Register' }).click();
+  await guest.getByRole('heading', { name: 'You’re registered' }).waitFor();
+
+  await page.getByRole('button', { name: 'Pull registrations' }).click();
+  await page.getByText('1 new registration of 1 upstream').first().waitFor();
+  await page.locator('.card', { hasText: 'seats taken' }).getByText('Cy Fir').waitFor();
+
+  const mail = String(world.smtp.deliveries.at(-1)?.source).replaceAll('=\r\n', '');
+  const [, cancelling = ''] = /(\?cancel=3D\w+&key=3D\w+)/.exec(mail) ?? [];
+  await guest.goto(url + cancelling.replaceAll('=3D', '='));
+  await guest.getByRole('button', { name: 'Cancel my registration' }).click();
+  await guest.getByRole('heading', { name: 'Your registration is cancelled' }).waitFor();
+  await page.getByRole('button', { name: 'Pull registrations' }).click();
+  await page.getByText('1 unregistered').first().waitFor();
+  expect(faults).toEqual([]);
+});
