@@ -1,5 +1,6 @@
 import type { ServerFeature } from '#core/server/feature.ts';
 import { accountsService, answerMapAccounts } from './accounts.ts';
+import { afterEventRoutes } from './after-event.ts';
 import { answerBackupNow } from './backup-now.ts';
 import { recipeRoutes } from './recipes/index.ts';
 import { rulesPreviewRoutes } from './rules-preview.ts';
@@ -8,5 +9,13 @@ import { targetRoutes } from './targets.ts';
 
 export const walkthroughs: ServerFeature = {
   services: [accountsService],
-  routes: [...targetRoutes, answerBackupNow, answerSetupState, answerMapAccounts, ...recipeRoutes, ...rulesPreviewRoutes],
+  routes: [
+    ...targetRoutes,
+    answerBackupNow,
+    answerSetupState,
+    answerMapAccounts,
+    ...recipeRoutes,
+    ...rulesPreviewRoutes,
+    ...afterEventRoutes,
+  ],
 };

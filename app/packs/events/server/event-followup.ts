@@ -1,21 +1,16 @@
 /** After an event, those whom nobody marked get neither its follow-up nor its no-show mail: this proposes the marking. */
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
-import { route, type Route } from '#core/shared/route.ts';
 import type { Job } from '#ai/agents/server/door.ts';
 import { DAY, dayFrom, HOUR } from '#ai/agents/shared/days.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { runAfterEvent } from '#day/walkthroughs/shared/after-event.ts';
 
 const kind = 'qvl.event_followup';
 export const WINDOW_DAYS = 10;
 const mostNamed = 20;
-
-const afterEvent: Route<{ event: string; noshow: string[] }, { ok: true; parts?: { ok: boolean; key: string; text: string }[] }> = route(
-  'POST',
-  '/api/start/after-event/run',
-);
 
 /** When an event's day is over: four hours after its time, else at the day's end. NaN for what is no date. */
 export function overAt(date: string): number {
@@ -87,7 +82,7 @@ export const eventFollowup: Job = {
       .map(text)
       .filter((id) => id && !isMarked(db.get('lead', id) ?? { id }));
     if (!noshow.length) return { ok: true, note: 'nobody to mark' };
-    const { parts = [] } = await self(afterEvent, { event: firstText(action, 'eventId'), noshow });
+    const { parts = [] } = await self(runAfterEvent, { event: firstText(action, 'eventId'), noshow });
     const part = parts.find(({ key }) => key === 'noshow');
     if (part && !part.ok) throw new Error(part.text);
     return { ok: true, note: part?.text ?? `${noshow.length} marked no-show`, count: noshow.length };

@@ -9,6 +9,7 @@ import { recordSearch } from '#book/search/shared/record-search.ts';
 import { linkableSearch } from '../shared/linkable-search.ts';
 import { dayEntries } from './day-entries.ts';
 import { answerMail, makeEventSequences } from './answer-mail.ts';
+import { answerAttendance } from './attendance.ts';
 import { answerPages } from './answer-pages.ts';
 import { answerSeats } from './answer-seats.ts';
 import { eventRecords, eventSequences, registrations, waitingList } from './door.ts';
@@ -50,6 +51,7 @@ export const events: ServerFeature = {
   ],
   retried: [takingDown, deleting, withdrawing],
   routes: [
+    answerAttendance,
     ...answerPages,
     ...answerSeats,
     ...answerMail,

@@ -58,6 +58,12 @@ export interface Seats {
 export type SeatsAnswer = { ok: true; invitesQueued: number } & Seats;
 export const eventSeats: Route<ForEvent, SeatsAnswer> = route('GET', '/api/events/seats');
 
+/** Who came and who didn't; `clear` takes the mark back. Each gets the mails that follow for them. */
+export const markAttendance: Route<
+  ForEvent & { leadIds: string[]; mode: 'attended' | 'noshow' | 'clear' },
+  { ok: true; marked: number; enrolled: number }
+> = route('POST', '/api/events/attended');
+
 export const fromNameDefault: Route<object, { ok: true; fromName: string }> = route('GET', '/api/events/from-name-default');
 
 export interface TeamPerson {
