@@ -133,6 +133,7 @@ export const _zvZoneKinds: KindBox[] = [
     who: 'For a partner',
     what: 'Your joint accounts, in their look.',
     get: ['Joint deals', 'Materials'],
+    call: '_zvPartnerZonePick',
   },
   {
     k: 'sales',

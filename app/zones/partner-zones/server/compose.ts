@@ -10,7 +10,7 @@ import { amountOf } from '#zones/work-zones/shared/rules.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { isShown } from '../shared/partner-zone.ts';
 import { baseOf, cleanOther, customerReaders, otherZones } from './other-zones.ts';
-import { peopleOf } from './page-people.ts';
+import { peopleOf } from '../shared/page-people.ts';
 import { partners } from './partners.ts';
 import { forPage, partnerName, take, wonTogether, type LikeAccount, type Win } from './partnership.ts';
 import { pick, zoneOf } from './shared-parts.ts';

@@ -7,7 +7,7 @@ import type { PlacedAccount, WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
 import { notifyOf, personKey } from '#zones/work-zones/shared/rules.ts';
 import type { MadePage, PartnerSetup, PartnerStatus, PeopleAdded } from '../shared/partner-zone.ts';
-import { addTo, peopleOf, removeFrom } from './page-people.ts';
+import { addTo, peopleOf, removeFrom } from '../shared/page-people.ts';
 import { companyNamed, partners } from './partners.ts';
 import { partnerName } from './partnership.ts';
 import { cleanShare, offerFor } from './shared-parts.ts';

@@ -90,7 +90,7 @@ function draw(open: OpenZone): Html {
   return html`<div id="wzPage" data-zone="${zone.id}">${pageHead({ title: zone.pageTitle, actions })}
     <p class="wz-stands">${stands}<span class="grow"></span>${live && html`<a class="btn small" href="${link}" target="_blank" rel="noopener noreferrer">Open the live page</a>`}</p>
     <div class="wz-panel"><section class="wz-look">${page}</section>
-      <div class="wz-side">${fromReader(open)}${accountsCard(open)}${_zvWorkAcksHtml(zone)}${parts.map(({ card: more }) => more?.(open))}${settingsCard(open)}</div></div></div>`;
+      <div class="wz-side">${fromReader(open)}${accountsCard(open)}${on._zvPpCard(zone)}${_zvWorkAcksHtml(zone)}${parts.map(({ card: more }) => more?.(open))}${settingsCard(open)}</div></div></div>`;
 }
 
 /** The page draws exactly what was published. Its payload holds every personal link, so it goes to that page's origin alone. */

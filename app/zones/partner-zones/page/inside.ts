@@ -1,0 +1,14 @@
+// What the controls of the screens call by name.
+export {
+  _zvPzAcctFind,
+  _zvPzAdd,
+  _zvPzGo,
+  _zvPzInvite,
+  _zvPzOpen,
+  _zvPzPut,
+  _zvPzSet,
+  _zvPzShare,
+  _zvPzSift,
+  _zvPzTick,
+  _zvPzType,
+} from './screens.ts';

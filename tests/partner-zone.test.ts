@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest';
+import { startWorld } from '../services/cloud/testing.ts';
+import { startApp } from './kit/app.ts';
+
+test('a partner gets a page from the list of partners, and a colleague joins it with a link of their own', async () => {
+  await using world = await startWorld([], []);
+  await using app = await startApp({ companies: 20, environment: { ZOVIRA_STAY: '1', ZOVIRA_CLOUD: world.cloud.address } });
+  const post = async (path: string, sent: object): Promise<unknown> =>
+    (await app.request(path, { method: 'POST', body: JSON.stringify(sent) })).json();
+  const { userEmail: email = '', installId = '' } = (await (await app.request('/api/config')).json()) as Record<string, string>;
+  await post('/api/config', { appToken: world.cloud.callers.issue({ email, installId }) });
+  const picture = async (name: string): Promise<void> => {
+    if (process.env['PICTURES']) await page.screenshot({ path: `${process.env['PICTURES']}/${name}.png` });
+  };
+
+  const page = await app.open();
+  const faults: string[] = [];
+  page.on('pageerror', ({ message }) => faults.push(message));
+  await page.waitForFunction(() => '_zvPartnerZonePick' in globalThis);
+  await page.evaluate('void _zvPartnerZonePick()');
+  await page.locator('#zvPzList button').first().waitFor();
+  await picture('partners');
+  await page.locator('#zvPzList button').first().click();
+  const walk = page.locator('#zvPzWalk');
+  await walk.getByRole('textbox', { name: 'Name' }).fill('Pia Lund');
+  await walk.getByRole('textbox', { name: 'Work email' }).fill('pia@corvane.example');
+  await picture('pz1');
+  await walk.getByRole('button', { name: 'Add them' }).click();
+  await walk.getByRole('button', { name: 'Next' }).click();
+  await walk.getByRole('searchbox').fill('Marsvik');
+  await walk.getByRole('button', { name: '+ Add' }).first().click();
+  await picture('pz2');
+  await walk.getByRole('button', { name: 'Next' }).click();
+  await picture('pz3');
+  await walk.getByRole('button', { name: 'Next' }).click();
+  await walk.getByRole('button', { name: 'Publish the pages' }).click();
+  await walk.getByRole('button', { name: 'Open' }).last().waitFor();
+  await picture('pz4');
+  await walk.getByRole('button', { name: 'Open' }).last().click();
+
+  const people = page.locator('#zvPpBox');
+  await people.getByRole('textbox', { name: 'Email' }).fill('olu@corvane.example');
+  await people.getByRole('checkbox').uncheck();
+  await people.getByRole('button', { name: 'Add', exact: true }).click();
+  await people.getByText('olu@corvane.example').waitFor();
+  await picture('pz5');
+  await people.getByRole('button', { name: /^Take Olu off/ }).click();
+  await page.getByText('Their link no longer opens it.').waitFor();
+  expect(faults).toEqual([]);
+});
