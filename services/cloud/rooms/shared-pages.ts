@@ -108,6 +108,7 @@ function merged(pages: readonly ZonePayload[]): ZonePayload {
     title: 'The team’s deals',
     viewers: Object.assign({}, ...pages.toReversed().map(({ viewers }) => viewers)),
     blocks: pages.flatMap(({ blocks = [] }) => blocks),
+    ask: pages.find(({ ask }) => ask)?.ask,
     work: {
       ...works[0],
       accounts: joined(works, 'accounts', ({ cid }) => cid),

@@ -19,6 +19,7 @@ test('the index follows accounts that come, change and go; what one caller adds 
   expect(await harlow()).toEqual(['a', 'a', 'a']);
   await store.put('company', { id: 'b', companyName: 'Harlow' });
   expect(await harlow()).toEqual(['a', undefined, 'a']);
+  expect((await index()).allNamed('harlow')).toEqual(['a', 'b']);
   await store.remove('company', 'a');
   await store.put('company', { id: 'c', companyName: 'Orlick' });
   expect(await harlow()).toEqual(['b', 'b', undefined]);

@@ -16,12 +16,22 @@ type Row = Readonly<Lite<(typeof fields)[number]>>;
 class Firsts {
   readonly ids = new LargeMap<string>();
   readonly keys: string[] = [];
-  /** The keys that a second account has too. */
-  readonly shared = new Set<string>();
+  /** Of the keys that several accounts have: the accounts after the first. */
+  readonly others = new Map<string, string[]>();
+
+  all(key: string): string[] {
+    const first = this.ids.get(key);
+    return first ? [first, ...(this.others.get(key) ?? [])] : [];
+  }
 
   add(key: string, id: string): void {
     if (!key) return;
-    if (this.ids.has(key)) return void this.shared.add(key);
+    if (this.ids.has(key)) {
+      const others = this.others.get(key);
+      if (others) others.push(id);
+      else this.others.set(key, [id]);
+      return;
+    }
     this.ids.set(key, id);
     this.keys.push(key);
   }
@@ -44,7 +54,9 @@ function viewOf(known: Accounts): CompanyIndex {
   return {
     add: (company) => added.add(company),
     named: (name) => first('byName', _coNameCanon(name)),
-    onlyNamed: (name) => (known.byName.shared.has(_coNameCanon(name)) ? undefined : known.byName.ids.get(_coNameCanon(name))),
+    onlyNamed: (name) => (known.byName.others.has(_coNameCanon(name)) ? undefined : known.byName.ids.get(_coNameCanon(name))),
+    allNamed: (name) => known.byName.all(_coNameCanon(name)),
+    allAt: (domain) => known.bySite.all(websiteOf({ url: domain })),
     at: (domain) => first('bySite', websiteOf({ url: domain })),
     names: () => known.byName.keys,
     sites: () => known.bySite.keys,

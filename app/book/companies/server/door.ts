@@ -38,6 +38,9 @@ export interface CompanyIndex {
   onlyNamed(name: string): string | undefined;
   /** By a website or a mail domain. */
   at(domain: string): string | undefined;
+  /** All that go by a name, or have a website, as they are on file. */
+  allNamed(name: string): string[];
+  allAt(domain: string): string[];
   /** Makes `named` and `at` find an account that was made since. */
   add(company: Fields & { id: string }): void;
   /** Every name and every website, in the form in which they are compared. */

@@ -11,5 +11,7 @@ export interface Lists {
   _listFindRec(listType: TableName, listId: string): AnyRecord | null;
   /** Every member: the records linked to the list, the pasted links, and what its rules match now. */
   _listItemsFor(list: List, type?: Table): Promise<ListItem[]>;
+  /** The ids of the records that are members: linked to the list, or matched by its rules now. */
+  memberIds(listId: string): Promise<string[]>;
 }
 export const lists: Service<Lists> = service('lists');

@@ -2,6 +2,7 @@ import { provide, service, type ServerFeature, type Service } from '#core/server
 import type { Write } from '#core/server/store.ts';
 import { isTableName, tableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import type { List } from '../shared/list.ts';
 import { _listTypeIsListish, listTypeAmong } from '../shared/list-type.ts';
 import { answerLists } from './answer-lists.ts';
 import { answerMembers } from './answer-members.ts';
@@ -11,7 +12,7 @@ import { makeGrow } from './grow.ts';
 import { answerImportList } from './import-list.ts';
 import { answerImportMembers } from './import-members.ts';
 import { answerExportList } from './list-file.ts';
-import { _listItemsFor } from './members.ts';
+import { _listItemsFor, filteredIds } from './members.ts';
 import { answerNearby } from './nearby.ts';
 
 const growing: Service<(write: Write) => Promise<void>> = service('lists that grow');
@@ -29,6 +30,14 @@ export const lists: ServerFeature = {
       },
       _listFindRec: (listType, listId) => app.store.get(listType, listId),
       _listItemsFor: (list, type) => _listItemsFor(app, list, type),
+      async memberIds(listId) {
+        const list = app
+          .use(listsService)
+          ._listTypes()
+          .map((type) => app.store.get(type, listId) as List | null)
+          .find(Boolean);
+        return list ? [...new Set([...app.store.getLinked(listId), ...(await filteredIds(app, list))])] : [];
+      },
     })),
     provide(growing, makeGrow),
   ],

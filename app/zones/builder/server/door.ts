@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
 import type { ZoneKey } from '../shared/routes.ts';
 
+export { docKey, documentPieces } from './ask/context.ts';
 export { productInfo } from './product.ts';
 
 declare module '#core/server/feature.ts' {

@@ -18,6 +18,8 @@ export interface AskMark {
 }
 /** What the chat answers from. It stays with the rooms service, and never reaches a reader. */
 export interface AskBundle {
+  on?: true;
+  chat?: true;
   name?: string;
   seller?: string;
   company?: string;

@@ -7,6 +7,8 @@ const fieldLength = 1000;
 const fieldsForText = 20;
 export const longestPaste: number = fieldsForText * (fieldLength - 2);
 export const mostBulkIds = 400;
+/** In one list of target accounts. */
+export const mostListedNames = 400;
 const planPieces = 9;
 const mostPlanParts = 6;
 

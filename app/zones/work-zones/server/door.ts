@@ -23,6 +23,7 @@ export interface Pass {
   accounts?: Map<string, Promise<ResolvedAccount[]>>;
 }
 type Ref = Pick<WorkZone, 'id'>;
+type Placing = Partial<Pick<PlacedAccount, 'tell' | 'forYou' | 'by' | 'target'>>;
 
 /** The one that makes, changes and publishes Work Zones. Each change reads the record anew and writes its own fields alone. */
 export interface WorkZones {
@@ -32,8 +33,10 @@ export interface WorkZones {
   all(): WorkZone[];
 
   upsert(person: NewPerson): Promise<WorkZone>;
-  addAccount(zone: Ref, cid: string, options?: Partial<Pick<PlacedAccount, 'tell' | 'forYou' | 'by' | 'target'>>): Promise<PlacedAccount>;
+  addAccount(zone: Ref, cid: string, options?: Placing): Promise<PlacedAccount>;
+  addAccounts(zone: Ref, cids: readonly string[], options?: Placing): Promise<PlacedAccount[]>;
   removeAccount(zone: Ref, cid: string): Promise<void>;
+  removeAccounts(zone: Ref, cids: readonly string[]): Promise<void>;
   archive(zone: Ref, cid: string, by: string, on: boolean): Promise<void>;
   addTodo(zone: Ref, item: { text?: string; due?: string; cid?: string; by?: string; key?: string }): Promise<string>;
   acceptTask(zone: Ref, taskId: string, by: string, on: boolean): Promise<void>;
@@ -97,6 +100,8 @@ export interface Composing {
   readonly accounts: readonly PageAccount[];
   work: Work;
   blocks: Block[];
+  /** What else has the page sent anew when it changes, though nothing on it would look different. */
+  stamps: string[];
 }
 export interface Composed extends Composing {
   /** The same for two builds that show the same. */

@@ -17,6 +17,8 @@ import { dayOf } from './record.ts';
 import '../shared/from-reader.ts';
 
 const mostFiled = 400;
+/** A pasted transcript comes whole. */
+const longestText = 20_000;
 const mostDrops = 200;
 const mostAcks = 400;
 type FileForm = (form: ReaderForm, filing: Filing) => unknown;
@@ -138,7 +140,7 @@ export const ownForms: { readonly [title: string]: FileForm } = {
     text.trim() &&
     app.use(notes).addNoteToEntity('company', accountId, {
       title: `From ${by}`,
-      text: cut(text.trim(), 8000),
+      text: cut(text.trim(), longestText),
       date: at,
       source: 'work_zone',
       readerName: by,
@@ -146,7 +148,7 @@ export const ownForms: { readonly [title: string]: FileForm } = {
   wz_log(form, filing) {
     const { who = '', text = '' } = form.fields;
     const subject = `${channels[channelOf(form.fields)]} with ${cut(who, 120) || 'the customer'}, logged by ${form.by}`;
-    return text.trim() && logReach(form, filing, subject, cut(text.trim(), 8000), cut(who, 120));
+    return text.trim() && logReach(form, filing, subject, cut(text.trim(), longestText), cut(who, 120));
   },
   wz_contact: addContact,
   wz_reach(form, filing) {

@@ -8,7 +8,14 @@ import { factsReader, makeFactsReader } from './facts.ts';
 import { fileForms, ownForms } from './forms.ts';
 import { makeInvites } from './invite-mail.ts';
 import { readersOf } from '../shared/rules.ts';
+import { noteChat, onPublish } from './files/chat.ts';
+import { showFiles } from './files/files.ts';
+import { answerFiles } from './files/routes.ts';
+import { requestForms, settleRequests, showRequests } from './requests/requests.ts';
 import { answerWorkZones } from './routes.ts';
+import { expand } from './targets/reader-forms.ts';
+import { answerTargets } from './targets/routes.ts';
+import { showTargets, targetForms } from './targets/targets.ts';
 import { makePagesSoon, noteWrite, pagesSoon, touched } from './touched.ts';
 import { demoPlanTexts, firstDraft, makeDemoPlanTexts, showPlans, takePlanForm } from './written/demo-plan.ts';
 import { makeOverviews, overviews } from './written/overview.ts';
@@ -31,7 +38,7 @@ export const workZonesFeature: ServerFeature = {
     }),
     provide(workZoneInvites, makeInvites),
   ],
-  routes: [...answerWorkZones, ...answerWritten],
+  routes: [...answerWorkZones, ...answerWritten, ...answerTargets, ...answerFiles],
   tables: { indexed: { work_zone: ['email', 'roomId', 'partnerId'] } },
   onWrite: noteWrite,
   zones: {
@@ -43,5 +50,17 @@ export const workZonesFeature: ServerFeature = {
       );
     },
   },
-  workZones: { forms: { ...ownForms, wz_plan: takePlanForm }, compose: showPlans },
+  workZones: {
+    expand,
+    forms: { ...ownForms, ...targetForms, ...requestForms, wz_plan: takePlanForm },
+    beforeSweep: settleRequests,
+    async compose(page, app) {
+      showTargets(page);
+      showRequests(page, app);
+      await showPlans(page, app);
+      await showFiles(page, app);
+      await noteChat(page, app);
+    },
+    beforePublish: onPublish,
+  },
 };

@@ -4,6 +4,7 @@ import { Refusal } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import { NOTIFY, type Mark, type Notify, type WorkZone } from '#zones/hub/shared/work-zone.ts';
+import '../shared/targets/targets.ts';
 import { lensFromRole, notifyOf, personKey } from '../shared/rules.ts';
 import type { WorkZones } from './door.ts';
 
@@ -44,6 +45,32 @@ export function makeRecord(app: App): Operations {
     return changed;
   }
 
+  const addAccounts: Operations['addAccounts'] = async (zone, cids, { tell, forYou, by, target } = {}) => {
+    const wanted = new Set(cids);
+    const { accounts } = await change(zone, (now) => {
+      const rows = new Map(now.accounts.map((row) => [row.cid, row]));
+      for (const cid of wanted) {
+        const row = { ...(rows.get(cid) ?? { cid, addedAt: isoNow() }) };
+        if (tell !== undefined) row.tell = cut(tell, 600);
+        if (forYou !== undefined) row.forYou = cut(forYou, 4000);
+        if (by) row.by = cut(by, 90);
+        if (target) row.target = true;
+        rows.set(cid, row);
+      }
+      return { accounts: [...rows.values()], excluded: now.excluded.filter((id) => !wanted.has(id)) };
+    });
+    return accounts.filter(({ cid }) => wanted.has(cid));
+  };
+
+  const removeAccounts: Operations['removeAccounts'] = async (zone, cids) => {
+    const gone = new Set(cids);
+    await change(zone, ({ accounts, excluded, targets = {} }) => ({
+      accounts: accounts.filter(({ cid }) => !gone.has(cid)),
+      excluded: [...new Set([...excluded, ...gone])],
+      targets: Object.fromEntries(Object.entries(targets).filter(([cid]) => !gone.has(cid))),
+    }));
+  };
+
   return {
     find,
     get,
@@ -76,28 +103,13 @@ export function makeRecord(app: App): Operations {
       return store.put('work_zone', zone);
     },
 
-    async addAccount(zone, cid, { tell, forYou, by, target } = {}) {
+    addAccounts,
+    async addAccount(zone, cid, options) {
       if (!cid) throw new Refusal('accountId required');
-      const { accounts } = await change(zone, (now) => {
-        const row = { ...(now.accounts.find((one) => one.cid === cid) ?? { cid, addedAt: isoNow() }) };
-        if (tell !== undefined) row.tell = cut(tell, 600);
-        if (forYou !== undefined) row.forYou = cut(forYou, 4000);
-        if (by) row.by = cut(by, 90);
-        if (target) row.target = true;
-        const isThere = now.accounts.some((one) => one.cid === cid);
-        return {
-          accounts: isThere ? now.accounts.map((one) => (one.cid === cid ? row : one)) : [...now.accounts, row],
-          excluded: now.excluded.filter((id) => id !== cid),
-        };
-      });
-      return accounts.find((one) => one.cid === cid)!;
+      return (await addAccounts(zone, [cid], options))[0]!;
     },
-    async removeAccount(zone, cid) {
-      await change(zone, ({ accounts, excluded }) => ({
-        accounts: accounts.filter((one) => one.cid !== cid),
-        excluded: [...new Set([...excluded, cid])],
-      }));
-    },
+    removeAccounts,
+    removeAccount: (zone, cid) => removeAccounts(zone, [cid]),
     async archive(zone, cid, by, on) {
       if (!cid) return;
       await change(zone, ({ archived }) => ({ archived: on ? { ...archived, [cid]: markBy(by) } : without(archived, cid) }));

@@ -28,6 +28,7 @@ const tables = new Set([
   'account_brief',
   'contact',
   'document',
+  'account_share',
   'transcript',
   'company_overview',
   'demo_plan',

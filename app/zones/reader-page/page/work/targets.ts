@@ -1,7 +1,7 @@
 // Target accounts, worked one by one or many at once.
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { counted } from '#core/shared/counted.ts';
-import { idFields, mostBulkIds, nameParts } from '#zones/hub/shared/work-forms.ts';
+import { idFields, mostBulkIds, mostListedNames, nameParts } from '#zones/hub/shared/work-forms.ts';
 import { STATE_WORDS, STATES, type TargetState, type WorkAccount } from '#zones/hub/shared/work.ts';
 import { act, element } from '../base/act.ts';
 import { typedIn } from '../base/controls.ts';
@@ -13,7 +13,6 @@ import { sendFolded } from './suggestions.ts';
 import { addingFold } from './tools.ts';
 
 const stateOptions = STATES.map((state) => [state, STATE_WORDS[state]] as const);
-const mostNames = 500;
 
 export const targetAccounts = (): WorkAccount[] => heldWork().accounts?.filter(({ target }) => target) ?? [];
 
@@ -91,7 +90,7 @@ export async function wzTargetList(box: HTMLFormElement): Promise<void> {
         .filter(Boolean),
     ),
   ];
-  if (names.length > mostNames) return tell(`Up to ${counted(mostNames, 'name')} in one list.`);
+  if (names.length > mostListedNames) return tell(`Up to ${counted(mostListedNames, 'name')} in one list.`);
   if (!names.length) return;
   await sendFolded(
     box,

@@ -298,7 +298,7 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
     const accounts = await accountsFor(zone, pass, sender);
     const facts = new Map(accounts.map((one) => [one.cid, one.facts]));
     const work: Work = { lens: noMoney ? 'partner' : (zone.lens ?? 'team'), ...(noMoney && { partnerDomain: partnerDomain(app, zone) }) };
-    const page: Composing = { zone, now, forPartner: noMoney, accounts, work, blocks: [] };
+    const page: Composing = { zone, now, forPartner: noMoney, accounts, work, blocks: [], stamps: [] };
 
     const offered: WorkTodo[] = [];
     for (const account of accounts) {
@@ -370,10 +370,10 @@ async function withinBudget({ blocks, accounts }: Composing): Promise<Block[]> {
 }
 
 /** Of what is shown. Visits count only as the page reads them, or each look at it would publish it again. */
-async function hashOf({ zone, work, blocks }: Composing): Promise<string> {
+async function hashOf({ zone, work, blocks, stamps }: Composing): Promise<string> {
   const { accounts = [], ...rest } = work;
   const hash = createHash('sha256').update(
-    JSON.stringify([zone.name, zone.email, zone.readers, { ...rest, visits: Math.min(3, work.visits ?? 0) }]),
+    JSON.stringify([zone.name, zone.email, zone.readers, { ...rest, visits: Math.min(3, work.visits ?? 0) }, ...stamps]),
   );
   await eachInSteps([...accounts, ...blocks], (part) => hash.update(JSON.stringify(part)));
   return hash.digest('hex').slice(0, 32);

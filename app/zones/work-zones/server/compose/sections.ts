@@ -3,6 +3,7 @@ import { textOf, type Note } from '#book/notes/shared/note.ts';
 import type { Block, CallLogRow } from '#zones/hub/shared/blocks.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
+import { has } from '../../shared/requests/transcripts.ts';
 import { besideMeetings, momentOf } from '../../shared/meetings.ts';
 import { emailsBody } from '../../shared/sections/emails.ts';
 import { day, inLine } from '../../shared/sections/lines.ts';
@@ -96,7 +97,7 @@ function callRows({ calls }: AccountFacts): CallLogRow[] {
       at,
       summary: cut(summary || text, 4000),
       ai,
-      has: Boolean(transcript),
+      has: has({ transcript }),
     }));
 }
 

@@ -1,0 +1,77 @@
+// Names of accounts as people write them, and the accounts on file that they mean.
+import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { cut } from '#zones/hub/shared/cut.ts';
+import { mostListedNames } from '#zones/hub/shared/work-forms.ts';
+import type { Match, Matched } from '../../shared/targets/routes.ts';
+import { eachOnce } from '../../shared/targets/targets.ts';
+
+export const MAX_AT_ONCE: number = mostListedNames;
+const mostOptions = 6;
+const longestName = 200;
+const listMark = /^(?:[-*•]|\d{1,3}[.)])\s+/;
+
+/** The accounts on file; an account has one name, and may share it. */
+export interface Accounts {
+  allNamed(name: string): readonly string[];
+  /** By their website. */
+  allAt(site: string): readonly string[];
+  /** Nothing for an account that is not on file. */
+  nameOf(cid: string): string | undefined;
+}
+type Person = Fields & { id: string };
+
+/** Those in a text or a list, each once. A comma may stand within a name. */
+export function namesOf(text: string | readonly string[]): string[] {
+  const pieces = typeof text === 'string' ? text.split(/[\n\r\t;]+/) : text;
+  const names = pieces.map((piece) => piece.trim().slice(0, longestName).replace(listMark, '').trim());
+  return eachOnce(names.filter((name) => name.length >= 2)).slice(0, MAX_AT_ONCE);
+}
+
+function withName(cid: string, { nameOf }: Accounts): Matched | [] {
+  const name = cut(nameOf(cid), 120);
+  return name ? { cid, name } : [];
+}
+const byName = (a: Matched, b: Matched): number => a.name.localeCompare(b.name);
+
+export function matchNames(names: string | readonly string[], accounts: Accounts): Match {
+  const match: Match = { matched: [], unsure: [], unmatched: [] };
+  const found = new Set<string>();
+  for (const asked of namesOf(names)) {
+    const atSite = accounts.allAt(asked);
+    const fitting = (atSite.length ? atSite : accounts.allNamed(asked)).flatMap((cid) => withName(cid, accounts));
+    const [only] = fitting;
+    if (!only) match.unmatched.push(asked);
+    else if (fitting.length > 1) match.unsure.push({ asked, options: fitting.slice(0, mostOptions) });
+    else if (!found.has(only.cid)) {
+      found.add(only.cid);
+      match.matched.push({ ...only, asked });
+    }
+  }
+  return match;
+}
+
+/** Where some contacts work: by their account, else by the company that they name. */
+export function companiesOfContacts(contacts: readonly Person[], accounts: Accounts): Match {
+  const found = new Map<string, Matched>();
+  const named: string[] = [];
+  for (const contact of contacts) {
+    const own = [withName(firstText(contact, 'companyId'), accounts)].flat()[0];
+    if (own) found.set(own.cid, own);
+    else named.push(firstText(contact, 'company').trim());
+  }
+  const match = matchNames(named.filter(Boolean), accounts);
+  for (const { cid, name } of match.matched) if (!found.has(cid)) found.set(cid, { cid, name });
+  return { ...match, matched: [...found.values()].sort(byName).slice(0, MAX_AT_ONCE) };
+}
+
+/** The accounts of a saved list, which may hold companies and people. */
+export function companiesOfList(
+  ids: readonly string[],
+  contacts: readonly Person[],
+  accounts: Accounts,
+): Match & { people: number; accounts: number } {
+  const match = companiesOfContacts(contacts, accounts);
+  const own = ids.filter((id) => accounts.nameOf(id) !== undefined);
+  const all = new Map([...match.matched, ...own.flatMap((cid) => withName(cid, accounts))].map((one) => [one.cid, one]));
+  return { ...match, matched: [...all.values()].sort(byName).slice(0, MAX_AT_ONCE), people: contacts.length, accounts: own.length };
+}

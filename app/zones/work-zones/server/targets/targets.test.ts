@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest';
+import { startWorld } from '../../../../../services/cloud/testing.ts';
+import { features } from '#features.server.ts';
+import { idFields, nameParts, pasteFields } from '#zones/hub/shared/work-forms.ts';
+import * as routes from '../../shared/targets/routes.ts';
+import { publishWorkZone, shareWorkZone } from '../../shared/routes.ts';
+import { workZones } from '../door.ts';
+import { openPage, pull } from '../testing.ts';
+import { companiesOfList, matchNames, namesOf, type Accounts } from './match-names.ts';
+
+const ben = 'ben@quill.example';
+
+test('names are read as people paste them', () => {
+  const pasted = '1) Marsvik Seafood\r\n- Harlow, Sons & Co\tISFJORD;isfjord\n\n• Orlick\n2024 Holdings\nx';
+  expect(namesOf(pasted)).toEqual(['Marsvik Seafood', 'Harlow, Sons & Co', 'ISFJORD', 'Orlick', '2024 Holdings']);
+});
+
+test('a name is matched by its website, else by its name; what several accounts share is left to the owner', () => {
+  const book: { [cid: string]: string } = { a: 'Marsvik', b: 'Harlow', c: 'Harlow Ltd', d: 'Orlick' };
+  const accounts: Accounts = {
+    nameOf: (cid) => book[cid],
+    allNamed: (name) => Object.keys(book).filter((cid) => book[cid]!.toLowerCase().startsWith(name.toLowerCase())),
+    allAt: (site) => (site === 'https://marsvik.example/about' ? ['a'] : []),
+  };
+  expect(matchNames('https://marsvik.example/about\nMARSVIK\nHarlow\nNobody', accounts)).toEqual({
+    matched: [{ cid: 'a', name: 'Marsvik', asked: 'https://marsvik.example/about' }],
+    unsure: [{ asked: 'Harlow', options: [expect.objectContaining({ cid: 'b' }), expect.objectContaining({ cid: 'c' })] }],
+    unmatched: ['Nobody'],
+  });
+  const people = [
+    { id: 'p1', companyId: 'd' },
+    { id: 'p2', companyId: 'gone', company: ' Marsvik ' },
+    { id: 'p3', company: '' },
+  ];
+  expect(companiesOfList(['d', 'p1', 'p2', 'p3'], people, accounts)).toMatchObject({
+    matched: [{ cid: 'a' }, { cid: 'd' }],
+    people: 3,
+    accounts: 1,
+  });
+});
+
+test('targets are added from a pasted list, moved by the reader, and leave in a file that runs nothing', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  for (const [id, companyName] of Object.entries({ 'Comp-1': 'Marsvik Seafood', 'Comp-2': 'Isfjord AS', 'Comp-3': 'Isfjord' }))
+    await app.store.put('company', { id, companyName });
+  await app.api(shareWorkZone, { person: { email: ben, name: '=HYPERLINK("http://x")' }, accountId: 'Comp-1' });
+  const { id } = app.use(workZones).find(ben)!;
+  const rows = async () => (await app.api(routes.listTargets, { id })) as Extract<typeof routes.listTargets.answer, object>;
+
+  const found = await app.api(routes.resolveTargets, { names: 'marsvik seafood\nIsfjord\nHarlow' });
+  expect(found).toMatchObject({ matched: [{ cid: 'Comp-1' }], unsure: [{ options: [{}, {}] }], unmatched: ['Harlow'] });
+  // Somebody made it meanwhile.
+  const items = [{ name: 'Harlow', website: 'harlow.example' }, { name: 'Marsvik Seafood' }];
+  expect(await app.api(routes.createTargets, { id, items })).toMatchObject({ added: 2, already: 0, created: 1 });
+  expect(await app.api(routes.addTargets, { id, cids: ['Comp-1', 'Comp-3', 'Comp-9'] })).toMatchObject({ added: 1, already: 1 });
+  await app.api(publishWorkZone, { id });
+
+  const { ask, send } = openPage(app, ben);
+  const { payload } = await ask('roomGet');
+  const targets = payload!.work!.accounts!.filter(({ target }) => target);
+  expect(targets).toMatchObject([{ name: 'Harlow', target: { state: 'new' } }, { name: 'Isfjord' }, { name: 'Marsvik Seafood' }]);
+  const ids = targets.map(({ cid }) => cid);
+  await send('wz_bulk', { ...idFields([...ids, ids[0]!, 'Comp-2']), state: 'Contacted', text: 'Left word', key: 'b1' });
+  const talk = 'Elin: we need a second door. '.repeat(300).trim();
+  await send('wz_paste', { accountId: 'Comp-1', kind: 'Call', ...pasteFields(talk), key: 'p1' });
+  const names = Array.from({ length: 300 }, (_, at) => `A firm with a rather long name of its own, number ${at}`);
+  const parts = nameParts([...names, 'Isfjord', 'marsvik seafood']);
+  for (const part of [...parts, parts[0]!]) await send('wz_target_list', { ...part, key: 'l1', note: 'From the fair' });
+  await pull(app, ben);
+
+  const after = await rows();
+  expect(after.rows.map(({ name, state, by }) => [name, state, by])).toEqual(
+    ['Harlow', 'Isfjord', 'Marsvik Seafood'].map((name) => [name, 'contacted', '=HYPERLINK("http://x")']),
+  );
+  expect(after.asks).toMatchObject([{ found: 1, unsure: 1, missing: 300, note: 'From the fair', status: 'open' }]);
+  expect(after.asks[0]!.names).toHaveLength(302);
+  const notes = await app.store.find('note', { source: 'work_zone' });
+  expect(notes.map(({ companyId, text }) => [companyId, text]).sort()).toEqual(ids.map((cid) => [cid, 'Left word']).sort());
+  expect(await app.store.find('activity', { entityId: 'Comp-1' })).toMatchObject([{ activityType: 'call', notes: talk }]);
+  const { csv } = (await app.api(routes.exportTargets, { id })) as { csv: string };
+  expect(csv.split('\r\n')[1]).toMatch(/^Harlow,Reached out,"'=HYPERLINK/);
+
+  // A state that it has already changes nothing, and what is taken off forgets where it stood.
+  expect(await app.api(routes.setTargets, { id, cids: [...ids, 'Comp-2'], state: 'contacted' })).toMatchObject({ changed: 0 });
+  expect(await app.api(routes.removeTargets, { id, cids: ['Comp-3', 'Comp-3', 'Comp-2'] })).toMatchObject({ removed: 1 });
+  await app.api(routes.addTargets, { id, cids: ['Comp-3'] });
+  expect((await rows()).rows[1]).toMatchObject({ name: 'Isfjord', state: 'new', by: '' });
+  expect(await app.api(routes.finishAsk, { id, askId: 'l1' })).toMatchObject({ changed: true });
+  expect(await app.api(routes.finishAsk, { id, askId: 'l2' })).toMatchObject({ changed: false });
+  expect(await app.api(routes.setTarget, { id: 'Work-9', cid: 'Comp-1', state: 'new' })).toMatchObject({ error: 'that zone is not here' });
+});
