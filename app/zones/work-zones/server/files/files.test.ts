@@ -6,7 +6,7 @@ import { accountZones, applies, saveAccountShare } from '../../shared/files/acco
 import { chatDocs, chatStatus, setChat, setChatDocs } from '../../shared/files/chat.ts';
 import { allowed, excerpt } from '../../shared/files/files.ts';
 import { workZones } from '../door.ts';
-import { openPage } from '../testing.ts';
+import { openPage } from '../../../../../services/cloud/work-page.ts';
 
 test.for<[string, object, boolean]>([
   ['a resource of the organization', { entityType: 'org_resource' }, true],

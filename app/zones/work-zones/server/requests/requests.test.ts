@@ -4,7 +4,7 @@ import { features } from '#features.server.ts';
 import { ask, clean, taskFor } from '../../shared/requests/requests.ts';
 import { publishWorkZone, refreshWorkZones, shareWorkZone } from '../../shared/routes.ts';
 import { workZones } from '../door.ts';
-import { openPage, pull } from '../testing.ts';
+import { openPage, pull } from '../../../../../services/cloud/work-page.ts';
 
 test('a suggestion needs somebody, or a deal on an account; its amount is what stands in digits', () => {
   const suggest = (title: string, fields: Record<string, string>) => ask(title, fields, 'Ben', '2026-02-03T10:00:00Z');

@@ -5,7 +5,7 @@ import { idFields, nameParts, pasteFields } from '#zones/hub/shared/work-forms.t
 import * as routes from '../../shared/targets/routes.ts';
 import { publishWorkZone, shareWorkZone } from '../../shared/routes.ts';
 import { workZones } from '../door.ts';
-import { openPage, pull } from '../testing.ts';
+import { openPage, pull } from '../../../../../services/cloud/work-page.ts';
 import { companiesOfList, matchNames, namesOf, type Accounts } from './match-names.ts';
 
 const ben = 'ben@quill.example';
