@@ -8,6 +8,7 @@ import type { Act } from '#zones/hub/shared/acts.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
 import type { PublishOptions } from '#zones/hub/shared/operations.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
+import '#packs/homes/shared/zone-payload.ts';
 import { Refusal, type Cloud } from '../cloud.ts';
 import type { CloudMail } from '../mail.ts';
 import type { Reader } from './gate.ts';
@@ -99,15 +100,18 @@ export function tellSubscribers(cloud: Cloud, room: Room, payload: ZonePayload, 
   ]);
 }
 
-/** A request goes to the owner and to those of the zone's team that it names; one for a quote, to all of the team. */
+/** A request goes to the owner and to those of the zone's team that it names; one for a quote, or to see a home, to all who deal with them. */
 export async function tellOwner(cloud: Cloud, { room, viewer }: Reader, act: Act): Promise<void> {
   const payload = payloadOf(cloud, room);
   const named = new Set(act.to?.map((one) => one.toLowerCase()));
   const team = (payload.team ?? []).filter(
     ({ name = '', email = '' }) => act.requested || named.has(email.toLowerCase()) || named.has(name.toLowerCase()),
   );
-  const to = [...new Set([room.owner, ...team.flatMap(({ email }) => email?.toLowerCase() || [])])];
-  const subject = `${act.name} ${act.requested ? 'asked for a quote' : 'sent a request'} in ${titleOf(payload)}`;
+  const isToSee = act.kind === 'see';
+  const more = isToSee ? (payload.requestTo ?? []) : [];
+  const to = [...new Set([room.owner, ...team.flatMap(({ email }) => email?.toLowerCase() || []), ...more])];
+  const did = isToSee ? `asked to see ${act.label}` : act.requested ? 'asked for a quote' : 'sent a request';
+  const subject = `${act.name} ${did} in ${titleOf(payload)}`;
   const lines = [act.category, act.text, ...Object.entries(act.fields ?? {}).map(([label, value]) => `${label}: ${value}`)];
   await countSent(cloud, [
     () => {

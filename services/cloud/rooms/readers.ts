@@ -1,7 +1,9 @@
 // What the zone page reads, and what its readers do.
 import { z } from 'zod';
 import { isPassive, type Act } from '#zones/hub/shared/acts.ts';
+import '#packs/homes/shared/zone-payload.ts';
 import type { Delta, ReaderEnvelope, ReaderOperations, RoomState } from '#zones/hub/shared/operations.ts';
+import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { forReaders, type Reader } from './gate.ts';
 import { tellOwner } from './notices.ts';
@@ -76,6 +78,7 @@ function read(poll: Poll, cloud: Cloud, reader: Reader): RoomState {
     ...conversationOf(cloud, room),
     taskState: Object.fromEntries(steps.map(({ taskId = '', done = false, at, name = '' }) => [taskId, { done, at, name }])),
     quoteState: quoteStateOf(cloud, room),
+    homeMarks: homeMarksOf(cloud, reader),
     live: cloud.db
       .prepare(live)
       .pluck()
@@ -88,9 +91,28 @@ function needed(value: string | undefined, sentence: string = 'Write something f
   return value;
 }
 
+const homesOf = ({ listings = [], fits = [] }: ZonePayload): { id: string; label: string }[] => [...listings, ...fits];
+
+/** Who starred each home of a buyers' page and who asked to see it: the last word of each reader counts. */
+function homeMarksOf(cloud: Cloud, { room, ref }: Reader): RoomState['homeMarks'] {
+  const marks: NonNullable<RoomState['homeMarks']> = {};
+  const last = new Map(
+    latestActs(cloud, room, ['star', 'see', 'hide'], 2000).map((act) => [`${act.kind} ${act.about} ${act.ref ?? act.name}`, act] as const),
+  );
+  if (!last.size) return undefined;
+  for (const { kind, about = '', name = '', done, ref: whose = '' } of last.values()) {
+    if (!done) continue;
+    const mark = (marks[about.replace(/^listing:/, '')] ??= { starred: [], asked: [] });
+    // Whom a home does not suit is nobody else's business.
+    if (kind !== 'hide') (kind === 'star' ? mark.starred : mark.asked).push(name);
+    if (ref && whose === ref) mark[kind === 'star' ? 'iStarred' : kind === 'see' ? 'iAsked' : 'iHid'] = true;
+  }
+  return marks;
+}
+
 /** The fields of its kind, under the names that the owner's app reads. */
 function fieldsOf(sent: Delta & ReaderEnvelope, cloud: Cloud, { room, ref }: Reader): Partial<Act> {
-  const { label, text, fields = {}, taskId } = sent;
+  const { label, text, fields = {}, taskId, about = '' } = sent;
   switch (sent.kind) {
     case 'tab':
     case 'doc':
@@ -99,7 +121,7 @@ function fieldsOf(sent: Delta & ReaderEnvelope, cloud: Cloud, { room, ref }: Rea
     case 'download':
       return { label: needed(label, 'Say what was opened.'), secs: sent.secs };
     case 'question':
-      return { text: needed(text), about: sent.about || undefined, parent: sent.parent || undefined };
+      return { text: needed(text), about: about || undefined, parent: sent.parent || undefined };
     case 'answer':
       return { text: needed(text), qid: needed(sent.qid, 'Say which question this answers.') };
     case 'comment':
@@ -124,6 +146,13 @@ function fieldsOf(sent: Delta & ReaderEnvelope, cloud: Cloud, { room, ref }: Rea
         changedKeys: Object.keys(fields).filter((key) => fields[key] !== before[key]),
       };
     }
+    case 'star':
+    case 'see':
+    case 'hide': {
+      const home = homesOf(payloadOf(cloud, room)).find(({ id }) => about === `listing:${id}`);
+      if (!home) throw new Refusal(404, 'This home is not on the page any more.');
+      return { about, label: home.label, done: sent.done === true };
+    }
     case 'ping':
       return {};
     default:
@@ -134,7 +163,7 @@ function fieldsOf(sent: Delta & ReaderEnvelope, cloud: Cloud, { room, ref }: Rea
 async function takeDelta(sent: Delta & ReaderEnvelope, cloud: Cloud, reader: Reader): Promise<{ at: string }> {
   if (reader.isOwner && isPassive(sent)) return { at: '' };
   const act = noteAct(cloud, reader, { kind: sent.kind, name: sent.name, ...fieldsOf(sent, cloud, reader) });
-  if (act.kind === 'request' || act.requested) await tellOwner(cloud, reader, act);
+  if (act.kind === 'request' || act.requested || (act.kind === 'see' && act.done)) await tellOwner(cloud, reader, act);
   return { at: act.at };
 }
 

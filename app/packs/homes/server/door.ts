@@ -1,4 +1,9 @@
 import { service, type Service } from '#core/server/feature.ts';
+import type { Write } from '#core/server/store.ts';
+import type { Config } from '#core/shared/config.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
+import type { MatchRow } from '../shared/home-records.ts';
 import type { Buyer } from './buyers.ts';
 import type { Listings } from './listings.ts';
 
@@ -19,3 +24,44 @@ export interface PersonKeys {
   _zevirPersonKey(id: string): string;
 }
 export const personKeys: Service<PersonKeys> = service('the keys of people in links');
+
+/** One buyer's searches gained these homes. */
+export interface FreshMatches {
+  contact: Pick<Contact, 'id' | 'firstName'>;
+  fresh: MatchRow[];
+}
+
+/** A search with new matches today. */
+export interface BriefRow {
+  needId: string;
+  contactId: string;
+  name: string;
+  email: string;
+  count: number;
+  top: MatchRow[];
+  at: string;
+  zone: { live: true; id: string; notified: boolean } | null;
+}
+
+export interface BuyerPages {
+  _bpOnWrite(write: Write): void;
+  /** Has the live pages made anew soon; wakes that come close together are one run. */
+  _bzSoon(reason: string): void;
+  /** Has the saved searches look for new homes soon. */
+  _bpSoon(reason: string): void;
+  /** Does now what was woken, and waits for it. */
+  settle(): Promise<void>;
+  /** The pages that are up, with the people on each. */
+  _mqRooms(): LiveZone[];
+  _bpZoneRefresh(config: Config, room: Zone, entries: readonly FreshMatches[]): Promise<number>;
+  _bpBriefRows(): Promise<BriefRow[]>;
+}
+export const buyerPages: Service<BuyerPages> = service('the pages of buyers');
+
+export interface LiveZone {
+  /** The zone's own record among the published pages. */
+  roomId: string;
+  token: string;
+  zoneId: string;
+  linked: readonly string[];
+}

@@ -1,16 +1,23 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { homesForSale } from '#day/start/server/door.ts';
+import type {} from '#day/briefs/server/door.ts';
+import type {} from '#zones/builder/server/door.ts';
 import { _reContextForAI } from './ai-context.ts';
 import { buyerInterest } from './ai-tool.ts';
 import { _bzBuyers } from './buyers.ts';
 import { briefLines } from './brief-lines.ts';
 import { contactIndex, makeContactIndex } from './contact-index.ts';
-import { buyers, listings, personKeys } from './door.ts';
+import { buyerPages, buyers, listings, personKeys } from './door.ts';
 import { makeHomesForSale } from './for-sale.ts';
 import { findBuyer } from './jobs/find-buyer.ts';
 import { quietBuyers, searchOf } from './jobs/quiet-buyers.ts';
 import { sellerUpdate } from './jobs/seller-update.ts';
 import { makeListings } from './listings.ts';
+import { answerIntake } from './intake/answer-intake.ts';
+import { _ifSweep } from './intake/forms.ts';
+import { answerInspections } from './inspections/answer-inspections.ts';
+import { makeSentHomes, sentHomes } from './mails/sent-homes.ts';
+import { answerMatches } from './matching/board.ts';
 import { makeMarket, market } from './matching/market.ts';
 import { makeSearches, searches } from './matching/searches.ts';
 import { ownTrade } from './own-trade.ts';
@@ -18,8 +25,15 @@ import { finishExample } from './pack/finish-example.ts';
 import { REAL_ESTATE } from './pack/real-estate.ts';
 import { homeRecipes } from './recipes.ts';
 import { _hzWordsMigrate } from './word-renames.ts';
+import { _bzTemplate } from '../shared/zone-content.ts';
+import { answerZones } from './zones/answer-zones.ts';
+import { briefTile } from './zones/brief-tile.ts';
+import { zoneHooks } from './zones/hooks.ts';
+import { makeBuyerPages } from './zones/buyer-pages.ts';
 import { makeZoneStars, zoneStars } from './zones/stars.ts';
 import { makePersonKeys } from './zones/zone-records.ts';
+
+const intakeEveryMs = 5 * 60_000;
 
 export const homes: ServerFeature = {
   config: { secrets: ['mlsFeeds[].secret', 'personKeySeed'], mintedOnce: ['personKeySeed'] },
@@ -29,6 +43,8 @@ export const homes: ServerFeature = {
     indexed: {
       on_market: ['propertyRef', 'listingAgentRef'],
       buyer_need: ['buyerRef'],
+      document: ['entityId'],
+      property: ['ownerRef', 'address'],
       showing: ['listingId', 'showingDayId', 'buyerRef', 'buyerAgentRef'],
       offer: ['listingRef'],
       transaction: ['listingRef', 'propertyRef'],
@@ -43,7 +59,14 @@ export const homes: ServerFeature = {
     provide(searches, makeSearches),
     provide(zoneStars, makeZoneStars),
     provide(personKeys, makePersonKeys),
+    provide(sentHomes, makeSentHomes),
+    provide(buyerPages, makeBuyerPages),
   ],
+  routes: [...answerMatches, ...answerZones, ...answerInspections, ...answerIntake],
+  zones: zoneHooks,
+  zoneStart: ({ entityType }, app) => (entityType === 'buyer_zone' ? _bzTemplate(app.loadConfig()).blocks : []),
+  briefExtras: async (app) => ({ newMatches: (await app.use(buyerPages)._bpBriefRows()).map(briefTile) }),
+  onWrite: (write, app) => app.use(buyerPages)._bpOnWrite(write),
   agentJobs: [findBuyer, quietBuyers, sellerUpdate],
   automationRecipes: homeRecipes,
   briefLines,
@@ -52,6 +75,7 @@ export const homes: ServerFeature = {
   aiTools: [buyerInterest],
   cardContracts: { realEstate: { aiContext: _reContextForAI } },
   start(app) {
+    app.every('answers to intake forms', intakeEveryMs, () => _ifSweep(app));
     app.after('renaming what goes by another word now', 3000, () => _hzWordsMigrate(app));
   },
 };

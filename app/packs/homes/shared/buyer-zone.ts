@@ -1,2 +1,72 @@
+import { route, type Route } from '#core/shared/route.ts';
+import type { InspectionRow } from '#zones/hub/shared/blocks.ts';
+import type { HomeCard } from './home-card.ts';
+import type { ProcessStep } from './zone-content.ts';
+
 /** The agent as buyers see them. */
 export type AgentCard = Record<'name' | 'initials' | 'title' | 'firm' | 'phone' | 'email' | 'photo', string>;
+
+type Done<More = object> = { ok: true } & More;
+
+/** The Rudi Zadus that a contact is on, the latest changed first. */
+export const zonesForContact: Route<{ id: string }, Done<{ zones: { id: string; name: string; live: boolean }[] }>> = route(
+  'GET',
+  '/api/buyer-zone/for-contact',
+);
+/** Makes one for these people; they keep the one that they are on together already. */
+export const createBuyerZone: Route<{ contactIds: string[] }, Done<{ id: string; name: string }>> = route('POST', '/api/buyer-zone/create');
+/** Publishes a Rudi Zadu as it stands, without its editor. */
+export const publishBuyerZone: Route<{ id: string }, Done<{ url: string; links: { [contactId: string]: string } }>> = route(
+  'POST',
+  '/api/buyer-zone/publish',
+);
+/** Keeps these sections for new ones; `reset` goes back to the usual. */
+export const saveZoneTemplate: Route<{ blocks?: { [field: string]: unknown }[]; reset?: boolean }, Done> = route(
+  'POST',
+  '/api/buyer-zone/template',
+);
+/** `live`: the published page has the rule already; `error` tells why it has not. */
+export const requireSignIn: Route<{ id: string; required: boolean }, Done<{ required: boolean; live: boolean; error?: string }>> = route(
+  'POST',
+  '/api/buyer-zone/sign-in',
+);
+export const readProcess: Route<object, Done<{ steps: ProcessStep[] }>> = route('GET', '/api/buyer-zone/process');
+export const saveProcess: Route<{ steps: object[] }, Done<{ steps: ProcessStep[] }>> = route('POST', '/api/buyer-zone/process');
+
+/** What the editor of a Rudi Zadu is told beside what it shares with the zone builder. */
+export interface ZoneDraft {
+  ok: true;
+  buyers: { id: string; name: string; email: string }[];
+  /** Who signed in on the page and is not on it. */
+  signInAsks: { email: string; name?: string }[];
+  /** Absent where no contact stands for the user, so that the page shows none of their homes. */
+  me: { id: string; name: string } | false;
+  listings: HomeCard[];
+  fits: HomeCard[];
+  inspections: InspectionRow[];
+  steps: ProcessStep[];
+}
+export const zoneDraft: Route<{ recordId: string }, ZoneDraft> = route('GET', '/api/buyer-zone/draft');
+
+export interface InterestQuestion extends Record<'text' | 'by' | 'byName' | 'label' | 'at' | 'answer' | 'roomId' | 'zoneName', string> {
+  /** `<type>:<id>` of the home. */
+  about: string;
+}
+export interface InterestHome extends Record<'listingId' | 'type' | 'address' | 'town' | 'price' | 'at' | 'who', string> {}
+/** What happened on one of a buyer's pages. */
+export interface ZoneOfInterest {
+  id: string;
+  name: string;
+  starred: InterestHome[];
+  requested: InterestHome[];
+  questions: InterestQuestion[];
+}
+export interface InterestedPerson extends Record<'id' | 'name' | 'email' | 'requestedAt', string> {
+  starred: boolean;
+  zones: string[];
+}
+/** Stars, requests and questions: of a buyer's pages, or about one home on all of them. */
+export const zoneInterest: Route<
+  { contact?: string; listing?: string },
+  Done<{ zones: ZoneOfInterest[]; people: InterestedPerson[]; questions: InterestQuestion[] }>
+> = route('GET', '/api/zone/interest');

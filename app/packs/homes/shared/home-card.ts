@@ -28,6 +28,8 @@ export interface HomeCard {
   /** As a data address until it is published. */
   photo?: string;
   photos?: string[];
+  /** The documents that `photos` were made from, in the same order. */
+  photoIds?: string[];
   hero?: string;
   price: string;
   priceNum: number;
@@ -66,7 +68,7 @@ export interface HomeCard {
   newAt?: string;
 }
 
-/** The same for two cards that show a buyer the same; pictures and drawn HTML count by their length alone. */
+/** The same for two cards that show a buyer the same; pictures and drawn HTML count without their content. */
 export function _bzCardSig(card: HomeCard | null | undefined): string {
   if (!card) return '';
   const {
@@ -74,7 +76,7 @@ export function _bzCardSig(card: HomeCard | null | undefined): string {
     status,
     sub,
     dom,
-    photos = [],
+    photoIds = [],
     photo,
     insights = '',
     marketRead = {},
@@ -90,7 +92,7 @@ export function _bzCardSig(card: HomeCard | null | undefined): string {
     status,
     sub,
     dom,
-    photos.length,
+    photoIds.join(),
     Boolean(photo),
     insights.length,
     marketRead.headline ?? '',

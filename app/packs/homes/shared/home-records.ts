@@ -7,8 +7,9 @@ type Text<Key extends string> = Partial<Record<Key, string>>;
 type Amount<Key extends string> = Partial<Record<Key, number | string>>;
 
 /** One question about a home; `public` ones show on buyers' pages. */
-export interface HomeQuestion extends Text<'q' | 'a' | 'key' | 'answeredAt' | 'lastAskedAt'> {
+export interface HomeQuestion extends Text<'q' | 'a' | 'key' | 'source' | 'at' | 'lastAskedAt' | 'updatedAt'> {
   public?: boolean;
+  /** How often it was asked. */
   asked?: number;
 }
 
@@ -221,6 +222,8 @@ export interface BuyerZone
   starredHomes?: HomesByPerson;
   requestedHomes?: HomesByPerson;
   wantHomes?: HomesByPerson;
+  /** Homes that somebody put aside. */
+  hiddenHomes?: HomesByPerson;
   signIn?: boolean;
 }
 

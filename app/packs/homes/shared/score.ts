@@ -1,6 +1,5 @@
 import { counted } from '#core/shared/counted.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
-import { fullMoney } from '#book/records/shared/short-money.ts';
 import { BN_NUM, type Criteria } from './criteria.ts';
 import type { Fit } from './home-records.ts';
 import { _bnPhraseHit, _bnTypeHit, _bnWordIn } from './phrases.ts';
@@ -83,7 +82,7 @@ function priceFound({ priceMin, priceMax }: Criteria, price: number): Found | un
     };
   }
   if (price < priceMin) return { weight, met: price >= priceMin * 0.85 ? 0.7 : 0.4, reason: 'under their price range' };
-  return { weight, met: 1, reason: `${fullMoney(price)} is in their range` };
+  return { weight, met: 1, reason: 'in the price range' };
 }
 
 function roomsFound(wanted: number, has: number, weight: number, one: string): Found | undefined {

@@ -206,7 +206,7 @@ export interface ZoneHooks {
   /** Adds to what the builder publishes, before it goes. */
   beforePublish?(publication: Publication, body: PublishBody, app: App): unknown;
   /** The same for a preview, which sends nothing; `stored` is the zone as it was last published. */
-  beforePreview?(payload: ZonePayload, stored: Zone | undefined, app: App): unknown;
+  beforePreview?(payload: ZonePayload, stored: Zone | undefined, app: App, body: PublishBody): unknown;
   /** Called once for what a pull brought, after it is stored. */
   onActs?(arrival: Arrival, app: App): unknown;
   /** More for a zone's row of the list. */

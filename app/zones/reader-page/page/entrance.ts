@@ -23,6 +23,7 @@ import {
   type Content,
 } from './base/markup.ts';
 import { holdPayload, inTab, redraw, zone } from './base/state.ts';
+import { openAddressedHome } from './homes/homes.ts';
 import { openAddressedPage } from './navigation.ts';
 
 type Refusal = Partial<ReaderRefusal>;
@@ -43,6 +44,7 @@ export async function boot(): Promise<void> {
   if (AUTH.token) zone.REF = Object.keys(answer.payload?.viewers ?? {})[0] ?? zone.REF;
   liveUpdate(answer);
   openAddressedPage();
+  openAddressedHome();
   void bookFromLink();
   void keepLive();
 }

@@ -21,6 +21,7 @@ export * from './cards/highlights.ts';
 export * from './cards/media.ts';
 export * from './cards/summaries.ts';
 export * from './entrance.ts';
+export * from './homes/homes.ts';
 export * from './layout.ts';
 export * from './navigation.ts';
 export * from './work/account.ts';

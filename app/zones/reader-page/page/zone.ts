@@ -12,6 +12,7 @@ import { wearLook } from './look.ts';
 import { zrWatch } from './navigation.ts';
 import './style/page.css';
 import './style/cards.css';
+import './style/homes.css';
 import './style/work.css';
 
 const root = document.getElementById('zone')!;

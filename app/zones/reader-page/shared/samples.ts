@@ -1,4 +1,5 @@
 // Invented zones with something of everything, for pictures and tests.
+import type { HomeCard } from '#packs/homes/shared/home-card.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { Sender, WorkAccount } from '#zones/hub/shared/work.ts';
 
@@ -204,4 +205,62 @@ export function workZone(lens: string = 'manager'): ZonePayload {
 export function bookingPage(): ZonePayload {
   const slots = [1, 1.125, 2].map((days) => ({ s: inDays(days), e: inDays(days + 0.05) }));
   return { publishedAt: inDays(0), booking: { host: 'Ann Quill', org: 'Quill Cooling', slotMin: 60, slots } };
+}
+
+const house = (colour: string): string =>
+  `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" width="1200" height="800"><rect width="1200" height="800" fill="#bcd7e8"/><rect y="560" width="1200" height="240" fill="#7fa36b"/><path d="M300 380 600 180 900 380v260H300z" fill="${colour}"/><rect x="540" y="480" width="120" height="160" fill="#5b3f2c"/></svg>`)}`;
+
+/** The page of a household that looks for a home. */
+export function buyersPage(): ZonePayload {
+  const home = (id: string, label: string, priceNum: number, colour: string, more: Partial<HomeCard> = {}): HomeCard => ({
+    id,
+    label,
+    priceNum,
+    price: `$${priceNum.toLocaleString('en-US')}`,
+    photos: [house(colour), house('#8fa9b8')],
+    photoIds: ['a', 'b'],
+    status: 'Active',
+    sub: '3 bd · 2 ba · 1,720 sq ft · Single Family',
+    town: 'Cedar Bend',
+    state: 'OR',
+    taxRate: 0.83,
+    facts: [
+      ['Beds', '3'],
+      ['Built', '1996'],
+    ],
+    description: 'A single-level home with a fenced yard and a workshop behind the garage.',
+    faq: [{ q: 'How old is the roof?', a: 'It is from 2019.' }],
+    docRows: [{ id: 'd', label: 'Seller disclosure', kind: 'Legal', when: day(-4) }],
+    ...more,
+  });
+  const fits = { fit: 'high' as const, why: ['in Cedar Bend', '3 beds', 'has: workshop'], forWho: ['Ana'] };
+  return {
+    title: 'Whitfield Rudi Zadu',
+    publishedAt: inDays(0),
+    sharedBy: { name: 'Ida Berg', company: 'Berg Homes', email: 'ida@homes.example' },
+    companyName: 'Ana and Marcus',
+    viewers: { ana: { id: 'Cont-2', name: 'Ana Whitfield', email: 'ana@whitfield.example' } },
+    fits: [
+      home('h1', '18 Juniper Lane', 438_000, '#e9dfc9', { ...fits, score: 96, newAt: inDays(-1) }),
+      home('h2', '1260 Alder Street', 415_000, '#c98f6b', { ...fits, score: 81 }),
+    ],
+    listings: [home('h3', '402 River Road', 525_000, '#b9b3a4'), home('h4', '7 Mill Court', 349_000, '#a34f3d', { status: 'Pending' })],
+    areas: [{ id: 'a1', name: 'Cedar Bend', parts: [['What it is like', 'A river town with a working harbor.']] }],
+    steps: [
+      { key: 'talk', label: 'First talk', blurb: 'What you need, and by when.' },
+      { key: 'search', label: 'Search', blurb: 'Homes that fit appear here by themselves.' },
+      { key: 'offer', label: 'Offer', blurb: 'Backed by what sold nearby.' },
+    ],
+    stage: 'search',
+    agent: {
+      name: 'Ida Berg',
+      initials: 'IB',
+      title: 'Agent',
+      firm: 'Berg Homes',
+      phone: '(503) 555-0100',
+      email: 'ida@homes.example',
+      photo: '',
+    },
+    blocks: ['steps', 'fits', 'listings', 'history', 'inspections', 'agent'].map((key) => ({ id: key, kind: `bz_${key}`, title: '' })),
+  };
 }

@@ -61,12 +61,16 @@ export interface Home {
   agentRef: string;
   /** The reading of the market in which it came or changed. */
   since: number;
+  /** Its place in lists that hold something for each home, which it keeps. */
+  slot: number;
 }
 export interface Market {
   homes: readonly Home[];
   byId: ReadonlyMap<string, Home>;
   /** Counts the readings. */
   reading: number;
+  /** One more than the last slot. */
+  slots: number;
 }
 /** Every home on the market, read anew only where a listing or a property has changed. */
 export const market: Service<() => Promise<Market>> = service('homes on the market');
@@ -77,7 +81,7 @@ const same = (a: Fields | null, b: Fields | null): boolean =>
 
 export function makeMarket(app: App): () => Promise<Market> {
   const { store } = app;
-  let last: Market = { homes: [], byId: new Map(), reading: 0 };
+  let last: Market = { homes: [], byId: new Map(), reading: 0, slots: 0 };
   const types = (): { type: TableName; key: string }[] => app.use(listings).onOffer();
   const version = (): string =>
     [...types().map(({ type, key }) => `${type}.${key}.${store.tableVersion(type)}`), store.tableVersion('property')].join(' ');
@@ -87,6 +91,7 @@ export function makeMarket(app: App): () => Promise<Market> {
     const properties = new Map<string, Fields>();
     await eachInSteps(await store.findLiteSoon('property', propertyFields), (property) => void properties.set(property.id, property));
     const byId = new Map<string, Home>();
+    let { slots } = last;
     for (const { type, key } of types()) {
       const agent = `${key}Ref`;
       await eachInSteps(await store.findLiteSoon(type, [...listingFields, agent]), (row) => {
@@ -108,10 +113,11 @@ export function makeMarket(app: App): () => Promise<Market> {
           price: BN_NUM(firstText(listing, 'listPrice', 'price')),
           agentRef: firstText(listing, agent),
           since: reading,
+          slot: known?.slot ?? slots++,
         });
       });
     }
-    last = { homes: [...byId.values()], byId, reading };
+    last = { homes: [...byId.values()], byId, reading, slots };
     return last;
   }
   return keptBy(app, 'homes on the market', version, read);

@@ -16,7 +16,7 @@ import { contactIdOf } from '../../shared/listing.ts';
 import { _bnScore } from '../../shared/score.ts';
 import { listings } from '../door.ts';
 import { zoneStars } from '../zones/stars.ts';
-import { market, type Home } from './market.ts';
+import { market, type Home, type Market } from './market.ts';
 
 export interface MatchResult extends BakedMatches {
   criteria: Criteria;
@@ -25,11 +25,9 @@ export interface Searcher {
   need: BuyerNeed;
   contact: Contact | null;
 }
-/** How many searches fit a listing well, and how many fairly. */
-export interface ListingFits {
+/** How many searches fit a listing, by band. */
+export interface ListingFits extends Omit<FitCounts, 'out'> {
   type: TableName;
-  high: number;
-  mid: number;
 }
 export interface FitCountsOfAll {
   at: string;
@@ -82,12 +80,13 @@ export interface Searches {
 }
 export const searches: Service<Searches> = service('buyer searches');
 
-/** What one search last made of the market: the homes that fit, and the reading up to which it looked. */
+/** What one search last made of the market: a band for each home's slot, and the reading up to which it looked. */
 interface Judged {
   criteria: string;
   reading: number;
-  fits: Map<string, 'high' | 'mid'>;
+  fits: Uint8Array;
 }
+const bands = ['out', 'low', 'mid', 'high'] as const;
 
 function matchRow(
   { id, type, listing, property, address, town, price, agentRef }: Home,
@@ -160,18 +159,17 @@ export function makeSearches(app: App): Searches {
   }
 
   /** Looks only at the homes that came or changed since the search last looked, and at all of them once its wishes changed. */
-  async function judge(need: BuyerNeed, { homes, byId, reading }: Awaited<ReturnType<typeof readMarket>>, force: boolean): Promise<Judged> {
+  async function judge(need: BuyerNeed, { homes, reading, slots }: Market, force: boolean): Promise<Judged> {
     const criteria = _bnCriteria(need);
     const key = JSON.stringify(criteria);
     const known = judgements.get(need.id);
-    const before = known?.criteria === key && !force ? known : { criteria: key, reading: 0, fits: new Map<string, 'high' | 'mid'>() };
-    if (before.reading === reading) return before;
-    const fits = new Map([...before.fits].filter(([id]) => byId.has(id)));
+    const before = known?.criteria === key && !force ? known : undefined;
+    if (before?.reading === reading) return before;
+    const fits = new Uint8Array(slots);
+    if (before) fits.set(before.fits);
     await eachInSteps(homes, (home) => {
-      if (home.since <= before.reading) return;
-      const { fit } = _bnScore(criteria, home.listing, home.property);
-      if (fit === 'high' || fit === 'mid') fits.set(home.id, fit);
-      else fits.delete(home.id);
+      if (before && home.since <= before.reading) return;
+      fits[home.slot] = bands.indexOf(_bnScore(criteria, home.listing, home.property).fit);
     });
     const judged = { criteria: key, reading, fits };
     judgements.set(need.id, judged);
@@ -181,8 +179,15 @@ export function makeSearches(app: App): Searches {
 
   async function _bnFitCounts(force = false): Promise<FitCountsOfAll> {
     const [all, searchers] = [await readMarket(), await _bnSearchers()];
-    const byListing = new Map<string, ListingFits>(all.homes.map(({ id, type }) => [id, { type, high: 0, mid: 0 }]));
-    for (const { need } of searchers) for (const [id, fit] of (await judge(need, all, force)).fits) byListing.get(id)![fit] += 1;
+    const counts = all.homes.map(({ id, type, slot }) => ({ id, slot, fits: { type, high: 0, mid: 0, low: 0 } }));
+    for (const { need } of searchers) {
+      const judged = await judge(need, all, force);
+      await eachInSteps(counts, ({ slot, fits }) => {
+        const band = bands[judged.fits[slot] ?? 0]!;
+        if (band !== 'out') fits[band] += 1;
+      });
+    }
+    const byListing = new Map<string, ListingFits>(counts.map(({ id, fits }) => [id, fits]));
     const open = new Set(searchers.map(({ need }) => need.id));
     for (const id of judgements.keys()) if (!open.has(id)) judgements.delete(id);
     return { at: now(), searches: searchers.length, byListing };

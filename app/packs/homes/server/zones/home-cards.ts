@@ -12,6 +12,8 @@ import { _bzDocIndex, _bzDocRows } from './documents.ts';
 import { inOrder, isImage } from './photos.ts';
 
 const dayMs = 86_400_000;
+/** As many as a page can carry for each of its homes. */
+const mostPhotos = 5;
 
 /** What a feature of the pack adds to every home's card, from what it keeps on the listing and its property. */
 export type CardPart = (listing: FoundListing, property: Property | null, app: App) => Partial<HomeCard> | Promise<Partial<HomeCard>>;
@@ -68,7 +70,7 @@ export async function _bzListingCard(
     id: listing.id,
     label: homeLabel(listing, property),
     ...(photo && { photo }),
-    photos: photos.map(({ id }) => id),
+    photoIds: photos.slice(0, mostPhotos).map(({ id }) => id),
     price: _sdMoney(price),
     priceNum: price,
     status: firstText(listing, 'listingStatus', 'status'),

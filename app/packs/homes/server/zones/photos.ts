@@ -56,22 +56,28 @@ async function shrunk(path: string, attempts: readonly Attempt[], most: number):
   return '';
 }
 
-/** A small picture of a home for its card; empty where it has none that can be read. */
-export async function _bpCover(app: App, type: Table, id: string, listing: object | null = null): Promise<string> {
+/** A photo as a small picture; empty where it can't be read. */
+export async function pictureOf(app: App, documentId: string): Promise<string> {
   try {
-    const [photo] = await photosOf(app, type, id, listing ?? app.store.get(type, id));
-    const path = photo && (await app.use(documentFiling).pathOf(photo.id));
+    const photo = app.store.get('document', documentId);
+    const path = photo && (await app.use(documentFiling).pathOf(documentId));
     if (!photo || !path) return '';
-    const type_ = photo.mimeType!.toLowerCase();
-    if (/^image\/(?:jpeg|png|webp)$/.test(type_) && (photo.size ?? Infinity) < BZ_COVER_MAX * 0.7) {
-      const url = dataAddress(type_, await readFile(path));
+    const type = (photo.mimeType ?? '').toLowerCase();
+    if (/^image\/(?:jpeg|png|webp)$/.test(type) && (photo.size ?? Infinity) < BZ_COVER_MAX * 0.7) {
+      const url = dataAddress(type, await readFile(path));
       if (url.length <= BZ_COVER_MAX) return url;
     }
     return await shrunk(path, covers, BZ_COVER_MAX);
   } catch (error) {
-    app.log(`[buyer-zone] no cover for ${type} ${id}: ${reasonOf(error)}`);
+    app.log(`[buyer-zone] no picture of ${documentId}: ${reasonOf(error)}`);
     return '';
   }
+}
+
+/** A small picture of a home for its card; empty where it has none that can be read. */
+export async function _bpCover(app: App, type: Table, id: string, listing: object | null = null): Promise<string> {
+  const [photo] = await photosOf(app, type, id, listing ?? app.store.get(type, id));
+  return photo ? pictureOf(app, photo.id) : '';
 }
 
 /** A large picture for the top of a home or an area; kept on the record until another photo comes first. */

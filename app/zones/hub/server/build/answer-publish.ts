@@ -115,7 +115,7 @@ export const answerPublish: Answered[] = [
   answer(previewZone, body, async (sent, app) => {
     const stored = await zoneOf(app, sent);
     const payload = await _roomBuildPayload(app, sent, stored?.content, 'preview');
-    for (const hooks of app.gather('zones')) await hooks.beforePreview?.(payload, stored, app);
+    for (const hooks of app.gather('zones')) await hooks.beforePreview?.(payload, stored, app, sent);
     return { ok: true, payload, previewUrl: zoneBase(app.loadConfig()) };
   }),
   answer(refreshZones, { entityType: text, entityId: z.string(), why: text }, async ({ entityType = '', entityId, why }, app) => {

@@ -12,11 +12,17 @@ export function bumpLive(): void {
 }
 
 /** The service's lists are capped, so the newest time of each counts beside its length. */
-function signatureOf({ payload, publishedAt, comments, questions, answers, taskState = {}, quoteState }: RoomState): string {
+function signatureOf({ payload, publishedAt, comments, questions, answers, taskState = {}, quoteState, homeMarks }: RoomState): string {
   const lists = [comments, questions, answers].map(
     (list = []) => `${list.length} ${list.reduce((last, { at }) => (at > last ? at : last), '')}`,
   );
-  return [payload?.publishedAt ?? publishedAt, ...lists, JSON.stringify(taskState), JSON.stringify(quoteState ?? null)].join('|');
+  return [
+    payload?.publishedAt ?? publishedAt,
+    ...lists,
+    JSON.stringify(taskState),
+    JSON.stringify(quoteState ?? null),
+    JSON.stringify(homeMarks ?? null),
+  ].join('|');
 }
 
 export function ingestQA({ questions = [], answers = [], quoteState }: Partial<RoomState>): void {
@@ -36,6 +42,7 @@ export function liveUpdate(answer: RoomState): void {
     zone.LIVESIG = signature;
     zone.TASKSTATE = answer.taskState ?? {};
     zone.comments = answer.comments ?? [];
+    zone.HOMES = answer.homeMarks ?? {};
     ingestQA(answer);
     bumpLive();
   }

@@ -1,3 +1,4 @@
+import type { HomeMarks } from '#packs/homes/shared/zone-payload.ts';
 import type { BlockRow } from '#zones/hub/shared/blocks.ts';
 import type { ReaderRefusal, RoomState } from '#zones/hub/shared/operations.ts';
 import type { Viewer, ZonePayload } from '#zones/hub/shared/payload.ts';
@@ -74,6 +75,8 @@ export interface ZoneState {
   QLIST: RoomState['questions'];
   QANS: RoomState['answers'];
   comments: RoomState['comments'];
+  /** What was done with the homes of a buyers' page. */
+  HOMES: HomeMarks;
   /** Readers who have the zone open now. */
   live: number;
   /** Why the zone does not show. */
@@ -105,6 +108,7 @@ export const zone: ZoneState = {
   QLIST: [],
   QANS: [],
   comments: [],
+  HOMES: {},
   live: 0,
   active: '',
   inView: '',

@@ -21,6 +21,7 @@ import {
   type Content,
   type Markup,
 } from '../base/markup.ts';
+import { homesSection } from '../homes/homes.ts';
 import { cardInner } from './card.ts';
 import { casesHtml, documentsHtml, heldDocuments, quoteDocHtml } from './documents.ts';
 import { linksHtml, mediaHtml, pageEmbedHtml } from './media.ts';
@@ -88,6 +89,8 @@ export type CallExtra = (call: CallLogRow) => Content;
 function inside(block: Block, underCall?: CallExtra): Content {
   const { kind, body, note, role, url, calls = [] } = block;
   const rows = block.rows?.length ? block.rows : ((block.items ?? []) as BlockRow[]);
+  const ofHomes = kind.startsWith('bz_') ? homesSection(block) : undefined;
+  if (ofHomes !== undefined) return ofHomes;
   const entries = (): Content => calls.map((call, at) => callEntry(call, at, underCall?.(call)));
   switch (kind) {
     case 'overview':

@@ -1,0 +1,252 @@
+// Inspections on a home: kept on the listing and on its property, and shown on every Rudi Zadu with that home.
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { isTableName, newId, type Table } from '#core/shared/records.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { publishing } from '#zones/hub/server/door.ts';
+import type { Block, InspectionRow } from '#zones/hub/shared/blocks.ts';
+import type { ZonePayload } from '#zones/hub/shared/payload.ts';
+import type { HomeCard } from '../../shared/home-card.ts';
+import type { Property } from '../../shared/home-records.ts';
+import type { Finding, Inspection, InspectedHome, InspectionResult } from '../../shared/inspection.ts';
+import { _siteLive, contactIdOf, homeLabel, propertyIdOf } from '../../shared/listing.ts';
+import { buyerPages, listings, personKeys } from '../door.ts';
+import type { FoundListing } from '../listings.ts';
+import { _bzFitRows, _bzListings } from '../zones/fits.ts';
+
+const mostRows = 40;
+const mostItems = 80;
+const mostPages = 40;
+const reference = /^(listing|property):([\w-]{1,32})$/;
+
+export const _inspKey = (kind: string, when: string): string =>
+  `${kind
+    .toLowerCase()
+    .replaceAll(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim()}|${when.trim()}`;
+const rowsOf = (record: object | null | undefined): Inspection[] =>
+  ((record as { inspections?: Inspection[] } | null | undefined)?.inspections ?? []).filter((row) => row?.key);
+
+interface Home {
+  listing?: FoundListing;
+  property: Property | null;
+}
+
+/** The listing and the property behind a reference; of several listings of a home the live one, else the newest. */
+export async function _inspHomeFor(app: App, ref: string): Promise<Home> {
+  const [, kind, id = ''] = reference.exec(ref) ?? [];
+  const { _bzFindListing, _agentCarriedTypes } = app.use(listings);
+  if (kind === 'listing') {
+    const listing = _bzFindListing(id);
+    return { ...(listing && { listing }), property: listing ? app.store.get('property', propertyIdOf(listing)) : null };
+  }
+  const property = kind === 'property' ? app.store.get('property', id) : null;
+  if (!property) return { property: null };
+  const types = new Set(_agentCarriedTypes().map(({ type }) => type));
+  const found = await Promise.all([...types].map((type) => app.store.find(type, { propertyRef: `property:${id}` })));
+  const live = (record: object): number => Number(_siteLive(firstText(record, 'listingStatus')));
+  const [best] = found.flat().toSorted((a, b) => live(b) - live(a) || text(b.createdAt).localeCompare(text(a.createdAt)));
+  const listing = best && _bzFindListing(best.id);
+  return { ...(listing && { listing }), property };
+}
+
+export interface Filing {
+  home: string;
+  row: Partial<Omit<Inspection, 'pages'>> & { item?: string; url?: string; pages?: string[] };
+  pages?: string[];
+  docId?: string;
+  zoneId?: string;
+  contactId?: string;
+}
+
+const isResult = (value: unknown): value is InspectionResult => value === 'clear' || value === 'items' || value === 'major';
+
+/** Files an inspection; what it leaves empty stays as it was. Nothing for a home that is not on file. */
+export async function _inspFile(app: App, { home, row, pages = [], docId, zoneId, contactId }: Filing): Promise<Inspection | undefined> {
+  const { listing, property } = await _inspHomeFor(app, home);
+  if (!listing && !property) return undefined;
+  const kind = (text(row.kind) || text(row.item) || 'Inspection').slice(0, 60);
+  const when = text(row.when).slice(0, 24);
+  const key = _inspKey(kind, when);
+  const earlier = [...rowsOf(listing), ...rowsOf(property)].find((one) => one.key === key);
+  const either = (given: unknown, before: string | undefined, most: number): string => (text(given) || (before ?? '')).slice(0, most);
+  const kept = (pages.length ? pages : (row.pages ?? [])).slice(0, mostPages);
+  const filed: Inspection = {
+    key,
+    inspId: earlier?.inspId ?? newId('Insp-', 5),
+    kind,
+    when,
+    who: either(row.who, earlier?.who, 120),
+    result: isResult(row.result) ? row.result : (earlier?.result ?? ''),
+    note: either(row.note, earlier?.note, 2000),
+    items: (Array.isArray(row.items) ? row.items : (earlier?.items ?? [])).slice(0, mostItems),
+    reportUrl: either(row.url || row.reportUrl, earlier?.reportUrl, 500),
+    docId: either(docId, earlier?.docId, 80),
+    pages: kept.length || (earlier?.pages ?? 0),
+    listingId: listing?.id ?? earlier?.listingId ?? '',
+    propertyId: property?.id ?? earlier?.propertyId ?? '',
+    zoneId: either(zoneId, earlier?.zoneId, 80),
+    contactId: either(contactId, earlier?.contactId, 80),
+    at: new Date(app.now()).toISOString(),
+  };
+  if (kept.length) await app.store.put('inspection_pages', { id: filed.inspId, pages: kept, at: filed.at });
+  const targets: [Table, string][] = [
+    ...(listing ? [[listing._type, listing.id] as [Table, string]] : []),
+    ...(property ? [['property', property.id] as [Table, string]] : []),
+  ];
+  for (const [type, id] of targets) {
+    const rows = rowsOf(app.store.get(type, id));
+    const next = rows.some((one) => one.key === key) ? rows.map((one) => (one.key === key ? { ...one, ...filed } : one)) : [...rows, filed];
+    await app.store.patch(type, id, { inspections: next.slice(-mostRows) } as object);
+  }
+  return filed;
+}
+
+/** Files what an editor's inspection section says of homes on the page; gives how many rows. Each row learns its inspection's id. */
+export async function _bzInspectionsFile(app: App, zoneId: string, blocks: readonly Block[]): Promise<number> {
+  let count = 0;
+  for (const row of blocks.flatMap(({ kind, rows = [] }) => (kind === 'bz_inspections' ? (rows as InspectionRow[]) : []))) {
+    if (!/^listing:[\w-]{1,32}$/.test(text(row.home))) continue;
+    const { item, when, who, result, note, items, url, pages } = row;
+    const given = { item, when, who, result, note, items: items as Finding[] | undefined, url, pages } as Filing['row'];
+    const filed = await _inspFile(app, { home: row.home!, row: given, zoneId }).catch(() => undefined);
+    if (!filed) continue;
+    row.inspId = filed.inspId;
+    count += 1;
+  }
+  return count;
+}
+
+const asRow = (home: string, homeLabel: string, filed: Inspection): InspectionRow => ({
+  home,
+  homeLabel,
+  item: filed.kind,
+  when: filed.when,
+  who: filed.who,
+  result: filed.result,
+  note: filed.note,
+  items: filed.items,
+  label: filed.docId || filed.reportUrl ? 'Inspection report' : '',
+  url: filed.reportUrl,
+  inspId: filed.inspId,
+  pagesOnFile: filed.pages,
+});
+
+/** The inspections on file for these homes, as rows of the editor. */
+export function inspectionsOn(app: App, homes: readonly Pick<HomeCard, 'id' | 'label'>[]): InspectionRow[] {
+  return homes.flatMap(({ id, label }) => {
+    const listing = app.use(listings)._bzFindListing(id);
+    const property = listing && app.store.get('property', propertyIdOf(listing));
+    const rows = new Map([...rowsOf(property), ...rowsOf(listing)].map((row) => [row.key, row]));
+    return [...rows.values()].map((row) => asRow(`listing:${id}`, label, row));
+  });
+}
+
+/** The homes that a payload shows, those of its showing days among them. */
+function homesOn({ listings: own = [], fits = [], ...rest }: ZonePayload): { id: string; label: string }[] {
+  const { history = [] } = rest as { history?: { stops?: { listingId?: string; label?: string; address?: string }[] }[] };
+  const toured = history.flatMap(({ stops = [] }) =>
+    stops.flatMap(({ listingId: id, label, address = '' }) => (id ? { id, label: label ?? address } : [])),
+  );
+  return [...new Map([...toured, ...fits, ...own].map(({ id, label }) => [id, { id, label }])).values()];
+}
+
+/** Puts into a page the inspections of its homes that it lacks; gives how many. */
+export function _bzInspectionsMerge(app: App, payload: ZonePayload): number {
+  const block = payload.blocks?.find(({ kind }) => kind === 'bz_inspections');
+  const rows = (block?.rows ?? []) as InspectionRow[];
+  const known = new Map(rows.map((row) => [row.inspId || `${row.home}|${_inspKey(text(row.item), text(row.when))}`, row]));
+  let added = 0;
+  for (const row of inspectionsOn(app, homesOn(payload))) {
+    const before = known.get(text(row.inspId)) ?? known.get(`${row.home}|${_inspKey(text(row.item), text(row.when))}`);
+    if (!before) rows.push(row);
+    else if (JSON.stringify([before.note, before.result, before.items]) === JSON.stringify([row.note, row.result, row.items])) continue;
+    else Object.assign(before, { ...row, url: row.url || before.url });
+    added += 1;
+  }
+  if (!added) return 0;
+  if (block) block.rows = rows;
+  else payload.blocks = [...(payload.blocks ?? []), { id: newId('b'), kind: 'bz_inspections', title: '', rows }];
+  return added;
+}
+
+export interface ZonesRefreshed {
+  refreshed: number;
+  rooms: { id: string; added?: number; unchanged?: true; error?: string }[];
+}
+
+/** Shows a home's new inspections on the live pages that have it; the rest of each page stays. */
+export async function _bzInspectionsRefresh(app: App, listingId: string, why = ''): Promise<ZonesRefreshed> {
+  const result: ZonesRefreshed = { refreshed: 0, rooms: [] };
+  for (const { roomId, token } of listingId ? app.use(buyerPages)._mqRooms() : []) {
+    const content = app.store.get('prospect_room', roomId)?.content;
+    if (!content || !homesOn(content).some(({ id }) => id === listingId)) continue;
+    try {
+      const at = new Date(app.now()).toISOString();
+      let added = 0;
+      const fields = { autoRefreshedAt: at, autoRefreshWhy: why };
+      await app.use(publishing).republish(
+        roomId,
+        (now) => {
+          added = _bzInspectionsMerge(app, now);
+          return added ? { ...now, publishedAt: at } : undefined;
+        },
+        { fields },
+      );
+      result.rooms.push(added ? { id: roomId, added } : { id: roomId, unchanged: true });
+      if (!added) continue;
+      result.refreshed += 1;
+      app.log(`[buyer-zone] ${token.slice(0, 8)} republished with ${added} inspection row(s) (${why || 'auto'})`);
+    } catch (error) {
+      result.rooms.push({ id: roomId, error: reasonOf(error) });
+      app.log(`[buyer-zone] inspections refresh failed for ${roomId}: ${reasonOf(error)}`);
+    }
+  }
+  return result;
+}
+
+/** The homes that an inspection can be filed on from a buyer's page: those they saw, those that fit, and the agent's own. */
+export async function _inspHomesForContact(app: App, contactId: string): Promise<InspectedHome[]> {
+  const key = app.use(personKeys)._zevirPersonKey(contactId);
+  const homes = new Map<string, string>();
+  const add = (id: string | undefined, label: string): void =>
+    void (id && !homes.get(`listing:${id}`) && homes.set(`listing:${id}`, label));
+  for (const showing of await app.store.find('showing'))
+    if (contactIdOf(showing.buyerRef) === contactId || showing.buyerKey === key || showing.buyerKey === `contact:${contactId}`)
+      add(showing.listingId, firstText(showing, 'property', 'listing').replace(/ — Listing$/, ''));
+  for (const { id, label } of await _bzFitRows(app, [{ id: contactId, name: '' }]).catch(() => [])) add(id, label);
+  const config = app.loadConfig();
+  const me = await app.use(listings)._bzMe(config);
+  for (const { id, label } of await _bzListings(app, config, me).catch(() => [])) add(id, label);
+  return [...homes].map(([id, label]) => ({ id, label }));
+}
+
+export interface InspectionRead {
+  type: string;
+  id: string;
+  homes: InspectedHome[];
+  rows: (Inspection & { homeLabel: string })[];
+}
+
+/** What is on file for a home, or for all the homes of a buyer. */
+export async function _inspFor(app: App, type: string, id: string): Promise<InspectionRead | undefined> {
+  if (!isTableName(type) || !id || !app.store.get(type, id)) return undefined;
+  const ofRecord = async (): Promise<InspectedHome[]> => {
+    if (type === 'contact') return _inspHomesForContact(app, id);
+    const { listing, property } = await _inspHomeFor(app, `${type === 'property' ? 'property' : 'listing'}:${id}`);
+    if (listing) return [{ id: `listing:${listing.id}`, label: homeLabel(listing, property) }];
+    return property ? [{ id: `property:${property.id}`, label: firstText(property, 'address', 'name') }] : [];
+  };
+  const homes = await ofRecord();
+  if (!homes.length && type !== 'contact') return undefined;
+  const rows = new Map<string, Inspection & { homeLabel: string }>();
+  for (const home of homes) {
+    const { listing, property } = await _inspHomeFor(app, home.id);
+    home.label ||= listing ? homeLabel(listing, property) : firstText(property ?? {}, 'address', 'name');
+    for (const row of [...rowsOf(listing), ...rowsOf(property)]) {
+      const key = `${home.id} ${row.key}`;
+      if (!rows.has(key)) rows.set(key, { ...row, homeLabel: home.label });
+    }
+  }
+  return { type, id, homes, rows: [...rows.values()].toSorted((a, b) => b.when.localeCompare(a.when)) };
+}

@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
+import { inspectionsFor } from '../../shared/inspection.ts';
+import { _bzInspectionsFile, _inspFile } from './filing.ts';
+import { _inspNorm, _inspStrip, _inspSummary, readReport } from './report.ts';
+
+const page = (number: number): string[] => [`Page ${number} of 4`, 'Harbor Home Inspections', '(503) 555-0111'];
+const report = [
+  'Inspector: Lou Park',
+  'Company: Harbor Home Inspections',
+  'Inspection Date: 3/8/2030',
+  ...page(1),
+  'Roofing',
+  'Flashing',
+  'Defective',
+  'Lifted at the chimney;',
+  'water can get in.',
+  ...page(2),
+  'Gutters',
+  'Marginal',
+  'Full of leaves.',
+  'Plumbing',
+  'Acceptable',
+  'No leaks seen.',
+  ...page(3),
+  'Electrical',
+  'þ Panel   ',
+  'Not inspected',
+  ...page(4),
+  'DEF (Defective) The item failed',
+  'Kitchen',
+  'Defective',
+];
+
+test('a report’s text gives what was marked, without what is printed on every page', () => {
+  const facts = readReport(report.join('\r\n'));
+  expect(facts).toMatchObject({ inspector: 'Lou Park', company: 'Harbor Home Inspections', date: '3/8/2030' });
+  expect(facts.items.map(({ section, rating, severity, text }) => [section, rating, severity, text])).toEqual([
+    ['Roofing — Flashing', 'DEF', 'major', 'Lifted at the chimney; water can get in.'],
+    ['Roofing — Gutters', 'MAR', 'review', 'Full of leaves.'],
+  ]);
+  expect(_inspSummary({ ...facts, sections: 1 })).toBe(
+    'Lou Park, Harbor Home Inspections on 3/8/2030 looked at 1 area. Repairs recommended or defective: roofing — flashing. Marginal or to monitor: roofing — gutters.',
+  );
+  expect(_inspSummary({ inspector: '', company: '', date: '', address: '', sections: 2, items: [] })).toBe(
+    'The inspection looked at 2 areas. Nothing marked marginal or defective.',
+  );
+  expect([_inspNorm('þ a  \r\n☐ b'), _inspStrip(['Roofing', 'Roofing', 'Roofing', 'Roofing', 'x', 'x', 'x', 'x'])]).toEqual([
+    '[x] a\n[ ] b',
+    ['Roofing', 'Roofing', 'Roofing', 'Roofing'],
+  ]);
+});
+
+test('an inspection stands on the listing and its property; filed again, it keeps what the second leaves out', async () => {
+  const app = await startTestApp(features);
+  await app.api(installPack, { id: 'real_estate', sample: true });
+  const [home] = await app.store.find('on_market', { property: '18 Juniper Lane' });
+  const propertyId = home!.propertyRef!.replace('property:', '');
+  const first = await _inspFile(app, {
+    home: `property:${propertyId}`,
+    row: { kind: 'Roof', when: '2030-03-08', who: 'Lou', result: 'items' },
+  });
+  const rows = [
+    { home: `listing:${home!.id}`, item: 'roof', when: '2030-03-08', note: 'Fixed', result: 'x', inspId: '' },
+    { home: '', item: 'Well' },
+  ];
+  expect(await _bzInspectionsFile(app, 'Z', [{ kind: 'bz_inspections', rows }])).toBe(1);
+  expect(rows[0]?.inspId).toBe(first?.inspId);
+  const kept = [{ inspId: first?.inspId, who: 'Lou', result: 'items', note: 'Fixed', zoneId: 'Z' }];
+  expect(app.store.get('on_market', home!.id)).toMatchObject({ inspections: kept });
+  expect(await app.api(inspectionsFor, { type: 'property', id: propertyId })).toMatchObject({
+    homes: [{ id: `listing:${home!.id}`, label: '18 Juniper Lane' }],
+    rows: kept,
+  });
+  expect(await _inspFile(app, { home: 'listing:gone', row: {} })).toBeUndefined();
+  await app.close();
+});

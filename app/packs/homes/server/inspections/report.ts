@@ -1,0 +1,181 @@
+// What the text of an inspection report says.
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { counted } from '#core/shared/counted.ts';
+import { ai } from '#ai/models/server/door.ts';
+import { text } from '#book/records/shared/first-text.ts';
+import type { Finding } from '../../shared/inspection.ts';
+
+export interface ReportFacts {
+  inspector: string;
+  company: string;
+  date: string;
+  address: string;
+  /** How many parts of the house were looked at. */
+  sections: number;
+  items: Finding[];
+}
+
+type Rating = 'ACC' | 'MAR' | 'NI' | 'NP' | 'DEF';
+const INSP_RATING_LABEL: Record<Rating, string> = {
+  ACC: 'Acceptable',
+  MAR: 'Marginal',
+  NI: 'Not inspected',
+  NP: 'Not present',
+  DEF: 'Defective',
+};
+const INSP_RATING_WORD: ReadonlyMap<string, Rating> = new Map([
+  ...(Object.entries(INSP_RATING_LABEL) as [Rating, string][]).flatMap(([code, label]): [string, Rating][] => [
+    [label.toLowerCase(), code],
+    [code.toLowerCase(), code],
+  ]),
+  ['satisfactory', 'ACC'],
+  ['serviceable', 'ACC'],
+  ['monitor', 'MAR'],
+  ['repair', 'DEF'],
+  ['repair or replace', 'DEF'],
+  ['safety hazard', 'DEF'],
+]);
+/** The form's own labels, which come back on every page. */
+const INSP_FORM_LINE =
+  /^(?:type|material|location|condition|comments?|observations?|recommendations?|description|style|age|capacity|brand|fuel|method of inspection)\s*:?/i;
+const parts =
+  /^(?:roof(?:ing)?|exterior|grounds?|site|structure|foundation|basement|crawl ?space|attic|insulation|ventilation|electrical|plumbing|water heater|heating|cooling|hvac|air conditioning|fireplace|chimney|kitchen|appliances?|laundry|bath(?:room)?s?|bedrooms?|living room|dining room|interior|doors?|windows?|garage|carport|deck|porch|balcony|stairs?|pool|spa|well|septic|gas|lots? and grounds)(?:[ ,&/]+[a-z &/,]+)?$/i;
+
+/** Whether a line names a part of the house under which findings stand. */
+export function _inspIsHeading(line: string): boolean {
+  const bare = line.trim().replace(/\s*:$/, '');
+  return bare.length <= 48 && parts.test(bare);
+}
+
+export function _inspNorm(given: string): string {
+  return given
+    .replaceAll('\r', '')
+    .replaceAll(/[þ☑☒✔✓]/gu, '[x]')
+    .replaceAll(/\s?\u0308|[¨☐□❑]/gu, '[ ]')
+    .replaceAll(/[^\S\n]+$/gm, '');
+}
+
+const furniture: readonly RegExp[] = [
+  /^page \d+ of \d+$/i,
+  /independently owned/i,
+  /^©/,
+  /^(?:inspection date|inspector phone|email) *:/i,
+  /^\(\d{3}\) *\d{3}-\d{4}$/,
+  /^\d{1,2}\/\d{1,2}\/\d{4}$/,
+];
+
+/** Leaves out what is printed on every page. */
+export function _inspStrip(lines: readonly string[]): string[] {
+  const seen = new Map<string, number>();
+  for (const line of lines.map((one) => one.trim()).filter(Boolean)) seen.set(line, (seen.get(line) ?? 0) + 1);
+  return lines.filter((given) => {
+    const line = given.trim();
+    if (!line) return true;
+    if (furniture.some((pattern) => pattern.test(line))) return false;
+    return (seen.get(line) ?? 0) < 4 || INSP_FORM_LINE.test(line) || _inspIsHeading(line) || INSP_RATING_WORD.has(line.toLowerCase());
+  });
+}
+
+const isDefinition = (line: string): boolean =>
+  /^the item\/system (?:was|does|failed)\b/i.test(line) || /^(?:ACC|MAR|NI|NP|DEF) *\(/.test(line);
+const isTitle = (line: string): boolean => /^[A-Z][A-Za-z /&-]{2,40}$/.test(line);
+const severityOf = (rating: Rating): string => (rating === 'DEF' ? 'major' : rating === 'MAR' ? 'review' : 'note');
+
+/** What the inspector marked as marginal or defective, in the order of the report. */
+export function _inspSummaryItems(lines: readonly string[]): Finding[] {
+  const items: (Finding & { words: string[] })[] = [];
+  let current: (typeof items)[number] | undefined;
+  let part = '';
+  const open = (section: string, rating?: Rating): void => {
+    current = { section, severity: 'note', words: [] };
+    if (rating) rate(rating);
+    items.push(current);
+  };
+  const rate = (rating: Rating): void => {
+    if (!current) return;
+    Object.assign(current, { rating, ratingLabel: INSP_RATING_LABEL[rating], severity: severityOf(rating) });
+    if (part) current.section = `${current.section} — ${part}`;
+    part = '';
+  };
+  for (const line of lines.map((one) => one.trim()).filter(Boolean)) {
+    if (isDefinition(line)) break;
+    const rating = INSP_RATING_WORD.get(line.toLowerCase());
+    if (_inspIsHeading(line)) {
+      part = '';
+      open(line.replace(/\s*:$/, ''));
+    } else if (rating && current) {
+      if (current.rating) open(text(current.section).split(' — ')[0] ?? '', rating);
+      else rate(rating);
+    } else if (!rating && current) {
+      const isPart = isTitle(line) && (!current.rating || (line.split(/\s+/).length <= 4 && !/[.!?]$/.test(line)));
+      if (isPart) part = line;
+      else current.words.push(line);
+    }
+  }
+  return items
+    .filter(({ rating }) => rating === 'MAR' || rating === 'DEF')
+    .map(({ words, ...item }) => ({ ...item, text: words.join(' ').replaceAll(/\s+/g, ' ').trim().slice(0, 600) }));
+}
+
+/** The findings in a few sentences, without a model. */
+export function _inspSummary({ inspector, company, date, sections, items }: ReportFacts): string {
+  const named = (severity: string): string =>
+    items
+      .filter((item) => item.severity === severity)
+      .map(({ section = '' }) => section.toLowerCase())
+      .join(', ');
+  const [major, review] = [named('major'), named('review')];
+  const who = [inspector, company].filter(Boolean).join(', ') || 'The inspection';
+  return [
+    `${who}${date && ` on ${date}`} looked at ${counted(sections, 'area')}.`,
+    major && `Repairs recommended or defective: ${major}.`,
+    review && `Marginal or to monitor: ${review}.`,
+    !major && !review && 'Nothing marked marginal or defective.',
+  ]
+    .filter(Boolean)
+    .join(' ');
+}
+
+const system =
+  'You are a buyer’s real estate agent writing a short, plain note to your buyer about a home inspection. Four to six sentences. Say what matters most (safety, structure, water, electrical, roof), what to ask the seller for, and what is cosmetic or routine maintenance. No headings, no bullet points, no greeting.';
+
+/** The findings as a note to the buyer; empty without a model. */
+export async function _inspAiSummary(app: App, { inspector, date, address, items }: ReportFacts): Promise<string> {
+  const service = app.use(ai);
+  if (!service._aiReady() || !items.length) return '';
+  const lines = items.slice(0, 40).map(({ section, ratingLabel, repairs, text: words = '' }) => {
+    const rated = ratingLabel ? ` (${ratingLabel}${repairs ? ', repairs recommended' : ''})` : '';
+    return `- ${section}${rated}: ${words.slice(0, 300)}`;
+  });
+  const head = `Inspection${inspector && ` by ${inspector}`}${date && ` on ${date}`}${address && ` at ${address}`}. Items:`;
+  try {
+    const said = await service._aiGen({ task: 'card_summary', tier: 'light', system, prompt: [head, ...lines].join('\n'), maxTokens: 360 });
+    const note = (said.ok ? text(said.text) : '')
+      .replaceAll('\r', '')
+      .replaceAll(/^(?:#+\s*|[-*]\s+)/gm, '')
+      .trim();
+    if (note.length <= 1400) return note;
+    const cut = note.slice(0, 1400);
+    const end = cut.lastIndexOf('.');
+    return (end > 300 ? cut.slice(0, end + 1) : cut).trim();
+  } catch (error) {
+    app.log(`[inspection] summary: ${reasonOf(error)}`);
+    return '';
+  }
+}
+
+/** Reads a report's text; without sections it is no inspection. */
+export function readReport(given: string): ReportFacts {
+  const norm = _inspNorm(given);
+  const found = (pattern: RegExp): string => pattern.exec(norm)?.[1]?.replaceAll(/\s+/g, ' ').trim().slice(0, 120) ?? '';
+  const lines = _inspStrip(norm.split('\n'));
+  return {
+    inspector: found(/^\s*inspector(?: name)? *: *(.+)$/im) || found(/^\s*inspected by *:? *(.+)$/im),
+    company: found(/^\s*(?:inspection )?company(?: name)? *: *(.+)$/im),
+    date: found(/^\s*(?:inspection date|date of inspection) *: *(.+)$/im) || found(/\b(\d{1,2}\/\d{1,2}\/\d{4})\b/),
+    address: found(/^\s*(?:property|inspection) address *: *(.+)$/im),
+    sections: new Set(lines.filter(_inspIsHeading).map((line) => line.trim().toLowerCase())).size,
+    items: _inspSummaryItems(lines),
+  };
+}

@@ -1,0 +1,119 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { newId } from '#core/shared/records.ts';
+import { ownName } from '#core/shared/self.ts';
+import { xmlText } from '#core/shared/xml-text.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { turns } from '#zones/hub/server/door.ts';
+import { mailButton, mailPage } from '#zones/mails/shared/markup.ts';
+import { addPerson, intakeEmail, intakeSent, type AddPerson } from '../../shared/intake.ts';
+import { contactIndex } from '../contact-index.ts';
+import { listings } from '../door.ts';
+import { searches } from '../matching/searches.ts';
+import { makeIntake } from './forms.ts';
+
+/** Somebody with this address or number is on file already more often than not. */
+async function personOf(app: App, { contactId, person = {} }: AddPerson): Promise<Contact | undefined> {
+  const { firstName, lastName, email, phone } = person;
+  const index = await app.use(contactIndex)();
+  const known = contactId || (email && index.byEmail(email)) || (!email && phone && index.byPhone(phone));
+  if (known) return app.store.get('contact', known) ?? undefined;
+  const given = Object.entries({ firstName, lastName, email, phone }).flatMap(([field, value]) =>
+    text(value) ? [[field, text(value)]] : [],
+  );
+  return given.length ? app.store.put('contact', { id: newId('Contact-'), ...Object.fromEntries(given) }) : undefined;
+}
+
+const plain = (fields: object): object => Object.fromEntries(Object.entries(fields).filter(([, value]) => text(value)));
+
+async function addHome(app: App, seller: Contact, { property = {}, listing }: AddPerson): Promise<void> {
+  const address = firstText(property, 'address');
+  if (!address) return;
+  const name = displayName('contact', seller);
+  const [known] = await app.store.find('property', { address });
+  const home =
+    known ??
+    (await app.store.put('property', {
+      id: newId('Property-'),
+      name: address,
+      owner: name,
+      ownerRef: `contact:${seller.id}`,
+      ...plain(property),
+    }));
+  await app.store.link(home.id, seller.id);
+  if (!listing) return;
+  const me = await app.use(listings)._bzMe();
+  const made = await app.store.put('on_market', {
+    id: newId('On_market-'),
+    name: `${address} — Listing`,
+    property: address,
+    propertyRef: `property:${home.id}`,
+    listingStatus: 'Coming soon',
+    listDate: localDay(new Date(app.now())),
+    seller: name,
+    sellerRef: `contact:${seller.id}`,
+    ...(me && { listingAgent: displayName('contact', me), listingAgentRef: `contact:${me.id}` }),
+  });
+  for (const id of [home.id, seller.id]) await app.store.link(made.id, id);
+}
+
+const fields = z.record(z.string(), z.unknown()).optional();
+const word = z.string().optional();
+
+export const answerIntake: Answered[] = [
+  answer(
+    addPerson,
+    {
+      kind: z.enum(['buyer', 'seller']),
+      contactId: word,
+      person: z.object({ firstName: word, lastName: word, email: word, phone: word }).optional(),
+      form: z.boolean().optional(),
+      profile: fields,
+      home: z.enum(['ask', 'none', 'known']).optional(),
+      property: fields,
+      listing: z.boolean().optional(),
+    },
+    async (sent, app) => {
+      // In turn, so that two presses add nobody twice.
+      const contact = await app.use(turns)('add person', () => personOf(app, sent));
+      if (!contact) return refuse(400, 'Say who it is: a name, an email address or a phone number.');
+      const { _bnNeedsForContact, _bnCreateFor } = app.use(searches);
+      if (sent.kind === 'buyer') {
+        const [need] = await _bnNeedsForContact(contact.id);
+        if (need) await app.store.patch('buyer_need', need.id, { searchStatus: 'Active', ...plain(sent.profile ?? {}) });
+        else await _bnCreateFor(contact, sent.profile);
+      } else if (sent.home === 'known') await addHome(app, contact, sent);
+      const added = { ok: true as const, contactId: contact.id, contactName: displayName('contact', contact), email: text(contact.email) };
+      if (!sent.form) return added;
+      try {
+        const { id, url = '' } = await makeIntake(app, contact, sent.kind);
+        return { ...added, form: { id, url } };
+      } catch (error) {
+        // The person is added all the same.
+        return { ...added, formError: reasonOf(error) };
+      }
+    },
+  ),
+  answer(intakeEmail, { id: z.string() }, ({ id }, app) => {
+    const form = app.store.get('intake_form', id);
+    const contact = form && app.store.get('contact', form.contactId ?? '');
+    if (!form?.url || !contact) return refuse(404, 'That form is not on file any more.');
+    const isSeller = form.kind === 'seller';
+    const subject = isSeller ? 'A few quick questions about your home' : 'A few quick questions about what you’re looking for';
+    const why = isSeller ? 'Your answers help me price it and plan the sale.' : 'Your answers help me send you the right homes.';
+    const [hello, name] = [`Hi ${text(contact.firstName) || 'there'},`, ownName(app.loadConfig())];
+    const body = [hello, `${why} It takes about two minutes, and you can leave out what you like.`];
+    const html = `${body.map((line) => `<p>${xmlText(line)}</p>`).join('')}<p>${mailButton('Answer the questions', form.url)}</p><p>${xmlText(name)}</p>`;
+    return { ok: true, to: text(contact.email), subject, html: mailPage(html, 'intake'), text: [...body, form.url, name].join('\n\n') };
+  }),
+  answer(intakeSent, { id: z.string(), to: z.string() }, async ({ id, to }, app) => {
+    const stored = await app.store.patch('intake_form', id, { sentAt: new Date(app.now()).toISOString(), sentTo: to });
+    return stored ? { ok: true } : refuse(404, 'That form is not on file any more.');
+  }),
+];

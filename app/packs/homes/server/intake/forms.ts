@@ -1,0 +1,151 @@
+// Questions that a buyer or a seller answers on a page of their own, and what becomes of the answers.
+import type { App } from '#core/server/app.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { Config } from '#core/shared/config.ts';
+import { newId } from '#core/shared/records.ts';
+import { ownName } from '#core/shared/self.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { nextBuild, rooms, turns } from '#zones/hub/server/door.ts';
+import type { Act } from '#zones/hub/shared/acts.ts';
+import { _roomUrl } from '#zones/hub/shared/addresses.ts';
+import type { ZonePayload } from '#zones/hub/shared/payload.ts';
+import type { BuyerNeed, Property } from '../../shared/home-records.ts';
+import { _ifMoney, _ifSpec, type IntakeForm, type IntakeKind } from '../../shared/intake.ts';
+import { searches } from '../matching/searches.ts';
+
+const openForMs = 60 * 86_400_000;
+const mostOfSweep = 40;
+
+/** Publishes a form for somebody; throws the service's sentence when it can't. */
+export async function makeIntake(app: App, contact: Contact, kind: IntakeKind): Promise<IntakeForm> {
+  const config = app.loadConfig();
+  const { title, submit, fields, groups } = _ifSpec(kind);
+  const id = newId('Intake-', 5);
+  const name = displayName('contact', contact);
+  const company = firstText(config, 'companyName', 'orgName');
+  const payload: ZonePayload = {
+    title,
+    publishedAt: nextBuild(app, undefined),
+    sharedBy: { name: ownName(config), company, email: config.userEmail ?? '' },
+    companyName: company,
+    contacts: [],
+    blocks: [{ id: newId('b'), kind: 'form', title, fields, groups, submitLabel: submit, once: true, ref: id }],
+  };
+  const local = { id, entityType: 'intake_form', entityId: contact.id };
+  const { room } = await app.use(rooms)._roomFnCall(config, { op: 'roomPublish', room: '', payload, local, quiet: true });
+  if (!room) throw new Refusal('The zones service gave the form no address.');
+  const url = _roomUrl(config, room, [title, name]);
+  return app.store.put('intake_form', {
+    id,
+    kind,
+    contactId: contact.id,
+    roomToken: room,
+    url,
+    publishedAt: new Date(app.now()).toISOString(),
+  });
+}
+
+const amounts: { readonly [field: string]: boolean } = {
+  priceMax: true,
+  priceMin: true,
+  preApprovalAmount: true,
+  hopedPrice: true,
+  hoaFee: false,
+};
+const counts = /^(?:beds|baths|sqft)(?:Min)?$/;
+
+function valueOf(field: string, answer: string): string | number {
+  if (Object.hasOwn(amounts, field)) return _ifMoney(answer, amounts[field]) || '';
+  if (counts.test(field)) return Number(/\d+(?:\.\d+)?/.exec(answer.replaceAll(',', ''))?.[0] ?? '') || '';
+  if (field === 'preApproved')
+    return /^\s*(?:y|yes|already|i am|we are)/i.test(answer) ? 'Yes' : /^\s*n/i.test(answer) ? 'No' : answer.trim();
+  return answer.trim();
+}
+
+/** Fills what is empty; what the agent has written stays, and the note on the person holds every answer. */
+const filling = (record: object, wishes: { [field: string]: string | number }): object =>
+  Object.fromEntries(Object.entries(wishes).filter(([field, value]) => value !== '' && !firstText(record, field)));
+
+export async function _ifApply(app: App, form: IntakeForm, { fields = {}, at }: Act): Promise<{ ok: boolean }> {
+  const contact = app.store.get('contact', form.contactId ?? '');
+  if (!contact) return { ok: false };
+  const { keys, title } = _ifSpec(form.kind);
+  const answered = Object.entries(fields).filter(([, answer]) => answer.trim());
+  const wishes = Object.fromEntries(
+    answered.flatMap(([question, answer]) => (keys[question] ? [[keys[question], valueOf(keys[question], answer)]] : [])),
+  );
+  if (form.kind === 'seller') await fileHome(app, contact, wishes);
+  else await fileSearch(app, contact, wishes);
+  const lines = answered.map(([question, answer]) => `${question}\n${answer.trim()}`);
+  const note = { title, text: [title, ...lines].join('\n\n'), date: at, system: true, kind: 'intake_form', source: form.id };
+  const filed = await app.use(notes).addNoteToEntity('contact', contact.id, note);
+  return { ok: filed !== null };
+}
+
+async function fileSearch(app: App, contact: Contact, wishes: { [field: string]: string | number }): Promise<void> {
+  const { _bnNeedsForContact, _bnCreateFor } = app.use(searches);
+  const [need] = await _bnNeedsForContact(contact.id);
+  if (need) await app.store.patch('buyer_need', need.id, filling(need, wishes) as Partial<BuyerNeed>);
+  else await _bnCreateFor(contact, wishes);
+}
+
+/** The rest of a seller's answers is for the talk about the sale, and stands in the note. */
+const ofHome = new Set(['address', 'city', 'propertyType', 'beds', 'baths', 'sqft', 'yearBuilt', 'hoaFee']);
+
+async function fileHome(app: App, contact: Contact, wishes: { [field: string]: string | number }): Promise<void> {
+  const facts = Object.fromEntries(Object.entries(wishes).filter(([field]) => ofHome.has(field)));
+  const [own] = await app.store.find('property', { ownerRef: `contact:${contact.id}` });
+  if (own) return void (await app.store.patch('property', own.id, filling(own, facts) as Partial<Property>));
+  if (!text(facts['address'])) return;
+  const owner = { owner: displayName('contact', contact), ownerRef: `contact:${contact.id}` };
+  const { id } = await app.store.put('property', { id: newId('Property-'), name: text(facts['address']), ...facts, ...owner });
+  await app.store.link(id, contact.id);
+}
+
+export type PulledForm = { ok: true; applied: number } | { ok: false; error: string };
+
+/** Files a form's new answers. One that can't be filed now is asked for again. */
+export function _ifPull(app: App, config: Config, { id }: Pick<IntakeForm, 'id'>): Promise<PulledForm> {
+  return app.use(turns)(`intake ${id}`, () => pull(app, config, id));
+}
+async function pull(app: App, config: Config, id: string): Promise<PulledForm> {
+  const form = app.store.get('intake_form', id);
+  if (!form?.roomToken) return { ok: false, error: 'This form is not published.' };
+  let items: Act[];
+  try {
+    ({ items = [] } = await app
+      .use(rooms)
+      ._roomFnCall(config, { op: 'roomActivity', room: form.roomToken, since: form.lastPulledAt ?? '' }));
+  } catch (error) {
+    return { ok: false, error: reasonOf(error) || 'sync failed' };
+  }
+  let applied = 0;
+  const seen = { ...form.seen };
+  for (const item of items.filter(({ kind, fields }) => kind === 'form' && fields).toSorted((a, b) => a.at.localeCompare(b.at))) {
+    const key = `${item.at}|${item.name ?? ''}`;
+    if (Object.hasOwn(seen, key)) continue;
+    const filed = await _ifApply(app, form, item).catch(
+      (error: unknown) => (app.log(`[intake-form] an answer waits: ${reasonOf(error)}`), { ok: false }),
+    );
+    // The next pull asks from here, and so brings this one again.
+    if (!filed.ok) break;
+    seen[key] = 1;
+    applied += 1;
+    await app.store.patch('intake_form', id, { seen, lastPulledAt: item.at }, { actor: 'zone' });
+  }
+  if (applied) app.log(`[intake-form] ${applied} answer(s) filed for ${form.kind} ${form.contactId}`);
+  return { ok: true, applied };
+}
+
+export async function _ifSweep(app: App): Promise<void> {
+  const config = app.loadConfig();
+  const since = app.now() - openForMs;
+  const open = (await app.store.find('intake_form')).filter(
+    ({ roomToken, closedAt, publishedAt, createdAt }) => roomToken && !closedAt && Date.parse(publishedAt || createdAt || '') > since,
+  );
+  for (const form of open.slice(0, mostOfSweep)) await _ifPull(app, config, form);
+}

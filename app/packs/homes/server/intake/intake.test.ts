@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { features } from '#features.server.ts';
+import { startWorld } from '../../../../../services/cloud/testing.ts';
+import { _ifMoney, _ifSpec, addPerson, intakeEmail } from '../../shared/intake.ts';
+import { _ifPull, _ifSweep } from './forms.ts';
+
+test('money is read as people write it', () => {
+  const prices = ['550', '1.2', '$1,250,000', '750k', '2 million', '15', '25000', 'no idea'];
+  expect(prices.map((answer) => _ifMoney(answer))).toEqual([550_000, 1_200_000, 1_250_000, 750_000, 2_000_000, 15_000_000, 25_000, 0]);
+  expect([_ifMoney('450', false), _ifMoney('0'), _ifMoney(null)]).toEqual([450, 0, 0]);
+  // The page cuts longer questions, and their answers would name no field.
+  for (const kind of ['buyer', 'seller']) expect(_ifSpec(kind).fields.filter((question) => question.length > 60)).toEqual([]);
+  expect(_ifSpec('x')).toMatchObject({ title: _ifSpec('buyer').title, groups: [{ at: 0 }, {}] });
+});
+
+test('answers reach the search once, and one that can’t be filed yet is asked for again', async () => {
+  await using world = await startWorld(features, ['ida@homes.example']);
+  const [ida] = world.installs;
+  const person = { firstName: 'Ana', email: 'ana@lee.example' };
+  const added = await ida.api(addPerson, { kind: 'buyer', person, form: true, profile: { areas: 'Cedar Bend', bedsMin: '' } });
+  expect(added).toMatchObject({ ok: true, contactName: 'Ana', form: { url: expect.stringContaining('/r/') } });
+  if (!added.ok || !added.form) return;
+  expect(await ida.api(intakeEmail, { id: added.form.id })).toMatchObject({ to: 'ana@lee.example', html: expect.stringContaining('/r/') });
+  // Somebody who is on file already is not added again.
+  expect(await ida.api(addPerson, { kind: 'buyer', person })).toMatchObject({ contactId: added.contactId });
+
+  const form = ida.store.get('intake_form', added.form.id)!;
+  const fields = {
+    'What is the most you want to spend?': '450k',
+    'Which towns or neighborhoods?': 'Mill Lake',
+    'How many bedrooms, at least?': 'three or 4',
+  };
+  await world.post('/transport', { op: 'roomDelta', room: form.roomToken, kind: 'form', formTitle: 'x', fields, name: 'Ana' });
+  const contact = ida.store.get('contact', added.contactId)!;
+  await ida.store.remove('contact', contact.id);
+  expect(await _ifPull(ida, ida.loadConfig(), form)).toEqual({ ok: true, applied: 0 });
+  await ida.store.put('contact', contact);
+  await _ifSweep(ida);
+  expect(await _ifPull(ida, ida.loadConfig(), form)).toEqual({ ok: true, applied: 0 });
+  expect(ida.store.getAll('buyer_need')).toMatchObject([{ areas: 'Cedar Bend', priceMax: 450_000, bedsMin: 4 }]);
+  expect(await ida.store.find('note', { kind: 'intake_form' })).toMatchObject([{ text: expect.stringContaining('Mill Lake') }]);
+});

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { _mqBlock, _mqBody, _mqCompose, _mqEnsureTemplate } from './matches-mail.ts';
+import { sentHomes } from './sent-homes.ts';
+
+test('the mail is written from the user’s template, and nothing in it is taken for markup or for a token', () => {
+  const block = _mqBlock({
+    address: '<b>1 Elm</b> {{notes}}',
+    price: '$450,000',
+    beds: 3,
+    baths: 2,
+    sqft: 1850,
+    url: 'javascript:alert(1)',
+  });
+  expect(block).toContain('&lt;b&gt;1 Elm&lt;/b&gt; &#123;&#123;notes}}');
+  expect(block).toContain('<b>$450,000</b> · 3 bd · 2 ba · 1,850 sq ft');
+  expect(block).not.toContain('See it in');
+  const context = { first: '<i>Ana</i>', count: 2, blocks: [block, block], zoneUrl: 'https://z.example/r/1' };
+  const mail = _mqCompose(
+    { subject: '{{count}} {{HOMEWORD}}{{nothing}}', body: 'Hi {{FIRSTNAME}},\nhello\n\n{{ Homes }}\n\n{{zone}}' },
+    context,
+  );
+  expect(mail?.subject).toBe('2 homes');
+  expect(mail?.body).toContain('Hi &lt;i&gt;Ana&lt;/i&gt;,<br>hello</p>');
+  expect(mail?.body).toContain('<a href="https://z.example/r/1"');
+  expect(_mqCompose({ subject: 'x', body: 'Hi {{FirstName}}' }, context)).toBeUndefined();
+  expect(_mqBody('<i>Ana</i>', [block])).toContain('Hi &lt;i&gt;Ana&lt;/i&gt;,');
+});
+
+test('a home counts as had by the mail that came furthest, and a cancelled one counts for nothing', async () => {
+  const app = await startTestApp(features);
+  const put = (id: string, status: string, ...matchListingIds: string[]) =>
+    app.store.put('scheduled_email', { id, kind: 'matches', contactId: 'ana', status, matchListingIds, dueAt: `2030-01-0${id}` });
+  await put('1', 'cancelled', 'a', 'b');
+  await put('2', 'sent', 'b');
+  await put('3', 'paused', 'b', 'c');
+  const { _mqSentMap, _mqSentByListing } = app.use(sentHomes);
+  expect([..._mqSentMap().get('ana')!].map(([home, { status }]) => [home, status])).toEqual([
+    ['b', 'sent'],
+    ['c', 'paused'],
+  ]);
+  expect(_mqSentByListing().get('b')).toEqual({ emailed: 1, sent: 1, held: 0 });
+  const template = await _mqEnsureTemplate(app);
+  await app.store.patch('followup', template!.id, { subject: 'Mine' });
+  expect(await _mqEnsureTemplate(app)).toMatchObject({ subject: 'Mine' });
+  await app.close();
+});

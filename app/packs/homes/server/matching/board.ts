@@ -1,0 +1,295 @@
+// Homes and buyers side by side, and the mails that bring the one to the other.
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { refuse } from '#core/server/reply.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { displayName, personName } from '#book/records/shared/record-name.ts';
+import { sendQueue } from '#outreach/sequences/server/door.ts';
+import { turns } from '#zones/hub/server/door.ts';
+import { _bnCriteria } from '../../shared/criteria.ts';
+import type { Fit } from '../../shared/home-records.ts';
+import {
+  createNeed,
+  listingBuyers,
+  matchesBoard,
+  matchesBuyers,
+  queueMatches,
+  runNeed,
+  type BoardRow,
+  type BuyerRow,
+  type MatchedBuyer,
+  type QueuedMatches,
+  type QueueMatches,
+} from '../../shared/matches-routes.ts';
+import { _bnScore } from '../../shared/score.ts';
+import { _sdMoney } from '../../shared/zone-content.ts';
+import { buyerPages, personKeys } from '../door.ts';
+import { _mqBlock, _mqBody, _mqCompose, _mqEnsureTemplate, _mqSubject, type MailedHome } from '../mails/matches-mail.ts';
+import { sentHomes } from '../mails/sent-homes.ts';
+import { market, type Home } from './market.ts';
+import { searches, type Searcher } from './searches.ts';
+
+const bands: readonly Fit[] = ['out', 'low', 'mid', 'high'];
+const isAtLeast = (fit: Fit, least: Fit): boolean => fit !== 'out' && bands.indexOf(fit) >= bands.indexOf(least);
+
+async function board(app: App, force: boolean): Promise<NonNullable<typeof matchesBoard.answer>> {
+  const counts = await app.use(searches)._bnFitCounts(force);
+  const mailed = app.use(sentHomes)._mqSentByListing();
+  const { homes } = await app.use(market)();
+  const rows = homes.map(({ id, type, address, town, price, listing }): BoardRow => {
+    const { high = 0, mid = 0, low = 0 } = counts.byListing.get(id) ?? {};
+    const status = firstText(listing, 'listingStatus', 'status');
+    return {
+      id,
+      type,
+      address,
+      town,
+      price: _sdMoney(price),
+      status,
+      emailed: mailed.get(id)?.emailed ?? 0,
+      buyers: high + mid,
+      high,
+      mid,
+      low,
+    };
+  });
+  rows.sort((a, b) => b.high - a.high || b.buyers - a.buyers || a.address.localeCompare(b.address));
+  const sum = (of: (row: BoardRow) => number): number => rows.reduce((total, row) => total + of(row), 0);
+  const [sent, held] = [new Set<string>(), new Set<string>()];
+  for (const [buyer, had] of app.use(sentHomes)._mqSentMap())
+    for (const { status } of had.values()) (status === 'sent' ? sent : held).add(buyer);
+  const totals = {
+    homes: rows.length,
+    homesWithFits: rows.filter(({ buyers }) => buyers).length,
+    searches: counts.searches,
+    high: sum(({ high }) => high),
+    mid: sum(({ mid }) => mid),
+    low: sum(({ low }) => low),
+    peopleSent: sent.size,
+    peopleHeld: held.size,
+  };
+  return { ok: true, at: counts.at, searches: counts.searches, rows, totals };
+}
+
+async function buyersOfBoard(app: App, force: boolean): Promise<BuyerRow[]> {
+  const { _bnSearchers, _bnMatches } = app.use(searches);
+  const sent = app.use(sentHomes)._mqSentMap();
+  const rows: BuyerRow[] = [];
+  for (const { need, contact } of await _bnSearchers()) {
+    // One that was never run shows what it would find.
+    const { at, counts } = need.matches && !force ? need.matches : await _bnMatches(need, { bake: true });
+    rows.push({
+      id: need.id,
+      name: text(need.name),
+      email: text(contact?.email),
+      searchStatus: text(need.searchStatus) || 'Active',
+      searchedAt: at,
+      createdAt: text(need.createdAt),
+      high: counts.high,
+      mid: counts.mid,
+      emailed: sent.get(contact?.id ?? '')?.size ?? 0,
+      contactId: contact?.id ?? '',
+    });
+  }
+  return rows;
+}
+
+async function matchedBuyers(app: App, home: Home): Promise<NonNullable<typeof listingBuyers.answer>> {
+  const searchers = await app.use(searches)._bnSearchers();
+  const sent = app.use(sentHomes)._mqSentMap();
+  const interest = interestIn(app, home.id);
+  const counts = { high: 0, mid: 0, low: 0 };
+  const rows: MatchedBuyer[] = [];
+  await eachInSteps(searchers, ({ need, contact }) => {
+    const { fit, score, why } = _bnScore(_bnCriteria(need), home.listing, home.property);
+    if (fit === 'out') return;
+    counts[fit] += 1;
+    const contactId = contact?.id ?? '';
+    const had = sent.get(contactId)?.get(home.id);
+    rows.push({
+      contactId,
+      needId: need.id,
+      name: (contact && displayName('contact', contact)) || text(need.name) || 'A buyer',
+      email: text(contact?.email),
+      fit,
+      score,
+      why: why.slice(0, 8),
+      starred: interest.starred.has(contactId),
+      requestedAt: interest.asked.get(contactId) ?? '',
+      ...(had && { sent: { status: had.status, at: had.at } }),
+    });
+  });
+  rows.sort((a, b) => b.score - a.score || a.name.localeCompare(b.name));
+  const { id, type, address, price } = home;
+  return { ok: true, listingId: id, type, address, price: _sdMoney(price), searches: searchers.length, counts, rows };
+}
+
+/** Who starred a home on their Rudi Zadu, and when each asked to see it, by contact. */
+function interestIn(app: App, listingId: string): { starred: ReadonlySet<string>; asked: ReadonlyMap<string, string> } {
+  const [starred, asked] = [new Set<string>(), new Map<string, string>()];
+  const { _zevirPersonKey } = app.use(personKeys);
+  for (const zone of app.store.getAll('buyer_zone')) {
+    if (!JSON.stringify([zone.starredHomes, zone.requestedHomes]).includes(listingId)) continue;
+    const people = new Map(
+      app.store.getLinked(zone.id).flatMap(
+        (id) =>
+          [
+            [id, id],
+            [_zevirPersonKey(id), id],
+          ] as const,
+      ),
+    );
+    const whose = (key: string): string => people.get(key.replace(/^contact:/, '')) ?? '';
+    for (const [key, homes] of Object.entries(zone.starredHomes ?? {}))
+      if (homes.some((one) => idOf(one) === listingId)) starred.add(whose(key));
+    for (const [key, homes] of Object.entries(zone.requestedHomes ?? {}))
+      for (const one of homes)
+        if (idOf(one) === listingId) asked.set(whose(key), (typeof one === 'object' && one.at) || text(zone.updatedAt));
+  }
+  return { starred, asked };
+}
+const idOf = (home: string | { id?: string }): string => (typeof home === 'string' ? home : text(home?.id));
+
+interface Wanted {
+  searcher: Searcher;
+  homes: { home: Home; why: string[] }[];
+}
+
+/** Writes one held mail for each buyer. */
+async function queue(
+  app: App,
+  { listingIds, minFit = 'mid', contactIds, anyFit = false, resend = false }: QueueMatches,
+): Promise<QueuedMatches> {
+  const { byId } = await app.use(market)();
+  const homes = [...new Set(listingIds)].flatMap((id) => byId.get(id) ?? []);
+  const searchers = await app.use(searches)._bnSearchers();
+  const named = new Set(contactIds);
+  const wanted = new Map<string, Wanted>();
+  const answer: QueuedMatches = { queued: [], already: [], skipped: [] };
+
+  // Whom the agent picked gets the homes also without a saved search.
+  const picked: Searcher[] = anyFit
+    ? [...named].flatMap((id) => {
+        const contact = app.store.get('contact', id);
+        const known = searchers.find((one) => one.contact?.id === id);
+        return known ?? (contact ? { need: { id: '' }, contact } : []);
+      })
+    : searchers.filter(({ contact }) => !named.size || named.has(contact?.id ?? ''));
+  for (const searcher of picked) {
+    const { need, contact } = searcher;
+    const criteria = _bnCriteria(need);
+    const fitting = homes.flatMap((home) => {
+      const { fit, why } = _bnScore(criteria, home.listing, home.property);
+      return anyFit || isAtLeast(fit, minFit) ? { home, why: need.id ? why : [] } : [];
+    });
+    if (!fitting.length) continue;
+    const name = (contact && displayName('contact', contact)) || text(need.name) || 'A buyer';
+    if (!contact) answer.skipped.push({ name, why: 'This search belongs to no contact.' });
+    else if (!text(contact.email)) answer.skipped.push({ name, why: 'There is no email address on file.' });
+    else {
+      const known = wanted.get(contact.id);
+      const more = fitting.filter(({ home }) => !known?.homes.some((one) => one.home.id === home.id));
+      wanted.set(contact.id, { searcher, homes: [...(known?.homes ?? []), ...more] });
+    }
+  }
+
+  const template = wanted.size ? await _mqEnsureTemplate(app) : undefined;
+  for (const [contactId, { searcher, homes: all }] of wanted) {
+    const contact = searcher.contact!;
+    const name = displayName('contact', contact);
+    const had = resend ? undefined : app.use(sentHomes)._mqSentMap().get(contactId);
+    const fresh = all.filter(({ home }) => !had?.has(home.id));
+    if (!fresh.length) {
+      answer.already.push({ name, email: text(contact.email) });
+      continue;
+    }
+    const zoneUrl = zoneOf(app, contactId);
+    const blocks = fresh.map(({ home, why }) => _mqBlock(mailed(home, why, zoneUrl)));
+    const context = { first: text(contact.firstName), count: fresh.length, blocks, zoneUrl, firstAddress: fresh[0]!.home.address };
+    const composed = _mqCompose(template, context);
+    if (!composed && template) answer.note = 'The New matches template has no {{homes}} in it, so the usual text was written.';
+    const mail = composed ?? {
+      subject: _mqSubject(fresh.length, context.firstAddress),
+      body: `${_mqBody(context.first, blocks, '', zoneUrl)}{{signature}}`,
+    };
+    await app.use(sendQueue).add({
+      contactId,
+      dueAt: new Date(app.now()).toISOString(),
+      status: 'paused',
+      pauseReason: 'Held for your review',
+      kind: 'matches',
+      followupId: '',
+      inlineSubject: mail.subject,
+      inlineBody: mail.body,
+      matchListingIds: fresh.map(({ home }) => home.id),
+    });
+    answer.queued.push({ name: personName(contact) || name, email: text(contact.email), listings: fresh.length, zone: zoneUrl !== '' });
+  }
+  return answer;
+}
+
+/** The buyer's own link to their live page; empty without one. */
+function zoneOf(app: App, contactId: string): string {
+  const live = app
+    .use(buyerPages)
+    ._mqRooms()
+    .find(({ linked }) => linked.includes(contactId));
+  const zone = live && app.store.get('buyer_zone', live.zoneId);
+  return text(zone?.zoneLinks?.[contactId]) || text(zone?.zoneUrl);
+}
+
+function mailed({ id, address, town, price, property }: Home, why: string[], zoneUrl: string): MailedHome {
+  const fact = (field: string): string => firstText(property ?? {}, field);
+  const url = zoneUrl && `${zoneUrl}#home=${encodeURIComponent(id)}`;
+  return {
+    address,
+    town,
+    price: _sdMoney(price),
+    beds: fact('beds'),
+    baths: fact('baths'),
+    sqft: fact('sqft'),
+    propertyType: fact('propertyType'),
+    why,
+    url,
+  };
+}
+
+const force = z.string().optional();
+const fits = z.enum(['high', 'mid', 'low', 'out']).optional();
+
+export const answerMatches: Answered[] = [
+  answer(matchesBoard, { force }, (sent, app) => board(app, Boolean(sent.force))),
+  answer(matchesBuyers, { force }, async (sent, app) => ({ ok: true, rows: await buyersOfBoard(app, Boolean(sent.force)) })),
+  answer(listingBuyers, { id: z.string().optional(), property: z.string().optional() }, async ({ id = '', property = '' }, app) => {
+    const { homes, byId } = await app.use(market)();
+    const home = byId.get(id) ?? (property ? homes.find(({ listing }) => listing['propertyRef'] === `property:${property}`) : undefined);
+    return home ? matchedBuyers(app, home) : refuse(404, 'This home is not on the market.');
+  }),
+  answer(
+    queueMatches,
+    {
+      listingIds: z.array(z.string()).min(1, 'Tick at least one home.'),
+      minFit: fits,
+      contactIds: z.array(z.string()).optional(),
+      anyFit: z.boolean().optional(),
+      resend: z.boolean().optional(),
+    },
+    // In turn, so that two presses write no mail twice.
+    async (sent, app) => ({ ok: true, ...(await app.use(turns)('matches mail', () => queue(app, sent))) }),
+  ),
+  answer(createNeed, { contactId: z.string() }, async ({ contactId }, app) => {
+    const contact = app.store.get('contact', contactId);
+    if (!contact) return refuse(404, 'That contact is not on file any more.');
+    const { id } = await app.use(searches)._bnCreateFor(contact);
+    return { ok: true, id };
+  }),
+  answer(runNeed, { id: z.string() }, async ({ id }, app) => {
+    const need = app.store.get('buyer_need', id);
+    if (!need) return refuse(404, 'That search is not on file any more.');
+    const { criteria: _, ...matches } = await app.use(searches)._bnMatches(need, { bake: true });
+    await app.use(searches)._bpMarkSeen(need, matches);
+    return { ok: true, ...matches };
+  }),
+];

@@ -1,0 +1,192 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { newId } from '#core/shared/records.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { readAgent, setAgent, type Agent } from '#zones/builder/shared/buyers.ts';
+import { publishing, turns } from '#zones/hub/server/door.ts';
+import { isLive, publishZone, type Zone } from '#zones/hub/shared/zone.ts';
+import type { Block } from '#zones/hub/shared/blocks.ts';
+import {
+  createBuyerZone,
+  publishBuyerZone,
+  readProcess,
+  requireSignIn,
+  saveProcess,
+  saveZoneTemplate,
+  zoneDraft,
+  zoneInterest,
+  zonesForContact,
+} from '../../shared/buyer-zone.ts';
+import type { BuyerZone } from '../../shared/home-records.ts';
+import { _bzNameFor, _bzProcessFor, _bzTemplate } from '../../shared/zone-content.ts';
+import { _bzBuyers } from '../buyers.ts';
+import { contactIndex } from '../contact-index.ts';
+import { listings } from '../door.ts';
+import { inspectionsOn } from '../inspections/filing.ts';
+import { _zoneInterest } from './interest.ts';
+import { homesContent } from './page-content.ts';
+import { _bzZonesForContact } from './zone-records.ts';
+
+const text_ = z.string().optional();
+
+export async function roomOf({ store }: App, zoneId: string): Promise<Zone | undefined> {
+  return (await store.find('prospect_room', { entityId: zoneId })).find((room) => room.entityType === 'buyer_zone' && !room.teamZone);
+}
+
+/** The contacts that may stand for the user, and the one that does. */
+async function agentAnswer(app: App): Promise<Agent> {
+  const { userEmail = '', userName = '', agentContactId = '' } = app.loadConfig();
+  const index = await app.use(contactIndex)();
+  const byEmail = userEmail ? index.byEmail(userEmail) : undefined;
+  const ids = [...new Set([byEmail, agentContactId, ...index.byName(userName)].filter((id): id is string => Boolean(id)))];
+  const me = await app.use(listings)._bzMe();
+  return {
+    ok: true,
+    candidates: app.store.findLeanIds('contact', ids).map((contact) => ({
+      id: contact.id,
+      name: displayName('contact', contact),
+      email: text(contact.email),
+      why: contact.id === byEmail ? 'your email' : contact.id === agentContactId ? 'your choice' : 'your name',
+    })),
+    picked: agentContactId,
+    ...(me && { me: { name: displayName('contact', me) } }),
+  };
+}
+
+/** One Rudi Zadu a household: people who are on one together get that one. */
+async function create(app: App, contactIds: readonly string[]): Promise<BuyerZone | undefined> {
+  const people = app.store.findLeanIds('contact', contactIds);
+  if (!people.length) return undefined;
+  const shared = _bzZonesForContact(app, people[0]!.id).find(({ id }) => people.every((one) => app.store.getLinked(id).includes(one.id)));
+  if (shared) return shared;
+  const zone = await app.store.put('buyer_zone', { id: newId('Bzn-', 5), name: _bzNameFor(people), stage: 'search', status: 'Active' });
+  for (const { id } of people) await app.store.link(zone.id, id);
+  return zone;
+}
+
+/** Publishes a page as its editor would: with its own sections, else those of the template. */
+type Published = NonNullable<typeof publishBuyerZone.answer> | Refused | Reply;
+export async function publishPage(app: App, zone: BuyerZone): Promise<Published> {
+  return app.use(turns)(`publish rudi zadu ${zone.id}`, () => publishBuyer(app, zone));
+}
+async function publishBuyer(app: App, zone: BuyerZone): Promise<Published> {
+  const config = app.loadConfig();
+  const stored = await roomOf(app, zone.id);
+  const people = _bzBuyers(app, zone.id);
+  if (!people.length) return refuse(409, 'Nobody is on this Rudi Zadu yet. Add the buyer first.');
+  const blocks = (stored?.rawBlocks ?? _bzTemplate(config).blocks).map((block): Block => ({ ...block, id: block.id || newId('b') }));
+  const { userEmail: email = '', userName = '' } = config;
+  const published = await app.api(publishZone, {
+    entityType: 'buyer_zone',
+    entityId: zone.id,
+    title: text(zone.name),
+    contacts: people.map((one) => ({ id: one.id, name: one.name, email: one.email })),
+    team: email ? [{ name: userName, role: 'Your agent', email }] : [],
+    blocks,
+    rawBlocks: blocks,
+    keepPassword: true,
+  });
+  if (!published.ok) return published;
+  const { zoneLinks = {} } = app.store.get('buyer_zone', zone.id) ?? {};
+  return { ok: true, url: published.url, links: zoneLinks };
+}
+
+async function changeSignIn(app: App, zone: BuyerZone, required: boolean): Promise<NonNullable<typeof requireSignIn.answer>> {
+  await app.store.patch('buyer_zone', zone.id, { signIn: required });
+  const room = await roomOf(app, zone.id);
+  if (!room || !isLive(room)) return { ok: true, required, live: false };
+  try {
+    await app
+      .use(publishing)
+      .republish(room.id, (content) => ({ ...content, requireSignIn: required, publishedAt: new Date(app.now()).toISOString() }), {
+        quiet: true,
+      });
+    return { ok: true, required, live: true };
+  } catch (error) {
+    return { ok: true, required, live: false, error: reasonOf(error) };
+  }
+}
+
+const gone = 'That Rudi Zadu is not on file any more.';
+
+export const answerZones: Answered[] = [
+  answer(readAgent, {}, (_, app) => agentAnswer(app)),
+  answer(setAgent, { contactId: z.string() }, async ({ contactId }, app) => {
+    if (contactId && !app.store.get('contact', contactId)) return refuse(404, 'That contact is not on file any more.');
+    await app.saveConfig({ agentContactId: contactId || undefined });
+    return agentAnswer(app);
+  }),
+  answer(zonesForContact, { id: z.string() }, ({ id }, app) => ({
+    ok: true,
+    zones: _bzZonesForContact(app, id).map((zone) => ({ id: zone.id, name: text(zone.name), live: isLive(zone) })),
+  })),
+  answer(createBuyerZone, { contactIds: z.array(z.string()).min(1, 'Choose who the page is for.') }, async ({ contactIds }, app) => {
+    const zone = await app.use(turns)('new rudi zadu', () => create(app, contactIds));
+    return zone ? { ok: true, id: zone.id, name: text(zone.name) } : refuse(404, 'None of these contacts is on file any more.');
+  }),
+  answer(publishBuyerZone, { id: z.string() }, async ({ id }, app) => {
+    const zone = app.store.get('buyer_zone', id);
+    return zone ? publishPage(app, zone) : refuse(404, gone);
+  }),
+  answer(
+    saveZoneTemplate,
+    { blocks: z.array(z.record(z.string(), z.unknown())).optional(), reset: z.boolean().optional() },
+    async ({ blocks = [], reset }, app) => {
+      // Whom a section is for is a matter of one page.
+      const kept = blocks
+        .filter((block) => firstText(block, 'kind'))
+        .map((block) => Object.fromEntries(Object.entries(block).filter(([field]) => field !== 'audIds' && field !== 'aud')));
+      if (!reset && !kept.length) return refuse(400, 'There are no sections to keep.');
+      await app.saveConfig({ buyerZoneTemplate: reset ? undefined : { blocks: kept, savedAt: new Date(app.now()).toISOString() } });
+      return { ok: true };
+    },
+  ),
+  answer(requireSignIn, { id: z.string(), required: z.boolean() }, async ({ id, required }, app) => {
+    const zone = app.store.get('buyer_zone', id);
+    return zone ? changeSignIn(app, zone, required) : refuse(404, gone);
+  }),
+  answer(readProcess, {}, (_, app) => ({ ok: true, steps: _bzProcessFor(app.loadConfig()) })),
+  answer(saveProcess, { steps: z.array(z.looseObject({})) }, async ({ steps }, app) => {
+    const buyingProcess = steps.length ? _bzProcessFor({ buyingProcess: steps }) : undefined;
+    await app.saveConfig({ buyingProcess });
+    return { ok: true, steps: _bzProcessFor(app.loadConfig()) };
+  }),
+  answer(zoneDraft, { recordId: z.string() }, async ({ recordId }, app) => {
+    const zone = app.store.get('buyer_zone', recordId);
+    if (!zone) return refuse(404, gone);
+    const room = await roomOf(app, recordId);
+    const { listings: own = [], fits = [], steps = [] } = await homesContent(app, app.loadConfig(), zone, room?.content);
+    const me = await app.use(listings)._bzMe();
+    const buyers = _bzBuyers(app, recordId);
+    return {
+      ok: true,
+      buyers: buyers.map(({ id, name, email }) => ({ id, name, email })),
+      signInAsks: strangers(room, buyers),
+      me: me ? { id: me.id, name: displayName('contact', me) } : false,
+      listings: own,
+      fits,
+      inspections: inspectionsOn(app, [...own, ...fits]),
+      steps,
+    };
+  }),
+  answer(zoneInterest, { contact: text_, listing: text_ }, (sent, app) => _zoneInterest(app, sent)),
+];
+
+/** Readers who gave an address that nobody on the page has. */
+function strangers(room: Zone | undefined, buyers: readonly { email: string }[]): { email: string; name?: string }[] {
+  const known = new Set([
+    ...buyers.map(({ email }) => email),
+    ...Object.values(room?.content?.viewers ?? {}).map(({ email = '' }) => email.toLowerCase()),
+  ]);
+  const asks = new Map<string, { email: string; name?: string }>();
+  for (const { email = '', name } of room?.activity ?? []) {
+    const address = email.trim().toLowerCase();
+    if (address.includes('@') && !known.has(address)) asks.set(address, { email: address, ...(name && { name }) });
+  }
+  return [...asks.values()];
+}

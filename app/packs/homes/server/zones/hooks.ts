@@ -1,0 +1,35 @@
+// How the pack takes part in the life of zones.
+import type { App } from '#core/server/app.ts';
+import type { Act } from '#zones/hub/shared/acts.ts';
+import type { ZoneHooks } from '#zones/hub/server/door.ts';
+import type { PublishBody, ZonePayload } from '#zones/hub/shared/payload.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
+import { _bzInspectionsFile, _bzInspectionsMerge } from '../inspections/filing.ts';
+import { homesContent } from './page-content.ts';
+import { _bzQuestionsFile, _bzQuestionText, landInterest } from './questions.ts';
+
+async function addHomes(app: App, payload: ZonePayload, { entityType, entityId }: PublishBody, published?: ZonePayload): Promise<void> {
+  const zone = entityType === 'buyer_zone' ? app.store.get('buyer_zone', entityId) : null;
+  if (!zone) return;
+  Object.assign(payload, await homesContent(app, app.loadConfig(), zone, published));
+  payload.requireSignIn = zone.signIn === true;
+}
+
+export const zoneHooks: ZoneHooks = {
+  async beforePublish({ payload, fields }, body, app) {
+    if (body.entityType !== 'buyer_zone') return;
+    await addHomes(app, payload, body, app.store.get('prospect_room', fields.id ?? '')?.content);
+    await _bzInspectionsFile(app, body.entityId, payload.blocks ?? []);
+    if (payload.blocks?.some(({ kind }) => kind === 'bz_inspections')) _bzInspectionsMerge(app, payload);
+  },
+  beforePreview: (payload, stored, app, body) => addHomes(app, payload, body, stored?.content),
+  async onActs({ zone, added, news }, app) {
+    if (zone.entityType !== 'buyer_zone') return;
+    await landInterest(app, zone, added);
+    const isQuestion = ({ kind }: Act): boolean => kind === 'question';
+    const questions = added.filter(isQuestion);
+    if (!questions.length) return;
+    await _bzQuestionsFile(app, zone, questions);
+    await _bzQuestionText(app, app.loadConfig(), zone as Zone, news.filter(isQuestion));
+  },
+};
