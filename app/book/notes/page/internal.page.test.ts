@@ -1,7 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
-import { neighbours } from './neighbours.ts';
 
 openFrame();
 const { answers } = serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} } });
@@ -16,7 +15,7 @@ const save = vi.fn();
 
 beforeEach(async () => {
   for (const toast of document.querySelectorAll('.toast')) toast.remove();
-  neighbours._accountTeamSaveOp = save;
+  on._accountTeamSaveOp = save;
   Object.assign(answers, {
     '/api/entity-layout': { ok: true, layout: [{ type: 'internal_activity', enabled: true, x: 1, y: 1, w: 12, h: 6 }] },
     '/api/entity-signals': { ok: true },

@@ -96,3 +96,15 @@ export interface ReportMail {
 }
 /** Writes a mail that nobody has sent yet into the data folder's `out`, and its PDF beside it. */
 export const accountMail: Route<ReportMail, { ok: true; file: string; pdfSidecar?: string }> = route('POST', '/api/nam-report-eml');
+
+/** Mail with one account of a team member. */
+export interface MemberAccount {
+  companyId: string;
+  name: string;
+  sent: number;
+  received: number;
+  lastAt: string;
+}
+/** The accounts whose team lists a person, with the mail that went to and came from each. */
+export const memberMail: Route<{ member: string }, { ok: true; accounts: MemberAccount[]; totals: { sent: number; received: number } }> =
+  route('GET', '/api/report/team-member-emails');

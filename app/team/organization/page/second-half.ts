@@ -1,6 +1,8 @@
 import { expose, later, loader, type LaterOf, type Loader } from '#core/page/handlers.ts';
 import * as handlers from './handlers.ts';
 import * as state from './screen/state.ts';
+import './organization.css';
+import './team-card.ts';
 
 const screen: Loader<typeof import('./screen/open.ts')> = loader(() => import('./screen/open.ts'));
 const ofScreen = [
@@ -51,7 +53,21 @@ const ofPairing = [
   '_zvTsCheckJoin',
 ] as const;
 
+const picker: Loader<typeof import('./team-picker.ts')> = loader(() => import('./team-picker.ts'));
+const ofPicker = [
+  '_teamPickOpen',
+  '_teamPickLoad',
+  '_teamPickFilter',
+  '_teamPickGo',
+  '_teamAddGo',
+  '_teamFromNam',
+  '_teamReportOpen',
+  '_teamReportRun',
+  '_teamReportGo',
+] as const;
+
 type Own = typeof handlers &
+  LaterOf<typeof picker, (typeof ofPicker)[number]> &
   Pick<typeof state, '_orgData' | '_orgAdminData' | '_orgRosterPeople'> &
   LaterOf<typeof screen, (typeof ofScreen)[number]> &
   LaterOf<typeof pairing, (typeof ofPairing)[number]>;
@@ -60,4 +76,4 @@ declare module '#core/page/handlers.ts' {
 }
 expose(handlers);
 expose(state);
-expose({ ...later(screen, ofScreen), ...later(pairing, ofPairing) });
+expose({ ...later(screen, ofScreen), ...later(pairing, ofPairing), ...later(picker, ofPicker) });

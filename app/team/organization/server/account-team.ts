@@ -2,10 +2,12 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { isTableName, newId } from '#core/shared/records.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
-import { changeAccountTeam, type Member, type TeamChange } from '../shared/account-team.ts';
+import { addTeamMember, changeAccountTeam, membersFromLog, teamNames, type Member, type TeamChange } from '../shared/account-team.ts';
 import { memberKey } from '../shared/roster.ts';
 import type { TeamMember } from '../shared/routes.ts';
 
@@ -32,9 +34,11 @@ function changed(team: TeamMember[], change: TeamChange): TeamMember[] {
     return team.map((one) => (one.id === known ? { ...member, ...one } : one));
   }
   if (change.op === 'clear-owner') return team.map(({ isOwner: _owner, ...one }) => one);
-  if (!team.some(({ id }) => id === change.memberId)) throw new Refusal('That person is not on the team any more.');
-  if (change.op === 'remove') return team.filter(({ id }) => id !== change.memberId);
-  return team.map(({ isOwner: _owner, ...one }) => (one.id === change.memberId ? { ...one, isOwner: true } : one));
+  const { memberId } = change;
+  const wanted = team.find(({ id }) => [memberId, memberId.toLowerCase(), nameKey(memberId)].includes(id))?.id;
+  if (!wanted) throw new Refusal('That person is not on the team any more.');
+  if (change.op === 'remove') return team.filter(({ id }) => id !== wanted);
+  return team.map(({ isOwner: _owner, ...one }) => (one.id === wanted ? { ...one, isOwner: true } : one));
 }
 
 /** Reads, changes and writes in one turn: two windows that add somebody lose nobody. */
@@ -65,4 +69,35 @@ export const accountTeamRoutes: Answered[] = [
       accountTeam: await changeTeam(app, entityType, entityId, change as TeamChange),
     }),
   ),
+  answer(
+    addTeamMember,
+    { companyId: z.string().min(1), name: z.string().trim().min(1), role: z.string(), email: text, orgKey: text },
+    async ({ companyId, ...member }, app) => ({
+      ok: true,
+      accountTeam: await changeTeam(app, 'company', companyId, { op: 'add', member }),
+    }),
+  ),
+  answer(membersFromLog, { companyId: z.string().min(1) }, async ({ companyId }, app) => {
+    const before = teamOf(app.store.get('company', companyId)?.accountTeam).length;
+    const people = [app.store.get('company', companyId), ...(await app.store.find('contact', { companyId }))];
+    const names = new Set(
+      people
+        .flatMap((one) => firstText(one ?? {}, 'nam').split(/[,;/]/))
+        .map((name) => name.trim())
+        .filter(Boolean),
+    );
+    let after = before;
+    for (const name of names)
+      after = (await changeTeam(app, 'company', companyId, { op: 'add', member: { name, role: 'Account Manager' } })).length;
+    return { ok: true, members: after - before };
+  }),
+  answer(teamNames, {}, async (_, { store }) => {
+    const names = new Set<string>();
+    await eachInSteps(await store.findLiteSoon('company', ['accountTeam']), ({ accountTeam }) => {
+      const kept = String(accountTeam ?? '');
+      if (!kept || kept === '[]') return;
+      for (const { name } of teamOf(kept.startsWith('[') ? JSON.parse(kept) : kept)) if (name) names.add(name);
+    });
+    return { ok: true, members: [...names].toSorted((a, b) => a.localeCompare(b)) };
+  }),
 ];

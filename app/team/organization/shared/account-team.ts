@@ -9,3 +9,13 @@ export type TeamChange = { op: 'add'; member: Member } | { op: 'remove' | 'owner
 /** Answers the record's team as it is after the change. */
 export const changeAccountTeam: Route<{ entityType: string; entityId: string } & TeamChange, { ok: true; accountTeam: TeamMember[] }> =
   route('POST', '/api/account-team');
+
+/** Adds somebody to a company's team, by name or as they stand on the roster. */
+export const addTeamMember: Route<
+  { companyId: string; name: string; role: string; email?: string; orgKey?: string },
+  { ok: true; accountTeam: TeamMember[] }
+> = route('POST', '/api/team/member');
+/** Makes team members of the account managers whom the account's outreach log names. */
+export const membersFromLog: Route<{ companyId: string }, { ok: true; members: number }> = route('POST', '/api/team/convert-nam');
+/** The names of everyone on any account's team. */
+export const teamNames: Route<object, { ok: true; members: string[] }> = route('GET', '/api/team/members');

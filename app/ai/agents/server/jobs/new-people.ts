@@ -15,6 +15,7 @@ import { confirmRecord } from '#book/records/shared/review-routes.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { DAY, dayFrom } from '../../shared/days.ts';
+import { ownSide } from '#team/organization/server/door.ts';
 import { addressesIn } from '../../shared/mail-book.ts';
 import type { Job, JobContext } from '../door.ts';
 import { isExtract, madeAt, writtenSince, type Written } from './written.ts';
@@ -165,8 +166,12 @@ export const newPeople: Job = {
         .slice(0, longestText);
       const read = await ctx.attempt(`people of ${companyId}`, () => ctx.json({ task: 'extract', system: instructions(company), prompt }));
       if (read === undefined) continue;
+      const side = app.maybe(ownSide);
+      const config = app.loadConfig();
+      const ofOwnSide = side?._zvInternalMatcher(app.store.get('company', companyId) ?? {}, config, await side._zvOwnRoster(config));
       const known = new Set([...(own ??= await ownNames(ctx)), ...(await app.store.find('contact', { companyId })).map(keyOf)]);
       for (const { name, firstName, lastName, title, email, quote } of vet([read?.['people'] ?? []].flat(), prompt, known, company)) {
+        if (ofOwnSide?.reason(firstName, lastName, email)) continue;
         const stamp = `new_person:${companyId}:${nameKey(name)}`;
         if (await queue.seen(stamp)) continue;
         yield {

@@ -1,4 +1,4 @@
-import { call, on } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
@@ -11,20 +11,26 @@ function line(label: string, value: Html): Html {
 interface Member {
   name?: string;
   email?: string;
+  isOwner?: boolean;
 }
 
-/** Who works with the company on the user's side; its owner first, with a star. */
-function team({ accountTeam, accountOwner }: Fields): Html | '' {
-  const owner = String(accountOwner ?? '').trim();
-  const names = Array.isArray(accountTeam)
-    ? (accountTeam as Member[]).map((one) => one?.name || one?.email || '')
-    : String(accountTeam ?? '').split(',');
-  const others = names.map((name) => name.trim()).filter((name) => name && name !== owner);
-  if (!owner && !others.length) return '';
-  return line(
-    'Account team',
-    html`<span title="${[owner, ...others].filter(Boolean).join(', ')}">${owner && html`<span class="star">★</span>`}${[owner, ...others].filter(Boolean).join(', ')}</span>`,
+/** Who works with the company on the user's side; its owner first, with a star. Managers whom the outreach log names can join them. */
+function team({ id, accountTeam, accountOwner, nam }: Fields): Html {
+  const members: Member[] = Array.isArray(accountTeam)
+    ? (accountTeam as Member[])
+    : String(accountTeam ?? '')
+        .split(',')
+        .map((name) => ({ name: name.trim() }));
+  const nameOf = ({ name, email }: Member): string => (name || email || '').trim();
+  const owner = nameOf(members.find(({ isOwner }) => isOwner) ?? {}) || String(accountOwner ?? '').trim();
+  const names = [owner, ...members.map(nameOf).filter((name) => name !== owner)].filter(Boolean);
+  const chips = names.map(
+    (name, at) =>
+      html`${at > 0 && ', '}<span data-team-name="${name}">${name === owner && html`<span class="star">★</span>`}${name}</span>`,
   );
+  const add = html`<button type="button" class="link" onclick="${call('_teamPickOpen', String(id), element)}">+ Add</button>`;
+  const fromLog = html`<button type="button" class="link" onclick="${call('_teamFromNam', String(id))}">⇧ From ZUD field</button>`;
+  return line('Account team', html`<span title="${names.join(', ')}">${chips}</span> ${add}${Boolean(nam) && html` ${fromLog}`}`);
 }
 
 function kin({ id, name }: Kin, at: number): Html {

@@ -1,12 +1,11 @@
 import { ask } from '#core/page/ask.ts';
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, icon, row } from '#core/page/kit.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { internalActivity, type InternalActivity, type InternalItem, type InternalSummary } from '../../shared/internal-routes.ts';
-import { neighbours } from '../neighbours.ts';
 
 type Shown = InternalActivity & {
   /** Colleagues who were put on the account's team just now. */
@@ -23,15 +22,14 @@ export const _internalTeamAdded: { [recordId: string]: Set<string> } = {};
 
 /** Puts colleagues who were in the account's internal meetings on its team; gives their names. */
 function addToTeam({ type, id, record }: CardContext, { teamEmails }: InternalActivity): string[] {
-  const save = neighbours._accountTeamSaveOp;
-  if (!type || !save) return [];
+  if (!type) return [];
   const team = Array.isArray(record['accountTeam']) ? (record['accountTeam'] as { email?: string }[]) : [];
   const known = new Set(team.map(({ email }) => email?.toLowerCase()));
   const added = (_internalTeamAdded[id] ??= new Set());
   const fresh = teamEmails.filter(({ email }) => email && !known.has(email.toLowerCase()) && !added.has(email.toLowerCase()));
   for (const { email, name } of fresh) {
     added.add(email.toLowerCase());
-    save(type, id, { op: 'add', member: { name: name || '', email, role: 'Internal', source: 'internal-meeting' } });
+    void on._accountTeamSaveOp(type, id, { op: 'add', member: { name: name || '', email, role: 'Internal', source: 'internal-meeting' } });
   }
   return fresh.map(({ email, name }) => name || email);
 }

@@ -6,18 +6,14 @@ import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, checkbox, empty, field, iconButton, row, sectionHead } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
-import { type Route, route } from '#core/shared/route.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
-import { neighbours, type TeamChange, type TeamMember } from '../neighbours.ts';
+import type { TeamChange } from '#team/organization/shared/account-team.ts';
+import { addToRoster, type TeamMember } from '#team/organization/shared/routes.ts';
 import { showAgain } from './place.ts';
 import { _ddState } from '../state.ts';
 import { must, type DeepDiveSection } from './section.ts';
 
-interface Member extends Partial<TeamMember> {
-  id?: string;
-  isOwner?: boolean;
-}
-const addToRoster: Route<TeamMember & { secret: string }, { ok: true }> = route('POST', '/api/org/roster/add');
+type Member = Partial<TeamMember>;
 
 function memberRow(member: Member): Html {
   const { name = '', email = '', role, id = email, isOwner = false } = member;
@@ -28,7 +24,7 @@ function memberRow(member: Member): Html {
     mark: avatar({ name: name || email, size: 28 }),
     title: name || email,
     detail: [role, isOwner && 'Owner', name && email].filter(Boolean).join(' · '),
-    ...(neighbours._accountTeamSaveOp && { actions: html`${owner}${remove}` }),
+    actions: html`${owner}${remove}`,
   });
 }
 
@@ -41,7 +37,7 @@ function teamHtml(members: readonly Member[]): Html {
 function change(what: TeamChange, done: string): Promise<boolean> {
   const { companyId = '' } = _ddState;
   return new Promise((settle) => {
-    neighbours._accountTeamSaveOp?.('company', companyId, what, (answer) => {
+    void on._accountTeamSaveOp('company', companyId, what, (answer) => {
       const ok = answer?.ok === true;
       showToast(ok ? { kind: 'success', title: done } : { kind: 'error', title: answer?.error || 'Failed' });
       if (ok) void showAgain('team');
@@ -82,8 +78,7 @@ export const team: DeepDiveSection = {
   key: 'team',
   label: 'Account team',
   companiesOnly: true,
-  tools: () =>
-    neighbours._accountTeamSaveOp ? [button({ label: '+ Add teammate', small: true, kind: 'line', press: call('_ddTeamAdd') })] : [],
+  tools: () => [button({ label: '+ Add teammate', small: true, kind: 'line', press: call('_ddTeamAdd') })],
   async load({ type, id }) {
     const { record } = must(await ask(oneRecord, { type: type as TableName, id }));
     const members = Array.isArray(record['accountTeam']) ? (record['accountTeam'] as Member[]) : [];

@@ -13,6 +13,7 @@ import {
   accountMail,
   accountReport,
   contactActivity,
+  memberMail,
   type AccountGroup,
   type AccountGrouping,
   type ReportMail,
@@ -20,6 +21,7 @@ import {
 import { allTime } from '../../shared/report-document.ts';
 import { filterTest } from '../../shared/report-values.ts';
 import { filters as filtersSent } from '../data/answer-data.ts';
+import { accountsOfMember } from './member-mail.ts';
 import { byCompany, emailsTo, writtenTo, type WrittenTo } from './written-to.ts';
 
 const groupings = Object.keys(accountGroupings) as AccountGrouping[];
@@ -104,6 +106,11 @@ export const answerActivity: Answered[] = [
       return { ok: true, nams: nams.toSorted((a, b) => b.emails - a.emails), fields: groupings };
     },
   ),
+  answer(memberMail, { member: z.string().trim().min(1) }, async ({ member }, app) => {
+    const accounts = await accountsOfMember(app, member);
+    const sum = (way: 'sent' | 'received'): number => accounts.reduce((total, account) => total + account[way], 0);
+    return { ok: true, accounts, totals: { sent: sum('sent'), received: sum('received') } };
+  }),
   answer(
     accountMail,
     {

@@ -12,7 +12,6 @@ import { addContact } from '../../shared/routes.ts';
 import { _msgvIsRobot, _zvRicherName, domainOf } from '../../shared/turns/names.ts';
 import { messagesOf, openAccount, standsUnder } from '../conversation/context.ts';
 import { _mailCounterparty, _zvOrgOfDomain, _zvPrettyLocal, accountOfDomain, isOwnDomain, photoOf } from '../conversation/identity.ts';
-import { neighbours } from '../conversation/neighbours.ts';
 import { _inboxPeopleFromMsgs, _zvEnrichPeople, type ThreadPerson } from '../conversation/people.ts';
 import { openPop } from '../conversation/places.ts';
 import { inbox } from '../state.ts';
@@ -30,7 +29,7 @@ function offerFor({ email, jobTitle, inDb }: ThreadPerson, name: string): Html |
   const account = openAccount();
   if (isOwnDomain(domainOf(email))) {
     const press = call('_inboxAddToTeam', email, name, account, element);
-    return Boolean(account && neighbours._accountTeamSaveOp && !team) && button({ label: '+ team', small: true, press });
+    return Boolean(account && !team) && button({ label: '+ team', small: true, press });
   }
   const press = call('_inboxAddContact', email, name, accountOfDomain(domainOf(email)) || account, element, jobTitle);
   return (
@@ -154,7 +153,7 @@ export function _inboxAddToTeam(email: string, given: string, companyId: string,
   void ask(addToRoster, { name, email, role: 'Internal', secret: on._ownerGetSecret() });
   (inbox._zvPeopleInfo[email] ??= {}).team = true;
   const member = { name, email, role: 'Internal', source: 'people-on-email' };
-  neighbours._accountTeamSaveOp?.('company', companyId, { op: 'add', member }, (answer) => {
+  void on._accountTeamSaveOp('company', companyId, { op: 'add', member }, (answer) => {
     show(answer?.ok === true);
     on.showToast(
       answer?.ok

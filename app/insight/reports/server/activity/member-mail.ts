@@ -1,0 +1,50 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { domOf } from '#core/shared/domain.ts';
+import { rows as recordRows } from '#book/records/server/door.ts';
+import { allMail } from '#mail/mailbox/server/door.ts';
+import type { AnyMail } from '#mail/mailbox/shared/message.ts';
+import type { MemberAccount } from '../../shared/activity.ts';
+import { _coSends, _otherDomain, fileItems, groupInSteps, isInbound, type MailItem } from '../reports/filed-items.ts';
+
+const timeOf = ({ sentAt, date, createdAt }: AnyMail): string => sentAt || date || createdAt || '';
+
+/** Whether a team, as a list or as a text of names, has somebody of this name or address. */
+function hasMember(team: unknown, wanted: string): boolean {
+  const members = Array.isArray(team)
+    ? (team as { name?: string; email?: string }[])
+    : String(team ?? '')
+        .split(/[,;]/)
+        .map((name) => ({ name }));
+  return members.some((one) => comparable(one?.name) === wanted || comparable((one as { email?: string })?.email) === wanted);
+}
+
+export async function accountsOfMember(app: App, member: string): Promise<MemberAccount[]> {
+  const { read } = app.use(recordRows);
+  const companies = (await read('company', ['companyName', 'companyUrl', 'accountTeam'])).filter(({ accountTeam }) =>
+    hasMember(accountTeam, comparable(member)),
+  );
+  if (!companies.length) return [];
+  const mails = (await app.use(allMail)._allMailRows()) as (AnyMail & MailItem)[];
+  const [filed, byDomain] = [await fileItems(mails), await groupInSteps(mails, _otherDomain)];
+  const contacts = await groupInSteps(
+    (await read('contact', ['companyId'])) as { id: string; companyId?: string }[],
+    ({ companyId }) => companyId,
+  );
+  const accounts: MemberAccount[] = [];
+  await eachInSteps(companies, (company) => {
+    const domain = domOf(String(company['companyUrl'] ?? ''));
+    const own = _coSends(
+      filed,
+      byDomain,
+      { id: company.id, domain },
+      (contacts.get(company.id) ?? []).map(({ id }) => id),
+    );
+    const received = own.filter((mail) => isInbound(mail) || mail.status === 'received').length;
+    const lastAt = own.reduce((last, mail) => (timeOf(mail) > last ? timeOf(mail) : last), '');
+    accounts.push({ companyId: company.id, name: displayName('company', company), sent: own.length - received, received, lastAt });
+  });
+  return accounts.toSorted((a, b) => b.lastAt.localeCompare(a.lastAt) || a.name.localeCompare(b.name));
+}

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { memberMail } from '#insight/reports/shared/activity.ts';
+import { addTeamMember, changeAccountTeam, membersFromLog, teamNames } from '../shared/account-team.ts';
+
+test('an account’s team keeps the names it had as a text, has nobody twice and at most one owner', async () => {
+  const app = await startTestApp(features);
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik', accountTeam: 'Elin Berg, Idris Kahn' as never, nam: 'Elin Berg' });
+  await app.store.put('contact', { id: 'Cont-1', companyId: 'Comp-1', email: 'buyer@marsvik.example', nam: 'Cy Roth' });
+  const of = { entityType: 'company', entityId: 'Comp-1' };
+  const added = await app.api(changeAccountTeam, { ...of, op: 'add', member: { name: 'Ann Lee', email: 'ann@quill.example' } });
+  expect(added.ok && added.accountTeam.map(({ name }) => name)).toEqual(['Elin Berg', 'Idris Kahn', 'Ann Lee']);
+  await app.api(addTeamMember, { companyId: 'Comp-1', name: 'Ann', email: 'ANN@quill.example', role: 'Sales' });
+  await app.api(changeAccountTeam, { ...of, op: 'owner', memberId: 'Elin Berg' });
+  const owned = await app.api(changeAccountTeam, { ...of, op: 'owner', memberId: (added.ok && added.accountTeam[2]?.id) || '' });
+  expect(owned).toMatchObject({
+    accountTeam: [{ name: 'Elin Berg' }, { name: 'Idris Kahn' }, { name: 'Ann Lee', role: 'Sales', isOwner: true }],
+  });
+  expect(owned.ok && owned.accountTeam.filter(({ isOwner }) => isOwner)).toHaveLength(1);
+  expect(await app.api(membersFromLog, { companyId: 'Comp-1' })).toEqual({ ok: true, members: 1 });
+  await app.api(changeAccountTeam, { ...of, op: 'remove', memberId: 'Idris Kahn' });
+  expect(await app.api(teamNames, {})).toEqual({ ok: true, members: ['Ann Lee', 'Cy Roth', 'Elin Berg'] });
+  for (const wrong of [
+    { ...of, op: 'add' as const, member: { role: 'x' } },
+    { ...of, op: 'remove' as const, memberId: 'gone' },
+    { entityType: 'company', entityId: 'Comp-9', op: 'clear-owner' as const },
+  ])
+    expect(await app.api(changeAccountTeam, wrong)).toMatchObject({ ok: false });
+
+  const mail = { contactId: 'Cont-1', companyId: 'Comp-1', subject: 'Hello' };
+  await app.store.put('email_send', { id: 'es-1', ...mail, to: 'buyer@marsvik.example', sentAt: '2026-02-03T09:00:00Z' });
+  await app.store.put('email', { id: 'em-1', ...mail, from: 'buyer@marsvik.example', direction: 'inbound', date: '2026-02-04T09:00:00Z' });
+  expect(await app.api(memberMail, { member: 'ann lee' })).toMatchObject({
+    accounts: [{ name: 'Marsvik', sent: 1, received: 1, lastAt: '2026-02-04T09:00:00Z' }],
+    totals: { sent: 1, received: 1 },
+  });
+  await app.close();
+});
