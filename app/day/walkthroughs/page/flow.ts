@@ -179,7 +179,7 @@ export function _zvsWizFlow<State extends FlowState>(plan: FlowPlan<State>): Flo
 
 /** The lines of the step before the press. */
 export function whatHappens(lines: readonly (string | Html | false | undefined)[]): Html {
-  return html`<ul class="wiz-what">${lines.filter(Boolean).map((line) => html`<li>${line}</li>`)}</ul>`;
+  return kit.what(lines);
 }
 
 /** The answer of a press that reports its own parts, or the one line that says why there are none. */

@@ -37,6 +37,8 @@ export interface WalkKit {
   chip(label: Html | string, press: Call, selected?: boolean, tooltip?: string): Html;
   btn(context: Context, label: string, press: Call, primary?: boolean): Html;
   tiles(context: Context, options: readonly Tile[], current: string, onPick: string): Html;
+  /** The lines of the step before the press. */
+  what(lines: readonly (string | Html | false | undefined)[]): Html;
   /** Without a step to go back to, or without `forward`, that button is left out. */
   nav(
     context: Context,
@@ -83,6 +85,7 @@ export const _zvsWizKit: WalkKit = {
     html`<button${attributes({ type: 'button', class: selected ? 'chip on' : 'chip', 'aria-pressed': String(selected), title, onclick: press })}>${label}</button>`,
   btn: (_, label, press, primary) => button({ label, press, kind: primary ? 'primary' : 'line' }),
 
+  what: (lines) => html`<ul class="wiz-what">${lines.filter(Boolean).map((line) => html`<li>${line}</li>`)}</ul>`,
   tiles: ({ ico }, options, current, onPick) =>
     html`<div class="wiz-tiles">${options.map(
       ({ k, t, sub, icon }) =>

@@ -24,6 +24,7 @@ import { ownTrade } from './own-trade.ts';
 import { finishExample } from './pack/finish-example.ts';
 import { REAL_ESTATE } from './pack/real-estate.ts';
 import { homeRecipes } from './recipes.ts';
+import { startRoutes } from './start/index.ts';
 import { _hzWordsMigrate } from './word-renames.ts';
 import { _bzTemplate } from '../shared/zone-content.ts';
 import { answerZones } from './zones/answer-zones.ts';
@@ -72,6 +73,7 @@ export const homes: ServerFeature = {
   briefLines,
   factHolders: searchOf,
   ownTrade,
+  routes: [...startRoutes],
   aiTools: [buyerInterest],
   cardContracts: { realEstate: { aiContext: _reContextForAI } },
   start(app) {

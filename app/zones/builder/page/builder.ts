@@ -14,3 +14,4 @@ expose(inside);
 export { flush } from './drafts.ts';
 export { _zvZoneLaunch } from './launch/walk.ts';
 export { open } from './open.ts';
+export { openZn } from './new-zone/index.ts';

@@ -164,6 +164,11 @@ export async function _rbDraftBoot(): Promise<void> {
   armed = true;
 }
 
+/** The draft in hand stands in the builder: it is offered no more. */
+export function _rbDraftDrop(): void {
+  offer(null);
+}
+
 export function _rbDraftRestore(): void {
   if (!_rbDraftPending) return tell('error', 'Nothing to restore', 'The draft is no longer in hand — reopen the zone.');
   const count = _rbDraftApply(_rbDraftPending.snapshot);

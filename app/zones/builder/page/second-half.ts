@@ -1,4 +1,4 @@
-import { announce, expose } from '#core/page/handlers.ts';
+import { announce, expose, on } from '#core/page/handlers.ts';
 import { addToHead } from '#core/page/head-actions.ts';
 import { goTo, panel } from '#core/page/panels.ts';
 import * as handlers from './handlers.ts';
@@ -12,6 +12,7 @@ expose(handlers);
 // Record pages file reports with these too, before any zone was opened.
 announce(['_rbPickFile', '_rbPagesRender', '_rbShrinkImage'], () => import('./builder.ts'));
 addToHead(launchAction);
+on._zvsAction('prospect_zone', async ({ who }) => (await import('./builder.ts')).openZn(who));
 
 panel({
   key: 'roombuilder',

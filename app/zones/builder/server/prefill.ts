@@ -37,6 +37,18 @@ async function partnersOf(app: App, companyId: string): Promise<Prefill['partner
   return (await Promise.all(rosters)).flat();
 }
 
+const mostTasks = 20;
+
+/** The tasks with the account or the person; a meeting has its hour, and is none. */
+async function openTasksOf({ store }: App, entityType: string, entityId: string): Promise<Prefill['openTasks']> {
+  const own = await store.find('activity', entityType === 'contact' ? { contactId: entityId } : { companyId: entityId });
+  return own
+    .filter(({ dueDate, meetingStart, status = 'open', subject }) => dueDate && subject && !meetingStart && status === 'open')
+    .map(({ subject = '', dueDate = '' }) => ({ label: subject, due: dueDate.slice(0, 10) }))
+    .toSorted((a, b) => a.due.localeCompare(b.due))
+    .slice(0, mostTasks);
+}
+
 /** The account that a record is, belongs to or, as a project may, names. */
 async function accountOf(app: App, entityType: string, record: AnyRecord): Promise<Company | null> {
   const id = entityType === 'company' ? record.id : firstText(record, 'companyId', 'clientId');
@@ -51,7 +63,7 @@ export async function prefill({ entityType = 'company', entityId, variant = '' }
   const account = await accountOf(app, entityType, { ...record });
   const person = entityType === 'contact' ? store.get('contact', entityId) : undefined;
   const material = app.use(zoneMaterial);
-  const [colleagues, partnerRoster, zones, held, calls, threads, autoSteps] = await Promise.all([
+  const [colleagues, partnerRoster, zones, held, calls, threads, autoSteps, openTasks] = await Promise.all([
     account ? store.find('contact', { companyId: account.id }) : [],
     account ? partnersOf(app, account.id) : [],
     store.find('prospect_room', { entityId }),
@@ -59,6 +71,7 @@ export async function prefill({ entityType = 'company', entityId, variant = '' }
     material._roomEntityCalls(entityType, entityId),
     material._roomEntityEmails(entityType, entityId),
     material._roomAutoEvents(entityType, entityId),
+    openTasksOf(app, entityType, entityId),
   ]);
   const linked = entityType === 'company' || entityType === 'contact' ? [] : store.findLeanIds('contact', store.getLinked(entityId));
   const people = [...new Map([...linked, ...colleagues].map((one) => [one.id, one])).values()];
@@ -79,6 +92,7 @@ export async function prefill({ entityType = 'company', entityId, variant = '' }
     calls,
     threads,
     autoSteps,
+    openTasks,
     productProfile: config.zoneProductProfile ?? '',
   };
 }

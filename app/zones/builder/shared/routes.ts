@@ -37,6 +37,8 @@ export interface Prefill {
   calls: AccountCall[];
   threads: AccountThread[];
   autoSteps: TimelineEvent[];
+  /** What is still to be done with them, the next first; a day may be empty. */
+  openTasks: { label: string; due: string }[];
   /** What the user sells, as they last described it for the AI. */
   productProfile: string;
 }

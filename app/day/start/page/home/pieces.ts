@@ -115,3 +115,12 @@ export function greet(subtitle = 'Type below. A name, or what you want done.'): 
   const words = now.getHours() < 12 ? 'Good morning' : now.getHours() < 18 ? 'Good afternoon' : 'Good evening';
   return html`<div class="zvs-greet">${icon('logo')}<p class="muted">${words}. ${today.format(now)}</p><h1>What do you need to do?</h1><p class="muted">${subtitle}</p></div>`;
 }
+
+// What the views of other features are made with beside the kit.
+
+export const viewTitle = (text: string): Html => html`<h1 class="zvs-title">${text}</h1>`;
+export const chipRow = (chips: Html | Html[]): Html => html`<p class="zvs-chips">${chips}</p>`;
+/** The buttons that end a view. */
+export const goRow = (buttons: Html | Html[]): Html => html`<p class="zvs-go">${buttons}</p>`;
+export const homePicture = (thumb: string | undefined): Html =>
+  thumb ? html`<img class="zvs-home" src="${thumb}" alt="" loading="lazy" />` : html``;

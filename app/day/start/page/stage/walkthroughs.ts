@@ -3,7 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { icon, type IconKey } from '#core/page/kit.ts';
 import type { ViewState } from '../../shared/view.ts';
 import type { WalkState } from '../../shared/walkthrough.ts';
-import { band, metricBoxes } from '../home/pieces.ts';
+import { band, chipRow, goRow, homePicture, metricBoxes, viewTitle } from '../home/pieces.ts';
 import { done, goToStage, render, setBusy, show, takeBack } from './stage.ts';
 import { addView, ST, stage } from './state.ts';
 
@@ -25,6 +25,10 @@ export interface WalkContext {
   /** The head of a view about one record, and a row of counts. */
   band: typeof band;
   counts: typeof metricBoxes;
+  title: typeof viewTitle;
+  chips: typeof chipRow;
+  go: typeof goRow;
+  picture: typeof homePicture;
 }
 export interface Walkthrough {
   key: string;
@@ -44,7 +48,23 @@ export interface LaterWalkthrough {
 }
 
 const WIZ = new Map<string, Walkthrough | LaterWalkthrough>();
-const context: WalkContext = { ST, render, show, done, setBusy, stage, ico: icon, come: goToStage, takeBack, band, counts: metricBoxes };
+const context: WalkContext = {
+  ST,
+  render,
+  show,
+  done,
+  setBusy,
+  stage,
+  ico: icon,
+  come: goToStage,
+  takeBack,
+  band,
+  counts: metricBoxes,
+  title: viewTitle,
+  chips: chipRow,
+  go: goRow,
+  picture: homePicture,
+};
 
 export function _zvsWizard(definition: Walkthrough | LaterWalkthrough): void {
   WIZ.set(definition.key, definition);

@@ -1,0 +1,11 @@
+/** What this line of work does on the start page; it comes when it is first asked for. */
+import { expose } from '#core/page/handlers.ts';
+import * as handlers from './handlers.ts';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+
+export { openSeller, openSellerPages } from './seller-page.ts';

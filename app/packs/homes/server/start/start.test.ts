@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { type AnyRecord, tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { openHouseSetup, sellerHomes, startZone } from '../../shared/start-routes.ts';
+import { feedbackRow } from './zone.ts';
+
+test('an agent’s homes come with their sellers, pages and coming open houses, and say who may hold them open', async () => {
+  const app = await startTestApp(features);
+  const fields = { listingAgent: 'ref:contact', seller: 'ref:contact', listingStatus: 'pill' };
+  const listing = { type: 'on_market', label: 'Listings', isPlace: true, fields: Object.keys(fields), fieldTypes: fields };
+  await app.use(customTypes).change((types) => types.set('on_market', listing as never));
+  const put = (type: string, record: object): Promise<unknown> => app.store.put(tableName(type), record as AnyRecord);
+  await app.saveConfig({ userEmail: 'me@agent.example' });
+  await put('contact', { id: 'me', firstName: 'Ada', lastName: 'Lund', email: 'me@agent.example' });
+  const mine = { listingAgentRef: 'contact:me', listPrice: 500_000 };
+  await put('on_market', { id: 'sold', address: '1 A Street', name: '1 A Street', listingStatus: 'Sold', ...mine });
+  await put('on_market', { id: 'other', name: '2 B Street', listingStatus: 'Active', seller: 'sam@home.example' });
+  await put('on_market', { id: 'own', name: '3 C Street', listingStatus: 'Active', ...mine });
+  const day = (days: number): string => new Date(app.now() + days * 86_400_000).toISOString().slice(0, 10);
+  await put('open_house', { id: 'past', listing: 'own', openHouseDate: day(-2) });
+  await put('open_house', { id: 'off', listing: 'own', openHouseDate: day(2), status: 'Cancelled' });
+  await put('open_house', { id: 'next', listingRef: 'on_market:own', openHouseDate: day(3), startTime: '13:00', endTime: '15:00' });
+
+  const answer = await app.api(sellerHomes, {});
+  expect(answer.ok && answer.homes).toMatchObject([
+    { id: 'own', mine: true, ohs: [{ id: 'next', time: '13:00 – 15:00', live: false }] },
+    { id: 'other', mine: false, seller: { id: '', name: 'sam@home.example', email: 'sam@home.example' } },
+    { id: 'sold', closed: true },
+  ]);
+  expect(await app.api(openHouseSetup, { listing: 'own' })).toMatchObject({ hosts: [{ id: 'me', role: 'You · Listing Agent' }], me: 'me' });
+  expect(await app.api(openHouseSetup, { listing: 'gone' })).toEqual({ ok: false, error: 'listing not found' });
+  expect(await app.api(startZone, { id: 'gone' })).toMatchObject({ ok: false });
+  await app.close();
+});
+
+test('what a buyer answered after a showing reads in the words of its questions', () => {
+  const questions = [
+    null,
+    { key: 'interestlevel', options: [{ v: 'hi', l: 'Want it' }] },
+    { key: 'yard', label: 'The yard', kind: 'text' },
+  ];
+  const said = {
+    id: 's',
+    buyer: 'Ana Whit',
+    listingId: 'L',
+    questions,
+    answers: { interestlevel: 'hi', yard: ' Small ', thoughts: 'Nice' },
+  };
+  expect(feedbackRow(said, new Map())).toMatchObject({
+    who: 'Ana',
+    addr: 'A home',
+    homeType: 'on_market',
+    level: 'hi',
+    interest: 'Want it',
+    rows: [{ label: 'The yard', value: 'Small', text: true }],
+    thoughts: 'Nice',
+  });
+});

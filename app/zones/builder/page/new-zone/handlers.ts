@@ -1,0 +1,26 @@
+export {
+  _zvsZn,
+  _zvsZnAs,
+  _zvsZnFind,
+  _zvsZnFull,
+  _zvsZnGo,
+  _zvsZnInvite,
+  _zvsZnPick,
+  _zvsZnStep,
+  _zvsZnTeamAdd,
+  _zvsZnTeamFind,
+  _zvsZnTick,
+  _zvsZnUnpick,
+} from './deeds.ts';
+export {
+  _zvsZnAbout,
+  _zvsZnAdd,
+  _zvsZnAdding,
+  _zvsZnB,
+  _zvsZnBlk,
+  _zvsZnLogo,
+  _zvsZnNotes,
+  _zvsZnPickIn,
+  _zvsZnQaMove,
+  _zvsZnTpl,
+} from './page-blocks.ts';

@@ -1,0 +1,12 @@
+import { expose } from '#core/page/handlers.ts';
+import * as handlers from './handlers.ts';
+import './new-zone.css';
+import './view.ts';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+
+export { openZn } from './deeds.ts';

@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import type { BlockRow } from '#zones/hub/shared/blocks.ts';
+import { znRowsText, znStarter, znTextRows } from './blocks.ts';
+
+const back = (kind: string, rows: BlockRow[]): BlockRow[] => znTextRows(kind, znRowsText(kind, rows), rows);
+
+test.each<[string, BlockRow[]]>([
+  ['tasks', [{ id: 'a', label: 'Sign', due: '2027-01-04', done: true }]],
+  [
+    'pricing',
+    [
+      { item: 'Seats', price: '', note: '' },
+      { item: 'Setup', price: '$5', note: 'once | for all' },
+    ],
+  ],
+  [
+    'qa',
+    [
+      { q: 'When?', a: '' },
+      { q: 'Who?', a: 'We | you' },
+    ],
+  ],
+  ['cases', [{ label: 'Marsvik', headline: '', url: 'https://m.example', image: 'data:x', blurb: 'B', cta: 'C' }]],
+  ['links', [{ label: 'Plan', url: '' }]],
+  ['updates', [{ label: '2027-01-04 · It began' }]],
+])('rows of %s come back from their lines as they were', (kind, rows) => expect(back(kind, rows)).toEqual(rows));
+
+test('a line put in above the others takes nothing of theirs, and a changed one stays its own', () => {
+  const rows = [
+    { id: 'a', label: 'Sign', due: '', done: true },
+    { id: 'b', label: 'Pay', due: '', done: false },
+  ];
+  const after = znTextRows('tasks', 'Call\nSign\nPay twice | soon\n', rows);
+  expect(after).toMatchObject([
+    { label: 'Call', done: false },
+    { id: 'a', done: true },
+    { id: 'b', label: 'Pay twice', due: '' },
+  ]);
+  expect(after[0]?.id).not.toMatch(/^[ab]$/);
+});
+
+test('a new zone begins with the open tasks of its account', () => {
+  const openTasks = [
+    { label: ' Send the quote ', due: '2027-01-04T10:00' },
+    { label: ' ', due: '' },
+  ];
+  expect(znStarter({ openTasks }).map(({ kind }) => kind)).toEqual(['overview', 'tasks', 'contacts', 'docs', 'schedule']);
+  expect(znStarter({ openTasks })[1]?.rows).toEqual([{ id: 't1', label: 'Send the quote', due: '2027-01-04', done: false }]);
+});
