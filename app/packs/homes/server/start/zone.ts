@@ -13,7 +13,7 @@ import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import type { BuyerZone, HomesByPerson } from '../../shared/home-records.ts';
 import { type FeedRow, type ShowingRow, startZone, type StartZone, type ZoneHome, type ZoneTag } from '../../shared/start-routes.ts';
 import { type Buyer, _bzBuyers } from '../buyers.ts';
-import { listings } from '../door.ts';
+import { listings, personKeys } from '../door.ts';
 
 interface Question {
   key?: string;
@@ -76,9 +76,10 @@ function homesOf(
   showings: readonly AnyRecord[],
   needs: readonly AnyRecord[],
 ): ZoneHome[] {
+  const { _zevirPersonKey } = app.use(personKeys);
   const nameOf = (key: string): string => {
     const id = key.replace(/^contact:/, '');
-    return firstName(buyers.find((buyer) => buyer.id === id)?.name ?? '');
+    return firstName(buyers.find((buyer) => buyer.id === id || _zevirPersonKey(buyer.id) === id)?.name ?? '');
   };
   const tags = new Map<string, ZoneTag[]>();
   const add = (id: string, tag: ZoneTag): void => void (id && tags.set(id, [...(tags.get(id) ?? []), tag]));
