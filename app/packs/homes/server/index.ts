@@ -63,7 +63,7 @@ export const homes: ServerFeature = {
     provide(sentHomes, makeSentHomes),
     provide(buyerPages, makeBuyerPages),
   ],
-  routes: [...answerMatches, ...answerZones, ...answerInspections, ...answerIntake],
+  routes: [...answerMatches, ...answerZones, ...answerInspections, ...answerIntake, ...startRoutes],
   zones: zoneHooks,
   zoneStart: ({ entityType }, app) => (entityType === 'buyer_zone' ? _bzTemplate(app.loadConfig()).blocks : []),
   briefExtras: async (app) => ({ newMatches: (await app.use(buyerPages)._bpBriefRows()).map(briefTile) }),
@@ -73,7 +73,6 @@ export const homes: ServerFeature = {
   briefLines,
   factHolders: searchOf,
   ownTrade,
-  routes: [...startRoutes],
   aiTools: [buyerInterest],
   cardContracts: { realEstate: { aiContext: _reContextForAI } },
   start(app) {
