@@ -21,7 +21,7 @@ function* guestsOf(eventId: string, clients: Client[], calendar: Calendar): Gene
         eventId,
         status: isWaiting ? 'waitlist' : 'registered',
         registered: !isWaiting,
-        registeredAt: calendar.past(6 - at, 10, 15),
+        registeredAt: calendar.past(at - 6, 10, 15),
       } as AnyRecord,
     };
   }

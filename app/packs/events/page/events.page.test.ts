@@ -165,6 +165,7 @@ test('a mail is shown with a made-up person, and its log tells rates of what arr
     emails: [mail],
     brand: { name: '', primary: '#000000', accent: '#000000' },
     from: 'Quill Events',
+    byRelay: false,
   };
   const place = card('event_emails', { evEmails: emails });
   expect(place.querySelector('iframe')?.srcdoc).toContain('<p>Hi Alex{{x1}}</p>');

@@ -24,6 +24,7 @@ export {
   _evEmailsMint,
   _evEmailsRebuild,
   _evEmailTest,
+  _evSendVia,
 } from './mail/emails.ts';
 export { _wkInvNote } from './mail/invite-note.ts';
 export { _evMailLogFill, _evMailLogToggle } from './mail/log.ts';

@@ -7,7 +7,7 @@ import { ZV_ANCHOR_MAP } from '#outreach/sequences/shared/event-times.ts';
 import { hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
 import { waitOf } from '#outreach/sequences/shared/plan.ts';
 import { text } from '#book/records/shared/first-text.ts';
-import type { EventRecord } from '../shared/event.ts';
+import { type EventRecord, sequencesOf } from '../shared/event.ts';
 import { mailLog } from '../shared/mail-log.ts';
 import {
   ensureSequences,
@@ -18,7 +18,6 @@ import {
   waitlistTemplate,
 } from '../shared/routes.ts';
 import { eventRecords, eventSequences, type FoundEvent } from './door.ts';
-import { sequencesOf } from './guests.ts';
 import { makeEventMailLog } from './mail-log.ts';
 import { _evBrandFor, _evFromNameFor } from './page-payload.ts';
 import { _evEnsureSequences, type EnsureOptions } from './sequences.ts';
@@ -66,6 +65,7 @@ async function emailsOf(app: App, event: EventRecord): Promise<EventEmails> {
     emails: rows,
     brand: { name, primary, accent },
     from: _evFromNameFor(event, app.loadConfig()),
+    byRelay: app.loadConfig().eventSendVia === 'relay',
   };
 }
 

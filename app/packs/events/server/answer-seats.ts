@@ -13,12 +13,11 @@ import { isLive, roomOf } from '../shared/room.ts';
 import { type CancelledHere, cancelRegistration, eventSeats, promoteGuest, waitlistAdd } from '../shared/routes.ts';
 import { registrantsOf } from './answer-pages.ts';
 import { eventRecords, type FoundEvent, waitingList } from './door.ts';
-import { guestChanged, onWaitlisted } from './guests.ts';
+import { guestChanged, onWaitlisted, tellHosts } from './guests.ts';
 import { runHostCancel } from './host-cancel.ts';
 import { _evWhenWords } from './mail-body.ts';
 import { takeRegistration } from './pull.ts';
 import { queuedInvites } from './seats.ts';
-import { _evNotifyLinked } from './sequences.ts';
 import { askEvents } from './service.ts';
 
 const gone = (): Reply => refuse(404, 'That registration is not on file any more.');
@@ -71,17 +70,8 @@ async function cancel(app: App, lead: Lead, quiet: boolean | undefined): Promise
   if (answer && !answer.ok && answer.status !== 404) return refuse(502, `The registration was not cancelled: ${answer.error}`);
   if (answer?.ok && event) await takeRegistration(app, answer.registration, event);
   const done = answer?.ok ? undefined : await runHostCancel(app, lead, event, { quiet });
-  if (event) {
-    const [name, title] = [displayName('lead', lead), displayName('event', event.rec)];
-    await _evNotifyLinked(
-      app,
-      event.rec,
-      `${name} is not coming to ${title}`,
-      `The registration of ${name} for ${title} was cancelled.`,
-      lead.email,
-    );
-  }
   if (!done) return { ok: true };
+  if (event) await tellHosts(app, lead, event.rec);
   const why = page ? 'The event page does not know this registration.' : 'It was not made on the event page.';
   return { ok: true, local: true, email: lead.email ?? '', why, mailed: done.mailed, mailError: done.mailError, cancelledSends: done.cut };
 }

@@ -3,10 +3,13 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { enrolment, sendQueue } from '#outreach/sequences/server/door.ts';
 import { activeStatuses, hasStatus, type ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
-import { registrationState, type EventRecord } from '../shared/event.ts';
+import { registrationState, type EventRecord, sequencesOf } from '../shared/event.ts';
 import type { FoundEvent } from './door.ts';
+import { _evNotifyLinked } from './sequences.ts';
 
 /** All under whom a guest may be queued: the contacts with their address, and their own lead. */
 async function idsOf({ store }: App, email: string, lead?: Lead): Promise<string[]> {
@@ -49,10 +52,6 @@ export async function leaveSequences(app: App, lead: Lead, event: EventRecord): 
   return cut;
 }
 
-export function sequencesOf({ inviteSeqId, registeredSeqId, followupSeqId, noShowSeqId }: EventRecord): string[] {
-  return [inviteSeqId, registeredSeqId, followupSeqId, noShowSeqId].flatMap((id) => id || []);
-}
-
 /** Whoever joins the waiting list gets no more invites. */
 export async function onWaitlisted(app: App, email: string, event: EventRecord): Promise<number> {
   if (!email.trim() || !event.inviteSeqId) return 0;
@@ -66,13 +65,28 @@ export function dropStep1(app: App, contactId: string, registeredSeqId: string):
   return cutSends(app, [contactId], [registeredSeqId], 'confirmation-sent-by-cloud-function', 1);
 }
 
+/** The hosts hear of who isn't coming. */
+export async function tellHosts(app: App, lead: Lead, event: EventRecord): Promise<void> {
+  const [name, title] = [displayName('lead', lead), firstText(event, 'name', 'title') || 'the event'];
+  await _evNotifyLinked(
+    app,
+    event,
+    `${name} is not coming to ${title}`,
+    `The registration of ${name} for ${title} was cancelled.`,
+    lead.email,
+  );
+}
+
 /** A guest's seat came or went. Their registration stands, whatever fails here. */
 export async function guestChanged(app: App, { rec }: FoundEvent, lead: Lead, confirmed: boolean): Promise<void> {
   const { email = '', contactId } = lead;
   const [state, ids, { inviteSeqId = '', registeredSeqId = '' }] = [registrationState(lead.status), await idsOf(app, email, lead), rec];
   try {
     if (state === 'waitlist') return void (await onWaitlisted(app, email, rec));
-    if (state === 'unregistered') return void (await leaveSequences(app, lead, rec));
+    if (state === 'unregistered') {
+      await leaveSequences(app, lead, rec);
+      return void (await tellHosts(app, lead, rec));
+    }
     await cutSends(app, ids, [inviteSeqId], 'registered');
     if (!app.store.get('sequence', registeredSeqId)) return;
     const person = contactId || (ids[0] ?? lead.id);

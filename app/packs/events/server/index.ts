@@ -4,6 +4,7 @@ import { tableName } from '#core/shared/records.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { eventMail } from '#outreach/sequences/server/door.ts';
 import { minuteMs } from '#outreach/sequences/shared/schedule.ts';
+import { eventTypes as capableTypes } from '#packs/registry/server/door.ts';
 import { eventPages } from '#zones/links/server/door.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import { linkableSearch } from '../shared/linkable-search.ts';
@@ -22,7 +23,7 @@ import { makeEventWaitlist } from './seats.ts';
 import { _evReanchor } from './sequences.ts';
 import { _iduzezirSweep, _webLeadsImport, answerWebLeads } from './web-leads.ts';
 import { _evHealDayOfZones, hostBriefSweep, makeEventPages, movedEvent } from './upkeep.ts';
-import { _eventsUnifyMigrate, _evRecById, _evRecByTokenGlobal, _evTypeIsEventish, eventTypes } from './records.ts';
+import { _eventsUnifyMigrate, _evRecById, _evRecByTokenGlobal, _evTypeIsEventish, bakeEvent, eventTypes } from './records.ts';
 import { eventRecipes } from './recipes.ts';
 
 /** The leads of web forms are pulled as often. */
@@ -63,6 +64,11 @@ export const events: ServerFeature = {
       return { ok: true, results: found.map(({ entityType, id, name, sub, email = '' }) => ({ kind: entityType, id, name, sub, email })) };
     }),
   ],
+  bakeEvent,
+  beforeWrite({ table, record }, { use }) {
+    const definition = use(capableTypes).ZV_EVENT_CAP_TYPES.has(table) && use(capableTypes)._evCapDef(table);
+    if (definition) Object.assign(record, bakeEvent(record, definition));
+  },
   async onWrite({ action, table, record, previous }, app) {
     if (action === 'update' && previous && _evTypeIsEventish(app, table) && movedEvent(previous, record)) await _evReanchor(app, record);
     if (action !== 'delete') return;

@@ -9,7 +9,7 @@ import { timeOf, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
 import type { RelayBounce } from '#outreach/tracking/shared/relay-bounce.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
-import { registrationState, type EventRecord } from '../shared/event.ts';
+import { registrationState, type EventRecord, sequencesOf } from '../shared/event.ts';
 import {
   type EventMailLog,
   isIssue,
@@ -19,7 +19,6 @@ import {
   type MailOutcome,
   ORDER,
 } from '../shared/mail-log.ts';
-import { sequencesOf } from './guests.ts';
 
 type Track = EmailTrack | null | undefined;
 const proxyMs = 8000;

@@ -11,7 +11,7 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { keep } from '#zones/links/shared/named.ts';
 import { _evWindowMs } from '../shared/clock.ts';
-import type { EventRecord } from '../shared/event.ts';
+import { type EventRecord, sequencesOf } from '../shared/event.ts';
 import { _evFieldKeysOf } from '../shared/event-time.ts';
 import type { PublishedPage } from '../shared/function.ts';
 import { defaultBlocks } from '../shared/page-design.ts';
@@ -33,7 +33,6 @@ import {
 } from './page-payload.ts';
 import { heldSeats } from './pull.ts';
 import { _evHeal } from './records.ts';
-import { sequencesOf } from './guests.ts';
 import { askEvents, confirmed } from './service.ts';
 
 type PageRef = { eventToken: string };

@@ -6,7 +6,6 @@ import { newId, type BaseRecord } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { notes } from '#book/notes/server/door.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
 import { dayMs } from '#outreach/sequences/shared/schedule.ts';
 import { registrationState } from '../shared/event.ts';
 import type { PageStats, PulledPage, Registration } from '../shared/function.ts';
@@ -34,8 +33,8 @@ export const regIdOf = ({ eventToken, id }: Pick<Registration, 'eventToken' | 'i
 async function leadOf({ store }: App, regId: string, eventId: string, email: string): Promise<Lead | undefined> {
   const [known] = await store.find('lead', { eventRegId: regId });
   if (known) return known;
-  const guests = await store.find('lead', { eventId });
-  return guests.find((lead) => !lead.eventRegId && comparable(lead.email) === comparable(email));
+  const guests = await store.find('lead', { eventId, email });
+  return guests.find((lead) => !lead.eventRegId);
 }
 
 /** The guests who have a seat without having registered on the page. */

@@ -1,11 +1,12 @@
 /** Finds an event's record, whatever its type, and keeps what it says of people true. */
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { isTableName, tableName, type TableName } from '#core/shared/records.ts';
+import { isTableName, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import type { EventRecord } from '../shared/event.ts';
 import type { FoundEvent } from './door.ts';
 
@@ -106,4 +107,12 @@ export async function _evHeal(app: App, { id }: { id: string }, type: TableName)
     log(`[events] team heal ${id}: ${reasonOf(error)}`);
     return null;
   }
+}
+
+/** Gives a record whose type has names of its own for its day and place the ones that are read everywhere. */
+export function bakeEvent(record: AnyRecord, { fields = [], fieldTypes = {} }: TypeDefinition): AnyRecord {
+  const own = fields.find((field) => fieldTypes[field] === 'date' && !['date', 'when', 'start_date', 'startDate'].includes(field));
+  const date = own ? firstText(record, own) : '';
+  const place = firstText(record, 'location', 'venue', 'address', 'listing', 'property');
+  return { ...record, ...(date && { date }), ...(place && !record['location'] && { location: place }), evBaked: true };
 }

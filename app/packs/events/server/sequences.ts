@@ -10,9 +10,8 @@ import { minuteMs } from '#outreach/sequences/shared/schedule.ts';
 import { hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
 import type { Sequence, Step } from '#outreach/sequences/shared/sequence.ts';
 import { _evDateOf } from '../shared/clock.ts';
-import type { EventRecord } from '../shared/event.ts';
+import { type EventRecord, sequencesOf } from '../shared/event.ts';
 import type { EventSequenceIds } from '../shared/routes.ts';
-import { sequencesOf } from './guests.ts';
 import { mailLookOf, mailOf, type MailKind, type MailLook } from './mail-body.ts';
 import { eventTeam } from './page-payload.ts';
 

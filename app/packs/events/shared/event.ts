@@ -61,3 +61,8 @@ export function registrationState(status: string | undefined): 'registered' | 'w
   const known = status?.trim().toLowerCase();
   return known === 'waitlist' || known === 'unregistered' ? known : 'registered';
 }
+
+/** Its own, those that it has. */
+export function sequencesOf({ inviteSeqId, registeredSeqId, followupSeqId, noShowSeqId }: EventRecord): string[] {
+  return [inviteSeqId, registeredSeqId, followupSeqId, noShowSeqId].flatMap((id) => id || []);
+}

@@ -157,5 +157,7 @@ export interface EventEmails {
   emails: EventEmail[];
   brand: { name: string; primary: string; accent: string };
   from: string;
+  /** It leaves by the event service, also while this computer is off; else from the user's own mailbox. */
+  byRelay: boolean;
 }
 export const eventEmails: Route<{ type: string; id: string }, EventEmails> = route('GET', '/api/events/emails');

@@ -8,7 +8,6 @@ interface Neighbours {
   _reZonesPaintRooms(): unknown;
   _reZonesLoad(): unknown;
 
-  _evtRooms: { token?: string }[];
   _evtZoneNew(): unknown;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

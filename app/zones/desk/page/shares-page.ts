@@ -16,7 +16,7 @@ let tab: Tab = 'home';
 
 const places: Record<Tab, string[]> = {
   home: ['zvZonesBoard', 'zvZonesHome'],
-  main: ['zvShNumbers', 'zvZoneKinds', 'saProspectRooms', 'saZonesForMe', 'saEventZones', 'saAccounts'],
+  main: ['zvShNumbers', 'zvZoneKinds', 'saProspectRooms', 'saZonesForMe', 'saEventZones', 'saEventPages', 'saAccounts'],
   inbox: ['saInbox'],
 };
 const amber = '#d97706';
@@ -42,7 +42,7 @@ function frame(): Html {
 /** Draws the numbers and the kinds; whoever changes one of them calls this. */
 export function _zvSharesTidy(): void {
   const summary = home.answer?.summary;
-  const { _evtRooms: events = [] } = neighbours;
+  const events = on._evtRooms ?? [];
   const { accounts, orgs, inbound, pending } = on._sharedStats;
   const kinds = (['customer', 'work', 'partner', 'sales'] as const).flatMap((kind) =>
     summary?.kinds[kind] ? `${summary.kinds[kind]} ${kind}` : [],
@@ -93,7 +93,7 @@ export async function loadSharesPage(): Promise<void> {
   paintBoard();
   _zvSharesTidy();
   _saRoomsRender();
-  await Promise.all([_zvSharesRefresh(), on._zvNzLoad(), tab === 'main' && on.loadSharedAccounts()]);
+  await Promise.all([_zvSharesRefresh(), on._zvNzLoad(), tab === 'main' && on.loadSharedAccounts(), on._saLoadEventPages()]);
   _zvSharesTidy();
   void (tab === 'home' ? _zvZbLoad() : _saLoadProspectRooms(true));
 }

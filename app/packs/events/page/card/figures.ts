@@ -32,13 +32,13 @@ registerSection({
     const { guests, views, views7 } = evFigures;
     const { registrants, waitlist, unregistered } = guests;
     const came = registrants.filter(({ attended }) => attended === true).length;
-    const share = views ? ` · ${Math.round((registrants.length / views) * 100)}% of views` : '';
+    const share = views >= registrants.length && registrants.length ? ` · ${Math.round((registrants.length / views) * 100)}% of views` : '';
     return html`${facts([
       ['Page views', `${views}${views7 ? ` · ${views7} in the last 7 days` : ''}`],
       ['Registered', `${registrants.length}${share}`],
       ['Waiting', waitlist.length],
       ['Cancelled', unregistered.length],
-      ['Came', came ? `${came} of ${counted(registrants.length, 'guest')}` : ''],
+      ...(came ? [['Came', `${came} of ${counted(registrants.length, 'guest')}`] as [string, string]] : []),
     ])}`;
   },
 });

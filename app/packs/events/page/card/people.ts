@@ -1,9 +1,10 @@
 // The people, partners and companies that are linked to an event.
 import { ask } from '#core/page/ask.ts';
-import { call } from '#core/page/handlers.ts';
+import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { empty, pill, row, sectionHead } from '#core/page/kit.ts';
+import { button, empty, pill, row, sectionHead } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { eventAttendees, type EventPartner, type TeamPerson } from '../../shared/routes.ts';
 
 declare module '#core/page/sections.ts' {
@@ -14,9 +15,16 @@ declare module '#core/page/sections.ts' {
   }
 }
 
-function personRow({ id, type, name, title, company, role }: TeamPerson): Html {
+/** With a link of their own: what it brings is credited to them. */
+function personRow({ id, type, name, title, company, role }: TeamPerson, pageUrl: string): Html {
   const detail = [title, company].filter(Boolean).join(' · ');
-  return row({ title: name, detail, press: call('_openEntityPage', type, id), ...(role && { actions: pill(role, 'muted') }) });
+  const link = button({
+    label: 'Copy link',
+    small: true,
+    press: call('_epCopyRegLink', element, `${pageUrl}?ref=${encodeURIComponent(id)}`),
+  });
+  const actions = html`${role && pill(role, 'muted')}${pageUrl && link}`;
+  return row({ title: name, detail, press: call('_openEntityPage', type, id), actions });
 }
 
 function group(title: string, rows: Html[]): Html | '' {
@@ -35,10 +43,10 @@ registerSection({
     return answer.ok ? { evAtt: answer.attendees, evPtn: answer.partners, evCos: answer.companies } : { evAtt: [], evPtn: [], evCos: [] };
   },
   count: ({ evAtt = [] }) => evAtt.length,
-  renderEntity({ evAtt = [], evPtn = [], evCos = [] }) {
+  renderEntity({ record, evAtt = [], evPtn = [], evCos = [] }) {
     if (!evAtt.length && !evPtn.length && !evCos.length)
       return empty({ text: 'Nobody is linked yet. Link the hosts to this event, and the page names them.' });
-    return html`${evAtt.map(personRow)}
+    return html`${evAtt.map((one) => personRow(one, record['unpublishedAt'] ? '' : firstText(record, 'eventUrl')))}
     ${group(
       'Partners',
       evPtn.map(({ id, type, name, email }) => row({ title: name, detail: email, press: call('_openEntityPage', type, id) })),

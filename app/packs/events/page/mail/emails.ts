@@ -1,13 +1,13 @@
 // The mails of an event as they will arrive, on its record's page.
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
-import { call, element, on } from '#core/page/handlers.ts';
+import { call, checked, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, figure } from '#core/page/kit.ts';
+import { button, empty, figure, toggle } from '#core/page/kit.ts';
 import { registerSection, type CardContext } from '#core/page/sections.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import type { Followup } from '#mail/templates/shared/template.ts';
-import { readConfig } from '#frame/settings/shared/config-routes.ts';
+import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { ensureSequences, eventEmails, type EventEmail, type EventEmails } from '../../shared/routes.ts';
 
@@ -126,6 +126,13 @@ export async function _evEmailsRebuild(type: string, id: string, pressed: Button
   await on._entityReloadRecord();
 }
 
+/** By the event service, or from the user's own mailbox. */
+export async function _evSendVia(byRelay: boolean): Promise<void> {
+  const answer = await ask(writeConfig, { eventSendVia: byRelay ? 'relay' : '' });
+  if (!answer.ok) on.showToast({ kind: 'error', title: 'Not saved', msg: answer.error });
+  await on._zvCardRefresh(['event_emails']);
+}
+
 function mailHtml({ id, name, subject, body, sequence, when, sent, queued }: EventEmail): Html {
   const [panel, tail] = [`evEmail_${id}`, name.includes(' — ') ? name.slice(name.indexOf(' — ') + 3) : name];
   const counts = [phrase('', sent > 0 && sent, ' sent'), phrase('', queued > 0 && queued, ' queued')].filter(Boolean).join(' · ');
@@ -155,7 +162,7 @@ export function _evEmailsHtml(data: EventEmails | null, context: Partial<CardCon
       text: 'This event has no emails yet: invitations, confirmation, reminders and follow-ups. Publishing the page makes them too.',
       action: button({ label: 'Create the emails', press: call('_evEmailsMint', type, id, element) }),
     });
-  const { sent, queued, brand, from, emails } = data;
+  const { sent, queued, brand, from, byRelay, emails } = data;
   return html`<div class="event-line">${figure(sent)} sent · ${figure(queued)} queued</div>
     ${between.map((part) => part(context))}
     <div class="event-line">
@@ -163,6 +170,7 @@ export function _evEmailsHtml(data: EventEmails | null, context: Partial<CardCon
       <span class="grow">${brand.name || 'No brand kit'} <span class="muted">· from “${from}”</span></span>
       ${button({ label: 'Rebuild emails', small: true, press: call('_evEmailsRebuild', type, id, element) })}
     </div>
+    <div class="event-switch">${toggle({ label: 'Send event mail also while this computer is off', checked: byRelay, change: call('_evSendVia', checked) })}</div>
     ${emails.map(mailHtml)}`;
 }
 

@@ -1,8 +1,8 @@
 // The list of all event pages, on a page of its own and among the shares.
 import { ask } from '#core/page/ask.ts';
-import { call, element, on } from '#core/page/handlers.ts';
+import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, figure, pageHead, pill, row, tryAgain } from '#core/page/kit.ts';
+import { button, empty, figure, pageHead, pill, row, sectionHead, tryAgain } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isLive, type EventRoom } from '../../shared/room.ts';
 import { eventRooms } from '../../shared/routes.ts';
@@ -27,15 +27,15 @@ function pageRow(room: EventRoom): Html {
   });
 }
 
+/** The list is kept also where it isn't shown: others count the pages in it. */
 async function fill(id: string, retry: Html): Promise<void> {
-  if (!document.getElementById(id)) return;
   const answer = await ask(eventRooms, {});
   const place = document.getElementById(id);
-  if (!place) return;
-  if (!answer.ok) return void (place.innerHTML = empty({ text: answer.error, action: retry, alert: true }).text);
+  if (!answer.ok) return void (place && (place.innerHTML = empty({ text: answer.error, action: retry, alert: true }).text));
   _evtRooms = answer.rooms.toSorted(
     (a, b) => Number(isLive(b)) - Number(isLive(a)) || (b.createdAt ?? '').localeCompare(a.createdAt ?? ''),
   );
+  if (!place) return;
   const none = empty({ text: 'No event page yet. Open an event and publish its page.' });
   place.innerHTML = (_evtRooms.length ? html`${_evtRooms.map(pageRow)}` : none).text;
 }
@@ -44,15 +44,19 @@ export function _eventRoomsLoad(): Promise<void> {
   return fill('evtRoomsBody', tryAgain(call('_eventRoomsLoad')));
 }
 
-/** The same among the shares. */
+/** The same among the shares, where they have a heading of their own. */
 export async function _saLoadEventPages(): Promise<void> {
   await fill('saEventPages', tryAgain(call('_saLoadEventPages')));
-  on._zvSharesTidy();
+  const place = document.getElementById('saEventPages');
+  if (place && _evtRooms.length)
+    place.insertAdjacentHTML('afterbegin', sectionHead({ title: 'Event pages', count: _evtRooms.length }).text);
+  else if (place && !place.querySelector('button')) place.replaceChildren();
 }
 
 /** Shows what became of a page wherever the list is on screen. */
 export async function eventPagesChanged(): Promise<void> {
-  await Promise.all([_eventRoomsLoad(), document.getElementById('saEventPages') && _saLoadEventPages()]);
+  if (document.getElementById('evtRoomsBody')) await _eventRoomsLoad();
+  if (document.getElementById('saEventPages')) await _saLoadEventPages();
 }
 
 export function openEventPages(place: HTMLElement): Promise<void> {
