@@ -44,6 +44,7 @@ import '#packs/registry/page/index.ts';
 import '#packs/showings/page/index.ts';
 import '#team/organization/page/index.ts';
 import '#team/phone/page/index.ts';
+import '#team/policy/page/index.ts';
 import '#team/privacy/page/index.ts';
 import '#zones/desk/page/index.ts';
 import '#zones/hub/page/index.ts';

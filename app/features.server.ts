@@ -61,6 +61,7 @@ import { organization } from '#team/organization/server/index.ts';
 import { teamDashboard } from '#team/dashboard/server/index.ts';
 import { ownerConsole } from '#team/owner-console/server/index.ts';
 import { phone } from '#team/phone/server/index.ts';
+import { securityPolicy } from '#team/policy/server/index.ts';
 import { privacy } from '#team/privacy/server/index.ts';
 import { netZones } from '#team/net-zones/server/index.ts';
 import { sharing } from '#team/sharing/server/index.ts';
@@ -83,6 +84,8 @@ import type { ServerFeature } from '#core/server/feature.ts';
 
 /** Every feature of the server; hooks and write hooks run in this order. */
 export const features: ServerFeature[] = [
+  // Its gate stands before whatever the others answer.
+  securityPolicy,
   agents,
   chat,
   mcp,

@@ -1,0 +1,32 @@
+import { expose, on, wrap } from '#core/page/handlers.ts';
+import { settingsCard } from '#core/page/settings-cards.ts';
+import * as handlers from './handlers.ts';
+import { tellMet } from './met.ts';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+settingsCard({
+  tab: 'security',
+  label: 'Rules for this computer',
+  icon: 'shield',
+  open: async (place) => (await import('./policy-card.ts')).openPolicy(place),
+});
+
+/** The server refuses data while the policy is not met: whoever meets that is told why. */
+async function noticeGate(answer: Response): Promise<void> {
+  const { policy } = (await answer.json()) as { policy?: boolean };
+  if (policy) await on._zvPolicyCheck();
+}
+wrap('fetch', 'security policy', (before) => async (input, init) => {
+  const answer = await before(input, init);
+  if (answer.status === 423) void noticeGate(answer.clone());
+  return answer;
+});
+
+setTimeout(() => {
+  tellMet();
+  void on._zvPolicyCheck();
+}, 1500);

@@ -1,0 +1,77 @@
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, field } from '#core/page/kit.ts';
+import { setPassphrase } from '#frame/security/shared/lock.ts';
+import type { PolicyStatus, Reason } from '../shared/policy.ts';
+import { metFlag } from './met.ts';
+import './policy.css';
+
+const id = 'zvPolicyGate';
+const everyMs = 30_000;
+let timer: ReturnType<typeof setInterval> | undefined;
+
+const isUp = (): boolean => document.getElementById(id) !== null;
+addEventListener('focus', () => {
+  // The user may just have turned on the encryption of the disk.
+  if (isUp()) void on._zvPolicyCheck(true);
+});
+
+function reasonHtml({ code, text, how }: Reason): Html {
+  const passphrase = html`<div class="policy-pass">
+    ${field({ label: 'Passphrase', type: 'password', over: true, more: { name: 'passphrase', autocomplete: 'new-password', required: true } })}
+    ${field({ label: 'Once more', type: 'password', over: true, more: { name: 'again', autocomplete: 'new-password', required: true } })}
+    ${button({ label: 'Set the passphrase', kind: 'primary', more: { type: 'submit' } })}
+  </div>`;
+  const signIn = html`<div>${button({ label: 'Sign in with your company', kind: 'primary', more: { 'data-sso': '' } })}</div>`;
+  return html`<li><b>${text}</b><span class="muted">${how}</span>${code === 'applock' && passphrase}${code === 'sso' && '_zvSsoSignIn' in window && signIn}</li>`;
+}
+
+async function keepPassphrase(sent: SubmitEvent): Promise<void> {
+  sent.preventDefault();
+  const given = new FormData(sent.target as HTMLFormElement);
+  const says = document.querySelector(`#${id} .says`);
+  const passphrase = String(given.get('passphrase') ?? '');
+  const answer =
+    passphrase === given.get('again')
+      ? await ask(setPassphrase, { passphrase })
+      : { ok: false as const, error: 'The two passphrases differ.' };
+  if (answer.ok) await on._zvPolicyCheck(true);
+  else if (says) says.textContent = answer.error;
+}
+
+function lift(): void {
+  clearInterval(timer);
+  document.getElementById(id)?.remove();
+}
+
+/** Covers the app while the server serves no data. */
+export function paintNotice({ blocked, reasons }: PolicyStatus, wasBlocked: boolean): void {
+  if (!blocked) {
+    lift();
+    if (!wasBlocked) return;
+    // Nothing behind the notice could be read, so all of it comes anew.
+    sessionStorage.setItem(metFlag, '1');
+    return location.reload();
+  }
+  const content = html`<div class="policy-card">
+    <h1>Before zovira opens</h1>
+    <p>Your organization’s rules for this computer are not met yet. Your data is safe and stays where it is.</p>
+    <form><ul>${reasons.map(reasonHtml)}</ul><p class="says late" role="alert"></p></form>
+    <div class="row">${button({ label: 'Check again', kind: 'line', more: { 'data-check': '' } })}</div>
+  </div>`;
+  const shown = document.getElementById(id);
+  const signature = JSON.stringify(reasons);
+  // What is being typed stays.
+  if (shown?.dataset['reasons'] === signature) return;
+  lift();
+  const made = Object.assign(document.createElement('dialog'), { id, ariaLabel: 'Security policy', innerHTML: content.text });
+  made.dataset['reasons'] = signature;
+  made.addEventListener('cancel', (press) => press.preventDefault());
+  made.querySelector('form')?.addEventListener('submit', (sent) => void keepPassphrase(sent));
+  made.querySelector('[data-check]')?.addEventListener('click', () => void on._zvPolicyCheck(true));
+  made.querySelector('[data-sso]')?.addEventListener('click', () => void (window as { _zvSsoSignIn?(): unknown })._zvSsoSignIn?.());
+  document.body.append(made);
+  made.showModal();
+  timer = setInterval(() => void on._zvPolicyCheck(), everyMs);
+}

@@ -1,0 +1,61 @@
+import { ask } from '#core/page/ask.ts';
+import { drawInto, say } from '#core/page/form-lines.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { card, facts, toggle } from '#core/page/kit.ts';
+import { managedStatus, type ManagedStatus } from '../shared/managed.ts';
+import { policyStatus, setPolicy, type PolicyStatus, type PolicySwitches } from '../shared/policy.ts';
+
+const body = 'zvPolicyBlock';
+const status = 'zvPolicyMsg';
+const names: Record<keyof PolicySwitches, string> = {
+  requireDiskEncryption: 'Open only on an encrypted disk',
+  requireAppLock: 'Open only with an App Lock passphrase',
+  strictDiskCheck: 'Also refuse when the disk can’t be checked',
+};
+
+function managedHtml({ managed, orgName, note, error }: ManagedStatus): Html | false {
+  return (
+    (managed || error !== '') &&
+    html`<p class="hint">${managed && `Your administrator set this computer up for ${orgName}. `}${note}${error && ` ${error}`}</p>`
+  );
+}
+
+function draw({ policy, disk, appLock, managedPath }: PolicyStatus, managed: ManagedStatus | undefined): void {
+  const { org, source } = policy;
+  const heldOn = { requireDiskEncryption: org.requireDiskEncryption, requireAppLock: org.requireAppLock, strictDiskCheck: false };
+  const switches = (Object.keys(names) as (keyof PolicySwitches)[]).map((key) =>
+    toggle({
+      label: heldOn[key] ? `${names[key]} (your organization asks for it)` : names[key],
+      checked: policy[key],
+      disabled: heldOn[key],
+      more: { 'data-rule': key },
+    }),
+  );
+  drawInto(
+    body,
+    html`${facts([
+      ['Disk', disk.detail],
+      ['App Lock', appLock.set ? 'A passphrase is set' : 'No passphrase'],
+    ])}
+    ${source === 'managed' ? html`<p>These rules are managed by <span class="num">${managedPath}</span>.</p>` : switches}
+    ${managed && managedHtml(managed)}
+    <p id="${status}" class="says" role="status"></p>`,
+  );
+}
+
+async function show(): Promise<void> {
+  const [rules, managed] = await Promise.all([ask(policyStatus, {}), ask(managedStatus, {})]);
+  if (!rules.ok) throw new Error(rules.error);
+  draw(rules, managed.ok ? managed : undefined);
+}
+
+export async function openPolicy(place: HTMLElement): Promise<void> {
+  place.innerHTML = card({ title: 'Rules for this computer', body: html`<div id="${body}"></div>` }).text;
+  place.querySelector(`#${body}`)?.addEventListener('change', async ({ target }) => {
+    const { dataset, checked } = target as HTMLInputElement;
+    const answer = await ask(setPolicy, { [dataset['rule'] ?? '']: checked });
+    await show();
+    if (!answer.ok) say(status, answer.error, 'late');
+  });
+  await show();
+}

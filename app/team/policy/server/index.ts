@@ -1,0 +1,83 @@
+import { z } from 'zod';
+import { answer, provide, service, type Hook, type ServerFeature, type Service } from '#core/server/feature.ts';
+import { write } from '#core/server/http/write.ts';
+import { refuse, Reply } from '#core/server/reply.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { isExport, refusal } from '../shared/exports.ts';
+import { applyManaged, managedStatus } from '../shared/managed.ts';
+import { orgSecurityOf, policyStatus, setPolicy } from '../shared/policy.ts';
+import { orgSecurity, policy } from './door.ts';
+import { makeManaged, type ManagedConfig } from './managed-config.ts';
+import { makePolicy, type PolicyKeeper } from './policy.ts';
+
+const keeper: Service<PolicyKeeper> = service('the security policy’s keeper');
+const managedConfig: Service<ManagedConfig> = service('the IT-managed configuration');
+
+/** What only its own code may change: who could lift a rule by saving a setting would not be held to it. */
+const own = new Set(['orgSec', 'ssoSession', 'policy', 'managed', 'managedApplied', 'offboard', 'orgVault', 'wiped']);
+
+const json = { 'content-type': 'application/json' };
+
+/** Stands before every route. While the App Lock is engaged, that answers instead. */
+const gate: Hook = {
+  handle({ req, res, url }, app) {
+    const shut = app.use(keeper).gate(url.pathname);
+    const config = app.loadConfig();
+    const kept = !shut && isExport(req.method ?? '', url.pathname) && orgSecurityOf(config).blockExports;
+    if (!shut && !kept) return false;
+    const said = shut ?? refusal(config.orgName);
+    void write(res, new Reply(shut ? 423 : 403, json, JSON.stringify(said)));
+    return true;
+  },
+};
+
+const flag = z.boolean().optional();
+const everyMs = 10 * 60_000;
+
+export const securityPolicy: ServerFeature = {
+  config: { fromPage: (sent) => Object.fromEntries(Object.entries(sent).filter(([key]) => !own.has(key))) },
+  services: [
+    provide(keeper, makePolicy),
+    provide(policy, (app) => app.use(keeper)),
+    provide(managedConfig, makeManaged),
+    provide(orgSecurity, (app) => () => orgSecurityOf(app.loadConfig())),
+  ],
+  hooks: [gate],
+  routes: [
+    answer(policyStatus, { recheck: z.string().optional() }, ({ recheck }, app) => app.use(keeper).status(Boolean(recheck))),
+    answer(setPolicy, { requireDiskEncryption: flag, requireAppLock: flag, strictDiskCheck: flag }, async (sent, app, { fromLan }) => {
+      if (fromLan) return refuse(403, 'not found');
+      const rules = app.use(keeper);
+      if (rules.load().source === 'managed')
+        return refuse(409, `This policy is managed by ${rules.managedPath()} and cannot be changed from the app.`);
+      const { requireDiskEncryption, requireAppLock } = orgSecurityOf(app.loadConfig());
+      // What the organization holds on is not this computer's choice, and ends with the organization's.
+      const chosen = Object.entries(sent).filter(
+        ([key, value]) =>
+          value !== undefined &&
+          !(key === 'requireDiskEncryption' && requireDiskEncryption) &&
+          !(key === 'requireAppLock' && requireAppLock),
+      );
+      try {
+        await app.saveConfig(({ policy: before }) => ({ policy: { ...before, ...Object.fromEntries(chosen) } }));
+      } catch (error) {
+        return refuse(500, reasonOf(error));
+      }
+      const asked = (isOn: boolean): string => (isOn ? 'required' : 'not required');
+      const now = rules.load();
+      app.log(`[policy] set from Settings: disk ${asked(now.requireDiskEncryption)} · App Lock ${asked(now.requireAppLock)}`);
+      return rules.status();
+    }),
+    answer(managedStatus, {}, (_, app) => app.use(managedConfig).status()),
+    answer(applyManaged, {}, async (_, app) => {
+      await app.use(managedConfig).apply();
+      return app.use(managedConfig).status();
+    }),
+  ],
+  start(app) {
+    app.after('the security policy', 1000, () => app.use(keeper).bootLine());
+    const apply = (): unknown => !app.config.isLocked() && app.use(managedConfig).apply();
+    app.after('the configuration that IT left', 12_000, apply);
+    app.every('the configuration that IT left', everyMs, apply);
+  },
+};
