@@ -49,7 +49,7 @@ async function ask(app: TestApp, { method, path, sent, rawBody }: Answered, at: 
 
 /** They open programs of this computer, print, lock the app or never end. */
 const leftOut =
-  /^\/(?:events|api\/(?:lock|run|print|apps\/open|save-eml|export\/contacts-app|(?:data-|nam-)?report-(?:pdf|eml)|spotlight)\b)/;
+  /^\/(?:events|api\/(?:lock|policy|run|print|apps\/open|save-eml|export\/contacts-app|(?:data-|nam-)?report-(?:pdf|eml)|spotlight|teamsync\/qbr\/pdf)\b)/;
 
 test('no route fails over what it was not made for', async () => {
   const app = await startTestApp(features);

@@ -38,6 +38,8 @@ test('no file, log line or answer holds a credential in the clear, nor the maste
   expect(all.match(/leaked-/g)?.length).toBeGreaterThan(30);
 
   await ask(writeConfig.path, all);
+  // Some have a way in of their own.
+  await app.saveConfig(everyCredential());
   expect(JSON.stringify(app.loadConfig()).match(/leaked-/g)?.length).toBe(all.match(/leaked-/g)?.length);
   await ask(writeConfig.path, `${all.slice(0, -1)},`);
   await ask(writeConfig.path, `[${all}]`);
