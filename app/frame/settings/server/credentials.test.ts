@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { ConfigChange } from '#core/shared/config.ts';
+import type { Config, ConfigChange } from '#core/shared/config.ts';
 import { startTestApp } from '#core/server/testing.ts';
 import { rotateKey } from '#frame/security/shared/key-rotation.ts';
 import { lockNow, setPassphrase, unlock } from '#frame/security/shared/lock.ts';
@@ -39,7 +39,7 @@ test('no file, log line or answer holds a credential in the clear, nor the maste
 
   await ask(writeConfig.path, all);
   // Some have a way in of their own.
-  await app.saveConfig(everyCredential());
+  await app.saveConfig(everyCredential() as Config);
   expect(JSON.stringify(app.loadConfig()).match(/leaked-/g)?.length).toBe(all.match(/leaked-/g)?.length);
   await ask(writeConfig.path, `${all.slice(0, -1)},`);
   await ask(writeConfig.path, `[${all}]`);
