@@ -57,6 +57,7 @@ import { homes } from '#packs/homes/server/index.ts';
 import { packs } from '#packs/registry/server/index.ts';
 import { showings } from '#packs/showings/server/index.ts';
 import { websites } from '#packs/websites/server/index.ts';
+import { teamChat } from '#team/chat/server/index.ts';
 import { organization } from '#team/organization/server/index.ts';
 import { teamDashboard } from '#team/dashboard/server/index.ts';
 import { ownerConsole } from '#team/owner-console/server/index.ts';
@@ -145,6 +146,7 @@ export const features: ServerFeature[] = [
   packs,
   showings,
   websites,
+  teamChat,
   organization,
   ownerConsole,
   netZones,

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { features } from '#features.server.ts';
+import { shareKeys, transport } from '#team/sharing/server/door.ts';
+import { startWorld } from '../../../../services/cloud/testing.ts';
+import { createRoom, getRoom, saveGoals } from '../shared/sales-room.ts';
+
+test('the board follows each member’s latest numbers, under the name of who sent them, and every member sees it', async () => {
+  await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example', 'eve@nib.example']);
+  const [ann, ben, eve] = world.installs;
+  for (const app of world.installs) await app.use(shareKeys)._e2eEnsureKeys();
+  for (const app of world.installs) await app.use(shareKeys).publish();
+  const members = [{ email: 'Ben@quill.example', name: 'Ben' }];
+  const made = await ann.api(createRoom, { title: 'Q3 sprint', members, winnerLabel: 'Champion', loserLabel: 'Buys coffee' });
+  const roomId = made.ok ? made.room.id : '';
+  const report = async (app: typeof ann, deals: number, more: object = {}): Promise<void> => {
+    const card = { name: 'Somebody', email: 'ann@quill.example', avatar: 'javascript:1', points: 1e9, metrics: { dealsWon: deals } };
+    const own = { toEmail: 'ann@quill.example', fromEmail: '', id: `tstat_${deals}${app.port}` };
+    await app.use(transport).shareHubPush({ kind: 'team_stats', roomId, scorecard: card, ...own, ...more });
+    await ann.use(transport).takeIn({ fresh: true });
+  };
+  const board = async (app: typeof ann): Promise<unknown> => {
+    const answer = await app.api(getRoom, { roomId, again: true });
+    return answer.ok ? answer.leaderboard.cards.map(({ email, points, avatar }) => [email, points, avatar]) : answer;
+  };
+  for (const deals of [1, 3, 2]) await report(ben, deals);
+  await report(eve, 9);
+  expect(await board(ann)).toEqual([['ben@quill.example', 200, '']]);
+  await ben.use(transport).takeIn({ fresh: true });
+  expect(await board(ben)).toEqual([['ben@quill.example', 200, '']]);
+
+  expect(await ben.api(saveGoals, { roomId, goals: { dealsWon: 5 } })).toMatchObject({ ok: false });
+  expect(await ann.api(saveGoals, { roomId, goals: { dealsWon: 5 } })).toMatchObject({ ok: true, room: { goals: { dealsWon: 5 } } });
+  expect(await eve.api(getRoom, { roomId })).toMatchObject({ ok: false });
+});
