@@ -222,6 +222,9 @@ function feedDeals(entries: readonly TeamEntry[], people: People, known: Readonl
   });
 }
 
+/** The fields of an activity that tell whether and when it was done, and by whom. */
+const whenDone = ['status', 'completedAt', 'meetingStart', 'date', 'dueDate', 'createdAt', 'syncedFromInstall'] as const;
+
 /** The user's own calls and meetings: recorded, noted, or logged as done. */
 async function ownCalls(app: App, window: Window, me: Rep, accounts: Accounts): Promise<CallSource[]> {
   const { store } = app;
@@ -234,20 +237,8 @@ async function ownCalls(app: App, window: Window, me: Rep, accounts: Accounts): 
   };
   const sources: CallSource[] = [];
 
-  const activityFields = [
-    'activityType',
-    'type',
-    'status',
-    'completedAt',
-    'meetingStart',
-    'date',
-    'dueDate',
-    'createdAt',
-    'syncedFromInstall',
-    'internal',
-  ] as const;
   const done: string[] = [];
-  await eachInSteps(await store.findLiteSoon('activity', activityFields), (row) => {
+  await eachInSteps(await store.findLiteSoon('activity', [...whenDone, 'activityType', 'type', 'internal']), (row) => {
     const activity = row as unknown as Activity;
     const isHeld = _tsIsCallActivity(activity) || isMeetingActivity(activity);
     if (isHeld && !row.syncedFromInstall && within(window, activityTime(activity))) done.push(row.id);
@@ -469,23 +460,11 @@ export async function gather(app: App, window: Window, ownOnly = false): Promise
     // Only the journal remembers when these were set.
     for (const { kind } of await feedOf(app, window, 'journal'))
       if (kind === 'stop_signal' || kind === 'call_booked') add(me, ofKind[kind]!);
-    await eachInSteps(
-      await app.store.findLiteSoon('activity', [
-        'status',
-        'completedAt',
-        'meetingStart',
-        'date',
-        'dueDate',
-        'createdAt',
-        'syncedFromInstall',
-        'companyId',
-      ]),
-      (row) => {
-        const activity = row as unknown as Activity;
-        if (isDone(activity) && !row.syncedFromInstall && accounts.isWork(row.companyId) && within(window, activityTime(activity)))
-          add(me, 'activities');
-      },
-    );
+    await eachInSteps(await app.store.findLiteSoon('activity', [...whenDone, 'companyId']), (row) => {
+      const activity = row as unknown as Activity;
+      if (isDone(activity) && !row.syncedFromInstall && accounts.isWork(row.companyId) && within(window, activityTime(activity)))
+        add(me, 'activities');
+    });
     await eachInSteps(await app.store.findLiteSoon('lead', ['createdAt', 'syncedFromInstall']), (row) => {
       if (!row.syncedFromInstall && within(window, ms(row.createdAt))) add(me, 'leadsNew');
     });

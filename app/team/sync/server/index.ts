@@ -15,6 +15,7 @@ import { isTakingIn } from './records/incoming.ts';
 import { _rsAudOf, _rsClockGet, _rsFromWrite, _rsLinkHook, _rsQueue } from './records/outgoing.ts';
 import { _rsQueueMailAfterSend } from './records/sent-mail.ts';
 import { recordCycles } from './records/services.ts';
+import { finishBeginning } from './records/snapshot.ts';
 import { _RS_MAIL, _rsSyncableTypes, coreTypes } from './records/types.ts';
 import { _rsRepairSelfSynced, makeOrgRecords } from './records/whole.ts';
 import { makeTeamRelay, teamRelay } from './relay.ts';
@@ -89,6 +90,7 @@ export const teamSync: ServerFeature = {
   },
   start(app) {
     app.after('records that were taken for a colleague’s', minute, () => _rsRepairSelfSynced(app));
+    app.after('what is left to send to the team', 2 * minute, () => finishBeginning(app));
     app.every('the records of the team', minute, () => syncRecords(app));
     app.every('the rules of the organization', 10 * minute, () => app.use(teammates).members(true));
     app.every('the team journal', hour, () => app.use(teamJournal).push());

@@ -12,8 +12,9 @@ import { _rsMemberLabel, _rsMembers } from './members.ts';
 import { adopt, teamOn } from './on-account.ts';
 import { _tsCallOrgOp, OrgRefusal } from './org-function.ts';
 import { _rsFollowSet, _rsOfferAct, _rsOffers } from './records/offers.ts';
-import { _rsAudOf, _rsSnapshot } from './records/outgoing.ts';
+import { _rsAudOf } from './records/outgoing.ts';
 import { recordCycles } from './records/services.ts';
+import { _rsSnapshot, beginSharing } from './records/snapshot.ts';
 import { isSyncable } from './records/types.ts';
 import { _rsStatus, flag } from './records/whole.ts';
 import { _rsCfg, isInstallId } from './view.ts';
@@ -31,18 +32,13 @@ async function saveSettings(app: App, { follows, ...sent }: routes.SyncSettings)
   if (Object.keys(changed).length) {
     await app.saveConfig(({ recSync = {} }) => {
       const { send, recv } = changed;
-      return { recSync: { ...recSync, ...changed, send: { ...recSync.send, ...send }, recv: { ...recSync.recv, ...recv } } };
+      const begins = changed.enabled && !before.enabled && { snapshotAt: '' };
+      return { recSync: { ...recSync, ...changed, ...begins, send: { ...recSync.send, ...send }, recv: { ...recSync.recv, ...recv } } };
     });
   }
   if (!changed.enabled || before.enabled) return { ok: true };
-  const seeded = await _rsSnapshot(app);
-  app.after('the first push of everything', 0, () =>
-    app
-      .use(recordCycles)
-      ._rsPushCycle()
-      .then(() => app.use(recordCycles)._rsPullCycle()),
-  );
-  return { ok: true, seeded };
+  const seeded = await beginSharing(app);
+  return { ok: true, ...(seeded && { seeded }) };
 }
 
 async function reachOf(app: App, type: string, record: AnyRecord): Promise<routes.Reach> {

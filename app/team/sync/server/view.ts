@@ -44,11 +44,13 @@ function viewOf({ loadConfig, config: { isLocked } }: App): RecSyncView {
     hubInst = '',
     hubFields,
     backupPolicy,
+    orgShare,
   } = recSync;
   return {
     on: paired && !it,
     paired,
-    enabled: Boolean(enabled) && !it,
+    // Where everyone shares with everyone, only who said no does not.
+    enabled: (enabled ?? orgShare === 'org') && !it,
     send,
     recv,
     key,

@@ -8,6 +8,7 @@ import { oneAtATime, teamRelay } from '../relay.ts';
 import { _rsCfg } from '../view.ts';
 import { readChange, takeIn } from './incoming.ts';
 import { definitionOf } from './outgoing.ts';
+import { writeEach } from './write-each.ts';
 
 const changesAtOnce = 200;
 const largestBatch = 4 * 1024 * 1024;
@@ -58,10 +59,10 @@ export function makeRecordCycles(app: App): RecordCycles {
       let [to, chars] = [from, 0];
       while (to < items.length && (to === from || chars + items[to]!.ct.length < largestBatch)) chars += items[to++]!.ct.length;
       await use(teamRelay).push('records', items.slice(from, to));
-      for (const { id, change } of sealed.slice(from, to)) {
+      await writeEach(app, sealed.slice(from, to), ({ id, change }) => {
         // What was changed meanwhile goes with the next push.
-        if (JSON.stringify(store.get('rec_outbox', id)?.change) === JSON.stringify(change)) await store.remove('rec_outbox', id);
-      }
+        if (JSON.stringify(store.get('rec_outbox', id)?.change) === JSON.stringify(change)) void store.remove('rec_outbox', id);
+      });
       from = to;
     }
   }

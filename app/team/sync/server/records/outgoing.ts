@@ -1,11 +1,10 @@
 // What leaves: whom a record reaches, and the changes that wait for the next push.
 import type { App } from '#core/server/app.ts';
-import { eachInSteps, pause } from '#core/server/pause.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import type { LinkChange, Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { tableName, type AnyRecord, type Table, type TableName } from '#core/shared/records.ts';
+import { tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { anyRecords, customTypes } from '#book/records/server/door.ts';
-import { wall } from '#mail/filing/server/door.ts';
 import type { Audience, Clock, FieldsChange, RecordChange } from '../../shared/record-sync.ts';
 import { _rsRootOf, _rsSideOk, type SideOf } from '../accounts.ts';
 import { _rsCfg, isInstallId, type RecSyncView } from '../view.ts';
@@ -85,20 +84,20 @@ export function _rsQueueRecord(
   record: AnyRecord,
   aud: 'org' | string[],
   more: Partial<FieldsChange> = {},
+  view: RecSyncView = app.use(_rsCfg)(),
 ): boolean {
-  const view = app.use(_rsCfg)();
   const t = timeOf(record);
   const known = _rsClockGet(app, type, record.id)?.f ?? {};
   const f = Object.fromEntries(Object.entries(record).filter(([field, value]) => _rsFieldOk(view, field, value)));
   const ft = Object.fromEntries(Object.keys(f).map((field) => [field, known[field] ?? t]));
   if (!Object.keys(f).length) return false;
-  _rsClockPut(app, type, record.id, { f: { ...known, ...ft } });
+  if (Object.keys(f).some((field) => !known[field])) _rsClockPut(app, type, record.id, { f: { ...known, ...ft } });
   _rsQueue(app, { k: 'rec', type, rid: record.id, f, ft, t, aud, ...more });
   return true;
 }
 
 /** Whom a record of a type that is kept in step goes to now; nobody when it stays here. Throws when its side can't be told. */
-function leavesFor(app: App, type: string, record: AnyRecord, view: RecSyncView, sideOf?: SideOf): Audience {
+export function leavesFor(app: App, type: string, record: AnyRecord, view: RecSyncView, sideOf?: SideOf): Audience {
   if (isOwnTask(type, record) || !_rsSideOk(app, type, record, sideOf)) return undefined;
   return _rsAudOf(app, type, record, view);
 }
@@ -174,7 +173,7 @@ function noteChange(app: App, { table, record, previous }: Write, view: RecSyncV
 }
 
 /** Who gets both of two records. */
-function both(a: Audience, b: Audience): Audience {
+export function both(a: Audience, b: Audience): Audience {
   if (!a || !b) return undefined;
   if (a === 'org') return b;
   if (b === 'org') return a;
@@ -195,57 +194,4 @@ export function _rsLinkHook(app: App, { action, a, b }: LinkChange): void {
   };
   const aud = both(reach(a), reach(b));
   if (aud) _rsQueue(app, { k: action, a, b, t: app.now(), aud });
-}
-
-const idsAtOnce = 200;
-interface Snapshot {
-  ok: true;
-  records: number;
-  links: number;
-}
-
-/** Queues every record that this install would send, each field at the time it last changed: a colleague's newer edit still wins. */
-export async function _rsSnapshot(app: App, only?: readonly string[]): Promise<Snapshot | { ok: false; skipped: string }> {
-  const view = app.use(_rsCfg)();
-  if (!view.on) return { ok: false, skipped: 'pair this install with your team first' };
-  const sideOf = await app.use(wall)._wallSideMap();
-  const reached = new Map<string, 'org' | string[]>();
-  for (const type of _rsSyncableTypes(app)) {
-    if (view.send[type] === false || (only && !only.includes(type))) continue;
-    const def = definitionOf(app, type);
-    const rows = await app.store.findLiteSoon(type, []);
-    for (let from = 0; from < rows.length; from += idsAtOnce) {
-      const ids = rows.slice(from, from + idsAtOnce).map(({ id }) => id);
-      await eachInSteps(app.store.findLeanIds(type as Table, ids) as AnyRecord[], (record) => {
-        const aud = leavesFor(app, type, record, view, sideOf);
-        if (aud && _rsQueueRecord(app, type, record, aud, { def })) reached.set(record.id, aud);
-      });
-    }
-  }
-  const links = await queueLinks(app, (id) => reached.get(id));
-  if (!only) await app.saveConfig(({ recSync }) => ({ recSync: { ...recSync, snapshotAt: new Date(app.now()).toISOString() } }));
-  app.log(`[recsync] queued everything: ${reached.size} record(s), ${links} link(s)`);
-  return { ok: true, records: reached.size, links };
-}
-
-/** Links stand in both directions; one of them is enough. */
-async function queueLinks(app: App, reach: Reach): Promise<number> {
-  let count = 0;
-  let last = { a: '', b: '' };
-  const page = (): { a: string; b: string }[] =>
-    app.store.rawAll('SELECT from_id AS a, to_id AS b FROM _links WHERE (from_id, to_id) > (?, ?) ORDER BY from_id, to_id LIMIT 500', [
-      last.a,
-      last.b,
-    ]);
-  for (let rows = page(); rows.length; rows = page()) {
-    for (const { a, b } of rows) {
-      const aud = a < b && both(reach(a), reach(b));
-      if (!aud) continue;
-      _rsQueue(app, { k: 'link', a, b, t: app.now(), aud });
-      count += 1;
-    }
-    last = rows.at(-1)!;
-    await pause();
-  }
-  return count;
 }
