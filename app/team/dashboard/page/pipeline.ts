@@ -72,7 +72,8 @@ export function _tdQbrHtml(): Html {
     });
   const figures = `${counted(summary.deals, 'open deal')} · ${_tdMoney(summary.amount)} · ${_tdMoney(summary.weighted)} weighted${summary.blank ? ` · ${summary.blank} without a next step` : ''}`;
   return html`<div class="tools">${choice}<span class="muted">${figures}</span><span class="grow"></span>${button({ label: 'PDF', icon: 'download', press: call('_tdQbrPdf') })}</div>
-    <div id="tdReport" hidden></div>${rows.length ? rows.map(qbrRow) : empty({ text: 'No deal is open.' })}`;
+    <div id="tdReport" hidden></div>${rows.length ? rows.map(qbrRow) : empty({ text: 'No deal is open.' })}
+    ${rows.length < summary.deals && html`<p class="muted">These are the ${rows.length} largest.</p>`}`;
 }
 
 export async function _tdQbrLoad(force = false): Promise<void> {

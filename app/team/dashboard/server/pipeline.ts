@@ -1,5 +1,6 @@
 // The open pipeline: by stage against the targets, and deal by deal for the quarterly review.
 import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { DEAL_SUMMARY_FIELDS, type DealSummary } from '#book/deals/shared/summary-fields.ts';
@@ -116,42 +117,28 @@ export async function keepTargets(app: App, { fy, targets, weights, metric }: Ta
 
 const reviewFields = ['nextSteps', 'risks', 'champion', 'decisionProcess'] as const;
 type ReviewField = (typeof reviewFields)[number];
+const mostReviewed = 200;
 
-export function qbrAnswer(app: App, { all }: Numbers, rep: string): QbrAnswer {
+/** The largest deals as rows; the summary counts them all. */
+export async function qbrAnswer(app: App, { all }: Numbers, rep: string): Promise<QbrAnswer> {
   const open = all.deals.filter((deal) => deal.outcome === 'open' && deal.oppId);
   const theirs = open.filter((deal) => !rep || deal.rep.name === rep).toSorted((a, b) => b.amount - a.amount);
-  const filed = new Map(
-    app.store
-      .findLeanIds(
-        'opportunity',
-        theirs.map(({ oppId }) => oppId),
-      )
-      .map((deal) => [deal.id, deal]),
-  );
-  const rows = theirs.map(({ oppId, companyId, company, name, stage, amount, closeDate, rep: by }): QbrRow => {
-    const { dealSummary = {}, nextStep = '' } = filed.get(oppId) ?? {};
-    const { nextSteps = '', risks = '', champion = '', decisionProcess = '' } = dealSummary;
-    return {
-      oppId,
-      companyId,
-      company,
-      name,
-      rep: by.name,
-      stage,
-      amount,
-      closeDate,
-      nextSteps: nextSteps || nextStep,
-      risks,
-      champion,
-      decisionProcess,
-    };
+  const reviews = new Map<string, DealSummary>();
+  await eachInSteps(await app.store.findLiteSoon('opportunity', ['dealSummary', 'nextStep']), ({ id, dealSummary, nextStep }) => {
+    const review = typeof dealSummary === 'string' ? (JSON.parse(dealSummary) as DealSummary) : {};
+    reviews.set(id, { ...review, nextSteps: review.nextSteps || String(nextStep ?? '') });
+  });
+  const rows = theirs.slice(0, mostReviewed).map(({ oppId, companyId, company, name, stage, amount, closeDate, rep: by }): QbrRow => {
+    const { nextSteps = '', risks = '', champion = '', decisionProcess = '' } = reviews.get(oppId) ?? {};
+    const deal = { oppId, companyId, company, name, rep: by.name, stage, amount, closeDate };
+    return { ...deal, nextSteps, risks, champion, decisionProcess };
   });
   const weights = _tsWeights(app);
   const summary = {
-    deals: rows.length,
-    amount: rows.reduce((sum, { amount }) => sum + amount, 0),
-    weighted: rows.reduce((sum, { amount, stage }) => sum + (amount * _tsStageWeight(stage, weights)) / 100, 0),
-    blank: rows.filter(({ nextSteps }) => !nextSteps).length,
+    deals: theirs.length,
+    amount: theirs.reduce((sum, { amount }) => sum + amount, 0),
+    weighted: theirs.reduce((sum, { amount, stage }) => sum + (amount * _tsStageWeight(stage, weights)) / 100, 0),
+    blank: theirs.filter(({ oppId }) => !reviews.get(oppId)?.nextSteps).length,
   };
   return { ok: true, rows, summary, reps: [...new Set(open.map((deal) => deal.rep.name))].toSorted() };
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { teamMail } from '#outreach/tracking/server/door.ts';
 import type { World } from '../../../../../services/cloud/testing.ts';
-import { flagRecords, settleOffer, syncStatus } from '../../shared/routes.ts';
+import { flagRecords, saveSyncSettings, settleOffer, syncStatus } from '../../shared/routes.ts';
 import { orgRecords } from '../door.ts';
 import { exchange, startTeam } from '../../../../../services/cloud/testing-team.ts';
 
@@ -148,4 +148,22 @@ test('a sent mail follows its contact to those who have the account, and stays o
   await exchange(a, b);
   expect(b.store.getAll('email_send')).toMatchObject([{ id: 'Mail-1', subject: 'The cold room', body: 'Hello' }]);
   expect((await b.use(mailIndex).mails()).map(({ id, bok, acct }) => [id, bok, acct])).toEqual([['Mail-1', 0, 'Comp-1']]);
+});
+
+test('sharing begins with all that is on file; where everyone shares, new records go out unless their owner said no', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  await a.saveConfig({ recSync: { enabled: false } });
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight' });
+  expect(a.store.count('rec_outbox')).toBe(0);
+  expect(await a.api(saveSyncSettings, { enabled: true })).toEqual({ ok: true, seeded: { ok: true, records: 1, links: 0 } });
+  await exchange(a, b);
+  expect(b.store.get('company', 'Comp-1')?.companyName).toBe('Harbor Freight');
+
+  await a.saveConfig({ recSync: { orgShare: 'org' } });
+  await a.store.put('company', { id: 'Comp-2', companyName: 'Quill' });
+  await a.saveConfig({ recSync: { orgShare: 'org', enabled: false } });
+  await a.store.put('company', { id: 'Comp-3', companyName: 'Kept here' });
+  await exchange(a, b);
+  expect(['Comp-2', 'Comp-3'].map((id) => b.store.get('company', id)?.companyName)).toEqual(['Quill', undefined]);
 });
