@@ -27,6 +27,36 @@ function* guestsOf(eventId: string, clients: Client[], calendar: Calendar): Gene
   }
 }
 
+/** An evening that is over: its guests are to be marked, and some of those who were invited only clicked. */
+function* makePastEvent(clients: Client[], calendar: Calendar): Generator<Entry> {
+  const [id, name] = ['event-past', 'Open hall evening'];
+  const sequences = { inviteSeqId: 'Invites', followupSeqId: 'Follow-up', noShowSeqId: 'No-show' };
+  const ids = Object.fromEntries(Object.entries(sequences).map(([field, word]) => [field, `event-past-${word.toLowerCase()}`]));
+  const date = calendar.day(-3);
+  const record = { id, name, date, startsAt: `${date}T18:00`, location: 'Our showroom', event_type: 'announcement', ...ids };
+  yield { table: tableName('marketing_event'), record };
+  for (const [field, word] of Object.entries(sequences)) {
+    const steps = [{ stepNum: 1, followupId: 'template-1' }];
+    const own = { source: 'event', eventId: id, postEvent: field !== 'inviteSeqId' };
+    yield { table: 'sequence', record: { id: ids[field]!, name: `${name} ${word}`, delayDays: 3, steps, ...own } };
+  }
+  const people = clients.slice(8, 18).flatMap(({ company, people: [person] }) => (person ? [{ company, person }] : []));
+  for (const [at, { company, person }] of people.entries()) {
+    const { id: contactId, email = '', firstName, lastName } = person;
+    const [trackId, sentAt] = [`event-past-track-${at}`, calendar.past(12, 9, at)];
+    const about = { contactId, sequenceId: ids['inviteSeqId']!, subject: `You’re invited: ${name}`, sentAt };
+    yield { table: 'email_send', record: { id: `event-past-invite-${at}`, status: 'sent', email, to: email, trackId, ...about } };
+    yield {
+      table: 'email_track',
+      record: { id: trackId, toKey: email.toLowerCase(), openCount: at % 3, clickCount: at % 3 === 2 ? 1 : 0, ...about },
+    };
+    if (at > 4) continue;
+    const guest = { name: `${firstName} ${lastName}`, email, company: company.companyName, companyId: company.id, contactId };
+    const state = { source: 'event', eventId: id, status: 'registered', registered: true, registeredAt: calendar.past(10, 10, at) };
+    yield { table: 'lead', record: { id: `guest-past-${at}`, ...guest, ...state } as AnyRecord };
+  }
+}
+
 /** Events that the user keeps, and a mail that invites to a meeting by video. */
 export function* makeEvents(clients: Client[], calendar: Calendar): Generator<Entry> {
   const table = tableName('marketing_event');
@@ -59,6 +89,7 @@ export function* makeEvents(clients: Client[], calendar: Calendar): Generator<En
     yield { table, record: { ...record, event_type: 'announcement' } };
   }
   yield* guestsOf('event-1', clients, calendar);
+  yield* makePastEvent(clients, calendar);
   const [, client] = clients;
   const [host] = client?.people ?? [];
   if (!client || !host) return;

@@ -13,4 +13,5 @@ on._zvsWizard({ key: 'targets', load: async () => (await setup()).targets });
 on._zvsWizard({ key: 'backup', load: async () => (await setup()).backup });
 on._zvsWizard({ key: 'automations', load: async () => (await import('./automations/index.ts')).automationsWalk });
 on._zvsWizard({ key: 'rules', load: async () => (await import('./rules/index.ts')).rules });
+on._zvsWizard({ key: 'after_event', load: async () => (await import('./event/index.ts')).afterEvent });
 on._zvsWizard({ key: 'connect_mail', load: async () => (await setup()).connectMail });

@@ -6,5 +6,6 @@ export const shots: Shot[] = [
   { name: 'walk-automations', call: ['_zvOpenAutoWizard', { path: 'setup' }] },
   { name: 'walk-build-rule', call: ['_zvOpenAutoWizard', { path: 'custom' }] },
   { name: 'walk-rules', call: ['_zvsWizOpen', 'rules'] },
+  { name: 'walk-after-event', call: ['_zvsWizOpen', 'after_event', { eventId: 'event-past' }] },
   { name: 'walk-first-run', call: ['_zvSetupOpen', true] },
 ];

@@ -1,7 +1,7 @@
 /** Asks a new user for their line of work, and sets up what it needs. */
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
-import { html, type Html } from '#core/page/html.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
 import { _entityIconHtml } from '#core/page/icons/stored.ts';
 import { button, checkbox, openDialog } from '#core/page/kit.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
@@ -44,6 +44,16 @@ export async function openSetup(force: boolean): Promise<void> {
   _zvSetupRender();
 }
 
+/** The steps of the tour, and which of them shows. */
+export const _TOUR_STEPS = ['pick', 'look', 'done'] as const;
+export let _TOUR_IDX = 0;
+
+/** How far the user is. */
+export function _tourDots(): Html {
+  const dots = _TOUR_STEPS.map((_, at) => html`<i${attributes({ class: at === _TOUR_IDX && 'now' })}></i>`);
+  return html`<span class="tour-dots" role="img" aria-label="Step ${_TOUR_IDX + 1} of ${_TOUR_STEPS.length}">${dots}</span>`;
+}
+
 function head(title: string, sub: string): Html {
   return html`<h3>${title}</h3>
     <p class="muted">${sub}</p>`;
@@ -52,7 +62,7 @@ function head(title: string, sub: string): Html {
 function foot(left: Html, right: Html | '' = ''): Html {
   const { said, failed } = _zvSetupState;
   return html`${failed && html`<p class="wiz-error" role="alert">${said}</p>`}
-    <div class="setup-foot">${left}<span class="grow"></span>${right}</div>`;
+    <div class="setup-foot">${left}<span class="grow"></span>${_tourDots()}<span class="grow"></span>${right}</div>`;
 }
 
 function step1(): Html {
@@ -105,6 +115,7 @@ function step3(): Html {
 export function _zvSetupRender(): void {
   const body = document.getElementById('zvSetupBody');
   const { step } = _zvSetupState;
+  _TOUR_IDX = step - 1;
   if (body) body.innerHTML = (step === 1 ? step1() : step === 2 ? _zvSetupStep2() : step3()).text;
 }
 
