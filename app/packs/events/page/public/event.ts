@@ -109,7 +109,7 @@ function draw(event: GuestPage): void {
   const { title, headerImage, background, brand, blocks } = event;
   document.title = title;
   wear(event);
-  if (background) document.body.style.backgroundImage = `url("${encodeURI(decodeURI(background))}")`;
+  if (background) document.body.style.backgroundImage = `url(${JSON.stringify(background)})`;
   const logo = brand.page?.orgLogo || brand.logo;
   root.innerHTML = html`<main>
     ${headerImage ? html`<img class="banner" src="${headerImage}" alt="" />` : ''}

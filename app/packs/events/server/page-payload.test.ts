@@ -1,0 +1,126 @@
+import { expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { cancelIcs, localIcs } from './calendar-files.ts';
+import { _evRichText, _evWhenWords } from './mail-body.ts';
+import {
+  _evBlocksClean,
+  _evFormFieldsClean,
+  _evFromName,
+  _evPartnersFor,
+  _evReplyToListFor,
+  _evVirtualOf,
+  pageHostsOf,
+} from './page-payload.ts';
+import { _evHeal } from './records.ts';
+
+test('replies reach the host and whoever else was ticked, each once', () => {
+  const replyAlso = ['ANN@quill.example', 'no address', ...Array.from({ length: 9 }, (_, at) => `p${at}@oak.example`)];
+  const list = _evReplyToListFor({ id: 'e', replyAlso }, { userEmail: 'ann@quill.example' }).split(', ');
+  expect([list.length, list.slice(0, 2)]).toEqual([8, ['ann@quill.example', 'p0@oak.example']]);
+});
+
+test.each([
+  [{ joinUrl: 'zoom.us/j/1' }, { format: 'online', joinUrl: 'https://zoom.us/j/1', label: 'Online · Zoom' }],
+  [{ joinUrl: 'https://notzoom.example/zoom.us' }, { platform: 'Online', label: 'Online' }],
+  [
+    { joinUrl: 'zoom.us/a b', eventFormat: 'Online' },
+    { online: true, joinUrl: '', platform: '' },
+  ],
+  [
+    { joinUrl: 'https://zoom.us/j/1', eventFormat: 'in_person' },
+    { online: false, joinUrl: '' },
+  ],
+  [{}, { format: 'in_person', online: false }],
+])('an event with %o is %o', (event, virtual) => expect(_evVirtualOf({ id: 'e', ...event })).toMatchObject(virtual));
+
+test('only known blocks and questions leave the computer, cut to size', () => {
+  const [fine, bad] = ['https://x.example/a.png', 'javascript:alert(1)'];
+  const blocks = _evBlocksClean([
+    { kind: 'gallery', images: [fine, bad, `data:image/png;base64,${'A'.repeat(260_000)}`, ...Array.from({ length: 14 }, () => fine)] },
+    { kind: 'script', text: 'x' },
+    null,
+    { kind: 'button', label: 'Go', url: bad, on: false },
+    ...Array.from({ length: 45 }, () => ({ kind: 'when', id: 'w' })),
+  ]);
+  expect(blocks.slice(0, 2)).toEqual([
+    { id: 'b0', kind: 'gallery', on: true, images: Array.from({ length: 12 }, () => fine) },
+    { id: 'b1', kind: 'button', on: false, label: 'Go', url: '' },
+  ]);
+  expect(blocks).toHaveLength(38);
+  expect(
+    _evFormFieldsClean([
+      { label: 'Company' },
+      { label: 'company' },
+      { label: 'Diet', type: 'color' },
+      { label: 'Size', type: 'select', options: 'S, M\nL,' },
+    ]),
+  ).toEqual([
+    { key: 'company', label: 'Company', type: 'text', required: false },
+    { key: 'diet', label: 'Diet', type: 'text', required: false },
+    { key: 'size', label: 'Size', type: 'select', required: false, options: ['S', 'M', 'L'] },
+  ]);
+});
+
+test.each([
+  [{ eventFromName: 'Gala team', orgName: 'Quill' }, 'Gala team'],
+  [{ orgName: 'Harbor Events' }, 'Harbor Events'],
+  [{ orgName: 'Harbor Dental', userName: 'Ann' }, 'Harbor Dental Events'],
+  [{ userEmail: 'ann@quill.example' }, 'Quill Events'],
+  [{ userEmail: 'ann@gmail.com' }, 'Events'],
+])('with %o, event mail is from %s', (config, name) => expect(_evFromName(config)).toBe(name));
+
+test('plain text becomes paragraphs and lists, and a day is told in words with its time', () => {
+  const tags = _evRichText('One\ntwo **bold** <b>\n\n- a\n* b\n1. c').replace(/ style="[^"]*"/g, '');
+  expect(tags).toBe('<p>One<br>two <strong>bold</strong> &lt;b&gt;</p><ul><li>a</li><li>b</li></ul><ol><li>c</li></ol>');
+  expect([
+    _evWhenWords({ id: 'e', date: '2026-03-05', time: '7:00 PM ET' }),
+    _evWhenWords({ id: 'e', when: 'Next spring', time: '7:00 PM' }),
+  ]).toEqual(['Thursday, March 5, 2026 · 7:00 PM ET', 'Next spring']);
+});
+
+test('an invitation and its cancellation share their id, and no character is cut in two', () => {
+  const guest = {
+    startMs: Date.parse('2030-03-10T22:00Z'),
+    to: 'Cy@Fir.example',
+    token: 't',
+    title: `Gala, ${'é'.repeat(60)}`,
+    fromName: 'The "Best"',
+    from: 'ann@quill.example',
+  };
+  const [invited, cancelled] = [
+    localIcs({ ...guest, joinUrl: 'https://zoom.us/j/1', location: 'Pier' }),
+    cancelIcs({ ...guest, to: 'cy@fir.example', meetMins: 5 }),
+  ];
+  const uid = (text: string): string | undefined => /^UID:.*$/m.exec(text)?.[0];
+  expect([uid(invited), uid(invited)?.length]).toEqual([uid(cancelled), expect.any(Number)]);
+  expect(invited).toMatch(/LOCATION:https:\/\/zoom\.us\/j\/1\r\nDESCRIPTION:Join: /);
+  expect(invited.replaceAll('\r\n ', '')).toContain(`SUMMARY:Gala\\, ${'é'.repeat(60)}\r\n`);
+  expect(Math.max(...invited.split('\r\n').map((line) => Buffer.byteLength(line)))).toBeLessThanOrEqual(75);
+  expect(cancelled).toMatch(/DTEND:20300310T221500Z[\s\S]*CN="The Best"/);
+  expect(localIcs({ ...guest, startMs: 0 }) + localIcs({ ...guest, to: 'nobody' })).toBe('');
+});
+
+test('the page names hosts and partners, no guests; a merged host keeps their role', async () => {
+  const app = await startTestApp(features);
+  const { store } = app;
+  await app.saveConfig({ userEmail: 'ann@quill.example' });
+  const [event, partner] = [tableName('marketing_event'), tableName('partner')];
+  await store.put(event, { id: 'gala', name: 'Gala', teamRoles: { old: 'support' } });
+  await store.put('contact', { id: 'old', firstName: 'Bo', lastName: 'Moss', email: 'bo@quill.example' });
+  await store.remove('contact', 'old');
+  await store.put('contact', { id: 'new', firstName: 'Bo', lastName: 'Moss', email: 'bo@quill.example' });
+  await store.put('contact', { id: 'host', firstName: 'Ann', lastName: 'Lee', email: 'ann@quill.example', jobTitle: 'Founder' });
+  await store.put('contact', { id: 'guest', firstName: 'Cy', lastName: 'Fir', email: 'cy@fir.example' });
+  await store.put('lead', { id: 'l', eventId: 'gala', email: 'cy@fir.example', contactId: 'guest' });
+  await store.put(partner, { id: 'oak', name: 'Oak', website: 'oak.example', logo: `data:image/png;base64,${'A'.repeat(400_000)}` });
+  for (const id of ['new', 'host', 'guest', 'oak']) await store.link('gala', id);
+  expect(await _evHeal(app, { id: 'gala' }, event)).toMatchObject({ changed: true, aliases: { old: 'new' } });
+  const gala = store.get(event, 'gala')!;
+  expect((await pageHostsOf(app, gala)).hosts).toMatchObject([{ name: 'Ann Lee', title: 'Founder' }]);
+  expect(await _evPartnersFor(app, 'gala')).toMatchObject([
+    { name: 'Oak', url: 'https://oak.example', logo: expect.stringContaining('domain=oak.example') as string },
+  ]);
+  await app.close();
+});
