@@ -80,6 +80,7 @@ import { partnerZones } from '#zones/partner-zones/server/index.ts';
 import { projectZones } from '#zones/projects/server/index.ts';
 import { quotes } from '#zones/quotes/server/index.ts';
 import { zoneTriggers } from '#zones/triggers/server/index.ts';
+import { salesZones } from '#zones/sales-zones/server/index.ts';
 import { workZonesFeature } from '#zones/work-zones/server/index.ts';
 import type { ServerFeature } from '#core/server/feature.ts';
 
@@ -169,4 +170,5 @@ export const features: ServerFeature[] = [
   projectZones,
   workZonesFeature,
   partnerZones,
+  salesZones,
 ];

@@ -22,7 +22,8 @@ interface Part {
 
 /** The manager whom a page is for; empty for every other kind of page. */
 function managerOf({ work, viewers = {} }: ZonePayload): string {
-  if (work?.lens !== 'manager') return '';
+  // What a demonstration makes up joins nobody's figures.
+  if (work?.lens !== 'manager' || work.demo) return '';
   return (
     Object.values(viewers)
       .find(({ kind }) => kind !== 'sender')

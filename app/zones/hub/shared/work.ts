@@ -300,6 +300,8 @@ export interface SalesRecord {
 
 export interface Work {
   lens?: string;
+  /** Its reps and accounts are made up. */
+  demo?: true;
   partnerDomain?: string;
   accounts?: WorkAccount[];
   lists?: Partial<Record<'current' | 'previous' | 'pipeline' | 'won' | 'lost', ListRow[]>>;

@@ -40,6 +40,8 @@ export function makeWorkZone(app: App): WorkZones {
   const { all, find, get, upsert, addAccount, change, setNotify } = record;
 
   async function accountsOf(zone: WorkZone): Promise<ResolvedAccount[]> {
+    // The demonstration page shows none of the user's own.
+    if (zone.demo) return [];
     const teams = await app.use(accountTeams)();
     return resolve(zone, teams, zone.lens === 'manager' ? await pipelineIds(app).catch(() => []) : []);
   }
@@ -90,7 +92,7 @@ export function makeWorkZone(app: App): WorkZones {
           notify: notifyOf(zone),
           updatesMailedAt,
           updates: updates.length,
-          accounts: resolve(zone, teams, pipeline).map(shown),
+          accounts: zone.demo ? [] : resolve(zone, teams, pipeline).map(shown),
         };
       })
       .sort((a, b) => b.publishedAt.localeCompare(a.publishedAt));

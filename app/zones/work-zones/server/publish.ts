@@ -84,7 +84,7 @@ export function makePublish(
     if (!force && before.roomId && !isUp)
       return { unchanged: true, accounts: (await accountsOf(before)).length, blocks: 0, url: before.url ?? '', roomId: before.roomId };
     const page = await compose(before, pass ?? { known: new Map(), fresh: force });
-    const [accounts, blocks] = [page.accounts.length, page.blocks.length];
+    const [accounts, blocks] = [page.work.accounts?.length ?? 0, page.blocks.length];
     const lasts = Date.parse(before.expiresAt ?? '') - app.now() > renewedDays * dayMs;
     if (isUp && lasts && before.pageHash === page.hash)
       return { unchanged: true, accounts, blocks, url: before.url ?? '', roomId: before.roomId ?? '' };

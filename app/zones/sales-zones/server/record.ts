@@ -1,0 +1,110 @@
+// A rep's track record, gathered from the book for a manager's page.
+import type { App } from '#core/server/app.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { reviewIdOf } from '#book/deals/shared/close-reason.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { isClosed, isOpen } from '#book/deals/shared/stages.ts';
+import { _tsFiscalStart } from '#team/dashboard/server/door.ts';
+import type { SalesRecord, Sender } from '#zones/hub/shared/work.ts';
+import type { Composing } from '#zones/work-zones/server/door.ts';
+import { personKey } from '#zones/work-zones/shared/rules.ts';
+import { byAccount, clean as cleanMonths, monthsOf } from '../shared/activity.ts';
+import { applyPicked, applyWhys, cleanReads, cleanTalks, cleanWhy, readsOf, talksOf, whysOf, type StoredRead } from '../shared/analysis.ts';
+import { apply as applyReports, cleanKey, cleanReports, MAX_REPORTS } from '../shared/reports.ts';
+import { forecastOf, quartersOf, type Record_ } from '../shared/review.ts';
+
+/** Within the bounds of a page, and without the ids that joined its parts. */
+export function pageRecord({ deals, reports, acts, reads, talks, ...record }: Record_): SalesRecord {
+  return {
+    ...record,
+    deals: deals.map(({ name, account = '', amount, at, won, q, rp, picked, ...whys }) => ({
+      name,
+      account,
+      amount,
+      at,
+      won,
+      q,
+      ...cleanWhy(whys),
+      ...(picked && { picked }),
+      ...(cleanKey(rp) && { rp: cleanKey(rp) }),
+    })),
+    ...(reports && { reports: cleanReports(reports) }),
+    ...(acts && { acts: cleanMonths(acts) }),
+    ...(reads && { reads: cleanReads(reads) }),
+    ...(talks && { talks: cleanTalks(talks) }),
+  };
+}
+
+const fields = [
+  'companyId',
+  'name',
+  'title',
+  'amount',
+  'stage',
+  'stageHistory',
+  'closeDate',
+  'closedAt',
+  'wonAt',
+  'lostAt',
+  'stageEnteredAt',
+  'updatedAt',
+  'owner',
+  'closeReason',
+  'forecastCategory',
+] as const;
+
+/** The user's own deals. One that names no owner is theirs; where none names them, all are. */
+async function ownDeals({ store, loadConfig }: App): Promise<Opportunity[]> {
+  const { userName, userEmail } = loadConfig();
+  const own = new Set([userName, userEmail].map(personKey).filter(Boolean));
+  const deals: Opportunity[] = [];
+  let isNamed = false;
+  await eachInSteps(await store.findLiteSoon('opportunity', fields), (row) => {
+    deals.push(row as unknown as Opportunity);
+    isNamed ||= own.has(personKey(row.owner));
+  });
+  return isNamed ? deals.filter(({ owner }) => !owner || own.has(personKey(owner))) : deals;
+}
+
+/** The whole records of the newest closed deals, until enough of them have a report. */
+async function withReports({ store }: App, record: Record_): Promise<Opportunity[]> {
+  const found: Opportunity[] = [];
+  for (const { id } of record.deals.slice(0, 60)) {
+    await pause();
+    const deal = store.get('opportunity', id);
+    if (deal?.dealReport) found.push(deal);
+    if (found.length === 2 * MAX_REPORTS) break;
+  }
+  return found;
+}
+
+export async function recordOf(app: App, { accounts, now }: Composing): Promise<Pick<Sender, 'record' | 'forecast'>> {
+  const { store, loadConfig, maybe } = app;
+  const { quotaAmount: amount, quotaPeriod: period } = loadConfig();
+  const from = maybe(_tsFiscalStart)?.() ?? null;
+  const deals = await ownDeals(app);
+  const closedAccounts = deals.filter(isClosed).map(({ companyId = '' }) => companyId);
+  const names = new Map(
+    store
+      .findLiteIds('company', ['companyName', 'name'], [...new Set(closedAccounts)])
+      .map((company) => [company.id, firstText(company, 'companyName', 'name')]),
+  );
+  const record = quartersOf(deals, { amount, period }, now, (id) => names.get(id) ?? '', 0, from);
+  const ids = record.deals.map(({ id }) => id);
+  applyPicked(applyWhys(record, whysOf(store.findLeanIds('close_review', ids.map(reviewIdOf)))), deals);
+  applyReports(record, await withReports(app, record));
+
+  const facts = accounts.map((account) => account.facts);
+  record.acts = monthsOf(facts);
+  record.reads = readsOf(store.getAll('ai_read') as readonly StoredRead[], from);
+  const evaluations = byAccount(
+    facts.flatMap(({ notes }) => notes),
+    facts.flatMap(({ contacts }) => contacts),
+  );
+  record.talks = talksOf(
+    accounts.map(({ cid, name, facts: { calls, meetings } }) => ({ name, evals: evaluations.get(cid) ?? [], calls, meetings })),
+    now,
+  );
+  return { record: pageRecord(record), forecast: forecastOf(deals.filter(isOpen), now, from) };
+}

@@ -1,0 +1,109 @@
+import { expect, test } from 'vitest';
+import { startWorld } from '../../../../services/cloud/testing.ts';
+import { openPage } from '../../../../services/cloud/work-page.ts';
+import { features } from '#features.server.ts';
+import { refreshWorkZones, shareWorkZone } from '#zones/work-zones/shared/routes.ts';
+import { readsStatus } from '../shared/routes.ts';
+import { buildDemo } from './demo/build.ts';
+import { make, plan } from './reads-upkeep.ts';
+
+const boss = 'max@quill.example';
+const day = 86_400_000;
+const ago = (days: number): string => new Date(Date.now() - days * day).toISOString().slice(0, 10);
+
+test('two reps publish for one manager: one page, a row for each, with their quarters against their quota', async () => {
+  await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example']);
+  const join = world.cloud.db.prepare('INSERT INTO organization_members (orgId, installId, email, name) VALUES (?, ?, ?, ?)');
+  for (const [at, app] of world.installs.entries()) {
+    const { installId = '', userEmail = '', userName = '' } = app.loadConfig();
+    join.run('Quill', installId, userEmail, userName);
+    await app.saveConfig({ quotaAmount: 300_000, quotaPeriod: 'quarter' });
+    await app.store.put('company', { id: `Comp-${at}`, companyName: at ? 'Isfjord' : 'Marsvik' });
+    const deal = { companyId: `Comp-${at}`, amount: 50_000 };
+    await app.store.put('opportunity', { id: `Opp-${at}`, name: 'Open', stage: 'Proposal', ...deal });
+    await app.store.put('opportunity', {
+      id: `Won-${at}`,
+      name: 'Won',
+      stage: 'Closed Won',
+      closeDate: ago(0),
+      closeReason: 'Price',
+      ...deal,
+    });
+    expect(await app.api(shareWorkZone, { person: { email: boss, name: 'Max', role: 'manager' }, lens: 'manager' })).toMatchObject({
+      ok: true,
+    });
+  }
+  const [, ben] = world.installs;
+  const { payload } = await openPage(ben, boss).ask('roomGet');
+  const senders = payload?.work?.senders ?? [];
+  expect(senders.map(({ name }) => name).sort()).toEqual(['Ann', 'Ben']);
+  for (const { record, forecast } of senders) {
+    expect(record).toMatchObject({
+      quarters: [{ won: 1, wonAmount: 50_000, quota: 300_000, current: true }, {}, {}, {}],
+      deals: [{ name: 'Won', reason: 'Price', picked: true }],
+    });
+    expect(record?.deals?.[0]).not.toHaveProperty('id');
+    expect(forecast).toMatchObject([{ label: 'Pipeline', deals: 1 }]);
+  }
+  expect(await ben.api(refreshWorkZones, { why: 'sweep' })).toMatchObject({ refreshed: 0 });
+  expect(await ben.api(readsStatus, {})).toMatchObject({ on: true, why: '' });
+});
+
+test('the demonstration page shows nothing of the user’s own, and is the same each time', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik' });
+  await app.store.put('opportunity', { id: 'Opp-1', name: 'Secret', stage: 'Proposal', companyId: 'Comp-1' });
+  expect(
+    await app.api(shareWorkZone, { person: { email: boss, name: 'Max', role: 'manager' }, lens: 'manager', demo: 'sales' }),
+  ).toMatchObject({ accounts: 14 });
+  const { payload } = await openPage(app, boss).ask('roomGet');
+  expect(JSON.stringify(payload)).not.toMatch(/Marsvik|Secret/);
+  expect(payload?.work?.senders).toHaveLength(4);
+  const now = Date.now();
+  expect(buildDemo(now)).toEqual(buildDemo(now));
+  const { work, blocks } = buildDemo(now);
+  const corvid = work.accounts?.find(({ name }) => name === 'Corvid Logistics');
+  expect(corvid).toMatchObject({
+    deal: { risk: { level: 'High', penalty: 8 }, risks: ['No reply in 19 days'] },
+    upcoming: [],
+    tell: expect.stringContaining('Gone quiet') as string,
+  });
+  expect(blocks.find(({ cid }) => cid === corvid?.cid)?.body).toContain('Close date passed 4 days ago.');
+  expect(work.senders?.map(({ record }) => record?.reads?.length)).toEqual([3, 1, 1, 1]);
+});
+
+test('a view is read once a quarter, and again only after something new', async () => {
+  const now = new Date('2026-03-10T09:00').getTime();
+  const read = (metric: string, runAt: string) => ({ metric, rep: '', runAt, since: '2026-01-01T00:00', until: runAt });
+  const reads = [read('won', '2026-03-01T09:00'), read('calls', '2026-03-02T09:00'), read('notes', '2026-03-10T08:00')];
+  expect(plan(reads, now, null, ['won', 'calls', 'notes', 'emails']).map(({ metric }) => metric)).toEqual(['emails', 'won', 'calls']);
+
+  const ran: string[] = [];
+  const lines: string[] = [];
+  const deps = {
+    enabled: () => ({ on: true, why: '' }),
+    readsAll: () => reads,
+    seed: ['won', 'calls', 'emails'],
+    changedSince: async () => true,
+    closedSince: async () => false,
+    runRead: async ({ metric }: { metric: string }) => (ran.push(metric), { ok: true as const, headline: 'Read' }),
+    log: (line: string) => lines.push(line),
+  };
+  const upkeep = make(deps, () => now);
+  expect(await Promise.all([upkeep.run(), upkeep.run()])).toEqual([
+    { ok: true, due: 3, ran: 2, failed: 0, skipped: 1 },
+    { ok: true, busy: true },
+  ]);
+  expect([ran, lines]).toEqual([
+    ['emails', 'calls'],
+    ['[zone reads] 2 read(s) brought up to date for this quarter, 1 left alone (nothing new)'],
+  ]);
+  const failing = make(
+    { ...deps, seed: ['a', 'b', 'c'], runRead: async () => ({ ok: true as const, empty: true as const, windowLabel: '' }) },
+    () => now,
+  );
+  expect(await failing.run()).toMatchObject({ ran: 0, failed: 2 });
+  const off = make({ ...deps, enabled: () => ({ on: false, why: 'switched off' }) }, () => now);
+  expect([await off.run(), off.status()]).toMatchObject([{ off: true }, { on: false, why: 'switched off', last: { off: 'switched off' } }]);
+});
