@@ -39,8 +39,10 @@ export async function openMainForm(place: HTMLElement): Promise<void> {
       ${number('At the hour', 'cfgZoneDigestHour', config.zoneDigestHour ?? 7, { max: 23 })}
       ${field({ label: 'Also to', value: config.zoneDigestEmails, more: { id: 'cfgZoneDigestEmails', placeholder: 'Addresses, with commas between' } })}
       <div class="acts">${checkbox({ label: 'Let the AI write its reads of zones by itself', checked: config.zoneReadsAuto !== false, more: { id: 'cfgZoneReadsAuto' } })}</div>
+      <p id="cfgZoneReadsStatus" class="hint"></p>
       ${formFoot('cfgSaveStatus', button({ label: 'Save', kind: 'primary', press: call('saveConfig') }))}`,
   }).text;
+  void on._zvZoneReadsStatus();
 }
 
 async function saveConfig(): Promise<void> {

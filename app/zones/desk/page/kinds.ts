@@ -7,7 +7,6 @@ import { companyLogo } from '#book/companies/shared/logo.ts';
 import type { ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
 import type { ZoneRow } from '#zones/hub/shared/zone.ts';
 import { kindOf, type Kind } from '../shared/kinds.ts';
-import { neighbours } from './neighbours.ts';
 
 type Row = Partial<ZoneRow>;
 
@@ -160,11 +159,10 @@ const readers: Record<string, string> = { work: 'teammate', partner: 'partner', 
 /** What starts a zone of this kind; nothing while the feature that makes it is missing. */
 function makerOf({ k, soon, call: name = '', press = '' }: KindBox): (() => unknown) | undefined {
   const [named, pressed, reader] = [Reflect.get(window, name) as unknown, document.getElementById(press), readers[k]];
-  const { _zvZoneFor } = neighbours;
   if (soon) return undefined;
   if (typeof named === 'function') return () => named();
   if (pressed) return () => pressed.click();
-  if (reader) return _zvZoneFor && (() => _zvZoneFor(reader));
+  if (reader) return () => on._zvZoneFor(reader);
   return k === 'share' ? () => on.openShareAccountModal() : k === 'customer' ? () => on._zvZoneLaunch() : undefined;
 }
 

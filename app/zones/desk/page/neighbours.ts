@@ -4,7 +4,6 @@ import type { ToCome } from '#core/page/to-come.ts';
 interface Neighbours {
   _zvZonesForMeDraw(): unknown;
 
-  _zvZoneFor(whom: string): unknown;
   _reZonesPaintRooms(): unknown;
   _reZonesLoad(): unknown;
 

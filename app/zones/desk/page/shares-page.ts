@@ -23,10 +23,13 @@ const amber = '#d97706';
 const launchHint =
   'A page for a customer or prospect. Pick the account and the people, choose what the page starts from, then publish and invite. Straight to the builder is on the first step.';
 
+const salesHint = 'A page for your manager: your pipeline, your forecast and your record, with the rest of the team.';
+
 function frame(): Html {
   const { _evtZoneNew } = neighbours;
   const actions = html`${_evtZoneNew && button({ label: '+ Event Zone', press: call('_zvSharesNew', '_evtZoneNew') })}
     ${button({ label: '+ Customer Zone', press: call('_zvZoneLaunch'), more: { id: 'saLaunchBtn', title: launchHint } })}
+    ${button({ label: '+ Sales Zone', press: call('_zvZoneFor', 'manager'), more: { id: 'zvSalesZoneBtn', title: salesHint } })}
     ${button({ label: '+ Connected Zone', press: call('_zvNzNew') })}
     ${button({ label: 'New zone', icon: 'plus', kind: 'primary', press: call('_zvZoneNewMenu', element), more: { id: 'saNewBtn' } })}`;
   const offered = [
