@@ -63,7 +63,7 @@ function lastStep({ o }: State): Html {
         'When colleagues publish for the same manager, all of you stand on that one page.',
         'It keeps itself current. Copy the link, or send the invite from the page.',
       ];
-  return html`<ul class="wiz-what">${lines.map((line) => html`<li>${line}</li>`)}</ul>
+  return html`<ul>${lines.map((line) => html`<li>${line}</li>`)}</ul>
     ${checkbox({ label: 'Only show what it looks like, with made-up reps and deals', checked: o.demo, change: call('_zvZfDemo', checked) })}`;
 }
 
