@@ -5,4 +5,6 @@ export const shots: Shot[] = [
   { name: 'start-list', call: ['_zvsAsk', 'open deals over 50k'] },
   { name: 'start-tasks', call: ['_zvsTasksChat'] },
   { name: 'start-listings', pack: 'real_estate', call: ['_zvsAsk', 'listings'] },
+  { name: 'start-update', call: ['_zvsAsk', 'update Marsvik Seafood phone'] },
+  { name: 'start-zone', call: ['_zvsAsk', 'create a prospect zone for Marsvik'] },
 ];

@@ -1,6 +1,26 @@
-import { loader, on } from '#core/page/handlers.ts';
+import { expose, later, type LaterOf, type Loader, loader, on, wrap } from '#core/page/handlers.ts';
 
-const start = loader(() => import('./start/index.ts'));
+const start: Loader<typeof import('./start/index.ts')> = loader(() => import('./start/index.ts'));
+
+type Own = LaterOf<typeof start, '_zvsZoneOpen'>;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(later(start, ['_zvsZoneOpen']));
 
 on._zvsAction('seller_page', async ({ who }) => (await start()).openSeller(who));
 on._zvsAction('seller_pages', async () => (await start()).openSellerPages());
+on._zvsAction('matches', async ({ id = '' }) => (await start()).openMatches(id));
+on._zvsAction('buyers', async ({ id = '' }) => (await start()).openLBuyers(id));
+on._zvsAction('zone', async ({ zoneId = '' }) => (await start()).openZone(zoneId));
+on._zvsAction('zone_for', async ({ id = '', who = '' }) => (await start()).zoneFor(id, who));
+on._zvsAction('home_zone', async ({ who }) => (await start()).newZone(who));
+on._zvsAnswers('mboard', async (_, said) => (await start()).readBoard(said));
+on._zvsOpens('buyer_zone', async (id, options) => (await start()).openZone(id, options));
+
+// A buyer's page has no record page of its own, except where it can't be shown.
+wrap('_openEntityPage', 'homes', (before) => async (type, id, ...more) => {
+  if (type !== 'buyer_zone') return before(type, id, ...more);
+  const { takeOnce, _zvsZoneOpen } = await start();
+  await (takeOnce(id) ? before(type, id, ...more) : _zvsZoneOpen(id));
+});

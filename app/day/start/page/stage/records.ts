@@ -2,6 +2,7 @@ import { on } from '#core/page/handlers.ts';
 import { neighbours } from '../neighbours.ts';
 import type { UpdateHint } from '../../shared/ask.ts';
 import type { ViewState } from '../../shared/view.ts';
+import { act } from './actions.ts';
 import { takeBack } from './stage.ts';
 import { ST } from './state.ts';
 
@@ -34,7 +35,14 @@ export function openFound(type: string, id: string, update?: UpdateHint & { said
 
 /** One of several records that a request may have meant. */
 export function _zvsPicked(type: string, id: string): void {
-  const { update, said } = ST.cur as ViewState & { update?: UpdateHint };
+  const {
+    update,
+    said,
+    focus,
+    rs = [],
+  } = ST.cur as ViewState & { update?: UpdateHint; focus?: string; rs?: { id: string; name: string }[] };
+  // It was asked for to do something with it.
+  if (focus) return void act(`${focus}_for`, { type, id, who: rs.find((one) => one.id === id)?.name ?? '' });
   openFound(type, id, update && { ...update, ...(said && { said }) });
 }
 

@@ -171,6 +171,11 @@ export function _zvsBack(): void {
   setBusy(false);
   const before = ST.stack.pop();
   if (!before || before.view === 'home') return _zvsHome();
+  const { panel } = before as ViewState & { panel?: string };
+  if (before.view === 'extlist' && panel) {
+    _zvsHome();
+    return void on.goPanel(panel);
+  }
   if (before.view !== 'extrec') {
     ST.cur = before;
     return render();

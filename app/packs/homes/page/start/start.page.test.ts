@@ -1,0 +1,141 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const { answers, asked } = serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} } });
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+const { openBoard, openLBuyers, openSeller, openZone } = await import('./index.ts');
+const { fitPill, whyList } = await import('./matches.ts');
+const { sellerHappens } = await import('./seller-page.ts');
+const { tagPills } = await import('./zone.ts');
+
+const stage = (): string => document.querySelector('#zvStartStage')?.textContent ?? '';
+const home = { type: 'on_market', addr: '3 C Street', town: 'Cedar', price: '', status: '', thumb: '', mine: true, closed: false, ohs: [] };
+const homes = [
+  { id: 'H1', ...home, seller: { id: 'S', name: 'sam Odell', email: 's@o.example' } },
+  { id: 'H2', ...home, addr: '4 D Street' },
+];
+
+beforeEach(async () => {
+  await on.goPanel('summary');
+  on._zvsStartOn();
+  on._zvsHome();
+  asked.length = 0;
+});
+
+test('each view of matches keeps its own ticks, and a refused queue keeps them', async () => {
+  const totals = { homes: 1, homesWithFits: 1, searches: 1, high: 1, mid: 0, low: 0, peopleSent: 0, peopleHeld: 0 };
+  const row = {
+    id: 'H1',
+    type: 'on_market',
+    address: '3 C Street',
+    price: '',
+    town: '',
+    status: '',
+    emailed: 0,
+    buyers: 1,
+    high: 1,
+    mid: 0,
+    low: 0,
+  };
+  answers['/api/matches/board'] = {
+    ok: true,
+    at: '',
+    searches: 1,
+    rows: [row, { ...row, id: 'H9', address: 'Nobody’s', buyers: 0 }],
+    totals,
+  };
+  const buyer = { contactId: 'B1', needId: 'N', name: 'Ana', email: '', fit: 'high', score: 90, why: [], starred: false, requestedAt: '' };
+  const counts = { high: 1, mid: 0, low: 0 };
+  answers['/api/listing/buyers'] = {
+    ok: true,
+    listingId: 'H1',
+    type: 'on_market',
+    address: '3 C Street',
+    price: '',
+    searches: 1,
+    counts,
+    rows: [buyer],
+  };
+  answers['/api/matches/queue'] = { ok: false, error: 'No mailbox.' };
+  await openBoard();
+  expect(stage()).not.toContain('Nobody’s');
+  on._zvsMSel('H1', true);
+  await openLBuyers('H1');
+  on._zvsMSel('B1', true);
+  const sent = (): unknown => asked.findLast(({ path }) => path === '/api/matches/queue')?.body;
+  await on._zvsMSend();
+  expect(sent()).toEqual({ listingIds: ['H1'], contactIds: ['B1'], anyFit: true, resend: true, minFit: 'mid' });
+  on._zvsBack();
+  await on._zvsMSend();
+  expect(sent()).toEqual({ listingIds: ['H1'], minFit: 'mid' });
+
+  answers['/api/listing/buyers'] = { ok: false, error: 'It is busy.' };
+  await openLBuyers('H1');
+  expect(stage()).toContain('It is busy.');
+});
+
+test('a seller’s page is not published over settings that could not be read, and an unsaved note is told', async () => {
+  answers['/api/start/seller-homes'] = { ok: true, homes };
+  answers['/api/seller-zone/status'] = { ok: false, error: 'Busy.' };
+  await openSeller('c street');
+  expect(stage()).toContain('The page’s settings could not be read: Busy.');
+  expect(stage()).not.toContain('Publish');
+
+  answers['/api/seller-zone/status'] = {
+    ok: true,
+    settings: { canAnswer: true, password: 'lake', update: '', show: { questions: false } },
+  };
+  answers['/api/seller-zone/settings'] = { ok: true };
+  answers['/api/seller-zone/update-note'] = { ok: false, error: 'Too long.' };
+  answers['/api/seller-zone/publish'] = { ok: true, url: 'https://z.example/1' };
+  await on._zvsSfPick('H1');
+  on._zvsSf('takeDown', 'date');
+  await on._zvsSfGo();
+  expect(stage()).toContain('Pick the day the page comes down.');
+  expect(asked.some(({ path }) => path === '/api/seller-zone/settings')).toBe(false);
+  on._zvsSf('takeDown', 'sold');
+  on._zvsSf('note', 'Hello');
+  await on._zvsSfGo();
+  expect(asked.find(({ path }) => path === '/api/seller-zone/settings')?.body).toMatchObject({ canAnswer: false, password: 'lake' });
+  expect(stage()).toContain('Your note was not saved: Too long.');
+});
+
+test('what happens to a seller’s page names the seller, and leaves out what there is none of', () => {
+  const show = { showings: true, feedback: true, questions: true, nearby: true, sold: true, docs: true, thread: true };
+  const s = { canAnswer: true, code: '', note: 'Hi', noteWas: 'Hi', takeDown: 'never', takeDownDate: '', show } as const;
+  const lines = sellerHappens({ home: homes[0]!, s, live: false });
+  expect(lines[0]).toBe('A page for 3 C Street goes live, at a link of its own for sam.');
+  expect(lines.some((line) => line.startsWith('Left off'))).toBe(false);
+  expect(lines).toContain('Your note stays at the top.');
+  expect(lines.some((line) => line.startsWith('Sam can answer'))).toBe(true);
+});
+
+test('a zone that can’t be read opens as a record, once', async () => {
+  answers['/api/start/zone'] = { ok: false, error: 'not found' };
+  answers['/api/entity/buyer_zone/Z1'] = { ok: false, error: 'not found' };
+  const opened = vi.spyOn(on, '_openEntityPage');
+  await openZone('Z1');
+  expect(opened).toHaveBeenCalledWith('buyer_zone', 'Z1');
+  opened.mockRestore();
+});
+
+test('pills tell how well a home fits, why, and what was done with it', () => {
+  expect([fitPill('mid', 120), fitPill('low', Number.NaN)].map(({ text }) => /width:(\d+)%/.exec(text)?.[1])).toEqual(['100', '4']);
+  expect(whyList(['has: yard', 'not seen: garage', 'not in Lake', '1 bed short']).text.match(/class="[^"]+"|✓/g)).toEqual([
+    'class="zvm-why"',
+    '✓',
+    'class="zvm-why muted"',
+    'class="zvm-why soon"',
+    'class="zvm-why soon"',
+  ]);
+  const tags = [
+    { kind: 'starred', who: 'Ana' },
+    { kind: 'fit', who: 'Ana' },
+    { kind: 'starred', who: 'Marc' },
+    { kind: 'toured', level: 'high' },
+  ] as const;
+  expect(tagPills(tags).text.replace(/<[^>]+>/g, '|')).toBe('|Starred · Ana &amp; Marc||Fits||Seen · high|');
+});
