@@ -5,6 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { trustedCertificate } from '#mail/mailbox/server/testing/certificate.ts';
 import { startMailbox } from '#mail/mailbox/server/testing/mailbox.ts';
 import { startSmtp } from '#mail/mailbox/server/testing/smtp.ts';
+import { startMicrosoft } from '../services/stand-ins/microsoft.ts';
 import { startApp } from './kit/app.ts';
 import { button } from './kit/go.ts';
 
@@ -64,4 +65,33 @@ test('a new install asks for the line of work and leads through the setup, up to
   expect(await config()).toMatchObject({ gmailEmail: 'me@quill.example', userEmail: 'me@quill.example' });
   await smtp.close();
   mailbox.close();
+});
+
+test('an Outlook mailbox is connected by signing in, without a check of its own', async () => {
+  const microsoft = await startMicrosoft();
+  const dataDir = mkdtempSync(join(tmpdir(), 'zovira-outlook-'));
+  onTestFinished(() => rmSync(dataDir, { recursive: true, force: true }));
+  const settings = { ...microsoft.settings, outlookClientId: 'client', tourSeen: true, setupPackSkipped: true };
+  writeFileSync(join(dataDir, 'zovira.config.json'), JSON.stringify(settings));
+  await using app = await startApp({ dataDir });
+  const page = await app.open();
+  await button(page, 'Connect').click();
+  const card = page.locator('#zvStartStage .wiz-card');
+  const press = (name: string | RegExp): Promise<void> => card.getByRole('button', { name }).click();
+  await press(/^Outlook/);
+  await press('Continue');
+  await card.getByText('Sign in with Microsoft first').waitFor();
+  const [signIn] = await Promise.all([page.waitForEvent('popup'), press('Sign in with Microsoft')]);
+  await signIn.getByText('Microsoft is connected').or(signIn.getByText('Outlook is connected')).waitFor();
+  await card.getByText('Signed in as me@quill.example').waitFor();
+  for (let step = 1; step < 4; step += 1) await press('Continue');
+  await press('Connect it');
+  await card.getByText('Waiting for it to arrive…').waitFor();
+  const [{ subject = '' } = {}] = microsoft.sent as { subject?: string }[];
+  expect(subject).toMatch(/^zovira test /);
+  const heads = ['From: me@quill.example', 'To: me@quill.example', `Subject: ${subject}`, 'Message-ID: <test@quill.example>'];
+  const source = [...heads, `Date: ${new Date().toUTCString()}`, '', 'It arrived.'].join('\r\n');
+  microsoft.put({ id: 'arrived', source });
+  await card.getByText('It arrived — the inbox reads this mailbox.').waitFor();
+  await microsoft.close();
 });

@@ -67,6 +67,14 @@ export async function startMicrosoft(): Promise<Microsoft> {
     return message && (message.source ? { bytes: Buffer.from(message.source) } : { status: 500 });
   }
   const routes: Routes = [
+    // Somebody who is signed in already, and says yes.
+    [
+      /^GET \/[^/]+\/oauth2\/v2\.0\/authorize$/,
+      ({ query }) => ({
+        status: 302,
+        headers: { location: `${query.get('redirect_uri')}?code=yes&state=${encodeURIComponent(query.get('state') ?? '')}` },
+      }),
+    ],
     [
       /^POST \/[^/]+\/oauth2\/v2\.0\/token$/,
       () => ({ json: { access_token: 'graph-access', refresh_token: 'graph-refresh', expires_in: 3600 } }),

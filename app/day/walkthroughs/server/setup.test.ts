@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { saveBackupSettings } from '#book/backup/shared/routes.ts';
 import { features } from '#features.server.ts';
+import { setupState } from '#frame/help/shared/docs.ts';
 import { backupNow } from '../shared/backup-now.ts';
 import { readTargets, saveTargets } from '../shared/targets.ts';
 
@@ -53,5 +54,19 @@ test('the first snapshot is written whatever the last one’s age, and says why 
   rmSync(blocked);
   await app.saveConfig({ ...({ orgVault: { publicKey: 'p', localBackups: 'block' } } as object) });
   expect(await app.api(backupNow, {})).toEqual({ ok: false, error: 'Your organization keeps backups in its own storage only.' });
+  await app.close();
+});
+
+test('the setup is measured by what the install holds, and its next step is the first that is left', async () => {
+  const app = await startTestApp(features);
+  const next = async (): Promise<unknown> => {
+    const state = await app.api(setupState, {});
+    return state.ok && [state.done, state.complete, state.next?.title];
+  };
+  expect(await next()).toEqual([0, false, 'Connect your mailbox']);
+  await app.saveConfig({ gmailEmail: 'me@gmail.com', gmailAppPassword: 'secret', backupSchedule: 'daily' });
+  expect(await next()).toEqual([2, false, 'Bring in your companies and people']);
+  await app.store.put('company', { id: 'c', companyName: 'Marsvik' });
+  expect(await next()).toEqual([3, false, 'Choose your line of work']);
   await app.close();
 });

@@ -178,7 +178,10 @@ async function settle({ title, rule, error, keep, replaces }: Draft): Promise<Pa
   }
   // A rule that was off stays off when it is edited.
   const enabled = replaces?.enabled !== false;
-  const saved = await ask(saveRule, { op: 'save', rule: { ...rule, enabled, draft: false, ...(replaces && { id: replaces.id }) } });
+  const saved = await ask(saveRule, {
+    op: 'save',
+    rule: { ...rule, enabled, draft: false, ...(replaces && { id: replaces.id, createdAt: replaces.createdAt }) },
+  });
   if (!saved.ok) return { ok: false, text: `${title} — ${kit.err(saved, 'not saved')}` };
   if (replaces) await ask(deleteRule, { op: 'delete', id: rule.id });
   const asks = asksFirst(rule) ? ' — asks you first, in Automations' : '';
