@@ -52,5 +52,14 @@ test('a colleague joins with one pasted invite once an administrator approves, a
   await told(ann, 'They are in.');
   await press(ben, 'Check again');
   await told(ben, 'Approved · paired with');
+
+  for (const page of [ann, ben]) {
+    await openPairing(page);
+    await page.getByText('Share my records with my team').click();
+    await told(page, 'Shared records on');
+  }
+  await ben.getByRole('button', { name: 'Companies' }).first().click();
+  await ben.getByText('Marsvik Seafood').first().click();
+  await ben.getByRole('heading', { name: 'Marsvik Seafood' }).first().waitFor();
   expect(faults).toEqual([]);
 });

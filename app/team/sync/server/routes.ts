@@ -36,6 +36,9 @@ async function saveSettings(app: App, { follows, ...sent }: routes.SyncSettings)
       return { recSync: { ...recSync, ...changed, ...begins, send: { ...recSync.send, ...send }, recv: { ...recSync.recv, ...recv } } };
     });
   }
+  // What was written while a type stayed here has yet to leave.
+  const opened = Object.keys(changed.send ?? {}).filter((type) => changed.send![type] && before.send[type] === false);
+  if (opened.length) app.after('the records of a type that is sent again', 0, () => _rsSnapshot(app, opened));
   if (!changed.enabled || before.enabled) return { ok: true };
   const seeded = await beginSharing(app);
   return { ok: true, ...(seeded && { seeded }) };

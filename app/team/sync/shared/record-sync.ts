@@ -120,6 +120,8 @@ export interface SyncState extends BaseRecord {
   key?: string;
   at: string;
   reason?: string;
+  /** The types of which nothing was taken in, or `all`: once that changes, the stream is read again. */
+  closed?: string[];
 }
 
 /** An opt-out that a colleague recorded; its id is the hash of the address. */

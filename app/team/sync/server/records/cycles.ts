@@ -94,8 +94,13 @@ export function makeRecordCycles(app: App): RecordCycles {
   async function pull(): Promise<Cycle<{ applied: number }>> {
     if (!use(_rsCfg)().on) return notPaired;
     let applied = 0;
+    const { enabled, hub, recv } = use(_rsCfg)();
+    const closed = [...(enabled || hub ? [] : ['all']), ...Object.keys(recv).filter((type) => recv[type] === false)];
+    const keep = (key = ''): Promise<unknown> => store.put('sync_state', { id: 'recsync_cursor', key, at: now(), closed });
     const from = store.get('sync_state', 'recsync_cursor');
-    let last = from?.key ?? '';
+    const isOpened = from?.closed?.some((type) => !closed.includes(type));
+    if (isOpened) await keep();
+    let last = (!isOpened && from?.key) || '';
     for await (const items of use(teamRelay).pull('records', last)) {
       for (const item of items) {
         await pause();
@@ -104,10 +109,9 @@ export function makeRecordCycles(app: App): RecordCycles {
       // Widening whom one follows meanwhile has both streams read from their start.
       if ((store.get('sync_state', 'recsync_cursor')?.key ?? '') !== last) break;
       last = items.at(-1)!.key;
-      await store.put('sync_state', { id: 'recsync_cursor', key: last, at: now() });
+      await keep(last);
     }
-    const read = store.get('sync_state', 'recsync_cursor');
-    await store.put('sync_state', { id: 'recsync_cursor', key: read?.key ?? '', at: now() });
+    await keep(store.get('sync_state', 'recsync_cursor')?.key);
     done.applied += applied;
     return { ok: true, applied };
   }

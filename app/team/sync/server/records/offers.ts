@@ -87,7 +87,7 @@ export async function _rsFollowSet(app: App, change: { list: unknown } | { add: 
   if ('add' in change) after = before && [...new Set([...before, ...change.add.filter(isInstallId)])];
   else if (change.list && change.list !== 'all' && change.list !== 'everyone')
     after = Array.isArray(change.list) ? [...new Set(change.list.filter(isInstallId))].slice(0, mostFollowed) : [];
-  await app.saveConfig(({ recSync }) => ({ recSync: { enabled: false, send: {}, recv: {}, ...recSync, follows: after } }));
+  await app.saveConfig(({ recSync }) => ({ recSync: { ...recSync, follows: after } }));
   const isWider = before && (!after || after.some((id) => !before.includes(id)));
   if (isWider && app.use(_rsCfg)().enabled) await readAgain(app, 'following widened');
   return after;

@@ -160,6 +160,15 @@ test('sharing begins with all that is on file; where everyone shares, new record
   await exchange(a, b);
   expect(b.store.get('company', 'Comp-1')?.companyName).toBe('Harbor Freight');
 
+  // Whoever takes nothing in has missed nothing once they do.
+  await b.saveConfig({ recSync: { enabled: false } });
+  await a.store.put('company', { id: 'Comp-0', companyName: 'Early Bird' });
+  await exchange(a, b);
+  expect(b.store.get('company', 'Comp-0')).toBeNull();
+  await b.saveConfig({ recSync: { enabled: true } });
+  await exchange(b);
+  expect(b.store.get('company', 'Comp-0')?.companyName).toBe('Early Bird');
+
   await a.saveConfig({ recSync: { orgShare: 'org' } });
   await a.store.put('company', { id: 'Comp-2', companyName: 'Quill' });
   await a.saveConfig({ recSync: { orgShare: 'org', enabled: false } });
