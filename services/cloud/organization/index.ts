@@ -3,7 +3,8 @@
 import type { CloudService } from '../cloud.ts';
 import { administration } from './administration.ts';
 import { joining } from './joining.ts';
+import { companySignIn, signInTables } from './sign-in.ts';
 import { tables } from './store.ts';
 
-export { activeMember } from './store.ts';
-export const organization: CloudService = { tables, endpoints: [...joining, ...administration] };
+export { signedInMember as activeMember } from './sign-in.ts';
+export const organization: CloudService = { tables: tables + signInTables, endpoints: [...joining, ...administration, ...companySignIn] };

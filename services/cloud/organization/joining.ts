@@ -38,7 +38,7 @@ function release(cloud: Cloud, org: OrgRow, { installId }: Caller): void {
   db.prepare('DELETE FROM organization_members WHERE orgId = ? AND installId = ?').run(org.id, installId);
   db.prepare(`UPDATE organization_members SET reportsTo = '' WHERE orgId = ? AND reportsTo = ?`).run(org.id, installId);
   if (!others.length) {
-    for (const table of ['members', 'invites', 'requests', 'people'])
+    for (const table of ['members', 'invites', 'requests', 'people', 'security', 'signins', 'attempts'])
       db.prepare(`DELETE FROM organization_${table} WHERE orgId = ?`).run(org.id);
     db.prepare('DELETE FROM organizations WHERE id = ?').run(org.id);
     return;

@@ -40,7 +40,7 @@ export function readPage(folder: string, log: (line: string) => void, opened: ()
   } catch (error) {
     log(`[server] the page is not built, run "npm run build": ${error instanceof Error ? error.message : error}`);
   }
-  if (!files.has('/')) files.set('/', plainPage(503, 'zovira is not built yet', 'Run <code>npm run build</code>, then start it again.'));
+  if (!files.has('/')) files.set('/', plainPage(503, 'zovira is not built yet', 'Run npm run build, then start it again.'));
   return (path) => {
     const file = files.get(path);
     return file?.headers['content-security-policy'] ? allowing(file, opened()) : file;

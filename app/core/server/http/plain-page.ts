@@ -1,6 +1,9 @@
 import { Reply } from '../reply.ts';
 
-/** A page that stands alone, for what is said before or beside the app. Both texts are the server's own. */
+const marks: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
+const escape = (text: string): string => text.replace(/[&<>]/g, (mark) => marks[mark] ?? mark);
+
+/** A page that stands alone, for what is said before or beside the app. */
 export function plainPage(status: number, heading: string, line: string): Reply {
   const body = `<!doctype html>
 <html lang="en">
@@ -12,8 +15,8 @@ export function plainPage(status: number, heading: string, line: string): Reply 
   body { max-width: 32rem; margin: 20vh auto; padding: 0 1.5rem }
   h1 { font-size: 1.25rem }
 </style>
-<h1>${heading}</h1>
-<p>${line}</p>
+<h1>${escape(heading)}</h1>
+<p>${escape(line)}</p>
 </html>
 `;
   return new Reply(status, { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' }, body);

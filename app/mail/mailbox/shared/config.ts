@@ -16,6 +16,12 @@ export interface GoogleSignIn extends SignIn {
   calendar?: boolean;
   /** It may read and send mail. */
   mail?: boolean;
+  /** It may read the company's directory. */
+  directory?: boolean;
+  /** `sso` when it came with the company's sign-in. */
+  via?: string;
+  /** It filled the mailbox's address, which was empty. */
+  setAddress?: boolean;
   /** Set once Google has ended the connection. */
   lost?: GoogleLoss | undefined;
 }

@@ -58,7 +58,7 @@ export function pageHtml(markup: string, zoneId: string, key: string): string {
 export function servePage(app: App, id: string): Reply {
   if (app.store.text('net_zone', id) === null) return plainPage(404, 'This zone is not here', 'Open it again from Shares.');
   const page = pageHtml(String(app.use(builtPage)('/pages/zone')?.body ?? ''), id, app.use(views).newKey(id));
-  if (!page) return plainPage(503, 'The zone page is not built yet', 'Run <code>npm run build</code>, then start the app again.');
+  if (!page) return plainPage(503, 'The zone page is not built yet', 'Run npm run build, then start the app again.');
   const headers = {
     'content-type': 'text/html; charset=utf-8',
     'cache-control': 'no-store',

@@ -9,6 +9,7 @@ import { orgSecurityOf, policyStatus, setPolicy } from '../shared/policy.ts';
 import { orgSecurity, policy } from './door.ts';
 import { makeManaged, type ManagedConfig } from './managed-config.ts';
 import { makePolicy, type PolicyKeeper } from './policy.ts';
+import { provideSso, signInReasons, sso, ssoRoutes } from './sso.ts';
 
 const keeper: Service<PolicyKeeper> = service('the security policy’s keeper');
 const managedConfig: Service<ManagedConfig> = service('the IT-managed configuration');
@@ -36,7 +37,9 @@ const everyMs = 10 * 60_000;
 
 export const securityPolicy: ServerFeature = {
   config: { fromPage: (sent) => Object.fromEntries(Object.entries(sent).filter(([key]) => !own.has(key))) },
+  policyReasons: signInReasons,
   services: [
+    provideSso,
     provide(keeper, makePolicy),
     provide(policy, (app) => app.use(keeper)),
     provide(managedConfig, makeManaged),
@@ -44,6 +47,7 @@ export const securityPolicy: ServerFeature = {
   ],
   hooks: [gate],
   routes: [
+    ...ssoRoutes,
     answer(policyStatus, { recheck: z.string().optional() }, ({ recheck }, app) => app.use(keeper).status(Boolean(recheck))),
     answer(setPolicy, { requireDiskEncryption: flag, requireAppLock: flag, strictDiskCheck: flag }, async (sent, app, { fromLan }) => {
       if (fromLan) return refuse(403, 'not found');
@@ -76,6 +80,7 @@ export const securityPolicy: ServerFeature = {
   ],
   start(app) {
     app.after('the security policy', 1000, () => app.use(keeper).bootLine());
+    app.every('the rules of the organization', everyMs, () => !app.config.isLocked() && app.use(sso).refresh());
     const apply = (): unknown => !app.config.isLocked() && app.use(managedConfig).apply();
     app.after('the configuration that IT left', 12_000, apply);
     app.every('the configuration that IT left', everyMs, apply);

@@ -1,0 +1,76 @@
+import { expect, onTestFinished, test } from 'vitest';
+import type { TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { joinTeam, mintKey, teamInvite } from '#team/organization/shared/routes.ts';
+import { startWorld } from '../../../../services/cloud/testing.ts';
+import { startIdentity } from '../../../../services/stand-ins/identity.ts';
+import { policyStatus } from '../shared/policy.ts';
+import { setSsoPolicy, ssoMembers, ssoStart, ssoStatus } from '../shared/sso.ts';
+import { sso } from './sso.ts';
+
+const clientId = 'zovira-desktop';
+const dayMs = 86_400_000;
+
+/** Signs in at the provider and brings the browser back; gives what the app's page says. */
+async function signInAt(
+  app: TestApp,
+  identity: Awaited<ReturnType<typeof startIdentity>>,
+  email: string,
+): Promise<[back: string, said: string]> {
+  const started = await app.api(ssoStart, {});
+  if (!started.ok) throw new Error(started.error);
+  const back = await identity.signIn(started.url, email);
+  return [back, await (await fetch(back)).text()];
+}
+
+test('a required company sign-in shuts the gate until the member has signed in, once a callback', async () => {
+  await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = world.installs;
+  expect(await ann.api(mintKey, {})).toMatchObject({ ok: true });
+  const invite = await ann.api(teamInvite, { email: 'ben@quill.example' });
+  expect(await ben.api(joinTeam, { invite: invite.ok ? invite.invite : '' })).toMatchObject({ ok: true });
+
+  const identity = await startIdentity(
+    clientId,
+    [ann, ben].map(({ port }) => `http://localhost:${port}/oauth/sso/callback`),
+  );
+  onTestFinished(() => identity.close());
+  const settings = { issuer: `${identity.issuer}/`, clientId, required: true, recheckDays: 1 };
+  expect(await ben.api(setSsoPolicy, { sso: settings })).toMatchObject({ ok: false });
+  expect(await ann.api(setSsoPolicy, { sso: settings, security: { blockExports: true } })).toMatchObject({
+    ok: true,
+    canEdit: true,
+    configured: true,
+    security: { blockExports: true },
+    sso: { clientId, hasSecret: false },
+  });
+  await ben.use(sso).refresh();
+  expect((await ben.request('/api/config')).status).toBe(423);
+  expect(await ben.api(policyStatus, {})).toMatchObject({ reasons: [{ code: 'sso', how: expect.stringContaining('every 1 day.') }] });
+
+  const [back, said] = await signInAt(ben, identity, 'ben@quill.example');
+  expect(said).toContain('As ben@quill.example');
+  expect((await ben.request('/api/config')).status).toBe(200);
+  expect(await (await fetch(back)).text()).toContain('was not started from this app');
+  expect(await (await fetch(`http://localhost:${ben.port}/oauth/sso/callback?error=x&error_description=<b>hm</b>`)).text()).not.toContain(
+    'hm',
+  );
+
+  await signInAt(ann, identity, 'ann.other@quill.example');
+  expect(await ann.api(ssoMembers, {})).toMatchObject({
+    members: [
+      { seatEmail: 'ann@quill.example', signedInAs: 'ann.other@quill.example', current: true },
+      { seatEmail: 'ben@quill.example', current: true },
+    ],
+  });
+
+  // It runs out, and another client makes it count for nothing.
+  const now = Date.now();
+  ben.now = () => now + 2 * dayMs;
+  expect(await ben.api(ssoStatus, {})).toMatchObject({ signedIn: false, expired: true });
+  ben.now = () => now;
+  await ann.api(setSsoPolicy, { sso: { ...settings, clientId: 'another' } });
+  await ben.use(sso).refresh();
+  expect(await ben.api(ssoStatus, {})).toMatchObject({ signedIn: false, expired: false, email: '' });
+  expect((await ben.request('/api/config')).status).toBe(423);
+});

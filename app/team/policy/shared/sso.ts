@@ -1,0 +1,148 @@
+import type { Config } from '#core/shared/config.ts';
+import { route, type Route } from '#core/shared/route.ts';
+import type { GoogleLoss } from '#mail/mailbox/shared/google-lost.ts';
+import { orgSecurityOf, type OrgSecurity } from './policy.ts';
+
+/** The company's own sign-in, by OpenID Connect. */
+export interface SsoSettings {
+  issuer: string;
+  clientId: string;
+  clientSecret?: string;
+  required: boolean;
+  /** After how many days the organization asks again. */
+  recheckDays: number;
+  /** What the sign-in connects as well. */
+  calendar: boolean;
+  mail: boolean;
+  directory: boolean;
+}
+/** The organization's policy as this install last read it. */
+export interface OrgSec {
+  security?: Partial<OrgSecurity>;
+  sso?: Partial<SsoSettings>;
+  canEdit?: boolean;
+  hub?: boolean;
+  at?: string;
+}
+/** Who signed in here, by which provider, and until when that counts. */
+export interface SsoSession {
+  email: string;
+  name: string;
+  at: number;
+  validUntil: number;
+  issuer: string;
+  clientId: string;
+}
+declare module '#core/shared/config.ts' {
+  interface ConfigKeys {
+    ssoSession: SsoSession;
+  }
+}
+
+/** Where this seat stands. */
+export interface Standing {
+  configured: boolean;
+  required: boolean;
+  issuer: string;
+  recheckDays: number;
+  signedIn: boolean;
+  email: string;
+  at: number;
+  validUntil: number;
+  expired: boolean;
+  security: OrgSecurity;
+  /** What the sign-in asks of Google, and what it got. */
+  calendar: boolean;
+  mail: boolean;
+  directory: boolean;
+  calendarOn: boolean;
+  mailOn: boolean;
+  directoryOn: boolean;
+  googleEmail: string;
+  googleLost: GoogleLoss | null;
+  canEdit: boolean;
+  policyAt: string;
+}
+
+const usualDays = 30;
+
+/** The provider, where one is set up; half of one counts as none. */
+export function ssoOf({ orgSec }: Config): Partial<SsoSettings> | undefined {
+  const sso = (orgSec as OrgSec | undefined)?.sso;
+  return sso?.issuer && sso.clientId ? sso : undefined;
+}
+
+export function standing(config: Config, now: number): Standing {
+  const sso = ssoOf(config);
+  const orgSec = config.orgSec as OrgSec | undefined;
+  const stored = config.ssoSession;
+  // One made with another provider or client says nothing here.
+  const session = sso && stored?.issuer === sso.issuer && stored?.clientId === sso.clientId ? stored : undefined;
+  const google = config.googleOAuth?.via === 'sso' ? config.googleOAuth : undefined;
+  const isOn = Boolean(google?.refreshToken);
+  return {
+    configured: Boolean(sso),
+    required: Boolean(sso?.required),
+    issuer: sso?.issuer ?? '',
+    recheckDays: sso ? sso.recheckDays || usualDays : 0,
+    signedIn: Boolean(session && session.validUntil > now),
+    email: session?.email ?? '',
+    at: session?.at ?? 0,
+    validUntil: session?.validUntil ?? 0,
+    expired: Boolean(session && session.validUntil <= now),
+    security: orgSecurityOf(config),
+    calendar: Boolean(sso?.calendar),
+    mail: Boolean(sso?.mail),
+    directory: Boolean(sso?.directory),
+    calendarOn: isOn && google?.calendar !== false,
+    mailOn: isOn && google?.mail === true,
+    directoryOn: isOn && google?.directory === true,
+    googleEmail: google?.email ?? '',
+    googleLost: google?.lost ?? null,
+    canEdit: orgSec?.canEdit === true,
+    policyAt: String(orgSec?.at ?? '').slice(0, 40),
+  };
+}
+
+export interface SsoStatus extends Standing {
+  ok: true;
+  /** What to register with the provider. */
+  redirectUri: string;
+  inOrg: boolean;
+}
+/** Whether a secret is kept, never the secret itself. */
+export type ShownSettings = Partial<Omit<SsoSettings, 'clientSecret'>> & { hasSecret?: boolean };
+export type SsoPolicy = SsoStatus & { sso: ShownSettings | null };
+
+export const ssoStatus: Route<object, SsoStatus> = route('GET', '/api/sso/status');
+export const ssoStart: Route<object, { ok: true; url: string }> = route('POST', '/api/sso/start');
+export const ssoSignOut: Route<object, SsoStatus> = route('POST', '/api/sso/signout');
+export const ssoPolicy: Route<object, SsoPolicy> = route('GET', '/api/sso/policy');
+export const setSsoPolicy: Route<{ security?: Partial<OrgSecurity>; sso?: Partial<SsoSettings> }, SsoPolicy> = route(
+  'POST',
+  '/api/sso/policy',
+);
+
+export interface Seat {
+  installId: string;
+  name: string;
+  seatEmail: string;
+  hub: boolean;
+  admin: boolean;
+  /** The address that signed in last. */
+  signedInAs: string;
+  at: number;
+  validUntil: number;
+  current: boolean;
+}
+export interface Attempt {
+  ok: boolean;
+  at: number;
+  email: string;
+  why: string;
+}
+export const ssoMembers: Route<object, { ok: true; members: Seat[]; log: Attempt[] }> = route('GET', '/api/sso/members');
+export const ssoCallback: Route<{ code?: string; state?: string; error?: string; error_description?: string }, string> = route(
+  'GET',
+  '/oauth/sso/callback',
+);
