@@ -28,7 +28,7 @@ export async function startIdentity(clientId: string, redirectUris: string[]): P
 
   async function signIn(url: string, email: string): Promise<string> {
     const cookies = new Map<string, string>();
-    const forms = [{ prompt: 'login', login: email, password: 'any' }, { prompt: 'consent' }];
+    const forms: Record<string, string>[] = [{ prompt: 'login', login: email, password: 'any' }, { prompt: 'consent' }];
     const address = new URL(url);
     // It offers no list of accounts to choose from.
     address.searchParams.delete('prompt');

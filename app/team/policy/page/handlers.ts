@@ -1,7 +1,10 @@
 import { ask } from '#core/page/ask.ts';
 import { loader } from '#core/page/handlers.ts';
+import type { Config } from '#core/shared/config.ts';
 import { policyStatus, type PolicyStatus } from '../shared/policy.ts';
 
+const signIn = loader(() => import('./sign-in.ts'));
+const mailSignIn = loader(() => import('./mail-sign-in.ts'));
 const notice = loader(() => import('./notice.ts'));
 let last: PolicyStatus | undefined;
 
@@ -13,4 +16,14 @@ export async function _zvPolicyCheck(recheck: boolean = false): Promise<PolicySt
   last = answer;
   if (answer.blocked || wasBlocked) (await notice()).paintNotice(answer, wasBlocked);
   return answer;
+}
+
+/** Signs in with the company's account, in the system's browser, and follows that to its end. */
+export async function _zvSsoSignIn(): Promise<void> {
+  await (await signIn())._zvSsoSignIn();
+}
+
+/** Says in the mail and calendar settings what the company's sign-in connects. */
+export async function _zvSsoIntegrations(config?: Config): Promise<void> {
+  await (await mailSignIn()).showIntegrations(config);
 }

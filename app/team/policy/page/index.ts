@@ -15,6 +15,13 @@ settingsCard({
   open: async (place) => (await import('./policy-card.ts')).openPolicy(place),
 });
 
+settingsCard({
+  tab: 'security',
+  label: 'Company sign-in',
+  icon: 'key',
+  open: async (place) => (await import('./sso-card.ts')).openSso(place),
+});
+
 /** The server refuses data while the policy is not met: whoever meets that is told why. */
 async function noticeGate(answer: Response): Promise<void> {
   const { policy } = (await answer.json()) as { policy?: boolean };

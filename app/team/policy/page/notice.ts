@@ -24,7 +24,7 @@ function reasonHtml({ code, text, how }: Reason): Html {
     ${button({ label: 'Set the passphrase', kind: 'primary', more: { type: 'submit' } })}
   </div>`;
   const signIn = html`<div>${button({ label: 'Sign in with your company', kind: 'primary', more: { 'data-sso': '' } })}</div>`;
-  return html`<li><b>${text}</b><span class="muted">${how}</span>${code === 'applock' && passphrase}${code === 'sso' && '_zvSsoSignIn' in window && signIn}</li>`;
+  return html`<li><b>${text}</b><span class="muted">${how}</span>${code === 'applock' && passphrase}${code === 'sso' && signIn}</li>`;
 }
 
 async function keepPassphrase(sent: SubmitEvent): Promise<void> {
@@ -70,7 +70,7 @@ export function paintNotice({ blocked, reasons }: PolicyStatus, wasBlocked: bool
   made.addEventListener('cancel', (press) => press.preventDefault());
   made.querySelector('form')?.addEventListener('submit', (sent) => void keepPassphrase(sent));
   made.querySelector('[data-check]')?.addEventListener('click', () => void on._zvPolicyCheck(true));
-  made.querySelector('[data-sso]')?.addEventListener('click', () => void (window as { _zvSsoSignIn?(): unknown })._zvSsoSignIn?.());
+  made.querySelector('[data-sso]')?.addEventListener('click', () => void on._zvSsoSignIn());
   document.body.append(made);
   made.showModal();
   timer = setInterval(() => void on._zvPolicyCheck(), everyMs);

@@ -146,3 +146,13 @@ export const ssoCallback: Route<{ code?: string; state?: string; error?: string;
   'GET',
   '/oauth/sso/callback',
 );
+
+export function lostText(lost: GoogleLoss | null | undefined): string {
+  if (!lost) return '';
+  const stopped = 'Google stopped mail and calendar on this computer. Press Sign in again to reconnect.';
+  const why =
+    'It stopped 7 days after you signed in, which is what Google does when a company’s Google app is still set to Testing. Ask whoever set up company sign-in to make the app Internal, so it stops happening.';
+  return lost.likelyTesting ? `${stopped} ${why}` : stopped;
+}
+export const ADMIN_HINT =
+  'In Google Cloud, set this app’s audience to Internal (Google Auth Platform → Audience). An External app still in Testing is cut off by Google every 7 days, and everyone has to sign in again each week.';

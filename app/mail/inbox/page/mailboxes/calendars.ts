@@ -1,6 +1,6 @@
 /** Connecting the user's calendars in Settings: by Google's consent page, or by the address of a feed. */
 import { ask } from '#core/page/ask.ts';
-import { call } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, field } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -32,6 +32,7 @@ export async function _calSettingsOpen(place: HTMLElement): Promise<void> {
     ${['cfgCalStatus', 'googleConnStatus', 'calFeedStatus'].map(line)}`;
   place.innerHTML = card({ title: 'Calendars', body }).text;
   if ('connected' in status && status.connected) connectedAs(status.email);
+  void on._zvSsoIntegrations(config);
 }
 
 export async function saveCalendarSettings(): Promise<boolean> {

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { Config } from '#core/shared/config.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
@@ -22,6 +23,7 @@ export function _zvMailProviderInit(config: Config): void {
   show('zvMailConnectedBanner', Boolean(connected));
   show('zvProvChooser', !connected);
   if (connected) _zvProvPick(byPassword ? 'gmail' : 'outlook');
+  void on._zvSsoIntegrations(config);
 }
 
 export async function refreshProvider(): Promise<void> {

@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import { openFrame, serve } from '#core/page/testing.ts';
+import type { SsoStatus } from '../shared/sso.ts';
+
+const base = {
+  ok: true,
+  configured: true,
+  required: false,
+  signedIn: true,
+  expired: false,
+  email: 'ann@quill.example',
+  googleEmail: '',
+  validUntil: 0,
+};
+const status = (more: Partial<SsoStatus>): SsoStatus =>
+  ({ ...base, mail: true, mailOn: false, calendar: false, calendarOn: false, ...more }) as SsoStatus;
+const { answers, asked } = serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} }, '/api/sso/status': status({}) });
+openFrame();
+const { on } = await import('#core/page/handlers.ts');
+const { showIntegrations } = await import('./mail-sign-in.ts');
+const own = { gmailEmail: 'ann@quill.example', gmailAppPassword: 'x' };
+
+test('a mailbox of one’s own stays in use, and the settings say so', () => {
+  expect(on._zvSsoIntegrationsPlan(status({ mailOn: true }), own)).toMatchObject({ mail: '', mailAsk: '' });
+  expect(on._zvSsoMailCardPlan(status({}), own)).toMatchObject({
+    tone: 'warn',
+    primary: false,
+    mail: expect.stringContaining('its own app password'),
+  });
+  expect(on._zvSsoMailCardPlan(status({ signedIn: false }), {})).toMatchObject({ primary: true, button: 'Sign in with your company' });
+  expect(on._zvSsoMailCardPlan(status({ mailOn: true }), {})).toMatchObject({ tone: 'ok', primary: false });
+});
+
+test('where the sign-in connects Gmail nothing else is asked, but what comes in is chosen and kept', async () => {
+  document.body.insertAdjacentHTML(
+    'beforeend',
+    '<p id="zvMailConnectedBanner" hidden><span id="zvMailConnectedText"></span></p><div id="zvProvChooser"><div id="zvProvButtons"></div></div>',
+  );
+  answers['/api/sso/status'] = status({ mailOn: true, googleEmail: 'ann@quill.example' });
+  await showIntegrations({});
+  expect(document.getElementById('zvMailConnectedText')?.textContent).toBe(
+    'Connected: ann@quill.example through your company sign-in. Nothing to set up here.',
+  );
+  expect(document.getElementById('zvProvChooser')?.hidden).toBe(true);
+  answers['POST /api/config'] = { ok: true };
+  document.querySelector<HTMLInputElement>('#zvMailIntake [value=contacts]')?.click();
+  await expect.poll(() => document.querySelector('#zvMailIntake .says')?.textContent).toContain('Saved.');
+  expect(asked.at(-1)?.body).toEqual({ inboxAutoProvision: false, inboxContactsOnly: true });
+});

@@ -1,0 +1,192 @@
+import { ask } from '#core/page/ask.ts';
+import { drawInto, isTicked, say, typed } from '#core/page/form-lines.ts';
+import { call, element, expose, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, card, checkbox, field, select } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
+import type { OrgSecurity } from '../shared/policy.ts';
+import {
+  ADMIN_HINT,
+  lostText,
+  setSsoPolicy,
+  ssoMembers,
+  ssoPolicy,
+  ssoSignOut,
+  type Attempt,
+  type Seat,
+  type SsoPolicy,
+} from '../shared/sso.ts';
+import { dateOf, whenSignedIn } from './sign-in.ts';
+import './sso.css';
+
+let state: SsoPolicy | undefined;
+/** What the form was drawn from: while that stands, nothing that is being typed is drawn over. */
+let drawn = '';
+
+const noKey =
+  'This computer does not hold your organization’s team key, so its policies cannot be changed from here. An administrator gets it back from Organization, Set up IT policies.';
+const alone =
+  'This computer is not in an organization with Dave Ridu, so there is no company sign-in to do. When it joins one, the organization’s sign-in and policy show here.';
+
+function memberHtml({ configured, required, signedIn, expired, email, validUntil, googleLost, canEdit }: SsoPolicy): Html {
+  if (!configured) return html`<p>Your organization has not set up sign-in.</p>`;
+  const standing = signedIn
+    ? `You are signed in as ${email}, until ${dateOf(validUntil)}.`
+    : expired
+      ? `Your company sign-in has run out (${email}).`
+      : `You are not signed in with your company on this computer.${required ? ' Your organization asks for it.' : ''}`;
+  return html`<p>${standing}</p>
+    ${googleLost && html`<p class="late">${lostText(googleLost)}</p>${canEdit && html`<p class="hint">${ADMIN_HINT}</p>`}`}
+    <div class="acts">
+      ${button({ label: signedIn ? 'Sign in again' : 'Sign in with your company', kind: signedIn ? 'line' : 'primary', press: call('_zvSsoSignIn') })}
+      ${signedIn && button({ label: 'Sign out', press: call('_zvSsoSignOut') })}
+    </div>`;
+}
+
+const levels: readonly { value: OrgSecurity['offboard']; label: string }[] = [
+  { value: 'release', label: 'Leaves the organization and keeps everything' },
+  { value: 'lock', label: 'Locks' },
+  { value: 'purge', label: 'Loses what the organization shared' },
+  { value: 'erase', label: 'Is backed up, then erased' },
+];
+
+function adminHtml({ security, sso, redirectUri }: SsoPolicy): Html {
+  const { issuer, clientId, hasSecret, required = true, recheckDays = 30, calendar, mail, directory } = sso ?? {};
+  const tick = (id: string, label: string, checked: boolean | undefined): Html =>
+    checkbox({ label, checked: checked === true, more: { id } });
+  return html`<p>These rules hold on the computer of every member.</p>
+    ${tick('ssoDisk', 'The disk must be encrypted', security.requireDiskEncryption)}
+    ${tick('ssoLock', 'App Lock must have a passphrase', security.requireAppLock)}
+    ${tick('ssoExports', 'No exports: data stays in the app', security.blockExports)}
+    ${select({ label: 'A deactivated seat’s app', value: security.offboard, choices: [...levels], more: { id: 'ssoOffboard' } })}
+    <h3>Company sign-in</h3>
+    <p class="hint">Register this address with your provider: <span class="num">${redirectUri}</span></p>
+    ${field({ label: 'Issuer', value: issuer, more: { id: 'ssoIssuer', placeholder: 'https://accounts.google.com' } })}
+    ${field({ label: 'Client ID', value: clientId, more: { id: 'ssoClient' } })}
+    ${field({ label: 'Client secret', type: 'password', more: { id: 'ssoSecret', placeholder: hasSecret ? 'Unchanged' : 'Only if your provider asks for one', autocomplete: 'new-password' } })}
+    ${field({ label: 'Ask again after days', type: 'number', value: recheckDays, more: { id: 'ssoDays', min: 1, max: 365 } })}
+    ${tick('ssoRequired', 'Members must be signed in', required)} ${tick('ssoMail', 'Also connects Gmail', mail)}
+    ${tick('ssoCalendar', 'Also connects Google Calendar', calendar)} ${tick('ssoDirectory', 'Also reads the company’s directory', directory)}
+    <div class="acts">${button({ label: 'Save the policy', kind: 'primary', press: call('_zvSsoSave', element) })}</div>
+    <p id="ssoError" class="says" role="status"></p>
+    <div id="ssoMembers"></div>`;
+}
+
+function paint(): void {
+  const host = document.getElementById('zvSsoMemberBody');
+  if (!host || !state) return;
+  const { inOrg, configured, required, signedIn, email, validUntil, canEdit, sso, security } = state;
+  const isAdmin = inOrg && canEdit;
+  const orgCard = document.getElementById('zvSsoOrgCard');
+  if (orgCard) Object.assign(orgCard, { hidden: !isAdmin }).dataset['ssoHidden'] = isAdmin ? '0' : '1';
+  const signature = JSON.stringify([inOrg, configured, required, signedIn, email, validUntil, canEdit, sso, security]);
+  if (signature === drawn) return;
+  drawn = signature;
+  host.innerHTML = (
+    inOrg ? memberHtml(state) : configured ? html`${memberHtml(state)}<p class="hint">${noKey}</p>` : html`<p>${alone}</p>`
+  ).text;
+  drawInto('zvSsoOrgBody', isAdmin ? adminHtml(state) : html``);
+  if (isAdmin) void _zvSsoMembers();
+}
+
+function standingHtml({ current, at, validUntil }: Seat): Html {
+  if (current) return html`<span class="ok">until ${dateOf(validUntil)}</span>`;
+  return html`<span class="soon">${at ? `ran out ${dateOf(validUntil)}` : 'not signed in'}</span>`;
+}
+
+const mismatch = 'Signed in with a different address than this seat was claimed with';
+function seatHtml(seat: Seat): Html {
+  const { name, seatEmail, installId, hub, admin, signedInAs, at } = seat;
+  const differs = signedInAs && signedInAs !== seatEmail;
+  return html`<tr>
+    <td><b>${name || seatEmail || installId}</b>${(hub || admin) && html` <small>${hub ? 'HUB' : 'ADMIN'}</small>`}<div class="muted">${seatEmail}</div></td>
+    <td>${signedInAs || 'never'}${differs && html` <span class="soon" title="${mismatch}">⚠</span>`}</td>
+    <td>${at > 0 && new Date(at).toLocaleString([], { dateStyle: 'medium', timeStyle: 'short' })}</td>
+    <td>${standingHtml(seat)}</td>
+  </tr>`;
+}
+
+function membersHtml(members: readonly Seat[], log: readonly Attempt[]): Html {
+  const failed = log.filter(({ ok }) => !ok).slice(0, 6);
+  const rows = members.toSorted((a, b) => b.at - a.at).map(seatHtml);
+  return html`<table class="sso-seats">
+      <thead><tr><th>Member</th><th>Signed in as</th><th>Last sign-in</th><th>Standing</th></tr></thead>
+      <tbody>${rows.length ? rows : html`<tr><td colspan="4">No members yet.</td></tr>`}</tbody>
+    </table>
+    ${failed.length > 0 && html`<h3>Attempts that failed</h3>${failed.map(({ at, email, why }) => html`<div>${new Date(at).toLocaleString()} · ${email || 'unknown'} · <span class="late">${why}</span></div>`)}`}`;
+}
+
+async function _zvSsoMembers(force: boolean = false): Promise<void> {
+  const place = document.getElementById('ssoMembers');
+  if (!place || (place.childElementCount && !force)) return;
+  drawInto('ssoMembers', html`<p class="muted">Loading…</p>`);
+  const answer = await ask(ssoMembers, {});
+  drawInto(
+    'ssoMembers',
+    answer.ok ? membersHtml(answer.members, answer.log) : html`<p class="late">${answer.error || 'Could not read the sign-ins.'}</p>`,
+  );
+}
+
+async function _zvSsoReload(): Promise<void> {
+  const answer = await ask(ssoPolicy, {});
+  if (!answer.ok) return;
+  state = answer;
+  paint();
+}
+
+async function _zvSsoSignOut(): Promise<void> {
+  const answer = await ask(ssoSignOut, {});
+  if (!answer.ok) return void showToast({ kind: 'error', title: 'You are still signed in', msg: answer.error });
+  await _zvSsoReload();
+  await on._zvPolicyCheck();
+}
+
+type Body = NonNullable<typeof setSsoPolicy.sent>;
+function formBody(): Body {
+  const security = {
+    requireDiskEncryption: isTicked('ssoDisk'),
+    requireAppLock: isTicked('ssoLock'),
+    blockExports: isTicked('ssoExports'),
+    offboard: (typed('ssoOffboard') || 'release') as OrgSecurity['offboard'],
+  };
+  const [issuer, clientId] = [typed('ssoIssuer'), typed('ssoClient')];
+  if (!issuer && !clientId) return { security };
+  const asked = { calendar: isTicked('ssoCalendar'), mail: isTicked('ssoMail'), directory: isTicked('ssoDirectory') };
+  const recheckDays = Number.parseInt(typed('ssoDays'), 10) || 30;
+  return {
+    security,
+    sso: { issuer, clientId, clientSecret: typed('ssoSecret'), required: isTicked('ssoRequired'), recheckDays, ...asked },
+  };
+}
+
+async function _zvSsoSave(pressed: HTMLButtonElement): Promise<void> {
+  pressed.disabled = true;
+  const answer = await ask(setSsoPolicy, formBody());
+  pressed.disabled = false;
+  if (!answer.ok) return say('ssoError', answer.error || 'Could not save', 'late');
+  state = answer;
+  drawn = '';
+  paint();
+  showToast({ kind: 'success', title: 'Organization policy saved', msg: 'It reaches each member’s app within about ten minutes.' });
+  await on._zvPolicyCheck(true);
+}
+
+interface Own {
+  _zvSsoMembers: typeof _zvSsoMembers;
+  _zvSsoReload: typeof _zvSsoReload;
+  _zvSsoSave: typeof _zvSsoSave;
+  _zvSsoSignOut: typeof _zvSsoSignOut;
+}
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose({ _zvSsoMembers, _zvSsoReload, _zvSsoSave, _zvSsoSignOut } satisfies Own);
+whenSignedIn(_zvSsoReload);
+
+export async function openSso(place: HTMLElement): Promise<void> {
+  drawn = '';
+  place.innerHTML =
+    html`${card({ title: 'Company sign-in', body: html`<div id="zvSsoMemberBody"></div>`, more: { id: 'zvSsoMemberCard' } })}
+    ${card({ title: 'Organization policy', body: html`<div id="zvSsoOrgBody"></div>`, more: { id: 'zvSsoOrgCard', hidden: true } })}`.text;
+  await _zvSsoReload();
+}
