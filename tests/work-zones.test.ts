@@ -65,6 +65,26 @@ test('a teammate gets a page from the walk, works on it, and what they ask for s
     .click();
   await page.locator('#wzPage .wz-asked', { hasText: 'stage → Closed Won' }).waitFor();
   await page.frameLocator('#wzFrame').getByText('Preview —').waitFor();
+
+  const targets = page.getByRole('region', { name: 'Targets' });
+  await targets.getByRole('button', { name: 'Add targets' }).click();
+  const adding = page.getByRole('dialog', { name: 'Add targets' });
+  await adding.getByLabel('Accounts').fill('1. Marsvik Seafood\n2. Tundra Foods');
+  await adding.getByRole('button', { name: 'Look them up' }).click();
+  await adding.getByLabel('Website of Tundra Foods').fill('tundra.example');
+  await adding.getByRole('button', { name: 'Add to the page' }).click();
+  await targets.getByText('Tundra Foods').waitFor();
+  await page.getByRole('button', { name: 'Update now' }).click();
+  await page.getByText('The page is up').first().waitFor();
+  await reader.reload();
+  await reader.getByRole('button', { name: 'Targets 2' }).click();
+  await reader.getByLabel('Where Tundra Foods stands').selectOption('Meeting set');
+  const standing = async (): Promise<unknown> => {
+    await post('/api/room/activity', { id: made.roomId });
+    return ((await (await app.request(`/api/work-zone/targets/export?id=${made.id}`)).json()) as { csv: string }).csv;
+  };
+  await expect.poll(standing).toContain('Tundra Foods,Meeting set,Mia Berg');
+
   await page.getByRole('button', { name: 'Unpublish' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Unpublish' }).click();
   await page.locator('#wzPage').getByText('NOT PUBLISHED').waitFor();

@@ -70,7 +70,8 @@ function connected({ id: srcRecId, title = '', entityName: company, content: pay
 /** The accounts that are worked with a colleague, on a page that is not published yet. */
 function workZone(clients: Client[], calendar: Calendar): WorkZone {
   const [{ name = '', role: title = '' } = {}] = colleagues.slice(1);
-  const [first, second] = clients.map(({ company }) => company.id);
+  const [first, second, ...others] = clients.map(({ company }) => company.id);
+  const targets = others.slice(0, 4);
   const by = name;
   const at = calendar.past(-1, 14, 0);
   const ask = {
@@ -91,7 +92,25 @@ function workZone(clients: Client[], calendar: Calendar): WorkZone {
     title,
     role: 'consultant',
     lens: 'team',
-    accounts: [first, second].flatMap((cid) => (cid ? { cid, addedAt: at, tell: cid === first ? 'They decide in spring' : '' } : [])),
+    accounts: [
+      ...[first, second].flatMap((cid) => (cid ? { cid, addedAt: at, tell: cid === first ? 'They decide in spring' : '' } : [])),
+      ...targets.map((cid) => ({ cid, addedAt: at, target: true })),
+    ],
+    targets: Object.fromEntries(targets.slice(0, 2).map((cid, place) => [cid, { state: place ? 'meeting' : 'contacted', by, at }])),
+    targetAsks: [
+      {
+        id: 'list-sample',
+        by,
+        at,
+        names: ['Marsvik Seafood', 'Isfjord Kjøl', 'Tundra Foods'],
+        parts: ['0/1'],
+        note: 'From the fair',
+        status: 'open',
+        found: 1,
+        unsure: 0,
+        missing: 2,
+      },
+    ],
     excluded: [],
     filter: { accountTeam: true },
     windowDays: 90,

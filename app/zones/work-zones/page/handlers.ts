@@ -1,6 +1,8 @@
 // The ways into the screens of Work Zones; the rest comes with the first of them.
 import { loader } from '#core/page/handlers.ts';
 
+export { _zvAzTab } from './files/account-tab.ts';
+
 const screens = loader(() => import('./screens.ts'));
 
 /** Opens the page of one Work Zone, read anew. */
@@ -16,4 +18,9 @@ export async function _wzWizard(email: string = ''): Promise<void> {
 /** Shares the account of a record with teammates, each on their own page. */
 export async function _tzOpen(entityId: string, entityType: string = 'company'): Promise<void> {
   await (await screens()).openSheet(entityId, entityType);
+}
+
+/** Fills the Zones tab of an account's page. */
+export async function _zvAzFill(place: HTMLElement): Promise<void> {
+  await (await screens()).drawAccountZones(place);
 }

@@ -27,6 +27,8 @@ export async function lookAt(page: HTMLElement | null): Promise<void> {
     on._edInlineEdit = false;
     markArranging();
   }
+  const zones = page?.querySelector<HTMLElement>('[data-az]');
+  if (zones) await on._zvAzFill(zones);
   const hub = page?.querySelector<HTMLElement>('[data-tscorp]');
   if (hub) await on._tsCorpHubFill(hub);
 }

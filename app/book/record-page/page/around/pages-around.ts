@@ -15,5 +15,6 @@ export async function pagesAround({ type, id, record }: PageState): Promise<Arou
   ]);
   const name = displayName(type, record);
   const organization = isPaired ? [{ id: '__corp', label: corpLabel, content: _edCorpPageHtml({ type, id }) }] : [];
-  return [...rooms.map((room, at) => sharePage(room, at, name)), ...zones.map(zonePage), ...organization];
+  const accounts = (await on._zvAzTab?.(type, id)) ?? [];
+  return [...rooms.map((room, at) => sharePage(room, at, name)), ...zones.map(zonePage), ...[accounts].flat(), ...organization];
 }

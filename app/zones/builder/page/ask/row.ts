@@ -7,15 +7,10 @@ import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { askCase, askSet, askStatus, type AskStatus } from '../../shared/ask/routes.ts';
-import { customerZone } from '../../shared/ask/rules.ts';
+import { customerZone, short } from '../../shared/ask/rules.ts';
 import { byId, tell } from '../state.ts';
 
 const place = (id: string): HTMLElement | null => document.querySelector(`.zv-ask[data-id="${CSS.escape(id)}"]`);
-
-/** As the counters write it: 150000 is 150k. */
-export function short(count: number): string {
-  return count < 1000 ? String(count) : `${Math.round(count / 1000)}k`;
-}
 
 function drawn(id: string, state: AskStatus): Html {
   const { on: isOn, live, needsPublish, sections, chars, docs, docsTicked, docsUnread, docsOver, hasProductInfo } = state;

@@ -6,9 +6,9 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, icon, openDialog } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { askDocs, askGroup, askShelf, type Shelf, type ShelfRow } from '../../shared/ask/routes.ts';
-import { RES_ALL, RES_MAX_DOCS, RES_MAX_PIECES } from '../../shared/ask/rules.ts';
+import { RES_ALL, RES_MAX_DOCS, RES_MAX_PIECES, short } from '../../shared/ask/rules.ts';
 import { byId, tell } from '../state.ts';
-import { closeShelf, drawAsk, short } from './row.ts';
+import { closeShelf, drawAsk } from './row.ts';
 
 /** With more documents than this, the groups in which nothing is ticked start folded. */
 const longShelf = 24;

@@ -99,6 +99,11 @@ export function lengthOf(pieces: readonly Piece[]): number {
   return pieces.reduce((sum, { x }) => sum + x.length, 0);
 }
 
+/** As the counters write it: 150000 is 150k. */
+export function short(count: number): string {
+  return count < 1000 ? String(count) : `${Math.round(count / 1000)}k`;
+}
+
 /** Where a document stands on the shelf. */
 export interface Place {
   group: string;

@@ -53,7 +53,8 @@ function accountsCard(open: OpenZone): Html {
   return card({
     title: 'Accounts',
     count: accounts.length,
-    body: html`${search}<div id="wzFound"></div>${accounts.length ? accounts.map((one) => accountRow(one, open)) : empty({ text: 'No accounts yet.' })}`,
+    body: html`${search}<div id="wzFound"></div>
+      <div class="wz-rows">${accounts.length ? accounts.map((one) => accountRow(one, open)) : empty({ text: 'No accounts yet.' })}</div>`,
   });
 }
 
@@ -116,12 +117,12 @@ export async function open(id: string): Promise<void> {
   state.open = answer;
   const place = revealPanel('work-zone');
   if (!place) return;
-  const before = place.querySelector('.wz-side')?.scrollTop ?? 0;
+  const before = place.scrollTop;
   const isSame = place.querySelector<HTMLElement>('#wzPage')?.dataset['zone'] === id;
   place.innerHTML = draw(answer).text;
-  if (isSame) place.querySelector('.wz-side')?.scrollTo({ top: before });
   showPage(answer);
   for (const { drawn } of parts) drawn?.(answer);
+  if (isSame) place.scrollTo({ top: before });
   const { zone } = answer;
   if (zone.name) on.trackRecentView({ type: 'work_zone', id: zone.id, label: zone.name, icon: 'users', entityLabel: 'Work Zone' });
 }

@@ -1,0 +1,175 @@
+// All zones that an account is on, and the files that it gives to them: what the Zones tab of its page shows.
+import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
+import { call, element } from '#core/page/handlers.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
+import { button, card, empty, pill, row } from '#core/page/kit.ts';
+import { showConfirm } from '#core/page/questions.ts';
+import { counted } from '#core/shared/counted.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
+import { publishWorkZone, removeFromWorkZone } from '../../shared/routes.ts';
+import { accountZones, saveAccountShare, type AccountZones, type ShareChoice } from '../../shared/files/account-share.ts';
+import { tell } from '../tell.ts';
+
+const lists: [key: keyof ShareChoice, label: string, hint: string][] = [
+  ['show', 'On the pages', 'Shown in the Documents of every zone'],
+  ['ask', 'For the chat', 'The chat of every zone may answer from it'],
+  ['partners', 'Partners too', 'Partners’ pages get it as well'],
+];
+const shown = new WeakMap<Element, AccountZones>();
+
+const placeOf = (inside: Element): HTMLElement | null => inside.closest<HTMLElement>('[data-az]');
+const stateOf = (inside: Element): AccountZones | undefined => {
+  const place = placeOf(inside);
+  return place ? shown.get(place) : undefined;
+};
+
+function zoneRow({ id, name, kind, live, publishedAt }: AccountZones['zones'][number]): Html {
+  const own = { 'data-id': id, 'data-name': name };
+  return row({
+    title: name,
+    detail: [kind, live ? `updated ${nearDay(publishedAt)}` : 'not published'].join(' · '),
+    press: call('_wzOpen', id),
+    more: { title: 'Open the zone' },
+    actions: html`${live && pill('LIVE', 'green')}${button({ label: live ? 'Update' : 'Publish', small: true, kind: 'line', press: call('_zvAzUpdate', element), more: own })}
+      ${button({ label: 'Take off this zone', small: true, press: call('_zvAzOff', element), more: own })}`,
+  });
+}
+
+function fileRow(doc: AccountZones['docs'][number]): Html {
+  const ticks = lists.map(([key, label]) => {
+    const box = {
+      type: 'checkbox',
+      class: 'chk',
+      checked: doc[key],
+      'data-list': key,
+      value: doc.id,
+      'aria-label': `${doc.name}: ${label}`,
+    };
+    return html`<td><input${attributes({ ...box, onchange: call('_zvAzDirty', element) })} /></td>`;
+  });
+  return html`<tr><th scope="row"><span class="cut">${doc.name}</span> <span class="sm muted">${[nearDay(doc.at), !doc.hasText && 'no text to read'].filter(Boolean).join(' · ')}</span></th>${ticks}</tr>`;
+}
+
+function draw(place: HTMLElement, state: AccountZones, said = ''): void {
+  shown.set(place, state);
+  const { zones, docs, name } = state;
+  const live = zones.filter((zone) => zone.live).length;
+  const all = live > 1 && button({ label: `Update all ${zones.length}`, small: true, press: call('_zvAzUpdateAll', element) });
+  const none = empty({
+    text: `${name} is on no Work, Partner or Sales Zone yet.`,
+    action: button({ label: 'Share it with a teammate', small: true, kind: 'line', press: call('_tzOpen', state.cid) }),
+  });
+  const heads = lists.map(([, label, hint]) => html`<th scope="col" title="${hint}">${label}</th>`);
+  const table = html`<table class="az-files"><thead><tr><th scope="col">File</th>${heads}</tr></thead><tbody>${docs.map(fileRow)}</tbody></table>
+    <div class="wz-foot"><span class="az-said sm muted grow" role="status">${said}</span>${button({ label: 'Save', kind: 'primary', small: true, disabled: true, press: call('_zvAzSave', element), more: { 'data-az-save': '' } })}</div>`;
+  place.innerHTML =
+    html`${card({ title: 'Zones', count: zones.length, actions: html`${all}`, body: zones.length ? html`${zones.map(zoneRow)}` : none })}
+    ${card({
+      title: 'Documents that its zones get',
+      count: docs.length,
+      body: docs.length ? table : empty({ text: 'No file is on this account yet. Files that you add to it can be shared here.' }),
+    })}`.text;
+}
+
+/** Draws the tab of an account into its place, or draws it anew. */
+export async function drawAccountZones(place: HTMLElement): Promise<void> {
+  const cid = place.dataset['az'] ?? '';
+  const answer = await ask(accountZones, { cid });
+  if (place.dataset['az'] !== cid) return;
+  if (answer.ok) return draw(place, answer);
+  const why = answer.error ? `: ${answer.error}` : '';
+  place.innerHTML = empty({ text: `Could not read this account’s zones${why.replace(/\.$/, '')}.`, alert: true }).text;
+}
+
+const reload = async (inside: Element | null): Promise<void> => {
+  if (inside instanceof HTMLElement) await drawAccountZones(inside);
+};
+function say(inside: Element, text: string): void {
+  placeOf(inside)?.querySelector('.az-said')?.replaceChildren(text);
+}
+
+/** What partners get too is on the pages or in the chats. */
+export function _zvAzDirty(box: HTMLInputElement): void {
+  const of = (key: keyof ShareChoice): HTMLInputElement => box.closest('tr')!.querySelector(`[data-list="${key}"]`)!;
+  const [show, answers, partners] = [of('show'), of('ask'), of('partners')];
+  if (!show.checked && !answers.checked && partners.checked) {
+    if (box === partners) show.checked = true;
+    else partners.checked = false;
+  }
+  const save = placeOf(box)?.querySelector<HTMLButtonElement>('[data-az-save]');
+  if (save) save.disabled = false;
+  say(box, 'Not saved yet.');
+}
+
+export async function _zvAzSave(pressed: HTMLButtonElement): Promise<void> {
+  const [place, state] = [placeOf(pressed), stateOf(pressed)];
+  if (!place || !state) return;
+  const of = (key: keyof ShareChoice): string[] =>
+    [...place.querySelectorAll<HTMLInputElement>(`[data-list="${key}"]:checked`)].map((box) => box.value);
+  say(pressed, 'Saving…');
+  pressed.disabled = true;
+  const answer = await ask(saveAccountShare, { cid: state.cid, show: of('show'), ask: of('ask'), partners: of('partners') });
+  if (!answer.ok) {
+    say(pressed, `Could not save: ${answer.error || 'failed'}`);
+    pressed.disabled = false;
+    return;
+  }
+  const live = answer.zones.filter((zone) => zone.live).length;
+  const where = live === 1 ? 'zone' : `${live} zones`;
+  draw(
+    place,
+    answer,
+    live ? `Saved. Press Update${live > 1 ? ' all' : ''} to send it to the ${where} now, or it goes with their next update.` : 'Saved.',
+  );
+}
+
+export async function _zvAzUpdate(pressed: HTMLButtonElement): Promise<void> {
+  const place = placeOf(pressed);
+  const { id = '', name = 'The zone' } = pressed.dataset;
+  const done = atWork(pressed, 'Updating…');
+  const answer = await ask(publishWorkZone, { id });
+  if (!answer.ok) tell('error', `Could not update ${name}`, answer.error || 'failed');
+  else if (answer.building) tell('info', `${name} is being put together`, 'It is a big page, and goes up by itself in a minute or two.');
+  else {
+    const { unchanged, accounts, blocks = 0 } = answer;
+    tell(
+      'success',
+      `${name} is up`,
+      unchanged ? 'Nothing changed since the last build.' : `${counted(accounts, 'account')}, ${blocks} blocks.`,
+    );
+  }
+  done();
+  await reload(place);
+}
+
+export async function _zvAzUpdateAll(pressed: HTMLButtonElement): Promise<void> {
+  const place = placeOf(pressed);
+  const live = stateOf(pressed)?.zones.filter((zone) => zone.live) ?? [];
+  if (!live.length) return;
+  const done = atWork(pressed, 'Updating…');
+  let failed = 0;
+  for (const [at, { id }] of live.entries()) {
+    pressed.textContent = `Updating ${at + 1} of ${live.length}…`;
+    if (!(await ask(publishWorkZone, { id })).ok) failed += 1;
+  }
+  done();
+  if (failed) tell('error', `${failed} of ${live.length} could not be updated`);
+  else tell('success', `${live.length} zones are up`);
+  await reload(place);
+}
+
+export async function _zvAzOff(pressed: HTMLButtonElement): Promise<void> {
+  const [place, state] = [placeOf(pressed), stateOf(pressed)];
+  if (!state) return;
+  const { id = '', name = 'that zone' } = pressed.dataset;
+  const question = `Take ${state.name} off ${name}?`;
+  const lines = ['Its readers stop seeing this account there. Nothing else on that zone changes.'];
+  if (!(await showConfirm(question, lines, 'Take it off'))) return;
+  const done = atWork(pressed, 'Taking off…');
+  const answer = await ask(removeFromWorkZone, { id, accountId: state.cid });
+  done();
+  if (answer.ok) tell('success', `Taken off ${name}`, `${state.name} is no longer on that zone.`);
+  else tell('error', 'Could not take it off', answer.error || 'failed');
+  await reload(place);
+}
