@@ -36,6 +36,8 @@ export type ThreadRead = { ok: true; rows: ThreadRow[]; handles: number } | { ok
 export interface Messages {
   _smsThread(number: string, limit?: number): Promise<ThreadRead>;
   _smsRecent(): Promise<RecentText[]>;
+  /** Reads the Messages database; null where that can't be done. */
+  _smsSql<Row>(statement: string): Promise<Row[] | null>;
   /** `service` is `imessage`, `sms` or `rcs`; any other takes that of the last conversation. */
   _imsgSendText(number: string, text: string, service?: string): Promise<boolean>;
   _imsgSendFile(number: string, path: string, service?: string): Promise<boolean>;

@@ -16,6 +16,7 @@ export const texts: ServerFeature = {
     provide(messages, (app) => ({
       _smsThread: (number, limit) => _smsThread(app, number, limit),
       _smsRecent: () => _smsRecent(app),
+      _smsSql: (statement) => app.use(messagesDb).query(statement),
       _imsgSendText: async (number, text, service) => (await deliver(app, number, { text }, service)) === 'sent',
       _imsgSendFile: async (number, path, service) => (await deliver(app, number, { path }, service)) === 'sent',
     })),

@@ -31,6 +31,7 @@ import { answerZones } from './zones/answer-zones.ts';
 import { briefTile } from './zones/brief-tile.ts';
 import { zoneHooks } from './zones/hooks.ts';
 import { makeBuyerPages } from './zones/buyer-pages.ts';
+import { readReplies } from './zones/questions.ts';
 import { makeZoneStars, zoneStars } from './zones/stars.ts';
 import { makePersonKeys } from './zones/zone-records.ts';
 
@@ -76,6 +77,7 @@ export const homes: ServerFeature = {
   aiTools: [buyerInterest],
   cardContracts: { realEstate: { aiContext: _reContextForAI } },
   start(app) {
+    app.every('answers by text', 60_000, () => readReplies(app));
     app.every('answers to intake forms', intakeEveryMs, () => _ifSweep(app));
     app.after('renaming what goes by another word now', 3000, () => _hzWordsMigrate(app));
   },

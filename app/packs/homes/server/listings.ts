@@ -63,10 +63,18 @@ export function makeListings(app: App): Listings {
   const registry = (): ReadonlyMap<string, { label?: string; fieldTypes?: { [field: string]: string }; isPlace?: boolean }> =>
     app.use(customTypes).all();
 
-  const _agentCarriedTypes = (): CarriedType[] =>
-    [...registry()].flatMap(([type, definition]) =>
-      isTableName(type) ? carriedFields(definition).map((field) => ({ type, label: definition.label || type, ...field })) : [],
-    );
+  // Each write of any table asks, so it is worked out once for each state of the registry.
+  const byRegistry = new WeakMap<object, CarriedType[]>();
+  function _agentCarriedTypes(): CarriedType[] {
+    const types = registry();
+    const known =
+      byRegistry.get(types) ??
+      [...types].flatMap(([type, definition]) =>
+        isTableName(type) ? carriedFields(definition).map((field) => ({ type, label: definition.label || type, ...field })) : [],
+      );
+    byRegistry.set(types, known);
+    return known;
+  }
   const once = (types: CarriedType[]): CarriedType[] =>
     [...new Map(types.toReversed().map((one) => [one.type, one])).values()].toReversed();
 

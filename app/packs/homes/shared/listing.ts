@@ -7,12 +7,12 @@ export const SD_OPT_MAX = 8;
 const listingStatus = (listing: object): string => firstText(listing, 'listingStatus', 'status');
 
 /** Words of a status that take a home off the market. */
-const gone = /sold|expired|withdrawn|cancel|closed|leased|off market/i;
-export const isOnMarket = (listing: object): boolean => !gone.test(listingStatus(listing));
+export const BP_ACTIVE_RE: RegExp = /sold|expired|withdrawn|cancel|closed|leased|off market/i;
+export const isOnMarket = (listing: object): boolean => !BP_ACTIVE_RE.test(listingStatus(listing));
 
 /** Whether a status means that the home can be bought now. One without a status can. */
 export function _siteLive(status: unknown): boolean {
-  return !gone.test(text(status)) && !/pending|under contract|contingent|coming soon|draft|inactive|archiv/i.test(text(status));
+  return !BP_ACTIVE_RE.test(text(status)) && !/pending|under contract|contingent|coming soon|draft|inactive|archiv/i.test(text(status));
 }
 
 /** The address where a listing's home is on file, else what the listing itself says. */

@@ -50,20 +50,50 @@ export function _bnWordIn(sought: string, text: string): boolean {
 
 /** One of one, or more of many: `yard` is told by `yards`, and `stairs` by `stair`. */
 const told = (sought: string, text: string): boolean =>
+  text.includes(sought.length > 4 && sought.endsWith('s') ? sought.slice(0, -1) : sought) && toldWhole(sought, text);
+const toldWhole = (sought: string, text: string): boolean =>
   _bnWordIn(sought, text) ||
   _bnWordIn(`${sought}s`, text) ||
   (sought.length > 4 && sought.endsWith('s') && _bnWordIn(sought.slice(0, -1), text));
 
-/** Whether a home's text, in lower case, shows what was wished for; undefined for a phrase that names nothing to look for. */
-export function _bnPhraseHit(phrase: string, hay: string): boolean | undefined {
+/** What to look for, made once for each phrase: every home is asked for the same few. */
+interface Plan {
+  wish: string;
+  /** Texts that tell it, and words that do. */
+  texts: string[];
+  synonyms: string[];
+  words: string[];
+  enough: number;
+}
+const plans = new Map<string, Plan>();
+const mostPlans = 2000;
+
+function planOf(phrase: string): Plan {
+  const known = plans.get(phrase);
+  if (known) return known;
   const wish = phrase.toLowerCase().trim();
+  const all = Object.entries(BN_SYN).flatMap(([key, synonyms]) => (wish.includes(key) ? synonyms : []));
+  const words = _bnWords(wish);
+  const plan = {
+    wish,
+    texts: all.filter((one) => one.includes(' ')),
+    synonyms: all.filter((one) => !one.includes(' ')),
+    words,
+    enough: Math.max(1, Math.ceil(words.length * 0.6)),
+  };
+  if (plans.size >= mostPlans) plans.clear();
+  plans.set(phrase, plan);
+  return plan;
+}
+
+/** Whether a home’s text, in lower case, shows what was wished for; undefined for a phrase that names nothing to look for. */
+export function _bnPhraseHit(phrase: string, hay: string): boolean | undefined {
+  const { wish, texts, synonyms, words, enough } = planOf(phrase);
   if (!wish) return undefined;
   if (wish.length >= 4 && hay.includes(wish)) return true;
-  for (const [key, synonyms] of Object.entries(BN_SYN))
-    if (wish.includes(key) && synonyms.some((one) => (one.includes(' ') ? hay.includes(one) : told(one, hay)))) return true;
-  const words = _bnWords(wish);
+  if (texts.some((one) => hay.includes(one)) || synonyms.some((one) => told(one, hay))) return true;
   if (!words.length) return undefined;
-  return words.filter((one) => told(one, hay)).length >= Math.max(1, Math.ceil(words.length * 0.6));
+  return words.filter((one) => told(one, hay)).length >= enough;
 }
 
 const families: readonly (readonly string[])[] = [

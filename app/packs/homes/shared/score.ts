@@ -139,13 +139,18 @@ function wishFound(wish: string, { hay, has }: HomeText, weight: number): Found 
 }
 
 export function _bnScore(criteria: Criteria, listing: object, property: object | null): Score {
-  const about = homeText(listing, property);
   const fact = (field: string): number => BN_NUM(firstText(property ?? {}, field) || firstText(listing, field));
   const { must, breakers } = criteria;
+  const price = priceFound(criteria, BN_NUM(firstText(listing, 'listPrice', 'price')));
+  const beds = roomsFound(criteria.bedsMin, fact('beds'), 16, 'bed');
+  // Most homes of a large market are out of the question at once.
+  const outright = [price, beds].find((one) => one?.cap === hidden);
+  if (outright) return { fit: 'out', score: 0, why: [outright.reason] };
+  const about = homeText(listing, property);
   const found = [
-    priceFound(criteria, BN_NUM(firstText(listing, 'listPrice', 'price'))),
+    price,
     areaFound(criteria.areas, about.place),
-    roomsFound(criteria.bedsMin, fact('beds'), 16, 'bed'),
+    beds,
     typeFound(criteria.types, firstText(property ?? {}, 'propertyType') || firstText(listing, 'propertyType')),
     roomsFound(criteria.bathsMin, fact('baths'), 8, 'bath'),
     sizeFound(criteria.sqftMin, fact('sqft')),

@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
-import { eachInSteps } from '#core/server/pause.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
 import { newId, type TableName } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { customTypes } from '#book/records/server/door.ts';
@@ -13,7 +13,7 @@ import { _isTrade, noTrade } from '#outreach/engagement/shared/trade.ts';
 import { _bnCriteria, type Criteria } from '../../shared/criteria.ts';
 import type { BakedMatches, BuyerNeed, FitCounts, Listing, MatchRow } from '../../shared/home-records.ts';
 import { contactIdOf } from '../../shared/listing.ts';
-import { _bnScore } from '../../shared/score.ts';
+import { _bnScore, _bzBandFor } from '../../shared/score.ts';
 import { listings } from '../door.ts';
 import { zoneStars } from '../zones/stars.ts';
 import { market, type Home, type Market } from './market.ts';
@@ -76,17 +76,16 @@ export interface Searches {
   _bnCreateFor(contact: Partial<Contact> & { id: string }, wishes?: object): Promise<BuyerNeed>;
   /** Notes the good matches as shown; only what was not shown before is new to the buyer. */
   _bpMarkSeen(need: BuyerNeed, result: Pick<BakedMatches, 'rows'> | null): Promise<void>;
-  contactOf(need: BuyerNeed): Contact | null;
+  _bpContactOf(need: BuyerNeed): Contact | null;
 }
 export const searches: Service<Searches> = service('buyer searches');
 
-/** What one search last made of the market: a band for each home's slot, and the reading up to which it looked. */
+/** What one search last made of the market: a score for each home's slot, and the reading up to which it looked. */
 interface Judged {
   criteria: string;
   reading: number;
-  fits: Uint8Array;
+  scores: Uint8Array;
 }
-const bands = ['out', 'low', 'mid', 'high'] as const;
 
 function matchRow(
   { id, type, listing, property, address, town, price, agentRef }: Home,
@@ -116,8 +115,9 @@ export function makeSearches(app: App): Searches {
   const { store } = app;
   const now = (): string => new Date(app.now()).toISOString();
   const judgements = new Map<string, Judged>();
+  const readMarket = app.use(market);
 
-  function contactOf(need: BuyerNeed): Contact | null {
+  function _bpContactOf(need: BuyerNeed): Contact | null {
     const named = store.get('contact', contactIdOf(need.buyerRef));
     if (named) return named;
     for (const id of store.getLinked(need.id)) {
@@ -130,19 +130,26 @@ export function makeSearches(app: App): Searches {
   async function _bnMatches(need: BuyerNeed, { bake = false } = {}): Promise<MatchResult> {
     const criteria = _bnCriteria(need);
     const me = (await app.use(listings)._bzMe())?.id;
+    const all = await readMarket();
+    const { scores } = await judge(need, all, false);
     const counts: FitCounts = { high: 0, mid: 0, low: 0, out: 0 };
-    const rows: { home: Home; judged: Pick<MatchRow, 'fit' | 'score' | 'why'> }[] = [];
-    await eachInSteps((await app.use(market)()).homes, (home) => {
-      const judged = _bnScore(criteria, home.listing, home.property);
-      counts[judged.fit] += 1;
-      if (judged.fit !== 'out') rows.push({ home, judged });
+    const byScore: Home[][] = [];
+    await eachInSteps(all.homes, (home) => {
+      const score = scores[home.slot] ?? 0;
+      const fit = _bzBandFor(score);
+      counts[fit] += 1;
+      if (fit !== 'out') (byScore[score] ??= []).push(home);
     });
-    rows.sort((a, b) => b.judged.score - a.judged.score || a.home.address.localeCompare(b.home.address));
+    // Only what is shown is put in order, and given its reasons.
+    const best: Home[] = [];
+    for (const alike of byScore.toReversed())
+      if (alike && best.length < BN_ROWS_MAX) best.push(...alike.toSorted((a, b) => a.address.localeCompare(b.address)));
+    const rows = best.slice(0, BN_ROWS_MAX).map((home) => ({ home, judged: _bnScore(criteria, home.listing, home.property) }));
     const baked: BakedMatches = {
       at: now(),
       counts,
-      considered: rows.length + counts.out,
-      rows: rows.slice(0, BN_ROWS_MAX).map(({ home, judged }) => matchRow(home, judged, me ? `contact:${me}` : '')),
+      considered: all.homes.length,
+      rows: rows.map(({ home, judged }) => matchRow(home, judged, me ? `contact:${me}` : '')),
     };
     if (bake) await store.patch('buyer_need', need.id, { matches: baked, matchesAt: baked.at });
     return { ...baked, criteria };
@@ -153,7 +160,7 @@ export function makeSearches(app: App): Searches {
       .maybe(_tradeIds)?.()
       .catch(() => noTrade);
     return (await store.find('buyer_need')).flatMap((need) => {
-      const contact = isSearching(need) ? contactOf(need) : null;
+      const contact = isSearching(need) ? _bpContactOf(need) : null;
       return isSearching(need) && !_isTrade(contact, rule) ? [{ need, contact }] : [];
     });
   }
@@ -165,27 +172,29 @@ export function makeSearches(app: App): Searches {
     const known = judgements.get(need.id);
     const before = known?.criteria === key && !force ? known : undefined;
     if (before?.reading === reading) return before;
-    const fits = new Uint8Array(slots);
-    if (before) fits.set(before.fits);
-    await eachInSteps(homes, (home) => {
-      if (before && home.since <= before.reading) return;
-      fits[home.slot] = bands.indexOf(_bnScore(criteria, home.listing, home.property).fit);
+    const scores = new Uint8Array(Math.max(slots, before?.scores.length ?? 0));
+    if (before) scores.set(before.scores);
+    // A pass over all of them costs less than asking each time whether others wait.
+    const changed = before ? homes.filter(({ since }) => since > before.reading) : homes;
+    await eachInSteps(changed, (home) => {
+      scores[home.slot] = _bnScore(criteria, home.listing, home.property).score;
     });
-    const judged = { criteria: key, reading, fits };
-    judgements.set(need.id, judged);
+    const judged = { criteria: key, reading, scores };
+    if (need.id) judgements.set(need.id, judged);
     return judged;
   }
-  const readMarket = app.use(market);
 
   async function _bnFitCounts(force = false): Promise<FitCountsOfAll> {
     const [all, searchers] = [await readMarket(), await _bnSearchers()];
     const counts = all.homes.map(({ id, type, slot }) => ({ id, slot, fits: { type, high: 0, mid: 0, low: 0 } }));
     for (const { need } of searchers) {
       const judged = await judge(need, all, force);
-      await eachInSteps(counts, ({ slot, fits }) => {
-        const band = bands[judged.fits[slot] ?? 0]!;
+      for (const { slot, fits } of counts) {
+        const band = _bzBandFor(judged.scores[slot] ?? 0);
         if (band !== 'out') fits[band] += 1;
-      });
+      }
+      const due = pause();
+      if (due) await due;
     }
     const byListing = new Map<string, ListingFits>(counts.map(({ id, fits }) => [id, fits]));
     const open = new Set(searchers.map(({ need }) => need.id));
@@ -262,5 +271,5 @@ export function makeSearches(app: App): Searches {
     await store.patch('buyer_need', need.id, { matchSeen: { ...before, ...Object.fromEntries(fresh.map(({ id }) => [id, now()])) } });
   }
 
-  return { _bnMatches, _bnSearchers, _bnFitCounts, _bnFitBake, _bnNeedsForContact, _bnCreateFor, _bpMarkSeen, contactOf };
+  return { _bnMatches, _bnSearchers, _bnFitCounts, _bnFitBake, _bnNeedsForContact, _bnCreateFor, _bpMarkSeen, _bpContactOf };
 }

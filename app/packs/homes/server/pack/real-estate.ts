@@ -1,5 +1,6 @@
 import { makePack } from '#packs/registry/shared/make-pack.ts';
 import type { Pack } from '#packs/registry/shared/pack.ts';
+import { gridColumns } from './columns.ts';
 import { pageLayouts } from './layouts.ts';
 import { sample } from './sample.ts';
 import { types } from './types.ts';
@@ -41,6 +42,7 @@ export const REAL_ESTATE: Pack = makePack({
   },
   types,
   pageLayouts,
+  columns: gridColumns,
   prompts: [
     {
       name: 'Describe a home',

@@ -84,16 +84,21 @@ export function makeBuyerPages(app: App): BuyerPages {
     };
   const [_bzSoon, _bpSoon] = [wake('refresh'), wake('sweep')];
 
+  /** The types of homes on offer, whatever the user calls them. */
+  const _bpCarried = (): Set<string> =>
+    new Set(
+      app
+        .use(listings)
+        .onOffer()
+        .map(({ type }) => type),
+    );
+
   function react({ action, table, record, previous }: Write): void {
     const next: Fields = record;
     const before: Fields | undefined = previous;
     const name = firstText(record, 'name', 'id');
     const changed = (...fields: string[]): boolean => fields.some((field) => asText(next[field]) !== asText(before?.[field]));
-    const isOffered = (type: unknown): boolean =>
-      app
-        .use(listings)
-        .onOffer()
-        .some((one) => one.type === type);
+    const isOffered = (type: unknown): boolean => _bpCarried().has(text(type));
 
     if (table === 'area') return before && onlyHero(next, before) ? undefined : _bzSoon(`area ${name}`);
     if (table === 'buyer_need') return before && !changed('areas') ? undefined : _bzSoon(`buyer profile areas ${name}`);
@@ -234,7 +239,7 @@ export function makeBuyerPages(app: App): BuyerPages {
       const need = newMatches ? store.get('buyer_need', id) : null;
       const today = (need?.newMatches ?? []).filter(({ at }) => Date.parse(at) >= since);
       if (!need || !today.length) return [];
-      const contact = app.use(searches).contactOf(need);
+      const contact = app.use(searches)._bpContactOf(need);
       const zone = contact && live.find(({ linked }) => linked.includes(contact.id));
       return [
         {

@@ -1,11 +1,13 @@
 // What the people on a Rudi Zadu do there comes back to the agent: stars, requests to see a home, and questions.
 import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
+import { systemPrograms } from '#core/server/platform/system-programs.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
-import { messages } from '#outreach/texts/server/door.ts';
+import { messages, type Messages } from '#outreach/texts/server/door.ts';
+import { answerQuestion } from '#zones/hub/shared/zone.ts';
 import { rooms } from '#zones/hub/server/door.ts';
 import { viewerOf, type Act } from '#zones/hub/shared/acts.ts';
 import type { QaEntry } from '#zones/hub/shared/payload.ts';
@@ -21,11 +23,14 @@ interface QuestionText {
   at: string;
   code: string;
   sentAt: string;
+  /** The message that answered it, and its time. */
+  reply?: string;
+  repliedAt?: string;
 }
 declare module '#zones/hub/shared/zone.ts' {
   interface Zone {
     qTexts?: QuestionText[];
-    /** The last message on this Mac when the first of them went. */
+    /** The last message on this Mac when the first of them went: no older one is an answer. */
     qTextRowid?: number;
   }
 }
@@ -177,8 +182,8 @@ const oneLine = (given: string, most: number): string => given.replaceAll(/\s+/g
 
 /** Texts the agent each new question once, through the Messages app of their Mac; gives how many went. */
 export async function _bzQuestionText(app: App, config: Config, zone: Zone, questions: readonly Act[]): Promise<number> {
-  const texts = app.maybe(messages);
-  const phone = texts && process.platform === 'darwin' ? await _bzQTextPhone(app, config) : '';
+  const texts = app.use(systemPrograms).platform === 'darwin' ? app.maybe(messages) : undefined;
+  const phone = texts ? await _bzQTextPhone(app, config) : '';
   if (!texts || !phone) return 0;
   const record = app.store.get('buyer_zone', zone.entityId ?? '');
   const title = text(record?.name) || firstText(zone, 'entityName', 'title') || 'a Rudi Zadu';
@@ -204,10 +209,60 @@ export async function _bzQuestionText(app: App, config: Config, zone: Zone, ques
     else app.log('[buyer-zone] question alert not sent (Messages)');
   }
   if (!sent.length) return 0;
+  const qTextRowid = Number(zone.qTextRowid) > 0 ? zone.qTextRowid : await _smsMaxRowid(texts);
   const stored = app.store.get('prospect_room', zone.id)?.qTexts ?? [];
-  await app.store.patch('prospect_room', zone.id, { qTexts: [...stored, ...sent].slice(-BZ_QTEXT_MAX) }, { actor: 'system' });
+  await app.store.patch('prospect_room', zone.id, { qTexts: [...stored, ...sent].slice(-BZ_QTEXT_MAX), qTextRowid }, { actor: 'system' });
   app.log(`[buyer-zone] ${sent.length} question alert(s) texted to the agent`);
   return sent.length;
+}
+
+async function _smsMaxRowid(texts: Messages): Promise<number> {
+  const [last] = (await texts._smsSql<{ last: number }>('SELECT max(ROWID) AS last FROM message').catch(() => null)) ?? [];
+  return Number(last?.last) || 0;
+}
+
+/** How long after its alert a text without a code still answers the one question that waits. */
+const plainReplyMs = 3_600_000;
+
+/** Publishes the answers that the agent texted back; gives their number. */
+export async function readReplies(app: App): Promise<number> {
+  const texts = app.use(systemPrograms).platform === 'darwin' ? app.maybe(messages) : undefined;
+  if (!texts) return 0;
+  const alerted = (await app.store.find('prospect_room', { entityType: 'buyer_zone' })).filter(({ qTexts }) => qTexts?.length);
+  const waiting = alerted.flatMap((room) => {
+    const answered = new Set(room.content?.qa?.flatMap(({ at, a }) => (at && a ? at : [])));
+    return room.qTexts!.flatMap((alert) => (alert.reply || answered.has(alert.at) ? [] : { room, alert }));
+  });
+  const phone = waiting.length ? await _bzQTextPhone(app, app.loadConfig()) : '';
+  const thread = phone ? await texts._smsThread(phone, 40) : undefined;
+  if (!thread?.ok) return 0;
+  const used = new Set(alerted.flatMap(({ qTexts = [] }) => qTexts.flatMap(({ reply }) => reply ?? [])));
+  const notice = _imsgNotifyHead('').trim();
+  const rows = thread.rows.filter(({ id, text: said = '' }) => said.trim() && !said.startsWith(notice) && !used.has(id));
+  const openAt = (at: string): number =>
+    waiting.filter(({ alert }) => alert.sentAt < at).length +
+    alerted.flatMap(({ qTexts = [] }) => qTexts).filter(({ sentAt, repliedAt = '' }) => sentAt < at && repliedAt > at).length;
+  let count = 0;
+  for (const { room, alert } of waiting) {
+    const later = rows.filter(({ id, at }) => at > alert.sentAt && !used.has(id));
+    const coded = later.find(({ text: said = '' }) => said.trim().toUpperCase().startsWith(`#${alert.code}`));
+    // The agent may write other things to themselves: without a code it must be soon, and clear which question is meant.
+    const isPlain = ({ at, text: said = '' }: { at: string; text?: string }): boolean =>
+      !said.trim().startsWith('#') && Date.parse(at) - Date.parse(alert.sentAt) < plainReplyMs && openAt(at) === 1;
+    const reply = coded ?? later.find(isPlain);
+    const answer = reply?.text?.trim().replace(/^#\w{4}[\s:,.-]*/, '');
+    if (!reply || !answer) continue;
+    // Marked first: a text answers once, whatever happens then.
+    used.add(reply.id);
+    const qTexts = app.store
+      .get('prospect_room', room.id)
+      ?.qTexts?.map((one) => (one.at === alert.at ? { ...one, reply: reply.id, repliedAt: reply.at } : one));
+    await app.store.patch('prospect_room', room.id, { qTexts }, { actor: 'system' });
+    const published = await app.api(answerQuestion, { id: room.id, at: alert.at, a: answer });
+    if (published.ok) count += 1;
+    else app.log(`[buyer-zone] an answer by text was not published: ${published.error}`);
+  }
+  return count;
 }
 
 /** An answer that was given on the page, taken back there or changed goes onto the home that it is about. */

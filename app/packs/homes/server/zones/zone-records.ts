@@ -35,10 +35,16 @@ export function makePersonKeys(app: App): PersonKeys {
   };
 }
 
-/** Asks the service behind the showing days' pages; throws its sentence when it refuses. */
-export async function _zevirFnCall(app: App, config: Config, path: string, body: object): Promise<AnyRecord> {
+/** Where the service behind the showing days' pages is reached; throws what to set where it has no address. */
+export function _zevirBase(config: Config): string {
   const base = address(config, 'zevirFnUrl');
   if (!base) throw new Refusal(noAddress('zevirFnUrl'));
+  return base;
+}
+
+/** Asks the service behind the showing days' pages; throws its sentence when it refuses. */
+export async function _zevirFnCall(app: App, config: Config, path: string, body: object): Promise<AnyRecord> {
+  const base = _zevirBase(config);
   const envelope = { email: (config.userEmail ?? '').toLowerCase(), installId: config.installId ?? '', token: config.appToken ?? '' };
   const signal = AbortSignal.timeout(patienceMs);
   const asked = await app
