@@ -1,4 +1,6 @@
-import { expose, later, type LaterOf, type Loader, loader, on, wrap } from '#core/page/handlers.ts';
+import { call, expose, later, type LaterOf, type Loader, loader, on, wrap } from '#core/page/handlers.ts';
+import { addToHead } from '#core/page/head-actions.ts';
+import { button } from '#core/page/kit.ts';
 
 const start: Loader<typeof import('./start/index.ts')> = loader(() => import('./start/index.ts'));
 
@@ -24,3 +26,7 @@ wrap('_openEntityPage', 'homes', (before) => async (type, id, ...more) => {
   const { takeOnce, _zvsZoneOpen } = await start();
   await (takeOnce(id) ? before(type, id, ...more) : _zvsZoneOpen(id));
 });
+
+addToHead(({ type, id }) =>
+  type === 'buyer_zone' ? button({ label: 'Edit the page', icon: 'globe', small: true, press: call('_roomOpen', id, type, {}) }) : '',
+);
