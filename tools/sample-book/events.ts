@@ -33,7 +33,7 @@ function* makePastEvent(clients: Client[], calendar: Calendar): Generator<Entry>
   const sequences = { inviteSeqId: 'Invites', followupSeqId: 'Follow-up', noShowSeqId: 'No-show' };
   const ids = Object.fromEntries(Object.entries(sequences).map(([field, word]) => [field, `event-past-${word.toLowerCase()}`]));
   const date = calendar.day(-3);
-  const record = { id, name, date, startsAt: `${date}T18:00`, location: 'Our showroom', event_type: 'announcement', ...ids };
+  const record = { id, name, date, time: '6:00 PM CET', location: 'Our showroom', event_type: 'announcement', ...ids };
   yield { table: tableName('marketing_event'), record };
   for (const [field, word] of Object.entries(sequences)) {
     const steps = [{ stepNum: 1, followupId: 'template-1' }];

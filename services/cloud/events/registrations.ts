@@ -128,7 +128,8 @@ async function register(sent: GuestOperations['register'][0], cloud: Cloud): Pro
   spend(cloud, `sign-ups of ${sent.eventToken}`, signUpsOfPage);
   spend(cloud, `mail to ${sent.email}`, mailsToOne);
   const { guest } = signUp(cloud, sent.eventToken, content, { ...sent, answers });
-  return { status: guest.status, position: positionOf(cloud, guest), mailed: await tell(cloud, content, guest) };
+  const joinUrl = (guest.status === 'registered' && content.brand.page?.virtual?.joinUrl) || '';
+  return { status: guest.status, position: positionOf(cloud, guest), mailed: await tell(cloud, content, guest), joinUrl };
 }
 
 async function cancel({ eventToken, id, key }: GuestOperations['cancel'][0], cloud: Cloud): Promise<object> {

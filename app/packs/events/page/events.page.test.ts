@@ -174,5 +174,6 @@ test('a mail is shown with a made-up person, and its log tells rates of what arr
     .toMatch(/Delivered880% of sent.*Opened450% of delivered.*Bounced220% of sent.*Cy · Fir · 2 attempts, 2 addresses tried — Invite/);
   const [show] = place.querySelectorAll<HTMLButtonElement>('.event-mail button');
   on._evEmailShow('evEmail_Fu-1', show!);
-  expect([show?.textContent, parseInt(place.querySelector('iframe')!.style.height, 10)]).toEqual(['Hide', 560]);
+  expect(show?.textContent).toBe('Hide');
+  await expect.poll(() => parseInt(place.querySelector('iframe')!.style.height, 10)).toBe(560);
 });

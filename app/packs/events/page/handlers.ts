@@ -1,3 +1,4 @@
+export { zvEventBlocks } from './blocks/blocks.ts';
 export { _ceEventFieldList, _evFieldKeysOf, _evTimeCompose, _evTimeParse } from '../shared/event-time.ts';
 export { _epPageMenu, _epRegs, _epRoom, _epType } from './card/page-card.ts';
 export {

@@ -6,6 +6,7 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import type { EventRecord } from '../shared/event.ts';
 import { _evFieldKeysOf } from '../shared/event-time.ts';
 import type { EventBrand, HostGroup } from '../shared/page-design.ts';
+import { marked, richParts } from '../shared/rich-text.ts';
 import { whenLine } from '../shared/when-line.ts';
 import { _evBrandFor, _evVirtualOf, pageHostsOf } from './page-payload.ts';
 
@@ -27,35 +28,16 @@ export function _evMailLogo({ logo }: Pick<EventBrand, 'logo'>, config: Config):
   return [logo, isDrawn ? png : url, own, png].find((one) => one && isPicture(one)) ?? '';
 }
 
-const inline = (line: string): string =>
-  xmlText(line)
-    .replace(/\*\*(.+?)\*\*/g, '<strong>$1</strong>')
-    .replace(/\*(.+?)\*/g, '<em>$1</em>');
-
-const item = /^\s*(?:([-*•])|\d{1,3}[.)])\s+(.*)$/;
+const inline = (line: string): string => marked(xmlText(line));
 
 /** Plain text with lists and empty lines, as HTML that mail programs show alike. */
 export function _evRichText(written: string): string {
-  const parts: { tag: 'p' | 'ul' | 'ol'; lines: string[] }[] = [];
-  let isOpen = false;
-  for (const line of written.replaceAll('\r', '').split('\n')) {
-    const [isItem, bullet, words = ''] = item.exec(line) ?? [];
-    const tag = isItem ? (bullet ? 'ul' : 'ol') : 'p';
-    if (!line.trim()) {
-      isOpen = false;
-      continue;
-    }
-    const last = parts.at(-1);
-    if (last?.tag === tag && (isOpen || tag !== 'p')) last.lines.push(inline(isItem ? words : line));
-    else parts.push({ tag, lines: [inline(isItem ? words : line)] });
-    isOpen = true;
-  }
   const style = 'style="margin:0 0 14px;font-size:14px;line-height:1.55"';
-  return parts
+  return richParts(written)
     .map(({ tag, lines }) =>
       tag === 'p'
-        ? `<p ${style}>${lines.join('<br>')}</p>`
-        : `<${tag} ${style}>${lines.map((line) => `<li>${line}</li>`).join('')}</${tag}>`,
+        ? `<p ${style}>${lines.map(inline).join('<br>')}</p>`
+        : `<${tag} ${style}>${lines.map((line) => `<li>${inline(line)}</li>`).join('')}</${tag}>`,
     )
     .join('');
 }

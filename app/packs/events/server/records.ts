@@ -7,7 +7,9 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
+import { _evStartHM } from '#outreach/sequences/shared/event-times.ts';
 import type { EventRecord } from '../shared/event.ts';
+import { _evFieldKeysOf, startFields } from '../shared/event-time.ts';
 import type { FoundEvent } from './door.ts';
 
 const [event, marketingEvent] = [tableName('event'), tableName('marketing_event')];
@@ -40,6 +42,18 @@ export async function _evRecByTokenGlobal(app: App, token: string): Promise<Foun
   return null;
 }
 
+/** Saved events once held their day and hour in `startsAt`, which the event's clock doesn't read. */
+function hoursMoved(row: AnyRecord): object {
+  const startsAt = firstText(row, 'startsAt');
+  if (!/^\d{4}-\d\d-\d\d/.test(startsAt)) return {};
+  const [start, keys] = [startFields(row, startsAt), _evFieldKeysOf(row)];
+  return {
+    ...(!firstText(row, keys.date) && { [keys.date]: start[keys.date] }),
+    ...(!_evStartHM(row) && start[keys.time] && { [keys.time]: start[keys.time] }),
+    startsAt: undefined,
+  };
+}
+
 /** Saved events once had a table of their own. */
 export async function _eventsUnifyMigrate({ store, log }: App): Promise<void> {
   let moved = 0;
@@ -47,13 +61,17 @@ export async function _eventsUnifyMigrate({ store, log }: App): Promise<void> {
     for (const row of await store.find(event)) {
       const text = (field: string): string => firstText(row, field);
       const missing = {
-        ...(!text('date') && text('startsAt') && { date: text('startsAt').slice(0, 10) }),
+        ...hoursMoved(row),
         ...(!text('location') && text('venue') && { location: text('venue') }),
         ...(!text('event_type') && { event_type: 'announcement' }),
       };
       if (!store.get(marketingEvent, row.id)) await store.put(marketingEvent, { ...row, ...missing }, { actor: 'system' });
       await store.remove(event, row.id, { actor: 'system', reason: 'moved to the events' });
       moved += 1;
+    }
+    for (const row of await store.find(marketingEvent)) {
+      const moves = hoursMoved(row);
+      if (Object.keys(moves).length) await store.patch(marketingEvent, row.id, moves, { actor: 'system' });
     }
   } catch (error) {
     log(`[events] unify migration failed: ${reasonOf(error)}`);

@@ -1,3 +1,5 @@
+import { localDay } from '#book/records/shared/calendar-day.ts';
+
 /** The zones that an event's time is offered in. */
 export const eventZones: readonly string[] = ['ET', 'CT', 'MT', 'PT', 'GMT', 'CET', 'UTC'];
 
@@ -56,4 +58,22 @@ export function _ceEventFieldList(defFields: unknown, record: object | null): st
     if (field && !list.includes(field) && field !== 'date' && field !== 'when' && !timeKey.test(field)) list.push(field);
   }
   return list;
+}
+
+/** How this computer's zone is written behind a time; null where events have no word for it. */
+function ownZone(): string | null {
+  const parts = new Intl.DateTimeFormat('en-US', { timeZoneName: 'shortGeneric' }).formatToParts(0);
+  const word = parts.find(({ type }) => type === 'timeZoneName')?.value ?? '';
+  return eventZones.includes(word) ? word : null;
+}
+
+/** Day and hour as an event's record keeps them, from `2026-05-04T18:00` or a bare day; both on this computer's clock. */
+export function startFields(event: object | null, startsAt: string): { [field: string]: string } {
+  const keys = _evFieldKeysOf(event);
+  const written = String((event as Record<string, unknown> | null)?.[keys.time] ?? '');
+  const isInstant = /T.*(?:Z|[+-]\d\d:?\d\d)$/.test(startsAt);
+  const [day = '', hour = ''] = isInstant ? [localDay(new Date(startsAt)), new Date(startsAt).toTimeString()] : startsAt.split('T');
+  const time = hour.slice(0, 5);
+  const words = written && time ? eventTimeText(written, time, _evTimeParse(written).z) : _evTimeCompose(time, ownZone());
+  return { [keys.date]: day, [keys.time]: words };
 }

@@ -108,7 +108,14 @@ export interface GuestOperations {
   /** A guest who has a seat or waits is answered as before. */
   register: [
     { eventToken: string; name: string; email: string; company: string; answers: { [key: string]: string }; ref: string },
-    { status: RegistrationStatus; /** On the waiting list, from 1. */ position: number; mailed: boolean },
+    {
+      status: RegistrationStatus;
+      /** On the waiting list, from 1. */
+      position: number;
+      mailed: boolean;
+      /** Comes with the seat of an online event. */
+      joinUrl: string;
+    },
   ];
   /** By the link in the guest's own mail. */
   cancel: [{ eventToken: string; id: string; key: string }, object];

@@ -146,3 +146,23 @@ export function defaultBlocks(): PageBlock[] {
     { id: 'closing', kind: 'closing', on: true, title: 'You’re registered', text: 'We’ll be in touch with the details.' },
   ];
 }
+
+/** Unlike any other on its page, and short enough to be published. */
+export function blockId(): string {
+  return `b${crypto.randomUUID().replaceAll('-', '').slice(0, 11)}`;
+}
+
+/** These stand on every page, if only switched off. */
+export const fixedBlocks: readonly BlockKind[] = ['when', 'map', 'hosts', 'closing'];
+
+/** A design as it was stored, with an id for each block and the fixed ones in their place. */
+export function normalizeBlocks(given: unknown): PageBlock[] {
+  const blocks: PageBlock[] = [];
+  for (const entry of Array.isArray(given) ? (given as (Partial<PageBlock> | null)[]) : []) {
+    if (!entry || !blockKinds.includes(entry.kind as BlockKind)) continue;
+    const isFree = entry.id && !blocks.some(({ id }) => id === entry.id);
+    blocks.push({ ...entry, id: isFree ? entry.id : blockId(), on: entry.on !== false } as PageBlock);
+  }
+  const missing = defaultBlocks().filter(({ kind }) => fixedBlocks.includes(kind) && !blocks.some((block) => block.kind === kind));
+  return [...blocks, ...missing];
+}

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { tableName } from '#core/shared/records.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { importRoute } from '#mail/mailbox/shared/import.ts';
@@ -157,6 +158,8 @@ test('a saved event is a meeting on the account of its mail, once', async () => 
   const id = saved.ok ? saved.id : '';
   await app.api(saveEvent, { action: 'save', event: { ...event, id, startsAt: '2027-05-04T12:00', endsAt: '' } });
   expect(await app.store.find('activity', { eventId: id })).toMatchObject([{ subject: 'Tasting', meetingTime: '12:00' }]);
+  // On the event's own page too.
+  expect(app.store.get(tableName('marketing_event'), id)).toMatchObject({ date: '2027-05-04', time: expect.stringMatching(/^12:00 PM/) });
   expect(await app.api(saveEvent, { action: 'save', event: { ...event, name: 'Twin', startsAt: '2027-05-04T12:03' } })).toMatchObject({
     meeting: { linked: true },
   });

@@ -5,7 +5,11 @@ import { refuse } from '#core/server/reply.ts';
 import { type AnyRecord, newId, type Table, tableName } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { directionOf } from '#mail/mailbox/shared/message.ts';
+import { _evStartHM } from '#outreach/sequences/shared/event-times.ts';
+import { _evDateOf } from '#packs/events/shared/clock.ts';
+import { startFields } from '#packs/events/shared/event-time.ts';
 import {
   foundInMail,
   importCalendar,
@@ -26,9 +30,16 @@ const mostImported = 50;
 /** The saved events are rows of the user's own events. */
 const table: Table = tableName('marketing_event');
 
+/** When the event begins, on its own clock. Older rows hold day and hour in `startsAt` alone. */
+function startOfEvent(event: AnyRecord): string {
+  const [day, start] = [_evDateOf(event), _evStartHM(event)];
+  if (!day) return firstText(event, 'startsAt');
+  const clock = start && [start.hour, start.minute].map((part) => String(part).padStart(2, '0')).join(':');
+  return [localDay(day), clock].filter(Boolean).join('T');
+}
+
 function asKept(event: AnyRecord): KeptEvent {
   const text = (...fields: string[]): string => firstText(event, ...fields);
-  const [day, time] = [text('date'), text('time')];
   return {
     id: event.id,
     name: text('name', 'title'),
@@ -37,7 +48,7 @@ function asKept(event: AnyRecord): KeptEvent {
     url: text('url'),
     notes: text('notes'),
     sourceEmailId: text('sourceEmailId'),
-    startsAt: text('startsAt') || (/^\d\d:\d\d/.test(time) && day.length === 10 ? `${day}T${time.slice(0, 5)}` : day),
+    startsAt: startOfEvent(event),
     endsAt: text('endsAt', 'endDate'),
     insertCount: Number(event['insertCount'] ?? 0),
     registrationUrl: text('registrationUrl'),
@@ -53,9 +64,9 @@ async function save(app: App, given: Partial<KeptEvent>): Promise<KeptEvent> {
     ...facts,
     name: name.trim(),
     venue,
-    startsAt,
-    date: startsAt.slice(0, 10),
     location: venue,
+    ...startFields(known, startsAt),
+    startsAt: undefined,
     ...(!known && { event_type: 'announcement' }),
   };
   const stored = known

@@ -1,48 +1,190 @@
 // Draws the blocks of a registration page, for its guests and for the previews in the app.
-import { html, type Html } from '#core/page/html.ts';
-import type { PageBlock, PageView } from '../../shared/page-design.ts';
+import { attributes, escape, html, trusted, type Html } from '#core/page/html.ts';
+import type { BlockKind, EventBrand, HostGroup, PageBlock, PageView } from '../../shared/page-design.ts';
+import { marked, richParts } from '../../shared/rich-text.ts';
 import { whenLine } from '../../shared/when-line.ts';
 
 export interface RenderOptions {
-  /** Drawn inside the app. */
+  /** Drawn inside the app: players and maps are pictured, and what guests see later is shown too. */
   preview?: boolean;
 }
 
-const paragraphs = (text: string): Html[] => text.split(/\n\s*\n/).flatMap((part) => (part.trim() ? [html`<p>${part.trim()}</p>`] : []));
-
-function placeOf({ location, locationUrl, address }: PageView): Html | null {
-  const words = [location, address].filter(Boolean).join(', ');
-  if (!words) return null;
-  const map = locationUrl || `https://www.google.com/maps/search/?api=1&query=${encodeURIComponent(words)}`;
-  return html`<p><a href="${map}" target="_blank" rel="noreferrer">${words}</a></p>`;
+/** A host's words, with their lists and their bold and italic parts. */
+export function richText(written: string): Html {
+  const line = (words: string): Html => trusted(marked(escape(words)));
+  return html`${richParts(written).map(({ tag, lines }) => {
+    if (tag === 'p') return html`<p>${lines.map((words, at) => html`${at > 0 && html`<br />`}${line(words)}`)}</p>`;
+    const items = lines.map((words) => html`<li>${line(words)}</li>`);
+    return tag === 'ul' ? html`<ul>${items}</ul>` : html`<ol>${items}</ol>`;
+  })}`;
 }
 
-function inside(block: PageBlock, view: PageView): Html | Html[] | null {
-  switch (block.kind) {
-    case 'when':
-      return view.when ? html`<p class="when">${whenLine(view.when)}</p>` : null;
-    case 'text':
-      return paragraphs(block.useDescription ? view.description : block.text);
-    case 'map':
-      return placeOf(view);
-    case 'hosts':
-      return view.hosts.length
-        ? html`<ul class="people">
-            ${view.hosts.map(({ name, title, company }) => html`<li><b>${name}</b> ${[title, company].filter(Boolean).join(', ')}</li>`)}
-          </ul>`
-        : null;
-    default:
-      return null;
+const youTube = /^(?:https?:\/\/)?(?:(?:www\.|m\.)?youtube(?:-nocookie)?\.com\/(?:watch\?v=|embed\/|shorts\/)|youtu\.be\/)([\w-]{6,})/i;
+const vimeo = /^(?:https?:\/\/)?(?:www\.|player\.)?vimeo\.com\/(?:video\/)?(\d+)/i;
+
+/** The player of a video's address; empty for a site that has none. */
+export function videoEmbed(url: string): string {
+  const [, tubeId] = youTube.exec(url.trim()) ?? [];
+  if (tubeId) return `https://www.youtube-nocookie.com/embed/${tubeId}`;
+  const [, vimeoId] = vimeo.exec(url.trim()) ?? [];
+  return vimeoId ? `https://player.vimeo.com/video/${vimeoId}` : '';
+}
+
+const minute = 60_000;
+
+/** Brings the countdowns under `root` up to now. */
+export function tick(root: ParentNode = document): void {
+  for (const place of root.querySelectorAll<HTMLElement>('.cd[data-at]')) {
+    const figures = place.querySelectorAll('b');
+    if (figures.length !== 3) continue;
+    const left = Math.max(0, Number(place.dataset['at']) - Date.now());
+    const parts = [left / (1440 * minute), (left / (60 * minute)) % 24, (left / minute) % 60];
+    for (const [at, part] of parts.entries()) figures[at]!.textContent = String(Math.floor(part));
   }
 }
 
-export function render(blocks: readonly PageBlock[], view: PageView, _options: RenderOptions = {}): Html {
-  const drawn = blocks.flatMap((block) => {
-    const content = block.on ? inside(block, view) : null;
-    const isEmpty = !content || (Array.isArray(content) && !content.length);
-    return isEmpty
-      ? []
-      : [html`<section data-kind="${block.kind}">${block.title ? html`<h2>${block.title}</h2>` : ''}${content}</section>`];
-  });
-  return html`${drawn}`;
+/** Where the event is, in one line; online it names what it is held on. */
+export function placeLine({ location, address, brand }: Pick<PageView, 'location' | 'address' | 'brand'>): string {
+  const virtual = brand.page?.virtual;
+  const place = [location, address].filter(Boolean).join(', ');
+  if (!virtual) return place;
+  const platform = virtual.platform || 'Online';
+  return virtual.format === 'hybrid' && place ? `${place} · and online on ${platform}` : `Online · ${platform}`;
+}
+
+/** Leads to an online event; without its address it only shows that it will. */
+export function joinButton({ page }: Partial<EventBrand>, url = ''): Html | '' {
+  if (!page?.virtual) return '';
+  const label = `Join on ${page.virtual.platform || 'the meeting'}`;
+  const shown = url
+    ? html`<a class="button" href="${url}" target="_blank" rel="noreferrer">${label}</a>`
+    : html`<span class="button">${label}</span>`;
+  return html`<p>${shown}</p><p class="ev-quiet">The link is also in the confirmation and the reminders.</p>`;
+}
+
+/** The host's logo, and with it those of the partners. `own` stands where the host has none. */
+export function logoStrip({ page, logo }: Partial<EventBrand>, own = ''): Html | '' {
+  const mine = page?.orgLogo || logo || '';
+  const partners = (page?.partners ?? []).filter((partner) => partner.logo);
+  if (!mine && !own && !partners.length) return '';
+  return html`<div class="logos">
+    ${mine ? html`<img src="${mine}" alt="${page?.orgName ?? ''}" />` : own && html`<span class="no-logo">${own}</span>`}
+    ${partners.length > 0 && (mine || own) && html`<small>with</small>`}
+    ${partners.map(({ name, logo: src }) => html`<img src="${src}" alt="${name}" title="${name}" />`)}
+  </div>`;
+}
+
+const initials = (name: string): string =>
+  name
+    .split(/\s+/)
+    .flatMap((word) => word[0] ?? [])
+    .filter((_, at, all) => at === 0 || at === all.length - 1)
+    .join('')
+    .toUpperCase();
+
+const portrait = (name: string, photo = ''): Html =>
+  photo ? html`<img class="face" src="${photo}" alt="" />` : html`<span class="face" aria-hidden="true">${initials(name)}</span>`;
+
+const lineOf = (...parts: (string | undefined)[]): string => parts.filter(Boolean).join(', ');
+
+/** The hosts of one side under its name and logo. */
+function hostGroup({ name, logo, url, people }: HostGroup): Html {
+  const title = html`${logo && html`<img src="${logo}" alt="" />`}<b>${name}</b>`;
+  return html`<div class="side">
+    ${name && html`<div class="side-name">${/^https?:/i.test(url) ? html`<a href="${url}" target="_blank" rel="noreferrer">${title}</a>` : title}</div>`}
+    <ul class="people">${people.map((one) => html`<li>${portrait(one.name)}<span><b>${one.name}</b>${one.title && html`<small>${one.title}</small>`}</span></li>`)}</ul>
+  </div>`;
+}
+
+function hosts({ hosts: all, brand }: PageView): Html | '' {
+  const groups = brand.page?.hostGroups ?? [];
+  if (groups.length > 1 || groups[0]?.name) return html`<div class="sides">${groups.map(hostGroup)}</div>`;
+  if (!all.length) return '';
+  return html`<ul class="people">
+    ${all.map((one) => html`<li>${portrait(one.name)}<span><b>${one.name}</b><small>${lineOf(one.title, one.company)}</small></span></li>`)}
+  </ul>`;
+}
+
+function map(view: PageView, { preview }: RenderOptions): Html | '' {
+  const words = placeLine(view);
+  if (!words) return '';
+  const { location, locationUrl, address, brand } = view;
+  const place = lineOf(location, address);
+  if (!place || brand.page?.virtual?.format === 'online') return html`<p class="where">${words}</p>`;
+  const query = encodeURIComponent(address || location);
+  const link = locationUrl || `https://www.google.com/maps/search/?api=1&query=${encodeURIComponent(place)}`;
+  const shown = preview
+    ? html`<div class="pictured">Map of ${address || location}</div>`
+    : html`<iframe class="map" title="Map" loading="lazy" src="https://maps.google.com/maps?q=${query}&output=embed"></iframe>`;
+  return html`<p class="where"><a href="${link}" target="_blank" rel="noreferrer">${words}</a></p>${shown}`;
+}
+
+function countdown({ startsAt }: PageView, { preview }: RenderOptions): Html | '' {
+  if (!startsAt && !preview) return '';
+  const units = ['days', 'hours', 'minutes'].map((unit) => html`<span><b>–</b> ${unit}</span>`);
+  return html`<div${attributes({ class: 'cd', 'data-at': startsAt || undefined })}>${units}</div>`;
+}
+
+type Drawn = Html | Html[] | '' | false | null | undefined;
+type Drawer<Kind extends BlockKind> = (block: PageBlock<Kind>, view: PageView, options: RenderOptions) => Drawn;
+
+/** What each kind shows; one that has nothing to show is left out with its title. */
+const drawers: { readonly [Kind in BlockKind]: Drawer<Kind> } = {
+  when: (_, { when }) => when && html`<p class="when">${whenLine(when)}</p>`,
+  countdown: (_, view, options) => countdown(view, options),
+  text: ({ text, useDescription }, { description }) => {
+    const words = useDescription ? description : text;
+    return words?.trim() ? richText(words) : '';
+  },
+  agenda: ({ rows = [] }) =>
+    rows.some(({ time, item }) => time || item) &&
+    html`<ol class="agenda">
+      ${rows.map(({ time, item, who }) => (time || item ? html`<li><b>${time}</b><span>${item}${who && html`<small>${who}</small>`}</span></li>` : ''))}
+    </ol>`,
+  speakers: ({ people = [] }) =>
+    people.some(({ name }) => name) &&
+    html`<ul class="speakers">
+      ${people.map(({ name, title, company, linkedin, photo, blurb }) => {
+        if (!name) return '';
+        const shown = linkedin ? html`<a href="${linkedin}" target="_blank" rel="noreferrer">${name}</a>` : name;
+        return html`<li>${portrait(name, photo)}<div><b>${shown}</b><small>${lineOf(title, company)}</small>${blurb && richText(blurb)}</div></li>`;
+      })}
+    </ul>`,
+  partners: (_, { brand }) => {
+    const shown = (brand.page?.partners ?? []).filter(({ logo }) => logo);
+    return (
+      shown.length > 0 &&
+      html`<div class="logos">
+        ${shown.map(({ name, logo, url }) => {
+          const picture = html`<img src="${logo}" alt="${name}" title="${name}" />`;
+          return /^https?:/i.test(url) ? html`<a href="${url}" target="_blank" rel="noreferrer">${picture}</a>` : picture;
+        })}
+      </div>`
+    );
+  },
+  hosts: (_, view) => hosts(view),
+  faq: ({ items = [] }) =>
+    items.some(({ q }) => q) && items.map(({ q, a }) => (q ? html`<details><summary>${q}</summary>${richText(a)}</details>` : html``)),
+  gallery: ({ images = [] }) =>
+    images.length > 0 && html`<div class="gallery">${images.map((image) => html`<img src="${image}" alt="" loading="lazy" />`)}</div>`,
+  video: ({ url = '' }, _, { preview }) => {
+    const player = videoEmbed(url);
+    if (!player) return '';
+    if (preview) return html`<div class="pictured">▶ Video</div>`;
+    return html`<iframe class="video" title="Video" loading="lazy" allowfullscreen src="${player}"></iframe>`;
+  },
+  map: (_, view, options) => map(view, options),
+  button: ({ label, url }) => label && url && html`<p><a class="button" href="${url}" target="_blank" rel="noreferrer">${label}</a></p>`,
+  // Guests read it once they have registered.
+  closing: ({ text }, { brand }, { preview }) =>
+    preview && html`<div class="later"><small>Shown once a guest has registered</small>${text && richText(text)}${joinButton(brand)}</div>`,
+};
+
+/** The blocks that are on, in their order. */
+export function render(blocks: readonly PageBlock[], view: PageView, options: RenderOptions = {}): Html {
+  return html`${blocks.map((block) => {
+    const content = block.on !== false && (drawers[block.kind] as Drawer<BlockKind>)(block as PageBlock, view, options);
+    if (!content || (Array.isArray(content) && !content.length)) return '';
+    return html`<section data-kind="${block.kind}">${block.title && html`<h2>${block.title}</h2>`}${content}</section>`;
+  })}`;
 }

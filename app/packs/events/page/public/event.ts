@@ -1,8 +1,9 @@
 // The registration page of an event, as its guests see it. The service writes the event into the document, so it stands at once.
-import { html, trusted, type Html } from '#core/page/html.ts';
+import { html, type Html } from '#core/page/html.ts';
 import type { GuestOperations, GuestPage } from '../../shared/function.ts';
-import type { FormField } from '../../shared/page-design.ts';
-import { render } from '../blocks/render.ts';
+import { pageLook, pageMain } from '../blocks/page.ts';
+import { registrationForm } from '../blocks/form.ts';
+import { joinButton, richText, tick } from '../blocks/render.ts';
 import './event.css';
 
 const root = document.getElementById('event')!;
@@ -21,38 +22,10 @@ async function ask<Op extends keyof GuestOperations>(operation: Op, sent: GuestO
   }
 }
 
-function question({ key, label, type, required, options = [] }: FormField): Html {
-  const must = required ? trusted(' required') : '';
-  const name = `answer.${key}`;
-  if (type === 'checkbox') return html`<label class="tick"><input type="checkbox" name="${name}" value="Yes"${must} /> ${label}</label>`;
-  const box =
-    type === 'textarea'
-      ? html`<textarea name="${name}" rows="3"${must}></textarea>`
-      : type === 'select'
-        ? html`<select name="${name}"${must}><option value="">Choose…</option>${options.map((one) => html`<option>${one}</option>`)}</select>`
-        : html`<input type="${type}" name="${name}"${must} />`;
-  return html`<label>${label}${required ? '' : html` <small>optional</small>`}${box}</label>`;
-}
-
-function form({ form: fields, full, closed, contactEmail }: GuestPage): Html {
-  const contact = contactEmail ? html`<p class="ev-quiet">Questions? <a href="mailto:${contactEmail}">${contactEmail}</a></p>` : '';
-  if (closed) return html`<h2>Registration is closed</h2>${contact}`;
-  return html`<form id="register">
-    <h2>${full ? 'Join the waiting list' : 'Register'}</h2>
-    ${full ? html`<p>All seats are taken. Leave your name, and your host writes to you when one is free.</p>` : ''}
-    <label>Name<input name="name" autocomplete="name" required /></label>
-    <label>Email<input name="email" type="email" autocomplete="email" required /></label>
-    <label>Company <small>optional</small><input name="company" autocomplete="organization" /></label>
-    ${fields.map(question)}
-    <p class="fault" role="alert"></p>
-    <button>${full ? 'Join the waiting list' : 'Register'}</button>
-    ${contact}
-  </form>`;
-}
-
-function say(heading: string, ...lines: string[]): void {
+function say(heading: string, ...lines: (string | Html)[]): void {
   const card = document.getElementById('card')!;
-  card.innerHTML = html`<div role="status" tabindex="-1"><h2>${heading}</h2>${lines.map((line) => html`<p>${line}</p>`)}</div>`.text;
+  card.innerHTML =
+    html`<div role="status" tabindex="-1"><h2>${heading}</h2>${lines.map((line) => (typeof line === 'string' ? html`<p>${line}</p>` : line))}</div>`.text;
   card.querySelector<HTMLElement>('[role=status]')?.focus();
 }
 
@@ -77,7 +50,9 @@ async function register(given: HTMLFormElement, event: GuestPage): Promise<void>
   const closing = event.blocks.find((block) => block.kind === 'closing' && block.on);
   const mailed = answer.mailed ? `We sent the details to ${of('email')}.` : 'We could not send you an email, but your host has your name.';
   if (answer.status === 'waitlist') return say('You’re on the waiting list', `You are number ${answer.position}.`, mailed);
-  say(closing?.title || 'You’re registered', ...(closing?.kind === 'closing' && closing.text ? [closing.text] : []), mailed);
+  const words = closing?.kind === 'closing' && closing.text ? [richText(closing.text)] : [];
+  const join = answer.joinUrl ? [joinButton(event.brand, answer.joinUrl)] : [];
+  say(closing?.title || 'You’re registered', ...words, ...join, mailed);
 }
 
 function offerToCancel({ eventToken }: GuestPage, id: string, key: string): void {
@@ -96,28 +71,13 @@ function offerToCancel({ eventToken }: GuestPage, id: string, key: string): void
   });
 }
 
-/** The accent is the button's ground: its words are black or white, whichever reads better. */
-function wear({ brand }: GuestPage): void {
-  const { style } = document.documentElement;
-  const [red = 0, green = 0, blue = 0] = [1, 3, 5].map((at) => (parseInt(brand.accent.slice(at, at + 2), 16) / 255) ** 2.2);
-  style.setProperty('--accent', brand.accent);
-  style.setProperty('--on-accent', 0.2126 * red + 0.7152 * green + 0.0722 * blue > 0.18 ? '#111111' : '#ffffff');
-  style.setProperty('--font', brand.font);
-}
-
 function draw(event: GuestPage): void {
-  const { title, headerImage, background, brand, blocks } = event;
-  document.title = title;
-  wear(event);
-  if (background) document.body.style.backgroundImage = `url(${JSON.stringify(background)})`;
-  const logo = brand.page?.orgLogo || brand.logo;
-  root.innerHTML = html`<main>
-    ${headerImage ? html`<img class="banner" src="${headerImage}" alt="" />` : ''}
-    <header>${logo ? html`<img class="logo" src="${logo}" alt="${brand.page?.orgName ?? ''}" />` : ''}<h1>${title}</h1></header>
-    <article id="blocks">${render(blocks, event)}</article>
-    <aside id="card">${form(event)}</aside>
-    ${brand.footer ? html`<footer>${brand.footer}</footer>` : ''}
-  </main>`.text;
+  document.title = event.title;
+  for (const [property, given] of Object.entries(pageLook(event.brand))) document.documentElement.style.setProperty(property, given);
+  if (event.background) document.body.style.backgroundImage = `url(${JSON.stringify(event.background)})`;
+  root.innerHTML = pageMain(event, registrationForm(event)).text;
+  tick(root);
+  if (root.querySelector('.cd')) setInterval(() => tick(root), 20_000);
 }
 
 if (page) {

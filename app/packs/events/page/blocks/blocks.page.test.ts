@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest';
+import type { PageView } from '../../shared/page-design.ts';
+import { zvEventBlocks } from './blocks.ts';
+import { richText } from './render.ts';
+
+const { defaults, normalize, render, tick, videoEmbed } = zvEventBlocks;
+const brand = { primary: '', accent: '#9333ea', font: '', logo: '', footer: '' };
+const view: PageView = {
+  title: 'Gala',
+  when: '2026-11-20 · 7:00 PM ET',
+  location: 'Pier 3',
+  locationUrl: '',
+  address: '',
+  description: 'Come <b>all</b>',
+  hosts: [{ name: 'Ann Quill', title: 'Founder' }],
+  contactEmail: '',
+  startsAt: 0,
+  brand,
+};
+const drawn = (blocks: unknown, over: Partial<PageView> = {}): HTMLElement => {
+  const place = document.createElement('div');
+  place.innerHTML = render(normalize(blocks), { ...view, ...over }).text;
+  return place;
+};
+
+test('a design gets its fixed blocks back, and an id for each of its blocks', () => {
+  expect(normalize([]).map(({ kind, on, title }) => [kind, on, title])).toEqual([
+    ['when', true, undefined],
+    ['map', true, undefined],
+    ['hosts', true, 'Hosted by'],
+    ['closing', true, 'You’re registered'],
+  ]);
+  const [first, second, third] = normalize([
+    { id: 'a', kind: 'faq' },
+    { id: 'a', kind: 'video', on: false },
+    null,
+    { kind: 'gone' },
+    { kind: 'text' },
+  ]);
+  expect([first?.id, first?.on, second?.on, third?.kind]).toEqual(['a', true, false, 'text']);
+  expect(new Set(['a', second?.id, third?.id]).size).toBe(3);
+});
+
+test('the page of a new event shows day, description, place and hosts, each as it was written', () => {
+  const place = drawn(defaults());
+  expect([...place.querySelectorAll('section')].map((one) => one.dataset['kind'])).toEqual(['when', 'text', 'map', 'hosts']);
+  expect(place.textContent?.replace(/\s+/g, ' ')).toMatch(/Friday, November 20, 2026 · 7:00 PM ET.*Come <b>all<\/b>.*Pier 3.*Ann Quill/);
+  expect(drawn([], { when: 'next Tuesday' }).querySelector('.when')?.textContent).toBe('next Tuesday');
+  const virtual = { format: 'online' as const, joinUrl: '', platform: 'Zoom', label: '' };
+  const page = { virtual, orgLogo: '', orgName: '', partners: [], hostLogos: {}, hostGroups: [] };
+  const online = drawn([], { location: '', brand: { ...brand, page } });
+  expect(online.querySelector('[data-kind=map]')?.textContent?.trim()).toBe('Online · Zoom');
+});
+
+test.each([
+  ['- a\n* b\n1. c', '<ul><li>a</li><li>b</li></ul><ol><li>c</li></ol>'],
+  ['a\nb\n\n***c*** <i>', '<p>a<br />b</p><p><strong><em>c</em></strong> &lt;i&gt;</p>'],
+])('%j is written as %s', (written, shown) => expect(richText(written).text).toBe(shown));
+
+test.each([
+  ['https://www.youtube.com/watch?v=abc_DEF-123&t=4', 'https://www.youtube-nocookie.com/embed/abc_DEF-123'],
+  [' https://youtu.be/abcdef ', 'https://www.youtube-nocookie.com/embed/abcdef'],
+  ['https://vimeo.com/video/123', 'https://player.vimeo.com/video/123'],
+  ['https://films.example/?u=https://youtu.be/abcdef', ''],
+])('%s plays at %j', (url, player) => expect(videoEmbed(url)).toBe(player));
+
+test('a countdown tells what is left, and never less than nothing', () => {
+  const left = (ms: number): string[] => {
+    const place = drawn([{ kind: 'countdown' }], { startsAt: Date.now() + ms });
+    tick(place);
+    return [...place.querySelectorAll('.cd b')].map(({ textContent }) => textContent ?? '');
+  };
+  expect([left(((26 * 60 + 5) * 60 + 30) * 1000), left(-5000)]).toEqual([
+    ['1', '2', '5'],
+    ['0', '0', '0'],
+  ]);
+});

@@ -1,0 +1,42 @@
+// The form of a registration page, as guests fill it in and as the previews show it.
+import { html, trusted, type Html } from '#core/page/html.ts';
+import type { FormField } from '../../shared/page-design.ts';
+
+function question({ key, label, type, required, options = [] }: FormField): Html {
+  const must = required ? trusted(' required') : '';
+  const name = `answer.${key}`;
+  if (type === 'checkbox') return html`<label class="tick"><input type="checkbox" name="${name}" value="Yes"${must} /> ${label}</label>`;
+  const box =
+    type === 'textarea'
+      ? html`<textarea name="${name}" rows="3"${must}></textarea>`
+      : type === 'select'
+        ? html`<select name="${name}"${must}><option value="">Choose…</option>${options.map((one) => html`<option>${one}</option>`)}</select>`
+        : html`<input type="${type}" name="${name}"${must} />`;
+  return html`<label>${label}${required ? '' : html` <small>optional</small>`}${box}</label>`;
+}
+
+export interface OpenForm {
+  form: FormField[];
+  /** All seats are taken. */
+  full?: boolean;
+  closed?: boolean;
+  contactEmail: string;
+}
+
+/** The card in which a guest registers, with the state of the page over it. */
+export function registrationForm({ form: fields, full, closed, contactEmail }: OpenForm): Html {
+  const contact = contactEmail ? html`<p class="ev-quiet">Questions? <a href="mailto:${contactEmail}">${contactEmail}</a></p>` : '';
+  if (closed) return html`<h2>Registration is closed</h2>${contact}`;
+  return html`<form id="register">
+    <p class="state">${full ? '● Waiting list open' : '● Open registration'}</p>
+    <h2>${full ? 'Join the waiting list' : 'Register'}</h2>
+    ${full ? html`<p>All seats are taken. Leave your name, and your host writes to you when one is free.</p>` : ''}
+    <label>Name<input name="name" autocomplete="name" required /></label>
+    <label>Email<input name="email" type="email" autocomplete="email" required /></label>
+    <label>Company <small>optional</small><input name="company" autocomplete="organization" /></label>
+    ${fields.map(question)}
+    <p class="fault" role="alert"></p>
+    <button>${full ? 'Join the waiting list' : 'Register'}</button>
+    ${contact}
+  </form>`;
+}

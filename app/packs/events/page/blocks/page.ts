@@ -1,0 +1,28 @@
+// The whole registration page around its blocks.
+import { html, type Html } from '#core/page/html.ts';
+import type { EventBrand, PageBlock, PageView } from '../../shared/page-design.ts';
+import { logoStrip, render, type RenderOptions } from './render.ts';
+
+export interface ShownPage extends PageView {
+  blocks: readonly PageBlock[];
+  headerImage: string;
+}
+
+/** The page's properties of style. Words on the accent are black or white, whichever reads better. */
+export function pageLook({ accent, font }: Pick<EventBrand, 'accent' | 'font'>): { [property: string]: string } {
+  const [red = 0, green = 0, blue = 0] = [1, 3, 5].map((at) => (parseInt(accent.slice(at, at + 2), 16) / 255) ** 2.2);
+  const isLight = 0.2126 * red + 0.7152 * green + 0.0722 * blue > 0.18;
+  return { '--accent': accent, '--on-accent': isLight ? '#111111' : '#ffffff', ...(font && { '--font': font }) };
+}
+
+/** `card` is what stands beside the blocks: the form, or what followed on it. */
+export function pageMain(event: ShownPage, card: Html, options: RenderOptions = {}): Html {
+  const { title, headerImage, brand, blocks } = event;
+  return html`<main>
+    ${headerImage ? html`<img class="banner" src="${headerImage}" alt="" />` : ''}
+    <header>${logoStrip(brand, options.preview ? 'Your logo' : '')}<h1>${title}</h1></header>
+    <article id="blocks">${render(blocks, event, options)}</article>
+    <aside id="card">${card}</aside>
+    ${brand.footer ? html`<footer>${brand.footer}</footer>` : ''}
+  </main>`;
+}

@@ -1,0 +1,32 @@
+// The few marks that a host writes into an event's texts. The page, the mails and the previews read them alike.
+
+export interface TextPart {
+  tag: 'p' | 'ul' | 'ol';
+  lines: string[];
+}
+
+const item = /^\s*(?:([-*•])|\d{1,3}[.)])\s+(.*)$/;
+
+/** Paragraphs and lists, their lines as they were written. An empty line ends a paragraph, and no list. */
+export function richParts(written: string): TextPart[] {
+  const parts: TextPart[] = [];
+  let isOpen = false;
+  for (const line of written.replaceAll('\r', '').split('\n')) {
+    const [isItem, bullet, words = ''] = item.exec(line) ?? [];
+    const tag = isItem ? (bullet ? 'ul' : 'ol') : 'p';
+    if (!line.trim()) {
+      isOpen = false;
+      continue;
+    }
+    const last = parts.at(-1);
+    if (last?.tag === tag && (isOpen || tag !== 'p')) last.lines.push(isItem ? words : line);
+    else parts.push({ tag, lines: [isItem ? words : line] });
+    isOpen = true;
+  }
+  return parts;
+}
+
+/** `**bold**` and `*italic*` in a line that is HTML-escaped already. */
+export function marked(escaped: string): string {
+  return escaped.replace(/\*\*(.+?)\*\*(?!\*)/g, '<strong>$1</strong>').replace(/\*(.+?)\*/g, '<em>$1</em>');
+}
