@@ -48,6 +48,7 @@ export { _scheduleEditId, applyScheduleEdit, closeScheduleEditModal, openSchedul
 export {
   _refreshScheduledNavBadge,
   _schedActiveTab,
+  _schedAlso,
   _schedClearDay,
   _schedPanelOpen,
   _scheduledLastPoll,

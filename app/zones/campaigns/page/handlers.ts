@@ -1,12 +1,12 @@
 // The ways into a zone's series of emails. Its window comes with the first opening.
 import { ask } from '#core/page/ask.ts';
-import { call, element, loader } from '#core/page/handlers.ts';
+import { call, element, loader, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
-import { button, sectionHead } from '#core/page/kit.ts';
+import { button, pill, row, sectionHead } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { ZoneRow } from '#zones/hub/shared/zone.ts';
-import { campaignSetup, type CampaignView } from '../shared/campaign.ts';
+import { campaignSetup, dueMails, sendMailNow, type CampaignView, type DueMail } from '../shared/campaign.ts';
 
 type About = Pick<ZoneRow, 'id'> & Partial<Pick<ZoneRow, 'published' | 'teamZone' | 'variant' | 'entityType'>>;
 const otherPages = ['buyer_zone', 'work_zone', 'booking'];
@@ -87,6 +87,34 @@ export function _zvZoneCampUsage({ series = [] }: { series?: readonly Sent[] }):
     return html`<li><span class="num muted">${dayOf(sentAt)}</span><span class="grow cut" title="${name}"><b>${title}</b> ${subject}</span><span class="${tone}">${words}</span></li>`;
   };
   return html`${sectionHead({ title: 'Email series', count: series.length })}<ul class="zc-sent">${series.map(line)}</ul>`;
+}
+
+/** The mails that series send by themselves, under the queue of scheduled mail. */
+export async function _zvZoneCampDue(place: HTMLElement): Promise<void> {
+  const answer = await ask(dueMails, {});
+  if (!answer.ok) return;
+  const one = ({ roomId, ref, key, zone, name, title, subject, dueAt, handed }: DueMail): Html =>
+    row({
+      title: `${name} · ${title}`,
+      detail: `${subject} · ${zone}`,
+      figure: dayOf(dueAt),
+      press: call('_zvZoneCampOpen', roomId),
+      actions: handed
+        ? pill('WITH THE CLOUD', 'muted')
+        : button({ label: 'Send now', small: true, press: call('_zvZoneCampDueNow', roomId, ref, key, element) }),
+    });
+  const { mails } = answer;
+  place.className = 'zc-due';
+  place.innerHTML = mails.length ? html`${sectionHead({ title: 'Email series of zones', count: mails.length })}${mails.map(one)}`.text : '';
+}
+
+export async function _zvZoneCampDueNow(id: string, ref: string, key: string, pressed: HTMLButtonElement): Promise<void> {
+  const place = pressed.closest<HTMLElement>('.zc-due');
+  pressed.disabled = true;
+  const answer = await ask(sendMailNow, { id, ref, key });
+  if (answer.ok) on.showToast({ kind: 'success', title: 'Sent' });
+  else on.showToast({ kind: 'error', title: 'Email series', msg: answer.error });
+  if (place) await _zvZoneCampDue(place);
 }
 
 const series = loader(() => import('./window.ts'));

@@ -1,4 +1,4 @@
-import { expose } from '#core/page/handlers.ts';
+import { expose, on } from '#core/page/handlers.ts';
 import * as handlers from './handlers.ts';
 import { signalPoll } from './signals.ts';
 import './campaigns.css';
@@ -8,6 +8,7 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
+on._schedAlso(handlers._zvZoneCampDue);
 
 const everyMs = 5 * 60_000;
 void signalPoll();

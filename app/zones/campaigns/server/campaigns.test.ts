@@ -10,6 +10,7 @@ import {
   campaignPass,
   campaignPreview,
   campaignSetup,
+  dueMails,
   editMail,
   holdMails,
   openSignals,
@@ -70,6 +71,13 @@ test('each approved mail goes once, on its day, and only to those who may be wri
   expect(app.use(seriesResults).sentFor(id)).toHaveLength(2);
   expect(await app.store.find('email_send', { kind: 'zone_series' })).toMatchObject([{ companyId: 'Comp-1' }, { companyId: 'Comp-1' }]);
 
+  const due = await app.api(dueMails, {});
+  expect(due.ok && due.mails.map(({ name, key }) => `${name} ${key}`).slice(0, 3)).toEqual([
+    'Elin Berg ready',
+    'Tom Dahl ready',
+    'Elin Berg unseen',
+  ]);
+
   await app.store.patch('contact', tom.id, { status: 'Unsubscribed' });
   later(app, 3.1);
   await app.api(holdMails, { id, ref, key: 'pricing' });
@@ -124,6 +132,24 @@ test('the cloud sends what it was handed, gives back what is stopped, and a lost
   later(app, 90);
   await app.api(campaignPass, {});
   expect(smtp.deliveries).toHaveLength(2);
+});
+
+test('a server that is killed while it sends sends each mail once', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [[app], { smtp }] = [world.installs, world];
+  const { id, refs } = await publish(app, [elin]);
+  const ref = refs['Elin'] ?? '';
+  await app.api(startCampaign, { id });
+  // The one was about to leave, and of the other nobody knows whether it has.
+  const stored = seriesOf(app, id);
+  const claim = { at: new Date().toISOString(), run: 'an earlier run' };
+  const [fit, ready] = stored.tracks[ref]?.steps ?? [];
+  Object.assign(fit!, { status: 'approved', claim });
+  Object.assign(ready!, { status: 'approved', claim: { ...claim, leaving: true, to: elin.email, messageId: '<1@quill.example>' } });
+  await app.store.put('zone_campaign', stored);
+  later(app, 5);
+  for (const _ of [1, 2]) await app.api(campaignPass, {});
+  expect([statuses(app, id, ref).slice(0, 2), smtp.deliveries.length]).toEqual([['sent', 'error'], 1]);
 });
 
 test('the owner’s words stay, what they approved is read again when it changes, and newcomers wait for a yes', async () => {

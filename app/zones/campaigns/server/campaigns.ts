@@ -9,6 +9,7 @@ import {
   campaignId,
   type Campaign,
   type CampaignView,
+  type DueMail,
   type MailRef,
   type Preview,
   type Selection,
@@ -286,7 +287,7 @@ export async function sendNow(app: App, roomId: string, { ref, key }: MailRef): 
   });
 }
 
-export async function signalDone(app: App, roomId: string, sid: string): Promise<Changed | Refused> {
+export async function markSignal(app: App, roomId: string, sid: string): Promise<Changed | Refused> {
   let isFound = false;
   const campaign = await change(app, roomId, ({ signals }) => {
     const signal = Object.hasOwn(signals, sid) ? signals[sid] : undefined;
@@ -325,6 +326,26 @@ export function setup(app: App, roomId: string): Setup | Refused {
     sections: sectionsFor(zone).map(({ key, kind, title }) => ({ key, kind, title })),
     campaign: campaign && view(campaign),
   };
+}
+
+/** What the running series send by themselves, for the list of scheduled mail. */
+export async function due(app: App): Promise<DueMail[]> {
+  const running = await app.store.find('zone_campaign', { status: 'active' });
+  const mails = running.flatMap((campaign) => {
+    const zone = app.store.get('prospect_room', campaign.roomId);
+    if (!eligible(zone)) return [];
+    const active = Object.values(campaign.tracks).filter(({ status }) => status === 'active');
+    return active.flatMap((track) =>
+      track.steps.flatMap((step): DueMail | [] => {
+        if (step.skip || !['approved', 'queued', 'handed'].includes(step.status)) return [];
+        const at = step.cloudSendAt || new Date(dueAt(campaign, track, step)).toISOString();
+        const { key, name: title, subject, status } = step;
+        const about = { roomId: zone.id, zone: titleOf(zone), ref: track.ref, name: track.name || track.email };
+        return { ...about, key, title, subject, dueAt: at, handed: status === 'handed' };
+      }),
+    );
+  });
+  return mails.sort((a, b) => a.dueAt.localeCompare(b.dueAt));
 }
 
 export function preview(app: App, roomId: string, mail: MailRef): Preview | Refused {

@@ -13,18 +13,19 @@ import {
   campaignPass,
   campaignPreview,
   campaignSetup,
+  dueMails,
   editMail,
   holdMails,
   openSignals,
   refreshCampaign,
   sendMailNow,
-  signalDone as signalDoneRoute,
+  signalDone,
   startCampaign,
   stopCampaign,
   unholdMails,
   uneditMail,
 } from '../shared/campaign.ts';
-import { campaignOf, decide, edit, preview, refresh, sendNow, setup, signalDone, start, stop, unedit } from './campaigns.ts';
+import { campaignOf, decide, due, edit, markSignal, preview, refresh, sendNow, setup, start, stop, unedit } from './campaigns.ts';
 import { digestActs, sentFor, thisRun } from './deliver.ts';
 import { seriesResults, zoneCampaigns } from './door.ts';
 import { pass } from './pass.ts';
@@ -67,6 +68,7 @@ export const campaigns: ServerFeature = {
   ],
   routes: [
     answer(openSignals, {}, async (_, app) => ({ ok: true, signals: await signals(app) })),
+    answer(dueMails, {}, async (_, app) => ({ ok: true, mails: await due(app) })),
     answer(campaignSetup, { id }, (sent, app) => setup(app, sent.id)),
     answer(campaignPreview, mail, (sent, app) => preview(app, sent.id, sent)),
     answer(
@@ -93,7 +95,7 @@ export const campaigns: ServerFeature = {
     answer(stopCampaign, { id, ref: text }, (sent, app) => stop(app, sent.id, sent.ref)),
     answer(editMail, { ...mail, subject: z.string(), html: z.string() }, (sent, app) => edit(app, sent.id, sent)),
     answer(uneditMail, mail, (sent, app) => unedit(app, sent.id, sent)),
-    answer(signalDoneRoute, { id, sid: z.string() }, (sent, app) => signalDone(app, sent.id, sent.sid)),
+    answer(signalDone, { id, sid: z.string() }, (sent, app) => markSignal(app, sent.id, sent.sid)),
     answer(campaignPass, {}, (_, app) => pass(app)),
     answer(sendMailNow, mail, (sent, app) => sendNow(app, sent.id, sent)),
     noVerb('GET'),

@@ -227,12 +227,26 @@ export interface SeriesMail extends Record<'ref' | 'name' | 'key' | 'title' | 's
   clicks: number;
 }
 
+/** A mail of a running series that goes by itself. */
+export interface DueMail extends MailRef {
+  roomId: string;
+  zone: string;
+  name: string;
+  title: string;
+  subject: string;
+  dueAt: string;
+  /** The cloud holds it, and sends it. */
+  handed: boolean;
+}
+
 interface OfZone {
   id: string;
 }
 type Changed = { ok: true; campaign: CampaignView };
 const path = '/api/room/campaign/';
 export const openSignals: Route<object, { ok: true; signals: OpenSignal[] }> = route('GET', `${path}signals`);
+/** The soonest first. */
+export const dueMails: Route<object, { ok: true; mails: DueMail[] }> = route('GET', `${path}due`);
 export const campaignSetup: Route<OfZone, Setup> = route('GET', `${path}setup`);
 export const campaignPreview: Route<OfZone & MailRef, Preview> = route('GET', `${path}preview`);
 /** `skipped` are the people left out. */

@@ -57,7 +57,7 @@ function pageHtml(): Html {
       ${button({ label: 'Reschedule', icon: 'clock', press: call('bulkSchedReschedule'), more: { id: 'schedReschedBtn' } })}
       ${button({ label: 'Cancel', icon: 'ban', kind: 'danger', press: call('bulkSchedAction', 'cancel'), more: { id: 'schedCancelBtn' } })}
     </div>
-    <div id="schedTable"></div>`;
+    <div id="schedTable"></div><div id="schedOthers"></div>`;
 }
 
 export async function _schedPanelOpen(place: HTMLElement): Promise<void> {
@@ -75,8 +75,20 @@ export async function _schedPanelOpen(place: HTMLElement): Promise<void> {
   await reload();
 }
 
+const others: ((place: HTMLElement) => unknown)[] = [];
+/** Other features show below the queue what they send by themselves. */
+export function _schedAlso(show: (place: HTMLElement) => unknown): void {
+  others.push(show);
+}
+async function showOthers(): Promise<void> {
+  const place = byId('schedOthers');
+  if (!place) return;
+  while (place.children.length < others.length) place.append(document.createElement('div'));
+  await Promise.all(others.map((show, at) => show(place.children[at] as HTMLElement)));
+}
+
 export async function reload(): Promise<void> {
-  await Promise.all([loadScheduledQueue(), loadScheduledStats()]);
+  await Promise.all([loadScheduledQueue(), loadScheduledStats(), showOthers()]);
 }
 
 /** Throws a sentence when the rows can't be had. */
