@@ -162,9 +162,10 @@ export async function _rsSet(change: SyncSettings): Promise<void> {
   if (!answer.ok) tell('error', 'Shared records', answer.error || 'could not save');
   else if (change.enabled) {
     const { seeded } = answer;
-    const words = seeded?.ok
-      ? `Sending your ${counted(seeded.records, 'record')} to the team now; theirs arrive over the next few minutes.`
-      : 'Checking for your team’s records now.';
+    const words =
+      seeded?.ok && seeded.records
+        ? `Sending your ${counted(seeded.records, 'record')} to the team now; theirs arrive over the next few minutes.`
+        : 'Checking for your team’s records now.';
     tell('success', 'Shared records on', words);
   }
   await _rsBootStatus();

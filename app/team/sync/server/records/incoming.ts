@@ -81,6 +81,12 @@ function takingIn<Result>(write: () => Result): Result {
   }
 }
 
+/** Who made a record that doesn't tell; the store would take this user for it. */
+function makerOf(app: App, sender: string): Partial<AnyRecord> {
+  const { name, email } = app.use(teammates).knownMembers()[sender] ?? {};
+  return { createdByInstallId: sender, createdBy: name || email || sender };
+}
+
 async function applyFields(app: App, incoming: FieldsChange, sender: string, view: RecSyncView): Promise<boolean> {
   const { type, rid, f, ft, rf, own } = incoming;
   await _rsEnsureType(app, type, incoming.def);
@@ -102,7 +108,7 @@ async function applyFields(app: App, incoming: FieldsChange, sender: string, vie
     Object.fromEntries(taken.map((field) => [field, ft[field]!])),
   ];
   const isOwn = own && rf === view.installId;
-  const made = record ?? { id: rid, ...(!isOwn && { syncedFromInstall: sender }) };
+  const made = record ?? (isOwn ? { id: rid } : { id: rid, syncedFromInstall: sender, ...makerOf(app, sender) });
   const write = { ...made, ...fields, id: rid };
   const stored = (await takingIn(() => app.store.put(type, write, { actor: 'sync', onlyChanges: true }))) as AnyRecord;
   _rsClockPut(app, type, rid, { f: { ...(record ? held : {}), ...times } });
