@@ -42,6 +42,7 @@ import '#outreach/sequences/page/index.ts';
 import '#packs/events/page/index.ts';
 import '#packs/registry/page/index.ts';
 import '#packs/showings/page/index.ts';
+import '#team/chat/page/index.ts';
 import '#team/organization/page/index.ts';
 import '#team/phone/page/index.ts';
 import '#team/policy/page/index.ts';

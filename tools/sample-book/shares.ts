@@ -42,4 +42,55 @@ export function* makeShares(clients: Client[], calendar: Calendar): Generator<En
   const payload = { firstName: 'Emil', lastName: 'Varga', email: 'emil@tessaly.example' };
   const sender = { fromName: partner.name, fromEmail: partner.email, createdAt: from.createdAt };
   yield entry('shared_with_me', { id: 'Share-sample', entityType: 'contact', entityId: '', entityLabel: 'Emil Varga', payload, ...sender });
+  yield* makeTalk(calendar);
+}
+
+const team = [
+  { name: 'Dana Whitlock', email: 'dana@halewright.example', points: 1840, deals: 6, calls: 41, revenue: 61_200 },
+  { name: 'Priya Raman', email: 'priya@halewright.example', points: 1515, deals: 4, calls: 58, revenue: 48_900 },
+  { name: 'Tom Arkell', email: 'tom@halewright.example', points: 690, deals: 2, calls: 33, revenue: 17_300 },
+];
+
+/** A conversation with a colleague, somebody who asks to connect, and the room in which a team competes. */
+function* makeTalk(calendar: Calendar): Generator<Entry> {
+  const [dana, priya] = team;
+  if (!dana || !priya) return;
+  const direct = { id: 'dm_sample', rootType: 'dm', isDm: true, kind: 'dm', title: priya.name, ownerEmail: priya.email };
+  yield entry('shared_room', { ...direct, collaborators: [{ name: priya.name, email: priya.email }], createdAt: calendar.past(-20, 9, 0) });
+  const known = { withEmail: priya.email, withName: priya.name, direction: 'in', status: 'accepted', roomId: direct.id };
+  yield entry('connection', { id: 'conn_sample', ...known });
+  const asks = { withEmail: 'hugo@coldline.example', withName: 'Hugo Lindt', direction: 'in', status: 'pending', roomId: '' };
+  yield entry('connection', { id: 'conn_sample_asks', ...asks });
+  const said = ['Did the cold room in Madison get its date?', 'Yes, the second week of May. I told them you would call.'];
+  for (const [at, text] of said.entries()) {
+    const author = { authorEmail: priya.email, authorName: priya.name, createdAt: calendar.past(-1, 10 + at, 15) };
+    yield entry('room_chat', { id: `msg_sample_${at}`, roomId: direct.id, text, ...author });
+  }
+  const scoreboard = Object.fromEntries(
+    team.map(({ name, email, points, deals, calls, revenue }) => {
+      const metrics = { dealsWon: deals, callsMade: calls, meetingsHeld: calls / 3, revenueQTD: revenue, revenueYTD: revenue * 2.4 };
+      return [email, { name, email, avatar: '', points, metrics: { ...metrics, meetingsHeld: Math.round(metrics.meetingsHeld) } }];
+    }),
+  );
+  yield entry('shared_room', {
+    id: 'team_sample',
+    rootType: 'team',
+    title: 'Spring sprint',
+    winnerLabel: 'Champion',
+    loserLabel: 'Buys coffee',
+    ownerEmail: dana.email,
+    ownerName: dana.name,
+    managerEmail: dana.email,
+    managerInstallId: 'inst_sample',
+    collaborators: team.map(({ name, email }) => ({ name, email })),
+    scoreboard,
+    goals: { dealsWon: 15, callsMade: 120 },
+    quotaQ: { [dana.email]: 60_000, [priya.email]: 70_000 },
+    quotaA: { [dana.email]: 240_000 },
+    rewards: [
+      { threshold: 500, reward: 'Lunch on the team' },
+      { threshold: 2000, reward: 'A day off' },
+    ],
+    createdAt: calendar.past(-12, 8, 0),
+  });
 }

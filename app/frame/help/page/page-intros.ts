@@ -102,6 +102,16 @@ export const pageIntros: Record<string, Intro> = {
     b: 'The notes that you took on your phone, and where each one landed.',
     p: ['Assign files a note under another account.', 'People and accounts that a note names are added only when you say so.'],
   },
+  chat: {
+    t: 'Chat',
+    b: 'Conversations with people who use zovira too.',
+    p: ['Connect by address; colleagues need no request.', 'The chats of shared accounts stand here as well.'],
+  },
+  warroom: {
+    t: 'Sales Rooms',
+    b: 'Who leads, how far the goals are, and what points earn.',
+    p: ['The numbers come from each member’s own work.', 'The team’s chat stands beside the board.'],
+  },
   organization: {
     t: 'Organization',
     b: 'The people you work with, and who may join them.',

@@ -12,7 +12,7 @@ import { manages, type OrgInvite, type OrgMember, type Organization } from '../.
 import * as routes from '../../shared/routes.ts';
 import { neighbours } from '../neighbours.ts';
 import { _orgRenderTeam } from './people.ts';
-import { _orgAdminData, keep } from './state.ts';
+import { _orgAdminData, _orgKeep } from './state.ts';
 
 const tell = (kind: 'success' | 'error' | 'info', title: string, msg?: string): void => void on.showToast({ kind, title, msg });
 const isAddress = (text: string): boolean => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
@@ -158,7 +158,7 @@ export async function _orgAdminLoad(): Promise<void> {
     if (!_orgAdminData?.org) drawInto('orgAdminMount', html`${empty({ text: answer.error, alert: true })}`);
     return;
   }
-  keep.admin(answer);
+  _orgKeep.admin(answer);
   const self = answer.org?.members[answer.selfInstallId];
   redraw(() => drawInto('orgAdminMount', answer.org && self && manages(self) ? sectionOf(answer.org) : html``));
 }

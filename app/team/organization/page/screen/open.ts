@@ -7,7 +7,7 @@ import { _orgAdminLoad } from './admin.ts';
 import { _orgWatchTick, drawJoinBox } from './membership.ts';
 import { _orgRenderTeam, rosterCard } from './people.ts';
 import { _orgRender } from './record.ts';
-import { keep } from './state.ts';
+import { _orgKeep } from './state.ts';
 
 export * from './admin.ts';
 export { _orgClaim, _orgLeave, _orgOpenPairing, _orgWatchTick } from './membership.ts';
@@ -28,7 +28,7 @@ export async function openOrganization(place: HTMLElement): Promise<void> {
 
 export async function _orgOpen(): Promise<void> {
   const answer = await ask(orgRecord, {});
-  keep.record(answer.ok ? answer.org : null);
+  _orgKeep.record(answer.ok ? answer.org : null);
   _orgRender();
   await _orgAdminLoad();
   drawJoinBox();

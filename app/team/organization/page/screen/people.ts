@@ -9,7 +9,7 @@ import { expandTeam } from '#team/sync/shared/teams.ts';
 import { changeAccountTeam } from '../../shared/account-team.ts';
 import { manages } from '../../shared/organization.ts';
 import * as routes from '../../shared/routes.ts';
-import { _orgAdminData, _orgRosterPeople, keep } from './state.ts';
+import { _orgAdminData, _orgRosterPeople, _orgKeep } from './state.ts';
 
 const nobody = { value: '', label: 'reports to nobody' };
 const nameOf = ({ name, email }: routes.RosterPerson): string => name || email || '?';
@@ -91,7 +91,7 @@ function personRow(person: routes.RosterPerson, people: readonly routes.RosterPe
 
 export async function _orgRenderTeam(): Promise<void> {
   const answer = await ask(routes.orgRoster, {});
-  if (answer.ok) keep.people(answer.people);
+  if (answer.ok) _orgKeep.people(answer.people);
   const people = _orgRosterPeople;
   const none =
     answer.ok && answer.orgId
@@ -147,7 +147,7 @@ export async function _orgRosterRemoveAny(key: string, source: string): Promise<
   const answer = await ask(changeAccountTeam, { entityType: 'org', entityId: 'org_main', op: 'remove', memberId: key });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Not removed', msg: answer.error });
   const read = await ask(routes.orgRecord, {});
-  if (read.ok) keep.record(read.org);
+  if (read.ok) _orgKeep.record(read.org);
   on._orgRender();
   await _orgRenderTeam();
 }
@@ -160,7 +160,7 @@ export async function _orgSetReportsTo(installId: string, managerInstallId: stri
   else on.showToast({ kind: 'error', title: 'Reporting line', msg: answer.error || 'could not save' });
   // Who leads whom has changed, and with it what the viewer may set.
   const view = await ask(routes.orgAdmin, {});
-  if (view.ok) keep.admin(view);
+  if (view.ok) _orgKeep.admin(view);
   await _orgRenderTeam();
 }
 

@@ -7,7 +7,7 @@ import { avatar, button, empty, field, iconButton, row, sectionHead, textArea } 
 import { changeOrg, type TeamMember } from '../../shared/routes.ts';
 import { changeAccountTeam, type Member } from '../../shared/account-team.ts';
 import { _orgRenderTeam } from './people.ts';
-import { _orgData, keep } from './state.ts';
+import { _orgData, _orgKeep } from './state.ts';
 
 const ofMember = ['name', 'email', 'role', 'phone', 'city', 'state'] as const;
 const inputOf = (key: string): string => `orgMember-${key}`;
@@ -42,7 +42,7 @@ export function _orgRender(): void {
 async function save(change: { name?: string; productInfo?: string }, done: string): Promise<void> {
   const answer = await ask(changeOrg, change);
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Not saved', msg: answer.error });
-  keep.record(answer.org);
+  _orgKeep.record(answer.org);
   on.showToast({ kind: 'success', title: done });
 }
 export const _orgSaveName = (): Promise<void> => save({ name: typed('orgName') }, 'Saved');
@@ -54,7 +54,7 @@ async function changeTeam(change: { op: 'add'; member: Member } | { op: 'remove'
     on.showToast({ kind: 'error', title: 'Not saved', msg: answer.error });
     return false;
   }
-  keep.record({ ...(_orgData ?? { id: 'org_main' }), accountTeam: answer.accountTeam });
+  _orgKeep.record({ ...(_orgData ?? { id: 'org_main' }), accountTeam: answer.accountTeam });
   _orgRender();
   return true;
 }

@@ -7,7 +7,7 @@ export let _orgAdminData: OrgAdmin | null = null;
 /** The people of the organization, as last drawn. */
 export let _orgRosterPeople: readonly RosterPerson[] = [];
 
-export const keep = {
+export const _orgKeep = {
   record: (org: OrgRecord | null): void => void (_orgData = org),
   admin: (view: OrgAdmin | null): void => void (_orgAdminData = view),
   people: (people: readonly RosterPerson[]): void => void (_orgRosterPeople = people),

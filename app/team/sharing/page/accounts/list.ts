@@ -5,7 +5,6 @@ import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, icon, iconButton, logoTile, pill, row, sectionHead, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { panelOf } from '#core/page/panels.ts';
 import { showConfirm } from '#core/page/questions.ts';
-import type { ToCome } from '#core/page/to-come.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
@@ -40,7 +39,6 @@ Object.assign(on, {
   _saSelected: new Set(),
   _saStopCtx: null,
 });
-const neighbours = window as unknown as ToCome<{ _chatOpenRoom(roomId: string): unknown }>;
 
 const foldKey = 'zovira_stopped_open';
 let turn = 0;
@@ -299,9 +297,9 @@ export async function _saBackToList(): Promise<void> {
 export async function _saOpenRoomChat(roomId: string): Promise<void> {
   if (!roomId) return;
   markSeen(roomId);
-  if (panelOf('chat') && neighbours._chatOpenRoom) {
+  if (panelOf('chat')) {
     await on.goPanel('chat');
-    return void neighbours._chatOpenRoom(roomId);
+    return void on._chatOpenRoom(roomId);
   }
   on._zvChatOpen();
   await Promise.all([on._zvChatOpenThread(roomId), drawAccounts()]);

@@ -4,15 +4,12 @@ import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, iconButton } from '#core/page/kit.ts';
 import { panelOf } from '#core/page/panels.ts';
-import type { ToCome } from '#core/page/to-come.ts';
 import { isMine, type ChatMessage, type Me } from '#ai/chat/shared/conversations.ts';
 import { isStopped } from '../../shared/room-rules.ts';
 import { roomChat, sharedRooms } from '../../shared/share-routes.ts';
 import { accountName, box, say } from '../pieces.ts';
 import { _roomCloseMini, _roomMiniModal } from './mini-modal.ts';
 import { authorOf, noMessages, sendTyped, wordsOf } from './team-chat.ts';
-
-const neighbours = window as unknown as ToCome<{ _warRoomGoToPage(roomId: string): unknown }>;
 
 interface Container extends HTMLElement {
   _rcRoom?: string;
@@ -115,5 +112,5 @@ export async function _rcSend(id: string): Promise<void> {
 export function _rcOpen(id: string): unknown {
   const { _rcRoom: roomId, _rcKind: kind } = containerOf(id) ?? {};
   if (!roomId) return panelOf('chat') ? on.goPanel('chat') : on._zvChatOpen();
-  return kind === 'team' && neighbours._warRoomGoToPage ? neighbours._warRoomGoToPage(roomId) : on._saOpenRoomChat(roomId);
+  return kind === 'team' ? on._warRoomGoToPage(roomId) : on._saOpenRoomChat(roomId);
 }

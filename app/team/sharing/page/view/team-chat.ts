@@ -4,6 +4,8 @@ import { call, element, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
+import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { isMine, sendToRoom, type ChatMessage, type Me } from '#ai/chat/shared/conversations.ts';
 import { roomChat, type Participant } from '../../shared/share-routes.ts';
 import { box, say } from '../pieces.ts';
@@ -16,6 +18,13 @@ export const noMessages: Html = html`<p class="muted">No messages yet — say hi
 export const authorOf = (message: ChatMessage, me: Me): string =>
   isMine(message, me) ? 'You' : message.authorName || message.authorEmail || 'Someone';
 export const wordsOf = ({ text, shared }: ChatMessage): string => (shared?.length ? `${text || 'shared a record'} 📎` : text);
+
+/** A record that came with a message; its receiver can make it one of their own. */
+function sharedRecord(item: unknown): Html {
+  const { type = '', payload = {} } = (item ?? {}) as { type?: string; payload?: Fields };
+  const label = displayName(type, payload) || firstText(payload, 'name') || 'Shared record';
+  return html`<br />${button({ label, icon: 'paperclip', small: true, press: call('_chatOpenShared', { type, payload }) })}`;
+}
 
 /** Call `_teamChatStart` once it stands in the page. */
 export function _teamChatHtml(roomId: string): Html {
@@ -64,7 +73,7 @@ export function _teamChatRender(roomId: string, messages: ChatMessage[], me: Me,
   if (drawn === messages.length) return;
   const bubbles = messages.map(
     (message) =>
-      html`<div class="room-bubble ${isMine(message, me) && 'own'}"><small class="muted">${authorOf(message, me)} · ${_teamChatTime(message.createdAt)}</small>${wordsOf(message)}</div>`,
+      html`<div class="room-bubble ${isMine(message, me) && 'own'}"><small class="muted">${authorOf(message, me)} · ${_teamChatTime(message.createdAt)}</small>${wordsOf(message)}${(message.shared ?? []).map(sharedRecord)}</div>`,
   );
   list.innerHTML =
     html`<p class="muted">${participants.map(({ name }) => name).join(', ')}</p>${bubbles.length ? bubbles : noMessages}`.text;

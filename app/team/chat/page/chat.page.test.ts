@@ -1,0 +1,88 @@
+import { expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import type { Scorecard } from '#team/dashboard/shared/scorecard.ts';
+import type { SharedRoom } from '#team/sharing/shared/share-routes.ts';
+
+const person = (withEmail: string, withName: string, roomId = ''): object => ({ id: withEmail, withEmail, withName, roomId });
+const me = { email: 'ann@quill.example', name: 'Ann', installId: 'install-ann' };
+const conn = { ok: true, accepted: [person('ben@quill.example', 'Ben', 'dm_1')], pendingIn: [], pendingOut: [], me };
+const account = {
+  id: 'room_1',
+  title: 'Marsvik',
+  ownerEmail: me.email,
+  collaborators: [{ email: 'ANN@quill.example' }, { email: 'cy@nib.example', name: 'Cy' }],
+};
+const { answers, asked } = serve({
+  '/api/shared/rooms': { ok: true, rooms: [account, { id: 'dm_1', rootType: 'dm' }] },
+  '/api/connect/sync': conn,
+  '/api/shared/room/chat': { ok: true, messages: [], participants: [], me },
+  '/api/connect/decline': { ok: true },
+  '/api/config': {},
+});
+const sent = (path: string): unknown[] => asked.filter((one) => one.path === path).map(({ body }) => body);
+openFrame();
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+const { rewardsIn, goalsIn } = await import('./room-settings.ts');
+const left = (): string => document.getElementById('chatRoomList')?.textContent ?? '';
+
+test('people and shared accounts stand in one list; a chat goes with the second press, and a colleague is connected at once', async () => {
+  await on.goPanel('chat');
+  await vi.waitFor(() => expect(left()).toContain('Marsvik'));
+  expect(left()).toContain('Cy');
+  await on._chatOpenRoom('dm_1');
+  expect(document.querySelector('#chatConvPane h2')?.textContent).toBe('Ben');
+  await on._chatEmojiPick('dm_1', '👍');
+  expect(document.querySelector<HTMLInputElement>('#teamChatInput_dm_1')?.value).toBe('👍');
+
+  const remove = document.querySelector<HTMLButtonElement>('[aria-label="Remove this chat"]')!;
+  remove.click();
+  expect([remove.textContent, sent('/api/connect/decline')]).toEqual(['Remove?', []]);
+  remove.click();
+  await vi.waitFor(() => expect(sent('/api/connect/decline')).toEqual([{ fromEmail: 'ben@quill.example' }]));
+
+  answers['/api/connect/request'] = { ok: true, team: true, roomId: 'dm_1' };
+  document.querySelector<HTMLInputElement>('#chatNewEmail')!.value = 'dee@quill.example';
+  await on._chatNewChat();
+  expect(left()).toContain('no invite is needed');
+});
+
+test('a Sales Room’s goals, quotas and rewards are worked out from the latest cards', async () => {
+  const card = (name: string, points: number, metrics = {}): Scorecard => ({
+    name,
+    email: `${name}@q.example`,
+    avatar: '',
+    points,
+    metrics,
+  });
+  const text = async (html: unknown): Promise<string> =>
+    String((await html) ?? '')
+      .replace(/<[^>]+>/g, ' ')
+      .replace(/\s+/g, ' ');
+  const room = {
+    id: 't',
+    goals: { dealsWon: 50 },
+    quotaA: { 'ben@q.example': 1000 },
+    rewards: [
+      { threshold: 100, reward: 'Lunch' },
+      { threshold: 1000, reward: 'Trip' },
+    ],
+  } as SharedRoom;
+  expect(await text(on._wrGoalsSection(room, { dealsWon: 80 }, false))).toContain('80 / 50 · 100%');
+  expect(await text(on._wrGoalsSection({ id: 't' }, {}, false))).toBe('');
+  expect(await text(on._wrRevenueChart([card('ben', 1, { revenueQTD: 10, revenueYTD: 2000 }), card('cy', 1)], room))).toMatch(
+    /ben \$10 .*Annual: \$2K \/ \$1K · 200%/,
+  );
+  expect(await text(on._wrRewardsSection(room, card('ben', 600)))).toContain('You’re 400 pts from “Trip”');
+  const chart = String(await on._wrPointsChart(Array.from({ length: 12 }, (_, at) => card(`m${at}`, 0))));
+  expect([chart.match(/class="wr-col/g)?.length, chart.match(/height:2%/g)?.length]).toEqual([10, 10]);
+  expect(rewardsIn('500 Lunch\n\n1,000 pts: A day off')).toEqual([
+    { threshold: 500, reward: 'Lunch' },
+    { threshold: 1000, reward: 'A day off' },
+  ]);
+  expect(rewardsIn('Lunch')).toBeUndefined();
+  const place = document.createElement('div');
+  place.innerHTML = '<input data-k="calls" value="-3"><input data-k="deals" value="2.7">';
+  expect(goalsIn(place.querySelectorAll('input'))).toEqual({ deals: 2 });
+});

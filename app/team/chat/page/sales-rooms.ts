@@ -1,0 +1,179 @@
+// The page of the Sales Rooms, and a room within the page of chats.
+import './sales-rooms.css';
+import { ask } from '#core/page/ask.ts';
+import { drawInto, typed } from '#core/page/form-lines.ts';
+import { call, element, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { button, checkbox, empty, field, openDialog, pageHead, tabs } from '#core/page/kit.ts';
+import { keep as remember, kept } from '#core/page/kept.ts';
+import { panelOf } from '#core/page/panels.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { activityList } from '#day/calendar/shared/activity-routes.ts';
+import { syncConnections, type Connection } from '#team/sharing/shared/connections.ts';
+import { isStopped } from '#team/sharing/shared/room-rules.ts';
+import { sharedRooms } from '#team/sharing/shared/share-routes.ts';
+import { createRoom, getRoom, type Board } from '../shared/sales-room.ts';
+import { boardHtml } from './board.ts';
+import {
+  _warRoomActive,
+  _warRoomTabSel,
+  _wrCreateCand,
+  _wrPageActive,
+  _wrPageData,
+  _wrPageRooms,
+  _wrPendingRoom,
+  _chatKeep,
+} from './state.ts';
+
+export { _wrAvatarHtml, _wrGoalsSection, _wrPointsChart, _wrRevenueChart, _wrRewardsSection } from './board.ts';
+export { _wrGoalsSave, _wrSettingsOpen } from './room-settings.ts';
+export { _wrTravelToggleClick } from './travel.ts';
+
+const lastRoom = 'zovira_wrLastRoom';
+const createId = 'wrCreateOverlay';
+
+export async function openSalesRooms(place: HTMLElement): Promise<void> {
+  if (!place.querySelector('#warRoomPageMount')) place.innerHTML = html`<div id="warRoomPageMount"></div>`.text;
+  await loadWarRoomPage();
+}
+
+export async function _warRoomGoToPage(roomId: string): Promise<void> {
+  _chatKeep.pending(roomId);
+  if (roomId) remember(lastRoom, roomId);
+  await (panelOf('warroom') ? on.goPanel('warroom') : loadWarRoomPage());
+}
+
+export async function loadWarRoomPage(): Promise<void> {
+  const mount = document.getElementById('warRoomPageMount');
+  if (!mount) return;
+  const wanted = _wrPendingRoom || kept(lastRoom);
+  _chatKeep.pending('');
+  if (!mount.childElementCount) mount.innerHTML = empty({ text: 'Loading Sales Rooms…' }).text;
+  const answer = await ask(sharedRooms, {});
+  const head = {
+    title: 'Sales Rooms',
+    actions: button({ label: 'New Sales Room', icon: 'plus', kind: 'line', press: call('_wrCreateOpen') }),
+  };
+  if (!answer.ok) return void (mount.innerHTML = html`${pageHead(head)}<p class="late wr-says">Could not load Sales Rooms.</p>`.text);
+  _chatKeep.salesRooms(answer.rooms.filter((room) => room.rootType === 'team' && !isStopped(room)));
+  const [first] = _wrPageRooms;
+  if (!first) {
+    _chatKeep.salesRoom('');
+    const text = 'A Sales Room shows who leads, and how far the team’s goals are. Pick its members among your connections.';
+    return void (mount.innerHTML =
+      html`${pageHead(head)}${empty({ text, action: button({ label: 'New Sales Room', kind: 'line', small: true, press: call('_wrCreateOpen') }) })}`.text);
+  }
+  mount.innerHTML = html`${pageHead(head)}<div id="wrTop"></div><div class="wr-body" id="wrBody"></div>`.text;
+  await _wrPageOpen((_wrPageRooms.find(({ id }) => id === wanted) ?? first).id);
+}
+
+function drawTop(): void {
+  const given = _wrPageRooms.map(({ id, title = 'Sales Room' }) => ({ key: id, label: title }));
+  const settings = _wrPageData?.iManage && button({ label: 'Settings', icon: 'settings', small: true, press: call('_wrSettingsOpen') });
+  const travel = button({
+    label: 'OFF',
+    small: true,
+    press: call('_wrTravelToggleClick', element),
+    more: { title: 'Count the distance that you travel' },
+  });
+  drawInto(
+    'wrTop',
+    html`<div class="wr-top">${tabs({ label: 'Sales Rooms', tabs: given, on: _wrPageActive, press: (key) => call('_wrPageOpen', key) })}<span class="grow"></span>
+      <span class="muted">Travel</span>${travel}${settings}</div>`,
+  );
+}
+
+export async function _wrPageOpen(roomId: string): Promise<void> {
+  _chatKeep.salesRoom(roomId);
+  remember(lastRoom, roomId);
+  drawTop();
+  drawInto(
+    'wrBody',
+    html`<div id="wrBoardCol">${empty({ text: 'Loading leaderboard…' })}</div>
+      <div id="wrChatCol"><h3>💬 Team chat</h3>${on._teamChatHtml(roomId)}</div>`,
+  );
+  on._teamChatStart(roomId);
+  await _wrPageRefreshBoard(roomId);
+}
+
+type Reads = [board: Board | Refused, planned: number];
+
+/** With `again` the user's own numbers are not sent once more. */
+async function read(roomId: string, again: boolean): Promise<Reads> {
+  const today = localDay(new Date());
+  const [board, list] = await Promise.all([ask(getRoom, { roomId, again }), ask(activityList, { from: today, to: today })]);
+  return [board, list.ok ? list.activities.length : 0];
+}
+
+export async function _wrPageRefreshBoard(roomId: string, again: boolean = false): Promise<void> {
+  const [board, planned] = await read(roomId, again);
+  if (roomId !== _wrPageActive) return;
+  if (!board.ok) return drawInto('wrBoardCol', html`<p class="late wr-says">Failed to load.</p>`);
+  _chatKeep.salesRoom(roomId, board);
+  drawTop();
+  drawInto('wrBoardCol', boardHtml(board, planned));
+}
+
+/** The board as it has come since; nothing else on the page moves. */
+export async function followBoard(): Promise<void> {
+  if (_wrPageActive && document.getElementById('wrBoardCol')) await _wrPageRefreshBoard(_wrPageActive, true);
+}
+
+export async function _warRoomOpenInPane(roomId: string): Promise<void> {
+  if (!document.getElementById('chatConvPane')) return;
+  _chatKeep.paneRoom(roomId);
+  const tab = (_warRoomTabSel[roomId] ??= 'board');
+  const press = (key: string): ReturnType<typeof call> => call('_warRoomTab', roomId, key as 'board');
+  const given = [
+    { key: 'board', label: 'Board' },
+    { key: 'chat', label: 'Chat' },
+  ];
+  const head = html`<header class="chat-head">${tabs({ label: 'Sales Room', tabs: given, on: tab, press })}<span class="grow"></span>${button({ label: 'Open its page', small: true, press: call('_warRoomGoToPage', roomId) })}</header>`;
+  drawInto(
+    'chatConvPane',
+    html`${head}<div id="warRoomPane">${tab === 'chat' ? on._teamChatHtml(roomId) : empty({ text: 'Loading leaderboard…' })}</div>`,
+  );
+  if (tab === 'chat') return on._teamChatStart(roomId);
+  const [board, planned] = await read(roomId, false);
+  if (_warRoomActive !== roomId || _warRoomTabSel[roomId] !== 'board') return;
+  if (!board.ok) return drawInto('warRoomPane', html`<p class="late wr-says">Failed to load.</p>`);
+  _chatKeep.paneRoom(roomId, board);
+  drawInto('warRoomPane', boardHtml(board, planned));
+}
+export async function _warRoomTab(roomId: string, tab: 'board' | 'chat'): Promise<void> {
+  _warRoomTabSel[roomId] = tab;
+  await _warRoomOpenInPane(roomId);
+}
+
+export async function _wrCreateOpen(): Promise<void> {
+  const answer = await ask(syncConnections, {});
+  _chatKeep.candidates(answer.ok ? answer.accepted : []);
+  const one = ({ withEmail, withName }: Connection, at: number): ReturnType<typeof checkbox> =>
+    checkbox({ label: withName || withEmail, value: String(at), more: { class: 'chk wrCreateMem' } });
+  openDialog({
+    id: createId,
+    title: 'New Sales Room',
+    width: 460,
+    body: html`${field({ label: 'Name', more: { id: 'wrCreateName', autofocus: true } })}
+      ${field({ label: 'The first is the', more: { id: 'wrCreateWin', placeholder: 'Champion' } })}
+      ${field({ label: 'The last', more: { id: 'wrCreateLose', placeholder: 'buys coffee' } })}
+      ${_wrCreateCand.length ? html`<div class="chat-ticks">${_wrCreateCand.map(one)}</div>` : empty({ text: 'Connect with your people on the Chat page first.' })}`,
+    actions: button({ label: 'Create', kind: 'primary', press: call('_warRoomCreateGo', element) }),
+  });
+}
+
+export async function _warRoomCreateGo(pressed: HTMLButtonElement): Promise<void> {
+  const ticked = [...document.querySelectorAll<HTMLInputElement>('.wrCreateMem:checked')];
+  const members = ticked
+    .flatMap(({ value: at }) => _wrCreateCand[Number(at)] ?? [])
+    .map(({ withEmail: email, withName: name }) => ({ email, name: name || '' }));
+  const title = (document.getElementById('wrCreateName') as HTMLInputElement | null)?.value ?? '';
+  Object.assign(pressed, { disabled: true, textContent: 'Creating…' });
+  const answer = await ask(createRoom, { title, members, winnerLabel: typed('wrCreateWin'), loserLabel: typed('wrCreateLose') });
+  Object.assign(pressed, { disabled: false, textContent: 'Create' });
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: answer.error || 'Could not create' });
+  document.querySelector<HTMLDialogElement>(`dialog#${createId}`)?.close();
+  if (document.getElementById('chatRoomList')) void on._chatReloadLeft();
+  await _warRoomGoToPage(answer.room.id);
+}
