@@ -156,7 +156,21 @@ export function guestPage(cloud: Cloud, token: string): GuestPage {
   const page = findPage(cloud, token);
   if (!page || page.downAt) throw new Refusal(404, 'This event page is not there any more. Ask your host for a fresh link.');
   const content = contentOf(page);
-  const { title, when, location, locationUrl, address, description, hosts, startsAt, blocks, form, replyTo, brand } = content;
+  const {
+    title,
+    when,
+    location,
+    locationUrl,
+    address,
+    description,
+    hosts,
+    startsAt,
+    blocks,
+    form,
+    replyTo,
+    brand,
+    walkIn = false,
+  } = content;
   const virtual = brand.page?.virtual;
   return {
     eventToken: token,
@@ -168,6 +182,7 @@ export function guestPage(cloud: Cloud, token: string): GuestPage {
     description,
     hosts,
     startsAt,
+    walkIn,
     blocks,
     form,
     contactEmail: content.contactEmail || (replyTo.split(',')[0] ?? ''),

@@ -107,6 +107,11 @@ function noteConfirmed({ db, now }: Cloud, { token: page, id }: Guest): void {
 
 /** Whether the guest's mail went; a seat stands without it. */
 async function tell(cloud: Cloud, page: PublishedPage, guest: Guest): Promise<boolean> {
+  if (page.walkIn) {
+    // They stand at the door.
+    noteConfirmed(cloud, guest);
+    return false;
+  }
   if (guest.status === 'waitlist') return mailWaiting(cloud, page, guest, positionOf(cloud, guest));
   const mailed = await mailConfirmation(cloud, page, guest);
   if (mailed && !guest.confirmed) noteConfirmed(cloud, guest);

@@ -65,6 +65,7 @@ async function pageOf(app: App, event: EventRecord): Promise<PublishedPage> {
     hosts: hosts.hosts,
     contactEmail: _evReplyToFor(event, config),
     startsAt,
+    ...(event.walkIn && { walkIn: true }),
     endsAt,
     meetMins,
     capacity: capacityOf(event),

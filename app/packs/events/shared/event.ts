@@ -21,6 +21,8 @@ export interface EventRecord extends AnyRecord {
   themeAccent?: string;
   pageBlocks?: PageBlock[];
   pageForm?: { fields?: FormField[] };
+  /** People come by without registering. */
+  walkIn?: boolean;
   inviteLook?: string;
   inviteTagline?: string;
   /** Whose name its mail bears, and where answers go. */

@@ -127,6 +127,8 @@ export interface PageView {
   /** In milliseconds; 0 where it is not known, and in previews. */
   startsAt: number;
   brand: EventBrand;
+  /** Nobody registers: people come by, and sign in at the door. */
+  walkIn?: boolean;
 }
 
 /** The page of a new event. What is off is offered in the builder, and not drawn. */

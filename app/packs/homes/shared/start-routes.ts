@@ -1,6 +1,7 @@
 /** What the start page asks about homes, their sellers and their buyers. */
 import { route, type Route } from '#core/shared/route.ts';
 import type { RecordRef } from '#day/start/shared/view.ts';
+import type { Part } from '#day/start/shared/walkthrough.ts';
 import type { MatchRow } from './home-records.ts';
 
 type Done<More = object> = { ok: true } & More;
@@ -48,6 +49,28 @@ export interface OpenHouseSetup extends Done {
   fromName: string;
 }
 export const openHouseSetup: Route<{ listing: string }, OpenHouseSetup> = route('GET', '/api/start/oh-setup');
+
+export interface NewOpenHouse {
+  listingId: string;
+  kind: 'open' | 'broker';
+  /** `YYYY-MM-DD`, and `HH:MM`. */
+  date: string;
+  start: string;
+  end: string;
+  note: string;
+  /** Contacts, as the invited are. */
+  hosts: string[];
+  publish: boolean;
+  /** The hosts get a link by which visitors sign in at the door. */
+  signIn: boolean;
+  invite: string[];
+  fromName: string;
+}
+/** Each part tells of one thing that was done, or was not. */
+export const makeOpenHouse: Route<NewOpenHouse, Done<{ id: string; type: string; url: string; parts: Part[] }>> = route(
+  'POST',
+  '/api/start/open-house',
+);
 
 /** The homes that fit one buyer. */
 export interface BuyerMatches {

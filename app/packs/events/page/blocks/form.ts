@@ -21,22 +21,27 @@ export interface OpenForm {
   full?: boolean;
   closed?: boolean;
   contactEmail: string;
+  /** Nobody registers; by the host's own link, visitors sign in at the door. */
+  walkIn?: boolean;
+  atDoor?: boolean;
 }
 
 /** The card in which a guest registers, with the state of the page over it. */
-export function registrationForm({ form: fields, full, closed, contactEmail }: OpenForm): Html {
+export function registrationForm({ form: fields, full, closed, contactEmail, walkIn, atDoor }: OpenForm): Html {
   const contact = contactEmail ? html`<p class="ev-quiet">Questions? <a href="mailto:${contactEmail}">${contactEmail}</a></p>` : '';
   if (closed) return html`<h2>Registration is closed</h2>${contact}`;
+  if (walkIn && !atDoor) return html`<h2>Come by any time</h2><p>No need to register.</p>${contact}`;
+  const deed = full ? 'Join the waiting list' : walkIn ? 'Sign in' : 'Register';
   return html`<form id="register">
-    <p class="state">${full ? '● Waiting list open' : '● Open registration'}</p>
-    <h2>${full ? 'Join the waiting list' : 'Register'}</h2>
+    ${!walkIn && html`<p class="state">${full ? '● Waiting list open' : '● Open registration'}</p>`}
+    <h2>${deed}</h2>
     ${full ? html`<p>All seats are taken. Leave your name, and your host writes to you when one is free.</p>` : ''}
     <label>Name<input name="name" autocomplete="name" required /></label>
     <label>Email<input name="email" type="email" autocomplete="email" required /></label>
     <label>Company <small>optional</small><input name="company" autocomplete="organization" /></label>
     ${fields.map(question)}
     <p class="fault" role="alert"></p>
-    <button>${full ? 'Join the waiting list' : 'Register'}</button>
+    <button>${deed}</button>
     ${contact}
   </form>`;
 }

@@ -47,6 +47,11 @@ async function register(given: HTMLFormElement, event: GuestPage): Promise<void>
   const answer = await ask('register', sent);
   button.disabled = false;
   if (!answer.ok) return void (fault.textContent = answer.error);
+  if (event.walkIn) {
+    say('Welcome', 'Have a look around.');
+    // The next visitor finds an empty form.
+    return void setTimeout(() => location.reload(), 4000);
+  }
   const closing = event.blocks.find((block) => block.kind === 'closing' && block.on);
   const mailed = answer.mailed ? `We sent the details to ${of('email')}.` : 'We could not send you an email, but your host has your name.';
   if (answer.status === 'waitlist') return say('You’re on the waiting list', `You are number ${answer.position}.`, mailed);
@@ -75,7 +80,7 @@ function draw(event: GuestPage): void {
   document.title = event.title;
   for (const [property, given] of Object.entries(pageLook(event.brand))) document.documentElement.style.setProperty(property, given);
   if (event.background) document.body.style.backgroundImage = `url(${JSON.stringify(event.background)})`;
-  root.innerHTML = pageMain(event, registrationForm(event)).text;
+  root.innerHTML = pageMain(event, registrationForm({ ...event, atDoor: query.has('door') })).text;
   tick(root);
   if (root.querySelector('.cd')) setInterval(() => tick(root), 20_000);
 }

@@ -10,5 +10,7 @@ declare module '#core/page/handlers.ts' {
 expose(handlers);
 
 export { openBoard, openLBuyers, openMatches, readBoard } from './matches.ts';
+export { openOh } from './open-house.ts';
+export { openAp } from './person.ts';
 export { openSeller, openSellerPages } from './seller-page.ts';
 export { _zvsZoneOpen, newZone, openZone, takeOnce, zoneFor } from './zone.ts';

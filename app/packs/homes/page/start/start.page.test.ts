@@ -1,13 +1,15 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
+import type { OhView } from './open-house.ts';
 
 openFrame();
 const { answers, asked } = serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} } });
 await import('#features.page.ts');
 await import('#core/page/second-halves.ts');
-const { openBoard, openLBuyers, openSeller, openZone } = await import('./index.ts');
+const { openAp, openBoard, openLBuyers, openOh, openSeller, openZone } = await import('./index.ts');
 const { fitPill, whyList } = await import('./matches.ts');
+const { ohHappens } = await import('./open-house.ts');
 const { sellerHappens } = await import('./seller-page.ts');
 const { tagPills } = await import('./zone.ts');
 
@@ -120,6 +122,63 @@ test('a zone that can’t be read opens as a record, once', async () => {
   await openZone('Z1');
   expect(opened).toHaveBeenCalledWith('buyer_zone', 'Z1');
   opened.mockRestore();
+});
+
+test('an open house moves with its kind until its hours were chosen, and says what it will do', async () => {
+  answers['/api/start/seller-homes'] = { ok: true, homes };
+  const [me, other] = [
+    { id: 'me', name: 'Ada', email: 'a@b.example', role: 'You' },
+    { id: 'x', name: 'Bo', email: '', role: 'Buyer Agent' },
+  ];
+  answers['/api/start/oh-setup'] = { ok: true, hosts: [me, other], me: 'me', fromName: '' };
+  const buyer = {
+    contactId: 'B1',
+    needId: '',
+    name: 'Ana',
+    email: 'ana@b.example',
+    fit: 'high',
+    score: 90,
+    why: [],
+    starred: false,
+    requestedAt: '',
+  };
+  const rows = [buyer, { ...buyer, contactId: 'B2', email: '' }, { ...buyer, contactId: 'B3', fit: 'low' }];
+  answers['/api/listing/buyers'] = { ok: true, rows, counts: {} };
+  await openOh('H1');
+  const state = (): OhView => on._zvsWizCtx().ST.cur as OhView;
+  expect(state()).toMatchObject({ step: 2, o: { hosts: { me: true }, invite: { B1: true }, start: '13:00' } });
+  expect([state().buyers.length, state().o.hosts['x'], state().o.invite['B2']]).toEqual([2, undefined, undefined]);
+  on._zvsOhKind('broker');
+  expect([state().o.start, new Date(`${state().o.date}T12:00`).getDay()]).toEqual(['10:00', 2]);
+  on._zvsOh('start', '09:30');
+  on._zvsOhKind('open');
+  expect(state().o).toMatchObject({ kind: 'open', start: '09:30', end: '13:00' });
+  expect(ohHappens(state())[3]).toBe('1 buyer whose search it fits get the invite email, with the page link: Ana.');
+  on._zvsOh('publish', false);
+  expect([state().o.signIn, ohHappens(state()).some((line) => line.includes('sign-in link'))]).toEqual([false, false]);
+});
+
+test('a new seller says whether there is a home; what was left open for a buyer is not sent', async () => {
+  answers['/api/entity-search'] = { ok: true, results: [] };
+  openAp('seller', '  dana  de klee ');
+  expect(stage()).toContain('Add a seller');
+  on._zvsApStep(3);
+  expect(stage()).toContain('Is there a home? Pick one of the three.');
+  on._zvsApHome('known');
+  on._zvsApStep(3);
+  expect(stage()).toContain('The street address, at least.');
+
+  openAp('buyer', 'dana de klee');
+  on._zvsAp('o.preApproved', 'Not yet');
+  on._zvsAp('o.areas', ' ');
+  on._zvsApStep(3);
+  answers['/api/start/add-person'] = { ok: false, error: '' };
+  await on._zvsApGo();
+  expect(asked.find(({ path }) => path === '/api/start/add-person')?.body).toMatchObject({
+    person: { firstName: 'Dana', lastName: 'De Klee' },
+    profile: { preApproved: 'No' },
+  });
+  expect(stage()).toContain('Not added.');
 });
 
 test('pills tell how well a home fits, why, and what was done with it', () => {

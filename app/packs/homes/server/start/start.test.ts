@@ -3,7 +3,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { customTypes } from '#book/records/server/door.ts';
-import { openHouseSetup, sellerHomes, startZone } from '../../shared/start-routes.ts';
+import { makeOpenHouse, openHouseSetup, sellerHomes, startZone } from '../../shared/start-routes.ts';
 import { feedbackRow } from './zone.ts';
 
 test('an agent’s homes come with their sellers, pages and coming open houses, and say who may hold them open', async () => {
@@ -32,6 +32,18 @@ test('an agent’s homes come with their sellers, pages and coming open houses, 
   expect(await app.api(openHouseSetup, { listing: 'own' })).toMatchObject({ hosts: [{ id: 'me', role: 'You · Listing Agent' }], me: 'me' });
   expect(await app.api(openHouseSetup, { listing: 'gone' })).toEqual({ ok: false, error: 'listing not found' });
   expect(await app.api(startZone, { id: 'gone' })).toMatchObject({ ok: false });
+
+  const plan = { listingId: 'own', kind: 'open', date: day(4), start: '13:00', end: '15:00', note: '', fromName: '' } as const;
+  const asked = { ...plan, hosts: ['me', 'gone'], publish: true, signIn: true, invite: ['me'] };
+  expect(await app.api(makeOpenHouse, { ...asked, end: '13:00' })).toMatchObject({ error: 'The end time has to be after the start.' });
+  // Without the services nothing is out, and the record stands all the same.
+  const made = await app.api(makeOpenHouse, asked);
+  expect(made.ok && made.parts.map(({ ok }) => ok)).toEqual([true, false, false]);
+  expect(await app.store.find(tableName('open_house'), {})).toHaveLength(4);
+  expect(made.ok && app.store.get(tableName('open_house'), made.id)).toMatchObject({
+    listingRef: 'on_market:own',
+    teamRoles: { me: 'host' },
+  });
   await app.close();
 });
 

@@ -1,0 +1,140 @@
+/** Holds a home open: the record, its public page, the link for the door and the invitations, each reported by itself. */
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { counted } from '#core/shared/counted.ts';
+import { type AnyRecord, newId, tableName } from '#core/shared/records.ts';
+import { ownName } from '#core/shared/self.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { text } from '#book/records/shared/first-text.ts';
+import { personName } from '#book/records/shared/record-name.ts';
+import { homesForSale } from '#day/start/server/door.ts';
+import type { Part } from '#day/start/shared/walkthrough.ts';
+import { sendEmail } from '#mail/mailbox/shared/sending.ts';
+import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
+import { publishEvent } from '#packs/events/shared/routes.ts';
+import { clockWords, openHouseFault, openHouseWhen } from '../../shared/open-house.ts';
+import { makeOpenHouse, type NewOpenHouse } from '../../shared/start-routes.ts';
+import { listings } from '../door.ts';
+
+const openHouses = tableName('open_house');
+
+interface Told {
+  subject: string;
+  lines(person: Contact): string[];
+}
+/** Writes to people one by one; gives who got it, and who didn't and why. */
+async function mailAll(app: App, ids: readonly string[], { subject, lines }: Told): Promise<{ sent: string[]; missed: string[] }> {
+  const [sent, missed]: [string[], string[]] = [[], []];
+  for (const contactId of new Set(ids)) {
+    const person = app.store.get('contact', contactId);
+    const name = (person && personName(person)) || 'Somebody';
+    const to = text(person?.email);
+    const why = !person || !to ? 'no email address' : _doNotContact(person) ? 'asked not to be written to' : '';
+    if (!person || why) {
+      missed.push(`${name} (${why})`);
+      continue;
+    }
+    const body = [`Hi ${text(person.firstName) || 'there'},`, ...lines(person), ownName(app.loadConfig())].join('\n\n');
+    const answered = await app
+      .api(sendEmail, { to: [to], subject, text: body, contactId, contactEmail: to, kind: 'oneoff', source: 'open-house' })
+      .catch((error: unknown) => ({ ok: false as const, error: reasonOf(error) }));
+    if (answered.ok) sent.push(name);
+    else missed.push(`${name} (${answered.error})`);
+  }
+  return { sent, missed };
+}
+const missedPart = (missed: readonly string[]): Part[] =>
+  missed.length ? [{ ok: false, text: `Not written to: ${missed.join(', ')}.` }] : [];
+
+async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: string; parts: Part[] } | undefined> {
+  const { listingId, kind, date, start, end, note, hosts, publish, signIn, invite, fromName } = sent;
+  const { store, use } = app;
+  const listing = use(listings)._bzFindListing(listingId);
+  const home = listing && use(homesForSale).summary(listing as unknown as AnyRecord, listing._type);
+  if (!listing || !home) return undefined;
+  const what = kind === 'broker' ? 'Broker open' : 'Open house';
+  const when = openHouseWhen(date, start, end);
+  const held = hosts.filter((id) => store.get('contact', id));
+  const { id } = await store.put(openHouses, {
+    id: newId('Open_house-'),
+    name: `${what} — ${home.addr}`,
+    listing: text(listing.name) || home.addr,
+    listingRef: `${listing._type}:${listingId}`,
+    date,
+    openHouseDate: date,
+    time: `${clockWords(start)} – ${clockWords(end)}`,
+    startTime: start,
+    endTime: end,
+    timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+    status: 'Scheduled',
+    openHouseKind: kind,
+    description: note,
+    address: [home.addr, home.town].filter(Boolean).join(', '),
+    walkIn: true,
+    fromName,
+    teamRoles: Object.fromEntries(held.map((host) => [host, 'host'])),
+  } as AnyRecord);
+  for (const other of [listingId, ...held]) await store.link(id, other);
+  const parts: Part[] = [{ ok: true, text: `${what} for ${home.addr}: ${when}.` }];
+
+  const page = publish
+    ? await app.api(publishEvent, { recordId: id }).catch((error: unknown) => ({ ok: false as const, error: reasonOf(error) }))
+    : undefined;
+  const url = page?.ok ? page.url : '';
+  if (page?.ok) parts.push({ ok: true, text: 'Its page is live.' }, ...(page.warning ? [{ ok: false, text: page.warning }] : []));
+  else if (page) parts.push({ ok: false, text: page.error });
+
+  if (invite.length) {
+    const { sent: told, missed } = await mailAll(app, invite, {
+      subject: `${what}: ${home.addr}, ${when}`,
+      lines: () => [
+        `${home.addr} is open on ${when}, and I think it fits what you are looking for. Come by any time.`,
+        ...(note ? [note] : []),
+        ...(url ? [`All about it: ${url}`] : []),
+      ],
+    });
+    if (told.length) parts.push({ ok: true, text: `${counted(told.length, 'buyer')} got the invite: ${told.join(', ')}.` });
+    parts.push(...missedPart(missed));
+  }
+  if (url && signIn && held.length) {
+    const { sent: told, missed } = await mailAll(app, held, {
+      subject: `The sign-in link for ${home.addr}`,
+      lines: (person) => [
+        `Open this at the door on ${when}, and let visitors sign in. Each is added as they arrive.`,
+        `${url}${url.includes('?') ? '&' : '?'}door=1&ref=${encodeURIComponent(person.id)}`,
+      ],
+    });
+    if (told.length) parts.push({ ok: true, text: `The sign-in link went to ${told.join(' and ')}.` });
+    parts.push(...missedPart(missed));
+  }
+  return { id, url, parts };
+}
+
+const ids = z.array(z.string()).max(200);
+
+export const answerMakeOpenHouse: Answered = answer(
+  makeOpenHouse,
+  {
+    listingId: z.string(),
+    kind: z.enum(['open', 'broker']),
+    date: z.string(),
+    start: z.string(),
+    end: z.string(),
+    note: z.string(),
+    hosts: ids,
+    publish: z.boolean(),
+    signIn: z.boolean(),
+    invite: ids,
+    fromName: z.string(),
+  },
+  async (sent, app) => {
+    const fault = openHouseFault(sent.date, sent.start, sent.end, localDay(new Date(app.now())));
+    if (fault) return refuse(400, fault);
+    const made = await hold(app, sent);
+    return made ? { ok: true, type: openHouses, ...made } : refuse(404, 'That home is not on file any more.');
+  },
+);
