@@ -54,15 +54,10 @@ function waitingIn(cloud: Cloud, room: Room): string[] {
 
 export const consoleEndpoints: Endpoint[] = [
   forOwners('agentLink', { rotate: z.boolean().optional() }, ({ rotate }, cloud, { email }) => ({ url: addressFor(cloud, email, rotate) })),
-  forAnyone({ method: 'GET', path: `${path}/:key` }, { key: z.string() }, ({ key }, cloud) =>
-    plainPage(
-      200,
-      'Questions that wait for you',
-      roomsBehind(cloud, key)
-        .flatMap((room) => waitingIn(cloud, room))
-        .join('') || 'None just now.',
-    ),
-  ),
+  forAnyone({ method: 'GET', path: `${path}/:key` }, { key: z.string() }, ({ key }, cloud) => {
+    const waiting = roomsBehind(cloud, key).flatMap((room) => waitingIn(cloud, room));
+    return plainPage(200, 'Questions that wait for you', waiting.length ? '' : 'None just now.', waiting.join(''));
+  }),
   forAnyone({ method: 'POST', path: `${path}/:key`, rawBody: true }, { key: z.string() }, async ({ key }, cloud, { req }) => {
     const body = await readBody(req, 64 * 1024);
     if (body instanceof Reply) return body;

@@ -1,6 +1,7 @@
 // The rooms service: holds each published zone, serves it to its readers and keeps what they do for its owner.
 import type { Cloud, CloudService } from '../cloud.ts';
 import { accountEndpoints } from './accounts.ts';
+import { approvalEndpoints, forgetApprovals } from './approvals.ts';
 import { askEndpoints } from './ask.ts';
 import { consoleEndpoints } from './console.ts';
 import { fileEndpoints } from './files.ts';
@@ -16,6 +17,7 @@ function forgetOld(cloud: Cloud): void {
   const dayAgo = cloud.now() - 24 * hour;
   cloud.db.prepare('DELETE FROM room_visits WHERE seenMs < ?').run(dayAgo);
   cloud.db.prepare('DELETE FROM room_codes WHERE sentMs < ?').run(dayAgo);
+  forgetApprovals(cloud);
   cloud.db.prepare('DELETE FROM room_counters WHERE untilMs < ?').run(cloud.now());
 }
 
@@ -26,6 +28,7 @@ export const rooms: CloudService = {
     readerEndpoints,
     signInEndpoints,
     accountEndpoints,
+    approvalEndpoints,
     askEndpoints,
     subscriptionEndpoints,
     fileEndpoints,

@@ -8,6 +8,7 @@ import type { Caller } from '../callers.ts';
 import { forInstalls, operation, Refusal, type Cloud, type Endpoint, type Limits } from '../cloud.ts';
 import { sealPassword } from './gate.ts';
 import { tellSubscribers } from './notices.ts';
+import { approvedFor } from './approvals.ts';
 import { leavePage, managersRoom, sharedRoom, takePart } from './shared-pages.ts';
 import { addAct, cutTo, findRoom, functionPath, isoNow, mailAddress, megabyte, payloadOf, randomHex, type Room } from './room.ts';
 
@@ -159,6 +160,7 @@ function activity({ room, since = '' }: Sent<'roomActivity'>, cloud: Cloud, call
     items: texts.slice(0, actsAtOnce).map((text) => JSON.parse(text) as Act),
     more: texts.length > actsAtOnce,
     ...marksOf(cloud, room),
+    oks: approvedFor(cloud, { token: room }),
   };
 }
 

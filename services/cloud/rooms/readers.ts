@@ -1,4 +1,5 @@
 // What the zone page reads, and what its readers do.
+import { askApproval } from './approvals.ts';
 import { z } from 'zod';
 import { isPassive, type Act } from '#zones/hub/shared/acts.ts';
 import '#packs/homes/shared/zone-payload.ts';
@@ -164,6 +165,7 @@ async function takeDelta(sent: Delta & ReaderEnvelope, cloud: Cloud, reader: Rea
   if (reader.isOwner && isPassive(sent)) return { at: '' };
   const act = noteAct(cloud, reader, { kind: sent.kind, name: sent.name, ...fieldsOf(sent, cloud, reader) });
   if (act.kind === 'request' || act.requested || (act.kind === 'see' && act.done)) await tellOwner(cloud, reader, act);
+  if (act.kind === 'form') await askApproval(cloud, reader, act);
   return { at: act.at };
 }
 

@@ -18,6 +18,10 @@ export const tables = `
   CREATE TABLE IF NOT EXISTS room_links (room TEXT NOT NULL, ref TEXT NOT NULL, device TEXT NOT NULL, at TEXT NOT NULL, PRIMARY KEY (room, ref));
   -- References of readers who were taken off a Work Zone.
   CREATE TABLE IF NOT EXISTS room_removed (room TEXT NOT NULL, ref TEXT NOT NULL, PRIMARY KEY (room, ref));
+  -- Colleagues whom readers suggest: the id is the hash of the link's secret, and the time stays empty until its owner approved.
+  CREATE TABLE IF NOT EXISTS room_approvals (
+    id TEXT PRIMARY KEY, room TEXT NOT NULL, key TEXT NOT NULL, name TEXT NOT NULL, email TEXT NOT NULL, at TEXT NOT NULL, askedMs INTEGER NOT NULL);
+  CREATE INDEX IF NOT EXISTS room_approvals_room ON room_approvals (room);
   -- Readers who signed in by a code and have no personal link.
   CREATE TABLE IF NOT EXISTS room_guests (room TEXT NOT NULL, email TEXT NOT NULL, ref TEXT NOT NULL, name TEXT NOT NULL, PRIMARY KEY (room, email));
   CREATE TABLE IF NOT EXISTS room_codes (

@@ -82,8 +82,9 @@ function follow({ u, s, ...mail }: Mail & { u: string; s: string }, cloud: Cloud
   const link = `<a href="${xmlText(url.href)}" rel="noreferrer nofollow" style="overflow-wrap:anywhere">${xmlText(url.href)}</a>`;
   return plainPage(
     200,
-    `You are leaving for ${xmlText(url.host)}`,
-    `We can’t confirm who made this link. Go on only if you expected it to lead here:<br>${link}`,
+    `You are leaving for ${url.host}`,
+    'We can’t confirm who made this link. Go on only if you expected it to lead here:',
+    link,
   );
 }
 

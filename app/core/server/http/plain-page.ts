@@ -3,8 +3,8 @@ import { Reply } from '../reply.ts';
 const marks: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
 const escape = (text: string): string => text.replace(/[&<>]/g, (mark) => marks[mark] ?? mark);
 
-/** A page that stands alone, for what is said before or beside the app. */
-export function plainPage(status: number, heading: string, line: string): Reply {
+/** A page that stands alone, for what is said before or beside the app. `markup` stands below the words as it is, such as a form. */
+export function plainPage(status: number, heading: string, line: string, markup: string = ''): Reply {
   const body = `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">
@@ -16,7 +16,7 @@ export function plainPage(status: number, heading: string, line: string): Reply 
   h1 { font-size: 1.25rem }
 </style>
 <h1>${escape(heading)}</h1>
-<p>${escape(line)}</p>
+<p>${escape(line)}</p>${markup}
 </html>
 `;
   return new Reply(status, { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' }, body);

@@ -152,6 +152,8 @@ export interface WorkZoneHelpers {
 export const workZoneHelpers: Service<WorkZoneHelpers> = service('the helpers of Work Zones');
 
 export interface Approved {
+  /** Of the suggestion. */
+  key?: string;
   done: boolean;
   added?: boolean;
   already?: boolean;

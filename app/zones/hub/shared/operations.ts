@@ -31,7 +31,16 @@ export interface PublishOptions {
   /** Subscribers are told nothing. */
   quiet?: boolean;
 }
+/** A colleague whom a reader suggested, and the owner approved from the mail about it. */
+export interface TeammateOk {
+  /** Of the reader's suggestion. */
+  key: string;
+  name: string;
+  email: string;
+  at: string;
+}
 export interface Pulled extends ReaderMarks {
+  oks?: TeammateOk[];
   items?: Act[];
   /** There are later ones than these. */
   more?: boolean;

@@ -1,8 +1,10 @@
 import { z } from 'zod';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { Reply, refuse } from '#core/server/reply.ts';
+import { teammateApprovals } from '#zones/hub/server/door.ts';
 import { NOTIFY } from '#zones/hub/shared/work-zone.ts';
 import { addPeople, listPartners, partnerStatus, removePerson, setUpPartner } from '../shared/partner-zone.ts';
+import { approvals } from './approvals.ts';
 import { compose, takeForm } from './compose.ts';
 import { customerReaders, makeCustomerReaders } from './other-zones.ts';
 import { addPeopleTo, removePersonFrom, setup, status, sync } from './partner-pages.ts';
@@ -12,7 +14,7 @@ const text = z.string().optional();
 const ids = z.array(z.string());
 
 export const partnerZones: ServerFeature = {
-  services: [provide(partners, makePartners), provide(customerReaders, makeCustomerReaders)],
+  services: [provide(teammateApprovals, () => approvals), provide(partners, makePartners), provide(customerReaders, makeCustomerReaders)],
   routes: [
     answer(partnerStatus, { partnerId: z.string(), light: text }, async ({ partnerId, light }, app) => {
       const found = await status(app, partnerId, light === '1');

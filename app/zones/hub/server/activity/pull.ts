@@ -7,7 +7,7 @@ import { _transportProxyUrl } from '#team/sharing/shared/transport-settings.ts';
 import { hideOwn, isHousekeeping, type Act } from '../../shared/acts.ts';
 import type { Pulled } from '../../shared/operations.ts';
 import { isLive, type Zone } from '../../shared/zone.ts';
-import { rooms, zoneDesk, type Arrival, type Merged, type ZoneActivity } from '../door.ts';
+import { rooms, workZoneHelpers, zoneDesk, type Arrival, type Merged, type ZoneActivity } from '../door.ts';
 import { zoneOn } from '../publishing.ts';
 import { turns } from '../turns.ts';
 
@@ -72,6 +72,8 @@ export function makeZoneActivity(app: App): ZoneActivity {
     if (!roomToken) throw new Error('Publish the zone first.');
     // The service's clock is not this computer's: ask from the newest act that it gave.
     const pulled = await fetchSince(config, roomToken, (reread1120 && pulledUntil && isoAt(Date.parse(pulledUntil) - overlapMs)) || '');
+    const { oks = [] } = pulled;
+    if (oks.length) app.after('approved colleagues', 0, () => app.use(workZoneHelpers)._teammateOkRun(id, oks));
     const cursor = { pulledUntil: newestAt(pulled.items, pulledUntil) };
     if (reread1120) return merge(id, pulled, cursor);
     const floor = isoAt(app.now() - rereadMs);
