@@ -9,9 +9,6 @@ interface Neighbours {
   openCompany(id: string): unknown;
   /** The buttons that an event adds to the head of its details card. */
   _edtEventHeaderBtns(record: Fields): Html | string;
-  /** Cards that are of use only where homes are sold, and whether that is so here. */
-  _RE_PACK_CARDS: ReadonlySet<string>;
-  _reZonesOn(): boolean;
   /** Makes a view of the record that a teammate or a partner shares. */
   _edCreateRoom(type: string, id: string, name: string): unknown;
   /** Whether a record is shown to be read only. */

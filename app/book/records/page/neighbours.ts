@@ -6,9 +6,6 @@ import type { AnyRecord } from '#core/shared/records.ts';
 interface Neighbours {
   /** The buttons that an event adds to its details. */
   _edtEventHeaderBtns(record: AnyRecord): Html | string;
-  /** Cards that are of use only where homes are sold, and whether that is so here. */
-  _RE_PACK_CARDS: ReadonlySet<string>;
-  _reZonesOn(): boolean;
   /** Opens a zone on a page of its own; tells whether it did. */
   _zaOpenList(record: AnyRecord): boolean;
 }

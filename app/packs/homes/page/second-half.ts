@@ -1,14 +1,16 @@
 import { call, expose, later, type LaterOf, type Loader, loader, on, wrap } from '#core/page/handlers.ts';
 import { addToHead } from '#core/page/head-actions.ts';
 import { button } from '#core/page/kit.ts';
+import * as gates from './gates.ts';
 
 const start: Loader<typeof import('./start/index.ts')> = loader(() => import('./start/index.ts'));
 
-type Own = LaterOf<typeof start, '_zvsZoneOpen'>;
+type Own = LaterOf<typeof start, '_zvsZoneOpen'> & typeof gates;
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(later(start, ['_zvsZoneOpen']));
+expose(gates);
 
 on._zvsAction('open_house', async ({ id = '', who }) => (await start()).openOh(id, who));
 on._zvsAction('add_buyer', async ({ who }) => (await start()).openAp('buyer', who));

@@ -5,7 +5,7 @@ import { openFrame, serve } from '#core/page/testing.ts';
 test('a day’s status is told as set only when it was', async () => {
   openFrame();
   const { answers } = serve({});
-  expose({ _entityDetailState: null, _entityDetailRefresh: vi.fn(() => Promise.resolve()) });
+  expose({ _entityDetailState: null, _reRerenderPage: vi.fn(() => Promise.resolve()) });
   await import('./index.ts');
   const told = async (closes: boolean): Promise<string[]> => {
     document.querySelector('#toasts')?.replaceChildren();

@@ -1,12 +1,8 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
-import type { ToCome } from '#core/page/to-come.ts';
 import { tableName } from '#core/shared/records.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { unpublishDay } from '../shared/showing-day.ts';
-
-/** The screen that shows a day where no record page does; it comes with its own feature. */
-const neighbours = window as unknown as ToCome<{ _reRerenderPage(): unknown }>;
 
 /** Sets how a day of showings stands; `closeZevir` also closes its page to new answers. */
 export async function _sdSetStatus(id: string, status: string, closeZevir = false): Promise<void> {
@@ -17,5 +13,5 @@ export async function _sdSetStatus(id: string, status: string, closeZevir = fals
   on.showToast({ kind: 'success', title: `Day ${status.toLowerCase()}`, msg });
   const state = on._entityDetailState;
   if (state?.id === id) state.record['status'] = status;
-  await on._entityDetailRefresh().catch(() => neighbours._reRerenderPage?.());
+  await on._reRerenderPage();
 }

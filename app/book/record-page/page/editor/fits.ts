@@ -3,7 +3,6 @@ import { SECTION_REGISTRY, type Section } from '#core/page/sections.ts';
 import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
 import { isCarried } from '#book/records/shared/carried.ts';
 import { _lmEnsurePages, type LayoutEntry } from '../../shared/layout.ts';
-import { neighbours } from '../neighbours.ts';
 import type { EditorState } from './state.ts';
 
 /** The types whose cards have their own details in place of the older ones that served all. */
@@ -39,8 +38,8 @@ export function _cardFitsType(cardType: string, recType: string): boolean {
 
 /** An installed pack has no use for it, or it needs one that isn't there. */
 function isOfOtherPack(section: string): boolean {
-  const forHomes = neighbours._RE_PACK_CARDS?.has(section) === true;
-  return on._packHidesCard?.(section) === true || (forHomes && !neighbours._reZonesOn?.());
+  const forHomes = on._RE_PACK_CARDS?.has(section) === true;
+  return on._packHidesCard?.(section) === true || (forHomes && !on._reZonesOn());
 }
 
 function isHidden({ type, only }: Section, recordType: string): boolean {

@@ -4,7 +4,6 @@ import { html } from '#core/page/html.ts';
 import { checkbox } from '#core/page/kit.ts';
 import { isBuiltIn } from '../../shared/built-in-types.ts';
 import { savePageDefault, typeList, type PageDefault } from '../../shared/type-routes.ts';
-import { neighbours } from '../neighbours.ts';
 import { customCardBoxes, customCards, type CustomCard } from './custom-cards.ts';
 import { type CardOfType, editRelatedCards, type Target, targetsOf } from './related-cards.ts';
 
@@ -37,7 +36,7 @@ export function _epdAllCards(): CardChoice[] {
   const isOff = (key: string): boolean =>
     notOffered.test(key) ||
     on._packHidesCard?.(key) === true ||
-    (neighbours._RE_PACK_CARDS?.has(key) === true && !neighbours._reZonesOn?.());
+    (on._RE_PACK_CARDS?.has(key) === true && !on._reZonesOn());
   const offered = on._SECTION_CATALOG
     .filter(({ type, fits }) => !isOff(type) && !fits?.every(isBuiltIn))
     .map(({ type, label }) => ({ key: type, label: label || type }));
