@@ -34,9 +34,7 @@ let custom: { [id: string]: CustomCard } = {};
 /** The cards that the page of any record type may have. */
 export function _epdAllCards(): CardChoice[] {
   const isOff = (key: string): boolean =>
-    notOffered.test(key) ||
-    on._packHidesCard?.(key) === true ||
-    (on._RE_PACK_CARDS?.has(key) === true && !on._reZonesOn());
+    notOffered.test(key) || on._packHidesCard?.(key) === true || (on._RE_PACK_CARDS?.has(key) === true && !on._reZonesOn());
   const offered = on._SECTION_CATALOG
     .filter(({ type, fits }) => !isOff(type) && !fits?.every(isBuiltIn))
     .map(({ type, label }) => ({ key: type, label: label || type }));
