@@ -38,7 +38,8 @@ export function dealEnd(deal: DealOnScreen): { grade: Html; report: Html | '' } 
     grade: html`<span data-td-grade="${at}">${known && badge(known)}</span>`,
     report: deal.companyId
       ? button({
-          label: '✨ Generate report',
+          label: 'Generate report',
+          icon: 'file',
           small: true,
           press: call('_tdDealReport', at, element),
           more: { title: `All that is on file about ${deal.company}` },
@@ -87,7 +88,7 @@ export async function _tdDealReport(at: number, pressed: HTMLButtonElement): Pro
   place.scrollIntoView({ block: 'nearest' });
   const answer = await ask(companyReport, { companyId, name: company ?? '', mode: 'full' });
   pressed.disabled = false;
-  pressed.textContent = answer.ok ? '↻ Regenerate' : '✨ Generate report';
+  pressed.textContent = answer.ok ? 'Generate again' : 'Generate report';
   if (!answer.ok) return drawInto('tdReport', html`<p class="late" role="alert">${answer.error || 'Could not generate the report.'}</p>`);
   const { cleanHtml } = await import('#core/page/clean-html.ts');
   const { counts } = answer;
