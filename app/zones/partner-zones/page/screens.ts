@@ -154,7 +154,7 @@ function partsStep(state: Walk): Html {
     if (!offer) return [];
     const parts = offer.blocks.map(
       ({ key, title, what, money }) =>
-        html`<div class="pz-line">${checkbox({ label: title, checked: share[cid]?.[key], change: call('_zvPzShare', cid, key, checked) })}<span class="grow muted cut">${what}</span>${money && html`<span title="Amounts never reach a partner’s page">${pill('PRICES LEFT OUT', 'amber')}</span>`}</div>`,
+        html`<div class="pz-line">${checkbox({ label: title, checked: share[cid]?.[key], change: call('_zvPzShare', cid, key, checked) })}<span class="grow muted cut">${what !== title && what}</span>${money && html`<span title="Amounts never reach a partner’s page">${pill('PRICES LEFT OUT', 'amber')}</span>`}</div>`,
     );
     return html`<p class="strong">${name}</p><div class="pz-parts">${parts}</div>`;
   });
