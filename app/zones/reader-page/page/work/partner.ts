@@ -25,7 +25,7 @@ import {
 } from '../base/markup.ts';
 import { redraw } from '../base/state.ts';
 import { accountLink, heldWork, readerName, wzFmtD, wzSend } from './send.ts';
-import { sendFolded } from './suggestions.ts';
+import { colleagueSuggestions, sendFolded } from './suggestions.ts';
 import { addingFold } from './tools.ts';
 
 const partnership = (): Partnership => (heldWork().partner ??= {});
@@ -99,6 +99,7 @@ export function partnerCards(): Content {
   return [
     card('Wins together', [wins.map(winLine), addingFold('Add a win', act('wzWin', element), win, 'Add the win')]),
     card('Events', [events.map(eventLine), addingFold('Add an event', act('wzEvent', element), event, 'Add the event')]),
+    card('Who reads this page', colleagueSuggestions('')),
     card('About', [
       html`<p class="zp-lines">${about.text}</p>`,
       noteLine(

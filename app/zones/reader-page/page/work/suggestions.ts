@@ -130,7 +130,7 @@ const transcriptsAsked = new Set<string>();
 export function transcriptOf(cid: string, { id = '', title = '', has, transcript }: CallLogRow): Content {
   if (transcript) return fold('Transcript', html`<p class="zp-lines">${transcript}</p>`);
   if (transcriptsAsked.has(id)) return noteLine('Asked — the rep will send you the transcript.');
-  return has && inRow(button('Ask for the transcript', act('wzTranscript', element, cid, id, title)));
+  return has && inRow(button('Request the transcript', act('wzTranscript', element, cid, id, title)));
 }
 
 export async function wzTranscript(pressed: HTMLButtonElement, accountId: string, callId: string, title: string): Promise<void> {
