@@ -15,7 +15,7 @@ async function verify(
   await app.request('/api/config', { method: 'POST', body });
 }
 
-test('a colleague joins with one pasted invite once an administrator approves, and then has the team’s accounts', async () => {
+test('a colleague joins with one pasted invite once an administrator approves, has the team’s accounts, and keeps only their own when removed', async () => {
   await using world = await startWorld([], []);
   const environment = { ZOVIRA_STAY: '1', ZOVIRA_CLOUD: world.cloud.address };
   await using anns = await startApp({ companies: 3, environment });
@@ -61,5 +61,24 @@ test('a colleague joins with one pasted invite once an administrator approves, a
   await ben.getByRole('button', { name: 'Companies' }).first().click();
   await ben.getByText('Marsvik Seafood').first().click();
   await ben.getByRole('heading', { name: 'Marsvik Seafood' }).first().waitFor();
+
+  const send = async (app: RunningApp, path: string, sent: object): Promise<unknown> =>
+    (await app.request(path, { method: 'POST', body: JSON.stringify(sent) })).json();
+  const companies = async (): Promise<string[]> => {
+    await send(bens, '/api/recsync/now', {});
+    const { records } = (await (await bens.request('/api/entity/company')).json()) as { records: { id: string }[] };
+    return records.map(({ id }) => id).toSorted();
+  };
+  await send(bens, '/api/recsync/config', { enabled: true });
+  await send(anns, '/api/recsync/config', { enabled: true, defaultAud: 'org' });
+  await send(anns, '/api/recsync/now', {});
+  await expect.poll(companies, { timeout: 30_000, interval: 1000 }).toEqual(['company-1', 'company-2', 'company-3']);
+
+  await send(bens, '/api/entity/company', { record: { companyName: 'Ben’s own' } });
+  await expect.poll(companies).toHaveLength(4);
+  const { installId } = (await (await bens.request('/api/config')).json()) as { installId: string };
+  await send(anns, '/api/org/admin/set-member-status', { installId, status: 'inactive' });
+  await expect.poll(companies, { timeout: 30_000, interval: 1000 }).toHaveLength(1);
+  expect(await companies()).not.toContain('company-1');
   expect(faults).toEqual([]);
 });

@@ -60,7 +60,7 @@ export async function _tsPanelRender(): Promise<void> {
   const text = typed('tsInvite');
   const begin = html`<p>Your team’s computers keep their accounts in step, and a manager sees the work without anyone reporting it. Personal accounts never leave.</p>
     ${joinForm(false)}
-    ${formFoot(status, button({ label: 'Found an organization', press: call('_tsMintKey') }))}`;
+    ${formFoot(status, button({ label: 'Found an organization', kind: 'line', press: call('_tsMintKey') }), button({ label: 'Join with a short code', press: call('goPanel', 'organization') }))}`;
   drawInto(mount, html`${pending && waitingBanner(pending)}${state.paired ? html`${pairedControls(state)}${joinForm(true)}` : begin}`);
   const input = document.getElementById('tsInvite') as HTMLInputElement | null;
   if (input) input.value = text;

@@ -63,6 +63,7 @@ const ofPicker = [
   '_teamFromNam',
   '_teamReportOpen',
   '_teamReportRun',
+  '_teamReportKey',
   '_teamReportGo',
 ] as const;
 

@@ -1,5 +1,5 @@
 // The card of a record on which its team stands; in a shared view, the team of each side.
-import { call } from '#core/page/handlers.ts';
+import { call, event } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, iconButton, pill, row, sectionHead } from '#core/page/kit.ts';
 import { registerSection, type CardContext } from '#core/page/sections.ts';
@@ -21,6 +21,10 @@ const membersOf = ({ record }: CardContext): TeamMember[] =>
 
 /** Members from before they had an id go by their address or name, as the server knows them. */
 const keyOf = ({ id, email = '', name = '' }: TeamMember): string => id || email.toLowerCase() || name.toLowerCase();
+
+/** What a member of any team has written for their accounts. */
+const report = (): Html =>
+  iconButton({ label: 'Team member email report', icon: 'mail', small: true, press: call('_teamReportOpen', event) });
 
 function memberRow(type: string, id: string, member: TeamMember): Html {
   const [memberId, isOwner] = [keyOf(member), member.isOwner === true];
@@ -71,7 +75,7 @@ registerSection({
   headerActions: ({ mode, type, id }) =>
     mode === 'room'
       ? ''
-      : iconButton({ label: 'Add to the account team', icon: 'plus', small: true, press: call('_accountTeamAdd', type, id) }),
+      : html`${report()}${iconButton({ label: 'Add to the account team', icon: 'plus', small: true, press: call('_accountTeamAdd', type, id) })}`,
   renderEntity(context) {
     const members = membersOf(context);
     if (members.length) return html`${members.map((member) => memberRow(context.type, context.id, member))}`;

@@ -1,7 +1,7 @@
 // Puts people of the organization onto an account's team, and tells what each of them has written for their accounts.
 import { ask } from '#core/page/ask.ts';
 import { drawInto, typed } from '#core/page/form-lines.ts';
-import { call, element, on } from '#core/page/handlers.ts';
+import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, field, figure, openDialog, openFloat } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -105,7 +105,13 @@ export async function _teamReportOpen(press: Event): Promise<void> {
     body: html`${field({
       label: 'Team member',
       bare: true,
-      more: { id: 'teamReportName', list: 'teamReportNames', placeholder: 'Team member name…', autofocus: true },
+      more: {
+        id: 'teamReportName',
+        list: 'teamReportNames',
+        placeholder: 'Team member name…',
+        autofocus: true,
+        onkeydown: call('_teamReportKey', event),
+      },
       end: button({ label: 'Run', kind: 'line', small: true, more: { type: 'submit' } }),
     })}<datalist id="teamReportNames">${names.map((name) => html`<option value="${name}"></option>`)}</datalist>
       <div id="teamReportBody" aria-live="polite">${empty({ text: hint })}</div>`,
@@ -116,6 +122,13 @@ export async function _teamReportOpen(press: Event): Promise<void> {
   };
   dialog.onclick = ({ target }) => target === dialog && dialog.close();
   document.getElementById('teamReportName')?.focus();
+}
+
+/** While names are being suggested, Enter would only close these. */
+export function _teamReportKey(press: KeyboardEvent): void {
+  if (press.key !== 'Enter') return;
+  press.preventDefault();
+  void _teamReportRun();
 }
 
 export async function _teamReportRun(): Promise<void> {

@@ -153,7 +153,10 @@ export async function claimTheHub(app: App): Promise<void> {
 
 /** Ends the membership, and with it what the organization shared with this install; what was made here stays. */
 export async function leaveTheOrganization(app: App): Promise<void> {
-  await askOwn(app, 'Leave your organization', 'leave');
+  const orgId = organizationOf(app.loadConfig());
+  const answer = await heard(app, 'Leave your organization', 'leave', { orgId });
+  // One that is gone needs no leave.
+  if (!answer.ok && answer._status !== 404) throw new Refusal(answer.error || 'Could not leave.');
   await app.maybe(orgRecords)?._rsPurgeOrgData();
   const gone = { orgSyncKey: undefined, orgSyncOrgId: undefined, orgSyncKeyAt: undefined, orgSyncEnabled: false, orgSyncHub: false };
   await app.saveConfig({ ...gone, claimedOrgId: undefined, orgId: undefined, tsPendingJoin: undefined });

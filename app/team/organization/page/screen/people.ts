@@ -1,7 +1,7 @@
 // Everyone in the organization, with who reports to whom; and the teammates that were added by hand.
 import { ask } from '#core/page/ask.ts';
 import { drawInto, setValue, typed } from '#core/page/form-lines.ts';
-import { call, element, on, value } from '#core/page/handlers.ts';
+import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, card, empty, field, iconButton, pill, row, select } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
@@ -117,6 +117,7 @@ export function rosterCard(): Html {
   ];
   return card({
     title: 'Team roster',
+    actions: button({ label: 'Email report', small: true, press: call('_teamReportOpen', event) }),
     body: html`<div id="orgRosterMount"></div>
       <details class="org-add"><summary>Add somebody without the app</summary>${inputs}
         <div class="acts">${button({ label: 'Add', kind: 'line', press: call('_orgRosterAdd') })}</div></details>`,
