@@ -1,3 +1,4 @@
+import type { Html } from './html.ts';
 import { topmost } from './kit/float.ts';
 
 /** The page's own copy command, for when the clipboard refuses, as it does while the window has no focus. */
@@ -23,5 +24,33 @@ export async function copyText(text: string): Promise<boolean> {
     return true;
   } catch {
     return copyThroughBox(text);
+  }
+}
+
+/** Puts a text with its formatting on the clipboard, as mail and chat programs take it; false when it can't be. */
+export async function copyRich(rich: Html, plain: string): Promise<boolean> {
+  const flavour = (type: string, text: string): Blob => new Blob([text], { type });
+  try {
+    await navigator.clipboard.write([
+      new ClipboardItem({ 'text/html': flavour('text/html', rich.text), 'text/plain': flavour('text/plain', plain) }),
+    ]);
+    return true;
+  } catch {
+    return copyThroughPage(rich);
+  }
+}
+
+function copyThroughPage(rich: Html): boolean {
+  const place = Object.assign(document.createElement('div'), { contentEditable: 'true', className: 'unseen', innerHTML: rich.text });
+  topmost().append(place);
+  const selection = getSelection();
+  selection?.selectAllChildren(place);
+  try {
+    return document.execCommand('copy');
+  } catch {
+    return false;
+  } finally {
+    selection?.removeAllRanges();
+    place.remove();
   }
 }

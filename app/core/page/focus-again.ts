@@ -13,13 +13,18 @@ function cardOf(root: ParentNode, key: string): Element | null {
   return root.querySelector(`.card[data-edkey="${CSS.escape(key)}"]`);
 }
 
+/** Where the caret stands, in what is typed on. */
+function caretIn(one: Element): number | null {
+  return one instanceof HTMLInputElement || one instanceof HTMLTextAreaElement ? one.selectionEnd : null;
+}
+
 /** Remembers what has the focus; the answer finds it again once it was drawn anew. On a card, what stands in its place now will do. */
 export function rememberFocus(): (root: ParentNode) => void {
   const focused = document.activeElement;
   if (!(focused instanceof HTMLElement) || focused === document.body) return () => {};
   const card = focused.closest<HTMLElement>('.card[data-edkey]');
   const at = waysIn(card).indexOf(focused);
-  const deed = deedOf(focused);
+  const [deed, caret] = [deedOf(focused), caretIn(focused)];
   const sameIn = (ways: HTMLElement[]): HTMLElement | undefined => (deed.trim() ? ways.find((one) => deedOf(one) === deed) : undefined);
   return (root) => {
     if (focused === document.activeElement) return;
@@ -27,5 +32,7 @@ export function rememberFocus(): (root: ParentNode) => void {
     const inPlace = card ? (ways[at] ?? ways.at(-1)) : undefined;
     const again = focused.isConnected ? focused : inPlace && deedOf(inPlace) === deed ? inPlace : (sameIn(ways) ?? inPlace);
     again?.focus({ preventScroll: true });
+    if (again && again !== focused && caret !== null && caretIn(again) !== null)
+      (again as HTMLInputElement).setSelectionRange(caret, caret);
   };
 }

@@ -5,8 +5,6 @@ interface Neighbours {
   /** The days of showings. */
   _sdfDay(id: string): unknown;
   _sdfOpen(options: object): unknown;
-  _zvOpenMeetingPrep(options: object): unknown;
-  _zvOpenAfterMeeting(activityId: string): unknown;
   _chatUnreadRoomCount(): number;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

@@ -15,3 +15,6 @@ on._zvsWizard({ key: 'automations', load: async () => (await import('./automatio
 on._zvsWizard({ key: 'rules', load: async () => (await import('./rules/index.ts')).rules });
 on._zvsWizard({ key: 'after_event', load: async () => (await import('./event/index.ts')).afterEvent });
 on._zvsWizard({ key: 'connect_mail', load: async () => (await setup()).connectMail });
+on._zvsWizard({ key: 'close_week', load: async () => (await import('./week/index.ts')).closeTheWeek });
+on._zvsWizard({ key: 'meeting_prep', load: async () => (await import('./meetings/index.ts')).meetingPrep });
+on._zvsWizard({ key: 'after_meeting', load: async () => (await import('./meetings/index.ts')).afterTheMeeting });

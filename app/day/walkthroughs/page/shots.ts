@@ -7,5 +7,8 @@ export const shots: Shot[] = [
   { name: 'walk-build-rule', call: ['_zvOpenAutoWizard', { path: 'custom' }] },
   { name: 'walk-rules', call: ['_zvsWizOpen', 'rules'] },
   { name: 'walk-after-event', call: ['_zvsWizOpen', 'after_event', { eventId: 'event-past' }] },
+  { name: 'walk-close-week', call: ['_zvsWizOpen', 'close_week'] },
+  { name: 'walk-meeting-prep', call: ['_zvsWizOpen', 'meeting_prep'] },
+  { name: 'walk-after-meeting', call: ['_zvsWizOpen', 'after_meeting'] },
   { name: 'walk-first-run', call: ['_zvSetupOpen', true] },
 ];

@@ -2,6 +2,8 @@ import type { ServerFeature } from '#core/server/feature.ts';
 import { accountsService, answerMapAccounts } from './accounts.ts';
 import { afterEventRoutes } from './after-event.ts';
 import { answerBackupNow } from './backup-now.ts';
+import { weekRoutes } from './close-week.ts';
+import { meetingPrepRoutes } from './meeting-prep.ts';
 import { recipeRoutes } from './recipes/index.ts';
 import { rulesPreviewRoutes } from './rules-preview.ts';
 import { answerSetupState } from './setup-state.ts';
@@ -17,5 +19,7 @@ export const walkthroughs: ServerFeature = {
     ...recipeRoutes,
     ...rulesPreviewRoutes,
     ...afterEventRoutes,
+    ...weekRoutes,
+    ...meetingPrepRoutes,
   ],
 };

@@ -12,7 +12,6 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { draftReply, settleReply } from '#day/briefs/shared/reply-triage.ts';
 import { settleActivity } from '#day/calendar/shared/activity-routes.ts';
 import { dismissNeed, documentRead } from '../../shared/needs.ts';
-import { neighbours } from './neighbours.ts';
 import { shown } from './shown.ts';
 
 const sayFailed = (title: string, msg: string): void => void showToast({ kind: 'error', title, msg });
@@ -61,8 +60,7 @@ export function _zvNeedsOpenPrep(spec: string): void {
   const [meetingId = '', title = '', when = ''] = spec.split('|');
   const page = on._entityDetailState;
   const about = page && { type: page.type, id: page.id, name: displayName(page.type, page.record) };
-  if (neighbours._zvOpenMeetingPrep) neighbours._zvOpenMeetingPrep({ meetingId, title, when, ...about });
-  else showToast({ kind: 'info', title: 'Meeting prep is not set up yet' });
+  void on._zvOpenMeetingPrep({ meetingId, title, when, ...about });
 }
 
 export let _zvNeedsLastCleared = '';

@@ -25,6 +25,11 @@ export function subjectOf({ subject, activityType }: Activity): string {
 }
 export const isOpen = ({ status, dueDate }: Activity): boolean => status === 'open' || (!status && Boolean(dueDate));
 
+/** A task to prepare for a meeting leads to that prep. */
+const isPrep = ({ subject = '' }: Activity): boolean => /^prep(?:are)?\b/i.test(subject);
+const prepOf = ({ subject, entityType, entityId, companyId, contactId, meetingStart }: Activity): Partial<Activity> =>
+  ({ subject, entityType, entityId, companyId, contactId, meetingStart }) as Partial<Activity>;
+
 type Tone = 'late' | 'soon' | 'muted';
 
 function oneRow(activity: Activity, tone: Tone): Html {
@@ -44,6 +49,8 @@ function oneRow(activity: Activity, tone: Tone): Html {
     detail: html`<span class="cut">${notes.split('\n')[0] || labelOfType(activityType)}</span>${when && figure(when, tone)}`,
     mark: html`<input${attributes(tick)} />`,
     press: call('_activityDetailModal', id),
+    ...(open &&
+      isPrep(activity) && { actions: button({ label: 'Prepare', small: true, press: call('_zvOpenPrepTask', prepOf(activity)) }) }),
   });
 }
 

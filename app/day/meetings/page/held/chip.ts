@@ -5,7 +5,6 @@ import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { _zvNoteIsTx, type HistoryRow } from '#book/notes/shared/row.ts';
 import { decideMeeting, isMeeting, type Outcome } from '../../shared/log.ts';
-import { neighbours } from '../neighbours.ts';
 
 const choice = (label: string, press: Call, more: { title?: string; class?: string } = {}): Html =>
   html`<button${attributes({ type: 'button', onclick: press, ...more })}>${label}</button>`;
@@ -26,7 +25,7 @@ export function heldHtml(meeting: Activity, isRecorded: boolean): Html | '' {
       ${isGuess && html`${decide('Not held?', 'not_held')}${decide('Rescheduled?', 'rescheduled')}`}
       ${choice('Add a note', call('_zvMeetingNote', id))}
       ${choice('Fix date or account', fix, { title: 'Change the day it was held, or the account it is on' })}
-      ${neighbours._zvOpenAfterMeeting && choice(afterAt ? 'Followed up ›' : 'After the meeting ›', call('_zvMeetingAfter', id), { class: 'next' })}`;
+      ${choice(afterAt ? 'Followed up ›' : 'After the meeting ›', call('_zvMeetingAfter', id), { class: 'next' })}`;
   }
   if (status === 'cancelled') return outcome === 'not_held' ? html`<span>✗ Not held</span>${decide('It was held', 'held')}` : '';
   if (status !== 'done' && rescheduleMail)
@@ -56,7 +55,7 @@ export function chipFor(row: HistoryRow): Html | '' {
 }
 
 export function _zvMeetingAfter(id: string): void {
-  neighbours._zvOpenAfterMeeting?.(id);
+  void on._zvOpenAfterMeeting(id);
 }
 
 export async function _zvMeetingHeld(id: string, outcome: Outcome): Promise<void> {

@@ -20,7 +20,7 @@ const words = (html: string): string => {
     .trim();
 };
 
-const fix = 'Add a note Fix date or account';
+const fix = 'Add a note Fix date or account After the meeting ›';
 const rescheduleMail = { from: 'dana@harlow.example', said: 'can we move it' } as NonNullable<Activity['rescheduleMail']>;
 test.each([
   [{ ...held, heldVia: 'auto' }, `✓ Held · logged automatically Not held? Rescheduled? ${fix}`],

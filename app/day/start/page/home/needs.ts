@@ -7,7 +7,6 @@ import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { clearNeed, type NeedRow, type SetupDone, startNeeds } from '../../shared/needs.ts';
 import { refreshBlocks, showsBlocks } from '../blocks/blocks.ts';
-import { neighbours } from '../neighbours.ts';
 import { render } from '../stage/stage.ts';
 import { ST } from '../stage/state.ts';
 import { iconOf } from './pieces.ts';
@@ -81,8 +80,8 @@ export function _zvsNeed(at: number): unknown {
   const { kind, open } = rows?.[at] ?? {};
   if (kind === 'tasks') return on._zvsTasksChat();
   if (!open) return undefined;
-  if ('prep' in open) return neighbours._zvOpenMeetingPrep?.(open.prep);
-  if ('after' in open) return neighbours._zvOpenAfterMeeting?.(open.after);
+  if ('prep' in open) return on._zvOpenMeetingPrep(open.prep);
+  if ('after' in open) return on._zvOpenAfterMeeting(open.after);
   if ('brief' in open) return on._zvTeeUp(open.brief);
   if ('quote' in open) return on._quoteWizard(open.quote.roomId, open.quote.at);
   if ('rec' in open) return on._zvsRec(open.rec.type, open.rec.id);

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import { type Choices, partsFrom, setChoice } from './after-state.ts';
+
+test('a choice is set by its path, also under an address, and the pricing ticks its documents', () => {
+  const tasks = [{ on: true, subject: 'Send it', due: '' }];
+  const choices: Choices = {
+    email: true,
+    to: {},
+    subject: '',
+    pricing: false,
+    attach: { 'd.1': false, d2: true },
+    tasks,
+    sugg: [],
+    oppId: '',
+    opp: {},
+  };
+  setChoice(choices, 'to.ann@harlow.example', true);
+  setChoice(choices, 'tasks.0.due', '2027-01-04');
+  setChoice(choices, 'pricing', true);
+  expect(choices).toMatchObject({
+    to: { 'ann@harlow.example': true },
+    tasks: [{ subject: 'Send it', due: '2027-01-04' }],
+    attach: { 'd.1': true, d2: true },
+  });
+});
+
+test('the done card says of each part whether it was done', () => {
+  expect(partsFrom({ tasks: [], opp: null })).toEqual([{ ok: true, text: 'Marked as followed up.' }]);
+  const made = partsFrom({
+    tasks: [{ subject: 'Send it', ok: false, error: 'gone' }],
+    opp: { ok: true, fields: ['stage', 'closeDate'] },
+    mail: { pricing: true, error: '' },
+  });
+  expect(made.map(({ ok, text }) => [ok, text])).toEqual([
+    [false, 'Task not made: Send it — gone'],
+    [true, 'The deal: Stage, Close date updated'],
+    [false, 'The email could not be opened: unknown'],
+  ]);
+});

@@ -1,0 +1,91 @@
+import type { AfterView, DealChanges, DealUpdated, HeldMeeting, TaskMade } from '#day/meetings/shared/after.ts';
+import type { FlowState } from '../flow.ts';
+
+interface Ticked {
+  on: boolean;
+}
+export interface TaskChoice extends Ticked {
+  subject: string;
+  due: string;
+}
+/** What the last press is to do, begun from what was read of the meeting. */
+export interface Choices {
+  email: boolean;
+  /** By address. */
+  to: { [address: string]: boolean };
+  subject: string;
+  pricing: boolean;
+  /** By the document's id. */
+  attach: { [documentId: string]: boolean };
+  tasks: TaskChoice[];
+  sugg: (TaskChoice & { why: string })[];
+  oppId: string;
+  /** By the deal's field. */
+  opp: { [field: string]: Ticked & { to: string; why: string } };
+}
+
+export interface AfterState extends FlowState {
+  meetings: HeldMeeting[];
+  id: string;
+  /** Absent until a meeting is opened. */
+  d?: AfterView | undefined;
+  /** Absent until it was read. */
+  sel?: Choices | undefined;
+}
+
+export function choicesFrom({ plan, to, pricingDocs, opps, email }: AfterView): Choices | undefined {
+  if (!plan) return undefined;
+  const { send } = plan.pricing;
+  const changes = Object.entries(plan.opp) as [keyof DealChanges, { to: string | number; why: string }][];
+  return {
+    email: true,
+    to: Object.fromEntries(to.map((one) => [one.email, true])),
+    subject: email?.subject ?? '',
+    pricing: send,
+    attach: Object.fromEntries(pricingDocs.map(({ id }) => [id, send])),
+    tasks: plan.ourSteps.map(({ what, due }) => ({ on: true, subject: what, due })),
+    sugg: plan.suggestions.map(({ title, why, due }) => ({ on: false, subject: title, why, due })),
+    oppId: opps[0]?.id ?? '',
+    opp: Object.fromEntries(changes.map(([field, { to: value, why }]) => [field, { on: true, to: String(value), why }])),
+  };
+}
+
+/** Sets one choice by its path. Addresses and ids hold dots themselves, so each is the whole rest of its path. */
+export function setChoice(choices: Choices, path: string, value: unknown): void {
+  const [, by, name] = /^(to|attach)\.(.+)$/s.exec(path) ?? [];
+  const steps = by && name ? [by, name] : path.split('.');
+  const last = steps.pop()!;
+  let place = choices as unknown as Record<string, Record<string, unknown>>;
+  for (const step of steps) place = (Object.hasOwn(place, step) ? place[step] : (place[step] = {})) as typeof place;
+  (place as Record<string, unknown>)[last] = value;
+  if (path === 'pricing') for (const id of Object.keys(choices.attach)) choices.attach[id] = Boolean(value);
+}
+
+const dealLabels: { readonly [field: string]: string } = {
+  stage: 'Stage',
+  nextStep: 'Next step',
+  closeDate: 'Close date',
+  amount: 'Amount',
+};
+export const dealLabel = (field: string): string => dealLabels[field] ?? field;
+
+export interface Done {
+  tasks: TaskMade[];
+  opp: DealUpdated | null;
+  /** Of the thank-you, when it was ticked; the reason why it did not open. */
+  mail?: { pricing: boolean; error?: string };
+}
+export function partsFrom({ tasks, opp, mail }: Done): { ok: boolean; text: string }[] {
+  const parts = tasks.map((task) =>
+    task.ok ? { ok: true, text: `Task: ${task.subject}` } : { ok: false, text: `Task not made: ${task.subject} — ${task.error}` },
+  );
+  if (opp?.ok) parts.push({ ok: true, text: `The deal: ${opp.fields.map(dealLabel).join(', ')} updated` });
+  else if (opp) parts.push({ ok: false, text: `The deal was not updated — ${opp.error}` });
+  if (mail?.error !== undefined) parts.push({ ok: false, text: `The email could not be opened: ${mail.error || 'unknown'}` });
+  else if (mail)
+    parts.push({
+      ok: true,
+      text: `The thank-you is open in your email — read it over and send${mail.pricing ? ', pricing included' : ''}.`,
+    });
+  return parts.length ? parts : [{ ok: true, text: 'Marked as followed up.' }];
+}

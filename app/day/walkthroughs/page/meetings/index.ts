@@ -1,0 +1,11 @@
+import { expose } from '#core/page/handlers.ts';
+import * as handlers from './handlers.ts';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+
+export { afterTheMeeting } from './after.ts';
+export { meetingPrep } from './prep.ts';
