@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { pause } from '#core/server/pause.ts';
 import { anyRecords, customTypes, type AnyFound } from '#book/records/server/door.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -60,8 +61,14 @@ export const answerMembers: Answered[] = [
 async function changeLinks(app: App, { recordId, add = [], remove = [], clearAll }: MemberChange): Promise<void> {
   const { store } = app;
   const all = clearAll ? linkedTo(app, recordId).flatMap(({ type, record }) => (memberTypes.has(type) ? record.id : [])) : [];
-  for (const id of [...all, ...remove]) await store.unlink(recordId, id);
-  for (const id of add) await store.link(recordId, id);
+  for (const id of [...all, ...remove]) {
+    await pause();
+    await store.unlink(recordId, id);
+  }
+  for (const id of add) {
+    await pause();
+    await store.link(recordId, id);
+  }
 }
 
 async function changeWanted({ store }: App, list: StoredList, { clearWanted, removeWanted = [] }: MemberChange): Promise<void> {

@@ -65,7 +65,8 @@ export function openHome(place: HTMLElement): void {
 async function refreshNext(): Promise<void> {
   const next = document.getElementById('dashNext');
   if (next) await showNext(next);
-  await on._zvGuidePaint();
+  // The guide may be missing without harm to the page.
+  await Promise.allSettled([on._zvGuidePaint()]);
 }
 
 export async function refreshHome(_place: HTMLElement, changed: Set<string>): Promise<void> {

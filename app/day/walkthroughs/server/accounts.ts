@@ -20,6 +20,7 @@ export interface AccountFacts {
 }
 export interface Accounts {
   all: readonly AccountFacts[];
+  byId: ReadonlyMap<string, AccountFacts>;
   /** Companies, those without a name included. */
   total: number;
   industries: Option[];
@@ -56,6 +57,7 @@ async function readAccounts({ store }: App): Promise<Accounts> {
     if (isOpen({ stage: String(stage ?? '') })) openDeals.add(companyId);
   });
   const all: AccountFacts[] = [];
+  const byId = new Map<string, AccountFacts>();
   const [industries, states] = [new Map<string, number>(), new Map<string, number>()];
   const companies = await store.findLiteSoon('company', companyFields);
   await eachInSteps(companies, (company) => {
@@ -63,9 +65,12 @@ async function readAccounts({ store }: App): Promise<Accounts> {
     const [name, industry, state] = [displayName('company', company), coIndustry(company), coState(company)];
     if (industry) industries.set(industry, (industries.get(industry) ?? 0) + 1);
     if (state) states.set(state, (states.get(state) ?? 0) + 1);
-    if (name) all.push({ id, name, industry, state, people: people.of(id), hotPeople: hotPeople.of(id), openDeals: openDeals.of(id) });
+    if (!name) return;
+    const account = { id, name, industry, state, people: people.of(id), hotPeople: hotPeople.of(id), openDeals: openDeals.of(id) };
+    all.push(account);
+    byId.set(id, account);
   });
-  return { all, total: companies.length, industries: commonest(industries), states: commonest(states) };
+  return { all, byId, total: companies.length, industries: commonest(industries), states: commonest(states) };
 }
 
 export const accountsService: Provided = provide(accounts, (app) =>

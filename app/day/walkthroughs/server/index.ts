@@ -3,6 +3,8 @@ import { accountsService, answerMapAccounts } from './accounts.ts';
 import { afterEventRoutes } from './after-event.ts';
 import { answerBackupNow } from './backup-now.ts';
 import { weekRoutes } from './close-week.ts';
+import { findExecsRoutes } from './find-execs.ts';
+import { makeListRoutes } from './make-list.ts';
 import { meetingPrepRoutes } from './meeting-prep.ts';
 import { recipeRoutes } from './recipes/index.ts';
 import { rulesPreviewRoutes } from './rules-preview.ts';
@@ -21,5 +23,7 @@ export const walkthroughs: ServerFeature = {
     ...afterEventRoutes,
     ...weekRoutes,
     ...meetingPrepRoutes,
+    ...findExecsRoutes,
+    ...makeListRoutes,
   ],
 };
