@@ -7,4 +7,5 @@ export const shots: Shot[] = [
   { name: 'start-listings', pack: 'real_estate', call: ['_zvsAsk', 'listings'] },
   { name: 'start-update', call: ['_zvsAsk', 'update Marsvik Seafood phone'] },
   { name: 'start-zone', call: ['_zvsAsk', 'create a prospect zone for Marsvik'] },
+  { name: 'start-event', call: ['_zvsAsk', 'create an event'] },
 ];

@@ -1,4 +1,4 @@
-import { expose } from '#core/page/handlers.ts';
+import { expose, on } from '#core/page/handlers.ts';
 import './card/figures.ts';
 import './card/page-card.ts';
 import './card/people.ts';
@@ -12,3 +12,4 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
+on._zvsAction('event', async () => (await import('./start/index.ts')).openEv());

@@ -15,6 +15,7 @@ import { answerPages } from './answer-pages.ts';
 import { answerSeats } from './answer-seats.ts';
 import { eventRecords, eventSequences, registrations, waitingList } from './door.ts';
 import { makeEventMail, readHanded, withdrawing } from './event-mail.ts';
+import { answerNewEvent } from './new-event.ts';
 import { eventFollowup } from './event-followup.ts';
 import { answerInvites } from './invites.ts';
 import { _evRecordDeleted, deleting, takingDown } from './publish.ts';
@@ -58,6 +59,7 @@ export const events: ServerFeature = {
     ...answerMail,
     ...answerWebLeads,
     ...answerInvites,
+    ...answerNewEvent,
     answer(linkableSearch, { q: z.string() }, async ({ q }, app) => {
       const answers = await Promise.all(kinds.map((type) => app.api(recordSearch, { q, type })));
       const found = answers.flatMap((one) => (one.ok ? one.results : []));

@@ -8,4 +8,6 @@ export const shots: Shot[] = [
   { name: 'buyer-zone', pack, record: ['buyer_zone', 'Whitfield Rudi Zadu'] },
   { name: 'homes-matches', pack: 'real_estate', call: ['_zvsAsk', 'matches'] },
   { name: 'homes-seller', pack: 'real_estate', call: ['_zvsAsk', 'create a seller page for 18 juniper'] },
+  { name: 'homes-open-house', pack, call: ['_zvsAsk', 'create an open house for 18 juniper'] },
+  { name: 'homes-add-buyer', pack, call: ['_zvsAsk', 'add buyer Dana Klee'] },
 ];

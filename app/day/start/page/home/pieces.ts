@@ -124,3 +124,7 @@ export const chipRow = (chips: Html | Html[]): Html => html`<p class="zvs-chips"
 export const goRow = (buttons: Html | Html[]): Html => html`<p class="zvs-go">${buttons}</p>`;
 export const homePicture = (thumb: string | undefined): Html =>
   thumb ? html`<img class="zvs-home" src="${thumb}" alt="" loading="lazy" />` : html``;
+
+/** A walkthrough with what it makes beside it. */
+export const besides = (head: Html, work: Html, preview: Html): Html =>
+  html`<div class="zvs-wide">${head}<div class="zvs-sides"><div>${work}</div><aside class="zvs-preview">${preview}</aside></div></div>`;

@@ -3,7 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { icon, type IconKey } from '#core/page/kit.ts';
 import type { ViewState } from '../../shared/view.ts';
 import type { WalkState } from '../../shared/walkthrough.ts';
-import { band, chipRow, goRow, homePicture, metricBoxes, viewTitle } from '../home/pieces.ts';
+import { band, besides, chipRow, goRow, homePicture, metricBoxes, viewTitle } from '../home/pieces.ts';
 import { done, goToStage, render, setBusy, show, takeBack } from './stage.ts';
 import { addView, ST, stage } from './state.ts';
 
@@ -29,6 +29,7 @@ export interface WalkContext {
   chips: typeof chipRow;
   go: typeof goRow;
   picture: typeof homePicture;
+  besides: typeof besides;
 }
 export interface Walkthrough {
   key: string;
@@ -64,6 +65,7 @@ const context: WalkContext = {
   chips: chipRow,
   go: goRow,
   picture: homePicture,
+  besides,
 };
 
 export function _zvsWizard(definition: Walkthrough | LaterWalkthrough): void {

@@ -101,8 +101,8 @@ function doneCard({ result, pf2, o, ent }: ZnView): Html {
 }
 
 function previewHtml({ viewers, pvAs }: ZnView): Html {
-  return html`<aside class="zvs-preview">${select({ label: 'As seen by', value: pvAs, choices: readerChoices(viewers), change: call('_zvsZnAs', value), more: { id: 'zvsZnAs' } })}
-    <p id="zvsZnNote" class="hint" role="status"></p><iframe id="zvsZnPrev" title="Their page, as they will see it"></iframe></aside>`;
+  return html`${select({ label: 'As seen by', value: pvAs, choices: readerChoices(viewers), change: call('_zvsZnAs', value), more: { id: 'zvsZnAs' } })}
+    <p id="zvsZnNote" class="hint" role="status"></p><iframe id="zvsZnPrev" title="Their page, as they will see it"></iframe>`;
 }
 
 const draws = [whoStep, peopleStep, pageStep, accessStep, lookStep];
@@ -124,9 +124,7 @@ on._zvsView<ZnView>('zn', {
       at,
       html`${kit.h2(at, steps[step - 1]!)}${body}${kit.nav(at, view, step - 1, press, label, '_zvsZnStep')}${full}`,
     );
-    return ent
-      ? html`<div class="zvs-wide">${head}<div class="zvs-sides"><div>${card}</div>${previewHtml(view)}</div></div>`
-      : html`${head}${card}`;
+    return ent ? at.besides(head, card, previewHtml(view)) : html`${head}${card}`;
   },
   after(view) {
     if (!view.ent || view.step === 7) return;

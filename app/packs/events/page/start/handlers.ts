@@ -1,0 +1,15 @@
+export {
+  _zvsEv,
+  _zvsEvAsk,
+  _zvsEvBanner,
+  _zvsEvFind,
+  _zvsEvGo,
+  _zvsEvInvAdd,
+  _zvsEvInvDrop,
+  _zvsEvKind,
+  _zvsEvListAdd,
+  _zvsEvLists,
+  _zvsEvStep,
+  _zvsEvTeamAdd,
+  _zvsEvTeamDrop,
+} from './event.ts';

@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { eventSetup, evWhenErr, makeEvent, type NewEvent } from '../shared/new-event.ts';
+import { eventTable } from './new-event.ts';
+
+const plan: NewEvent = {
+  type: 'event',
+  name: 'Supper',
+  kind: 'in_person',
+  date: '2999-01-07',
+  start: '18:00',
+  end: '20:00',
+  location: 'The cannery',
+  address: '',
+  joinUrl: '',
+  description: '',
+  banner: '',
+  team: [],
+  fields: [],
+  capacity: 0,
+  fromName: 'Us',
+  replyTo: '',
+  invite: [],
+  inviteNow: false,
+  kickoff: true,
+  summary: false,
+};
+
+test.each<[Partial<NewEvent>, string]>([
+  [{ name: ' ' }, 'Give it a name.'],
+  [{ date: '2020-01-01' }, 'That day has passed.'],
+  [{ end: '18:00' }, 'The end time has to be after the start.'],
+  [{ location: '' }, 'Where is it? A venue or an address.'],
+  [{ location: '', address: 'Pier 1' }, ''],
+  [{ kind: 'online', location: '', joinUrl: 'https://zoom.us/j/1' }, ''],
+  [{ kind: 'hybrid', joinUrl: 'zoom.us/j/1' }, 'The join link for people online (Zoom, Teams, Meet…).'],
+])('of %j: “%s”', (change, sentence) => expect(evWhenErr({ ...plan, ...change }, '2026-12-27')).toBe(sentence));
+
+test('events go into their own table, whatever the user called it', () => {
+  expect([['site', 'marketing_event'], ['open_house_event', 'community_event'], ['open_house_event']].map(eventTable)).toEqual([
+    'marketing_event',
+    'community_event',
+    'event',
+  ]);
+});
+
+test('without the page’s service the event and its invite list stand, nobody is written to, and that is told', async () => {
+  const app = await startTestApp(features);
+  await app.saveConfig({ userEmail: 'me@us.example' });
+  for (const [id, email] of [
+    ['me', 'me@us.example'],
+    ['ann', 'ann@b.example'],
+  ] as const)
+    await app.store.put('contact', { id, firstName: id, email });
+  const setup = await app.api(eventSetup, {});
+  expect(setup).toMatchObject({ me: { id: 'me', role: 'host' } });
+  const type = setup.ok ? setup.type : '';
+  const team = [{ kind: 'contact', id: 'me', role: 'host' } as const, { kind: 'contact', id: 'gone', role: 'support' } as const];
+  const made = await app.api(makeEvent, { ...plan, type, team, invite: ['ann'], inviteNow: true });
+  expect(made.ok && made.parts.map(({ ok }) => ok)).toEqual([true, true, false, true]);
+  expect(made.ok && app.store.get(tableName(made.type), made.id)).toMatchObject({ teamRoles: { me: 'host' }, eventProspects: ['ann'] });
+  expect(await app.store.find('scheduled_email', {})).toEqual([]);
+  expect(await app.api(makeEvent, { ...plan, type: 'contact' })).toMatchObject({ ok: false });
+  await app.close();
+});
