@@ -6,58 +6,14 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, iconButton, row, textArea, toggle } from '#core/page/kit.ts';
 import { _zvShrinkImage } from '#core/page/shrink-image.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
-import { allLists, type ListName } from '#book/lists/shared/list-routes.ts';
+import { allLists } from '#book/lists/shared/list-routes.ts';
 import { listMembers } from '#book/lists/shared/member-routes.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import type { ViewState } from '#day/start/shared/view.ts';
-import type { Part } from '#day/start/shared/walkthrough.ts';
 import { type Linkable, linkableSearch } from '../../shared/linkable-search.ts';
-import { eventSetup, type EventSetup, evWhenErr, type Format, makeEvent, type TeamMember, type TeamRole } from '../../shared/new-event.ts';
-import { type FormField, fieldKey } from '../../shared/page-design.ts';
+import { eventSetup, evWhenErr, type Format, makeEvent, type TeamMember, type TeamRole } from '../../shared/new-event.ts';
+import { type Box, evFields, type EvView, type Options, seatsOf } from './state.ts';
 import { evPlace, evWhen } from './words.ts';
 import { evPrevPaint } from './preview.ts';
-
-export interface Options {
-  name: string;
-  kind: Format;
-  date: string;
-  start: string;
-  end: string;
-  location: string;
-  address: string;
-  joinUrl: string;
-  description: string;
-  banner: string;
-  bannerName: string;
-  team: TeamMember[];
-  ask: { company: boolean; title: boolean; phone: boolean };
-  /** More questions, one a line. */
-  custom: string;
-  capacity: string;
-  fromName: string;
-  replyTo: string;
-  invite: Pick<TeamMember, 'id' | 'name' | 'email' | 'sub'>[];
-  inviteNow: boolean;
-  kickoff: boolean;
-  summary: boolean;
-}
-type Box = 'team' | 'inv';
-export interface EvView extends ViewState {
-  view: 'ev';
-  /** When and where, the team and the page, the invitations, what happens, the result. */
-  step: number;
-  type: string;
-  setup?: EventSetup | undefined;
-  q: { [Which in Box]: string };
-  hits: { [Which in Box]?: Linkable[] | undefined };
-  lists?: ListName[] | undefined;
-  busy: boolean;
-  busyText?: string;
-  error: string;
-  o: Options;
-  parts?: Part[];
-  made?: { id: string; type: string; url: string };
-}
 
 type Context = ReturnType<Handlers['_zvsWizCtx']>;
 const stage = (): Context => on._zvsWizCtx();
@@ -74,7 +30,6 @@ function drawn(view: EvView, change: Partial<EvView> = {}): void {
 }
 const idle = (): EvView | undefined => (mine()?.busy ? undefined : mine());
 const mostHits = 8;
-const mostQuestions = 6;
 const thursday = 4;
 /** Time to write the invitations and have them answered. */
 const ahead = 14;
@@ -131,25 +86,6 @@ export async function openEv(): Promise<void> {
   };
   at.done(view);
 }
-
-/** What the page asks beside name, address and company. */
-export function evFields({ ask: asks, custom }: Pick<Options, 'ask' | 'custom'>): FormField[] {
-  const own = custom
-    .split('\n')
-    .map((line) => line.trim())
-    .filter(Boolean)
-    .slice(0, mostQuestions)
-    .map((line, at): FormField => {
-      const label = line.slice(0, 80);
-      return { key: fieldKey(label) || `question_${at + 1}`, label, type: 'text', required: false };
-    });
-  return [
-    ...(asks.title ? [{ key: 'job_title', label: 'Job title', type: 'text', required: false } as const] : []),
-    ...(asks.phone ? [{ key: 'phone', label: 'Phone', type: 'tel', required: false } as const] : []),
-    ...own,
-  ];
-}
-export const seatsOf = ({ capacity }: Pick<Options, 'capacity'>): number => Math.max(0, Number.parseInt(capacity, 10) || 0);
 
 export function _zvsEv<Key extends keyof Options>(key: Key, given: Options[Key], redraw = false): void {
   const view = idle();

@@ -4,7 +4,7 @@ import { registrationForm } from '../blocks/form.ts';
 import { pageLook, pageMain } from '../blocks/page.ts';
 import css from '../public/event.css?inline';
 import { defaultBlocks, type EventBrand, type PageView } from '../../shared/page-design.ts';
-import { evFields, type EvView, seatsOf } from './event.ts';
+import { evFields, type EvView, seatsOf } from './state.ts';
 import { evHours, platformOf } from './words.ts';
 
 const plainBrand: EventBrand = { primary: '#14171f', accent: '#4f46e5', font: '', logo: '', footer: '' };

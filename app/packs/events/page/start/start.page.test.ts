@@ -1,14 +1,15 @@
 import { expect, test } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
-import type { EvView } from './event.ts';
+import type { EvView } from './state.ts';
 
 openFrame();
 const { answers, asked } = serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} } });
 await import('#features.page.ts');
 await import('#core/page/second-halves.ts');
 const { openEv } = await import('./index.ts');
-const { evFields, evHappens, usualDay } = await import('./event.ts');
+const { evHappens, usualDay } = await import('./event.ts');
+const { evFields } = await import('./state.ts');
 
 const state = (): EvView => on._zvsWizCtx().ST.cur as EvView;
 const stage = (): string => document.querySelector('#zvStartStage')?.textContent ?? '';

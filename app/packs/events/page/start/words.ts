@@ -1,5 +1,5 @@
 import { _evTimeCompose } from '../../shared/event-time.ts';
-import type { Options } from './event.ts';
+import type { Options } from './state.ts';
 
 export function evHours({ start, end }: Pick<Options, 'start' | 'end'>): string {
   return [start, end].flatMap((time) => (time ? [_evTimeCompose(time, null)] : [])).join(' – ');

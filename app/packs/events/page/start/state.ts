@@ -1,0 +1,69 @@
+import type { ViewState } from '#day/start/shared/view.ts';
+import type { Part } from '#day/start/shared/walkthrough.ts';
+import type { ListName } from '#book/lists/shared/list-routes.ts';
+import type { Linkable } from '../../shared/linkable-search.ts';
+import type { EventSetup, Format, TeamMember } from '../../shared/new-event.ts';
+import { type FormField, fieldKey } from '../../shared/page-design.ts';
+
+const mostQuestions = 6;
+
+export interface Options {
+  name: string;
+  kind: Format;
+  date: string;
+  start: string;
+  end: string;
+  location: string;
+  address: string;
+  joinUrl: string;
+  description: string;
+  banner: string;
+  bannerName: string;
+  team: TeamMember[];
+  ask: { company: boolean; title: boolean; phone: boolean };
+  /** More questions, one a line. */
+  custom: string;
+  capacity: string;
+  fromName: string;
+  replyTo: string;
+  invite: Pick<TeamMember, 'id' | 'name' | 'email' | 'sub'>[];
+  inviteNow: boolean;
+  kickoff: boolean;
+  summary: boolean;
+}
+export type Box = 'team' | 'inv';
+export interface EvView extends ViewState {
+  view: 'ev';
+  /** When and where, the team and the page, the invitations, what happens, the result. */
+  step: number;
+  type: string;
+  setup?: EventSetup | undefined;
+  q: { [Which in Box]: string };
+  hits: { [Which in Box]?: Linkable[] | undefined };
+  lists?: ListName[] | undefined;
+  busy: boolean;
+  busyText?: string;
+  error: string;
+  o: Options;
+  parts?: Part[];
+  made?: { id: string; type: string; url: string };
+}
+
+/** What the page asks beside name, address and company. */
+export function evFields({ ask: asks, custom }: Pick<Options, 'ask' | 'custom'>): FormField[] {
+  const own = custom
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean)
+    .slice(0, mostQuestions)
+    .map((line, at): FormField => {
+      const label = line.slice(0, 80);
+      return { key: fieldKey(label) || `question_${at + 1}`, label, type: 'text', required: false };
+    });
+  return [
+    ...(asks.title ? [{ key: 'job_title', label: 'Job title', type: 'text', required: false } as const] : []),
+    ...(asks.phone ? [{ key: 'phone', label: 'Phone', type: 'tel', required: false } as const] : []),
+    ...own,
+  ];
+}
+export const seatsOf = ({ capacity }: Pick<Options, 'capacity'>): number => Math.max(0, Number.parseInt(capacity, 10) || 0);
