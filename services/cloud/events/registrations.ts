@@ -194,9 +194,10 @@ function pull({ pages }: EventOperations['regsPull'][0], cloud: Cloud, { email }
 
 function forget({ ids }: EventOperations['regsAck'][0], { db }: Cloud, { email }: Caller): EventOperations['regsAck'][1] {
   const sql = 'DELETE FROM event_registrations WHERE token = ? AND id = ? AND token IN (SELECT token FROM event_pages WHERE owner = ?)';
-  const removeOne = db.prepare(sql);
+  const [removeOne, ...more] = ['registrations', 'checkins', 'feedback'].map((table) => db.prepare(sql.replace('registrations', table)));
   const pairs = ids.map((id) => id.split(':'));
-  return { removed: pairs.reduce((removed, [page = '', id = '']) => removed + removeOne.run(page, id, email).changes, 0) };
+  for (const [page = '', id = ''] of pairs) for (const one of more) one.run(page, id, email);
+  return { removed: pairs.reduce((removed, [page = '', id = '']) => removed + (removeOne?.run(page, id, email).changes ?? 0), 0) };
 }
 
 async function promote(sent: EventOperations['promote'][0], cloud: Cloud, caller: Caller): Promise<EventOperations['promote'][1]> {

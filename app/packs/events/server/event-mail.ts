@@ -11,6 +11,7 @@ import { _evDateOf, _evWindowMs } from '../shared/clock.ts';
 import type { EventRecord } from '../shared/event.ts';
 import { localIcs } from './calendar-files.ts';
 import { eventRecords, waitingList } from './door.ts';
+import { _evFeedbackFor } from './evening/feedback.ts';
 import { _evFromNameFor, _evReplyToListFor, _evVirtualOf } from './page-payload.ts';
 
 const handOffMs = 6 * 3_600_000;
@@ -124,7 +125,7 @@ export function makeEventMail(app: App): EventMail {
     },
     prePull: (due) => use(waitingList).prePull(due),
     swap: (row) => use(waitingList).swap(row),
-    _evFeedbackFor: async () => null,
+    _evFeedbackFor: (row, contact) => _evFeedbackFor(app, row, contact),
     filesFor: (row, to, from) =>
       inviteFor(app, row, to, from).map(({ name, text }): OutgoingFile => ({
         name,

@@ -36,7 +36,13 @@ export const events: ServerFeature = {
   agentJobs: [eventFollowup],
   automationRecipes: eventRecipes,
   tables: {
-    indexed: { lead: ['eventId', 'eventRegId'], email_send: ['sequenceId'], sequence: ['eventId'], followup: ['eventId'] },
+    indexed: {
+      lead: ['eventId', 'eventRegId'],
+      email_send: ['sequenceId'],
+      sequence: ['eventId'],
+      followup: ['eventId'],
+      event_feedback: ['eventId'],
+    },
     quiet: ['lead_tombstone'],
   },
   services: [

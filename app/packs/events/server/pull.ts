@@ -12,6 +12,7 @@ import type { PageStats, PulledPage, Registration } from '../shared/function.ts'
 import type { EventRoom } from '../shared/room.ts';
 import { pullRegistrations, type PulledRegistrations } from '../shared/routes.ts';
 import { eventRecords, type FoundEvent, type Registrations } from './door.ts';
+import { pullEvening } from './evening/pull.ts';
 import { guestChanged } from './guests.ts';
 import { askEvents } from './service.ts';
 
@@ -170,6 +171,7 @@ export function makeRegistrations(app: App): Registrations {
       all.total = answer.total;
       more = answer.pages.some((page) => page.more);
     }
+    await pullEvening(app);
     return all;
   }
 

@@ -32,6 +32,7 @@ export const ROOM_COUNTER_KEYS: readonly (keyof RoomCounters)[] = [
   'viewsReset',
   'regCount',
   'statsAt',
+  'eveningCursor',
 ];
 
 declare module '#zones/links/shared/named.ts' {

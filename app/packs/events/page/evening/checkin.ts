@@ -1,0 +1,116 @@
+// The hosts' page for the door: who is expected, who came, and what a host thinks of them. The link says whose marks these are.
+import { html, type Html } from '#core/page/html.ts';
+import type { CheckinPage, CheckinPerson } from '../../shared/evening/hosted.ts';
+import { ratingValues, ZV_RATE_LABEL } from '../../shared/evening/ratings.ts';
+import type { GuestOperations } from '../../shared/function.ts';
+import './outside.css';
+
+type Operation = 'checkinGet' | 'checkinSave' | 'checkinWalkIn';
+type Answer<Op extends Operation> = ({ ok: true } & GuestOperations[Op][1]) | { ok: false; error: string };
+
+const root = document.getElementById('checkin')!;
+const functionUrl = document.querySelector<HTMLMetaElement>('meta[name="zv-fn"]')?.content ?? '';
+const link = {
+  eventToken: location.pathname.split('/').findLast(Boolean) ?? '',
+  key: new URLSearchParams(location.search).get('key') ?? '',
+};
+let people: CheckinPerson[] = [];
+let host = '';
+
+async function ask<Op extends Operation>(operation: Op, sent: Omit<GuestOperations[Op][0], 'eventToken' | 'key'>): Promise<Answer<Op>> {
+  try {
+    const asked = await fetch(`${functionUrl}/${operation}`, { method: 'POST', body: JSON.stringify({ ...link, ...sent }) });
+    return (await asked.json()) as Answer<Op>;
+  } catch {
+    return { ok: false, error: 'Not saved: there is no connection right now. Try again.' };
+  }
+}
+
+function personRow({ id, name, email, company, walkIn, attended, ratings, notes }: CheckinPerson): Html {
+  const own = ratings.find(({ byName }) => byName === host)?.rating;
+  const note = notes.find(({ byName }) => byName === host)?.text ?? '';
+  const detail = [company, email, walkIn ? 'walked in' : ''].filter(Boolean).join(' · ');
+  return html`<div class="person" data-id="${id}">
+    <div>
+      <div class="who">${name || email}<small>${detail}</small></div>
+      <button data-mark aria-pressed="${String(attended === true)}">${attended === true ? 'Here' : 'Check in'}</button>
+    </div>
+    <details>
+      <summary>${own || note ? [ZV_RATE_LABEL[own ?? ''], note].filter(Boolean).join(' · ') : 'Rate or write a note'}</summary>
+      <div class="choices">
+        ${ratingValues.map((one) => html`<button data-rate="${one}" aria-pressed="${String(one === own)}">${ZV_RATE_LABEL[one]}</button>`)}
+      </div>
+      <textarea rows="2" maxlength="2000" aria-label="Note about ${name || email}" placeholder="What you talked about">${note}</textarea>
+    </details>
+  </div>`;
+}
+
+function list(): void {
+  const wanted = root.querySelector<HTMLInputElement>('[type=search]')?.value.trim().toLowerCase() ?? '';
+  const shown = people.filter(({ name, email, company }) => `${name} ${email} ${company}`.toLowerCase().includes(wanted));
+  const open = [...root.querySelectorAll<HTMLElement>('.person:has(details[open])')].map(({ dataset }) => dataset['id']);
+  root.querySelector('#people')!.innerHTML = shown.length
+    ? html`${shown.map(personRow)}`.text
+    : html`<p class="quiet">Nobody here by that name.</p>`.text;
+  for (const id of open) root.querySelector<HTMLDetailsElement>(`.person[data-id="${id}"] details`)?.setAttribute('open', '');
+  root.querySelector('#count')!.textContent = `${people.filter(({ attended }) => attended === true).length} of ${people.length} are here`;
+}
+
+function say(fault: string): void {
+  root.querySelector('.fault')!.textContent = fault;
+}
+
+function take(answer: Answer<'checkinSave'>): boolean {
+  say(answer.ok ? '' : answer.error);
+  if (!answer.ok) return false;
+  const { person } = answer;
+  people = people.some(({ id }) => id === person.id) ? people.map((one) => (one.id === person.id ? person : one)) : [...people, person];
+  list();
+  return true;
+}
+
+function draw({ title, when, accent, host: own, people: all }: CheckinPage): void {
+  [people, host] = [all, own.name];
+  document.title = `Check-in: ${title}`;
+  document.documentElement.style.setProperty('--accent', accent);
+  root.innerHTML = html`<h1>${title}</h1>
+    <p class="quiet">${when} · you mark as ${host} · <span id="count"></span></p>
+    <input type="search" placeholder="Find a guest" aria-label="Find a guest" />
+    <p class="fault" role="alert"></p>
+    <div id="people"></div>
+    <form>
+      <h2>Somebody walked in</h2>
+      <label>Name<input name="name" autocomplete="off" /></label>
+      <label>Email<input name="email" type="email" autocomplete="off" /></label>
+      <label>Company<input name="company" autocomplete="off" /></label>
+      <button class="main">Add and check in</button>
+    </form>`.text;
+  list();
+  root.querySelector('[type=search]')!.addEventListener('input', list);
+  root.addEventListener('click', async ({ target }) => {
+    const button = target instanceof HTMLButtonElement ? target : null;
+    const id = button?.closest<HTMLElement>('.person')?.dataset['id'];
+    if (!button || !id) return;
+    const isOn = button.ariaPressed === 'true';
+    const { rate } = button.dataset;
+    button.disabled = true;
+    take(await ask('checkinSave', rate ? { id, rating: isOn ? '' : rate } : { id, attended: isOn ? null : true }));
+    button.disabled = false;
+  });
+  root.addEventListener('change', async ({ target }) => {
+    const id = target instanceof HTMLTextAreaElement ? target.closest<HTMLElement>('.person')?.dataset['id'] : undefined;
+    if (id) take(await ask('checkinSave', { id, note: (target as HTMLTextAreaElement).value }));
+  });
+  root.querySelector('form')!.addEventListener('submit', async (event) => {
+    event.preventDefault();
+    const form = event.currentTarget as HTMLFormElement;
+    const typed = new FormData(form);
+    const of = (name: string): string => String(typed.get(name) ?? '');
+    if (take(await ask('checkinWalkIn', { name: of('name'), email: of('email'), company: of('company') }))) form.reset();
+  });
+}
+
+void ask('checkinGet', {}).then((page) => {
+  if (page.ok) draw(page);
+  else root.innerHTML = html`<h1>Check-in</h1><p role="alert">${page.error}</p>`.text;
+});

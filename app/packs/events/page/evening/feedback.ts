@@ -1,0 +1,73 @@
+// How it was: four questions to a guest who came, under a link of their own.
+import { html } from '#core/page/html.ts';
+import { againWords, type FeedbackAnswer } from '../../shared/evening/feedback.ts';
+import './outside.css';
+
+type Said = Pick<FeedbackAnswer, 'rating' | 'again' | 'question' | 'comment'>;
+type Page = { ok: true; title: string; when: string; accent: string; name: string } & Said;
+
+const root = document.getElementById('feedback')!;
+const metaOf = (name: string): string => document.querySelector<HTMLMetaElement>(`meta[name="${name}"]`)?.content ?? '';
+const query = new URLSearchParams(location.search);
+const [e, r] = [query.get('e') ?? '', query.get('r') ?? ''];
+
+async function ask<Answer>(url: string, init?: RequestInit): Promise<Answer | { ok: false; error: string }> {
+  try {
+    return (await (await fetch(url, init)).json()) as Answer;
+  } catch {
+    return { ok: false, error: 'This did not go through. Check your connection, and try again.' };
+  }
+}
+
+function choices(name: string, given: readonly [value: string, words: string][], chosen: string): ReturnType<typeof html> {
+  return html`<div class="choices" data-choice="${name}">
+    ${given.map(([value, words]) => html`<button type="button" value="${value}" aria-pressed="${String(value === chosen)}">${words}</button>`)}
+  </div>`;
+}
+
+function draw({ title, when, name, rating, again, question, comment }: Page): void {
+  const stars = [1, 2, 3, 4, 5].map((one) => [String(one), String(one)] as [string, string]);
+  root.innerHTML = html`<form>
+    <h1>How was ${title}?</h1>
+    <p class="quiet">${[name, when].filter(Boolean).join(' · ')}</p>
+    <fieldset>
+      <legend>Your rating, from 1 to 5</legend>
+      ${choices('rating', stars, String(rating))}
+    </fieldset>
+    <fieldset>
+      <legend>Would you come again?</legend>
+      ${choices('again', Object.entries(againWords), again)}
+    </fieldset>
+    <label>A question you did not get to ask<textarea name="question" rows="3" maxlength="1500">${question}</textarea></label>
+    <label>What you would change<textarea name="comment" rows="3" maxlength="1500">${comment}</textarea></label>
+    <p class="fault" role="alert"></p>
+    <button class="main">Send</button>
+  </form>`.text;
+  root.addEventListener('click', ({ target }) => {
+    const pressed = target instanceof HTMLButtonElement && target.closest('[data-choice]') ? target : null;
+    const wasOn = pressed?.ariaPressed === 'true';
+    for (const one of pressed?.parentElement?.querySelectorAll('button') ?? []) one.ariaPressed = String(one === pressed && !wasOn);
+  });
+  root.querySelector('form')!.addEventListener('submit', (event) => {
+    event.preventDefault();
+    void send(event.currentTarget as HTMLFormElement);
+  });
+}
+
+async function send(form: HTMLFormElement): Promise<void> {
+  const chosen = (name: string): string => form.querySelector<HTMLButtonElement>(`[data-choice=${name}] [aria-pressed=true]`)?.value ?? '';
+  const typed = new FormData(form);
+  const said = { rating: Number(chosen('rating')), again: chosen('again'), question: typed.get('question'), comment: typed.get('comment') };
+  const button = form.querySelector<HTMLButtonElement>('.main')!;
+  button.disabled = true;
+  const answer = await ask<{ ok: true }>(metaOf('zv-submit'), { method: 'POST', body: JSON.stringify({ e, r, ...said }) });
+  button.disabled = false;
+  if (!answer.ok) form.querySelector('.fault')!.textContent = answer.error;
+  else root.innerHTML = html`<h1 role="status">Thank you</h1><p class="quiet">Your host reads every answer.</p>`.text;
+}
+
+void ask<Page>(`${metaOf('zv-get')}?${new URLSearchParams({ e, r })}`).then((page) => {
+  if (!page.ok) return void (root.innerHTML = html`<h1>How was it?</h1><p role="alert">${page.error}</p>`.text);
+  document.documentElement.style.setProperty('--accent', page.accent);
+  draw(page);
+});

@@ -1,0 +1,124 @@
+import { readFileSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { startWorld } from '../../../../../services/cloud/testing.ts';
+import { inject } from '../../shared/evening/feedback.ts';
+import { applyCredit } from '../../shared/evening/link-credit.ts';
+import { _evAttendanceStats, _evHostsFromRoster, _evRollupRating } from '../../shared/evening/ratings.ts';
+import { ensureSequences, markAttendance, publishEvent, pullRegistrations } from '../../shared/routes.ts';
+import { askEvents } from '../service.ts';
+import { summaryKey } from './checkin.ts';
+import { _evFeedbackFor, _evFeedbackLive } from './feedback.ts';
+
+const events = tableName('marketing_event');
+
+test.each([
+  [['hot', 'ice'], 'split'],
+  [['warm'], 'warm'],
+  [['hot', 'warm'], 'hot'],
+  [['Ice', 'noclue'], 'ice'],
+  [['noclue'], ''],
+])('the hosts’ ratings %j read %j', (ratings, word) => expect(_evRollupRating(ratings.map((rating) => ({ rating })))).toBe(word));
+
+test('an evening is counted from its leads, whoever marked them', () => {
+  const came = Array.from({ length: 8 }, (_, at) => ({ id: `l${at}`, attended: true }));
+  const list = JSON.stringify([{ rating: 'hot', by: 'Ann' }]);
+  const leads = [...came, { id: 'a', noShow: true }, { id: 'b', status: 'cancelled' }, { id: 'w', status: 'Waitlist' }];
+  expect(_evAttendanceStats(leads)).toMatchObject({ registered: 10, attended: 8, noShow: 1, neverMarked: 1, score: 80, quality: null });
+  expect(_evAttendanceStats([{ id: 'x', attended: true, eventRatingList: list }, { id: 'y' }])).toMatchObject({ score: 73, grade: 'B' });
+  expect(_evAttendanceStats([])).toMatchObject({ turnoutPct: 0, score: null, grade: '' });
+  const roster = [{ id: 'x', eventRatingList: [{ rating: 'hot', by: 'Ann', email: 'ANN@q.example' }], attendanceMarkedBy: 'ann' }];
+  expect(_evHostsFromRoster({ userName: 'Ann', userEmail: 'ann@q.example' }, roster).hosts).toEqual([
+    { name: 'Ann', email: 'ann@q.example', role: 'organizer' },
+  ]);
+});
+
+test('visits without a personal link move to one row, and none is lost', () => {
+  const drove = [
+    { pid: 'a', name: 'Ann', v: 3, n: 1 },
+    { pid: 'b', name: '', v: 1, n: 0 },
+  ];
+  const { note, ...folded } = applyCredit({ drove, dV: 1, dN: 2, pid: 'b' });
+  expect(folded).toMatchObject({ dV: 0, dN: 0, drove: [{ pid: 'b', v: 2, n: 2, credited: true }, { pid: 'a' }] });
+  expect(note).toBe('includes 1 view and 2 registrations from invites sent before links were personal — they sent those invites.');
+  expect(applyCredit({ drove, dV: 1, dN: 0, pid: 'gone' })).toMatchObject({ dV: 1, pid: '', note: '' });
+});
+
+const foot = '<div style="border-top:1px solid #e3e8f2;margin-top:22px">foot</div></div>';
+const block = '<b data-zv-feedback></b>';
+test.each([
+  ['<div>Hi<div class="s"> {{Signature}}</div></div>', '', '<div>Hi|<div class="s"> {{Signature}}</div></div>'],
+  [
+    `<div>Hi<div style="margin-top:16px"><div>Ann</div><img></div>\n${foot}`,
+    '',
+    `<div>Hi|<div style="margin-top:16px"><div>Ann</div><img></div>\n${foot}`,
+  ],
+  [
+    `<div>Hi<p style="margin-top:16px">${'x'.repeat(200)}</p>${foot}`,
+    '',
+    `<div>Hi<p style="margin-top:16px">${'x'.repeat(200)}</p>|${foot}`,
+  ],
+  ['<div>Hi<div>Ann Fir<br>Quill</div></div>', '<b>Ann Fir</b>', '<div>Hi|<div>Ann Fir<br>Quill</div></div>'],
+  ['<div>Hi</div>', '', '<div>Hi|</div>'],
+  [`<div>${block}</div>`, '', `<div>${block}</div>`],
+])('the question about the event stands above the signature: %s', (html, signature, wanted) =>
+  expect(inject(html, block, signature)).toBe(wanted.replace('|', block)),
+);
+
+test('what two hosts mark at the door and what a guest says comes into the book, and a tone set by hand stays', async () => {
+  await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example']);
+  const [app, stranger] = world.installs;
+  // The page itself is built with the app.
+  world.cloud.page = (name) => readFileSync(new URL(`../../page/evening/${name}.html`, import.meta.url), 'utf8');
+  await app.store.put(events, { id: 'dinner', name: 'Dinner', date: '2030-03-12', time: '5:00 PM ET' });
+  await app.store.put('contact', { id: 'cy', firstName: 'Cy', email: 'cy@fir.example' });
+  const made = await app.api(ensureSequences, { type: 'marketing_event', id: 'dinner' });
+  const published = await app.api(publishEvent, { recordId: 'dinner' });
+  if (!published.ok || !made.ok) throw new Error('not published');
+  const eventToken = published.room.token ?? '';
+  const ask = (operation: string, sent: object) => world.post<{ ok: boolean; people: { id: string }[] }>(`/events/${operation}`, sent);
+  await ask('register', { eventToken, name: 'Cy Fir', email: 'cy@fir.example', company: 'Fir', answers: {}, ref: '' });
+  await app.api(pullRegistrations, {});
+
+  const hosts = ['Ann', 'Bo'].map((name) => ({ id: name, name, email: `${name}@quill.example` }));
+  expect(await askEvents(stranger, 'hostLinks', { eventToken, hosts, guests: [] })).toMatchObject({ ok: false });
+  const given = await askEvents(app, 'hostLinks', { eventToken, hosts, guests: [] });
+  const [ann, bo] = given.ok ? hosts.map(({ id }) => ({ eventToken, key: given.links[id]!.split('key=')[1] })) : [];
+  expect(await ask('checkinGet', { eventToken, key: 'Ann' })).toMatchObject({ ok: false });
+  const { people } = await ask('checkinGet', ann!);
+  const { id } = people[0]!;
+  await ask('checkinSave', { ...ann, id, attended: true, rating: 'hot', note: 'Wants a visit' });
+  await ask('checkinSave', { ...bo, id, rating: 'ice' });
+  await ask('checkinWalkIn', { ...bo, name: 'Di Elm', email: 'di@elm.example', company: '' });
+  await app.api(pullRegistrations, {});
+
+  const [lead] = await app.store.find('lead', { email: 'cy@fir.example' });
+  expect(lead).toMatchObject({ attended: true, attendanceMarkedBy: 'Ann', eventRatingList: [{ rating: 'hot' }, { rating: 'ice' }] });
+  expect(await app.store.find('lead', { email: 'di@elm.example' })).toMatchObject([{ walkIn: true, attended: true, eventId: 'dinner' }]);
+  const summary = (): string => app.store.get('note', summaryKey('dinner'))?.text ?? '';
+  expect(summary()).toContain('2 of 2 registered guests came');
+  const [note] = await app.store.find('note', { entityId: 'cy', kind: 'event_checkin' });
+  expect(note).toMatchObject({ text: 'Wants a visit — Ann', toneOverride: 'positive' });
+
+  await app.store.patch('note', note!.id, { toneOverride: 'negative' });
+  await ask('checkinSave', { ...ann, id, note: 'Wants a call' });
+  await app.api(markAttendance, { recordId: 'dinner', leadIds: [lead!.id], mode: 'noshow' });
+  expect(summary()).toContain('1 of 2 registered guests came');
+  await app.api(pullRegistrations, {});
+  expect(app.store.get('note', note!.id)).toMatchObject({ text: 'Wants a call — Ann', toneOverride: 'negative' });
+  expect(app.store.get('lead', lead!.id)).toMatchObject({ noShow: true });
+
+  const row = { id: 's', sequenceId: made.followupSeqId, anchor: 'event_day_after' };
+  const cy = app.store.get('contact', 'cy')!;
+  expect(await _evFeedbackLive(app, true)).toBe(true);
+  expect(await _evFeedbackFor(app, row, cy)).toContain(`r=${id}`);
+  expect(await _evFeedbackFor(app, { ...row, sequenceId: made.noShowSeqId }, cy)).toBeNull();
+  expect(await ask('feedbackSubmit', { e: eventToken, r: id, rating: 9 })).toMatchObject({ ok: false });
+  await ask('feedbackSubmit', { e: eventToken, r: id, rating: 5, again: 'yes' });
+  await app.api(pullRegistrations, {});
+  expect(await app.store.find('event_feedback')).toMatchObject([{ rating: 5, contactId: 'cy', eventId: 'dinner' }]);
+  expect(app.store.get('note', `Note-evfb-${id}`)?.text).toBe('Feedback after Dinner: rated it 5 of 5 · would come again: yes.');
+  expect(await _evFeedbackFor(app, { ...row, anchor: 'event_three_days_after' }, cy)).toBeNull();
+  expect(await _evFeedbackFor(app, row, cy)).toContain('data-zv-feedback');
+});
