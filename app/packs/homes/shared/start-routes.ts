@@ -34,7 +34,8 @@ export interface SellerHome extends RecordRef {
   page?: { live: boolean; url: string; publishedAt: string } | undefined;
   ohs: OpenHouse[];
 }
-export const sellerHomes: Route<object, Done<{ homes: SellerHome[] }>> = route('GET', '/api/start/seller-homes');
+/** `canPublish`: sellers can be given a page of their own. */
+export const sellerHomes: Route<object, Done<{ homes: SellerHome[]; canPublish: boolean }>> = route('GET', '/api/start/seller-homes');
 
 /** Somebody who may hold a home open. */
 export interface Host extends Person {

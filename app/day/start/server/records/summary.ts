@@ -19,6 +19,8 @@ import { dueDay, refOf } from '../agenda.ts';
 import { hasListings } from '../pack.ts';
 import { listingOf } from './listings.ts';
 
+/** Answered where a seller can be given a page. */
+const sellerPages = { method: 'GET', path: '/api/seller-zone/status' } as const;
 const mostOfGroup = 12;
 const mostSteps = 6;
 
@@ -114,7 +116,7 @@ function actionsOf(app: App, type: Table, record: AnyRecord, zone: { id: string 
     sells && action('matches', 'Matches', 'The homes that fit them'),
     sells && action('showing_day', 'Plan a showing day', 'Several homes in one tour'),
     isHome && action('buyers', 'Buyers', 'Whose search it fits'),
-    isHome && action('seller_page', 'Seller page', 'What the seller sees of the sale'),
+    isHome && app.answers(sellerPages) && action('seller_page', 'Seller page', 'What the seller sees of the sale'),
     isHome && action('open_house', 'Open house', 'The page, the sign-in and the invitations'),
   ].filter((one) => typeof one === 'object');
 }

@@ -57,8 +57,8 @@ export async function openSeller(who = ''): Promise<void> {
   const place = waiting(who ? `seller page for ${who}` : 'create a seller page');
   const answer = await ask(sellerHomes, {});
   if (stage().ST.cur !== place) return;
-  const homes = answer.ok ? answer.homes : [];
-  const unread = answer.ok ? undefined : answer.error;
+  const homes = answer.ok && answer.canPublish ? answer.homes : [];
+  const unread = !answer.ok ? answer.error : answer.canPublish ? undefined : 'This version can’t publish pages for sellers yet.';
   stage().done({ view: 'seller', step: 1, homes, unread, live: false, url: '', busy: false, error: '', said: '' } as SellerView);
   const fits = who ? homes.filter(({ addr, town }) => `${addr} ${town}`.toLowerCase().includes(who.toLowerCase())) : [];
   if (fits.length === 1 && fits[0]) await _zvsSfPick(fits[0].id);

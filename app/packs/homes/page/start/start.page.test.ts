@@ -80,7 +80,7 @@ test('each view of matches keeps its own ticks, and a refused queue keeps them',
 });
 
 test('a seller’s page is not published over settings that could not be read, and an unsaved note is told', async () => {
-  answers['/api/start/seller-homes'] = { ok: true, homes };
+  answers['/api/start/seller-homes'] = { ok: true, homes, canPublish: true };
   answers['/api/seller-zone/status'] = { ok: false, error: 'Busy.' };
   await openSeller('c street');
   expect(stage()).toContain('The page’s settings could not be read: Busy.');
@@ -125,7 +125,7 @@ test('a zone that can’t be read opens as a record, once', async () => {
 });
 
 test('an open house moves with its kind until its hours were chosen, and says what it will do', async () => {
-  answers['/api/start/seller-homes'] = { ok: true, homes };
+  answers['/api/start/seller-homes'] = { ok: true, homes, canPublish: true };
   const [me, other] = [
     { id: 'me', name: 'Ada', email: 'a@b.example', role: 'You' },
     { id: 'x', name: 'Bo', email: '', role: 'Buyer Agent' },

@@ -7,6 +7,7 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { homesForSale } from '#day/start/server/door.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
+import { sellerPageStatus } from '../../shared/seller-page.ts';
 import { type OpenHouse, type Person, type SellerHome, sellerHomes } from '../../shared/start-routes.ts';
 
 const openHouses = tableName('open_house');
@@ -79,4 +80,8 @@ async function carriedHomes(app: App): Promise<SellerHome[]> {
   return found.toSorted((a, b) => order(a) - order(b) || a.addr.localeCompare(b.addr)).slice(0, mostHomes);
 }
 
-export const answerSellerHomes: Answered = answer(sellerHomes, {}, async (_, app) => ({ ok: true, homes: await carriedHomes(app) }));
+export const answerSellerHomes: Answered = answer(sellerHomes, {}, async (_, app) => ({
+  ok: true,
+  homes: await carriedHomes(app),
+  canPublish: app.answers(sellerPageStatus),
+}));
