@@ -118,7 +118,7 @@ function merged(pages: readonly ZonePayload[]): ZonePayload {
       todos: joined(works, 'todos', ({ key, id }) => key || id),
       suggested: joined(works, 'suggested', ({ id }) => id),
       sharedDocs: joined(works, 'sharedDocs', ({ name }) => name),
-      requests: joined(works, 'requests', ({ id }) => id),
+      requests: joined(works, 'requests', ({ key, id }) => key || id),
       targetAsks: joined(works, 'targetAsks', ({ id }) => id),
       updates: joined(works, 'updates', ({ id }) => id).toSorted((a, b) => b.at.localeCompare(a.at)),
       week: works

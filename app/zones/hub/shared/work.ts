@@ -226,6 +226,8 @@ export interface WorkTimeline {
 /** A colleague or a deal that the reader suggested. */
 export interface WorkRequest {
   id: string;
+  /** What the page called it, which is the same for all installs that file it. */
+  key?: string;
   kind: 'teammate' | 'deal';
   cid?: string;
   name?: string;

@@ -3,28 +3,24 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
-import type { WorkRequest } from '#zones/hub/shared/work.ts';
+import '#zones/work-zones/shared/requests/requests.ts';
 import { isAddress, personKey, readersOf, type PageReader } from '#zones/work-zones/shared/rules.ts';
 
 /** The page's own address counts. */
 const mostPeople = 13;
 
-/** What readers suggested, as the record keeps it. */
-export type KeptRequest = WorkRequest & { key?: string; email?: string; note?: string; settledAt?: string };
-type Page = WorkZone & { requests?: KeptRequest[] };
-
 export interface PagePerson extends PageReader {
   /** The page's own reader, whose link it is. */
   first?: true;
 }
-export function peopleOf(zone: Page): PagePerson[] {
+export function peopleOf(zone: WorkZone): PagePerson[] {
   const { email, name = '', title = '' } = zone;
   return [...(isAddress(email) ? [{ name, email, title, first: true as const }] : []), ...readersOf(zone)];
 }
 
 export interface Ask extends Record<'id' | 'name' | 'email' | 'title' | 'by' | 'at' | 'note', string> {}
 /** The colleagues whom readers asked for, the newest first. */
-export function asksOf({ requests = [] }: Page): Ask[] {
+export function asksOf({ requests = [] }: WorkZone): Ask[] {
   return requests
     .filter(({ kind, status }) => kind === 'teammate' && status === 'open')
     .toReversed()
@@ -52,7 +48,7 @@ export interface Joined {
   full: boolean;
 }
 export function addTo(
-  zone: Page,
+  zone: WorkZone,
   people: readonly { email?: string; name?: string; title?: string }[],
   contacts: readonly Contact[],
   nowIso: string,
@@ -89,7 +85,7 @@ export function addTo(
 }
 
 /** The page's own reader can't be taken off: the page's link is theirs. */
-export function removeFrom(zone: Page, address: string): boolean {
+export function removeFrom(zone: WorkZone, address: string): boolean {
   const email = personKey(address);
   if (!isAddress(email) || email === personKey(zone.email)) return false;
   const left = (zone.readers ?? []).filter((reader) => personKey(reader.email) !== email);

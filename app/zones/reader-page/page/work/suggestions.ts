@@ -80,10 +80,10 @@ export function wzTeammate(form: HTMLFormElement): Promise<void> {
 
 /** The reader's own deals: on one account, or all. */
 export function ownDeals(account?: WorkAccount): Content {
-  const deals = requestsOf('deal', account?.cid).map(({ id, cid, deal, account: name, stage, amount, closeDate }) =>
+  const deals = requestsOf('deal', account?.cid).map(({ id, key, cid, deal, account: name, stage, amount, closeDate }) =>
     line(
       dotted(html`<b>${deal}</b>`, !account && accountLink(cid, name), stage, moneyIfAny(amount), wzFmtD(closeDate)),
-      button('Remove', act('wzDealRemove', id), asLink),
+      button('Remove', act('wzDealRemove', key || id), asLink),
     ),
   );
   const parts = [
@@ -121,7 +121,7 @@ export function wzDeal(form: HTMLFormElement): Promise<void> {
 
 export async function wzDealRemove(id: string): Promise<void> {
   if (!(await wzSend('wz_deal_remove', { id }))) return;
-  heldWork().requests = heldWork().requests?.filter((request) => request.id !== id);
+  heldWork().requests = heldWork().requests?.filter((request) => (request.key || request.id) !== id);
   redraw();
 }
 

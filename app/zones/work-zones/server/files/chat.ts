@@ -23,9 +23,9 @@ import type { Publication } from '#zones/hub/server/door.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import type { ChatStatus, Picker, PickerRow, Which } from '../../shared/files/chat.ts';
 import { isOrg, SHOW_MAX } from '../../shared/files/files.ts';
-import { knowWork } from '../../shared/files/know-work.ts';
 import { workZones, type Composed, type Composing } from '../door.ts';
 import { accountDocs, choices, fileThere, moneyRule, namesOf, read, setShown, type Names } from './files.ts';
+import { knowWork } from './know-work.ts';
 
 const CHAT_PER_DAY = 100;
 const mostRows = 400;
@@ -53,6 +53,8 @@ async function ticked(app: App, zone: WorkZone, names: Names): Promise<Ticked[]>
 /** A page whose chat would answer from something else goes up anew, though it looks the same. */
 export async function noteChat(page: Composing, app: App): Promise<void> {
   const zone = page.zone as WorkZone;
+  // The page is behind until it went up after its ticks changed, even where they come to the same.
+  if (zone.showDocsAt) page.stamps.push(zone.showDocsAt);
   if (!zone.askOn) return;
   const documents = await ticked(app, zone, new Map(page.accounts.map(({ cid, name }) => [cid, name])));
   page.stamps.push('chat', ...documents.map(({ stamp }) => stamp));
@@ -68,7 +70,7 @@ export async function onPublish(publication: Publication, page: Composed, app: A
   const documents = await ticked(app, zone, new Map(page.accounts.map(({ cid, name }) => [cid, name])));
   const tidy = moneyRule(page);
   const shelf = chosen(documents).pieces.map(({ t, x }) => ({ t, x: tidy(x), g: '' }));
-  const know = [...knowWork(payload).pieces, ...shelf];
+  const know = [...(await knowWork(payload)).pieces, ...shelf];
   if (!know.length) return;
   const config = app.loadConfig();
   const seller = ownName(config).slice(0, 80);
@@ -89,7 +91,7 @@ export async function status(app: App, id: string): Promise<ChatStatus> {
   const published = Boolean(room?.roomToken) && !zone.unpublishedAt;
   const { content = {}, publishedAt = '' } = room ?? {};
   const documents = await ticked(app, zone, await namesOf(app, zone));
-  const [page, shelf] = [knowWork(content), chosen(documents)];
+  const [page, shelf] = [await knowWork(content), chosen(documents)];
   const [on, live] = [zone.askOn === true, published && content.ask?.on === true && content.ask.chat === true];
   const changed = on && live && content.ask?.k !== docKey(documents.map((one) => one.id));
   const showChanged = (zone.showDocsAt ?? '') > publishedAt;

@@ -92,6 +92,11 @@ test('the chat goes up with what it answers from, follows its documents, and lea
     { name: 'The_guide.pdf', about: '' },
     { name: 'Offer.pdf', about: 'Marsvik Seafood' },
   ]);
+  // Ticked for the page too, it looks the same; and the same ticks again change nothing.
+  const both = { id, docs: ['guide', 'offer'], which: 'show' };
+  expect(await app.api(setChatDocs, both)).toMatchObject({ needsPublish: true });
+  await publish();
+  expect(await app.api(setChatDocs, both)).toMatchObject({ needsPublish: false, showLive: 2 });
   const partners = app.use(workZones).find(ola)!.id;
   await app.api(setChat, { id: partners, on: true });
   await publish(partners);

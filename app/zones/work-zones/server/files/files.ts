@@ -60,8 +60,9 @@ export async function choices({ store }: App, names: Names): Promise<Choice[]> {
 export const fileThere = async (app: App, id: string): Promise<boolean> => (await app.use(documentFiling).pathOf(id)) !== null;
 
 export async function setShown(app: App, zone: WorkZone, ids: readonly string[]): Promise<void> {
-  const kept = await read(app, ids, await namesOf(app, zone), SHOW_MAX);
-  await app.use(workZones).change(zone, () => ({ showDocs: kept.map(({ id }) => id), showDocsAt: new Date(app.now()).toISOString() }));
+  const showDocs = (await read(app, ids, await namesOf(app, zone), SHOW_MAX)).map(({ id }) => id);
+  if (showDocs.join('\n') !== (zone.showDocs ?? []).join('\n'))
+    await app.use(workZones).change(zone, () => ({ showDocs, showDocsAt: new Date(app.now()).toISOString() }));
 }
 
 /** On a partner's page no file tells an amount either. */

@@ -128,6 +128,7 @@ export function clean(list: WorkZone['requests'], nowMs: number): WorkRequest[] 
     .slice(-shownMost)
     .map(({ id, key, kind, cid, name, title, deal, account, stage, amount = 0, closeDate, by, at, status }) => ({
       id: cut(id || key, 64),
+      ...(key && { key }),
       kind,
       cid,
       name,

@@ -1,4 +1,5 @@
-/** What a Work Zone's page says, in the pieces that its chat answers from. */
+// What a Work Zone's page says, in the pieces that its chat answers from.
+import { eachInSteps } from '#core/server/pause.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { chunks, lengthOf } from '#zones/builder/shared/ask/rules.ts';
 import { items } from '#zones/campaigns/shared/items.ts';
@@ -62,26 +63,27 @@ export interface PageWords {
   cut: string[];
 }
 
-export function knowWork(content: ZonePayload): PageWords {
+export async function knowWork(content: ZonePayload): Promise<PageWords> {
   const found: PageWords = { pieces: [], sections: 0, accounts: 0, chars: 0, cut: [] };
   const told = new Set<string>();
+  const leftOut = new Set<string>();
   const add = (t: string, g: string, text: string): boolean => {
-    // A short text is a piece too; and a heading is no file name, whose ending would go.
-    const pieces = chunks('page', text).map(({ x }): AnswerPiece => ({ t, x, g }));
-    const size = lengthOf(pieces);
-    if (!pieces.length) return false;
-    if (found.chars + size > mostOfPage) {
-      if (!found.cut.includes(g || t)) found.cut.push(g || t);
+    if (found.chars + text.length > mostOfPage) {
+      leftOut.add(g || t);
       return false;
     }
+    // A heading is no file name, whose ending would go.
+    const pieces = chunks('page', text).map(({ x }): AnswerPiece => ({ t, x, g }));
+    if (!pieces.length) return false;
     found.pieces.push(...pieces);
-    found.chars += size;
+    found.chars += lengthOf(pieces);
     if (g) told.add(g);
     return true;
   };
-  for (const account of content.work?.accounts ?? []) add('At a glance', account.name, factsOf(account));
-  const blocks = (content.blocks ?? []).filter(({ hidden }) => !hidden);
-  for (const [at, { title, tab, source }] of items({ content: { blocks } }).entries())
-    if (add(title, tab, [source, logText(blocks[at]?.log)].filter(Boolean).join('\n\n'))) found.sections += 1;
-  return { ...found, accounts: told.size };
+  await eachInSteps(content.work?.accounts ?? [], (account) => add('At a glance', account.name, factsOf(account)));
+  await eachInSteps(content.blocks ?? [], (block) => {
+    for (const { title, tab, source } of items({ content: { blocks: [block] } }))
+      if (add(title, tab, [source, logText(block.log)].filter(Boolean).join('\n\n'))) found.sections += 1;
+  });
+  return { ...found, accounts: told.size, cut: [...leftOut] };
 }
