@@ -16,6 +16,9 @@ import { answerSeats } from './answer-seats.ts';
 import { eventRecords, eventSequences, registrations, waitingList } from './door.ts';
 import { makeEventMail, readHanded, withdrawing } from './event-mail.ts';
 import { answerNewEvent } from './new-event.ts';
+import { answerHostTools, leftTeam } from './evening/host-tools.ts';
+import { answerRecap } from './evening/recap.ts';
+import { answerSummary, summarySweep } from './evening/summary.ts';
 import { eventFollowup } from './event-followup.ts';
 import { answerInvites } from './invites.ts';
 import { _evRecordDeleted, deleting, takingDown } from './publish.ts';
@@ -61,6 +64,9 @@ export const events: ServerFeature = {
   routes: [
     answerAttendance,
     ...answerPages,
+    ...answerHostTools,
+    ...answerRecap,
+    ...answerSummary,
     ...answerSeats,
     ...answerMail,
     ...answerWebLeads,
@@ -85,6 +91,7 @@ export const events: ServerFeature = {
     for (const id of table === 'lead' ? [eventRegId, webLeadId] : [])
       if (id) await app.store.put('lead_tombstone', { id, email }, { actor: 'system' });
   },
+  onLink: (change, app) => leftTeam(app, change),
   start(app) {
     app.after('saved events that move to the events', 0, () => _eventsUnifyMigrate(app));
     app.after('reminders on the clock of their event', minuteMs, () => _evHealDayOfZones(app));
@@ -92,6 +99,7 @@ export const events: ServerFeature = {
     app.every('leads from web forms', sweepMs, () => _webLeadsImport(app));
     app.every('people who were met', sweepMs, () => _iduzezirSweep(app));
     app.every('event mail that the cloud has sent', 10 * minuteMs, () => readHanded(app));
+    app.every('summaries of events', 10 * minuteMs, () => summarySweep(app));
     app.every('briefs for the hosts', 10 * minuteMs, () => hostBriefSweep(app));
   },
 };

@@ -3,7 +3,6 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { counted } from '#core/shared/counted.ts';
 import { type AnyRecord, isTableName, tableName } from '#core/shared/records.ts';
-import { route, type Route } from '#core/shared/route.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { _evAnchorMs, _evStartHM, _evZoneOf } from '#outreach/sequences/shared/event-times.ts';
@@ -11,6 +10,7 @@ import { hourMs, minuteMs } from '#outreach/sequences/shared/schedule.ts';
 import type { EventPages } from '#zones/links/server/door.ts';
 import { namedUrl } from '#zones/links/shared/named.ts';
 import { _evDateOf, _evWindowMs } from '../shared/clock.ts';
+import { hostBrief } from '../shared/evening/routes.ts';
 import { eventRecords } from './door.ts';
 
 /** Whether what its reminders are dated by has changed. */
@@ -44,7 +44,6 @@ export async function _evHealDayOfZones(app: App): Promise<number> {
   return moved;
 }
 
-const hostBrief: Route<{ recordId: string }, { ok: true; sent: number }> = route('POST', '/api/events/host-brief');
 const briefAheadMs = 4 * hourMs;
 
 /** An event without a time that can be read counts as one at six. */

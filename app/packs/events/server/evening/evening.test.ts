@@ -3,9 +3,21 @@ import { expect, test } from 'vitest';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
+import {
+  addCost,
+  checkinInvite,
+  eventRecap,
+  hostBrief,
+  logRecap,
+  sendRecap,
+  sendSummaryNow,
+  setTeamRole,
+  shareFeedback,
+} from '../../shared/evening/routes.ts';
 import { inject } from '../../shared/evening/feedback.ts';
 import { applyCredit } from '../../shared/evening/link-credit.ts';
 import { _evAttendanceStats, _evHostsFromRoster, _evRollupRating } from '../../shared/evening/ratings.ts';
+import { summaryTo } from '../../shared/new-event.ts';
 import { ensureSequences, markAttendance, publishEvent, pullRegistrations } from '../../shared/routes.ts';
 import { askEvents } from '../service.ts';
 import { summaryKey } from './checkin.ts';
@@ -121,4 +133,40 @@ test('what two hosts mark at the door and what a guest says comes into the book,
   expect(app.store.get('note', `Note-evfb-${id}`)?.text).toBe('Feedback after Dinner: rated it 5 of 5 · would come again: yes.');
   expect(await _evFeedbackFor(app, { ...row, anchor: 'event_three_days_after' }, cy)).toBeNull();
   expect(await _evFeedbackFor(app, row, cy)).toContain('data-zv-feedback');
+
+  // The hosts' mails, the recap and the summary tell of the same evening.
+  const recordId = 'dinner';
+  for (const [person, role] of [
+    ['bo', 'host'],
+    ['el', 'support'],
+  ] as const) {
+    await app.store.put('contact', { id: person, firstName: person, email: `${person}@elm.example` });
+    await app.store.link('dinner', person);
+    await app.api(setTeamRole, { recordId, personId: person, role });
+    await app.api(summaryTo, { recordId, personId: person, on: true });
+  }
+  const mailTo = (address: string): string =>
+    String(world.smtp.deliveries.findLast(({ to }) => to.includes(address))?.source)
+      .replaceAll('=\r\n', '')
+      .replaceAll('=3D', '=');
+  expect(await app.api(checkinInvite, { recordId })).toMatchObject({ ok: true, sent: 2, hosts: 2, failed: 0 });
+  const [, key = ''] = /checkin\/\w+\?key=(\w+)/.exec(mailTo('bo@elm.example')) ?? [];
+  expect(await ask('checkinGet', { eventToken, key })).toMatchObject({ ok: true, host: { id: 'bo' } });
+  expect(await ask('checkinGet', bo!)).toMatchObject({ ok: false });
+  expect(await app.api(hostBrief, { recordId })).toMatchObject({ ok: true, hosts: ['bo'] });
+  expect(await app.api(shareFeedback, { recordId })).toMatchObject({ ok: true, to: ['bo@elm.example'] });
+  expect(await app.api(addCost, { recordId, what: 'Venue', amount: 'much' })).toMatchObject({ ok: false });
+  expect(await app.api(addCost, { recordId, what: 'Venue', amount: '$1,200.50' })).toMatchObject({ amount: 1200.5, total: 1200.5 });
+  const recap = await app.api(eventRecap, { recordId, includeCosts: '1' });
+  expect(recap).toMatchObject({ stats: { attended: 1, noShow: 1 } });
+  expect(recap.ok && recap.html).toContain('1 of 2 registered guests came (50% turnout), 1 walk-in among them. Guests rated it 5 of 5');
+  expect(recap.ok && recap.html).toContain('It cost $1,200.50');
+  expect(await app.api(logRecap, { recordId, includeCosts: false })).toMatchObject({ result: 'created' });
+  expect(await app.api(logRecap, { recordId, includeCosts: false })).toMatchObject({ result: 'same' });
+  expect(await app.api(sendRecap, { recordId, to: 'x, cy@fir.example', message: 'Hi', includeCosts: false })).toMatchObject({ sent: 1 });
+  expect(await app.api(sendSummaryNow, { recordId })).toMatchObject({ sent: 2, failed: [] });
+  expect(mailTo('el@elm.example')).toContain('?ref=el');
+  expect(mailTo('el@elm.example')).not.toContain('?ref=bo');
+  await app.store.unlink('dinner', 'bo');
+  await expect.poll(() => app.store.get(events, 'dinner')).toMatchObject({ teamRoles: { el: 'support' }, summaryTo: ['el'] });
 });
