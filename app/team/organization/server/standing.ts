@@ -19,13 +19,16 @@ export interface Standing {
 export const standing: Service<Standing> = service('this install’s place in its organization');
 
 export function makeStanding(app: App): Standing {
-  let told: { orgId: string; at: number; org: Organization | undefined } | undefined;
+  let told: { orgId: string; org: Organization | undefined } | undefined;
+  /** When the service was last asked, with or without an answer: while it is away, nobody waits for it again and again. */
+  let askedAt = -Infinity;
   let reading: Promise<unknown> | undefined;
 
   async function read(): Promise<OrgStanding> {
     const orgId = organizationOf(app.loadConfig());
+    askedAt = app.now();
     const answer = await askOwn(app, 'Read the people and rules of your organization', 'get');
-    told = { orgId, at: app.now(), org: answer.org };
+    told = { orgId, org: answer.org };
     return answer;
   }
   return {
@@ -33,17 +36,18 @@ export function makeStanding(app: App): Standing {
     async known() {
       const orgId = organizationOf(app.loadConfig());
       if (!orgId) return undefined;
-      if (told?.orgId !== orgId) told = undefined;
-      if (!told || app.now() - told.at > renewedMs) {
+      if (told && told.orgId !== orgId) [told, askedAt] = [undefined, -Infinity];
+      const isNew = askedAt === -Infinity;
+      if (app.now() - askedAt > renewedMs) {
         reading ??= read()
           .catch(() => {})
           .finally(() => (reading = undefined));
-        if (!told?.at) await Promise.race([reading, pause(patienceMs, undefined, { ref: false })]);
+        if (isNew) await Promise.race([reading, pause(patienceMs, undefined, { ref: false })]);
       }
       return told?.org;
     },
     changed() {
-      if (told) told.at = 0;
+      askedAt = -Infinity;
     },
   };
 }
