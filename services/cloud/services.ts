@@ -5,6 +5,7 @@ import { events } from './events/index.ts';
 import { organization } from './organization/index.ts';
 import { packs } from './packs/index.ts';
 import { rooms } from './rooms/index.ts';
+import { showings } from './showings/index.ts';
 import { systemMail } from './system-mail/index.ts';
 import { tracking } from './tracking/index.ts';
 import { transport } from './transport/index.ts';
@@ -20,6 +21,7 @@ export const services: CloudService[] = [
   organization,
   packs,
   rooms,
+  showings,
   systemMail,
   tracking,
   transport,

@@ -2,9 +2,6 @@ import type { ToCome } from '#core/page/to-come.ts';
 
 /** What the start page calls of features that may be absent: the step is left out then. */
 interface Neighbours {
-  /** The days of showings. */
-  _sdfDay(id: string): unknown;
-  _sdfOpen(options: object): unknown;
   _chatUnreadRoomCount(): number;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

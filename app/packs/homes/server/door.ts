@@ -1,8 +1,11 @@
 import { service, type Service } from '#core/server/feature.ts';
 import type { Write } from '#core/server/store.ts';
+import type { AnyRecord, Table } from '#core/shared/records.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import type { Document } from '#book/documents/shared/document.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
+import type { AgentCard } from '../shared/buyer-zone.ts';
 import type { MatchRow } from '../shared/home-records.ts';
 import type { Buyer } from './buyers.ts';
 import type { Listings } from './listings.ts';
@@ -24,6 +27,19 @@ export interface PersonKeys {
   _zevirPersonKey(id: string): string;
 }
 export const personKeys: Service<PersonKeys> = service('the keys of people in links');
+
+export interface ForDays {
+  /** The listings on the market that hold every word, by id. */
+  search(text: string, most: number): Promise<string[]>;
+  /** A small picture of a home as a data address; empty where it has none that can be read. */
+  cover(type: Table, id: string): Promise<string>;
+  /** The photos of a home, the cover first. */
+  photos(type: Table, id: string): Promise<Document[]>;
+  agentCard(): Promise<AgentCard>;
+  /** Asks the service behind the pages on which buyers rate homes; throws its sentence when it refuses. */
+  askService(path: string, body: object): Promise<AnyRecord>;
+}
+export const forDays: Service<ForDays> = service('what the days of showings take of the homes');
 
 /** One buyer's searches gained these homes. */
 export interface FreshMatches {

@@ -7,7 +7,8 @@ import { buyerInterest } from './ai-tool.ts';
 import { _bzBuyers } from './buyers.ts';
 import { briefLines } from './brief-lines.ts';
 import { contactIndex, makeContactIndex } from './contact-index.ts';
-import { buyerPages, buyers, listings, personKeys } from './door.ts';
+import { buyerPages, buyers, forDays, listings, personKeys } from './door.ts';
+import { makeForDays } from './for-days.ts';
 import { makeHomesForSale } from './for-sale.ts';
 import { findBuyer } from './jobs/find-buyer.ts';
 import { quietBuyers, searchOf } from './jobs/quiet-buyers.ts';
@@ -61,6 +62,7 @@ export const homes: ServerFeature = {
     provide(searches, makeSearches),
     provide(zoneStars, makeZoneStars),
     provide(personKeys, makePersonKeys),
+    provide(forDays, makeForDays),
     provide(sentHomes, makeSentHomes),
     provide(buyerPages, makeBuyerPages),
   ],

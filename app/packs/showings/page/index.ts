@@ -1,8 +1,10 @@
-import { expose } from '#core/page/handlers.ts';
-import * as handlers from './status.ts';
+import { panel } from '#core/page/panels.ts';
+import { leftPage } from './left-page.ts';
 
-type Own = typeof handlers;
-declare module '#core/page/handlers.ts' {
-  interface Handlers extends Own {}
-}
-expose(handlers);
+panel({
+  key: 'showing-day',
+  label: 'Showing day',
+  icon: 'home',
+  within: () => leftPage.key,
+  open: async (place) => (await import('./flow/index.ts')).openSheet(place),
+});

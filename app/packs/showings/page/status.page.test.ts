@@ -1,15 +1,15 @@
 import { expect, test, vi } from 'vitest';
-import { expose, on } from '#core/page/handlers.ts';
+import { expose } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 test('a day’s status is told as set only when it was', async () => {
   openFrame();
   const { answers } = serve({});
   expose({ _entityDetailState: null, _reRerenderPage: vi.fn(() => Promise.resolve()) });
-  await import('./index.ts');
+  const { _sdSetStatus } = await import('./status.ts');
   const told = async (closes: boolean): Promise<string[]> => {
     document.querySelector('#toasts')?.replaceChildren();
-    await on._sdSetStatus('day-1', 'Cancelled', closes);
+    await _sdSetStatus('day-1', 'Cancelled', closes);
     return [...document.querySelectorAll('.toast-title, .toast-msg')].map(({ textContent }) => textContent);
   };
   answers['POST /api/entity/showing_day'] = { ok: false, error: 'Locked.' };

@@ -1,4 +1,5 @@
 import { service, type Service } from '#core/server/feature.ts';
+import type { ComingDay } from '../shared/coming-day.ts';
 
 /** What one buyer said at one stop: their note, and their answers under the keys of the day's questions. */
 export interface StopEntry {
@@ -32,3 +33,9 @@ export interface ShowingFeedback {
   answersLine(stop: RatedStop, entry: StopEntry): string;
 }
 export const showingFeedback: Service<ShowingFeedback> = service('the feedback of showing days');
+
+export interface ComingShowings {
+  /** The next days on which these people are shown homes, as they may see them. */
+  upcoming(people: readonly { id: string }[]): ComingDay[];
+}
+export const comingShowings: Service<ComingShowings> = service('the coming days of showings');

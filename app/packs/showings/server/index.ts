@@ -1,7 +1,36 @@
-import type { ServerFeature } from '#core/server/feature.ts';
+import { z } from 'zod';
+import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import { publishDay, unpublishDay, type ShowingDay } from '../shared/showing-day.ts';
+import { shapeDay } from '../shared/stops.ts';
 import { dayEntries } from './day-entries.ts';
+import { comingShowings, showingFeedback } from './door.ts';
 import { homeFeedback } from './feedback.ts';
+import { answerFlow } from './flow/answer-flow.ts';
+import { createZoneUpcoming } from './flow/summary.ts';
 import { afterTheEvent } from './jobs/after-the-event.ts';
 import { prepActions, showingPrep } from './jobs/showing-prep.ts';
+import { pullQuietly } from './ratings/answers.ts';
+import { makeShowingFeedback } from './ratings/day-feedback.ts';
+import { closePage, publishPage } from './ratings/publish.ts';
 
-export const showings: ServerFeature = { dayEntries, homeFeedback, agentJobs: [showingPrep, afterTheEvent], proposedActions: prepActions };
+const answersEveryMs = 60_000;
+
+export const showings: ServerFeature = {
+  dayEntries,
+  homeFeedback,
+  agentJobs: [showingPrep, afterTheEvent],
+  proposedActions: prepActions,
+  tables: { indexed: { showing_day: ['zevirToken'] } },
+  services: [provide(showingFeedback, makeShowingFeedback), provide(comingShowings, createZoneUpcoming)],
+  routes: [
+    ...answerFlow,
+    answer(publishDay, { recordId: z.string() }, ({ recordId }, app) => publishPage(app, recordId)),
+    answer(unpublishDay, { id: z.string() }, ({ id }, app) => closePage(app, id)),
+  ],
+  beforeWrite({ table, record }) {
+    if (table === 'showing_day') shapeDay(record as ShowingDay);
+  },
+  start(app) {
+    app.every('what buyers said of homes', answersEveryMs, () => pullQuietly(app));
+  },
+};

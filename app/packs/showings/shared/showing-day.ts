@@ -3,7 +3,19 @@ import { route, type Route } from '#core/shared/route.ts';
 
 /** Closes a day's page to new answers; those that came stay. */
 export const unpublishDay: Route<{ id: string }, { ok: true }> = route('POST', '/api/showing-day/unpublish');
-export const publishDay: Route<{ recordId: string }, { ok: true }> = route('POST', '/api/showing-day/publish');
+export interface PublishedLinks {
+  /** How many homes and people are on the page. */
+  stops: number;
+  people: number;
+  /** The page's token. */
+  zevir: string;
+  /** Each person's own link, by contact. */
+  links: { [contactId: string]: string };
+  agentUrl: string;
+  preview: string;
+}
+/** Puts the page up on which the day's buyers rate each home; again, it shows the day as it stands now under the same links. */
+export const publishDay: Route<{ recordId: string }, { ok: true } & PublishedLinks> = route('POST', '/api/showing-day/publish');
 
 // One address takes both; `preview` tells them apart.
 /** `fresh` are those who have not had the latest summary. */
@@ -41,6 +53,19 @@ export interface Question {
   options?: { v: string; l: string }[];
 }
 
+export const breakKinds = ['coffee', 'lunch', 'break'] as const;
+/** Time between two homes; never a stop, for every stop is a home that is rated. */
+export interface Break {
+  kind: (typeof breakKinds)[number];
+  label?: string;
+  mins?: number;
+  /** How many homes come before it. */
+  after: number;
+}
+
+export const confirmStates = ['to-ask', 'confirmed', 'declined'] as const;
+export type ConfirmState = (typeof confirmStates)[number];
+
 /** Another agent who shows one of the user's listings. */
 export type Hosted = Partial<Record<'agentName' | 'brokerage' | 'agentPhone' | 'agentEmail' | 'status', string>>;
 
@@ -53,7 +78,10 @@ export interface ShowingDay extends BaseRecord {
   status?: string;
   stops?: Stop[];
   /** What the listing's agent answered, by stop. */
-  confirm?: { [stopId: string]: { status: 'to-ask' | 'confirmed' | 'declined'; at?: string } };
+  confirm?: { [stopId: string]: { status: ConfirmState; at?: string } };
+  breaks?: Break[];
+  /** What the agent notes for themselves, by stop; it never leaves the app. */
+  stopNotes?: { [stopId: string]: string };
   questions?: Question[];
   /** The agent whose day it is, and their company. The agent is never linked: who is linked comes along. */
   agentContactId?: string;
@@ -62,7 +90,15 @@ export interface ShowingDay extends BaseRecord {
   hostedListingId?: string;
   /** Of its Vozi Zevir; kept when that is closed. */
   zevirToken?: string;
+  zevirLinks?: { [contactId: string]: string };
+  zevirAgentUrl?: string;
+  zevirPreviewUrl?: string;
   zevirClosedAt?: string;
+  zevirClearedAt?: string;
+  /** The agent's key on that page. */
+  agentKey?: string;
+  /** The computer from which this one took the page over. */
+  zevirHandedFrom?: string;
   /** The day in words for its buyers' page, and what it was written from. */
   bzRecap?: { text?: string; hash?: string; at?: string };
 }

@@ -1,5 +1,4 @@
 import { on } from '#core/page/handlers.ts';
-import { neighbours } from '../neighbours.ts';
 import { hasWalkthrough, _zvsWizOpen } from './walkthroughs.ts';
 
 export interface ActOptions {
@@ -27,15 +26,11 @@ export function addAction(name: string, run: (options: ActOptions) => unknown): 
   actions.set(name, run);
 }
 
-function actionOf(name: string): ((options: ActOptions) => unknown) | undefined {
-  return name === 'showing_day' ? neighbours._sdfOpen : actions.get(name);
-}
-
 /** Whether this app can do what a request named. */
-export const canAct = (name: string): boolean => hasWalkthrough(name) || actionOf(name) !== undefined;
+export const canAct = (name: string): boolean => hasWalkthrough(name) || actions.has(name);
 
 export async function act(name: string, options: ActOptions = {}): Promise<void> {
-  await (hasWalkthrough(name) ? _zvsWizOpen(name, options) : actionOf(name)?.(options));
+  await (hasWalkthrough(name) ? _zvsWizOpen(name, options) : actions.get(name)?.(options));
 }
 
 const asked: Partial<Record<string, string>> = {

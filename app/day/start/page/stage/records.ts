@@ -1,5 +1,4 @@
 import { on } from '#core/page/handlers.ts';
-import { neighbours } from '../neighbours.ts';
 import type { UpdateHint } from '../../shared/ask.ts';
 import type { ViewState } from '../../shared/view.ts';
 import { act } from './actions.ts';
@@ -20,7 +19,6 @@ export function openRec(type: string, id: string, said = ''): void {
   if (open) return void open(id, said ? { said } : {});
   takeBack();
   if (type === 'work_zone') void on._wzOpen(id);
-  else if (type === 'showing_day' && neighbours._sdfDay) neighbours._sdfDay(id);
   else void on._openEntityPage(type, id);
 }
 

@@ -101,6 +101,8 @@ export function makeBuyerPages(app: App): BuyerPages {
     const isOffered = (type: unknown): boolean => _bpCarried().has(text(type));
 
     if (table === 'area') return before && onlyHero(next, before) ? undefined : _bzSoon(`area ${name}`);
+    if (table === 'showing_day')
+      return before && !changed('date', 'status', 'stops', 'breaks') ? undefined : _bzSoon(`showing day ${name}`);
     if (table === 'buyer_need') return before && !changed('areas') ? undefined : _bzSoon(`buyer profile areas ${name}`);
     if (table === 'document') {
       const { entityType, entityId } = next;

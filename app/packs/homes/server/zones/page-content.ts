@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
 import { text } from '#book/records/shared/first-text.ts';
+import { comingShowings } from '#packs/showings/server/door.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { _bzCardSig, type HomeCard } from '../../shared/home-card.ts';
 import type { BuyerZone } from '../../shared/home-records.ts';
@@ -60,7 +61,8 @@ export async function homesContent(
 ): Promise<Partial<ZonePayload>> {
   const made = picturesOf(published);
   const own = await ownHomes();
-  const fits = await _bzFits(app, config, _bzBuyers(app, zone.id), new Map(), own);
+  const buyers = _bzBuyers(app, zone.id);
+  const fits = await _bzFits(app, config, buyers, new Map(), own);
   const newAt = new Map(published.fits?.map((card) => [card.id, card.newAt]));
   const finish = async (cards: HomeCard[]): Promise<HomeCard[]> => {
     const done: HomeCard[] = [];
@@ -85,6 +87,7 @@ export async function homesContent(
     stage: text(zone.stage),
     agent,
     requestTo: _bzZoneTeamEmails(zone, config),
+    comingDays: app.maybe(comingShowings)?.upcoming(buyers) ?? [],
   };
   for (const part of pageParts) Object.assign(content, await part(zone, app, config));
   return content;
@@ -92,7 +95,7 @@ export async function homesContent(
 
 /** The same for two contents in which a buyer sees no difference. */
 export function homesSignature(content: Partial<ZonePayload>): string {
-  const { listings: own = [], fits = [], areas = [], steps, stage, agent, ...rest } = content;
+  const { listings: own = [], fits = [], areas = [], steps, stage, agent, comingDays = [], ...rest } = content;
   const known = rest as HomesPayload & { [key: string]: unknown };
   const more = pageKeys.map((key) => known[key]);
   const cards = [own, fits].map((list) => list.map((card) => [card.id, _bzCardSig(card)]));
@@ -102,6 +105,7 @@ export function homesSignature(content: Partial<ZonePayload>): string {
     steps,
     stage,
     { ...agent, photo: agent?.photo.length },
+    comingDays,
     more,
   ]);
 }

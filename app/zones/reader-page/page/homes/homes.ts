@@ -2,6 +2,8 @@
 import { attributes, html, type Html } from '#core/page/html.ts';
 import type { HomeCard } from '#packs/homes/shared/home-card.ts';
 import type { HomeMarks } from '#packs/homes/shared/zone-payload.ts';
+import type { ComingDay } from '#packs/showings/shared/coming-day.ts';
+import { dayLabel } from '#packs/showings/shared/day-mails.ts';
 import { fitsCount } from '#zones/builder/shared/buyers.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
@@ -221,6 +223,18 @@ function areasHtml({ areas = [] }: ZonePayload): Content {
   );
 }
 
+/** A day on which homes are shown, with its times and breaks. */
+function comingHtml({ date, range, rows }: ComingDay): Content {
+  return [
+    html`<h4 class="zp-label">${dayLabel(date)}${range && html` · ${range}`}</h4>`,
+    rows.map((row) =>
+      row.kind === 'break'
+        ? html`<p><small>${dotted(row.time, row.label)}</small></p>`
+        : html`<p><b>${row.addr}</b><br /><small>${dotted(row.time, row.town, row.price, row.facts)}</small></p>`,
+    ),
+  ];
+}
+
 /** What a section of a buyers' page shows; undefined for a section that other zones have too. */
 export function homesSection(block: Block): Content | undefined {
   const payload = zone.PAYLOAD ?? {};
@@ -234,7 +248,9 @@ export function homesSection(block: Block): Content | undefined {
     case 'bz_agent':
       return agentHtml(payload, block);
     case 'bz_history':
-      return noteLine('The homes that you see together, and what you thought of them, come here.');
+      return payload.comingDays?.length
+        ? payload.comingDays.map(comingHtml)
+        : noteLine('The homes that you see together, and what you thought of them, come here.');
     case 'bz_inspections':
       return block.rows?.length ? undefined : noteLine('No inspection yet.');
     default:

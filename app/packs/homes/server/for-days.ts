@@ -1,0 +1,29 @@
+import type { App } from '#core/server/app.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import type { ForDays } from './door.ts';
+import { market } from './matching/market.ts';
+import { _bpCover, photosOf } from './zones/photos.ts';
+import { _sdAgentCard, _zevirFnCall } from './zones/zone-records.ts';
+
+/** What the days of showings take of the homes. */
+export function makeForDays(app: App): ForDays {
+  return {
+    async search(text, most) {
+      const words = text.toLowerCase().split(/\s+/).filter(Boolean);
+      const { homes } = await app.use(market)();
+      const found: string[] = [];
+      for (const { id, address, town, listing, property } of homes) {
+        if (found.length >= most) break;
+        const line = [address, town, firstText(listing, 'name', 'mlsNumber'), firstText(property ?? {}, 'zip', 'subdivision')]
+          .join(' ')
+          .toLowerCase();
+        if (words.every((word) => line.includes(word))) found.push(id);
+      }
+      return found;
+    },
+    cover: (type, id) => _bpCover(app, type, id),
+    photos: (type, id) => photosOf(app, type, id),
+    agentCard: () => _sdAgentCard(app),
+    askService: (path, body) => _zevirFnCall(app, app.loadConfig(), path, body),
+  };
+}

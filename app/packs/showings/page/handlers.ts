@@ -1,0 +1,1 @@
+export { _sdSetStatus } from './status.ts';

@@ -1,0 +1,17 @@
+import { expose, later, type LaterOf, type Loader, loader, on } from '#core/page/handlers.ts';
+import * as handlers from './handlers.ts';
+import { fillNext, joinHome } from './home-slot.ts';
+
+const flow: Loader<typeof import('./flow/index.ts')> = loader(() => import('./flow/index.ts'));
+
+type Own = typeof handlers & LaterOf<typeof flow, '_sdfOpen' | '_sdfDay' | '_sdfOpenDay'>;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+expose(later(flow, ['_sdfOpen', '_sdfDay', '_sdfOpenDay']));
+joinHome();
+void fillNext();
+
+on._zvsAction('showing_day', (options) => on._sdfOpen(options));
+on._zvsOpens('showing_day', (id) => void on._sdfDay(id));

@@ -1,0 +1,112 @@
+import { expect, test } from 'vitest';
+import { features } from '#features.server.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
+import { startWorld } from '../../../../services/cloud/testing.ts';
+import { comingDays, confirmStop, createDay, dayBuyers, dayHomes, daySummary, namesTogether } from '../shared/day-flow.ts';
+import { planDay, routeOrder } from '../shared/plan.ts';
+import { publishDay, unpublishDay } from '../shared/showing-day.ts';
+import { _sdNormalizeStops } from '../shared/stops.ts';
+import { comingShowings, showingFeedback } from './door.ts';
+import { pullAnswers } from './ratings/answers.ts';
+
+test('a day is planned along the shortest road, around what has a time of its own', () => {
+  const at = (id: string, lon: number, more = {}) => ({ id, lat: 30, lon, ...more });
+  const homes = [at('b', 0.2), at('c', 0.3), at('a', 0.1)];
+  expect(routeOrder(homes).map(({ id }) => id)).toEqual(['c', 'b', 'a']);
+  const plan = planDay(homes, '10:00', 20, [{ kind: 'lunch', after: 1 }]);
+  expect(plan).toMatchObject([
+    { id: 'c', at: '10:00' },
+    { id: 'b', at: '11:19' },
+    { id: 'a', at: '11:53' },
+  ]);
+  const fixed = planDay([at('b', 0.2, { at: '10:00', mins: 50 }), at('c', 0.3), at('a', 0.1)], '10:00', 20, []);
+  expect(fixed).toMatchObject([{ id: 'b', at: '10:00', mins: 50 }, { id: 'c' }, { id: 'a' }]);
+  expect(planDay([at('b', 0.2)], '23:50', 20, [])).toContain('do not fit');
+});
+
+test('stops come back by their time under ids that stay, and people go by the name they share', () => {
+  const stops = _sdNormalizeStops([
+    { address: 'B', at: '11:00', id: 'x' },
+    { at: '09:00' },
+    { address: 'C' },
+    { address: 'A', at: '9:30' },
+  ]);
+  expect(stops.map(({ address, mins }) => [address, mins])).toEqual([
+    ['A', 30],
+    ['B', 30],
+    ['C', 30],
+  ]);
+  expect(_sdNormalizeStops(stops)).toEqual(stops);
+  const person = (name: string) => ({ name, lastName: name.split(' ').at(-1)! });
+  expect(namesTogether([person('A Lee'), person('b lee')])).toBe('A & b Lee');
+  expect(namesTogether([person('A Lee'), person('B Lee'), person('C Lee')])).toBe('A, B & C Lee');
+  expect(namesTogether([person('A Lee'), person('B Kim')])).toBe('A Lee & B Kim');
+});
+
+test('a day is created with its page, and what its buyers say there comes back once', async () => {
+  await using world = await startWorld(features, ['ida@homes.example']);
+  const [app] = world.installs;
+  await app.api(installPack, { id: 'real_estate', sample: true });
+  const { store } = app;
+  const buyers = await app.api(dayBuyers, { q: 'whitfield' });
+  const [buyer] = buyers.ok ? buyers.buyers : [];
+  expect(buyer).toMatchObject({ name: 'Ana & Marcus Whitfield', zoneName: 'Whitfield Rudi Zadu' });
+  const found = await app.api(dayHomes, { q: 'cedar bend' });
+  const homes = (found.ok ? found.homes : []).slice(0, 2);
+  expect(homes).toHaveLength(2);
+
+  const picked = homes.map(({ id, type }, at) => ({ id, type, note: at ? '' : 'Lockbox 4411', confirm: true }));
+  const date = '2999-05-04';
+  const plan = { homes: picked, start: '10:00', mins: 25, breaks: [{ kind: 'lunch' as const, after: 1 }] };
+  const proof = await app.api(createDay, { ...plan, contactIds: buyer!.contactIds, date });
+  if (!proof.ok) throw new Error(proof.error);
+  expect(proof).toMatchObject({
+    who: 'Ana & Marcus Whitfield',
+    homes: 2,
+    breaks: 1,
+    zevir: { ok: true, people: 2 },
+    zone: { id: buyer!.zoneId },
+  });
+  const { dayId } = proof;
+  const day = store.get('showing_day', dayId)!;
+  expect(await app.api(comingDays, {})).toMatchObject({ count: 2 });
+
+  // Their page shows the day, and nothing that is for the agent.
+  const onPage = JSON.stringify(app.use(comingShowings).upcoming(buyer!.contactIds.map((id) => ({ id }))));
+  expect(onPage).toContain('Lunch');
+  expect(onPage).not.toContain('4411');
+  const stopId = day.stops![0]!.id;
+  expect(await app.api(confirmStop, { id: dayId, stopId: 'other', status: '' })).toMatchObject({ ok: false, error: 'No such stop.' });
+  expect(await app.api(confirmStop, { id: dayId, stopId, status: 'odd' })).toMatchObject({ status: 'to-ask' });
+
+  const [anaId, marcusId] = buyer!.contactIds as [string, string];
+  const keyOf = (id: string): string => new URL(day.zevirLinks![id]!).searchParams.get('p')!;
+  const rate = (person: string, answers: object, note = '') =>
+    world.post('/showings/rate', { zevir: day.zevirToken, person, stop: stopId, answers, note });
+  expect(await rate('somebody-else', {})).toMatchObject({ ok: false });
+  expect(await rate(keyOf(anaId), { how_interested_are_you: 'want_it', the_price_is: 'made up' }, 'Bright')).toEqual({ ok: true });
+  expect(await rate(keyOf(marcusId), { how_interested_are_you: 'not_for_us' })).toEqual({ ok: true });
+  await pullAnswers(app);
+  await rate(keyOf(marcusId), { how_interested_are_you: 'maybe' });
+  await pullAnswers(app);
+  const said = await store.find('showing', { showingDayId: dayId });
+  expect(said.map(({ buyer, interestLevel, feedback }) => [buyer, interestLevel, feedback]).toSorted()).toEqual([
+    ['Ana Whitfield', 'Want it', 'Bright'],
+    ['Marcus Whitfield', 'Maybe', ''],
+  ]);
+  expect(store.get('on_market', day.stops![0]!.listingId!)?.sdFeedback).toMatchObject({
+    structured: { n: 2, byField: { how_interested_are_you: { counts: { want_it: 1, maybe: 1 } } } },
+    narrative: [{ text: 'Bright' }],
+  });
+  expect(await app.use(showingFeedback)._sdDayFeedback(dayId)).toMatchObject({ live: true, score: 75 });
+
+  expect(await app.api(unpublishDay, { id: dayId })).toEqual({ ok: true });
+  expect(await rate(keyOf(anaId), {})).toMatchObject({ ok: false });
+  const again = await app.api(publishDay, { recordId: dayId });
+  expect(again).toMatchObject({ ok: true, zevir: day.zevirToken, links: day.zevirLinks });
+  expect(await app.api(daySummary, { id: dayId })).toMatchObject({
+    phase: 'before',
+    zevir: { live: true },
+    route: [{ n: 1, note: 'Lockbox 4411' }, { kind: 'break' }, { n: 2 }],
+  });
+});

@@ -1,0 +1,92 @@
+import { createReadStream } from 'node:fs';
+import { z } from 'zod';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { imageReply } from '#core/server/image-reply.ts';
+import { refuse, Reply } from '#core/server/reply.ts';
+import type { App } from '#core/server/app.ts';
+import { documentFiling } from '#book/documents/server/door.ts';
+import { forDays, listings } from '#packs/homes/server/door.ts';
+import { breakKinds, confirmStates, type Break, type ConfirmState } from '../../shared/showing-day.ts';
+import {
+  comingDays,
+  confirmStop,
+  createDay,
+  dayBuyers,
+  dayHomes,
+  daySummary,
+  homeThumb,
+  planTimes,
+  type PickedHome,
+} from '../../shared/day-flow.ts';
+import { dayRows } from '../../shared/plan.ts';
+import { create, plan } from './create.ts';
+import { listBuyers, listHomes, ownPicture } from './homes.ts';
+import { coming, summarize } from './summary.ts';
+
+const type = 'showing_day';
+const anHour = 3600;
+const shown = /^image\/(?:png|jpe?g|webp|gif)$/i;
+
+async function thumb(app: App, typeName: string, id: string): Promise<Reply> {
+  const picture = ownPicture(app, typeName, id);
+  const [, mime, b64 = ''] = /^data:(image\/(?:png|jpe?g|webp|gif));base64,(.+)$/is.exec(picture) ?? [];
+  if (mime) return imageReply(mime, Buffer.from(b64, 'base64'), anHour);
+  if (/^https:\/\//i.test(picture)) return new Reply(302, { location: picture }, '');
+  const listing = app.use(listings)._bzFindListing(id);
+  const photos = listing ? await app.use(forDays).photos(listing._type, id) : [];
+  const photo = photos.find(({ mimeType = '' }) => shown.test(mimeType));
+  const path = photo && (await app.use(documentFiling).pathOf(photo.id));
+  if (!path) return new Reply(404, {}, '');
+  const { headers } = imageReply(photo.mimeType!, new Uint8Array(), anHour);
+  return new Reply(200, headers, createReadStream(path));
+}
+
+const ids = z.array(z.string()).optional();
+const text = z.string();
+const time = z.string().regex(/^\d\d?:\d\d$/, 'That is no time of day.');
+const mins = z.number().int().min(1).max(600);
+const homes: z.ZodType<PickedHome[]> = z.array(
+  z.object({ id: text, type: text, note: text, confirm: z.boolean(), at: time.optional(), mins: mins.optional() }),
+);
+const breaks: z.ZodType<Break[]> = z.array(
+  z.object({ kind: z.enum(breakKinds), label: text.optional(), mins: mins.optional(), after: z.number().int() }),
+);
+const planShape = { homes, start: time, mins, breaks };
+
+export const answerFlow: Answered[] = [
+  answer(dayBuyers, { q: text.optional() }, async ({ q = '' }, app) => ({ ok: true, buyers: await listBuyers(app, q) })),
+  answer(dayHomes, { q: text.optional(), zoneId: text.optional(), contactIds: ids, ids }, async (wanted, app) => ({
+    ok: true,
+    homes: await listHomes(app, wanted),
+  })),
+  answer(homeThumb, { type: text, id: text }, (sent, app) => thumb(app, sent.type, sent.id)),
+  answer(planTimes, planShape, (sent, app) => {
+    const planned = plan(app, sent);
+    if (typeof planned === 'string') return { ok: false, error: planned, stops: [] };
+    return { ok: true, ...dayRows(planned.stops, sent.breaks), stops: planned.stops };
+  }),
+  answer(
+    createDay,
+    { ...planShape, contactIds: z.array(text).min(1, 'Choose who the day is for.'), date: z.iso.date() },
+    async (sent, app) => {
+      const proof = await create(app, sent);
+      return typeof proof === 'string' ? refuse(400, proof) : { ok: true, ...proof };
+    },
+  ),
+  answer(comingDays, {}, async (_, app) => ({ ok: true, ...(await coming(app)) })),
+  answer(daySummary, { id: text }, ({ id }, app) => {
+    const summary = summarize(app, id);
+    return summary ? { ok: true, ...summary } : refuse(404, 'That showing day is gone.');
+  }),
+  answer(confirmStop, { id: text, stopId: text, status: text }, async (sent, app) => {
+    const day = app.store.get(type, sent.id);
+    if (!day) return refuse(400, 'That showing day is gone.');
+    if (!day.stops?.some(({ id }) => id === sent.stopId)) return refuse(400, 'No such stop.');
+    const status =
+      sent.status === '' || confirmStates.includes(sent.status as ConfirmState) ? (sent.status as ConfirmState | '') : 'to-ask';
+    const { [sent.stopId]: _, ...others } = day.confirm ?? {};
+    const confirm = status ? { ...others, [sent.stopId]: { status, at: new Date(app.now()).toISOString() } } : others;
+    await app.store.patch(type, sent.id, { confirm });
+    return { ok: true, status };
+  }),
+];

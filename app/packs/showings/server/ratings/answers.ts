@@ -1,0 +1,131 @@
+// What buyers said on a day's page comes back: one record a person and home, and pooled on the home's listing.
+import { createHash } from 'node:crypto';
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { address } from '#core/shared/addresses.ts';
+import { isTableName } from '#core/shared/records.ts';
+import { text } from '#book/records/shared/first-text.ts';
+import { buyers, personKeys } from '#packs/homes/server/door.ts';
+import { propertyIdOf } from '#packs/homes/shared/listing.ts';
+import { turns } from '#zones/hub/server/door.ts';
+import { _sdBankFor } from '../../shared/questions.ts';
+import type { FiledRating } from '../../shared/rating-page.ts';
+import type { Question, ShowingDay, Stop } from '../../shared/showing-day.ts';
+import { _sdLogShown } from '../day-records.ts';
+import { pooled, type RatedShowing } from './pool.ts';
+import { agentRef, askService } from './publish.ts';
+
+declare module '#core/shared/config.ts' {
+  interface ConfigKeys {
+    /** Up to where the answers of showing days were fetched, and from which service. */
+    zevirMark: { from: string; mark: number };
+  }
+}
+
+const days = 'showing_day';
+const showings = 'showing';
+
+/** The words of the first answer to a question whose words match. */
+function answered(questions: readonly Question[], answers: FiledRating['answers'], about: RegExp): string {
+  const question = questions.find(({ key, label }) => about.test(key) || about.test(label));
+  const said = question ? text(answers[question.key]) : '';
+  return question?.options?.find(({ v }) => v === said)?.l ?? said;
+}
+
+/** The same for every install of the user, so that an answer that two of them fetch is one record. */
+function showingId(dayId: string, stopId: string, person: string): string {
+  return `Shw-${createHash('sha256').update([dayId, stopId, person].join('|')).digest('hex').slice(0, 16)}`;
+}
+
+async function fileOne(app: App, day: ShowingDay, stop: Stop, { person, answers, note, at }: FiledRating): Promise<void> {
+  const { store } = app;
+  const config = app.loadConfig();
+  const { _zevirPersonKey } = app.use(personKeys);
+  const isAgent = person === day.agentKey || person === _zevirPersonKey(agentRef(config.userEmail ?? ''));
+  const buyer = isAgent
+    ? undefined
+    : app
+        .use(buyers)
+        ._bzBuyers(day.id)
+        .find(({ id }) => _zevirPersonKey(id) === person);
+  const { listingId = '', listingType = 'on_market', address: label = '' } = stop;
+  const listing = listingId && isTableName(listingType) ? store.get(listingType, listingId) : null;
+  const propertyId = listing ? propertyIdOf(listing) : '';
+  const questions = day.questions?.length ? day.questions : _sdBankFor(config);
+  const id = showingId(day.id, stop.id, person);
+  const who = isAgent ? text(config.userName) || 'Agent' : (buyer?.name ?? text(store.get(showings, id)?.buyer));
+  const showing: Omit<RatedShowing, 'createdAt' | 'updatedAt'> = {
+    ...store.get(showings, id),
+    id,
+    name: `${label || 'A home'} — ${who || 'A buyer'}`,
+    listing: label,
+    listingId,
+    ...(listingId && { listingRef: `${listingType}:${listingId}` }),
+    property: label,
+    ...(propertyId && { propertyRef: `property:${propertyId}` }),
+    showingDayId: day.id,
+    stopId: stop.id,
+    showingDate: text(day.date).slice(0, 10),
+    buyer: who,
+    ...(buyer && { buyerRef: `contact:${buyer.id}` }),
+    buyerKey: person,
+    role: isAgent ? 'agent' : 'buyer',
+    interestLevel: answered(questions, answers, /interest/i),
+    priceReaction: answered(questions, answers, /price/i),
+    feedback: note,
+    answers,
+    questions: questions.filter(({ key }) => Object.hasOwn(answers, key)),
+    status: 'Rated',
+    ratedAt: at,
+  } as RatedShowing;
+  await store.put(showings, showing as RatedShowing, { actor: 'system' });
+}
+
+/** What everybody said of a home, on all days, as its listing shows it. */
+async function poolListing({ store }: App, { listingId = '', listingType = 'on_market' }: Stop): Promise<void> {
+  if (!listingId || !isTableName(listingType) || !store.get(listingType, listingId)) return;
+  const sdFeedback = pooled((await store.find(showings, { listingId })) as RatedShowing[]);
+  await store.patch(listingType, listingId, { sdFeedback } as object, { actor: 'system', onlyChanges: true });
+}
+
+async function fileAll(app: App, ratings: readonly FiledRating[]): Promise<void> {
+  const byToken = Map.groupBy(ratings, ({ zevir }) => zevir);
+  const known = await app.store.findAny(days, { zevirToken: [...byToken.keys()] });
+  for (const day of known) {
+    const byStop = Map.groupBy(byToken.get(text(day.zevirToken)) ?? [], ({ stop }) => stop);
+    for (const [stopId, said] of byStop) {
+      const stop = day.stops?.find(({ id }) => id === stopId);
+      // A home that was taken off the day meanwhile has no record to file this under.
+      if (!stop) continue;
+      for (const rating of said) await fileOne(app, day, stop, rating);
+      await poolListing(app, stop);
+      const names = app
+        .use(buyers)
+        ._bzBuyers(day.id)
+        .map(({ name }) => name);
+      await _sdLogShown(app, day, stop, names);
+    }
+  }
+}
+
+/** Fetches what was said since the last time. The mark moves once the answers are filed, and filing them again changes nothing. */
+export function pullAnswers(app: App): Promise<void> {
+  return app.use(turns)('answers of showing days', async () => {
+    const from = address(app.loadConfig(), 'zevirFnUrl');
+    const isAsked = from && (await app.store.findLiteSoon(days, ['zevirToken'])).some(({ zevirToken }) => zevirToken);
+    if (!isAsked) return;
+    for (let more = true; more;) {
+      const { zevirMark } = app.loadConfig();
+      const since = zevirMark?.from === from ? zevirMark.mark : 0;
+      const found = await askService(app, 'answers', { since });
+      await fileAll(app, found.answers);
+      if (found.mark !== since) await app.saveConfig({ zevirMark: { from, mark: found.mark } });
+      ({ more } = found);
+    }
+  });
+}
+
+/** The same for a timer, which has nobody to tell. */
+export async function pullQuietly(app: App): Promise<void> {
+  await pullAnswers(app).catch((error: unknown) => app.log(`[showing-day] answers not fetched: ${reasonOf(error)}`));
+}

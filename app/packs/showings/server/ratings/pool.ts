@@ -1,0 +1,67 @@
+import { text } from '#book/records/shared/first-text.ts';
+import type { PooledFeedback, Showing } from '#packs/homes/shared/home-records.ts';
+import type { Question } from '../../shared/showing-day.ts';
+
+/** What one person said of one home, with the questions as they were asked. */
+export interface RatedShowing extends Showing {
+  questions?: Question[];
+  role?: 'buyer' | 'agent';
+}
+
+type Cells = NonNullable<NonNullable<PooledFeedback['structured']>['byField']>;
+const mostNotes = 40;
+
+/** The value under which an answer is counted: an option's own, also where its words were stored. */
+function counted({ options = [] }: Question, answer: unknown): string {
+  const said = text(answer);
+  return options.find(({ v }) => v === said)?.v ?? options.find(({ l }) => l === said)?.v ?? said;
+}
+
+/** The answers of all buyers together, without a name; the agent's own count nowhere. */
+export function pooled(showings: readonly RatedShowing[]): PooledFeedback {
+  const byField: Cells = {};
+  const sums = new Map<string, number[]>();
+  const narrative: { text: string }[] = [];
+  let n = 0;
+  for (const { answers = {}, questions = [], feedback, role } of showings) {
+    if (role === 'agent') continue;
+    let said = 0;
+    for (const question of questions) {
+      const { key, label, kind, options, max } = question;
+      const value = counted(question, answers[key]);
+      if (!value) continue;
+      said += 1;
+      if (kind === 'text') {
+        narrative.push({ text: value });
+        continue;
+      }
+      const cell = (byField[key] ??= { label, kind, counts: {}, ...(options && { options }), ...(kind === 'scale' && { max: max ?? 5 }) });
+      cell.counts![value] = (cell.counts![value] ?? 0) + 1;
+      if (kind === 'scale') sums.set(key, [...(sums.get(key) ?? []), Number(value)]);
+    }
+    if (text(feedback)) narrative.push({ text: text(feedback) });
+    if (said || text(feedback)) n += 1;
+  }
+  for (const [key, values] of sums) byField[key]!.avg = Math.round((values.reduce((sum, one) => sum + one, 0) / values.length) * 10) / 10;
+  return { structured: { n, byField }, narrative: narrative.slice(-mostNotes) };
+}
+
+/** From 1 for the best answer to 0 for the worst; undefined for what has no order. */
+export function rankOf(question: Question, answer: unknown): number | undefined {
+  const { kind, options = [], max = 5 } = question;
+  if (kind === 'scale') {
+    const value = Number(text(answer) || Number.NaN);
+    return max > 1 && !Number.isNaN(value) ? Math.min(1, Math.max(0, (value - 1) / (max - 1))) : undefined;
+  }
+  const at = kind === 'chips' && options.length > 1 ? options.findIndex(({ v }) => v === counted(question, answer)) : -1;
+  return at < 0 ? undefined : 1 - at / (options.length - 1);
+}
+
+/** What the buyers made of a home, from 0 to 100, and over how many answers. */
+export function scoreOf(showings: readonly RatedShowing[]): { score: number | null; rated: number } {
+  const ranks = showings
+    .filter(({ role }) => role !== 'agent')
+    .flatMap(({ answers = {}, questions = [] }) => questions.flatMap((question) => rankOf(question, answers[question.key]) ?? []));
+  const sum = ranks.reduce((total, one) => total + one, 0);
+  return { score: ranks.length ? Math.round((sum / ranks.length) * 100) : null, rated: ranks.length };
+}

@@ -1,0 +1,102 @@
+import type { App } from '#core/server/app.ts';
+import { Refusal, refuse, type Reply } from '#core/server/reply.ts';
+import { tableName } from '#core/shared/records.ts';
+import { text } from '#book/records/shared/first-text.ts';
+import { buyers, forDays, personKeys } from '#packs/homes/server/door.ts';
+import { pageAddress } from '#zones/links/shared/page-links.ts';
+import { turns } from '#zones/hub/server/door.ts';
+import { _sdBankFor } from '../../shared/questions.ts';
+import { previewKey, type DayOperations, type PublishedDay, type PublishedStop, type RatingPerson } from '../../shared/rating-page.ts';
+import type { PublishedLinks, ShowingDay, Stop } from '../../shared/showing-day.ts';
+import { usualMins } from '../../shared/stops.ts';
+import { _sdOwnDay } from '../day-records.ts';
+import { factsOf, priceOf } from '../flow/summary.ts';
+
+const type = 'showing_day';
+
+async function publishedStop(app: App, stop: Stop): Promise<PublishedStop> {
+  const { id, at = '', mins = usualMins, address = '', town = '', headline = '', blurb = '', sub = '', listingId, listingType } = stop;
+  const photo = stop.photo || (listingId ? await app.use(forDays).cover(tableName(listingType || 'on_market'), listingId) : '');
+  return { id, at, mins, address, town, headline, blurb, sub, price: priceOf(stop), facts: factsOf(stop), photo };
+}
+
+/** Asks the service; what it refuses is thrown as the sentence to show. */
+export function askService<Op extends keyof DayOperations>(
+  app: App,
+  operation: Op,
+  sent: DayOperations[Op][0],
+): Promise<DayOperations[Op][1]> {
+  return app.use(forDays).askService(`/${operation}`, sent) as Promise<unknown> as Promise<DayOperations[Op][1]>;
+}
+
+/** Where the agent is told from the others: by a key of their own, as another computer of theirs makes it too. */
+export const agentRef = (email: string): string => `agent|${email.trim().toLowerCase()}`;
+
+async function publish(app: App, recordId: string): Promise<({ ok: true } & PublishedLinks) | Reply> {
+  const { store } = app;
+  const day = store.get(type, recordId);
+  if (!day) return refuse(404, 'That showing day is gone.');
+  const people = app.use(buyers)._bzBuyers(recordId);
+  if (!day.stops?.length) return refuse(400, 'Add at least one home to the day first.');
+  if (!people.length) return refuse(400, 'Add the people who are coming first.');
+  const config = app.loadConfig();
+  const own: ShowingDay = { ...day };
+  await _sdOwnDay(app, config, own);
+  const { agentContactId, agencyId } = own;
+  const { _zevirPersonKey } = app.use(personKeys);
+  const agent = await app.use(forDays).agentCard();
+  const agentKey = day.agentKey || _zevirPersonKey(agentRef(config.userEmail ?? ''));
+  const stops: PublishedStop[] = [];
+  for (const stop of day.stops) stops.push(await publishedStop(app, stop));
+  const published: PublishedDay = {
+    name: text(day.name),
+    date: text(day.date).slice(0, 10),
+    agent,
+    stops,
+    people: [
+      ...people.map(({ id, name }): RatingPerson => ({ key: _zevirPersonKey(id), name, role: 'buyer' })),
+      { key: agentKey, name: agent.name || 'Your agent', role: 'agent' },
+    ],
+    questions: day.questions?.length ? day.questions : _sdBankFor(config).filter(({ on }) => on !== false),
+  };
+  const { zevir } = await askService(app, 'publish', { zevir: text(day.zevirToken), dayId: recordId, agentKey, day: published });
+  const linkOf = (key: string): string => `${pageAddress(config, 'zevir')}?r=${zevir}&p=${key}`;
+  const links = Object.fromEntries(people.map(({ id }) => [id, linkOf(_zevirPersonKey(id))]));
+  const [agentUrl, preview] = [linkOf(agentKey), linkOf(previewKey)];
+  await store.patch(type, recordId, {
+    ...(agentContactId && { agentContactId }),
+    ...(agencyId && { agencyId }),
+    zevirToken: zevir,
+    zevirLinks: links,
+    zevirAgentUrl: agentUrl,
+    zevirPreviewUrl: preview,
+    agentKey,
+    zevirClosedAt: undefined,
+    zevirClearedAt: undefined,
+  });
+  return { ok: true, stops: stops.length, people: people.length, zevir, links, agentUrl, preview };
+}
+
+/** One at a time for a day: two first publishes would make two pages. */
+export function publishPage(app: App, recordId: string): Promise<({ ok: true } & PublishedLinks) | Reply> {
+  return app.use(turns)(`rating page ${recordId}`, () =>
+    publish(app, recordId).catch((error: unknown) => {
+      if (error instanceof Refusal) return refuse(502, error.message);
+      throw error;
+    }),
+  );
+}
+
+export async function closePage(app: App, id: string): Promise<{ ok: true } | Reply> {
+  const day = app.store.get(type, id);
+  if (!day) return refuse(404, 'That showing day is gone.');
+  if (!day.zevirToken) return refuse(400, 'This day has no Vozi Zevir to close.');
+  try {
+    const { closedAt } = await askService(app, 'close', { zevir: day.zevirToken });
+    await app.store.patch(type, id, { zevirClosedAt: closedAt });
+    return { ok: true };
+  } catch (error) {
+    if (error instanceof Refusal) return refuse(502, error.message);
+    throw error;
+  }
+}
