@@ -53,7 +53,11 @@ export function openSheet(place: HTMLElement): void {
     sheet.flow = newFlow();
     void import('./flow.ts').then(({ _sdfOpen }) => _sdfOpen());
   }
-  if (!place.querySelector('#sdfSheet')) place.innerHTML = html`<div id="sdfSheet" role="region"></div>`.text;
+  if (!place.querySelector('#sdfSheet')) {
+    place.innerHTML = html`<div id="sdfSheet" role="region"></div>`.text;
+    // A home without a picture keeps the mark that stands behind it.
+    place.firstElementChild!.addEventListener('error', ({ target }) => target instanceof HTMLImageElement && target.remove(), true);
+  }
   paint();
 }
 
