@@ -6,7 +6,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Document } from '#book/documents/shared/document.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import type { AgentCard } from '../shared/buyer-zone.ts';
-import type { MatchRow } from '../shared/home-records.ts';
+import type { BuyerNeed, MatchRow } from '../shared/home-records.ts';
 import type { Buyer } from './buyers.ts';
 import type { Listings } from './listings.ts';
 
@@ -31,6 +31,8 @@ export const personKeys: Service<PersonKeys> = service('the keys of people in li
 export interface ForDays {
   /** The listings on the market that hold every word, by id. */
   search(text: string, most: number): Promise<string[]>;
+  /** The homes that fit a search well, the best first, by id. */
+  fits(need: BuyerNeed): Promise<string[]>;
   /** A small picture of a home as a data address; empty where it has none that can be read. */
   cover(type: Table, id: string): Promise<string>;
   /** The photos of a home, the cover first. */

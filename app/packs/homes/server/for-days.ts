@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { ForDays } from './door.ts';
 import { market } from './matching/market.ts';
+import { searches } from './matching/searches.ts';
 import { _bpCover, photosOf } from './zones/photos.ts';
 import { _sdAgentCard, _zevirFnCall } from './zones/zone-records.ts';
 
@@ -20,6 +21,10 @@ export function makeForDays(app: App): ForDays {
         if (words.every((word) => line.includes(word))) found.push(id);
       }
       return found;
+    },
+    async fits(need) {
+      const { rows } = await app.use(searches)._bnMatches(need);
+      return rows.filter(({ fit }) => fit === 'high' || fit === 'mid').map(({ id }) => id);
     },
     cover: (type, id) => _bpCover(app, type, id),
     photos: (type, id) => photosOf(app, type, id),

@@ -48,9 +48,10 @@ test('a day is created with its page, and what its buyers say there comes back o
   const [app] = world.installs;
   await app.api(installPack, { id: 'real_estate', sample: true });
   const { store } = app;
+  const together = expect.stringMatching(/^(Ana & Marcus|Marcus & Ana) Whitfield$/) as string;
   const buyers = await app.api(dayBuyers, { q: 'whitfield' });
   const [buyer] = buyers.ok ? buyers.buyers : [];
-  expect(buyer).toMatchObject({ name: 'Ana & Marcus Whitfield', zoneName: 'Whitfield Rudi Zadu' });
+  expect(buyer).toMatchObject({ name: together, zoneName: 'Whitfield Rudi Zadu' });
   const found = await app.api(dayHomes, { q: 'cedar bend' });
   const homes = (found.ok ? found.homes : []).slice(0, 2);
   expect(homes).toHaveLength(2);
@@ -61,7 +62,7 @@ test('a day is created with its page, and what its buyers say there comes back o
   const proof = await app.api(createDay, { ...plan, contactIds: buyer!.contactIds, date });
   if (!proof.ok) throw new Error(proof.error);
   expect(proof).toMatchObject({
-    who: 'Ana & Marcus Whitfield',
+    who: together,
     homes: 2,
     breaks: 1,
     zevir: { ok: true, people: 2 },
@@ -79,7 +80,8 @@ test('a day is created with its page, and what its buyers say there comes back o
   expect(await app.api(confirmStop, { id: dayId, stopId: 'other', status: '' })).toMatchObject({ ok: false, error: 'No such stop.' });
   expect(await app.api(confirmStop, { id: dayId, stopId, status: 'odd' })).toMatchObject({ status: 'to-ask' });
 
-  const [anaId, marcusId] = buyer!.contactIds as [string, string];
+  const idOf = (firstName: string): string => buyer!.contactIds.find((id) => store.get('contact', id)?.firstName === firstName)!;
+  const [anaId, marcusId] = [idOf('Ana'), idOf('Marcus')];
   const keyOf = (id: string): string => new URL(day.zevirLinks![id]!).searchParams.get('p')!;
   const rate = (person: string, answers: object, note = '') =>
     world.post('/showings/rate', { zevir: day.zevirToken, person, stop: stopId, answers, note });

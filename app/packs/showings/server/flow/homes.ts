@@ -66,7 +66,7 @@ export function homeOf({ store, use }: App, id: string): DayHome | undefined {
 }
 
 const good = ({ fit }: { fit: string }): boolean => fit === 'high' || fit === 'mid';
-const strongIds = (need: BuyerNeed | undefined): string[] => (need?.matches?.rows ?? []).filter(good).map(({ id }) => id);
+const strongMatches = (need: BuyerNeed | undefined): number => (need?.matches?.rows ?? []).filter(good).length;
 
 /** What the people on a page starred, want or asked to see. */
 export function likedHomes({ starredHomes, wantHomes, requestedHomes }: BuyerZone): string[] {
@@ -102,7 +102,7 @@ export async function listBuyers(app: App, query: string): Promise<DayBuyer[]> {
     const contactIds = people.map((one) => one.id);
     for (const one of contactIds) onZone.add(one);
     const need = await needOf(app, contactIds);
-    const [liked, strong] = [likedHomes(zone).length, strongIds(need).length];
+    const [liked, strong] = [likedHomes(zone).length, strongMatches(need)];
     const matches = strong > 0 && `${strong} strong match${strong > 1 ? 'es' : ''}`;
     list.push({
       key: `zone:${id}`,
@@ -138,9 +138,10 @@ export interface Wanted {
 }
 export async function listHomes(app: App, { q = '', zoneId = '', contactIds = [], ids = [] }: Wanted): Promise<DayHome[]> {
   const zone = zoneId ? app.store.get('buyer_zone', zoneId) : null;
+  const need = q.trim() ? undefined : await needOf(app, contactIds);
   const wanted = q.trim()
     ? await app.use(forDays).search(q, mostFound)
-    : [...ids, ...(zone ? likedHomes(zone) : []), ...strongIds(await needOf(app, contactIds))];
+    : [...ids, ...(zone ? likedHomes(zone) : []), ...(need ? await app.use(forDays).fits(need) : [])];
   return [...new Set(wanted)].slice(0, mostFound).flatMap((id) => homeOf(app, id) ?? []);
 }
 
