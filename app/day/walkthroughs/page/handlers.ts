@@ -2,4 +2,4 @@ export { _zvSetupOpen, _zvSetupShouldShow, _zvSetupWaited, _zvSetupWhenFree } fr
 export { _zvsWizAgain, _zvsWizFlow } from './flow.ts';
 export { _maybeStartTour, _zvGuideBarHtml, _zvGuideFetch, _zvGuideHide, _zvGuideOpen, _zvGuidePaint, _zvGuideState } from './guide.ts';
 export { _zvsWizKit } from './kit.ts';
-export { _zvOpenAfterMeeting, _zvOpenAutoWizard, _zvOpenMeetingPrep, _zvOpenPrepTask } from './openers.ts';
+export { _zvOpenAfterMeeting, _zvOpenAutoWizard, _zvOpenCompWizard, _zvOpenMeetingPrep, _zvOpenPrepTask } from './openers.ts';

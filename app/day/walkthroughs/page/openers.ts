@@ -26,6 +26,10 @@ export function _zvOpenAfterMeeting(given: string | { activityId?: string } = {}
   return openFrom('after_meeting', typeof given === 'string' ? { activityId: given } : given);
 }
 
+export function _zvOpenCompWizard(options: { type?: string; id?: string } = {}): Promise<void> {
+  return openFrom('competitors', options);
+}
+
 /** The prep that a task reminds of: "Prep: Harlow" opens that of its record. */
 export async function _zvOpenPrepTask(task?: Partial<Activity>): Promise<void> {
   if (!task) return;

@@ -10,5 +10,9 @@ export const shots: Shot[] = [
   { name: 'walk-close-week', call: ['_zvsWizOpen', 'close_week'] },
   { name: 'walk-meeting-prep', call: ['_zvsWizOpen', 'meeting_prep'] },
   { name: 'walk-after-meeting', call: ['_zvsWizOpen', 'after_meeting'] },
+  { name: 'walk-find-execs', call: ['_zvsWizOpen', 'find_execs'] },
+  { name: 'walk-make-list', call: ['_zvsWizOpen', 'make_list'] },
+  { name: 'walk-target-list', call: ['_zvsWizOpen', 'target_list'] },
+  { name: 'walk-competitors', call: ['_zvsWizOpen', 'competitors'] },
   { name: 'walk-first-run', call: ['_zvSetupOpen', true] },
 ];

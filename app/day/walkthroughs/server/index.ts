@@ -9,6 +9,7 @@ import { meetingPrepRoutes } from './meeting-prep.ts';
 import { recipeRoutes } from './recipes/index.ts';
 import { rulesPreviewRoutes } from './rules-preview.ts';
 import { answerSetupState } from './setup-state.ts';
+import { targetListRoutes } from './target-list/index.ts';
 import { targetRoutes } from './targets.ts';
 
 export const walkthroughs: ServerFeature = {
@@ -25,5 +26,6 @@ export const walkthroughs: ServerFeature = {
     ...meetingPrepRoutes,
     ...findExecsRoutes,
     ...makeListRoutes,
+    ...targetListRoutes,
   ],
 };

@@ -1,0 +1,15 @@
+export {
+  _zvsCompStep,
+  _zvsCwAdd,
+  _zvsCwAttach,
+  _zvsCwBuild,
+  _zvsCwEdit,
+  _zvsCwLinkDeals,
+  _zvsCwPick,
+  _zvsCwRead,
+  _zvsCwSave,
+  _zvsCwSet,
+  _zvsCwSite,
+  _zvsCwTick,
+  _zvsCwUpload,
+} from './acts.ts';

@@ -1,0 +1,12 @@
+import { expose } from '#core/page/handlers.ts';
+import * as handlers from './handlers.ts';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+
+export { findExecs } from './find-execs.ts';
+export { makeAList } from './make-list.ts';
+export { targetList } from './target-list.ts';
