@@ -27,7 +27,7 @@ test('a price is updated by typing, and an event is set up in one press; nobody 
   await stage.getByRole('button', { name: 'Save' }).click();
   await stage.getByText('List price is now').waitFor();
   const home = (await records('on_market')).find(({ name }) => String(name).startsWith('18 Juniper'));
-  expect([home?.['listPrice'], (home?.['priceHistory'] as unknown[]).length]).toEqual([1_040_000, 1]);
+  expect(home).toMatchObject({ listPrice: 1_040_000, priceHistory: [{ to: '1040000' }] });
   await page.getByText('There is news on 18 Juniper Lane').waitFor();
   const sent = (await records('email_send')).length;
   await page.evaluate('_mailComposeDiscard()');

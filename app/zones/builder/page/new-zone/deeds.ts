@@ -220,7 +220,7 @@ export async function _zvsZnFull(): Promise<void> {
   const saved = await ask(saveDraft, { entityType: ent.type, entityId: ent.id, snapshot: snapshotOf(view) });
   // Without its draft, the builder would open with older work, or none.
   if (!saved.ok) return drawn(view, { busy: false, error: `Your work could not be carried over, so it stays here: ${saved.error}` });
-  view.busy = false;
+  drawn(view, { busy: false });
   try {
     await on._roomOpen(ent.id, ent.type);
   } catch (error) {

@@ -19,11 +19,16 @@ export const readerChoices = (viewers: readonly Reader[]): { value: string; labe
 
 function post(): void {
   const origin = built && URL.parse(built.url)?.origin;
-  if (built && origin) frame()?.contentWindow?.postMessage({ type: 'zv-room-preview', payload: built.payload }, origin);
+  // Before it is loaded, the frame is still this window's own.
+  if (built && origin && frame()?.dataset['loaded'])
+    frame()?.contentWindow?.postMessage({ type: 'zv-room-preview', payload: built.payload }, origin);
 }
 // The page asks for its content once it runs.
 addEventListener('message', ({ source, data }: MessageEvent<{ type?: string } | null>) => {
-  if (data?.type === 'zv-room-preview-ready' && source && source === frame()?.contentWindow) post();
+  const place = frame();
+  if (data?.type !== 'zv-room-preview-ready' || !place || source !== place.contentWindow) return;
+  place.dataset['loaded'] = '1';
+  post();
 });
 
 export function znPvSend({ pvAs }: Pick<ZnView, 'pvAs'>): void {
@@ -32,7 +37,11 @@ export function znPvSend({ pvAs }: Pick<ZnView, 'pvAs'>): void {
   const wanted = `${built.url}?preview=1${pvAs && `&p=${encodeURIComponent(pvAs)}`}`;
   if (place.dataset['shows'] === wanted) return post();
   place.dataset['shows'] = wanted;
-  place.onload = post;
+  delete place.dataset['loaded'];
+  place.onload = () => {
+    place.dataset['loaded'] = '1';
+    post();
+  };
   place.src = `${wanted}&_=${Date.now()}`;
 }
 
