@@ -25,6 +25,9 @@ import { ownTrade } from './own-trade.ts';
 import { finishExample } from './pack/finish-example.ts';
 import { REAL_ESTATE } from './pack/real-estate.ts';
 import { homeRecipes } from './recipes.ts';
+import { answerSellers } from './sellers/answer-sellers.ts';
+import { around, makeAround } from './sellers/around.ts';
+import { makeFollower } from './sellers/publish.ts';
 import { startRoutes } from './start/index.ts';
 import { _hzWordsMigrate } from './word-renames.ts';
 import { _bzTemplate } from '../shared/zone-content.ts';
@@ -37,6 +40,7 @@ import { makeZoneStars, zoneStars } from './zones/stars.ts';
 import { makePersonKeys } from './zones/zone-records.ts';
 
 const intakeEveryMs = 5 * 60_000;
+const sellersEveryMs = 2 * 60_000;
 
 export const homes: ServerFeature = {
   config: { secrets: ['mlsFeeds[].secret', 'personKeySeed'], mintedOnce: ['personKeySeed'] },
@@ -65,8 +69,9 @@ export const homes: ServerFeature = {
     provide(forDays, makeForDays),
     provide(sentHomes, makeSentHomes),
     provide(buyerPages, makeBuyerPages),
+    provide(around, makeAround),
   ],
-  routes: [...answerMatches, ...answerZones, ...answerInspections, ...answerIntake, ...startRoutes],
+  routes: [...answerMatches, ...answerZones, ...answerInspections, ...answerIntake, ...answerSellers, ...startRoutes],
   zones: zoneHooks,
   zoneStart: ({ entityType }, app) => (entityType === 'buyer_zone' ? _bzTemplate(app.loadConfig()).blocks : []),
   briefExtras: async (app) => ({ newMatches: (await app.use(buyerPages)._bpBriefRows()).map(briefTile) }),
@@ -81,6 +86,7 @@ export const homes: ServerFeature = {
   start(app) {
     app.every('answers by text', 60_000, () => readReplies(app));
     app.every('answers to intake forms', intakeEveryMs, () => _ifSweep(app));
+    app.every('the pages of sellers', sellersEveryMs, makeFollower(app));
     app.after('renaming what goes by another word now', 3000, () => _hzWordsMigrate(app));
   },
 };

@@ -1,4 +1,5 @@
 import type { BaseRecord } from '#core/shared/records.ts';
+import type { SellerFields } from './seller-page.ts';
 
 // The records of the real-estate pack. Its types are the user's own to change, and imports write them too: a number may
 // stand there as text, and any field may be missing.
@@ -126,7 +127,8 @@ export interface Listing
       | 'saleSource'
       | 'buyerFitsAt'
     >,
-    Amount<'listPrice' | 'price' | 'originalPrice' | 'daysOnMarket' | 'soldPrice'> {
+    Amount<'listPrice' | 'price' | 'originalPrice' | 'daysOnMarket' | 'soldPrice'>,
+    SellerFields {
   mlsAlso?: string[];
   siteUrlAlso?: string[];
   faq?: HomeQuestion[];

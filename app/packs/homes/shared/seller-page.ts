@@ -39,17 +39,62 @@ export interface SellerRoom {
   unpublishedAt?: string;
   activity?: number;
 }
-export const sellerPageStatus: Route<{ listingId: string }, Done<{ settings?: SellerPageSettings; room?: SellerRoom | null }>> = route(
-  'GET',
-  '/api/seller-zone/status',
-);
-export const saveSellerPage: Route<{ listingId: string } & Partial<Omit<SellerPageSettings, 'update'>>, Done> = route(
+/** One message between the seller and the agent. */
+export interface SellerMessage {
+  from: 'seller' | 'agent';
+  text: string;
+  at: string;
+}
+/** What a listing keeps of its seller's page. */
+export interface SellerFields {
+  sellerThread?: SellerMessage[];
+  /** The documents that the page carries, in the agent's order. */
+  sellerDocs?: string[];
+  sellerPagePassword?: string;
+  sellerCanAnswer?: boolean;
+  sellerUpdate?: string;
+  sellerUpdateAt?: string;
+  sellerShow?: ShownParts;
+  sellerTakeDown?: TakeDown;
+}
+/** A file that the agent may put on the page. */
+export interface SellerDocument {
+  id: string;
+  name: string;
+  /** Empty for a kind that the page can't open. */
+  mime: string;
+  size: number;
+  at: string;
+  from: 'listing' | 'home';
+  shared: boolean;
+  ok: boolean;
+}
+
+export const sellerPageStatus: Route<
+  { listingId: string },
+  Done<{ settings?: SellerPageSettings; room?: SellerRoom | null; thread?: SellerMessage[] }>
+> = route('GET', '/api/seller-zone/status');
+export const saveSellerPage: Route<
+  { listingId: string } & Partial<Omit<SellerPageSettings, 'update'>>,
+  Done<{ canAnswer: boolean; password: string; republished: boolean }>
+> = route('POST', '/api/seller-zone/settings');
+export const noteToSeller: Route<{ listingId: string; text: string }, Done<{ thread: SellerMessage[]; live: boolean }>> = route(
   'POST',
-  '/api/seller-zone/settings',
+  '/api/seller-zone/update-note',
 );
-export const noteToSeller: Route<{ listingId: string; text: string }, Done> = route('POST', '/api/seller-zone/update-note');
 export const publishSellerPage: Route<{ listingId: string }, Done<{ url: string; publishedAt?: string }>> = route(
   'POST',
   '/api/seller-zone/publish',
 );
 export const unpublishSellerPage: Route<{ listingId: string }, Done> = route('POST', '/api/seller-zone/unpublish');
+export const sellerDocuments: Route<{ listingId: string }, Done<{ rows: SellerDocument[] }>> = route('GET', '/api/seller-zone/docs');
+/** `picked` were asked for, and `shared` of them are on the live page. */
+export const shareSellerDocuments: Route<
+  { listingId: string; ids: string[] },
+  Done<{ rows: SellerDocument[]; live: boolean; picked: number; shared: number }>
+> = route('POST', '/api/seller-zone/docs');
+/** The week in a mail, from what the page shows. */
+export const sellerWeekly: Route<{ listingId: string }, Done<{ subject: string; text: string; html: string }>> = route(
+  'POST',
+  '/api/seller-zone/weekly',
+);

@@ -184,7 +184,11 @@ export const demoPlans: Service<DemoPlans> = service('demo plans');
 
 /** The pages that an agent publishes for the sellers of homes. */
 export interface SellerPages {
-  _szUnpublishCore(listingId: string, why?: string): Promise<{ ok: true; none?: true; already?: true; unpublishedAt?: string }>;
+  /** `error`: the service has not confirmed it yet, so the page may still open. */
+  _szUnpublishCore(
+    listingId: string,
+    why?: string,
+  ): Promise<{ ok: true; none?: true; already?: true; unpublishedAt?: string; error?: string }>;
   /** Takes down those that are due; gives their number. */
   _szTakeDownSweep(): Promise<number>;
   /** A listing, in whichever of the user's own types holds it. */

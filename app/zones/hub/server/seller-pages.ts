@@ -37,13 +37,13 @@ export function makeSellerPages(app: App): SellerPages {
     const [zone] = await store.find('prospect_room', { entityId: listingId, entityType: 'seller_zone' });
     if (!zone?.roomToken) return { ok: true, none: true };
     if (zone.unpublishedAt) return { ok: true, already: true };
-    const { unpublishedAt } = await app.use(publishing).unpublish(zone.id, why);
+    const { unpublishedAt, error } = await app.use(publishing).unpublish(zone.id, why);
     const text = `Seller page taken down${why && `: ${why}`}.`;
     await app
       .use(notes)
       .addNoteToEntity(_sdListingRec(listingId)?.type ?? 'on_market', listingId, { text, system: true, kind: 'seller_page' });
     app.log(`[seller-zone] unpublished ${listingId}${why && ` (${why})`}`);
-    return { ok: true, unpublishedAt };
+    return { ok: true, unpublishedAt, ...(error && { error }) };
   }
 
   /** The day on which a page is due to come down, and why; nothing while it stays. */

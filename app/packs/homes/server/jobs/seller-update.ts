@@ -1,28 +1,23 @@
 /** Proposes one update a week to the seller of each listing with a published Seller Zone. */
 import { counted } from '#core/shared/counted.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
-import { route, type Route } from '#core/shared/route.ts';
 import type { Job } from '#ai/agents/server/door.ts';
 import { isoWeek, isoWeekday } from '#ai/agents/shared/days.ts';
 import { anyRecords } from '#book/records/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
+import { sellerWeekly } from '../../shared/seller-page.ts';
 
 const kind = 'qvl.seller_update';
 const MAX_PER_RUN = 10;
 const thursday = 4;
-
-const weeklyMail: Route<{ listingId: string }, { ok: true; subject: string; text: string; html: string }> = route(
-  'POST',
-  '/api/seller-zone/weekly',
-);
 
 export const sellerUpdate: Job = {
   name: 'seller_update',
   kind,
   async *propose(ctx) {
     const { app, queue, now } = ctx;
-    if (isoWeekday(now) < thursday || !app.answers(weeklyMail)) return;
+    if (isoWeekday(now) < thursday || !app.answers(sellerWeekly)) return;
     const zones = await ctx.rows('prospect_room', ['entityType', 'entityId', 'roomToken', 'unpublishedAt']);
     const ids = zones.filter((zone) => zone.entityType === 'seller_zone' && isLive(zone)).map(({ entityId }) => text(entityId));
     if (ids.length) ctx.looked(ids.length, counted(ids.length, 'Seller Zone'));
@@ -33,7 +28,7 @@ export const sellerUpdate: Job = {
       const recipients = ctx.people([seller]);
       if (!recipients[0] || (await queue.seen(stamp))) continue;
       if (++tried > MAX_PER_RUN) return;
-      const mail = await ctx.attempt(`seller update ${record.id}`, () => queue.self(weeklyMail, { listingId: record.id }));
+      const mail = await ctx.attempt(`seller update ${record.id}`, () => queue.self(sellerWeekly, { listingId: record.id }));
       if (!mail) continue;
       const [about, who] = [{ entityType: type, entityId: record.id }, recipients[0].name || recipients[0].email];
       yield {

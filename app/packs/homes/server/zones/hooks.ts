@@ -5,6 +5,7 @@ import type { ZoneHooks } from '#zones/hub/server/door.ts';
 import type { PublishBody, ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { _bzInspectionsFile, _bzInspectionsMerge } from '../inspections/filing.ts';
+import { landSellerActs } from '../sellers/publish.ts';
 import { homesContent } from './page-content.ts';
 import { _bzQuestionsFile, _bzQuestionText, landInterest } from './questions.ts';
 
@@ -24,6 +25,7 @@ export const zoneHooks: ZoneHooks = {
   },
   beforePreview: (payload, stored, app, body) => addHomes(app, payload, body, stored?.content),
   async onActs({ zone, added, news }, app) {
+    if (zone.entityType === 'seller_zone') return landSellerActs(app, zone, added);
     if (zone.entityType !== 'buyer_zone') return;
     await landInterest(app, zone, added);
     const isQuestion = ({ kind }: Act): boolean => kind === 'question';

@@ -1,0 +1,66 @@
+// What one read of the book gives for the pages of all sellers.
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { keptBy } from '#core/server/perf/table-watch.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { tableName } from '#core/shared/records.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import type { Stop } from '#packs/showings/shared/showing-day.ts';
+import { homeLabel, propertyIdOf } from '../../shared/listing.ts';
+import type { NearbyHome } from '../../shared/seller-content.ts';
+import { _sdMoney } from '../../shared/zone-content.ts';
+import { listings } from '../door.ts';
+
+export interface SoldHome extends NearbyHome {
+  id: string;
+  town: string;
+  /** The day of the sale. */
+  at: string;
+}
+export interface Around {
+  /** The latest sale first. */
+  sold(): Promise<readonly SoldHome[]>;
+  /** The days on which each listing was shown or is to be. */
+  days(): Promise<ReadonlyMap<string, readonly { id: string; date: string }[]>>;
+}
+export const around: Service<Around> = service('what sellers read beside their home');
+
+const days = tableName('showing_day');
+
+export function makeAround(app: App): Around {
+  const { store } = app;
+  const offered = () => app.use(listings).onOffer();
+  const saleVersion = (): string =>
+    [...offered().map(({ type }) => `${type}.${store.tableVersion(type)}`), store.tableVersion('property')].join(' ');
+  return {
+    sold: keptBy(app, 'homes that sold', saleVersion, async () => {
+      const sold: SoldHome[] = [];
+      const fields = ['name', 'property', 'propertyRef', 'listingStatus', 'status', 'soldPrice', 'closeDate', 'soldDate', 'city'];
+      for (const { type } of offered())
+        await eachInSteps(await store.findLiteSoon(type, fields), (listing) => {
+          if (!/sold|closed/i.test(firstText(listing, 'listingStatus', 'status'))) return;
+          const property = store.get('property', propertyIdOf(listing));
+          const [price, at] = [_sdMoney(firstText(listing, 'soldPrice')), firstText(listing, 'closeDate', 'soldDate').slice(0, 10)];
+          const town = firstText(property ?? {}, 'city') || firstText(listing, 'city');
+          sold.push({ id: listing.id, address: homeLabel(listing, property), town, price, sub: at, at });
+        });
+      return sold.toSorted((a, b) => b.at.localeCompare(a.at));
+    }),
+    days: keptBy(
+      app,
+      'the days on which homes were shown',
+      () => store.tableVersion(days),
+      async () => {
+        const shown = new Map<string, { id: string; date: string }[]>();
+        await eachInSteps(await store.findLiteSoon(days, ['date', 'status', 'hosted', 'hostedListingId', 'stops']), (day) => {
+          const { hosted, stops, hostedListingId = '' } = day as { hosted?: object; stops?: Stop[]; hostedListingId?: string };
+          if (/cancel|declin/i.test(`${firstText(day, 'status')} ${firstText(hosted ?? {}, 'status')}`)) return;
+          const homes = new Set([hostedListingId, ...(Array.isArray(stops) ? stops : []).map(({ listingId = '' }) => listingId)]);
+          const date = firstText(day, 'date').slice(0, 10);
+          for (const id of homes) if (id && date) shown.set(id, [...(shown.get(id) ?? []), { id: day.id, date }]);
+        });
+        return shown;
+      },
+    ),
+  };
+}

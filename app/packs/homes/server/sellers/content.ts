@@ -1,0 +1,95 @@
+import type { App } from '#core/server/app.ts';
+import type { Config } from '#core/shared/config.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { _bzFeedbackPublic, homeLabel, propertyIdOf } from '../../shared/listing.ts';
+import type { NearbyHome, SellerContent } from '../../shared/seller-content.ts';
+import type { SellerPart } from '../../shared/seller-page.ts';
+import { _sdMoney } from '../../shared/zone-content.ts';
+import type { FoundListing } from '../listings.ts';
+import { market } from '../matching/market.ts';
+import { _sdAgentCard } from '../zones/zone-records.ts';
+import { around } from './around.ts';
+import { _szDocsPayload } from './documents.ts';
+import { _szTimelineFor, saleSteps } from './sale.ts';
+import { _szThreadOf } from './thread.ts';
+
+const mostHomes = 8;
+const mostShowings = 60;
+
+/** Every showing once: the days that were planned, and answers that belong to none. */
+async function showingsOf(app: App, listingId: string): Promise<NonNullable<SellerContent['showings']>> {
+  const today = localDay(new Date(app.now()));
+  const planned = (await app.use(around).days()).get(listingId) ?? [];
+  const shown = new Map(planned.map(({ id, date }) => [id, { date, answers: 0 }]));
+  for (const said of await app.store.find('showing', { listingId })) {
+    const date = firstText(said, 'showingDate', 'createdAt').slice(0, 10);
+    const day = shown.get(said.showingDayId || said.id) ?? { date, answers: 0 };
+    day.answers += 1;
+    shown.set(said.showingDayId || said.id, day);
+  }
+  return [...shown.values()]
+    .filter(({ date }) => date && date <= today)
+    .toSorted((a, b) => b.date.localeCompare(a.date))
+    .slice(0, mostShowings);
+}
+
+async function asking(app: App, listingId: string, town: string): Promise<NearbyHome[]> {
+  const { homes } = await app.use(market)();
+  return homes
+    .filter(({ id, property, listing }) => id !== listingId && (firstText(property ?? {}, 'city') || firstText(listing, 'city')) === town)
+    .toSorted((a, b) => a.price - b.price)
+    .slice(0, mostHomes)
+    .map(({ address, price, listing, property }) => {
+      const beds = firstText(property ?? {}, 'beds') || firstText(listing, 'beds');
+      return { address, price: _sdMoney(price), sub: beds && `${beds} bd` };
+    });
+}
+
+/** Everything that the page and the week's mail say. */
+export async function _szPayload(app: App, config: Config, listing: FoundListing): Promise<SellerContent> {
+  const property = app.store.get('property', propertyIdOf(listing));
+  const shows = (part: SellerPart): boolean => listing.sellerShow?.[part] !== false;
+  const { name: agent } = await _sdAgentCard(app, config);
+  const status = firstText(listing, 'listingStatus', 'status');
+  const town = firstText(property ?? {}, 'city') || firstText(listing, 'city');
+  const isSold = /sold|closed/i.test(status);
+  const timeline = isSold ? undefined : await _szTimelineFor(app, listing, property);
+  const isUnderContract = Boolean(timeline) || /pending|under contract|contingent/i.test(status);
+  const closing = timeline?.milestones.find(({ key }) => key === 'closing');
+  const note = text(listing.sellerUpdate);
+  const questions = (listing.faq ?? []).filter((one) => one.q && (one.source === 'buyer' || one.public));
+  const sold = shows('sold') && town ? (await app.use(around).sold()).filter((one) => one.town === town && one.id !== listing.id) : [];
+  const feedback = shows('feedback') && _bzFeedbackPublic(listing.sdFeedback);
+
+  return {
+    at: new Date(app.now()).toISOString(),
+    home: {
+      address: homeLabel(listing, property) || 'Your home',
+      town: [town, firstText(property ?? {}, 'state')].filter(Boolean).join(', '),
+      price: _sdMoney(firstText(listing, 'listPrice', 'price')),
+      status,
+    },
+    agent,
+    steps: saleSteps(timeline?.milestones ?? [], isUnderContract && !isSold, agent, isSold),
+    ...(isUnderContract &&
+      !isSold && {
+        deal: {
+          salePrice: timeline?.salePrice ?? 0,
+          closingDate: timeline?.closingDate ?? '',
+          ...(closing?.date && { closesIn: closing.days }),
+        },
+      }),
+    ...(note && { note: { text: note, at: text(listing.sellerUpdateAt) } }),
+    ...(shows('showings') && { showings: await showingsOf(app, listing.id) }),
+    ...(feedback && { feedback }),
+    ...(shows('questions') && {
+      questions: questions.map(({ key = '', q = '', a = '', at = '' }) => ({ key, q, a, at })),
+      canAnswer: listing.sellerCanAnswer === true,
+    }),
+    ...(shows('nearby') && town && { nearby: await asking(app, listing.id, town) }),
+    ...(shows('sold') && { sold: sold.slice(0, mostHomes).map(({ address, price, sub }) => ({ address, price, sub })) }),
+    ...(shows('docs') && { docs: await _szDocsPayload(app, listing) }),
+    ...(shows('thread') && { thread: _szThreadOf(listing) }),
+  };
+}

@@ -1,0 +1,158 @@
+// The seller's content as the sections of a page.
+import { counted } from '#core/shared/counted.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import type { Block } from '#zones/hub/shared/blocks.ts';
+import type { SellerContent } from '../../shared/seller-content.ts';
+import { _sdMoney } from '../../shared/zone-content.ts';
+import { LI_PAL_ZONE } from '../cards/pieces.ts';
+import { _szFeedbackHtml } from './feedback-look.ts';
+
+/** The forms by which a seller writes back. */
+export const noteForm = 'seller-note';
+export const answerForm = 'seller-answer:';
+
+const stateWords = { done: 'Done', waived: 'Waived', now: 'Now', next: 'Next' };
+
+export function shortDay(day: string): string {
+  const noon = new Date(`${day.slice(0, 10)}T12:00`);
+  return Number.isNaN(noon.getTime()) ? day : noon.toLocaleDateString('en-US', { month: 'short', day: 'numeric' });
+}
+
+function table(id: string, title: string, columns: string[], rows: string[][], more: Partial<Block> = {}): Block[] {
+  if (!rows.length) return [];
+  const item = { id, kind: 'table' as const, title, provider: '', generatedAt: '', summary: '', data: { columns, rows } };
+  return [{ id, kind: 'component', items: [item], ...more }];
+}
+
+export function sellerBlocks(content: SellerContent): Block[] {
+  const {
+    home,
+    steps,
+    deal,
+    note,
+    showings,
+    feedback,
+    questions = [],
+    nearby = [],
+    sold = [],
+    docs = [],
+    thread,
+    canAnswer,
+    agent,
+  } = content;
+  const stands = { tab: 'Where it stands' };
+  const closes = deal?.closesIn;
+  const clock =
+    deal &&
+    [
+      deal.salePrice ? `Sale price **${_sdMoney(deal.salePrice)}**` : '',
+      deal.closingDate && `Closing **${shortDay(deal.closingDate)}**`,
+      closes !== undefined && closes >= 0 ? (closes ? `${counted(closes, 'day')} to go` : 'today') : '',
+    ]
+      .filter(Boolean)
+      .join(' · ');
+  const day = (date: string): string => (date ? shortDay(date) : '');
+  const chart = _szFeedbackHtml(feedback, LI_PAL_ZONE);
+  const waiting = canAnswer ? questions.filter(({ a, key }) => !a && key) : [];
+  const said = (thread ?? []).map(
+    ({ from, text, at }) => `**${from === 'seller' ? 'You' : agent || 'Your agent'}** · ${day(at)}\n\n${text}`,
+  );
+  return [
+    {
+      id: 'sz-home',
+      kind: 'section',
+      title: home.address,
+      body: [[home.town, home.price && `**${home.price}**`, home.status].filter(Boolean).join(' · '), clock].filter(Boolean).join('\n\n'),
+      ...stands,
+    },
+    ...(note
+      ? [{ id: 'sz-note', kind: 'section', title: `From ${agent || 'your agent'}`, note: day(note.at), body: note.text, ...stands }]
+      : []),
+    ...table(
+      'sz-steps',
+      deal ? 'The way to closing' : 'What comes next',
+      ['Step', 'Where', 'Date', 'What happens'],
+      steps.map(({ label, state, detail, date, what }) => [label, `${stateWords[state]}${phrase(' · ', detail)}`, day(date), what]),
+      { title: 'Where the sale stands', ...stands },
+    ),
+    ...(showings
+      ? showings.length
+        ? table(
+            'sz-showings',
+            counted(showings.length, 'showing'),
+            ['Day', 'What buyers said'],
+            showings.map(({ date, answers }) => [day(date), answers ? counted(answers, 'answer') : 'Nothing yet']),
+            { title: 'Showings', tab: 'Showings' },
+          )
+        : [{ id: 'sz-showings', kind: 'section', title: 'Showings', body: 'Nobody has seen the home yet.', tab: 'Showings' }]
+      : []),
+    ...(chart
+      ? [
+          {
+            id: 'sz-feedback',
+            kind: 'embed',
+            title: 'What buyers said',
+            html: `<!doctype html><meta charset="utf-8"><title>What buyers said</title><body style="margin:0;padding:14px;background:${LI_PAL_ZONE.surface};font-family:system-ui,sans-serif">${chart}`,
+            tab: 'Showings',
+          },
+        ]
+      : []),
+    ...table(
+      'sz-questions',
+      counted(questions.length, 'question'),
+      ['Question', 'Answer'],
+      questions.map(({ q, a }) => [q, a || 'Waits for an answer']),
+      { title: 'Buyers’ questions', tab: 'Buyers’ questions' },
+    ),
+    ...waiting.map(({ key, q }) => ({
+      id: `sz-answer-${key}`,
+      kind: 'form',
+      title: q,
+      note: 'The buyer reads your answer, signed “the seller”.',
+      fields: ['Your answer'],
+      submitLabel: 'Answer',
+      once: true,
+      ref: `${answerForm}${key}`,
+      tab: 'Buyers’ questions',
+    })),
+    ...table(
+      'sz-nearby',
+      'For sale in your town',
+      ['Home', 'Asking', ''],
+      nearby.map(({ address, price, sub }) => [address, price, sub]),
+      {
+        title: 'What is asking nearby',
+        tab: 'Nearby',
+      },
+    ),
+    ...table(
+      'sz-sold',
+      'The latest first',
+      ['Home', 'Sold for', 'When'],
+      sold.map(({ address, price, sub }) => [address, price, day(sub)]),
+      {
+        title: 'What sold nearby',
+        tab: 'Nearby',
+      },
+    ),
+    ...(docs.length
+      ? [{ id: 'sz-docs', kind: 'section', title: 'Documents', docs: docs.map(({ h, name, at }) => ({ h, name, at })), tab: 'Documents' }]
+      : []),
+    ...(thread
+      ? [
+          ...(said.length
+            ? [{ id: 'sz-thread', kind: 'section', title: 'Notes', body: said.toReversed().join('\n\n---\n\n'), tab: 'Notes' }]
+            : []),
+          {
+            id: 'sz-write',
+            kind: 'form',
+            title: `A note to ${agent || 'your agent'}`,
+            fields: ['Your note'],
+            submitLabel: 'Send',
+            ref: noteForm,
+            tab: 'Notes',
+          },
+        ]
+      : []),
+  ];
+}

@@ -1,0 +1,135 @@
+import { expect, test } from 'vitest';
+import { startWorld } from '../../../../../services/cloud/testing.ts';
+import { address } from '#core/shared/addresses.ts';
+import { documentFiling } from '#book/documents/server/door.ts';
+import { features } from '#features.server.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
+import { zoneActivity } from '#zones/hub/server/door.ts';
+import type { SellerContent } from '../../shared/seller-content.ts';
+import {
+  noteToSeller,
+  publishSellerPage,
+  saveSellerPage,
+  sellerDocuments,
+  sellerPageStatus,
+  sellerWeekly,
+  shareSellerDocuments,
+  unpublishSellerPage,
+  type SellerFields,
+} from '../../shared/seller-page.ts';
+import type { Milestone } from '../../shared/transaction.ts';
+import { followSellers } from './publish.ts';
+import { saleSteps } from './sale.ts';
+import { _szThreadAdd } from './thread.ts';
+import { sellerWeek } from './weekly-mail.ts';
+
+test('a seller’s page asks for its code, follows the listing and brings back what the seller wrote', async () => {
+  await using world = await startWorld(features, ['ida@homes.example']);
+  const [ida] = world.installs;
+  await ida.api(installPack, { id: 'real_estate', sample: true });
+  const [home] = await ida.store.find('on_market', { property: '18 Juniper Lane' });
+  const listingId = home!.id;
+  expect(await ida.api(publishSellerPage, { listingId: 'gone' })).toMatchObject({ ok: false, error: 'That listing is not on file.' });
+  const cells = { like: { label: 'Like it?', counts: { yes: 2 }, options: [{ v: 'yes', l: 'Yes' }] } };
+  const faq = [{ key: 'howoldistheroof', q: 'How old is the roof?', a: '', source: 'buyer', at: new Date(ida.now()).toISOString() }];
+  await ida.store.patch('on_market', listingId, { faq, sdFeedback: { structured: { n: 2, byField: cells } } });
+  const file = (filename: string, mimeType: string) =>
+    ida.use(documentFiling).file({ entityType: 'on_market', entityId: listingId, filename, mimeType }, Buffer.from(filename));
+  const report = await file('Inspection.pdf', 'application/pdf');
+  await file('front.heic', '');
+  expect(await ida.api(sellerDocuments, { listingId })).toMatchObject({ rows: [{ id: report.id, from: 'listing', ok: true }] });
+
+  await ida.api(saveSellerPage, { listingId, canAnswer: true, password: ' juniper ', show: { nearby: false } });
+  const published = await ida.api(publishSellerPage, { listingId });
+  expect(published).toMatchObject({ ok: true, url: expect.stringContaining('http') });
+  const [room] = await ida.store.find('prospect_room', { entityId: listingId });
+  const ask = async (op: string, more: object = {}) =>
+    (
+      await fetch(address(ida.loadConfig(), 'transportProxyUrl'), {
+        method: 'POST',
+        body: JSON.stringify({ op, room: room!.roomToken, ...more }),
+      })
+    ).json();
+  expect(await ask('roomGet')).not.toHaveProperty('payload');
+  const open = { password: 'juniper', name: 'Sam' };
+  const page = (await ask('roomGet', open)) as { payload: { seller: SellerContent } };
+  expect(page).toMatchObject({ payload: { title: '18 Juniper Lane', seller: { feedback: { n: 2 }, canAnswer: true } } });
+  expect(page.payload.seller).not.toHaveProperty('nearby');
+
+  expect(await ida.api(shareSellerDocuments, { listingId, ids: [report.id, 'other'] })).toMatchObject({ live: true, picked: 2, shared: 1 });
+  expect(await ida.api(noteToSeller, { listingId, text: 'Two showings on Saturday.' })).toMatchObject({
+    live: true,
+    thread: [{ from: 'agent' }],
+  });
+  await ida.store.patch('on_market', listingId, { listPrice: 425_000 });
+  expect([await followSellers(ida), await followSellers(ida)]).toEqual([1, 0]);
+  expect(await ask('roomGet', open)).toMatchObject({ payload: { seller: { home: { price: '$425,000' } } } });
+
+  const form = { kind: 'form', formTitle: 'x', ...open };
+  await ask('roomDelta', { ...form, ref: 'seller-note', fields: { 'Your note': 'Thank you!' } });
+  await ask('roomDelta', { ...form, ref: 'seller-answer:howoldistheroof', fields: { 'Your answer': 'Six years.' } });
+  await ida.use(zoneActivity)._roomPullMerge(ida.loadConfig(), room!);
+  await expect
+    .poll(() => ida.store.get('on_market', listingId))
+    .toMatchObject({
+      faq: [{ a: 'Six years.' }],
+      sellerThread: [{ from: 'agent' }, { from: 'seller', text: 'Thank you!' }],
+    });
+  expect(await ida.api(sellerWeekly, { listingId })).toMatchObject({
+    ok: true,
+    text: expect.stringContaining('How old is the roof? — Six years.'),
+  });
+
+  expect(await ida.api(unpublishSellerPage, { listingId })).toEqual({ ok: true });
+  expect(await ida.api(sellerPageStatus, { listingId })).toMatchObject({ room: { unpublishedAt: expect.any(String) } });
+});
+
+test('the first open step of a sale is under way, with its day or its delay', () => {
+  const at = (key: string, more: Partial<Milestone>): Milestone =>
+    ({
+      key,
+      label: '',
+      field: 'closingDate',
+      date: '2030-01-04',
+      days: 3,
+      status: '',
+      overdue: false,
+      contingency: false,
+      anchor: false,
+      ...more,
+    }) as Milestone;
+  const shown = (milestones: Milestone[], isUnderContract = true): string[] =>
+    saleSteps(milestones, isUnderContract, 'Ida Berg').map(({ state, detail }) => `${state} ${detail}`.trim());
+  const [done, due] = [at('acceptance', { status: 'done' }), at('earnestMoney', {})];
+  expect(shown([done, due]).slice(0, 3)).toEqual(['done', 'now in 3 days', 'next']);
+  const late = at('earnestMoney', { days: -1, overdue: true });
+  const rest = [at('inspection', {}), at('title', { status: 'waived' }), at('appraisal', { status: 'cleared' })];
+  expect(shown([done, late, ...rest]).slice(1, 5)).toEqual([
+    'now past its date — Ida is on it',
+    'next in 3 days · contingency',
+    'waived waived by the buyer',
+    'done cleared',
+  ]);
+  expect(new Set(shown([], false))).toEqual(new Set(['next']));
+});
+
+test('a thread holds each message once, and the last two hundred', () => {
+  const listing: SellerFields = {};
+  const add = (text: string, at: string, from = 'seller'): boolean => _szThreadAdd(listing, from, text, at);
+  expect([add('  ', '1'), add('Hello', '1'), add(' Hello ', '1'), add('Hello', '1', 'me')]).toEqual([false, true, false, true]);
+  for (let at = 1000; at < 1200; at += 1) add('More', `${at}`);
+  expect(listing.sellerThread).toHaveLength(200);
+  expect(listing.sellerThread![0]).toMatchObject({ at: '1000' });
+});
+
+test('the week’s mail says when it was quiet, and escapes what buyers wrote', () => {
+  const home = { address: '4 Elm St', town: '', price: '', status: 'Active' };
+  const quiet: SellerContent = { at: '2030-01-10T12:00:00Z', home, agent: 'Ida', steps: saleSteps([], false, 'Ida') };
+  expect(sellerWeek(quiet).text).toMatch(/quiet week/);
+  expect(sellerWeek(quiet).html).not.toMatch(/deal/);
+  const questions = [{ key: 'q', q: 'Is it <2 miles & flat?', a: '', at: '2030-01-09T12:00:00Z' }];
+  const busy = sellerWeek({ ...quiet, questions, deal: { salePrice: 400_000, closingDate: '2030-02-01' } });
+  expect(busy.html).toContain('Is it &lt;2 miles &amp; flat?');
+  expect(busy.text).toMatch(/Where the deal stands\n- Sale price \$400,000/);
+  expect(busy.text).not.toMatch(/quiet/);
+});

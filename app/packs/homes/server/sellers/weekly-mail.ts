@@ -1,0 +1,84 @@
+// A seller's week in a mail, from what their page shows and nothing else.
+import { counted } from '#core/shared/counted.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import type { SellerContent } from '../../shared/seller-content.ts';
+import { _sdMoney } from '../../shared/zone-content.ts';
+import { shortDay } from './page.ts';
+
+const weekMs = 7 * 86_400_000;
+const mostLines = 5;
+const marks: { readonly [mark: string]: string } = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
+const escaped = (given: unknown): string => String(given ?? '').replaceAll(/[&<>"']/g, (mark) => marks[mark]!);
+const number = (given: unknown): number => (Number.isFinite(Number(given)) ? Number(given) : 0);
+
+interface Section {
+  title: string;
+  lines: string[];
+}
+
+function sectionsOf(content: SellerContent): { news: Section[]; more: Section[] } {
+  const { at, showings = [], feedback, questions = [], nearby = [], sold = [], steps, deal } = content;
+  const since = new Date(Date.parse(at) - weekMs).toISOString();
+  const seen = showings.filter(({ date }) => date > since.slice(0, 10));
+  const answers = seen.reduce((sum, one) => sum + number(one.answers), 0);
+  const asked = questions.filter((one) => one.at >= since);
+  const words = (feedback?.cells ?? []).flatMap(({ label, key, counts }) => {
+    const given = Object.entries(counts)
+      .filter(([, count]) => number(count) > 0)
+      .toSorted(([, a], [, b]) => number(b) - number(a));
+    return given.length ? [`${label || key}: ${given.map(([answer, count]) => `${answer} (${number(count)})`).join(', ')}`] : [];
+  });
+  const homes = (list: typeof nearby): string[] =>
+    list.slice(0, mostLines).map(({ address, price, sub }) => `${address}${phrase(': ', price)}${phrase(' · ', sub)}`);
+  const section = (title: string, lines: string[]): Section[] => (lines.length ? [{ title, lines }] : []);
+  const now = steps.filter(({ state }) => state === 'now' || state === 'done' || state === 'waived');
+  return {
+    news: [
+      ...section(
+        'Showings this week',
+        seen.length ? [`${counted(seen.length, 'showing')}: ${seen.map(({ date }) => shortDay(date)).join(', ')}`] : [],
+      ),
+      ...section('What buyers said', answers ? [...words, ...(feedback?.notes ?? []).map((note) => `“${note}”`)] : []),
+      ...section(
+        'Buyers asked',
+        asked.map(({ q, a }) => (a ? `${q} — ${a}` : q)),
+      ),
+    ],
+    more: [
+      ...section('Asking nearby', homes(nearby)),
+      ...section('Sold nearby', homes(sold)),
+      ...section(
+        'Where the deal stands',
+        deal
+          ? [
+              ...(number(deal.salePrice) ? [`Sale price ${_sdMoney(deal.salePrice)}`] : []),
+              ...(deal.closingDate ? [`Closing ${shortDay(deal.closingDate)}`] : []),
+              ...now.map(({ label, state, detail }) => `${label}: ${state === 'now' ? 'under way' : state}${phrase(' (', detail, ')')}`),
+            ]
+          : [],
+      ),
+    ],
+  };
+}
+
+export function sellerWeek(content: SellerContent): { subject: string; text: string; html: string } {
+  const { home, agent } = content;
+  const { news, more } = sectionsOf(content);
+  const opening = news.length
+    ? `Here is the week at ${home.address}.`
+    : `It was a quiet week at ${home.address}: no showings, no new feedback and no questions.`;
+  const sections = [...news, ...more];
+  return {
+    subject: `Your week at ${home.address}`,
+    text: [opening, ...sections.map(({ title, lines }) => [title, ...lines.map((line) => `- ${line}`)].join('\n')), agent]
+      .filter(Boolean)
+      .join('\n\n'),
+    html: [
+      `<p>${escaped(opening)}</p>`,
+      ...sections.map(
+        ({ title, lines }) => `<h3>${escaped(title)}</h3><ul>${lines.map((line) => `<li>${escaped(line)}</li>`).join('')}</ul>`,
+      ),
+      agent && `<p>${escaped(agent)}</p>`,
+    ].join(''),
+  };
+}
