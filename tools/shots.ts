@@ -12,6 +12,7 @@ interface Shot {
   call?: [name: string, ...given: unknown[]];
   pack?: string;
   record?: [type: string, name: string];
+  press?: string;
 }
 
 const looks = [
@@ -36,7 +37,7 @@ const settled = `new Promise((done) => {
   wait();
 })`;
 
-async function open(page: Page, { address = '/', call }: Shot, theme: string): Promise<void> {
+async function open(page: Page, { address = '/', call, press }: Shot, theme: string): Promise<void> {
   await page.evaluate(`localStorage.setItem('zovira-theme', '_${theme}')`);
   await page.goto(new URL(address, page.url()).href);
   if (call) {
@@ -45,6 +46,10 @@ async function open(page: Page, { address = '/', call }: Shot, theme: string): P
     await page.waitForFunction((wanted) => wanted in globalThis, name);
     await page.evaluate(`Promise.resolve(window[${JSON.stringify(name)}](...${JSON.stringify(given)})).then(() => {})`);
   }
+  await page.evaluate(settled);
+  if (!press) return;
+  const named = { name: press, exact: true };
+  await page.getByRole('tab', named).or(page.getByRole('button', named)).first().click();
   await page.evaluate(settled);
 }
 

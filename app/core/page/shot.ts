@@ -12,4 +12,6 @@ export type Shot = {
   name: string;
   /** Taken in an install that works with this pack and its example. */
   pack?: string;
+  /** The tab or button that is pressed once the screen stands. */
+  press?: string;
 } & ({ address: string } | { call: { [Name in keyof Handlers]: CallOf<Name> }[keyof Handlers] } | { record: [type: string, name: string] });
