@@ -2,6 +2,7 @@ import { ai } from './ai/index.ts';
 import type { CloudService } from './cloud.ts';
 import { downloads } from './downloads/index.ts';
 import { events } from './events/index.ts';
+import { find } from './find/index.ts';
 import { organization } from './organization/index.ts';
 import { packs } from './packs/index.ts';
 import { rooms } from './rooms/index.ts';
@@ -18,6 +19,7 @@ export const services: CloudService[] = [
   ai,
   downloads,
   events,
+  find,
   organization,
   packs,
   rooms,

@@ -56,8 +56,11 @@ export interface Contact extends BaseRecord {
   leadId?: string;
   convertedAt?: string;
   source?: string;
-  textConsent?: string;
+  textConsent?: string | boolean;
   textConsentAt?: string;
+  textConsentVia?: string;
+  /** `Yes` for who looks for a home with an agent already. */
+  hasAgent?: string;
   textOptOut?: string | boolean;
   textOptOutAt?: string;
   /** What an import brought along that has no field of its own. */

@@ -1,16 +1,22 @@
 import { call, expose, later, type LaterOf, type Loader, loader, on, wrap } from '#core/page/handlers.ts';
 import { addToHead } from '#core/page/head-actions.ts';
 import { button } from '#core/page/kit.ts';
+import { _findBriefHtml } from './find/brief.ts';
 import * as gates from './gates.ts';
 
 const start: Loader<typeof import('./start/index.ts')> = loader(() => import('./start/index.ts'));
+const find: Loader<typeof import('./find/index.ts')> = loader(() => import('./find/index.ts'));
 
-type Own = LaterOf<typeof start, '_zvsZoneOpen'> & typeof gates;
+type Gates = typeof gates;
+interface Own extends Gates, LaterOf<typeof start, '_zvsZoneOpen'>, LaterOf<typeof find, '_findSend'> {
+  _findBriefHtml: typeof _findBriefHtml;
+}
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
-expose(later(start, ['_zvsZoneOpen']));
-expose(gates);
+expose({ ...gates, ...later(start, ['_zvsZoneOpen']), ...later(find, ['_findSend']), _findBriefHtml });
+
+on._zvsWizard({ key: 'find_home', load: async () => (await find()).findHome });
 
 on._zvsAction('open_house', async ({ id = '', who }) => (await start()).openOh(id, who));
 on._zvsAction('add_buyer', async ({ who }) => (await start()).openAp('buyer', who));

@@ -10,4 +10,5 @@ export const shots: Shot[] = [
   { name: 'homes-seller', pack: 'real_estate', call: ['_zvsAsk', 'create a seller page for 18 juniper'] },
   { name: 'homes-open-house', pack, call: ['_zvsAsk', 'create an open house for 18 juniper'] },
   { name: 'homes-add-buyer', pack, call: ['_zvsAsk', 'add buyer Dana Klee'] },
+  { name: 'homes-find', pack, call: ['_zvsWizOpen', 'find_home'] },
 ];

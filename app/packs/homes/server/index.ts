@@ -22,6 +22,7 @@ import { answerMatches } from './matching/board.ts';
 import { makeMarket, market } from './matching/market.ts';
 import { makeSearches, searches } from './matching/searches.ts';
 import { ownTrade } from './own-trade.ts';
+import { answerFind, findHome, lookAfterLink, makeFindHome } from './find/find.ts';
 import { finishExample } from './pack/finish-example.ts';
 import { REAL_ESTATE } from './pack/real-estate.ts';
 import { homeRecipes } from './recipes.ts';
@@ -70,11 +71,15 @@ export const homes: ServerFeature = {
     provide(sentHomes, makeSentHomes),
     provide(buyerPages, makeBuyerPages),
     provide(around, makeAround),
+    provide(findHome, makeFindHome),
   ],
-  routes: [...answerMatches, ...answerZones, ...answerInspections, ...answerIntake, ...answerSellers, ...startRoutes],
+  routes: [...answerMatches, ...answerZones, ...answerInspections, ...answerIntake, ...answerSellers, ...answerFind, ...startRoutes],
   zones: zoneHooks,
   zoneStart: ({ entityType }, app) => (entityType === 'buyer_zone' ? _bzTemplate(app.loadConfig()).blocks : []),
-  briefExtras: async (app) => ({ newMatches: (await app.use(buyerPages)._bpBriefRows()).map(briefTile) }),
+  briefExtras: async (app) => ({
+    newMatches: (await app.use(buyerPages)._bpBriefRows()).map(briefTile),
+    findBuyers: await app.use(findHome).rows(7),
+  }),
   onWrite: (write, app) => app.use(buyerPages)._bpOnWrite(write),
   agentJobs: [findBuyer, quietBuyers, sellerUpdate],
   automationRecipes: homeRecipes,
@@ -87,6 +92,8 @@ export const homes: ServerFeature = {
     app.every('answers by text', 60_000, () => readReplies(app));
     app.every('answers to intake forms', intakeEveryMs, () => _ifSweep(app));
     app.every('the pages of sellers', sellersEveryMs, makeFollower(app));
+    app.after('buyers by your link, first look', 55_000, () => lookAfterLink(app, 'boot'));
+    app.every('buyers by your link', 3 * 60_000, () => lookAfterLink(app, 'timer'));
     app.after('renaming what goes by another word now', 3000, () => _hzWordsMigrate(app));
   },
 };

@@ -7,7 +7,7 @@ import { showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { request } from '#core/shared/route.ts';
 import * as routes from '../shared/devices.ts';
-import { qrCode } from './qr.ts';
+import { qrCode } from '#core/page/qr-code.ts';
 
 const bundleStatus = 'devBundleStatus';
 const selections = [

@@ -8,7 +8,6 @@ import type { ClosingDeal } from '#book/deals/shared/closing.ts';
 import type { Quota } from '#book/deals/shared/quota.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { briefExtras, type UncoveredAccount } from '../../shared/morning-brief.ts';
-import { neighbours } from '../neighbours.ts';
 import { _briefExtras, keepExtras } from './state.ts';
 
 export interface Tile {
@@ -90,7 +89,7 @@ export function _briefExtrasHtml(withCoverage: boolean): Html | '' {
   if (!_briefExtras) return '';
   const { quota, closing, coverage: accounts, findBuyers } = _briefExtras;
   const matches = (_briefExtras['newMatches'] ?? []) as readonly Tile[];
-  const buyers = findBuyers ? neighbours._findBriefHtml?.(findBuyers) : undefined;
+  const buyers = findBuyers !== undefined && on._findBriefHtml(findBuyers as Parameters<typeof on._findBriefHtml>[0]);
   return html`${buyers}${_briefSimpleGrid('New matches', matches, (one) => one)}${_briefQuotaTicker(quota)}${_briefClosingGrid(closing)}${withCoverage && coverage(accounts)}`;
 }
 

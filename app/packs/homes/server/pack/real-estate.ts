@@ -37,6 +37,12 @@ export const REAL_ESTATE: Pack = makePack({
       { id: 'open_house', icon: 'door', title: 'Set up an open house', sub: 'The page, the sign-in and the invitations' },
       { id: 'seller_page', icon: 'home', title: 'Create a seller page', sub: 'What your seller sees of the sale' },
       { id: 'add_buyer', icon: 'useradd', title: 'Add a buyer', sub: 'Their search, and a page of their own' },
+      {
+        id: 'find_home',
+        icon: 'link',
+        title: 'Find my home link',
+        sub: 'Buyers tell you what they want, from a card, a code or your website',
+      },
       { id: 'add_seller', icon: 'useradd', title: 'Add a seller', sub: 'Their home, and what they need to tell you' },
     ],
   },

@@ -1,0 +1,201 @@
+// Where a buyer tells an agent what they look for: their own words, what was understood of them, and how to answer.
+import { attributes, html, type Html } from '#core/page/html.ts';
+import {
+  applyAnswer,
+  applyEdit,
+  type AnswerKey,
+  type BuyerProfile,
+  type Chip,
+  chips,
+  clean,
+  followUps,
+  type Group,
+  parse,
+  type Question,
+  removeChip,
+} from '../../shared/find/buyer-text.ts';
+import type { FindPage, SentBuyer } from '../../shared/find/find.ts';
+import './find.css';
+
+type Shown = FindPage & { token: string; open: boolean };
+const page = JSON.parse(document.getElementById('find-page')!.textContent) as Shown;
+const { agent, areas, budgetSteps, examples = [], token, open } = page;
+const options = { areas, ...(budgetSteps && { budgetSteps }) };
+const root = document.getElementById('find')!;
+
+let words = '';
+let profile: BuyerProfile = parse('');
+let questions: Question[] = [];
+let answers: SentBuyer['answers'] = {};
+
+function header(): Html {
+  const ways = [
+    agent.phone && html`<a href="tel:${agent.phone.replace(/[^\d+]/g, '')}">${agent.phone}</a>`,
+    agent.email && html`<a href="mailto:${agent.email}">${agent.email}</a>`,
+  ];
+  return html`<header>${agent.photo && html`<img src="${agent.photo}" alt="" />`}<p><b>${agent.name}</b>${agent.firm && html`<span>${agent.firm}</span>`}</p><p class="ways">${ways}</p></header>`;
+}
+
+function show(content: Html): void {
+  root.innerHTML = html`${header()}<main>${content}</main>`.text;
+}
+
+function askForWords(): void {
+  const served = areas.map(({ name }) => name).join(', ');
+  const example = (text: string): Html => html`<button type="button" data-example="${text}">${text}</button>`;
+  show(html`<form id="words">
+    <h1>What home are you looking for?</h1>
+    <label for="said">Say it in your own words: where, how big, for how much, and what matters to you.</label>
+    <textarea id="said" rows="5" maxlength="4000" required placeholder="3 beds under 450k, a yard for the dog, no highway">${words}</textarea>
+    ${examples.length > 0 && html`<p class="examples">${examples.map(example)}</p>`}
+    ${served && html`<p class="quiet">${agent.name} works in ${served}.</p>`}
+    <button>Continue</button>
+  </form>`);
+}
+
+function chipHtml({ id, label, soft, neg }: Chip): Html {
+  return html`<li${attributes({ class: [soft && 'soft', neg && 'neg'].filter(Boolean).join(' ') || undefined })}><button type="button" data-edit="${id}" title="Change this">${neg && 'No: '}${label}</button><button type="button" data-remove="${id}" aria-label="Remove ${label}">×</button></li>`;
+}
+
+function drawUnderstood(): void {
+  const groups = chips(profile).map(
+    ({ group, items }) =>
+      html`<div data-group="${group}"><h3>${group}</h3><ul>${items.map(chipHtml)}<li><button type="button" data-edit="" aria-label="Add to ${group}">+</button></li></ul></div>`,
+  );
+  document.getElementById('understood')!.innerHTML = html`${groups}`.text;
+}
+
+function questionHtml({ key, ask, options: choices }: Question): Html {
+  const type = key === 'where' ? 'checkbox' : 'radio';
+  const one = ({ v, label }: Question['options'][number]): Html =>
+    html`<label><input${attributes({ type, name: key, value: v })} /><span>${label}</span></label>`;
+  return html`<fieldset><legend>${ask}</legend>${choices.map(one)}</fieldset>`;
+}
+
+function askForTheRest(): void {
+  const input = (name: string, label: string, more: object): Html =>
+    html`<label>${label}<input${attributes({ name, maxlength: 80, ...more })} /></label>`;
+  show(html`<form id="rest">
+    <section><h1>This is what I understood</h1><blockquote>${words}</blockquote><button type="button" id="again">Change my words</button>
+      <div id="understood"></div></section>
+    ${questions.length > 0 && html`<section><h2>A little more</h2>${questions.map(questionHtml)}</section>`}
+    <section><h2>How can ${agent.name} reach you?</h2><div class="fields">
+      ${input('first', 'First name', { required: true, autocomplete: 'given-name' })}${input('last', 'Last name', { autocomplete: 'family-name' })}
+      ${input('email', 'Email', { type: 'email', autocomplete: 'email', maxlength: 200 })}${input('phone', 'Phone', { type: 'tel', autocomplete: 'tel', maxlength: 40 })}</div>
+      <label class="tick"><input type="checkbox" name="textConsent" /><span>You may text me about homes. Message and data rates may apply; reply STOP to end it.</span></label>
+      <fieldset><legend>Do you work with an agent already?</legend>
+        <label><input type="radio" name="hasAgent" value="no" /><span>No</span></label><label><input type="radio" name="hasAgent" value="yes" /><span>Yes</span></label></fieldset>
+      <p class="fault" role="alert"></p><button>Send to ${agent.name}</button></section>
+  </form>`);
+  drawUnderstood();
+}
+
+/** What an answer says goes where an earlier answer to the same question said something else. */
+const saidBy: Partial<Record<AnswerKey, Partial<BuyerProfile>>> = {
+  budget: { priceMin: null, priceMax: null },
+  money: { preApproved: null, preApprovedAmount: null, financing: null },
+};
+
+function answered({ name, value, checked }: HTMLInputElement): void {
+  const { key } = questions.find((one) => one.key === name) ?? {};
+  if (!key) return;
+  if (key === 'where') {
+    const chosen = [answers.where ?? []]
+      .flat()
+      .map(String)
+      .filter((one) => one !== value);
+    answers.where = checked ? [...chosen, value] : chosen;
+    if (checked) applyAnswer(profile, key, value, options);
+    else profile.areas = profile.areas.filter((area) => area.name !== value);
+  } else {
+    answers[key] = value;
+    applyAnswer(Object.assign(profile, saidBy[key]), key, value, options);
+  }
+  drawUnderstood();
+}
+
+/** A chip is rewritten where it stands. */
+function edit(chip: HTMLElement): void {
+  const { edit: id = '' } = chip.dataset;
+  const group = chip.closest<HTMLElement>('[data-group]')!.dataset['group'] as Group;
+  const box = Object.assign(document.createElement('input'), {
+    value: id ? chip.textContent.replace(/^No: /, '') : '',
+    maxLength: 80,
+    ariaLabel: group,
+  });
+  let isDone = false;
+  const finish = (keep: boolean): void => {
+    if (isDone) return;
+    isDone = true;
+    if (keep && (id || box.value.trim())) applyEdit(profile, group, box.value, options, id || undefined);
+    drawUnderstood();
+  };
+  box.addEventListener('blur', () => finish(true));
+  box.addEventListener('keydown', (event) => {
+    if (event.key !== 'Enter' && event.key !== 'Escape') return;
+    event.preventDefault();
+    finish(event.key === 'Enter');
+  });
+  chip.closest('li')!.replaceChildren(box);
+  box.focus();
+  box.select();
+}
+
+async function send(form: HTMLFormElement): Promise<void> {
+  const given = new FormData(form);
+  const of = (name: string): string => String(given.get(name) ?? '').trim();
+  const fault = form.querySelector<HTMLElement>('.fault')!;
+  const button = form.querySelector<HTMLButtonElement>('section:last-child > button')!;
+  fault.textContent = of('email') || of('phone') ? '' : 'Leave an email address or a phone number, so that you can be answered.';
+  if (fault.textContent) return;
+  const contact: SentBuyer['contact'] = {
+    first: of('first'),
+    last: of('last'),
+    email: of('email'),
+    phone: of('phone'),
+    textConsent: given.has('textConsent'),
+    hasAgent: of('hasAgent'),
+  };
+  button.disabled = true;
+  const lost = { ok: false, error: 'This did not go through. Check your connection, and try again.' };
+  const body = JSON.stringify({ token, words, profile: clean(profile), answers, contact } satisfies SentBuyer & { token: string });
+  const answer = await fetch('send', { method: 'POST', headers: { 'content-type': 'application/json' }, body })
+    .then((reply) => reply.json() as Promise<{ ok: boolean; error?: string }>)
+    .catch(() => lost);
+  button.disabled = false;
+  if (!answer.ok) return void (fault.textContent = answer.error ?? lost.error);
+  show(
+    html`<section role="status" tabindex="-1"><h1>Thank you, ${contact.first}</h1><p>${agent.name} has your search and will write to you. If something changes, open this page again and tell it anew.</p></section>`,
+  );
+  root.querySelector<HTMLElement>('[role=status]')?.focus();
+}
+
+root.addEventListener('submit', (event) => {
+  event.preventDefault();
+  const form = event.target as HTMLFormElement;
+  if (form.id === 'rest') return void send(form);
+  words = form.querySelector('textarea')!.value.trim();
+  profile = parse(words, options);
+  questions = followUps(profile, { ...options, max: 3 }).filter((one) => one.options.length > 0);
+  answers = {};
+  askForTheRest();
+  scrollTo(0, 0);
+});
+root.addEventListener('click', ({ target }) => {
+  const pressed = (target as Element).closest<HTMLElement>('button');
+  if (!pressed) return;
+  const { example, edit: editId, remove } = pressed.dataset;
+  if (example) root.querySelector('textarea')!.value = example;
+  else if (pressed.id === 'again') askForWords();
+  else if (remove) {
+    removeChip(profile, remove);
+    drawUnderstood();
+  } else if (editId !== undefined) edit(pressed);
+});
+root.addEventListener('change', ({ target }) => target instanceof HTMLInputElement && answered(target));
+
+if (open) askForWords();
+else
+  show(
+    html`<section><h1>Talk to ${agent.name}</h1><p>This page takes no searches at the moment. Call or write, and tell what home you are looking for.</p></section>`,
+  );

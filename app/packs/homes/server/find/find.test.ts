@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest';
+import { features } from '#features.server.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
+import { startWorld } from '../../../../../services/cloud/testing.ts';
+import { parse } from '../../shared/find/buyer-text.ts';
+import { findLink, publishFind, rotateFind, type SentBuyer, sendFind } from '../../shared/find/find.ts';
+import { findHome } from './find.ts';
+
+test('who writes by the agent’s link becomes a contact with a search and a page of their own, and is sent it once', async () => {
+  await using world = await startWorld(features, ['ida@homes.example']);
+  const [ida] = world.installs;
+  await ida.api(installPack, { id: 'real_estate' });
+  await ida.store.put('area', { id: 'a', name: 'Cedar Bend', serve: 'Served' });
+  await ida.store.put('area', { id: 'b', name: 'Elm Park', serve: 'No' });
+  await ida.store.put('contact', { id: 'dana', firstName: 'Dana', email: 'Dana@Mail.example', phone: '503 555 0100', textOptOut: 'yes' });
+  const link = ida.use(findHome);
+  expect(await link.sweep('timer')).toEqual({ state: 'no link', ok: true });
+  expect(await ida.api(publishFind, {})).toMatchObject({ ok: true, link: { paused: false } });
+  const { token } = ida.loadConfig().findLink!;
+  expect(await link.republishIfChanged()).toEqual({ ok: true, skipped: 'unchanged' });
+
+  const send = (words: string, contact: Partial<SentBuyer['contact']>, to = token): Promise<{ ok?: boolean }> =>
+    world.post('/find/send', {
+      token: to,
+      words,
+      profile: parse(words),
+      answers: { money: 'cash' },
+      contact: { first: 'Dana', last: '', email: '', phone: '', textConsent: true, hasAgent: '', ...contact },
+    });
+  await send('3 beds under 450k in Cedar Bend, no pool', { email: 'dana@mail.example', hasAgent: 'yes' });
+  await send('a condo', { first: 'Tom', last: 'Reyes', phone: '(971) 555-0177' });
+  expect(await send('anything', {})).toMatchObject({ ok: false });
+  expect(await link.sweep('timer')).toMatchObject({ state: 'filed', found: 2, filed: 2, acked: 2, skipped: 0, error: '' });
+  expect(await link.sweep('timer')).toMatchObject({ state: 'nothing new', found: 0 });
+
+  const inbox = (contactId: string) => ida.store.find('find_inbox', { contactId });
+  const [first] = await inbox('dana');
+  expect(first).toMatchObject({ matchedBy: 'email', contactMade: false, needMade: true, zoneMade: true, textOk: false });
+  expect(ida.store.get('contact', 'dana')).toMatchObject({ email: 'Dana@Mail.example', hasAgent: 'Yes' });
+  expect(ida.store.get('contact', 'dana')?.textConsent).toBeUndefined();
+  const need = ida.store.get('buyer_need', first!.needId);
+  expect(need).toMatchObject({ priceMax: 450_000, areas: 'Cedar Bend', dealBreakers: 'Pool', searchStatus: 'Active' });
+  const tom = (await ida.store.find('contact')).find(({ firstName }) => firstName === 'Tom');
+  expect(tom).toMatchObject({ lastName: 'Reyes', contactType: 'Buyer', textConsent: true, textConsentVia: 'find_my_home' });
+
+  // What the agent wrote stays; what the link wrote follows the buyer.
+  await ida.store.patch('buyer_need', need!.id, { areas: 'Cedar Bend, Hill Road', notes: 'Likes porches' });
+  await send('4 beds under 500k in Elm Park, at least 2 acres', { email: 'dana@mail.example' });
+  await link.sweep('timer');
+  expect(ida.store.get('buyer_need', need!.id)).toMatchObject({
+    priceMax: 500_000,
+    areas: 'Cedar Bend, Hill Road',
+    notes: 'Likes porches\nFrom the Find my home link: At least 2 acres',
+  });
+  const pending = (await ida.store.find('automation_pending', { kind: 'qvl.find_buyer' })).filter(({ status }) => status === 'pending');
+  expect(pending.filter(({ entityId }) => entityId === 'dana')).toHaveLength(1);
+  const notes = (await ida.store.find('note')).filter(({ id }) => id === first!.noteId);
+  expect(notes.map(({ text }) => text)).toEqual([
+    expect.stringMatching(/^From your Find my home link \(updated 1x\)\.[^]*Earlier, they wrote:\n“3 beds/),
+  ]);
+
+  const sent = await ida.api(sendFind, { id: first!.id });
+  expect(sent).toMatchObject({ ok: true, note: 'emailed to Dana@Mail.example' });
+  expect(await ida.api(sendFind, { id: first!.id })).toMatchObject({ ok: true, note: 'it had been sent already' });
+  const rows = await link.rows(0);
+  expect(rows.map(({ name, sentAt, count }) => [name, sentAt !== '', count])).toEqual([
+    ['Dana', true, 2],
+    ['Tom Reyes', false, 1],
+  ]);
+
+  // The cards that were handed out before lead to the agent's address only.
+  expect(await ida.api(rotateFind, {})).toEqual({ ok: true });
+  expect(await send('late', { email: 'late@mail.example' })).toMatchObject({ ok: false });
+  expect(await ida.api(findLink, {})).toMatchObject({ link: { paused: false }, agent: { name: 'Ida' }, month: 2 });
+  expect(ida.loadConfig().findLink?.token).not.toBe(token);
+});

@@ -1,0 +1,298 @@
+/** The agent's "Find my home" link: keeps its page current, takes in what buyers send, and sends them their own page. */
+import { createHash } from 'node:crypto';
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { address, noAddress } from '#core/shared/addresses.ts';
+import { counted } from '#core/shared/counted.ts';
+import { newId } from '#core/shared/records.ts';
+import { text } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { sendDraft } from '#day/briefs/shared/send-draft.ts';
+import { messages } from '#outreach/texts/server/door.ts';
+import type { BuyerAnswer, FindAgent, FindLink, FindPage, FindRow } from '../../shared/find/find.ts';
+import { findLink, findRows, publishFind, rotateFind, sendFind } from '../../shared/find/find.ts';
+import { publishBuyerZone } from '../../shared/buyer-zone.ts';
+import { listings } from '../door.ts';
+import { _sdAgentCard } from '../zones/zone-records.ts';
+import { fileRow, SOURCE } from './filing.ts';
+
+const dayMs = 86_400_000;
+const PHOTO_MAX = 300_000;
+const served = /^(?:yes|y|true|1|served?)$/i;
+
+interface LastSweep {
+  state: string;
+  ok?: boolean;
+  busy?: boolean;
+  found?: number;
+  filed?: number;
+  acked?: number;
+  skipped?: number;
+  error?: string;
+  why?: string;
+}
+export interface FindHome {
+  publish(options?: { paused?: boolean | undefined }): Promise<FindLink>;
+  rotate(): Promise<void>;
+  republishIfChanged(): Promise<{ ok: true; skipped?: string; republished?: true; link?: FindLink }>;
+  sweep(why: string): Promise<LastSweep>;
+  rows(days: number): Promise<FindRow[]>;
+  agent(): Promise<FindAgent>;
+}
+export const findHome: Service<FindHome> = service('the Find my home link');
+
+const signature = (page: FindPage): string => createHash('sha256').update(JSON.stringify(page)).digest('hex').slice(0, 32);
+
+export function makeFindHome(app: App): FindHome {
+  const { store } = app;
+  let last: LastSweep = { state: 'not yet' };
+  let isBusy = false;
+
+  async function call<Answer extends object>(route: string, sent: object): Promise<Answer> {
+    const config = app.loadConfig();
+    const base = address(config, 'findUrl');
+    if (!base) throw new Error(noAddress('findUrl'));
+    const { userEmail = '', installId = '', appToken = '' } = config;
+    const response = await app.fetch('Look after your Find my home link', base + route, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ email: userEmail.trim().toLowerCase(), installId, token: appToken, ...sent }),
+      redirect: 'error',
+      signal: AbortSignal.timeout(30_000),
+    });
+    const said = (await response.json().catch(() => ({}))) as Answer & { ok?: boolean; error?: string };
+    if (!response.ok || said.ok === false) throw new Error(said.error || `find function HTTP ${response.status}`);
+    return said;
+  }
+
+  async function agent(): Promise<FindAgent> {
+    const config = app.loadConfig();
+    const [card, me] = await Promise.all([
+      _sdAgentCard(app).catch(() => null),
+      app
+        .use(listings)
+        ._bzMe()
+        .catch(() => null),
+    ]);
+    const photo = card?.photo ?? '';
+    const isPhoto = /^https:\/\//i.test(photo) || (/^data:image\/(?:png|jpeg|webp);base64,/.test(photo) && photo.length <= PHOTO_MAX);
+    return {
+      name: card?.name || (me ? displayName('contact', me) : '') || config.userName || '',
+      firm: card?.firm ?? '',
+      phone: card?.phone || text(me?.phone) || text(me?.mobile),
+      email: card?.email || text(me?.email) || config.userEmail || '',
+      photo: isPhoto ? photo : '',
+    };
+  }
+
+  async function pageFor(): Promise<FindPage> {
+    const { findBudgetSteps, findExamples } = app.loadConfig();
+    const areas = (await store.find('area'))
+      .filter(({ serve }) => served.test(text(serve)))
+      .map(({ name, city, state, zips }) => ({ name: text(name), city: text(city), state: text(state), zips: text(zips) }))
+      .filter(({ name }) => name)
+      .slice(0, 60);
+    return {
+      agent: await agent(),
+      areas,
+      ...(Array.isArray(findBudgetSteps) && { budgetSteps: findBudgetSteps }),
+      ...(Array.isArray(findExamples) && { examples: findExamples }),
+    };
+  }
+
+  async function keepLink(change: Partial<FindLink>): Promise<FindLink> {
+    const kept = await app.saveConfig(({ findLink: now }) => ({ findLink: { token: '', url: '', paused: false, ...now, ...change } }));
+    return kept.findLink!;
+  }
+
+  async function publish({ paused }: { paused?: boolean | undefined } = {}): Promise<FindLink> {
+    const page = await pageFor();
+    if (!page.agent.name) throw new Error('Your name is not set yet: pick who you are in a Rudi Zadu’s You block, then publish again.');
+    const { token, url } = await call<Pick<FindLink, 'token' | 'url'>>('/publish', { page, ...(paused !== undefined && { paused }) });
+    const now = new Date(app.now()).toISOString();
+    return keepLink({ token, url, paused: paused ?? false, sig: signature(page), publishedAt: now });
+  }
+
+  /** Files one pulled answer; one that was filed before only lost its acknowledgement. */
+  async function take(row: BuyerAnswer): Promise<void> {
+    const before = store.get('find_inbox', row.id);
+    if (!(before?.filedAt && before.version >= row.updatedAt)) await fileRow(app, row);
+  }
+
+  async function pass(why: string): Promise<LastSweep> {
+    const kept = app.loadConfig().findLink;
+    if (!kept?.token) return { state: 'no link', ok: true };
+    let pulled: { link?: Pick<FindLink, 'token' | 'url' | 'paused'>; rows?: BuyerAnswer[] };
+    try {
+      pulled = await call('/pull', {});
+    } catch (error) {
+      return { state: 'pull', error: `could not reach the Find my home service: ${reasonOf(error)}` };
+    }
+    const { link, rows = [] } = pulled;
+    if (link && (link.token !== kept.token || link.paused !== kept.paused)) await keepLink(link);
+    const done: BuyerAnswer[] = [];
+    const faults: string[] = [];
+    for (const row of rows) {
+      if (!row.id) continue;
+      try {
+        await take(row);
+        done.push(row);
+      } catch (error) {
+        faults.push(`${row.id}: ${reasonOf(error)}`);
+      }
+    }
+    const counts = { found: rows.length, filed: done.length, skipped: rows.length - done.length };
+    let acked = 0;
+    if (done.length) {
+      try {
+        const updatedAt = Object.fromEntries(done.map((row) => [row.id, row.updatedAt]));
+        ({ acked } = await call<{ acked: number }>('/ack', { ids: done.map(({ id }) => id), updatedAt }));
+      } catch (error) {
+        const lost = `filed here, but the ack did not reach the service (they come back next pass and are recognised): ${reasonOf(error)}`;
+        return { state: 'ack', ...counts, error: lost };
+      }
+      app.log(`[find] ${counted(done.length, 'buyer')} from the link filed`);
+    }
+    return {
+      state: rows.length ? 'filed' : 'nothing new',
+      ok: !faults.length,
+      ...counts,
+      acked,
+      error: faults.slice(0, 3).join(' | '),
+      why,
+    };
+  }
+
+  return {
+    publish,
+    agent,
+    async rotate() {
+      const { token, url } = await call<Pick<FindLink, 'token' | 'url'>>('/rotate', {});
+      await keepLink({ token, url, paused: false });
+    },
+    async republishIfChanged() {
+      const { findLink: kept } = app.loadConfig();
+      if (!kept?.token) return { ok: true, skipped: 'no link' };
+      if (signature(await pageFor()) === kept.sig) return { ok: true, skipped: 'unchanged' };
+      const link = await publish({ paused: kept.paused });
+      app.log('[find] link page republished (areas or agent card changed)');
+      return { ok: true, republished: true, link };
+    },
+    async sweep(why) {
+      if (isBusy) return { ...last, busy: true };
+      isBusy = true;
+      try {
+        return (last = await pass(why));
+      } finally {
+        isBusy = false;
+      }
+    },
+    async rows(days) {
+      const since = new Date(app.now() - (days > 0 ? days : 7) * dayMs).toISOString();
+      const recent = (await store.find('find_inbox')).filter((row) => (row.filedAt || row.at) >= since);
+      const rows: FindRow[] = [];
+      for (const row of recent.toSorted((a, b) => (a.filedAt < b.filedAt ? 1 : -1))) {
+        const contact = store.get('contact', row.contactId);
+        if (!contact) continue;
+        let sentAt = row.sentAt ?? '';
+        const draft = !sentAt && row.draftId ? store.get('email_send', row.draftId) : null;
+        if (draft?.status === 'sent') {
+          // It went out from the composer.
+          sentAt = text(draft.sentAt) || new Date(app.now()).toISOString();
+          await store.patch('find_inbox', row.id, { sentAt }, { actor: 'system' }).catch(() => {});
+        }
+        const { id, contactId, needId, zoneId, matches, textOk, count, words } = row;
+        const name = displayName('contact', contact);
+        rows.push({
+          id,
+          contactId,
+          name,
+          needId,
+          zoneId,
+          matches,
+          at: row.filedAt || row.at,
+          sentAt,
+          textOk,
+          count,
+          words: words.slice(0, 200),
+        });
+      }
+      return rows;
+    },
+  };
+}
+
+export async function lookAfterLink(app: App, why: string): Promise<void> {
+  const link = app.use(findHome);
+  await link.sweep(why);
+  await link.republishIfChanged().catch((error: unknown) => app.log(`[find] republish: ${reasonOf(error)}`));
+}
+
+/** Builds the buyer's own page, and sends it from the agent's mailbox: once, for two windows may show the same row. */
+async function send(app: App, id: string): Promise<NonNullable<typeof sendFind.answer> | Reply> {
+  const { store } = app;
+  const row = store.get('find_inbox', id);
+  const contact = row && store.get('contact', row.contactId);
+  if (!row || !contact) return refuse(404, 'This buyer is not on file any more.');
+  if (row.sentAt) return { ok: true, note: 'it had been sent already' };
+  if (!contact.email) return refuse(409, 'This buyer left no email address. Write to them by phone.');
+  const published = await app.api(publishBuyerZone, { id: row.zoneId });
+  if (!published.ok) return refuse(502, published.error);
+  const url = published.links[contact.id] || published.url;
+  const draftId = row.draftId || newId('FindDraft-', 5);
+  const first = text(contact.firstName) || 'there';
+  const found = row.matches
+    ? ` It begins with ${counted(row.matches, 'home')} that ${row.matches === 1 ? 'fits' : 'fit'} what you told me.`
+    : '';
+  const body = `Hi ${first},\n\nThank you for telling me what you are looking for. I made you a page of your own, and it follows the market by itself.${found}\n\n${url}\n\nStar what you like, and ask me anything right there.`;
+  const mail = { id: draftId, to: contact.email, contactEmail: contact.email, contactId: contact.id, subject: 'Your home search', body };
+  await store.put('email_send', { ...mail, kind: 'qvl', source: SOURCE, status: 'generated' }, { actor: 'system' });
+  await store.patch('find_inbox', id, { draftId }, { actor: 'system' });
+  const gone = await app.api(sendDraft, { id: draftId });
+  if (!gone.ok) return refuse(502, gone.error);
+  if (gone.eml)
+    return { ok: true, handoff: true, draftId, proposalId: row.proposalId, reason: 'zovira could not send from your address on its own' };
+  await store.patch('find_inbox', id, { sentAt: new Date(app.now()).toISOString() }, { actor: 'system' });
+  const texted =
+    row.textOk &&
+    (await app
+      .maybe(messages)
+      ?._imsgSendText(text(contact.phone), `Hi ${first}, your home search page is ready: ${url}`)
+      .catch(() => false));
+  return { ok: true, note: `emailed to ${contact.email}${texted ? ' and texted' : ''}` };
+}
+
+const monthOf = (app: App): number => {
+  const month = new Date(app.now()).toISOString().slice(0, 7);
+  return app.store.findLite('find_inbox', ['at']).filter(({ at }) => text(at).startsWith(month)).length;
+};
+
+export const answerFind: Answered[] = [
+  answer(findLink, {}, async (_, app) => {
+    const { findLink: link } = app.loadConfig();
+    return { ...(link?.token && { link }), agent: await app.use(findHome).agent(), month: monthOf(app) };
+  }),
+  answer(publishFind, { paused: z.boolean().optional() }, async ({ paused }, app) => {
+    try {
+      return { ok: true, link: await app.use(findHome).publish({ paused }) };
+    } catch (error) {
+      return refuse(409, reasonOf(error));
+    }
+  }),
+  answer(findRows, { days: z.coerce.number().optional() }, async ({ days = 7 }, app) => ({
+    rows: await app.use(findHome).rows(days),
+    month: monthOf(app),
+  })),
+  answer(rotateFind, {}, async (_, app) => {
+    try {
+      await app.use(findHome).rotate();
+      return { ok: true };
+    } catch (error) {
+      return refuse(502, reasonOf(error));
+    }
+  }),
+  answer(sendFind, { id: z.string().min(1) }, ({ id }, app) => send(app, id)),
+];

@@ -1,0 +1,108 @@
+import { expect, test } from 'vitest';
+import {
+  applyAnswer,
+  applyEdit,
+  chips,
+  clean,
+  empty,
+  fmtMoney,
+  followUps,
+  money,
+  normalize,
+  parse,
+  removeChip,
+  type BuyerProfile,
+} from './buyer-text.ts';
+
+const areas = ['Cedar Bend', 'Harlow'];
+const shown = (profile: BuyerProfile): Record<string, string[]> =>
+  Object.fromEntries(chips(profile).flatMap(({ group, items }) => (items.length ? [[group, items.map(({ label }) => label)]] : [])));
+
+test.each([
+  [
+    '3 beds under 450k near Cedar Bend, no HOA, pre-approved',
+    { Where: ['Cedar Bend'], Budget: ['Up to $450K'], Size: ['3+ beds'], 'Deal-breakers': ['HOA'], Money: ['Pre-approved'] },
+  ],
+  [
+    'We want to live in Foster Hill with a big yard, two and a half baths, $400-500k. Moving by summer.',
+    { Where: ['Foster Hill'], Budget: ['$400K–$500K'], Size: ['2.5+ baths'], 'Must-haves': ['Big yard'], When: ['By summer'] },
+  ],
+  [
+    'Condo or townhouse, 1,800 sq ft, half an acre, budget 615000, paying cash, first home',
+    {
+      Budget: ['Up to $615K'],
+      Size: ['1,800+ sq ft', '0.5 acres+'],
+      'Kind of home': ['Townhouse', 'Condo'],
+      When: ['First home'],
+      Money: ['Cash'],
+    },
+  ],
+  [
+    'not in Harlow, nothing near a highway, 4 bedrooms in 2 months',
+    { Size: ['4+ beds'], 'Deal-breakers': ['Near a highway'], When: ['Within 3 months'] },
+  ],
+  [
+    'pre-approved for 520k, 3 car garage, up to $1.2m',
+    { Budget: ['Up to $1.2M'], 'Must-haves': ['Garage'], Money: ['Pre-approved for $520K'] },
+  ],
+  ['in a good school district', { 'Must-haves': ['Good schools'] }],
+])('%s', (words, read) => {
+  expect(shown(parse(words, { areas }))).toEqual(read);
+});
+
+test('amounts and numbers are read and written as people do', () => {
+  expect([1_500_000, 12_400_000, 999_999, 950, null].map(fmtMoney)).toEqual(['$1.5M', '$12M', '$1000K', '$950', '']);
+  expect([money('380', 'k'), money('2.4', 'M'), money('$615,000'), money('some')]).toEqual([380_000, 2_400_000, 615_000, null]);
+  expect(normalize('Two and a half baths, 1,800 sq ft, not too far from the lake')).toBe('2.5 baths, 1800 sq ft, close to the lake');
+});
+
+test('a chip is rewritten or taken off as it is shown', () => {
+  const profile = parse('2 beds in Harlow, condo or townhouse', { areas });
+  applyEdit(profile, 'Budget', '450');
+  expect(profile.priceMax).toBe(450_000);
+  applyEdit(profile, 'Where', 'the old mill', { areas }, 'areas:0');
+  applyEdit(profile, 'Must-haves', '4 beds');
+  applyEdit(profile, 'Deal-breakers', 'pink walls');
+  expect(shown(removeChip(profile, 'kinds:1'))).toEqual({
+    Where: ['Old Mill'],
+    Budget: ['Up to $450K'],
+    Size: ['2+ beds'],
+    'Kind of home': ['Townhouse'],
+    'Deal-breakers': ['Pink walls'],
+  });
+});
+
+test('only what is still open is asked, and each answer lands', () => {
+  expect(followUps(empty(), { areas }).map(({ key }) => key)).toEqual(['where', 'budget']);
+  const [, budget] = followUps(empty(), { areas });
+  expect(budget?.options.map(({ v, label }) => [v, label]).slice(0, 2)).toEqual([
+    ['0-300000', 'Under $300K'],
+    ['300000-450000', '$300K–450K'],
+  ]);
+  const profile = empty();
+  for (const [key, answer] of [
+    ['where', 'Harlow'],
+    ['budget', '800000-'],
+    ['budget', 'unsure'],
+    ['rooms', 3],
+    ['money', 'working'],
+  ] as const)
+    applyAnswer(profile, key, answer, { areas });
+  expect(profile).toMatchObject({ priceMin: 800_000, priceMax: null, bedsMin: 3, preApproved: false, financing: 'Getting pre-approved' });
+  expect(followUps(profile, { max: 5 }).map(({ key }) => key)).toEqual(['when']);
+});
+
+test('what travels keeps its bounds and nothing else', () => {
+  const given = {
+    kinds: Array.from({ length: 50 }, (_, at) => `k${at}`),
+    priceMin: -1,
+    bedsMin: '3',
+    areas: [{}, 'Harlow'],
+    preApproved: 0,
+    script: 'x',
+  };
+  const kept = clean(given);
+  expect(kept).toMatchObject({ priceMin: null, bedsMin: 3, areas: [{ name: 'Harlow', known: false }], preApproved: false });
+  expect(kept.kinds).toHaveLength(40);
+  expect(kept).not.toHaveProperty('script');
+});

@@ -1,0 +1,111 @@
+/** What a buyer's plain words mean: the lists that the reader of them goes by. */
+
+export const NUMWORDS: { readonly [word: string]: number } = {
+  zero: 0,
+  one: 1,
+  two: 2,
+  three: 3,
+  four: 4,
+  five: 5,
+  six: 6,
+  seven: 7,
+  eight: 8,
+  nine: 9,
+  ten: 10,
+  eleven: 11,
+  twelve: 12,
+};
+
+/** Before a place, these say that it is not wanted. */
+export const NEG: RegExp = /\b(?:not|no|don'?t|never|avoid|away from|without|hate|outside)\b/;
+const set = (words: string): ReadonlySet<string> => new Set(words.split(' '));
+/** They end a phrase that named a place, without being part of it. */
+export const FILL: ReadonlySet<string> = set(
+  'please now soon asap ideally preferably maybe if possible and or but with for the a an area-wise too also somewhere anywhere really very just',
+);
+/** What stands after "in" or "near" and is no place. */
+export const NOTPL: ReadonlySet<string> = set(
+  'the my our a an good great nice safe quiet cash month months week weeks year years spring summer fall autumn winter january february march april may june july august september october november december school schools work town city mind general budget range case order fact love need house home homes place area neighborhood law laws laundry unit ground condition shape time no now park parks water shopping stores store transit train highway freeway downtown-ish family kids person process total all least most',
+);
+
+export type ListField = 'kinds' | 'mustHaves' | 'dealBreakers' | 'motivation' | 'extras';
+
+/** Kinds of home, each with the words for it. */
+export const kinds: readonly [label: string, words: RegExp][] = [
+  ['Townhouse', /\b(?:townhouses?|townhomes?|row ?houses?)\b/g],
+  ['Condo', /\b(?:condos?|condominiums?|apartments?|flats?|lofts?)\b/g],
+  ['Multi-family', /\b(?:multi-?family|duplex(?:es)?|triplex(?:es)?|fourplex(?:es)?)\b/g],
+  ['Manufactured', /\b(?:manufactured|mobile) homes?\b/g],
+  ['Land', /\b(?:vacant land|raw land|building lot|land to build on)\b/g],
+  ['Farm', /\b(?:farms?|ranch land|horse property)\b/g],
+  ['Single family', /\b(?:single[- ]family(?: homes?)?|detached(?: homes?| houses?)?|stand-?alone(?: homes?| houses?)?)\b/g],
+];
+
+/** Things that a home has; each may be wanted or ruled out. */
+export const features: readonly [label: string, words: RegExp][] = [
+  ['HOA', /\bh\.?o\.?a\.?s?\b|\bhomeowners'? association\b/g],
+  ['Near a highway', /\b(?:near |next to |by |on )?(?:a |the )?(?:highways?|freeways?|busy (?:road|street)s?)\b/g],
+  ['Fixer-upper', /\bfixer(?:-| )?uppers?\b|\bneeds work\b|\bprojects?\b/g],
+  ['Shared walls', /\bshared walls?\b/g],
+  ['Stairs', /\bstairs\b/g],
+  ['Single level', /\b(?:single|one)[- ](?:level|story|storey)\b|\b1[- ](?:level|story|storey)\b|\brambler\b/g],
+  ['Fenced yard', /\bfenced(?:[- ]in)?(?: back)?(?: ?yard)?\b/g],
+  ['Big yard', /\b(?:big|large|huge|good[- ]sized) (?:back ?)?yard\b/g],
+  ['Yard', /\b(?:back ?)?yard\b|\bgarden\b/g],
+  ['Garage', /\b(?:\d(?:[- ]car)? )?garage\b/g],
+  ['Workshop', /\b(?:work)?shop\b/g],
+  ['Home office', /\b(?:home )?office\b|\bden\b|\bstudy\b/g],
+  ['Pool', /\b(?:swimming )?pool\b/g],
+  ['Fireplace', /\bfireplace\b|\bwood stove\b/g],
+  ['Finished basement', /\bfinished basement\b/g],
+  ['Basement', /\bbasement\b/g],
+  ['Deck or patio', /\bdeck\b|\bpatio\b|\bporch\b|\bbalcony\b/g],
+  ['View', /\bviews?\b/g],
+  ['Waterfront', /\bwater ?front\b|\bon the (?:water|lake|river)\b/g],
+  ['New kitchen', /\b(?:new|updated|modern|remodeled|big|open) kitchen\b/g],
+  ['Move-in ready', /\bmove[- ]in ready\b|\bturn ?key\b/g],
+  ['Open floor plan', /\bopen (?:floor ?plan|concept|layout)\b/g],
+  ['Good schools', /\b(?:good|great|top|best) schools?\b|\bschool district\b/g],
+  ['Quiet street', /\bquiet (?:street|neighbou?rhood|area|road)\b/g],
+  ['Walkable', /\bwalkable\b|\bwalk to (?:shops|school|work|downtown)\b/g],
+  ['Close to transit', /\b(?:close to |near )?(?:transit|light rail|the train|a train|bus line)\b/g],
+  ['Air conditioning', /\bair[- ]con(?:ditioning)?\b|\ba\/c\b|\bcentral air\b/g],
+  ['Solar', /\bsolar(?: panels)?\b/g],
+  ['Guest suite', /\b(?:guest|mother-in-law|in-law) (?:suite|house|unit|apartment)\b|\badu\b/g],
+  ['RV parking', /\brv parking\b|\bboat parking\b/g],
+  ['Pets welcome', /\b(?:dogs?|cats?|pets?)(?: friendly)?\b/g],
+];
+
+export const motivations: readonly [label: string, words: RegExp][] = [
+  ['First home', /\bfirst(?:[- ]time)? (?:home|house|buyers?|place)\b/g],
+  ['Growing family', /\b(?:growing family|baby|expecting|more room for (?:the )?kids)\b/g],
+  ['New job', /\b(?:new job|relocat\w+|transferr?ed|moving for work)\b/g],
+  ['Downsizing', /\bdownsiz\w+\b|\bempty[- ]nest\w*\b/g],
+  ['Retiring', /\bretir\w+\b/g],
+  ['Lease ending', /\blease (?:is |ends?|is ending|is up|runs out)[\w ]*\b/g],
+  ['Investment', /\binvest(?:ment|ing)?\b|\brental property\b/g],
+  ['Closer to family', /\b(?:closer?|near) to (?:my |our )?(?:family|parents|grandkids|grandchildren|kids)\b/g],
+];
+
+export const timelines: readonly [label: string, words: RegExp][] = [
+  ['Just looking for now', /\bjust (?:looking|browsing|curious)(?: for now| around)?\b|\bno (?:rush|hurry)\b/g],
+  ['As soon as possible', /\basap\b|\bas soon as (?:possible|we can|i can)\b|\bright away\b|\bimmediately\b/g],
+  ['6 months or more', /\bnext year\b|\b(?:in )?(?:a|1) year\b|\b(?:6|7|8|9|10|11|12)(?:\+| or more| plus)? months\b/g],
+  ['Within 6 months', /\b(?:within |in (?:about )?)?(?:4|5) months\b|\b3 ?- ?6 months\b/g],
+  ['Within 3 months', /\b(?:within |in (?:about )?)?(?:1|2|3) months?\b|\b(?:a )?couple (?:of )?months\b|\bnext month\b/g],
+];
+export const season: RegExp =
+  /\b(?:by|before|this|next|in) (?:the )?(?:end of )?(spring|summer|fall|autumn|winter|january|february|march|april|may|june|july|august|september|october|november|december|the holidays|christmas)\b/g;
+
+export const GROUPS = [
+  'Where',
+  'Budget',
+  'Size',
+  'Kind of home',
+  'Must-haves',
+  'Deal-breakers',
+  'When',
+  'Money',
+  'Also mentioned',
+] as const;
+export type Group = (typeof GROUPS)[number];
