@@ -66,7 +66,7 @@ function gatherStep(state: State): Html {
     ({ id, filename, on: where }) =>
       html`<div class="wiz-line">${checkbox({ label: filename, checked: files.has(id), change: call('_zvsCwTick', 'files', id) })}<span class="muted cut">${where}</span></div>`,
   );
-  const upload = attributes({ type: 'file', multiple: true, 'aria-label': 'Files to upload', onchange: call('_zvsCwUpload', element) });
+  const upload = attributes({ type: 'file', class: 'unseen', multiple: true, onchange: call('_zvsCwUpload', element) });
   return html`<section class="wiz-block">${kit.lbl('Their public pages')}${pages.map(pageLine)}
       ${field({
         label: pages.length ? 'Their website' : 'Give their website to read it',
@@ -76,7 +76,7 @@ function gatherStep(state: State): Html {
       })}</section>
     <section class="wiz-block">${kit.lbl('Files')}
       ${src.docs.length > 0 && kit.help(`On file: ${src.docs.map(({ filename }) => filename).join(', ')}`)}
-      <input${upload} />
+      <p><label class="btn line small">Upload files<input${upload} /></label></p>
       ${uploaded.map(({ name, state: how, note }) => html`<p class="${how === 'failed' ? 'soon' : 'muted'}">${name} · ${how === 'uploading' ? 'uploading…' : note || 'uploaded'}</p>`)}
       ${
         own.length > 0 &&

@@ -59,6 +59,7 @@ export function _crMenu(type: string, id: string, pressed: Element): void {
       { label: 'From what is on file', icon: 'folder', run: () => research(type, id, false) },
       { label: 'From that and the live web', icon: 'globe', run: () => research(type, id, true) },
       'line',
+      { label: 'Gather, build and review it', icon: 'list', run: () => on._zvOpenCompWizard({ type, id }) },
       { label: 'Find past deals', icon: 'handshake', run: () => on._crFindDeals(type, id) },
     ],
     'Research',
