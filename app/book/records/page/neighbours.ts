@@ -1,11 +1,8 @@
-import type { Html } from '#core/page/html.ts';
 import type { ToCome } from '#core/page/to-come.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 
 /** What the lists call of other features. Each may be absent: the step is left out then. */
 interface Neighbours {
-  /** The buttons that an event adds to its details. */
-  _edtEventHeaderBtns(record: AnyRecord): Html | string;
   /** Opens a zone on a page of its own; tells whether it did. */
   _zaOpenList(record: AnyRecord): boolean;
 }

@@ -41,6 +41,7 @@ beforeAll(async () => {
     _openEntityPage: () => {},
     _trackAgo: () => '1d ago',
     _zvSharesTidy: () => {},
+    _zvsAction: () => {},
   });
   Object.assign(window, {
     _entityDetailState: { type: 'marketing_event', id: 'e1', record: { id: 'e1', name: 'Gala', time: '5:00 PM - 6:30 PM PST' } },
@@ -176,4 +177,39 @@ test('a mail is shown with a made-up person, and its log tells rates of what arr
   on._evEmailShow('evEmail_Fu-1', show!);
   expect(show?.textContent).toBe('Hide');
   await expect.poll(() => parseInt(place.querySelector('iframe')!.style.height, 10)).toBe(560);
+});
+
+test('guests are marked by their ticks, a role is taken back by a second press, and a recap tells what became of it', async () => {
+  served.answers = {
+    '/api/events/attended': { ok: true, marked: 1, enrolled: 1 },
+    '/api/events/team-role': { ok: true },
+    '/api/events/recap': { ok: true, html: '<p>8 came</p>', stats: { attended: 8, noShow: 2, score: 80 } },
+    '/api/events/recap-send': { ok: true, sent: 1, failed: ['x@y.example: full'] },
+  };
+  const split = [
+    { rating: 'hot', by: 'Ann' },
+    { rating: 'ice', by: 'Bo' },
+  ];
+  const guests = card('event_registered', { evRegs: [{ id: 'l1', name: 'Cy', eventRatingList: split }], evWait: [], evUnreg: [] });
+  expect(guests.textContent).toContain('Split');
+  const came = [...guests.querySelectorAll('button')].find(({ textContent }) => textContent?.trim() === 'Came')!;
+  await on._epAttendMark(came, 'e1', 'attended');
+  expect([toast(), served.asked.length]).toEqual(['Check people first', 0]);
+  guests.querySelector<HTMLInputElement>('.ep-att-cb')!.checked = true;
+  await on._epAttendMark(came, 'e1', 'attended');
+  expect(toast()).toBe('1 marked attended 1 enrolled in the Follow-up sequence.');
+
+  served.asked.length = 0;
+  const team = card('event_attendees', { evAtt: [{ id: 'p1', type: 'contact', name: 'Ann', email: 'a@b.example', role: 'host' }] });
+  [...team.querySelectorAll('button')].find(({ textContent }) => textContent?.trim() === 'Host')!.click();
+  await vi.waitFor(() => expect(served.asked[0]?.body).toEqual({ recordId: 'e1', personId: 'p1', role: '' }));
+
+  on._evRecapOpen();
+  await vi.waitFor(() => expect(find('#evRcStatus').textContent).toBe('8 attended · 2 no-show · score 80/100'));
+  const send = [...find('#evRecapModal').querySelectorAll('button')].find(({ textContent }) => textContent?.trim() === 'Send recap')!;
+  await on._evRecapSend(send);
+  expect(find('#evRcMsgOut').textContent).toBe('Add at least one email address.');
+  find<HTMLInputElement>('#evRcTo').value = 'ann@b.example';
+  await on._evRecapSend(send);
+  expect(find('#evRcMsgOut').textContent).toBe('Sent to 1 recipient. Failed: x@y.example: full');
 });

@@ -16,6 +16,23 @@ export {
 } from './card/publishing.ts';
 export { _epCancelReg } from './card/registered.ts';
 export { _epPromote, _evWlAdd, _evWlBlock, _evWlForm, _evWlHead, _evWlSeats } from './card/waiting-list.ts';
+export { _edtEventHeaderBtns, _evRecapLoad, _evRecapLog, _evRecapOpen, _evRecapSend } from './evening/recap.ts';
+export {
+  _epAttendMark,
+  _epCheckinInvite,
+  _epCostForm,
+  _epCostSave,
+  _epFeedbackShare,
+  _epHostBrief,
+  _epKickoff,
+  _epKickoffSend,
+  _epKoState,
+  _epRegsCopy,
+  _epSummaryPreview,
+  _epSummarySendNow,
+  _epSummaryTo,
+  _epTeamRole,
+} from './evening/team-tools.ts';
 export { _zvInvEvState, _zvInviteToEvent, _zvInviteToEventPick } from './invite/invite.ts';
 export {
   _evEmailEdit,

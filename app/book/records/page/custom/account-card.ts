@@ -1,6 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
-import { html, type Html, trusted } from '#core/page/html.ts';
+import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { capital } from '#core/shared/capital.ts';
@@ -8,7 +8,6 @@ import { displayName } from '../../shared/record-name.ts';
 import { typeList } from '../../shared/type-routes.ts';
 import { scoreTone } from '../cells/default-formatters.ts';
 import { tinted } from '../cells/marks.ts';
-import { neighbours } from '../neighbours.ts';
 import { _edtDefByType } from '../types.ts';
 
 /** These have a details card of their own, and a shared view shows the account in its own way. */
@@ -32,7 +31,7 @@ export function _accountShare(type: string, id: string, name: string): void {
 }
 
 function actions({ type, id, record }: CardContext): Html {
-  const own = neighbours._edtEventHeaderBtns?.(record);
+  const own = on._edtEventHeaderBtns?.(record);
   const name = displayName(type, record).replaceAll('"', '');
   const share = button({
     label: '↗ Share Account',
@@ -40,7 +39,7 @@ function actions({ type, id, record }: CardContext): Html {
     press: call('_accountShare', type, record.id || id, name),
     more: { title: 'Share this record with a teammate' },
   });
-  return html`${typeof own === 'string' ? trusted(own) : own}${share}
+  return html`${own}${share}
     ${button({ label: 'Edit', small: true, press: call('_edtDetailsEdit'), more: { title: 'Edit details' } })}
     ${button({ label: 'Fields', small: true, press: call('_ceDvManageFieldsFromEngine'), more: { title: 'Add or hide fields' } })}`;
 }

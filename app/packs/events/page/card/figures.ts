@@ -1,7 +1,8 @@
 // How an event does: what its page brought, and who came.
 import { ask } from '#core/page/ask.ts';
+import { call, element } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
-import { empty, facts } from '#core/page/kit.ts';
+import { button, empty, facts } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { counted } from '#core/shared/counted.ts';
 import { roomOf } from '../../shared/room.ts';
@@ -27,7 +28,7 @@ registerSection({
     const { views = 0, views7 = 0 } = (rooms.ok && roomOf(rooms.rooms, { ...record, id })) || {};
     return { evFigures: { guests, views, views7 } };
   },
-  renderEntity({ evFigures }) {
+  renderEntity({ id, record, evFigures }) {
     if (!evFigures) return empty({ text: 'The figures could not be read.' });
     const { guests, views, views7 } = evFigures;
     const { registrants, waitlist, unregistered } = guests;
@@ -39,6 +40,11 @@ registerSection({
       ['Waiting', waitlist.length],
       ['Cancelled', unregistered.length],
       ...(came ? [['Came', `${came} of ${counted(registrants.length, 'guest')}`] as [string, string]] : []),
-    ])}`;
+      ['Cost', `$${(Number(record['costTotal']) || 0).toFixed(2)}`],
+    ])}
+      <div class="event-tools">
+        <span id="epCostAdd_${id}">${button({ label: 'Add a cost', small: true, press: call('_epCostForm', id) })}</span>
+        ${button({ label: 'Email feedback to hosts', small: true, press: call('_epFeedbackShare', id, element) })}
+      </div>`;
   },
 });

@@ -7,6 +7,7 @@ import { button, empty, pill, row, sectionHead } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { _evRollupRating, rlOf, ZV_RATE_LABEL } from '../../shared/evening/ratings.ts';
 import { cancelRegistration, eventRegistrants, eventSeats, type SeatsAnswer } from '../../shared/routes.ts';
 import { _evWlBlock, _evWlHead } from './waiting-list.ts';
 
@@ -22,12 +23,15 @@ const detailOf = ({ email, company }: Lead): string => [email, company].filter(B
 
 function guestRow(lead: Lead): Html {
   const name = displayName('lead', lead);
+  const box = html`<input type="checkbox" class="ep-att-cb" value="${lead.id}" aria-label="${name}" />`;
+  const rating = _evRollupRating(rlOf(lead));
   const mark = lead.attended === true ? pill('Came', 'green') : lead.noShow ? pill('No-show', 'muted') : '';
   return row({
+    mark: box,
     title: name,
     detail: detailOf(lead),
     press: call('_openEntityPage', 'lead', lead.id),
-    actions: html`${mark}${button({ label: 'Cancel', small: true, press: call('_epCancelReg', element, lead.id, name) })}`,
+    actions: html`${rating && pill(ZV_RATE_LABEL[rating] ?? rating, rating === 'split' ? 'amber' : 'text')}${mark}${button({ label: 'Cancel', small: true, press: call('_epCancelReg', element, lead.id, name) })}`,
   });
 }
 
@@ -79,7 +83,13 @@ registerSection({
     const left = evUnreg.map((lead) =>
       row({ title: displayName('lead', lead), detail: detailOf(lead), press: call('_openEntityPage', 'lead', lead.id) }),
     );
-    return html`${_evWlHead(context)}${evRegs.length ? evRegs.map(guestRow) : none}${_evWlBlock(context)}
+    const mark = (label: string, mode: 'attended' | 'noshow' | 'clear'): Html =>
+      button({ label, small: true, press: call('_epAttendMark', element, context.id, mode) });
+    const tools = html`<div class="event-tools">
+      ${mark('Came', 'attended')}${mark('No-show', 'noshow')}${mark('Clear', 'clear')}
+      ${button({ label: 'Copy all emails', small: true, press: call('_epRegsCopy', element) })}
+    </div>`;
+    return html`${_evWlHead(context)}${evRegs.length > 0 && tools}${evRegs.length ? evRegs.map(guestRow) : none}${_evWlBlock(context)}
     ${left.length > 0 && html`${sectionHead({ title: 'Cancelled', count: left.length })}${left}`}`;
   },
 });

@@ -9,8 +9,8 @@ const toast = (): string => document.getElementById('toasts')?.lastElementChild?
 beforeAll(async () => {
   openFrame();
   served = serve({});
+  Object.assign(window, { _zvSuggestRefreshAll: () => {}, _zvsAction: () => {} });
   await import('../second-half.ts');
-  Object.assign(window, { _zvSuggestRefreshAll: () => {} });
 });
 beforeEach(() => {
   openFrame();
