@@ -51,7 +51,7 @@ function list(): void {
   const open = [...root.querySelectorAll<HTMLElement>('.person:has(details[open])')].map(({ dataset }) => dataset['id']);
   root.querySelector('#people')!.innerHTML = shown.length
     ? html`${shown.map(personRow)}`.text
-    : html`<p class="quiet">Nobody here by that name.</p>`.text;
+    : html`<p class="event-soft">Nobody here by that name.</p>`.text;
   for (const id of open) root.querySelector<HTMLDetailsElement>(`.person[data-id="${id}"] details`)?.setAttribute('open', '');
   root.querySelector('#count')!.textContent = `${people.filter(({ attended }) => attended === true).length} of ${people.length} are here`;
 }
@@ -74,7 +74,7 @@ function draw({ title, when, accent, host: own, people: all }: CheckinPage): voi
   document.title = `Check-in: ${title}`;
   document.documentElement.style.setProperty('--accent', accent);
   root.innerHTML = html`<h1>${title}</h1>
-    <p class="quiet">${when} · you mark as ${host} · <span id="count"></span></p>
+    <p class="event-soft">${when} · you mark as ${host} · <span id="count"></span></p>
     <input type="search" placeholder="Find a guest" aria-label="Find a guest" />
     <p class="fault" role="alert"></p>
     <div id="people"></div>

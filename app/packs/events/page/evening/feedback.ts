@@ -29,7 +29,7 @@ function draw({ title, when, name, rating, again, question, comment }: Page): vo
   const stars = [1, 2, 3, 4, 5].map((one) => [String(one), String(one)] as [string, string]);
   root.innerHTML = html`<form>
     <h1>How was ${title}?</h1>
-    <p class="quiet">${[name, when].filter(Boolean).join(' · ')}</p>
+    <p class="event-soft">${[name, when].filter(Boolean).join(' · ')}</p>
     <fieldset>
       <legend>Your rating, from 1 to 5</legend>
       ${choices('rating', stars, String(rating))}
@@ -63,7 +63,7 @@ async function send(form: HTMLFormElement): Promise<void> {
   const answer = await ask<{ ok: true }>(metaOf('zv-submit'), { method: 'POST', body: JSON.stringify({ e, r, ...said }) });
   button.disabled = false;
   if (!answer.ok) form.querySelector('.fault')!.textContent = answer.error;
-  else root.innerHTML = html`<h1 role="status">Thank you</h1><p class="quiet">Your host reads every answer.</p>`.text;
+  else root.innerHTML = html`<h1 role="status">Thank you</h1><p class="event-soft">Your host reads every answer.</p>`.text;
 }
 
 void ask<Page>(`${metaOf('zv-get')}?${new URLSearchParams({ e, r })}`).then((page) => {
