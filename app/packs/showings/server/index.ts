@@ -9,6 +9,8 @@ import { answerFlow } from './flow/answer-flow.ts';
 import { createZoneUpcoming } from './flow/summary.ts';
 import { afterTheEvent } from './jobs/after-the-event.ts';
 import { prepActions, showingPrep } from './jobs/showing-prep.ts';
+import { answerListing } from './listing/answer-listing.ts';
+import { makePlaces, places } from './listing/places.ts';
 import { pullQuietly } from './ratings/answers.ts';
 import { makeShowingFeedback } from './ratings/day-feedback.ts';
 import { closePage, publishPage } from './ratings/publish.ts';
@@ -21,9 +23,10 @@ export const showings: ServerFeature = {
   agentJobs: [showingPrep, afterTheEvent],
   proposedActions: prepActions,
   tables: { indexed: { showing_day: ['zevirToken'] } },
-  services: [provide(showingFeedback, makeShowingFeedback), provide(comingShowings, createZoneUpcoming)],
+  services: [provide(showingFeedback, makeShowingFeedback), provide(comingShowings, createZoneUpcoming), provide(places, makePlaces)],
   routes: [
     ...answerFlow,
+    ...answerListing,
     answer(publishDay, { recordId: z.string() }, ({ recordId }, app) => publishPage(app, recordId)),
     answer(unpublishDay, { id: z.string() }, ({ id }, app) => closePage(app, id)),
   ],

@@ -3,9 +3,8 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import { service, type Service } from '#core/server/feature.ts';
-import { tableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import type { Stop } from '#packs/showings/shared/showing-day.ts';
+import type {} from '#packs/showings/shared/showing-day.ts';
 import { homeLabel, propertyIdOf } from '../../shared/listing.ts';
 import type { NearbyHome } from '../../shared/seller-content.ts';
 import { _sdMoney } from '../../shared/zone-content.ts';
@@ -25,7 +24,7 @@ export interface Around {
 }
 export const around: Service<Around> = service('what sellers read beside their home');
 
-const days = tableName('showing_day');
+const days = 'showing_day';
 
 export function makeAround(app: App): Around {
   const { store } = app;
@@ -52,12 +51,12 @@ export function makeAround(app: App): Around {
       () => store.tableVersion(days),
       async () => {
         const shown = new Map<string, { id: string; date: string }[]>();
-        await eachInSteps(await store.findLiteSoon(days, ['date', 'status', 'hosted', 'hostedListingId', 'stops']), (day) => {
-          const { hosted, stops, hostedListingId = '' } = day as { hosted?: object; stops?: Stop[]; hostedListingId?: string };
-          if (/cancel|declin/i.test(`${firstText(day, 'status')} ${firstText(hosted ?? {}, 'status')}`)) return;
-          const homes = new Set([hostedListingId, ...(Array.isArray(stops) ? stops : []).map(({ listingId = '' }) => listingId)]);
+        await eachInSteps(await store.findLiteSoon(days, []), ({ id: dayId }) => {
+          const day = store.get(days, dayId);
+          if (!day || /cancel|declin/i.test(`${firstText(day, 'status')} ${firstText(day.hosted ?? {}, 'status')}`)) return;
+          const homes = new Set([day.hostedListingId, ...(day.stops ?? []).map(({ listingId }) => listingId)]);
           const date = firstText(day, 'date').slice(0, 10);
-          for (const id of homes) if (id && date) shown.set(id, [...(shown.get(id) ?? []), { id: day.id, date }]);
+          for (const id of homes) if (id && date) shown.set(id, [...(shown.get(id) ?? []), { id: dayId, date }]);
         });
         return shown;
       },

@@ -71,7 +71,7 @@ export function sellerBlocks(content: SellerContent): Block[] {
     ...table(
       'sz-steps',
       deal ? 'The way to closing' : 'What comes next',
-      ['Step', 'Where', 'Date', 'What happens'],
+      ['Step', 'State', 'Date', 'What happens'],
       steps.map(({ label, state, detail, date, what }) => [label, `${stateWords[state]}${phrase(' · ', detail)}`, day(date), what]),
       { title: 'Where the sale stands', ...stands },
     ),
@@ -93,6 +93,8 @@ export function sellerBlocks(content: SellerContent): Block[] {
             kind: 'embed',
             title: 'What buyers said',
             html: `<!doctype html><meta charset="utf-8"><title>What buyers said</title><body style="margin:0;padding:14px;background:${LI_PAL_ZONE.surface};font-family:system-ui,sans-serif">${chart}`,
+            // As tall as the bars are, three beside each other, with the words under them.
+            height: 60 + 110 * Math.ceil((feedback?.cells.length ?? 0) / 3) + 32 * (feedback?.notes.length ?? 0),
             tab: 'Showings',
           },
         ]

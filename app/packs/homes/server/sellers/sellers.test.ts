@@ -39,6 +39,7 @@ test('a seller’s page asks for its code, follows the listing and brings back w
   await file('front.heic', '');
   expect(await ida.api(sellerDocuments, { listingId })).toMatchObject({ rows: [{ id: report.id, from: 'listing', ok: true }] });
 
+  await ida.store.put('showing_day', { id: 'day', date: '2026-01-05', stops: [{ id: 's', listingId }] });
   await ida.api(saveSellerPage, { listingId, canAnswer: true, password: ' juniper ', show: { nearby: false } });
   const published = await ida.api(publishSellerPage, { listingId });
   expect(published).toMatchObject({ ok: true, url: expect.stringContaining('http') });
@@ -53,7 +54,9 @@ test('a seller’s page asks for its code, follows the listing and brings back w
   expect(await ask('roomGet')).not.toHaveProperty('payload');
   const open = { password: 'juniper', name: 'Sam' };
   const page = (await ask('roomGet', open)) as { payload: { seller: SellerContent } };
-  expect(page).toMatchObject({ payload: { title: '18 Juniper Lane', seller: { feedback: { n: 2 }, canAnswer: true } } });
+  expect(page).toMatchObject({
+    payload: { title: '18 Juniper Lane', seller: { feedback: { n: 2 }, showings: [{ date: '2026-01-05', answers: 0 }], canAnswer: true } },
+  });
   expect(page.payload.seller).not.toHaveProperty('nearby');
 
   expect(await ida.api(shareSellerDocuments, { listingId, ids: [report.id, 'other'] })).toMatchObject({ live: true, picked: 2, shared: 1 });

@@ -1,0 +1,26 @@
+// One home written in several ways has one key.
+
+const words = (list: string): ReadonlySet<string> => new Set(list.split(' '));
+const SITE_UNIT = words('apt apartment unit ste suite no number spc space');
+const SITE_SUFFIX = words(
+  'st street ave avenue av rd road ln lane dr drive ct court cir circle blvd boulevard way pl place ter terrace trl trail pkwy parkway hwy highway loop sq square',
+);
+
+/** Lower case, with single spaces between the words. */
+export const _siteNorm = (text: string): string =>
+  text
+    .toLowerCase()
+    .replaceAll(/[’'.]/g, '')
+    .replaceAll(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim();
+
+/** Without units' words, and without the kind of street behind a house number. */
+export function _siteAddrKey(address: string): string {
+  const parts = _siteNorm(address.replaceAll('#', ' '))
+    .split(' ')
+    .filter((word) => word && !SITE_UNIT.has(word));
+  const hasNumber = /^\d/.test(parts[0] ?? '');
+  const isSuffix = (word: string, at: number): boolean =>
+    at > 0 && hasNumber && SITE_SUFFIX.has(word) && (at === parts.length - 1 || /^\d+[a-z]?$/.test(parts[at + 1]!));
+  return parts.filter((word, at) => !isSuffix(word, at)).join(' ');
+}

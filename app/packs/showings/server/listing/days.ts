@@ -1,0 +1,76 @@
+// The days on which a home was shown, or which an agent or an agency brought.
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import type { Showing } from '#packs/homes/shared/home-records.ts';
+import { listings } from '#packs/homes/server/door.ts';
+import { homeLabel, propertyIdOf } from '#packs/homes/shared/listing.ts';
+import type { DayRow, ShowingsOf } from '../../shared/listing-showings.ts';
+import type { ShowingDay } from '../../shared/showing-day.ts';
+
+const mostDays = 100;
+const longestNote = 300;
+
+/** `Sat, Oct 4 · 11:00 AM`; a day in another form stays as it was written. */
+export function _lsWhen(date: string, time: string): string {
+  const noon = /^\d{4}-\d\d-\d\d$/.test(date) ? new Date(`${date}T12:00`) : undefined;
+  const isDay = noon && !Number.isNaN(noon.getTime());
+  const day = isDay ? noon.toLocaleDateString('en-US', { weekday: 'short', month: 'short', day: 'numeric' }) : date;
+  return [day, time.trim()].filter(Boolean).join(' · ');
+}
+
+/** `label` names the home of a hosted day. */
+export function dayRow(day: ShowingDay, said: readonly Showing[], isOfListing: boolean, label: string): DayRow {
+  const { id, hosted, hostedListingId = '', stops = [] } = day;
+  const [date, time] = [text(day.date).slice(0, 10), text(day.time)];
+  const first = stops.slice(0, 3).map(({ address, headline }) => address || headline || 'A home');
+  const driven = `${first.join(', ')}${stops.length > 3 ? ` +${stops.length - 3}` : ''}`;
+  return {
+    id,
+    date,
+    time,
+    when: _lsWhen(date, time),
+    ...(hosted
+      ? { hosted, listingId: hostedListingId, agentUrl: firstText(day, 'zevirAgentUrl') }
+      : { hosted: { status: 'booked', agentName: text(day.name) || 'Your showing day', driven: true }, listingId: '', driven: true }),
+    listing: isOfListing ? '' : hosted ? label : driven,
+    zevirToken: text(day.zevirToken),
+    answers: said.length,
+    buyers: said.filter(({ buyerKey }) => buyerKey !== 'host').length,
+    feedback: said.map(({ buyer, interestLevel, priceReaction, feedback }) => ({
+      who: text(buyer),
+      interest: text(interestLevel),
+      price: text(priceReaction),
+      note: text(feedback).slice(0, longestNote),
+    })),
+  };
+}
+
+export async function showingsOf(app: App, { listingId, agentContactId, companyId }: ShowingsOf): Promise<DayRow[]> {
+  const { store } = app;
+  const plain = (value: unknown): string => text(value).toLowerCase();
+  const agent = agentContactId ? store.get('contact', agentContactId) : null;
+  const agency = companyId ? store.get('company', companyId) : null;
+  const addresses = [plain(agent?.email), plain(agent?.altEmail)].filter(Boolean);
+  const firm = plain(firstText(agency ?? {}, 'companyName', 'name'));
+  const isAsked = (day: ShowingDay): boolean => {
+    const { hosted, stops } = day;
+    if (listingId) return day.hostedListingId === listingId || (stops ?? []).some((stop) => stop.listingId === listingId);
+    if (agentContactId) return hosted ? addresses.includes(plain(hosted.agentEmail)) : day.agentContactId === agentContactId;
+    return companyId ? (hosted ? firm !== '' && plain(hosted.brokerage) === firm : day.agencyId === companyId) : false;
+  };
+  const found: { id: string; date: string }[] = [];
+  await eachInSteps(await store.findLiteSoon('showing_day', ['date']), ({ id, date }) => {
+    const day = store.get('showing_day', id);
+    if (day && isAsked(day)) found.push({ id, date: text(date) });
+  });
+  const rows: DayRow[] = [];
+  for (const { id } of found.toSorted((a, b) => b.date.localeCompare(a.date)).slice(0, mostDays)) {
+    const day = store.get('showing_day', id);
+    if (!day) continue;
+    const home = day.hostedListingId ? app.use(listings)._bzFindListing(day.hostedListingId) : undefined;
+    const label = home ? homeLabel(home, store.get('property', propertyIdOf(home))) : '';
+    rows.push(dayRow(day, await store.find('showing', { showingDayId: id }), Boolean(listingId), label));
+  }
+  return rows;
+}

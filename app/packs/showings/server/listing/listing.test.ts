@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { _siteAddrKey } from '#packs/homes/shared/address-key.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
+import { dayPlace, listingShowings } from '../../shared/listing-showings.ts';
+import { _lsWhen } from './days.ts';
+
+test('a home is found by what is typed of its address, and made once where none is on file', async () => {
+  expect(['12 Main Street', '12 main St.', '12 Main St #4b', 'Main Street'].map(_siteAddrKey)).toEqual([
+    '12 main',
+    '12 main',
+    '12 main 4b',
+    'main street',
+  ]);
+  const app = await startTestApp(features);
+  await app.api(installPack, { id: 'real_estate', sample: true });
+  const found = await app.api(dayPlace, { q: '18 juniper ln' });
+  expect(found.ok && found.matches).toMatchObject([
+    { kind: 'listing', label: '18 Juniper Lane', live: true, sub: expect.stringContaining('Cedar Bend, OR · $438,000') },
+    { kind: 'property', label: '18 Juniper Lane' },
+  ]);
+  expect(await app.api(dayPlace, { q: '18' })).toMatchObject({ ok: false });
+  const known = await app.api(dayPlace, { address: '18 Juniper Ln', create: true });
+  expect(known).toMatchObject({ created: false, place: { type: 'on_market', label: '18 Juniper Lane' } });
+  const both = await Promise.all([1, 2].map(() => app.api(dayPlace, { address: '5 New Road', create: true })));
+  expect(both).toMatchObject([{ created: true }, { created: false }]);
+  const ids = both.map((one) => one.ok && one.place?.id);
+  expect(ids[0]).toBe(ids[1]);
+  await app.close();
+});
+
+test('the showings of a home, an agent and an agency come with what was said', async () => {
+  expect([_lsWhen('2025-10-04', ' 11:00 AM '), _lsWhen('soon', ''), _lsWhen('', '')]).toEqual(['Sat, Oct 4 · 11:00 AM', 'soon', '']);
+  const app = await startTestApp(features);
+  await app.store.put('contact', { id: 'vi', email: 'Vi@firm.example' });
+  const stops = ['L', 'b', 'c', 'd', 'e'].map((id) => ({ id, listingId: id, address: `${id} Street` }));
+  await app.store.put('showing_day', { id: 'own', date: '2030-01-02', agentContactId: 'me', agencyId: 'firm', stops });
+  const hosted = { agentName: 'Vi', agentEmail: 'vi@firm.example' };
+  await app.store.put('showing_day', { id: 'theirs', date: '2030-01-03', time: '11:00', hosted, hostedListingId: 'L' });
+  for (const buyerKey of ['host', 'a', 'b'])
+    await app.store.put('showing', { id: buyerKey, showingDayId: 'theirs', buyerKey, buyer: buyerKey, feedback: 'x'.repeat(400) });
+  const of = async (asked: object): Promise<unknown> => {
+    const answer = await app.api(listingShowings, asked);
+    if (!answer.ok) return answer.error;
+    return answer.showings.map(({ id, listing, answers, buyers }) => [id, listing, answers, buyers]);
+  };
+  expect(await of({ listingId: 'L' })).toEqual([
+    ['theirs', '', 3, 2],
+    ['own', '', 0, 0],
+  ]);
+  expect(await of({ agentContactId: 'vi' })).toEqual([['theirs', '', 3, 2]]);
+  expect(await of({ companyId: 'firm' })).toEqual([['own', 'L Street, b Street, c Street +2', 0, 0]]);
+  expect(await of({})).toEqual([]);
+  await app.close();
+});

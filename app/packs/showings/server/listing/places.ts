@@ -1,0 +1,120 @@
+// Homes on file by what somebody types of their address.
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { keptBy } from '#core/server/perf/table-watch.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { newId } from '#core/shared/records.ts';
+import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { listings } from '#packs/homes/server/door.ts';
+import { _siteAddrKey, _siteNorm } from '#packs/homes/shared/address-key.ts';
+import { _siteLive, homeLabel, propertyIdOf } from '#packs/homes/shared/listing.ts';
+import { _sdMoney } from '#packs/homes/shared/zone-content.ts';
+import { turns } from '#zones/hub/server/door.ts';
+import type { PlaceRow } from '../../shared/listing-showings.ts';
+
+const mostMatches = 8;
+
+interface Place extends PlaceRow {
+  /** The address as it is compared. */
+  key: string;
+  norm: string;
+}
+export const places: Service<() => Promise<readonly Place[]>> = service('homes by address');
+
+const listingFields = ['name', 'property', 'propertyRef', 'listPrice', 'listingStatus', 'city', 'state'];
+const propertyFields = ['name', 'address', 'city', 'state', 'status'];
+
+export interface Candidate extends Fields {
+  id: string;
+  _type: string;
+}
+
+/** The line and the town by which a candidate is known; a listing's are its property's. */
+export function homeOf(record: Candidate, property: Fields | null): { address: string; city: string; state: string } {
+  const place = record._type === 'property' ? record : (property ?? {});
+  const address = record._type === 'property' ? firstText(record, 'address', 'name') : homeLabel(record, property);
+  return { address: address.replace(/\s+—\s+Listing$/, ''), city: firstText(place, 'city'), state: firstText(place, 'state') };
+}
+
+export function rowOut(record: Candidate, property: Fields | null): PlaceRow {
+  const { address, city, state } = homeOf(record, property);
+  const isListing = record._type !== 'property';
+  const status = firstText(record, isListing ? 'listingStatus' : 'status');
+  const price = isListing ? firstText(record, 'listPrice') : '';
+  return {
+    type: record._type,
+    id: record.id,
+    label: address || firstText(record, 'name') || record.id,
+    sub: [city && [city, state].filter(Boolean).join(', '), _sdMoney(price), status].filter(Boolean).join(' · '),
+    kind: isListing ? 'listing' : 'property',
+    live: isListing ? _siteLive(status) : !/sold|off market|closed/i.test(status),
+    price,
+  };
+}
+
+export function makePlaces(app: App): () => Promise<readonly Place[]> {
+  const { store } = app;
+  const types = () => app.use(listings).onOffer();
+  const version = (): string =>
+    [...types().map(({ type }) => `${type}.${store.tableVersion(type)}`), store.tableVersion('property')].join(' ');
+  return keptBy(app, 'homes by address', version, async () => {
+    const found: Place[] = [];
+    const homes = new Map<string, Fields>();
+    const add = (record: Candidate, property: Fields | null): void => {
+      const { address, city } = homeOf(record, property);
+      found.push({ ...rowOut(record, property), key: _siteAddrKey(address), norm: _siteNorm(`${address} ${city}`) });
+    };
+    await eachInSteps(await store.findLiteSoon('property', propertyFields), (property) => {
+      homes.set(property.id, property);
+      add({ ...property, _type: 'property' }, null);
+    });
+    for (const { type } of types())
+      await eachInSteps(await store.findLiteSoon(type, listingFields), (listing) =>
+        add({ ...listing, _type: type }, homes.get(propertyIdOf(listing)) ?? null),
+      );
+    return found;
+  });
+}
+
+/** How well a home fits what was typed; 0 when it doesn't. */
+export function score({ key, norm, kind, live }: Pick<Place, 'key' | 'norm' | 'kind' | 'live'>, typedKey: string, typed: string): number {
+  if (!key) return 0;
+  const byKey = !typedKey ? 0 : key === typedKey ? 40 : key.startsWith(typedKey) ? 30 : key.includes(typedKey) ? 20 : 0;
+  const base = byKey || (typed && norm.includes(typed) ? 10 : 0);
+  return base && base + (kind === 'listing' ? 5 : 0) + (kind === 'property' || live ? 2 : 0);
+}
+
+export async function matchingPlaces(app: App, q: string): Promise<PlaceRow[]> {
+  const [typedKey, typed] = [_siteAddrKey(q), _siteNorm(q)];
+  const ranked: { rank: number; place: Place }[] = [];
+  await eachInSteps(await app.use(places)(), (place) => {
+    const rank = score(place, typedKey, typed);
+    if (rank) ranked.push({ rank, place });
+  });
+  return ranked
+    .toSorted((a, b) => b.rank - a.rank || a.place.label.localeCompare(b.place.label))
+    .slice(0, mostMatches)
+    .map(({ place: { key: _key, norm: _norm, ...row } }) => row);
+}
+
+/** The home at an address, or a new property with a listing on it; two who ask at once get the same. */
+export function makePlaceAt(app: App, address: string): Promise<{ place: { id: string; type: string; label: string }; created: boolean }> {
+  return app.use(turns)('a home by its address', async () => {
+    const key = _siteAddrKey(address);
+    if (!key) throw new Refusal('Type the address of the home.');
+    const known = (await app.use(places)()).filter((place) => place.key === key).toSorted((a, b) => score(b, key, '') - score(a, key, ''));
+    if (known[0]) return { place: { id: known[0].id, type: known[0].type, label: known[0].label }, created: false };
+    const [offered] = app.use(listings).onOffer();
+    if (!offered) throw new Refusal('There is no type of record for homes on offer. Add the real estate pack first.');
+    const property = await app.store.put('property', { id: newId('Property'), name: address, address });
+    const listing = await app.store.put(offered.type, {
+      id: newId('Listing'),
+      name: `${address} — Listing`,
+      property: address,
+      propertyRef: `property:${property.id}`,
+    });
+    await app.store.link(listing.id, property.id);
+    return { place: { id: listing.id, type: offered.type, label: address }, created: true };
+  });
+}
