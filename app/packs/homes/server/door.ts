@@ -37,6 +37,8 @@ export interface ForDays {
   cover(type: Table, id: string): Promise<string>;
   /** The photos of a home, the cover first. */
   photos(type: Table, id: string): Promise<Document[]>;
+  /** Where somebody's live Rudi Zadu opens. */
+  zoneLink(contactId: string): { url: string; name: string } | undefined;
   agentCard(): Promise<AgentCard>;
   /** Asks the service behind the pages on which buyers rate homes; throws its sentence when it refuses. */
   askService(path: string, body: object): Promise<AnyRecord>;

@@ -4,7 +4,7 @@ import type { ForDays } from './door.ts';
 import { market } from './matching/market.ts';
 import { searches } from './matching/searches.ts';
 import { _bpCover, photosOf } from './zones/photos.ts';
-import { _sdAgentCard, _zevirFnCall } from './zones/zone-records.ts';
+import { _sdAgentCard, _sdZoneLinkFor, _zevirFnCall } from './zones/zone-records.ts';
 
 /** What the days of showings take of the homes. */
 export function makeForDays(app: App): ForDays {
@@ -28,6 +28,7 @@ export function makeForDays(app: App): ForDays {
     },
     cover: (type, id) => _bpCover(app, type, id),
     photos: (type, id) => photosOf(app, type, id),
+    zoneLink: (contactId) => _sdZoneLinkFor(app, contactId),
     agentCard: () => _sdAgentCard(app),
     askService: (path, body) => _zevirFnCall(app, app.loadConfig(), path, body),
   };

@@ -3,6 +3,7 @@ import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { publishDay, unpublishDay, type ShowingDay } from '../shared/showing-day.ts';
 import { shapeDay } from '../shared/stops.ts';
 import { dayEntries } from './day-entries.ts';
+import { answerDayMails } from './day-mails/answer-mails.ts';
 import { comingShowings, showingFeedback } from './door.ts';
 import { homeFeedback } from './feedback.ts';
 import { answerFlow } from './flow/answer-flow.ts';
@@ -27,6 +28,7 @@ export const showings: ServerFeature = {
   routes: [
     ...answerFlow,
     ...answerListing,
+    ...answerDayMails,
     answer(publishDay, { recordId: z.string() }, ({ recordId }, app) => publishPage(app, recordId)),
     answer(unpublishDay, { id: z.string() }, ({ id }, app) => closePage(app, id)),
   ],

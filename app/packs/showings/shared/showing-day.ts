@@ -17,15 +17,31 @@ export interface PublishedLinks {
 /** Puts the page up on which the day's buyers rate each home; again, it shows the day as it stands now under the same links. */
 export const publishDay: Route<{ recordId: string }, { ok: true } & PublishedLinks> = route('POST', '/api/showing-day/publish');
 
+interface MailedOut {
+  sent: number;
+  /** Who was not reached, each with the reason. */
+  failed?: string[];
+  /** Why nothing went. */
+  note?: string;
+}
 // One address takes both; `preview` tells them apart.
-/** `fresh` are those who have not had the latest summary. */
+/** `fresh` are those who have not had the latest summary; `zone` says that they have a live Rudi Zadu. */
 export const summaryPreview: Route<
   { recordId: string; preview: true },
-  { ok: true; rated: boolean; people: { email: string; name: string; fresh: boolean }[] }
+  { ok: true; rated: boolean; people: { email: string; name: string; fresh: boolean; zone?: boolean }[] }
 > = route('POST', '/api/showing-day/summary-out');
-export const summaryOut: Route<{ recordId: string }, { ok: true; sent: number; note?: string }> = route(
+export const summaryOut: Route<{ recordId: string; preview?: boolean }, { ok: true } & MailedOut> = route(
   'POST',
   '/api/showing-day/summary-out',
+);
+/** The same for what buyers said, to the agents of the homes; each reads of their own homes, and no buyer's name. */
+export const feedbackPreview: Route<
+  { recordId: string; preview: true },
+  { ok: true; agents: { name: string; email: string; homes: string[]; fresh: boolean }[] }
+> = route('POST', '/api/showing-day/feedback-out');
+export const feedbackOut: Route<{ recordId: string; preview?: boolean }, { ok: true } & MailedOut> = route(
+  'POST',
+  '/api/showing-day/feedback-out',
 );
 
 /** One home of a day, under an id that never changes. */
@@ -99,6 +115,9 @@ export interface ShowingDay extends BaseRecord {
   agentKey?: string;
   /** The computer from which this one took the page over. */
   zevirHandedFrom?: string;
+  /** By contact, a mark of what they were last mailed: the agents what was said of their homes, the buyers their summary. */
+  feedbackSent?: { [contactId: string]: string };
+  summarySent?: { [contactId: string]: string };
   /** The day in words for its buyers' page, and what it was written from. */
   bzRecap?: { text?: string; hash?: string; at?: string };
 }

@@ -88,6 +88,15 @@ export function _bzZonesForContact({ store }: App, contactId: string): BuyerZone
     .toSorted((a, b) => text(b.updatedAt).localeCompare(text(a.updatedAt)));
 }
 
+/** Where a person's live Rudi Zadu opens: under their own link, else at its front door. */
+export function _sdZoneLinkFor(app: App, contactId: string): { url: string; name: string } | undefined {
+  for (const { roomToken, unpublishedAt, zoneLinks, zoneUrl, name } of _bzZonesForContact(app, contactId)) {
+    const url = roomToken && !unpublishedAt ? zoneLinks?.[contactId] || text(zoneUrl) : '';
+    if (url) return { url, name: text(name) };
+  }
+  return undefined;
+}
+
 /** The links of a page that came down lead nowhere; the next publish gives them anew. */
 export async function _bzRoomDown({ store, log, now }: App, { entityType, entityId = '' }: Partial<Zone>, at = ''): Promise<void> {
   if (entityType !== 'buyer_zone' || !store.get('buyer_zone', entityId)) return;

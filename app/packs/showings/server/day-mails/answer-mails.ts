@@ -1,0 +1,61 @@
+import { z } from 'zod';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { sending } from '#mail/mailbox/server/door.ts';
+import { forDays } from '#packs/homes/server/door.ts';
+import { turns } from '#zones/hub/server/door.ts';
+import { feedbackOut, summaryOut } from '../../shared/showing-day.ts';
+import { _sdAgentGroups, agentMail } from './agents.ts';
+import { readDay } from './rated-day.ts';
+import { sendAll } from './send.ts';
+import { readersOf, summaryMail } from './summaries.ts';
+
+const asked = { recordId: z.string(), preview: z.boolean().optional() };
+
+export const answerDayMails: Answered[] = [
+  answer(feedbackOut, asked, ({ recordId, preview }, app) =>
+    app.use(turns)(`mails of ${recordId}`, async () => {
+      const rated = await readDay(app, recordId);
+      const { name } = await app.use(forDays).agentCard();
+      const mails = (await _sdAgentGroups(app, rated)).map((group) => ({ group, mail: agentMail(group, rated, name) }));
+      const isFresh = (mail: { key: string; stamp: string }): boolean => rated.day.feedbackSent?.[mail.key] !== mail.stamp;
+      if (preview) {
+        const agents = mails.map(({ group, mail }) => ({
+          name: group.name,
+          email: group.email,
+          homes: group.stops.map(({ label }) => label),
+          fresh: isFresh(mail),
+        }));
+        return { ok: true, sent: 0, agents };
+      }
+      const fresh = mails.map(({ mail }) => mail).filter(isFresh);
+      const note = mails.length ? 'Every agent has had what was said so far.' : 'No home of another agent was rated on this day.';
+      return { ok: true, ...(await sendAll(app, recordId, 'feedbackSent', fresh)), ...(!fresh.length && { note }) };
+    }),
+  ),
+  answer(summaryOut, asked, ({ recordId, preview }, app) =>
+    app.use(turns)(`mails of ${recordId}`, async () => {
+      const rated = await readDay(app, recordId);
+      const { name: from } = await app.use(forDays).agentCard();
+      const mails = readersOf(app, recordId).map((reader) => ({ reader, mail: summaryMail(app, rated, from, reader) }));
+      const isRated = rated.stops.some(({ said }) => said.length);
+      const isFresh = (mail: { key: string; stamp: string }): boolean => rated.day.summarySent?.[mail.key] !== mail.stamp;
+      if (preview) {
+        const people = mails.map(({ reader: { name, email, zone }, mail }) => ({ name, email, zone: zone !== '', fresh: isFresh(mail) }));
+        return { ok: true, sent: 0, rated: isRated, people };
+      }
+      if (!isRated) return { ok: true, sent: 0, failed: [], note: 'Nobody has rated a home of this day yet.' };
+      const fresh = mails.map(({ mail }) => mail).filter(isFresh);
+      const done = await sendAll(app, recordId, 'summarySent', fresh);
+      const { to, subject, text, html } = summaryMail(app, rated, from);
+      if (done.sent && to) {
+        const answered = await app.use(sending)._sendEmailDirect(app.loadConfig(), { to: [to], subject, text, html });
+        if (!answered.ok) app.log(`[showing-day] the agent's copy did not go out: ${answered.error}`);
+      }
+      return {
+        ok: true,
+        ...done,
+        ...(!fresh.length && { note: mails.length ? 'Everybody has had the latest summary.' : 'Nobody on this day has an address.' }),
+      };
+    }),
+  ),
+];

@@ -1,0 +1,75 @@
+import { expect, test } from 'vitest';
+import { startWorld } from '../../../../../services/cloud/testing.ts';
+import { features } from '#features.server.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
+import { feedbackOut, feedbackPreview, summaryOut, summaryPreview } from '../../shared/showing-day.ts';
+import { tiles } from './bars.ts';
+
+const options = [
+  { v: 'want', l: 'Want <it>' },
+  { v: 'no', l: 'Not for us' },
+];
+const questions = [{ key: 'like', label: 'Interested?', kind: 'chips', options }];
+
+test('agents read what was said of their own homes and no name, buyers their own words, and a second press writes to nobody', async () => {
+  await using world = await startWorld(features, ['ida@homes.example']);
+  const [ida] = world.installs;
+  await ida.api(installPack, { id: 'real_estate' });
+  const person = (id: string, firstName: string) => ida.store.put('contact', { id, firstName, email: `${id}@mail.example` });
+  await Promise.all([person('vi', 'Vi'), person('ana', 'Ana'), person('ben', 'Ben'), person('me', 'Ida')]);
+  await ida.saveConfig({ agentContactId: 'me' });
+  const stop = (id: string, agentContactId: string) => ({ id, address: `${id} Street`, agentContactId });
+  await ida.store.put('showing_day', { id: 'day', date: '2030-01-04', stops: [stop('One', 'vi'), stop('Two', 'me'), stop('Three', 'vi')] });
+  for (const id of ['ana', 'ben']) await ida.store.link('day', id);
+  const say = (who: string, stopId: string, like: string, feedback = '') => {
+    const said = {
+      id: `${who}${stopId}`,
+      showingDayId: 'day',
+      stopId,
+      buyer: who,
+      buyerRef: `contact:${who}`,
+      answers: { like },
+      feedback,
+      questions,
+    };
+    return ida.store.put('showing', said);
+  };
+  await say('ana', 'One', 'want', 'Lovely light');
+  await say('ben', 'One', 'no');
+  await say('ana', 'Two', 'no');
+
+  const recordId = 'day';
+  const agents = { agents: [{ name: 'Vi', email: 'vi@mail.example', homes: ['One Street'], fresh: true }] };
+  expect(await ida.api(feedbackPreview, { recordId, preview: true })).toMatchObject(agents);
+  expect(await ida.api(feedbackOut, { recordId })).toMatchObject({ sent: 1, failed: [] });
+  expect(await ida.api(feedbackOut, { recordId })).toMatchObject({ sent: 0, note: expect.stringContaining('has had') });
+  const textOf = (at: number): string => String(world.smtp.deliveries[at]?.source).replaceAll('=\r\n', '');
+  expect(textOf(0)).toMatch(/Lovely light/);
+  expect(textOf(0)).not.toMatch(/\bAna\b|\bBen\b|Two Street/i);
+  await say('ben', 'One', 'want');
+  expect(await ida.api(feedbackPreview, { recordId, preview: true })).toMatchObject(agents);
+
+  expect(await ida.api(summaryPreview, { recordId, preview: true })).toMatchObject({
+    rated: true,
+    people: [{ fresh: true }, { fresh: true }],
+  });
+  expect(await ida.api(summaryOut, { recordId })).toMatchObject({ sent: 2, failed: [] });
+  expect(
+    world.smtp.deliveries
+      .map(({ to }) => to[0])
+      .slice(1)
+      .toSorted(),
+  ).toEqual(['ana@mail.example', 'ben@mail.example', 'ida@homes.example']);
+  const bens = world.smtp.deliveries.findIndex(({ to }) => to[0] === 'ben@mail.example');
+  expect(textOf(bens)).not.toMatch(/Lovely light/);
+  expect(await ida.api(summaryOut, { recordId })).toMatchObject({ sent: 0 });
+  expect(await ida.api(summaryOut, { recordId: 'gone' })).toMatchObject({ ok: false, error: 'That showing day is gone.' });
+});
+
+test('answers are drawn two beside each other, escaped, and only where somebody gave one', () => {
+  const cell = { label: 'Interested?', kind: 'chips', options, counts: { want: 2, no: 1 } };
+  const drawn = tiles({ a: cell, b: { kind: 'scale', max: 5, avg: 4, counts: { 4: 1 } }, c: cell, d: { kind: 'chips', counts: {} } });
+  expect(drawn.match(/width="50%"/g)).toHaveLength(4);
+  expect(drawn).toMatch(/width="67%".*Want &lt;it&gt; <b>2<\/b>/);
+  expect(tiles({ d: { kind: 'chips', options, counts: { want: 0 } } })).toBe('');
+});
