@@ -6,6 +6,7 @@ export const shots: Shot[] = [
   { name: 'listing', pack, record: ['on_market', '18 Juniper Lane — Listing'] },
   { name: 'buyer-search', pack, record: ['buyer_need', 'Ana Whitfield — search'] },
   { name: 'buyer-zone', pack, record: ['buyer_zone', 'Whitfield Rudi Zadu'] },
+  { name: 'transaction', pack, record: ['transaction', '88 Orchard Way'] },
   { name: 'homes-matches', pack: 'real_estate', call: ['_zvsAsk', 'matches'] },
   { name: 'homes-seller', pack: 'real_estate', call: ['_zvsAsk', 'create a seller page for 18 juniper'] },
   { name: 'homes-open-house', pack, call: ['_zvsAsk', 'create an open house for 18 juniper'] },

@@ -30,6 +30,7 @@ import { answerSellers } from './sellers/answer-sellers.ts';
 import { around, makeAround } from './sellers/around.ts';
 import { makeFollower } from './sellers/publish.ts';
 import { startRoutes } from './start/index.ts';
+import { answerMilestone } from './milestones.ts';
 import { _hzWordsMigrate } from './word-renames.ts';
 import { _bzTemplate } from '../shared/zone-content.ts';
 import { answerZones } from './zones/answer-zones.ts';
@@ -73,7 +74,7 @@ export const homes: ServerFeature = {
     provide(around, makeAround),
     provide(findHome, makeFindHome),
   ],
-  routes: [...answerMatches, ...answerZones, ...answerInspections, ...answerIntake, ...answerSellers, ...answerFind, ...startRoutes],
+  routes: [...answerMatches, ...answerZones, ...answerInspections, ...answerIntake, answerMilestone, ...answerSellers, ...answerFind, ...startRoutes],
   zones: zoneHooks,
   zoneStart: ({ entityType }, app) => (entityType === 'buyer_zone' ? _bzTemplate(app.loadConfig()).blocks : []),
   briefExtras: async (app) => ({

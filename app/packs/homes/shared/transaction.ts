@@ -1,4 +1,5 @@
 import type { BaseRecord } from '#core/shared/records.ts';
+import { route, type Route } from '#core/shared/route.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { localDay, readDay } from '#book/records/shared/calendar-day.ts';
 
@@ -16,7 +17,14 @@ const steps = [
 export type MilestoneKey = (typeof steps)[number]['key'];
 export type MilestoneField = (typeof steps)[number]['field'];
 /** Empty while it is open. */
-export type MilestoneStatus = '' | 'done' | 'cleared' | 'waived';
+export const milestoneStates = ['', 'done', 'cleared', 'waived'] as const;
+export type MilestoneStatus = (typeof milestoneStates)[number];
+
+/** Changes the day of a milestone, or how it stands. */
+export const changeMilestone: Route<{ id: string; key: string; date?: string; status?: MilestoneStatus }, { ok: true }> = route(
+  'POST',
+  '/api/transaction/milestone',
+);
 
 /** A home under contract. */
 export interface Transaction

@@ -32,5 +32,5 @@ export const pageLayouts: { [type: string]: LayoutEntry[] } = {
   showing_day: lanes([notes, related], [details(3), people, documents]),
   showing: lanes([notes], [details(5), people]),
   offer: lanes([notes, documents], [details(7), people]),
-  transaction: lanes([notes, activities, documents], [details(8), people, related]),
+  transaction: lanes([['transaction_timeline', 3], notes, activities, documents], [details(8), people, related]),
 };

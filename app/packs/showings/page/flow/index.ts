@@ -15,7 +15,7 @@ declare module '#core/page/handlers.ts' {
 }
 expose(handlers);
 
-export { _sdfDay, _sdfOpenDay } from './day.ts';
+export { _sdfDay, _sdfOpenDay, refreshDay } from './day.ts';
 export { _sdfOpen } from './flow.ts';
 
 /** What is being typed stays as it is: its field comes back with the caret where it was. */

@@ -70,7 +70,7 @@ function whoStep(flow: Flow): Html {
 function homeRow(home: DayHome, isPicked: boolean): Html {
   const { id, addr, town, facts, price, status, thumb, _photo } = home;
   const picture = html`<span class="sdf-thumb">${icon('home')}<img src="${_photo || thumb}" alt="" loading="lazy" /></span>`;
-  const own = { class: isPicked ? 'sdf-home on' : 'sdf-home', 'data-home': id };
+  const own = { class: isPicked ? 'li can-press sdf-home on' : 'li can-press sdf-home', 'data-home': id };
   const mark = isPicked ? html`<span class="sdf-tick">${icon('check', 's')}</span>` : '';
   return row({
     mark: picture,

@@ -7,7 +7,7 @@ import { buyers, forDays, listings, personKeys } from '#packs/homes/server/door.
 import type { BuyerNeed, BuyerZone } from '#packs/homes/shared/home-records.ts';
 import { contactIdOf, propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
-import { namesTogether, type DayBuyer, type DayHome } from '../../shared/day-flow.ts';
+import { homeThumb, namesTogether, type DayBuyer, type DayHome } from '../../shared/day-flow.ts';
 
 const mostZones = 80;
 const mostFound = 60;
@@ -60,7 +60,7 @@ export function homeOf({ store, use }: App, id: string): DayHome | undefined {
     lat: place('lat', 'latitude'),
     lon: place('lon', 'lng', 'longitude'),
     agentContactId: contactIdOf(listing.listingAgentRef),
-    thumb: `/api/sdflow/thumb?type=${encodeURIComponent(type)}&id=${encodeURIComponent(id)}`,
+    thumb: `${homeThumb.path}?type=${encodeURIComponent(type)}&id=${encodeURIComponent(id)}`,
     _photo: /^https:\/\//i.test(photo) ? photo.slice(0, longestPhoto) : '',
   };
 }

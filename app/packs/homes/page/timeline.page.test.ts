@@ -1,0 +1,38 @@
+import { expect, test, vi } from 'vitest';
+import { expose } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+test('a milestone’s day is changed in place, and a refused one stays as it was', async () => {
+  openFrame();
+  const { answers } = serve({ 'POST /api/transaction/milestone': { ok: false, error: 'Locked.' } });
+  const [redrawn, failed] = [vi.fn(() => Promise.resolve()), vi.fn()];
+  expose({ _reRerenderPage: redrawn, _bzFail: failed });
+  const { _txMs, _txMsDate, _txMsTone } = await import('./timeline.ts');
+  const tones = [
+    { status: 'waived', date: '2020-01-01', days: -9, overdue: false },
+    { status: '', date: '2020-01-01', days: -5, overdue: true },
+    { status: '', date: '2020-01-01', days: 0, overdue: false },
+    { status: '', date: '2020-01-01', days: 2, overdue: false },
+    { status: '', date: '2020-01-01', days: 3, overdue: false },
+  ] as const;
+  expect(tones.map(_txMsTone)).toEqual([
+    ['Waived', 'muted'],
+    ['5d overdue', 'red'],
+    ['Today', 'amber'],
+    ['In 2d', 'amber'],
+    ['In 3d', 'text'],
+  ]);
+  const chip = document.body.appendChild(document.createElement('button'));
+  await _txMs('t1', 'closing', { date: '2026-05-01' }, chip);
+  expect([chip.style.opacity, failed.mock.calls[0]?.[0]]).toEqual(['', 'Timeline']);
+
+  answers['POST /api/transaction/milestone'] = { ok: true };
+  for (const typed of ['', '2026-05-01', '2026-05-02']) {
+    _txMsDate('t1', 'closing', '2026-05-01', chip);
+    const input = document.querySelector<HTMLInputElement>('input[type=date]')!;
+    input.value = typed;
+    input.dispatchEvent(new Event('change'));
+    expect(chip.isConnected).toBe(true);
+  }
+  await vi.waitFor(() => expect(redrawn).toHaveBeenCalledTimes(1));
+});
