@@ -2,6 +2,7 @@ import type { Shot } from '#core/page/shot.ts';
 
 const pack = 'real_estate';
 
-export const shots: Shot[] = [{ name: 'showing-day-new', pack, call: ['_sdfOpen', { who: 'Whitfield' }] },
+export const shots: Shot[] = [
+  { name: 'showing-day-new', pack, call: ['_sdfOpen', { who: 'Whitfield' }] },
   { name: 'showing-day-record', pack, record: ['showing_day', 'Ana + Marcus — Cedar Bend'] },
 ];
