@@ -251,6 +251,8 @@ export interface Showing
       | 'feedback'
       | 'status'
     > {
+  /** The agent may rate a home too, which counts nowhere. */
+  role?: 'buyer' | 'agent';
   /** By the question's key. */
   answers?: { [question: string]: string | number };
 }

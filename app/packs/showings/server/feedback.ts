@@ -55,7 +55,9 @@ function lineOf(said: Said, own: ReadonlyMap<string, AnyRecord> | undefined, isB
 }
 
 export async function homeFeedback(type: Table, { id }: AnyRecord, { store }: App): Promise<HomeFeedback[]> {
-  const find = (query: object): Promise<Said[]> => store.find(showings, query) as Promise<Said[]>;
+  // The agent may rate a home too; that is no feedback of a buyer.
+  const find = async (query: object): Promise<Said[]> =>
+    ((await store.find(showings, query)) as Said[]).filter(({ role }) => role !== 'agent');
   if (type !== 'contact') return (await find({ listingId: id })).map((said) => lineOf(said, undefined, false));
   const ref = `contact:${id}`;
   const own = new Map((await store.find(homes, { listingAgentRef: ref })).map((home) => [home.id, home as AnyRecord]));

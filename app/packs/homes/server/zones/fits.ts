@@ -88,7 +88,8 @@ export async function _bzRatedScore(
   const counted = bank.filter(({ kind, options }) => kind !== 'text' && options?.length);
   const scores: number[] = [];
   let people = 0;
-  for (const { buyerKey = '', buyerRef, answers } of await app.store.find('showing', { listingId })) {
+  for (const { buyerKey = '', buyerRef, answers, role } of await app.store.find('showing', { listingId })) {
+    if (role === 'agent') continue;
     if (buyerKeys.length && !buyerKeys.includes(buyerKey) && !buyerKeys.includes(contactIdOf(buyerRef))) continue;
     const given = counted.flatMap(({ key, options = [] }) => {
       const said = text(answers?.[key]);

@@ -17,7 +17,7 @@ function choice(stop: string, { key, label, kind, options = [], max = 5 }: Quest
   const name = `${stop}|${key}`;
   const off = isClosed ? trusted(' disabled') : '';
   if (kind === 'text')
-    return html`<label class="words">${label}<textarea name="${name}" rows="2"${off}>${answers[key] ?? ''}</textarea></label>`;
+    return html`<label class="zr-words">${label}<textarea name="${name}" rows="2"${off}>${answers[key] ?? ''}</textarea></label>`;
   const values = kind === 'scale' ? Array.from({ length: max }, (_, at) => ({ v: at + 1, l: String(at + 1) })) : options;
   return html`<fieldset class="${kind}"${off}>
     <legend>${label}</legend>
@@ -35,12 +35,12 @@ function home(stop: PublishedStop, at: number, { questions, said, closed }: Rati
   return html`<article data-stop="${id}" aria-labelledby="home-${at}">
     ${photo ? html`<img src="${photo}" alt="" />` : html`<div class="no-photo" aria-hidden="true">${at + 1}</div>`}
     <div class="facts">
-      <p class="when">${stop.at ? `${hm(stop.at)} · ` : ''}${mins} minutes</p>
+      <p class="zr-when">${stop.at ? `${hm(stop.at)} · ` : ''}${mins} minutes</p>
       <h2 id="home-${at}">${address || headline || 'A home'}</h2>
       ${[town, [price, facts].filter(Boolean).join(' · '), address && headline, sub, blurb].map((line) => line && html`<p>${line}</p>`)}
     </div>
     ${questions.map((question) => choice(id, question, own, closed))}
-    <label class="words">Anything else?<textarea name="${id}|" rows="2"${off}>${own.note}</textarea></label>
+    <label class="zr-words">Anything else?<textarea name="${id}|" rows="2"${off}>${own.note}</textarea></label>
     <p class="state" role="status">${Object.keys(own.answers).length ? 'Saved' : ''}</p>
   </article>`;
 }
@@ -55,7 +55,7 @@ function draw(day: RatingPage): void {
         ? 'This day is closed to new answers. Here is what you said.'
         : 'Tell us what you think of each home as you see it. Only your agent reads your answers.';
   root.innerHTML = html`<header>
-      <p class="when">${dayLabel(day.date)}</p>
+      <p class="zr-when">${dayLabel(day.date)}</p>
       <h1>${firstName ? `Your homes, ${firstName}` : 'Your homes'}</h1>
       <p>${lead}</p>
     </header>

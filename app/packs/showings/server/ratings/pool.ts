@@ -5,7 +5,6 @@ import type { Question } from '../../shared/showing-day.ts';
 /** What one person said of one home, with the questions as they were asked. */
 export interface RatedShowing extends Showing {
   questions?: Question[];
-  role?: 'buyer' | 'agent';
 }
 
 type Cells = NonNullable<NonNullable<PooledFeedback['structured']>['byField']>;
