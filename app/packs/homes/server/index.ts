@@ -74,7 +74,16 @@ export const homes: ServerFeature = {
     provide(around, makeAround),
     provide(findHome, makeFindHome),
   ],
-  routes: [...answerMatches, ...answerZones, ...answerInspections, ...answerIntake, answerMilestone, ...answerSellers, ...answerFind, ...startRoutes],
+  routes: [
+    ...answerMatches,
+    ...answerZones,
+    ...answerInspections,
+    ...answerIntake,
+    answerMilestone,
+    ...answerSellers,
+    ...answerFind,
+    ...startRoutes,
+  ],
   zones: zoneHooks,
   zoneStart: ({ entityType }, app) => (entityType === 'buyer_zone' ? _bzTemplate(app.loadConfig()).blocks : []),
   briefExtras: async (app) => ({
