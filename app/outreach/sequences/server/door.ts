@@ -90,8 +90,10 @@ export interface EventMail {
   prePull(due: readonly ScheduledEmail[]): Promise<unknown>;
   /** The fields that turn an invite into the waiting list's, or back; none where it stays as it is. */
   swap(row: ScheduledEmail): Promise<Partial<ScheduledEmail> | null>;
-  /** The guest's feedback link, to stand above the signature. */
+  /** What asks the guest how the event was, as HTML. */
   _evFeedbackFor(row: ScheduledEmail, contact: Contact): Promise<string | null>;
+  /** Puts that above the signature of the rendered mail. */
+  inject(html: string, block: string, signature: string): string;
   /** Whether a row is event mail, which goes through the relay when the settings say so. */
   isEventMail(row: ScheduledEmail): boolean;
   /** What goes with a mail that leaves from the user's own mailbox: the event's invitation, from this address. */

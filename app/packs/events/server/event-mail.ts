@@ -10,6 +10,7 @@ import type { MailFile, QueuedMail, QueueFate } from '#outreach/tracking/shared/
 import { _evDateOf, _evWindowMs } from '../shared/clock.ts';
 import type { EventRecord } from '../shared/event.ts';
 import { localIcs } from './calendar-files.ts';
+import { inject } from '../shared/evening/feedback.ts';
 import { eventRecords, waitingList } from './door.ts';
 import { _evFeedbackFor } from './evening/feedback.ts';
 import { _evFromNameFor, _evReplyToListFor, _evVirtualOf } from './page-payload.ts';
@@ -126,6 +127,7 @@ export function makeEventMail(app: App): EventMail {
     prePull: (due) => use(waitingList).prePull(due),
     swap: (row) => use(waitingList).swap(row),
     _evFeedbackFor: (row, contact) => _evFeedbackFor(app, row, contact),
+    inject,
     filesFor: (row, to, from) =>
       inviteFor(app, row, to, from).map(({ name, text }): OutgoingFile => ({
         name,

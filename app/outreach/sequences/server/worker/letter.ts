@@ -80,13 +80,13 @@ export async function composeLetter(app: App, row: ScheduledEmail, contact: Cont
     text: subject + source,
     ...(insights && { insights }),
   });
-  const feedback = (await app.maybe(eventMail)?._evFeedbackFor(row, contact)) ?? '';
-  const isSigned = /\{\{\s*signature\s*\}\}/i.test(source);
+  const events = app.maybe(eventMail);
+  const feedback = await events?._evFeedbackFor(row, contact);
   const prevSubject = parent?.subject?.replace(/^(?:re:\s*)+/i, '') ?? '';
-  const values = { ...vars, prev_subject: prevSubject, signature: feedback + String(vars['signature'] ?? '') };
+  const values = { ...vars, prev_subject: prevSubject };
 
   const filled = applyVars(asHtml(source), values, table, { into: 'html' });
-  const body = isSigned ? filled : atEndOfBody(filled, feedback);
+  const body = events && feedback ? events.inject(filled, feedback, String(vars['signature'] ?? '')) : filled;
   const html = await normalizeBodyForEmail(atEndOfBody(body, row.sequenceId ? await historyOf(app, earlier) : ''));
   return {
     subject: applyVars(subject, values, '', { into: 'subject' }).replace(/\s+/g, ' ').trim(),

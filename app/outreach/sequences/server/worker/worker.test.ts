@@ -140,6 +140,7 @@ test('event mail is handed to the cloud ahead of its time, sent from here when t
     prePull: async () => {},
     swap: async () => null,
     _evFeedbackFor: async () => null,
+    inject: (html) => html,
     isEventMail: () => true,
     filesFor: () => [],
     wants: ({ stepNum }) => stepNum === 1,
