@@ -1,7 +1,8 @@
 const lower = [1, 0.85, 0.7, 0.55];
 const narrower = [1, 0.75, 0.5, 0.35, 0.2];
 
-function draw(picture: HTMLImageElement, width: number, quality: number): string {
+/** The picture as a JPEG data address of that width; what was transparent comes out white. */
+export function jpegOf(picture: HTMLImageElement, width: number, quality: number): string {
   const canvas = document.createElement('canvas');
   canvas.width = Math.max(1, Math.round(width));
   canvas.height = Math.max(1, Math.round((picture.naturalHeight * width) / picture.naturalWidth));
@@ -28,7 +29,7 @@ export async function _zvShrinkImage(address: string, width: number, quality: nu
   const widest = Math.min(width, picture.naturalWidth);
   for (const part of narrower) {
     for (const step of lower) {
-      const small = draw(picture, widest * part, quality * step);
+      const small = jpegOf(picture, widest * part, quality * step);
       if (small && small.length <= most) return small;
     }
   }

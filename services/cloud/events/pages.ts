@@ -106,6 +106,7 @@ const pictureForm = /^data:(image\/(?:png|jpeg|gif|webp));base64,([\w+/=]+)$/;
 function keepPicture(cloud: Cloud, token: string, given: string | null | undefined, before: string): string {
   if (given === undefined) return before;
   const [, mime, b64 = ''] = pictureForm.exec(given ?? '') ?? [];
+  if (given?.startsWith(`${cloud.address}${base}/img/${token}/`)) return given;
   if (!mime) return /^https:\/\/[^\s"'<>]+$/.test(given ?? '') ? (given ?? '') : '';
   const bytes = Buffer.from(b64, 'base64');
   const h = createHash('sha256').update(bytes).digest('hex');
@@ -114,7 +115,7 @@ function keepPicture(cloud: Cloud, token: string, given: string | null | undefin
 }
 
 function publish(
-  { eventToken, page, held, headerImage, background }: EventOperations['publish'][0],
+  { eventToken, page, held, headerImage, background, mailImage }: EventOperations['publish'][0],
   cloud: Cloud,
   caller: Caller,
 ): EventOperations['publish'][1] {
@@ -131,9 +132,10 @@ function publish(
       `INSERT INTO event_pages VALUES (@token, @owner, @page, @headerImage, @background, @held, '', @now) ON CONFLICT DO UPDATE
         SET page = excluded.page, headerImage = excluded.headerImage, background = excluded.background, held = excluded.held, downAt = ''`,
     ).run({ token, owner: caller.email, page: JSON.stringify(page), held, ...pictures, now: isoNow(cloud) });
-    const wanted = Object.values(pictures).map((url) => url.split('/').at(-1) ?? '');
-    db.prepare('DELETE FROM event_images WHERE token = ? AND h NOT IN (?, ?)').run(token, ...wanted);
-    return { eventToken: token, url: pageAddress(cloud, token), ...pictures };
+    const all = { ...pictures, mailImage: keepPicture(cloud, token, mailImage ?? '', '') };
+    const wanted = Object.values(all).map((url) => url.split('/').at(-1) ?? '');
+    db.prepare('DELETE FROM event_images WHERE token = ? AND h NOT IN (?, ?, ?)').run(token, ...wanted);
+    return { eventToken: token, url: pageAddress(cloud, token), ...all };
   })();
 }
 
@@ -231,7 +233,14 @@ const published: z.ZodType<PublishedPage> = z.looseObject({
 export const pageEndpoints: Endpoint[] = [
   forHosts(
     'publish',
-    { eventToken: z.union([token, z.literal('')]), page: published, held: number, headerImage: picture, background: picture },
+    {
+      eventToken: z.union([token, z.literal('')]),
+      page: published,
+      held: number,
+      headerImage: picture,
+      background: picture,
+      mailImage: z.string().max(megabyte).optional(),
+    },
     publish,
     {
       maxBytes: 12 * megabyte,

@@ -1,6 +1,19 @@
 export { zvEventBlocks } from './blocks/blocks.ts';
 export { _ceEventFieldList, _evFieldKeysOf, _evTimeCompose, _evTimeParse } from '../shared/event-time.ts';
-export { _epPageMenu, _epRegs, _epRoom, _epType } from './card/page-card.ts';
+export { _epType } from './card/draft.ts';
+export { _epExtrasPatch, _epFormatPick, _epIsOnline, _epJoinTyped, _epPreviewExtras } from './card/online.ts';
+export { _epRegs, _epRoom } from './card/open-page.ts';
+export { _epDesign, _epPageMenu } from './card/page-card.ts';
+export {
+  _epAlsoPick,
+  _epPartnerAdd,
+  _epPartnerHits,
+  _epPartnerNew,
+  _epPartnerSearch,
+  _epPartnersLoad,
+  _epPartnersNow,
+  _epPartnerUnlink,
+} from './card/partners.ts';
 export {
   _epCopyRegLink,
   _epPageDelete,
@@ -42,9 +55,28 @@ export {
   _evEmailsMint,
   _evEmailsRebuild,
   _evEmailTest,
+  _evInviteLook,
   _evSendVia,
 } from './mail/emails.ts';
 export { _wkInvNote } from './mail/invite-note.ts';
 export { _evMailLogFill, _evMailLogToggle } from './mail/log.ts';
 export { _eventRoomsLoad, _evtRooms, _saLoadEventPages } from './pages/list.ts';
 export { _EV_CARD_WORD, _evWordsOf } from './words.ts';
+export { _epFromPreview, _epFromTyped } from './look/from-line.ts';
+export { _epHostGroupsNow, _epHostLogosNow, _epHostsAt, _epHostsLoad, _epHostsNow } from './look/hosts.ts';
+export { _epBrandKitFill } from './look/kits.ts';
+export {
+  _epBgData,
+  _epBgPick,
+  _epBgTouched,
+  _epImgData,
+  _epImgTouched,
+  _epPageImgClear,
+  _epPageImgPick,
+  _erImgEmailRendition,
+  _erImgEncode,
+} from './look/pictures.ts';
+export { _epPreviewDoc, _epPreviewMain, _epPreviewRefresh, evFromCard } from './look/view.ts';
+export { _zvEventSetup } from './wizard/open.ts';
+export { _leadFormCopy, _leadFormLoad, _leadFormMake, _siteBeaconCopy, _siteBeaconLoad, _siteBeaconMake } from './web/panels.ts';
+export { _epPlatformOf } from '../shared/virtual.ts';

@@ -3,4 +3,5 @@ import type { Shot } from '#core/page/shot.ts';
 export const shots: Shot[] = [
   { name: 'event', call: ['_openEntityPage', 'marketing_event', 'event-1'] },
   { name: 'event-pages', call: ['switchPanel', 'event-pages'] },
+  { name: 'event-wizard', call: ['_zvEventSetup'] },
 ];

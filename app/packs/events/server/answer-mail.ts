@@ -19,6 +19,7 @@ import {
 } from '../shared/routes.ts';
 import { eventRecords, eventSequences, type FoundEvent } from './door.ts';
 import { makeEventMailLog } from './mail-log.ts';
+import { lookOf } from './invite-look.ts';
 import { _evBrandFor, _evFromNameFor } from './page-payload.ts';
 import { _evEnsureSequences, type EnsureOptions } from './sequences.ts';
 
@@ -65,6 +66,8 @@ async function emailsOf(app: App, event: EventRecord): Promise<EventEmails> {
     emails: rows,
     brand: { name, primary, accent },
     from: _evFromNameFor(event, app.loadConfig()),
+    look: lookOf(event),
+    tagline: text(event.inviteTagline),
     byRelay: app.loadConfig().eventSendVia === 'relay',
   };
 }

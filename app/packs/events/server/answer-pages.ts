@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
+import { isTableName, tableName } from '#core/shared/records.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { registrationState, type EventRecord } from '../shared/event.ts';
@@ -11,6 +12,7 @@ import {
   eventRegistrants,
   eventRooms,
   fromNameDefault,
+  linkAttendee,
   pageHosts,
   publishEvent,
   pullRegistrations,
@@ -37,7 +39,16 @@ export async function registrantsOf({ store }: App, eventId: string): Promise<Ma
 export const answerPages: Answered[] = [
   answer(eventRooms, {}, (_, { loadConfig }) => ({ ok: true, rooms: loadConfig().eventRooms ?? [] })),
   // Two pictures of more than a megabyte.
-  answer(publishEvent, { ...ofEvent, headerImage: picture, background: picture }, (sent, app) => publish(app, sent)),
+  answer(
+    publishEvent,
+    {
+      ...ofEvent,
+      headerImage: picture,
+      background: picture,
+      mailImage: z.object({ d: z.string(), w: z.number(), h: z.number() }).optional(),
+    },
+    (sent, app) => publish(app, sent),
+  ),
   answer(pullRegistrations, {}, (_, app) => app.use(registrations).pull()),
   answer(unpublishEvent, { id: z.string() }, ({ id }, app) => unpublish(app, id)),
   answer(deleteEventPage, { id: z.string(), keepRecord: z.boolean().optional() }, ({ id }, app) => deletePage(app, id)),
@@ -60,6 +71,17 @@ export const answerPages: Answered[] = [
       companies: companies.map((company) => ({ id: company.id, name: displayName('company', company) })),
     };
   }),
+  answer(
+    linkAttendee,
+    { ...ofEvent, id: z.string(), kind: z.string(), name: z.string(), email: z.string().optional() },
+    async (sent, app) => {
+      if (!app.use(eventRecords).byId(sent.recordId)) return refuse(404, 'This event is not on file any more.');
+      const found = isTableName(sent.kind) && sent.id && app.store.get(tableName(sent.kind), sent.id);
+      if (!found) return refuse(404, `${sent.name || 'That record'} is not on file any more.`);
+      await app.store.link(sent.recordId, found.id);
+      return { ok: true };
+    },
+  ),
   answer(pageHosts, ofEvent, async ({ recordId }, app) => {
     const found = app.use(eventRecords).byId(recordId);
     return found ? { ok: true, ...(await pageHostsOf(app, found.rec)) } : refuse(404, 'This event is not on file any more.');

@@ -13,7 +13,8 @@ import { localIcs } from './calendar-files.ts';
 import { inject } from '../shared/evening/feedback.ts';
 import { eventRecords, waitingList } from './door.ts';
 import { _evFeedbackFor } from './evening/feedback.ts';
-import { _evFromNameFor, _evReplyToListFor, _evVirtualOf } from './page-payload.ts';
+import { _evFromNameFor, _evReplyToListFor } from './page-payload.ts';
+import { _evVirtualOf } from '../shared/virtual.ts';
 
 const handOffMs = 6 * 3_600_000;
 /** The cloud is given at least this long. */

@@ -21,6 +21,7 @@ import { answerRecap } from './evening/recap.ts';
 import { answerSummary, summarySweep } from './evening/summary.ts';
 import { eventFollowup } from './event-followup.ts';
 import { answerInvites } from './invites.ts';
+import { answerInviteLook } from './invite-look.ts';
 import { _evRecordDeleted, deleting, takingDown } from './publish.ts';
 import { _eventRegsSweep, makeRegistrations } from './pull.ts';
 import { makeEventWaitlist } from './seats.ts';
@@ -72,6 +73,7 @@ export const events: ServerFeature = {
     ...answerWebLeads,
     ...answerInvites,
     ...answerNewEvent,
+    ...answerInviteLook,
     answer(linkableSearch, { q: z.string() }, async ({ q }, app) => {
       const answers = await Promise.all(kinds.map((type) => app.api(recordSearch, { q, type })));
       const found = answers.flatMap((one) => (one.ok ? one.results : []));

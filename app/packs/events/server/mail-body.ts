@@ -7,8 +7,12 @@ import type { EventRecord } from '../shared/event.ts';
 import { _evFieldKeysOf } from '../shared/event-time.ts';
 import type { EventBrand, HostGroup } from '../shared/page-design.ts';
 import { marked, richParts } from '../shared/rich-text.ts';
+import { roomOf, type EventRoom } from '../shared/room.ts';
 import { whenLine } from '../shared/when-line.ts';
-import { _evBrandFor, _evVirtualOf, pageHostsOf } from './page-payload.ts';
+import { invitationOf } from './invitation-mail.ts';
+import { lookOf } from './invite-look.ts';
+import { _evBrandFor, pageHostsOf } from './page-payload.ts';
+import { _evVirtualOf } from '../shared/virtual.ts';
 
 /** The event's day in words, with its time where the text doesn't hold it already. */
 export function _evWhenWords(event: EventRecord): string {
@@ -86,6 +90,8 @@ export interface MailLook {
   when: string;
   place: string;
   joinUrl: string;
+  /** The header picture in the size of a mail. */
+  picture: EventRoom['mailImage'];
 }
 
 export async function mailLookOf(app: App, event: EventRecord): Promise<MailLook> {
@@ -93,12 +99,22 @@ export async function mailLookOf(app: App, event: EventRecord): Promise<MailLook
   const brand = await _evBrandFor(app, event);
   const { hostGroups: groups } = await pageHostsOf(app, event);
   const place = [firstText(event, 'location', 'venue'), text(event.address)].filter(Boolean).join(', ');
-  return { brand, logo: _evMailLogo(brand, config), groups, event, when: _evWhenWords(event), place, joinUrl: _evVirtualOf(event).joinUrl };
+  const picture = roomOf(config.eventRooms ?? [], event)?.mailImage;
+  const { joinUrl } = _evVirtualOf(event);
+  return { brand, logo: _evMailLogo(brand, config), groups, event, when: _evWhenWords(event), place, joinUrl, picture };
 }
 
-export function mailOf({ brand, logo, groups, event, when, place, joinUrl }: MailLook, kind: MailKind): { subject: string; body: string } {
+export function mailOf(look: MailLook, kind: MailKind): { subject: string; body: string } {
+  const { brand, logo, groups, event, when, place, joinUrl, picture } = look;
   const name = firstText(event, 'name', 'title');
   const url = firstText(event, 'eventUrl', 'registrationUrl');
+  if (kind.tells && lookOf(event) === 'invitation') {
+    const shown = { words: _evRichText(kind.words(name)), about: _evRichText(text(event.description)), people: _evPeopleCards(groups) };
+    const button = { label: kind.button ?? '', url };
+    const { accent, font, footer } = brand;
+    const parts = { accent, font, footer: footer || name, logo, picture, event, when, place, button, ...shown };
+    return { subject: kind.subject(name), body: invitationOf(parts) };
+  }
   const facts = kind.isOver ? [] : [when, place].filter(Boolean).map((fact) => `<div style="font-weight:bold">${xmlText(fact)}</div>`);
   const join = joinUrl && !kind.isOver && !kind.tells ? `<div><a href="${xmlText(joinUrl)}">Join online</a></div>` : '';
   const button =

@@ -4,15 +4,8 @@ import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { cancelIcs, localIcs } from './calendar-files.ts';
 import { _evRichText, _evWhenWords } from './mail-body.ts';
-import {
-  _evBlocksClean,
-  _evFormFieldsClean,
-  _evFromName,
-  _evPartnersFor,
-  _evReplyToListFor,
-  _evVirtualOf,
-  pageHostsOf,
-} from './page-payload.ts';
+import { _evBlocksClean, _evFormFieldsClean, _evFromName, _evPartnersFor, _evReplyToListFor, pageHostsOf } from './page-payload.ts';
+import { _evVirtualOf } from '../shared/virtual.ts';
 import { _evHeal } from './records.ts';
 
 test('replies reach the host and whoever else was ticked, each once', () => {

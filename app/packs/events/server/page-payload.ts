@@ -20,9 +20,9 @@ import {
   type FormField,
   type HostGroup,
   type PageBlock,
-  type Virtual,
 } from '../shared/page-design.ts';
 import type { EventPartner, PageHosts, TeamPerson } from '../shared/routes.ts';
+import { withScheme } from '../shared/virtual.ts';
 
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
@@ -35,8 +35,6 @@ declare module '#core/shared/config.ts' {
 
 const plainAddress = /^[^\s@]+@[^\s@]+\.[a-z]{2,}$/;
 const bareLink = /^https?:\/\/[^\s"'<>]+$/i;
-const webAddress = /^https?:\/\/[a-z0-9-]+(?:\.[a-z0-9-]+)+(?::\d+)?(?:[/?#][^\s"'<>]*)?$/i;
-const withScheme = (url: string): string => (!url || /^https?:\/\//i.test(url) ? url : `https://${url}`);
 const link = (value: unknown): string => (bareLink.test(text(value)) ? text(value).slice(0, 500) : '');
 
 function image(value: unknown, most = 220_000): string {
@@ -55,36 +53,6 @@ export function _evReplyToListFor(event: EventRecord, config: Config): string {
   const also = Array.isArray(event.replyAlso) ? event.replyAlso : [];
   const all = [_evReplyToFor(event, config), ...also].map((one) => text(one).toLowerCase()).filter((one) => plainAddress.test(one));
   return [...new Set(all)].slice(0, 8).join(', ');
-}
-
-const platforms: readonly [domains: RegExp, name: string][] = [
-  [/(?:^|\.)zoom\.(?:us|com)$/, 'Zoom'],
-  [/(?:^|\.)teams\.(?:microsoft|live)\.com$/, 'Microsoft Teams'],
-  [/(?:^|\.)meet\.google\.com$/, 'Google Meet'],
-  [/(?:^|\.)webex\.com$/, 'Webex'],
-  [/(?:^|\.)(?:gotomeeting|gotowebinar|goto)\.com$/, 'GoTo'],
-  [/(?:^|\.)(?:youtube\.com|youtu\.be)$/, 'YouTube'],
-  [/(?:^|\.)linkedin\.com$/, 'LinkedIn Live'],
-  [/(?:^|\.)streamyard\.com$/, 'StreamYard'],
-  [/(?:^|\.)vimeo\.com$/, 'Vimeo'],
-];
-
-/** Whether the event is online, and where: for its page, its mail and calendars alike. */
-export function _evVirtualOf(event: EventRecord): Virtual {
-  const given = withScheme(firstText(event, 'joinUrl', 'meetingUrl', 'meeting_link').slice(0, 500));
-  const found = webAddress.test(given) ? given : '';
-  const own = text(event.eventFormat).toLowerCase();
-  const format = own === 'online' || own === 'hybrid' || own === 'in_person' ? own : found ? 'online' : 'in_person';
-  const joinUrl = format === 'in_person' ? '' : found;
-  const host = URL.parse(joinUrl)?.hostname.toLowerCase() ?? '';
-  const platform = joinUrl && (platforms.find(([domains]) => domains.test(host))?.[1] ?? 'Online');
-  return {
-    online: format !== 'in_person',
-    format,
-    joinUrl,
-    platform,
-    label: platform && platform !== 'Online' ? `Online · ${platform}` : 'Online',
-  };
 }
 
 /** The partners that are linked to the event. */

@@ -27,10 +27,10 @@ import {
   _evPartnersFor,
   _evReplyToFor,
   _evReplyToListFor,
-  _evVirtualOf,
   orgLogo,
   pageHostsOf,
 } from './page-payload.ts';
+import { _evVirtualOf } from '../shared/virtual.ts';
 import { heldSeats } from './pull.ts';
 import { _evHeal } from './records.ts';
 import { askEvents, confirmed } from './service.ts';
@@ -98,7 +98,7 @@ function saveRoom(app: App, id: string, change: (room: EventRoom | undefined) =>
 
 type Answer<Of> = Of extends { answer?: infer Told } ? Promise<NonNullable<Told> | Refused | Reply> : never;
 
-export async function publish(app: App, { recordId, headerImage, background }: PublishEvent): Answer<typeof publishEvent> {
+export async function publish(app: App, { recordId, headerImage, background, mailImage }: PublishEvent): Answer<typeof publishEvent> {
   const { store } = app;
   const found = app.use(eventRecords).byId(recordId);
   if (!found) return refuse(404, 'This event is not on file any more.');
@@ -107,12 +107,15 @@ export async function publish(app: App, { recordId, headerImage, background }: P
   await _evHeal(app, found.rec, type);
   const event = (store.get(type, recordId) ?? found.rec) as EventRecord;
   const page = await pageOf(app, event);
+  const before = roomOf(app.loadConfig().eventRooms ?? [], event);
   const sent = {
     eventToken: text(event.eventToken),
     page,
     held: await heldSeats(app, recordId),
     headerImage: headerImage === '' ? null : headerImage,
     background: background === '' ? null : background,
+    // Without a header picture the mails have none either.
+    mailImage: headerImage === undefined ? before?.mailImage?.url : mailImage?.d,
   };
   const answer = await askEvents(app, 'publish', sent);
   if (!answer.ok) return refuse(502, `The page was not published: ${answer.error}`);
@@ -120,6 +123,7 @@ export async function publish(app: App, { recordId, headerImage, background }: P
   for (const work of [takingDown, deleting]) await app.use(retries).cancel(work, eventToken);
 
   const existing = roomOf(app.loadConfig().eventRooms ?? [], event);
+  const mailSize = headerImage === undefined ? before?.mailImage : mailImage;
   const id = existing?.id ?? newId('Evr-');
   await saveRoom(app, id, (before) => {
     const fresh: EventRoom = {
@@ -131,6 +135,7 @@ export async function publish(app: App, { recordId, headerImage, background }: P
       title: page.title,
       headerImage: answer.headerImage,
       background: answer.background,
+      ...(answer.mailImage && mailSize && { mailImage: { url: answer.mailImage, w: mailSize.w, h: mailSize.h } }),
       capacity: page.capacity,
       formFields: page.form,
       ...(before?.token === eventToken && before.regsCursor && { regsCursor: before.regsCursor }),

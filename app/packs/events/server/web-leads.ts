@@ -15,8 +15,9 @@ import { postTo, type Failed } from '#outreach/tracking/server/door.ts';
 import { siteForms } from '#packs/websites/server/door.ts';
 import { siteBeacon } from '#team/sharing/shared/view-routes.ts';
 import type { LeadOperations, SentForm } from '../shared/web-leads.ts';
-import { makeKey } from '../shared/web-routes.ts';
+import { makeKey, siteSnippets } from '../shared/web-routes.ts';
 import { eventRecords } from './door.ts';
+import { beaconSnippet, formSnippet } from './snippets.ts';
 
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
@@ -177,6 +178,7 @@ export const answerWebLeads: Answered[] = [
     const made = await mint(app, 'form', rotate);
     return made.ok ? made : refuse(502, made.error);
   }),
+  answer(siteSnippets, {}, (_, { loadConfig }) => ({ ok: true, beacon: beaconSnippet(loadConfig()), form: formSnippet(loadConfig()) })),
   answer(siteVisits, {}, async (_, app) => {
     if (!app.loadConfig().siteBeaconKey) return { ok: false, error: 'Put the snippet for visits on your website first.' };
     return askLeads(app, 'visits', {});

@@ -65,8 +65,10 @@ export interface EventOperations {
       held: number;
       headerImage?: string | null | undefined;
       background?: string | null | undefined;
+      /** A new picture for the mails, or the address of the one that stays. */
+      mailImage?: string | undefined;
     },
-    { eventToken: string; url: string; headerImage: string; background: string },
+    { eventToken: string; url: string; headerImage: string; background: string; mailImage: string },
   ];
   /** The page answers that it was taken down; its registrations stay. */
   takeDown: [{ eventToken: string }, object];

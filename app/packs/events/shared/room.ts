@@ -44,6 +44,8 @@ declare module '#zones/links/shared/named.ts' {
     /** The header picture's address; the picture itself lies with the service. */
     headerImage?: string;
     background?: string;
+    /** The header picture in the size of a mail. */
+    mailImage?: { url: string; w: number; h: number };
     capacity?: number;
     formFields?: FormField[];
     /** How far its registrations were pulled. */

@@ -12,6 +12,8 @@ export interface PublishEvent extends ForEvent {
   /** A new picture as a data address, or an address; empty takes the picture away, and absent leaves it. */
   headerImage?: string | undefined;
   background?: string | undefined;
+  /** The header picture once more, small, for the mails. */
+  mailImage?: { d: string; w: number; h: number } | undefined;
 }
 /** Puts the event's page up, or brings it up to date. `warning` tells what did not follow. */
 export const publishEvent: Route<PublishEvent, { ok: true; room: EventRoom; url: string; warning?: string }> = route(
@@ -91,6 +93,23 @@ export const eventAttendees: Route<
   { ok: true; attendees: TeamPerson[]; partners: EventPartner[]; companies: { id: string; name: string }[] }
 > = route('GET', '/api/events/attendees');
 
+/** Links somebody, or a partner, to an event. */
+export const linkAttendee: Route<ForEvent & { id: string; kind: string; name: string; email?: string | undefined }, { ok: true }> = route(
+  'POST',
+  '/api/events/link-attendee',
+);
+/** A card with the event's facts, or an invitation that tells what its page tells. */
+export type InviteLook = 'card' | 'invitation';
+interface InviteLookAnswer {
+  ok: true;
+  look: InviteLook;
+  /** A short line for the invitation; may be empty. */
+  tagline: string;
+}
+export const inviteLook: Route<{ type: string; id: string }, InviteLookAnswer> = route('GET', '/api/events/invite-look');
+export const setInviteLook: Route<{ type: string; id: string; look?: string | undefined; tagline?: string | undefined }, InviteLookAnswer> =
+  route('POST', '/api/events/invite-look');
+
 /** Whom the page names as hosts, and their sides. */
 export type PageHosts = Pick<PageView, 'hosts'> & Pick<NonNullable<EventBrand['page']>, 'hostGroups' | 'hostLogos'>;
 export const pageHosts: Route<ForEvent, { ok: true } & PageHosts> = route('GET', '/api/events/page-hosts');
@@ -157,6 +176,9 @@ export interface EventEmails {
   emails: EventEmail[];
   brand: { name: string; primary: string; accent: string };
   from: string;
+  /** How the invitation looks. */
+  look: InviteLook;
+  tagline: string;
   /** It leaves by the event service, also while this computer is off; else from the user's own mailbox. */
   byRelay: boolean;
 }

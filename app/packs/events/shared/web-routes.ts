@@ -6,3 +6,5 @@ export const makeKey: Record<'beacon' | 'form', Route<{ rotate: boolean }, Made>
   beacon: route('POST', '/api/site/beacon'),
   form: route('POST', '/api/leads/form'),
 };
+/** What the user pastes into their site; empty for what has no key yet. */
+export const siteSnippets: Route<object, { ok: true; beacon: string; form: string }> = route('GET', '/api/site/snippets');

@@ -119,7 +119,7 @@ export {
 export { _chatBadgeRefresh, _chatBadgeRooms, _chatBadgeStart } from './view/chat-badge.ts';
 export { _rcBind, _rcFlash, _rcInit, _rcLoad, _rcOpen, _rcPick, _rcRenderMsgs, _rcSend, _rcCardHtml } from './view/chat-card.ts';
 export { _ROOM_HIDDEN_CARDS, _zvRoomCan, _zvRoomDrawable, _zvRoomFollowing, _zvRoomOnePage } from './view/follow.ts';
-export { _ensureMyIdentity, _myIdentity, _roomDirectionBadge, _roomIsMine, _siteBeacon } from './view/identity.ts';
+export { _ensureMyIdentity, _myIdentity, _roomDirectionBadge, _roomIsMine, _siteBeacon, _siteBeaconMade } from './view/identity.ts';
 export { _roomCloseMini, _roomMiniModal } from './view/mini-modal.ts';
 export {
   _portalPreview,

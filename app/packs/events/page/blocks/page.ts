@@ -20,7 +20,7 @@ export function pageMain(event: ShownPage, card: Html, options: RenderOptions = 
   const { title, headerImage, brand, blocks } = event;
   return html`<main>
     ${headerImage ? html`<img class="banner" src="${headerImage}" alt="" />` : ''}
-    <header>${logoStrip(brand, options.preview ? 'Your logo' : '')}<h1>${title}</h1></header>
+    <header>${logoStrip(brand, options.preview ? 'Your logo' : '')}<h1>${title}</h1><a class="button jump" href="#card">Register</a></header>
     <article id="blocks">${render(blocks, event, options)}</article>
     <aside id="card">${card}</aside>
     ${brand.footer ? html`<footer>${brand.footer}</footer>` : ''}

@@ -1,7 +1,7 @@
 // The card from which an event's registration page is published: what the page shows, and how it does.
 import { ask } from '#core/page/ask.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
-import { html, type Html } from '#core/page/html.ts';
+import { html, type Call, type Html } from '#core/page/html.ts';
 import { button, field, figure, iconButton, openMenu, pill, select, textArea } from '#core/page/kit.ts';
 import { registerSection, type CardContext } from '#core/page/sections.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
@@ -10,9 +10,18 @@ import { text } from '#book/records/shared/first-text.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import type { EventRecord } from '../../shared/event.ts';
 import { _evFieldKeysOf, _evTimeParse, eventTimeText, eventZones } from '../../shared/event-time.ts';
+import { _evVirtualOf } from '../../shared/virtual.ts';
 import { fieldKey, type FormField } from '../../shared/page-design.ts';
 import { isLive, roomOf, type EventRoom } from '../../shared/room.ts';
 import { eventRegistrants, eventRooms, fromNameDefault } from '../../shared/routes.ts';
+import { fromLine } from '../look/from-line.ts';
+import { _epBrandKitFill } from '../look/kits.ts';
+import { _epBgData, _epBgTouched, _epImgData, _epImgTouched, headerPreview, imageNote, picturesOf } from '../look/pictures.ts';
+import { headerNow, senderAddress } from '../look/view.ts';
+import { draftOf, settleDraft } from './draft.ts';
+import { _epExtrasPatch, onlineFields } from './online.ts';
+import { _epRoom, showsPage } from './open-page.ts';
+import { _epPartnersLoad, partnerFields } from './partners.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
@@ -22,67 +31,96 @@ declare module '#core/page/sections.ts' {
   }
 }
 
-/** The page of the event that is open, and its guests. */
-export let _epRoom: EventRoom | null = null;
-export let _epRegs: Lead[] = [];
-
-/** What was typed and is not saved yet, by the control's id; a redraw of the card shows it again. */
-const draft = { event: '', values: new Map<string, string>() };
-
-export function _epType(id: string, typed: string): void {
-  const event = on._entityDetailState?.id ?? '';
-  if (draft.event !== event) draft.values.clear();
-  draft.event = event;
-  draft.values.set(id, typed);
-}
-
 const labelsOf = ({ pageForm }: EventRecord): string => (pageForm?.fields ?? []).map(({ label }) => label).join(', ');
 
-const labels = {
-  name: 'Name',
-  location: 'Venue',
-  locationUrl: 'Map link',
-  address: 'Address',
-  description: 'Description',
-  capacity: 'Seats',
+/** The plain texts of the card: the control's id, the record's field and its label. */
+const texts = {
+  epF_name: ['name', 'Name'],
+  epF_location: ['location', 'Venue'],
+  epF_locurl: ['locationUrl', 'Map link'],
+  epF_address: ['address', 'Address'],
+  epF_desc: ['description', 'Description'],
+  epF_capacity: ['capacity', 'Seats'],
+  epFromName: ['fromName', 'Mail comes from'],
+  epReplyTo: ['replyTo', 'Replies go to'],
+  epBrandKit: ['brandKitId', 'Brand kit'],
+  epTheme_accent: ['themeAccent', 'Accent colour'],
 } as const;
+type TextId = keyof typeof texts;
 
-function fields(event: EventRecord, evFromDefault: string): Html {
+/** What a control shows: what was typed there, else what is stored. */
+type Shown = (id: string, stored: unknown) => string;
+
+function look(event: EventRecord, shown: Shown): Html {
+  const accent = shown('epTheme_accent', event.themeAccent);
+  const own = { id: 'epTheme_accent', placeholder: 'The brand kit’s', pattern: '#[0-9a-fA-F]{6}' };
+  const pick = (label: string, change: Call): Html =>
+    html`<label class="btn small">${label}<input type="file" accept="image/*" class="unseen" onchange="${change}" /></label>`;
+  return html`<div class="event-part">
+      <div class="event-label">Header image</div><div id="epImgPrev" class="event-image">${headerPreview(headerNow())}</div>
+      <div class="event-buttons">
+        ${pick('Choose a picture', call('_epPageImgPick', element))}${button({ label: 'Remove', small: true, press: call('_epPageImgClear') })}
+        <span id="epImgMsg" class="muted">${_epImgTouched && _epImgData && imageNote('image', _epImgData)}</span>
+      </div>
+    </div>
+    <div class="event-part">
+      <div class="event-label">Background</div>
+      <div class="event-buttons">
+        ${pick('Choose a picture', call('_epBgPick', element))}
+        <span id="epBgState" class="muted">${_epBgTouched ? imageNote('background', _epBgData) : _epRoom?.background ? 'The page has one' : ''}</span>
+      </div>
+    </div>
+    ${select({ label: texts.epBrandKit[1], over: true, value: '', choices: [], change: call('_epType', 'epBrandKit', value), more: { id: 'epBrandKit' } })}
+    ${field({ label: texts.epTheme_accent[1], over: true, value: accent, input: call('_epType', 'epTheme_accent', value), more: own })}`;
+}
+
+function fields(event: EventRecord, type: string, evFromDefault: string): Html {
   const keys = _evFieldKeysOf(event);
   const time = _evTimeParse(text(event[keys.time]));
-  const shown = (id: string, stored: unknown): string => (draft.event === event.id ? draft.values.get(id) : undefined) ?? text(stored);
+  const typed = draftOf(event.id);
+  const shown: Shown = (id, stored) => typed.get(id) ?? text(stored);
   const line = (id: string, label: string, stored: unknown, more: { type?: string; full?: boolean; placeholder?: string } = {}): Html => {
     const { placeholder, ...rest } = more;
     return field({ label, over: true, value: shown(id, stored), input: call('_epType', id, value), ...rest, more: { id, placeholder } });
   };
-  const own = (key: keyof typeof labels, more = {}): Html => line(`epF_${key}`, labels[key], event[key], more);
+  const own = (id: TextId, more = {}): Html => line(id, texts[id][1], event[texts[id][0]], more);
   const day = shown('epF_date', event[keys.date]);
   const isDay = !day || /^\d{4}-\d\d-\d\d$/.test(day);
-  const zone = shown('epF_zone', time.z);
+  const zone = shown('epF_time_z', time.z);
+  const replyAlso = event.replyAlso ?? [];
   return html`<div class="form" id="epFields_form">
-    ${own('name', { full: true })} ${line('epF_date', 'Date', event[keys.date], isDay ? { type: 'date' } : {})}
+    ${own('epF_name', { full: true })} ${line('epF_date', 'Date', event[keys.date], isDay ? { type: 'date' } : {})}
     <div class="event-times">
-      ${line('epF_time', 'Time', time.t, { type: 'time' })}
+      ${line('epF_time_t', 'Time', time.t, { type: 'time' })}
       ${select({
         label: 'Time zone',
         over: true,
         value: zone,
         choices: [...new Set([...eventZones, zone])],
-        change: call('_epType', 'epF_zone', value),
-        more: { id: 'epF_zone' },
+        change: call('_epType', 'epF_time_z', value),
+        more: { id: 'epF_time_z' },
       })}
     </div>
-    ${own('location')} ${own('address')} ${own('locationUrl', { type: 'url' })} ${own('capacity', { placeholder: 'No limit' })}
+    ${onlineFields(event, shown)} ${own('epF_location')} ${own('epF_address')} ${own('epF_locurl', { type: 'url' })}
+    ${own('epF_capacity', { placeholder: 'No limit' })}
     ${textArea({
-      label: labels.description,
+      label: texts.epF_desc[1],
       over: true,
-      value: shown('epF_description', event.description),
-      input: call('_epType', 'epF_description', value),
-      more: { id: 'epF_description' },
+      value: shown('epF_desc', event.description),
+      input: call('_epType', 'epF_desc', value),
+      more: { id: 'epF_desc' },
     })}
     ${line('epFields', 'Also ask guests', labelsOf(event), { full: true, placeholder: 'Job title, Dietary needs' })}
-    ${line('epFromName', 'Mail comes from', event.fromName, { placeholder: evFromDefault })}
-    ${line('epReplyTo', 'Replies go to', event.replyTo, { type: 'email' })}
+    ${look(event, shown)} ${partnerFields(event.id, type, replyAlso, shown('epReplyAlsoExtra', replyAlso.join(', ')))}
+    ${field({
+      label: texts.epFromName[1],
+      over: true,
+      value: shown('epFromName', event.fromName),
+      input: call('_epFromTyped', value),
+      more: { id: 'epFromName', placeholder: evFromDefault },
+    })}
+    ${own('epReplyTo', { type: 'email' })}
+    <p class="hint full">Guests see <span id="epFromPrev">${fromLine(shown('epFromName', event.fromName) || evFromDefault, senderAddress())}</span></p>
   </div>`;
 }
 
@@ -100,7 +138,8 @@ function state(room: EventRoom | null | undefined, regs: readonly Lead[]): Html 
 
 function actions({ evRoom }: CardContext): Html {
   const label = evRoom && isLive(evRoom) ? 'Update & republish' : 'Publish';
-  return html`${button({ label: 'Save', small: true, press: call('_epSave', element) })}
+  return html`${button({ label: 'Design the page', small: true, press: call('_epDesign') })}
+    ${button({ label: 'Save', small: true, press: call('_epSave', element) })}
     ${button({ label, small: true, kind: 'primary', press: call('_epPublish', element), more: { id: 'epPublishBtn' } })}
     ${evRoom && iconButton({ label: 'More', icon: 'more', small: true, press: call('_epPageMenu', element) })}`;
 }
@@ -121,7 +160,7 @@ export function _epPageMenu(pressed: HTMLButtonElement): void {
 }
 
 /** The form as the comma list has it now: a question keeps its design, and a new one is a line of text. */
-function asked(list: string, { pageForm }: EventRecord): FormField[] {
+export function asked(list: string, { pageForm }: EventRecord): FormField[] {
   const designed = pageForm?.fields ?? [];
   const wanted = list.split(',').map((label) => label.trim());
   return wanted.flatMap((label) => {
@@ -133,22 +172,21 @@ function asked(list: string, { pageForm }: EventRecord): FormField[] {
 
 /** What was changed on the card, as fields of the record. */
 function changes(event: EventRecord): Partial<AnyRecord> {
-  const typed = draft.event === event.id ? draft.values : new Map<string, string>();
+  const typed = draftOf(event.id);
   const keys = _evFieldKeysOf(event);
   const written = text(event[keys.time]);
   const time = _evTimeParse(written);
   const changed: Partial<AnyRecord> = {};
-  for (const [id, given] of typed) {
-    const key = id.replace(/^epF_/, '');
-    if (key in labels) changed[key] = given.trim();
-  }
+  for (const [id, given] of typed) if (id in texts) changed[texts[id as TextId][0]] = given.trim();
   if (typed.has('epF_date')) changed[keys.date] = typed.get('epF_date')?.trim();
-  if (typed.has('epF_time') || typed.has('epF_zone'))
-    changed[keys.time] = eventTimeText(written, typed.get('epF_time') ?? time.t, typed.get('epF_zone') ?? time.z);
-  if (typed.has('epFromName')) changed['fromName'] = typed.get('epFromName')?.trim();
-  if (typed.has('epReplyTo')) changed['replyTo'] = typed.get('epReplyTo')?.trim();
+  if (typed.has('epF_time_t') || typed.has('epF_time_z'))
+    changed[keys.time] = eventTimeText(written, typed.get('epF_time_t') ?? time.t, typed.get('epF_time_z') ?? time.z);
   const list = typed.get('epFields');
   if (list !== undefined) changed['pageForm'] = { ...event.pageForm, fields: asked(list, event) };
+  const { format, joinUrl } = _evVirtualOf(event);
+  const stored = { eventFormat: format, joinUrl: event.joinUrl ?? joinUrl, replyAlso: event.replyAlso ?? [] };
+  for (const [key, given] of Object.entries(_epExtrasPatch({})))
+    if (JSON.stringify(given) !== JSON.stringify(stored[key as keyof typeof stored])) changed[key] = given;
   return changed;
 }
 
@@ -158,17 +196,23 @@ export async function saveEventCard(): Promise<boolean> {
   if (!state) return false;
   const { id, type } = state;
   const changed = changes(state.record as EventRecord);
-  if (!Object.keys(changed).length) return true;
-  const taken = new Map(draft.values);
-  const answer = await ask(saveRecord, { type: type as 'lead', record: { id, ...changed } });
-  if (!answer.ok) {
-    on.showToast({ kind: 'error', title: 'The event was not saved', msg: 'error' in answer ? answer.error : undefined });
-    return false;
+  const taken = new Map(draftOf(id));
+  if (Object.keys(changed).length) {
+    const answer = await ask(saveRecord, { type: type as 'lead', record: { id, ...changed } });
+    if (!answer.ok) {
+      on.showToast({ kind: 'error', title: 'The event was not saved', msg: 'error' in answer ? answer.error : undefined });
+      return false;
+    }
   }
-  // What was typed meanwhile waits for the next save.
-  if (draft.event === id) for (const [key, given] of taken) if (draft.values.get(key) === given) draft.values.delete(key);
+  settleDraft(id, taken);
   if (on._entityDetailState?.id === id) Object.assign(on._entityDetailState.record, changed);
   return true;
+}
+
+/** Opens the builder of the page on the event that shows. */
+export async function _epDesign(): Promise<void> {
+  const state = on._entityDetailState;
+  if (state) (await import('../builder/index.ts')).openBuilder(state.type, state.record as EventRecord);
 }
 
 registerSection({
@@ -189,9 +233,13 @@ registerSection({
     };
   },
   headerActions: actions,
-  renderEntity({ record, evRoom = null, evRegs = [], evFromDefault = '' }) {
-    _epRoom = evRoom;
-    _epRegs = evRegs;
-    return html`<div class="event-page">${state(evRoom, evRegs)}${fields(record as EventRecord, evFromDefault)}</div>`;
+  renderEntity({ type, record, evRoom = null, evRegs = [], evFromDefault = '' }) {
+    showsPage(evRoom, evRegs);
+    picturesOf(record.id);
+    return html`<div class="event-page">${state(evRoom, evRegs)}${fields(record as EventRecord, type, evFromDefault)}</div>`;
+  },
+  afterRender({ record }) {
+    void _epPartnersLoad();
+    void _epBrandKitFill(draftOf(record.id).get('epBrandKit') ?? text(record['brandKitId']));
   },
 });

@@ -7,7 +7,9 @@ import { counted } from '#core/shared/counted.ts';
 import type { Route } from '#core/shared/route.ts';
 import { deleteEventPage, publishEvent, pullRegistrations, resetViews, unpublishEvent } from '../../shared/routes.ts';
 import { _evtRooms, eventPagesChanged } from '../pages/list.ts';
-import { _epRoom, saveEventCard } from './page-card.ts';
+import { mailPicture, pendingPictures, settlePictures } from '../look/pictures.ts';
+import { _epRoom } from './open-page.ts';
+import { saveEventCard } from './page-card.ts';
 
 type Button = HTMLButtonElement | null;
 
@@ -37,18 +39,17 @@ export async function _epSave(button: Button): Promise<void> {
   if (isSaved) on.showToast({ kind: 'success', title: 'Event saved' });
 }
 
-/** The pictures that were picked since the page was last published; the card's header images set them. */
-export const pictures: { headerImage?: string | undefined; background?: string | undefined } = {};
-
 export async function _epPublish(button: Button): Promise<void> {
   const recordId = openId();
   const rest = atWork(button, 'Publishing…');
   const isSaved = await saveEventCard();
   rest();
-  const answer = isSaved && (await pressed(button, 'Publishing…', 'Not published', publishEvent, { recordId, ...pictures }));
+  const pictures = pendingPictures();
+  const mailImage = pictures.headerImage ? await mailPicture(pictures.headerImage) : undefined;
+  const sent = { recordId, ...pictures, ...(mailImage && { mailImage }) };
+  const answer = isSaved && (await pressed(button, 'Publishing…', 'Not published', publishEvent, sent));
   if (!answer) return;
-  delete pictures.headerImage;
-  delete pictures.background;
+  settlePictures(pictures);
   const kind = answer.warning ? 'warning' : 'success';
   on.showToast({
     kind,

@@ -1,15 +1,15 @@
 // The mails of an event as they will arrive, on its record's page.
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
-import { call, checked, element, on } from '#core/page/handlers.ts';
+import { call, checked, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, figure, toggle } from '#core/page/kit.ts';
+import { button, empty, field, figure, select, toggle } from '#core/page/kit.ts';
 import { registerSection, type CardContext } from '#core/page/sections.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import type { Followup } from '#mail/templates/shared/template.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
-import { ensureSequences, eventEmails, type EventEmail, type EventEmails } from '../../shared/routes.ts';
+import { setInviteLook, ensureSequences, eventEmails, type EventEmail, type EventEmails } from '../../shared/routes.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
@@ -98,7 +98,7 @@ export async function _evEmailTest(id: string, pressed: Button): Promise<void> {
   else on.showToast({ kind: 'error', title, msg: answer.error || 'send failed' });
 }
 
-async function make(type: string, id: string, pressed: Button, rebuild: boolean): Promise<boolean> {
+async function make(type: string, id: string, pressed: Button | null, rebuild: boolean): Promise<boolean> {
   const rest = atWork(pressed, rebuild ? 'Rebuilding…' : 'Creating…');
   const answer = await ask(ensureSequences, { type, id, ...(rebuild && { rebuild }) });
   if (answer.ok) return true;
@@ -117,13 +117,21 @@ export async function _evEmailsMint(type: string, id: string, pressed: Button): 
   await on._entityReloadRecord();
 }
 
-export async function _evEmailsRebuild(type: string, id: string, pressed: Button): Promise<void> {
+export async function _evEmailsRebuild(type: string, id: string, pressed: Button | null): Promise<void> {
   const line =
     'The brand kit, colours and wording on the page card are applied to every email. Any wording you changed by hand in an email is replaced.';
   if (!(await on.showConfirm('Rebuild all the emails from the current design?', [line], 'Rebuild'))) return;
   if (!(await make(type, id, pressed, true))) return;
   on.showToast({ kind: 'success', title: 'Emails rebuilt', msg: 'Every email now wears the current design.' });
   await on._entityReloadRecord();
+}
+
+/** Keeps how the invitation looks, and offers to write the mails anew in it. */
+export async function _evInviteLook(type: string, id: string, field: 'look' | 'tagline', picked: string): Promise<void> {
+  const answer = await ask(setInviteLook, { type, id, [field]: picked });
+  if (!answer.ok) on.showToast({ kind: 'error', title: 'Not saved', msg: answer.error });
+  else await _evEmailsRebuild(type, id, null);
+  await on._zvCardRefresh(['event_emails']);
 }
 
 /** By the event service, or from the user's own mailbox. */
@@ -162,13 +170,25 @@ export function _evEmailsHtml(data: EventEmails | null, context: Partial<CardCon
       text: 'This event has no emails yet: invitations, confirmation, reminders and follow-ups. Publishing the page makes them too.',
       action: button({ label: 'Create the emails', press: call('_evEmailsMint', type, id, element) }),
     });
-  const { sent, queued, brand, from, byRelay, emails } = data;
+  const { sent, queued, brand, from, byRelay, emails, look, tagline } = data;
   return html`<div class="event-line">${figure(sent)} sent · ${figure(queued)} queued</div>
     ${between.map((part) => part(context))}
     <div class="event-line">
       <span class="event-swatch" style="background:${brand.accent}"></span>
       <span class="grow">${brand.name || 'No brand kit'} <span class="muted">· from “${from}”</span></span>
       ${button({ label: 'Rebuild emails', small: true, press: call('_evEmailsRebuild', type, id, element) })}
+    </div>
+    <div class="event-line">
+      ${select({
+        label: 'Invitation',
+        value: look,
+        choices: [
+          { value: 'card', label: 'Plain, with the event’s facts' },
+          { value: 'invitation', label: 'Designed, with what the page tells' },
+        ],
+        change: call('_evInviteLook', type, id, 'look', value),
+      })}
+      ${look === 'invitation' && field({ label: 'Tagline', value: tagline, change: call('_evInviteLook', type, id, 'tagline', value), more: { maxlength: 200 } })}
     </div>
     <div class="event-switch">${toggle({ label: 'Send event mail also while this computer is off', checked: byRelay, change: call('_evSendVia', checked) })}</div>
     ${emails.map(mailHtml)}`;

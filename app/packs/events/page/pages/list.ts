@@ -60,7 +60,8 @@ export async function eventPagesChanged(): Promise<void> {
 }
 
 export function openEventPages(place: HTMLElement): Promise<void> {
-  const actions = button({ label: '↻ Pull registrations', press: call('_eventRoomPull', element) });
+  const actions = html`${button({ label: '↻ Pull registrations', press: call('_eventRoomPull', element) })}
+    ${button({ label: 'New event page', kind: 'primary', press: call('_zvEventSetup') })}`;
   place.innerHTML = html`${pageHead({ title: 'Event pages', actions })}<div id="evtRoomsBody" class="event-pages"></div>`.text;
   return _eventRoomsLoad();
 }

@@ -16,7 +16,8 @@ import { addCost, checkinInvite, hostBrief, setTeamRole, shareFeedback } from '.
 import type { EventRecord } from '../../shared/event.ts';
 import { eventRecords } from '../door.ts';
 import { _evWhenWords } from '../mail-body.ts';
-import { _evBrandFor, _evVirtualOf } from '../page-payload.ts';
+import { _evVirtualOf } from '../../shared/virtual.ts';
+import { _evBrandFor } from '../page-payload.ts';
 import { checkinLinks, hostsOf, mailAll, type OwnMail } from './own-mail.ts';
 import { feedbackDetails, feedbackOf } from './recap.ts';
 

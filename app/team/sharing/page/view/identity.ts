@@ -12,6 +12,11 @@ export let _myIdentity: Me | undefined;
 /** Whether visits to the user's website are counted. */
 export let _siteBeacon = false;
 
+/** From now on they are: the user has just made the snippet. */
+export function _siteBeaconMade(): void {
+  _siteBeacon = true;
+}
+
 export async function _ensureMyIdentity(): Promise<Me> {
   if (_myIdentity) return _myIdentity;
   const answer = await ask(identity, {});

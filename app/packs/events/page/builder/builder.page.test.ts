@@ -1,0 +1,128 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { expose, on } from '#core/page/handlers.ts';
+import { openFrame, serve, type Served } from '#core/page/testing.ts';
+import type { FormField, PageBlock } from '../../shared/page-design.ts';
+
+let served: Served;
+let builder: typeof import('./index.ts');
+let keys: typeof import('./rich-keys.ts');
+const event = { id: 'e1', name: 'Gala', description: 'A night out', pageForm: { fields: [] as FormField[] } };
+const find = <Type extends HTMLElement>(selector: string): Type => document.querySelector<Type>(selector)!;
+const shown = (): string =>
+  find<HTMLIFrameElement>('#epdPrev').srcdoc + (find<HTMLIFrameElement>('#epdPrev').contentDocument?.body.innerHTML ?? '');
+
+beforeAll(async () => {
+  openFrame();
+  served = serve({ '/api/events/page-hosts': { ok: true, hosts: [{ name: 'Ann Quill' }], hostGroups: [], hostLogos: {} } });
+  expose({
+    _edtDef: () => undefined,
+    _entityDetailRefresh: () => {},
+    _entityReloadRecord: () => {},
+    _openEntityPage: () => {},
+    openEntity: () => {},
+    _trackAgo: () => '',
+  });
+  Object.assign(window, { _entityDetailState: { type: 'marketing_event', id: 'e1', record: event } });
+  await import('../second-half.ts');
+  [builder, keys] = [await import('./index.ts'), await import('./rich-keys.ts')];
+});
+beforeEach(() => {
+  openFrame();
+  served.asked.length = 0;
+});
+
+test.each<[string, Parameters<typeof keys.richEdit>[1], string]>([
+  ['a [b] c', 'b', 'a **[b]** c'],
+  ['a **[b]** c', 'b', 'a [b] c'],
+  ['a [**b**] c', 'b', 'a [b] c'],
+  ['**[b]**', 'i', '***[b]***'],
+  ['*[b]*', 'i', '[b]'],
+  ['x[]', 'i', 'x*[italic text]*'],
+  ['o[ne\n\n- two\n]three', 'ol', '[1. one\n\n2. two]\nthree'],
+  ['[1. one\n2) two]', 'ol', '[one\ntwo]'],
+  ['[1. one]', 'ul', '[- one]'],
+])('%j with %s pressed is %j', (before, kind, after) => {
+  const [from, to] = [before.indexOf('['), before.indexOf(']') - 1];
+  const { value, ...at } = keys.richEdit({ value: before.replace(/[[\]]/g, ''), from, to }, kind);
+  expect(`${value.slice(0, at.from)}[${value.slice(at.from, at.to)}]${value.slice(at.to)}`).toBe(after);
+});
+
+test('what is designed shows at once, and is saved with the questions in order; a failed save loses nothing', async () => {
+  builder.openBuilder('marketing_event', event);
+  await expect.poll(shown).toContain('A night out');
+  await expect.poll(shown).toContain('Ann Quill');
+  on._epdAdd('faq');
+  const blocks = [...document.querySelectorAll('.epd-block')];
+  expect(blocks.slice(-2).map((one) => one.querySelector('.cut')?.textContent)).toEqual(['Good to know', 'You’re registered']);
+  on._epdEntryAdd(blocks.length - 2, 'items');
+  on._epdSet(blocks.length - 2, 'items.0.q', 'Dogs <too>?');
+  on._epdFieldAdd();
+  on._epdField(0, 'label', ' Dietary needs ');
+  on._epdFieldAdd();
+  await expect.poll(shown).toContain('Dogs &lt;too&gt;?');
+  served.answers['POST /api/entity/marketing_event'] = { ok: false, error: 'The disk is full.' };
+  const save = find<HTMLButtonElement>('#epdSave');
+  await on._epdKeep(save);
+  expect(find('#toasts').textContent).toContain('The disk is full.');
+  served.answers['POST /api/entity/marketing_event'] = ({ record }: { record: object }) => ({
+    ok: true,
+    id: 'e1',
+    record: { ...event, ...record },
+  });
+  await on._epdKeep(save);
+  const { record } = served.asked.at(-1)!.body as { record: { pageBlocks: PageBlock[]; pageForm: object } };
+  expect(record.pageForm).toEqual({ fields: [{ key: 'dietary_needs', label: 'Dietary needs', type: 'text', required: false }] });
+  expect(record.pageBlocks.at(-2)).toMatchObject({ kind: 'faq', on: true, items: [{ q: 'Dogs <too>?' }] });
+  expect(find('#epdMsg').textContent).toBe('Saved — press Update & republish on the card to put it on the page.');
+});
+
+test('a header picture is shrunk to the width of a page, and its copy for mails fits them', async () => {
+  const canvas = Object.assign(document.createElement('canvas'), { width: 2000, height: 400 });
+  const blob = await new Promise<Blob>((done) => canvas.toBlob((made) => done(made!)));
+  const encoded = await new Promise<string>((done) => void on._erImgEncode(new File([blob], 'a.png', { type: 'image/png' }), done));
+  const picture = Object.assign(new Image(), { src: encoded });
+  await picture.decode();
+  expect([picture.naturalWidth, picture.naturalHeight]).toEqual([1600, 320]);
+  const mail = await new Promise((done) => void on._erImgEmailRendition(encoded, done));
+  expect(mail).toMatchObject({ w: 560, h: 112 });
+  expect(await new Promise((done) => void on._erImgEmailRendition('data:image/png;base64,AA', done))).toBeNull();
+});
+
+test('the wizard asks for what a page needs, and opens the event that it made', async () => {
+  served.answers['/api/events/from-name-default'] = { ok: true, fromName: 'Quill Events' };
+  served.answers['POST /api/entity/marketing_event'] = ({ record }: { record: object }) => ({
+    ok: true,
+    id: 'e2',
+    record: { ...record, id: 'e2' },
+  });
+  await on._zvEventSetup();
+  const type = (id: string, value: string): void => void (find<HTMLInputElement>(`#${id}`).value = value);
+  const said = async (): Promise<string> => {
+    await on._zvEvSet.next();
+    return find('#esMsg')?.textContent ?? '';
+  };
+  expect(await said()).toBe('Give the event a title.');
+  type('esName', 'Tasting');
+  expect(await said()).toBe('Pick the date.');
+  type('esDate', '2027-04-02');
+  type('esTime', '18:00');
+  await said();
+  on._zvEvSetFormat('online');
+  expect(await said()).toBe('Add the meeting link (starting https://).');
+  type('esLink', 'https://zoom.us/j/1');
+  await said();
+  type('esReply', 'ANN@quill.example');
+  await said();
+  await said();
+  expect(served.asked.find(({ path }) => path === '/api/entity/marketing_event')?.body).toMatchObject({
+    record: {
+      name: 'Tasting',
+      time: '6:00 PM ET',
+      eventFormat: 'online',
+      joinUrl: 'https://zoom.us/j/1',
+      fromName: 'Quill Events',
+      replyTo: 'ann@quill.example',
+    },
+  });
+  expect(document.querySelector('#zvEvSet[open]')).toBeNull();
+});

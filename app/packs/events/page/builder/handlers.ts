@@ -1,0 +1,21 @@
+export { _epRt, _epRtBar, _epRtKey } from './rich-keys.ts';
+export {
+  _epdAdd,
+  _epdAddMenu,
+  _epdClose,
+  _epdEntryAdd,
+  _epdEntryRemove,
+  _epdField,
+  _epdFieldAdd,
+  _epdFieldRemove,
+  _epdFieldRequired,
+  _epdMove,
+  _epdOpenBlock,
+  _epdPhoto,
+  _epdPhotoClear,
+  _epdPictures,
+  _epdRemove,
+  _epdKeep,
+  _epdSet,
+  _epdSwitch,
+} from './screen.ts';

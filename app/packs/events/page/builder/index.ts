@@ -1,0 +1,10 @@
+import { expose } from '#core/page/handlers.ts';
+import './builder.css';
+import * as handlers from './handlers.ts';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+export { openBuilder } from './screen.ts';

@@ -1,0 +1,1 @@
+export { _zvEvSet, _zvEvSetFormat, _zvEvSetGo } from './wizard.ts';

@@ -1,0 +1,43 @@
+// Whether an event is online, and where.
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import type { EventRecord } from './event.ts';
+import type { Virtual } from './page-design.ts';
+
+const webAddress = /^https?:\/\/[a-z0-9-]+(?:\.[a-z0-9-]+)+(?::\d+)?(?:[/?#][^\s"'<>]*)?$/i;
+export const withScheme = (url: string): string => (!url || /^https?:\/\//i.test(url) ? url : `https://${url}`);
+
+const platforms: readonly [domains: RegExp, name: string][] = [
+  [/(?:^|\.)zoom\.(?:us|com)$/, 'Zoom'],
+  [/(?:^|\.)teams\.(?:microsoft|live)\.com$/, 'Microsoft Teams'],
+  [/(?:^|\.)meet\.google\.com$/, 'Google Meet'],
+  [/(?:^|\.)webex\.com$/, 'Webex'],
+  [/(?:^|\.)(?:gotomeeting|gotowebinar|goto)\.com$/, 'GoTo'],
+  [/(?:^|\.)(?:youtube\.com|youtu\.be)$/, 'YouTube'],
+  [/(?:^|\.)linkedin\.com$/, 'LinkedIn Live'],
+  [/(?:^|\.)streamyard\.com$/, 'StreamYard'],
+  [/(?:^|\.)vimeo\.com$/, 'Vimeo'],
+];
+
+/** What a meeting's address leads to; empty without one. */
+export function _epPlatformOf(address: string): string {
+  const given = address.trim();
+  const host = URL.parse(withScheme(given))?.hostname.toLowerCase() ?? '';
+  return given && (platforms.find(([domains]) => domains.test(host))?.[1] ?? 'Online');
+}
+
+/** For its page, its mail and calendars alike. */
+export function _evVirtualOf(event: EventRecord): Virtual {
+  const given = withScheme(firstText(event, 'joinUrl', 'meetingUrl', 'meeting_link').slice(0, 500));
+  const found = webAddress.test(given) ? given : '';
+  const own = text(event.eventFormat).toLowerCase();
+  const format = own === 'online' || own === 'hybrid' || own === 'in_person' ? own : found ? 'online' : 'in_person';
+  const joinUrl = format === 'in_person' ? '' : found;
+  const platform = _epPlatformOf(joinUrl);
+  return {
+    online: format !== 'in_person',
+    format,
+    joinUrl,
+    platform,
+    label: platform && platform !== 'Online' ? `Online · ${platform}` : 'Online',
+  };
+}
