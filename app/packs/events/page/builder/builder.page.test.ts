@@ -21,6 +21,7 @@ beforeAll(async () => {
     _openEntityPage: () => {},
     openEntity: () => {},
     _trackAgo: () => '',
+    _zvsAction: () => {},
   });
   Object.assign(window, { _entityDetailState: { type: 'marketing_event', id: 'e1', record: event } });
   await import('../second-half.ts');
