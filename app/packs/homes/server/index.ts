@@ -54,7 +54,7 @@ export const homes: ServerFeature = {
       buyer_need: ['buyerRef'],
       document: ['entityId'],
       property: ['ownerRef', 'address'],
-      showing: ['listingId', 'showingDayId', 'buyerRef', 'buyerAgentRef'],
+      showing: ['listingId', 'showingDayId', 'buyerRef', 'buyerKey', 'buyerAgentRef'],
       offer: ['listingRef'],
       transaction: ['listingRef', 'propertyRef'],
     },

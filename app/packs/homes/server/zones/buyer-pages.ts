@@ -103,6 +103,7 @@ export function makeBuyerPages(app: App): BuyerPages {
     if (table === 'area') return before && onlyHero(next, before) ? undefined : _bzSoon(`area ${name}`);
     if (table === 'showing_day')
       return before && !changed('date', 'status', 'stops', 'breaks') ? undefined : _bzSoon(`showing day ${name}`);
+    if (table === 'showing') return _bzSoon(`what was said of a home ${name}`);
     if (table === 'buyer_need') return before && !changed('areas') ? undefined : _bzSoon(`buyer profile areas ${name}`);
     if (table === 'document') {
       const { entityType, entityId } = next;

@@ -13,6 +13,7 @@ import { _bzBuyers } from '../buyers.ts';
 import { listings } from '../door.ts';
 import { areasOnPage } from './areas.ts';
 import { _bzFits, _bzListings } from './fits.ts';
+import { _bzHistory } from './history.ts';
 import { _bzHeroPhoto, pictureOf } from './photos.ts';
 import { _sdAgentCard } from './zone-records.ts';
 
@@ -88,6 +89,7 @@ export async function homesContent(
     agent,
     requestTo: _bzZoneTeamEmails(zone, config),
     comingDays: app.maybe(comingShowings)?.upcoming(buyers) ?? [],
+    pastDays: await _bzHistory(app, buyers),
   };
   for (const part of pageParts) Object.assign(content, await part(zone, app, config));
   return content;
@@ -95,7 +97,7 @@ export async function homesContent(
 
 /** The same for two contents in which a buyer sees no difference. */
 export function homesSignature(content: Partial<ZonePayload>): string {
-  const { listings: own = [], fits = [], areas = [], steps, stage, agent, comingDays = [], ...rest } = content;
+  const { listings: own = [], fits = [], areas = [], steps, stage, agent, comingDays = [], pastDays = [], ...rest } = content;
   const known = rest as HomesPayload & { [key: string]: unknown };
   const more = pageKeys.map((key) => known[key]);
   const cards = [own, fits].map((list) => list.map((card) => [card.id, _bzCardSig(card)]));
@@ -106,6 +108,7 @@ export function homesSignature(content: Partial<ZonePayload>): string {
     stage,
     { ...agent, photo: agent?.photo.length },
     comingDays,
+    pastDays,
     more,
   ]);
 }

@@ -6,6 +6,7 @@ import { _sdBankFor, _sdNormalizeQuestions } from '#packs/showings/shared/questi
 import { listings, personKeys } from '../door.ts';
 import { _bzDocPrivate } from './documents.ts';
 import { _bzFits, _bzListings } from './fits.ts';
+import { _bzHistory } from './history.ts';
 
 async function start(): Promise<TestApp> {
   const app = await startTestApp(features);
@@ -39,6 +40,16 @@ test('a page shows the agent’s own homes and those that fit, each once, and wh
   expect(mine[3]).toMatchObject({ ratedScore: 1, ratedBy: 1, why: expect.arrayContaining(['you rated it 100%']) });
   expect(fits.map(({ score = 0 }) => score)).toEqual(fits.map(({ score = 0 }) => score).toSorted((a, b) => b - a));
   expect(await _bzListings(app, config, undefined)).toEqual([]);
+
+  // Somebody else's words of the same home stay out.
+  const questions = [{ key: 'like', label: 'Interested?', kind: 'chips', options: [{ v: 'y', l: 'Want it' }] }];
+  await app.store.put('showing_day', { id: 'day', date: '2030-01-04', stops: [{ id: 'one', address: '1 Elm St' }] });
+  const said = { showingDayId: 'day', stopId: 'one', answers: { like: 'y' }, questions };
+  await app.store.put('showing', { id: 's2', buyerKey: _zevirPersonKey(ana!.id), feedback: 'Bright', ...said });
+  await app.store.put('showing', { id: 's3', buyerKey: 'other', feedback: 'Dark', ...said });
+  const [day] = await _bzHistory(app, [{ id: ana!.id, name: 'Ana Whitfield' }]);
+  expect(day).toMatchObject({ date: '2030-01-04', stops: [{ label: '1 Elm St' }] });
+  expect(day?.stops[0]?.said).toEqual([{ who: 'Ana', answers: [['Interested?', 'Want it']], note: 'Bright' }]);
   await app.close();
 });
 

@@ -2,6 +2,7 @@
 import { attributes, html, type Html } from '#core/page/html.ts';
 import type { HomeCard } from '#packs/homes/shared/home-card.ts';
 import type { HomeMarks } from '#packs/homes/shared/zone-payload.ts';
+import type { PastDay } from '#packs/homes/shared/past-day.ts';
 import type { ComingDay } from '#packs/showings/shared/coming-day.ts';
 import { dayLabel } from '#packs/showings/shared/day-mails.ts';
 import { fitsCount } from '#zones/builder/shared/buyers.ts';
@@ -235,6 +236,18 @@ function comingHtml({ date, range, rows }: ComingDay): Content {
   ];
 }
 
+/** A day behind them, with what each of them thought. */
+function pastHtml({ date, name, summary, stops }: PastDay): Content {
+  return [
+    html`<h4 class="zp-label">${dayLabel(date)}${name && html` · ${name}`}</h4>`,
+    noteLine(summary),
+    stops.map(
+      ({ label, sub, said }) =>
+        html`<p><b>${label}</b>${sub && html` <small>${sub}</small>`}${said.map(({ who, answers, note }) => html`<br /><small>${dotted(who, ...answers.map(([question, answer]) => `${question} ${answer}`), note && `“${note}”`)}</small>`)}</p>`,
+    ),
+  ];
+}
+
 /** What a section of a buyers' page shows; undefined for a section that other zones have too. */
 export function homesSection(block: Block): Content | undefined {
   const payload = zone.PAYLOAD ?? {};
@@ -248,8 +261,8 @@ export function homesSection(block: Block): Content | undefined {
     case 'bz_agent':
       return agentHtml(payload, block);
     case 'bz_history':
-      return payload.comingDays?.length
-        ? payload.comingDays.map(comingHtml)
+      return payload.comingDays?.length || payload.pastDays?.length
+        ? [payload.comingDays?.map(comingHtml), payload.pastDays?.map(pastHtml)]
         : noteLine('The homes that you see together, and what you thought of them, come here.');
     case 'bz_inspections':
       return block.rows?.length ? undefined : noteLine('No inspection yet.');
