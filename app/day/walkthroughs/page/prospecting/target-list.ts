@@ -11,6 +11,7 @@ import { askForTargets, cleanList, saveTargetList, searchPeople, searchTargets, 
 import { _zvsWizFlow, type Walkthrough, whatHappens } from '../flow.ts';
 import { _zvsWizKit as kit } from '../kit.ts';
 import {
+  askedBy,
   bands,
   boundsOf,
   pickedPeople,
@@ -164,7 +165,7 @@ export async function _zvsTlStep(asked: number): Promise<void> {
   if (lacksTitles) return flow.update(state, { step: 1, error: 'Which titles? Pick a few on the first step.' });
   flow.step(to);
   if (state.error) return;
-  if (state.step === 2 && !o.companies) await _zvsTlFind();
+  if (state.step === 2 && o.askedFor !== askedBy(o)) await _zvsTlFind();
   if (state.step === 3 && !o.groups) await _zvsTlPeople();
 }
 
@@ -202,7 +203,7 @@ export async function _zvsTlFind(more = false): Promise<void> {
   if (!state || state.o.coBusy) return;
   const { o } = state;
   if (more) o.want = wantMore(o);
-  Object.assign(o, { coBusy: true, coErr: '' });
+  Object.assign(o, { coBusy: true, coErr: '', askedFor: askedBy(o) });
   flow.update(state, {});
   const asked = { keywords: cleanList(o.keywords), locations: cleanList(o.locations) };
   const revenue = [o.revMin, o.revMax].filter((one) => one.trim()).join(' to ');

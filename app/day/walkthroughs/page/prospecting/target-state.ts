@@ -25,6 +25,8 @@ export interface TargetState extends FlowState {
     source: 'provider' | 'ai';
     /** Absent until they were searched. */
     companies?: TickedCompany[] | undefined;
+    /** The answers that they were searched for. */
+    askedFor?: string;
     groups?: TickedGroup[] | undefined;
     reveal: boolean;
     score: boolean;
@@ -133,6 +135,10 @@ export function tickedAgain(found: readonly TargetCompany[], before: readonly Ti
   const ticks = new Map(before.map((company) => [keyOf(company), company.on]));
   return found.map((company) => ({ ...company, on: ticks.get(keyOf(company)) ?? !company.existingId }));
 }
+
+/** Other answers find other companies. */
+export const askedBy = ({ keywords, locations, sizes, revMin, revMax, want, source }: Targets): string =>
+  JSON.stringify([keywords, locations, sizes, revMin, revMax, want, source]);
 
 export const tickedCompanies = ({ companies = [] }: Targets): TickedCompany[] => companies.filter(({ on }) => on);
 export function pickedPeople({ groups = [] }: Targets): (PickedPerson & { partial: boolean })[] {
