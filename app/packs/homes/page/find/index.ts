@@ -152,7 +152,7 @@ export async function _findSend(id: string, control?: HTMLButtonElement): Promis
 
 function linkCard({ url, paused }: FindLink): Html {
   const copy = (label: string, what: string): Html => button({ label, small: true, press: call('_fhCopy', what) });
-  const body = html`<div class="find-link"><div id="fhQr" class="qr-card"></div><div>
+  const body = html`<div class="find-link"><div id="fhQr" class="fh-qr"></div><div>
     <p><a href="${url}" target="_blank" rel="noopener">${url}</a></p>
     <p class="find-ways">${copy('Copy the link', 'link')}${copy('Website button', 'button')}${copy('Embed code', 'iframe')}${copy('Mail signature', 'sig')}</p>
     <p class="find-ways">${button({ label: 'QR full screen', small: true, press: call('_fhQrFull') })}${button({ label: 'QR as SVG', small: true, press: call('_fhQrDown', 'svg') })}${button({ label: 'QR as PNG', small: true, press: call('_fhQrDown', 'png') })}</p>

@@ -48,7 +48,7 @@ function askForWords(): void {
     <label for="said">Say it in your own words: where, how big, for how much, and what matters to you.</label>
     <textarea id="said" rows="5" maxlength="4000" required placeholder="3 beds under 450k, a yard for the dog, no highway">${words}</textarea>
     ${examples.length > 0 && html`<p class="examples">${examples.map(example)}</p>`}
-    ${served && html`<p class="quiet">${agent.name} works in ${served}.</p>`}
+    ${served && html`<p class="fh-quiet">${agent.name} works in ${served}.</p>`}
     <button>Continue</button>
   </form>`);
 }
@@ -79,7 +79,7 @@ function askForTheRest(): void {
     <section><h1>This is what I understood</h1><blockquote>${words}</blockquote><button type="button" id="again">Change my words</button>
       <div id="understood"></div></section>
     ${questions.length > 0 && html`<section><h2>A little more</h2>${questions.map(questionHtml)}</section>`}
-    <section><h2>How can ${agent.name} reach you?</h2><div class="fields">
+    <section><h2>How can ${agent.name} reach you?</h2><div class="fh-fields">
       ${input('first', 'First name', { required: true, autocomplete: 'given-name' })}${input('last', 'Last name', { autocomplete: 'family-name' })}
       ${input('email', 'Email', { type: 'email', autocomplete: 'email', maxlength: 200 })}${input('phone', 'Phone', { type: 'tel', autocomplete: 'tel', maxlength: 40 })}</div>
       <label class="tick"><input type="checkbox" name="textConsent" /><span>You may text me about homes. Message and data rates may apply; reply STOP to end it.</span></label>
