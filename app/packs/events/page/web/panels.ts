@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button } from '#core/page/kit.ts';
+import { button, card } from '#core/page/kit.ts';
 import { makeKey, siteSnippets } from '../../shared/web-routes.ts';
 
 type Kind = keyof typeof makeKey;
@@ -85,6 +85,7 @@ export const _siteBeaconCopy = (pressed: Button): void => copy('beacon', pressed
 export const _leadFormCopy = (pressed: Button): void => copy('form', pressed);
 
 export async function openWebPanels(place: HTMLElement): Promise<void> {
-  place.innerHTML = html`<h3>Visits</h3><div id="${words.beacon.place}"></div><h3>Leads</h3><div id="${words.form.place}"></div>`.text;
+  const body = html`<div class="event-site"><h3>Visits</h3><div id="${words.beacon.place}"></div><h3>Leads</h3><div id="${words.form.place}"></div></div>`;
+  place.innerHTML = card({ title: 'Your website', body }).text;
   await Promise.all([_siteBeaconLoad(), _leadFormLoad()]);
 }
