@@ -1,10 +1,8 @@
 import { _bootStep } from './boot-step.ts';
 import { on } from './handlers.ts';
-import { comesInTwo } from './whole-page.ts';
 
 /** Brings the page to life once every feature has joined it. */
 export function start(): void {
-  comesInTwo(() => import('./second-halves.ts'));
   _bootStep('the footer', () => {
     document.getElementById('footerHome')?.addEventListener('click', () => on._inboxFooterMailClick());
     document.getElementById('dataNote')?.addEventListener('click', () => on._zvDataRefreshNow());
