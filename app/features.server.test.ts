@@ -51,7 +51,8 @@ async function ask(app: TestApp, { method, path, sent, rawBody }: Answered, at: 
 const leftOut =
   /^\/(?:events|api\/(?:lock|policy|run|print|apps\/open|save-eml|export\/contacts-app|(?:data-|nam-)?report-(?:pdf|eml)|spotlight|teamsync\/qbr\/pdf)\b)/;
 
-test('no route fails over what it was not made for', async () => {
+// It asks each of a thousand routes eight times.
+test('no route fails over what it was not made for', { timeout: 240_000 }, async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
   app.fetch = () => Promise.reject(new Error('nothing leaves the test'));

@@ -311,7 +311,12 @@ test('an agent’s day holds the showings, events and open houses, and a summary
   const app = await start();
   await app.use(packs).install(app.use(packs).getPack('real_estate')!);
   const at = { date: today, time: '15:00' };
-  await app.store.put(tableName('showing_day'), { id: 'd1', name: 'Three homes', ...at, stops: [{ id: 's1' }] });
+  await app.store.put(tableName('showing_day'), {
+    id: 'd1',
+    name: 'Three homes',
+    ...at,
+    stops: [{ id: 's1', listingId: 'h1', at: '15:00' }],
+  });
   await app.store.put(tableName('marketing_event'), { id: 'e1', name: 'Spring dinner', date: today, time: '7:00 PM' });
   await app.store.put(tableName('open_house'), { id: 'o1', name: '12 Elm Street', openHouseDate: today });
   await app.store.put('contact', { id: 'dana', firstName: 'Dana', email: 'ann@quill.example' });

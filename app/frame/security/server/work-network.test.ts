@@ -48,7 +48,9 @@ test('a service that only the system’s proxy reaches is reached through it, by
   expect(await post()).toEqual({ ok: true, status: 200, body: '{"name":"Zoë"}' });
   isOpen = false;
   expect(await post()).toEqual({ ok: false, error: expect.stringMatching(/\(ECONNREFUSED\)\. Usually a firewall.* allow localhost\.$/) });
-  expect(calls).toHaveLength(2);
+  // The app's other features ask the system for things of their own.
+  const asked = calls.map(({ args }) => args[0]).filter((first) => first === '--proxy' || first === 'find-certificate');
+  expect(asked.toSorted()).toEqual(['--proxy', 'find-certificate']);
 });
 
 test('a direct post fails with a code, and a hint names the host only where that helps', async () => {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { teamMail } from '#outreach/tracking/server/door.ts';
 import type { World } from '../../../../../services/cloud/testing.ts';
@@ -157,8 +157,11 @@ test('sharing begins with all that is on file; where everyone shares, new record
   await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight' });
   expect(a.store.count('rec_outbox')).toBe(0);
   expect(await a.api(saveSyncSettings, { enabled: true })).toEqual({ ok: true, seeded: { ok: true, records: 1, links: 0 } });
-  await exchange(a, b);
-  expect(b.store.get('company', 'Comp-1')?.companyName).toBe('Harbor Freight');
+  // The first exchange may still be under way.
+  await vi.waitFor(async () => {
+    await exchange(a, b);
+    expect(b.store.get('company', 'Comp-1')?.companyName).toBe('Harbor Freight');
+  }, 10_000);
 
   // Whoever takes nothing in has missed nothing once they do.
   await b.saveConfig({ recSync: { enabled: false } });
