@@ -5,7 +5,7 @@ import { chromium as driver } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { standInWhisper } from '../app/day/meetings/server/speech/testing.ts';
 import { chromium, findProgram } from '../tools/programs.ts';
-import { startApp } from './kit/app.ts';
+import { startApp, wasShown } from './kit/app.ts';
 
 const fakeDevices = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream', '--autoplay-policy=no-user-gesture-required'];
 
@@ -31,6 +31,7 @@ test('a meeting that starts is recorded through a lost line, kept when the serve
 
   const browser = await driver.launch({ executablePath: findProgram(chromium) ?? '', args: fakeDevices });
   const context = await browser.newContext();
+  await context.addInitScript(wasShown);
   const page = await context.newPage();
   page.setDefaultTimeout(60_000);
   await page.goto(await app.server.invite());

@@ -34,7 +34,7 @@ export interface RunningApp extends AsyncDisposable {
 
 const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string };
 /** Once a day the home page gives way to the brief, at whatever time the test runs; and a new release tells its news. */
-const wasShown = `for (const part of ['brief', 'midday', 'wrap'])
+export const wasShown: string = `for (const part of ['brief', 'midday', 'wrap'])
   localStorage.setItem('zovira_' + part + '_shown', new Date().toLocaleDateString('sv'));
 localStorage.setItem('zvWhatsNewSeen', '${version}:99');`;
 

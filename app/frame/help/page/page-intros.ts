@@ -117,6 +117,11 @@ export const pageIntros: Record<string, Intro> = {
     b: 'The people you work with, and who may join them.',
     p: ['Invite a colleague by their address; the invite works once.', 'Teammates without the app can stand on the roster too.'],
   },
+  website: {
+    t: 'Website',
+    b: 'A site that shows what you keep here, and brings back what people send.',
+    p: ['Changes show at once in the preview, and online once you publish them.', 'Who writes by a form becomes a lead.'],
+  },
   privacy: {
     t: 'Privacy',
     b: 'Everything that left this computer: when, where to and why.',

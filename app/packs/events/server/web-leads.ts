@@ -15,7 +15,7 @@ import { postTo, type Failed } from '#outreach/tracking/server/door.ts';
 import { siteForms } from '#packs/websites/server/door.ts';
 import { siteBeacon } from '#team/sharing/shared/view-routes.ts';
 import type { LeadOperations, SentForm } from '../shared/web-leads.ts';
-import { makeKey, siteSnippets } from '../shared/web-routes.ts';
+import { makeKey, siteSnippets, pullLeads } from '../shared/web-routes.ts';
 import { eventRecords } from './door.ts';
 import { beaconSnippet, formSnippet } from './snippets.ts';
 
@@ -109,11 +109,11 @@ async function land(app: App, sent: SentForm): Promise<boolean> {
   return true;
 }
 
-/** Files the leads that web forms brought; gives their number. */
-export async function _webLeadsImport(app: App): Promise<number> {
+/** Files the leads that web forms brought. */
+async function bringIn(app: App): Promise<{ landed: number; error?: string }> {
   const { store } = app;
   const { installId, appToken, leadFormKey } = app.loadConfig();
-  if (!installId || !appToken || !leadFormKey) return 0;
+  if (!installId || !appToken || !leadFormKey) return { landed: 0, error: 'No form of your website sends to zovira yet.' };
   const gone = (await store.find('lead_tombstone')).filter(({ id, acked }) => id.startsWith('web-') && !acked);
   await _webLeadsAck(
     app,
@@ -122,13 +122,16 @@ export async function _webLeadsImport(app: App): Promise<number> {
   let landed = 0;
   for (let more = true; more;) {
     const answer = await askLeads(app, 'pull', { since: app.loadConfig().webLeadsCursor ?? 0 });
-    if (!answer.ok) return landed;
+    if (!answer.ok) return { landed, error: answer.error };
     for (const sent of answer.leads) if (await land(app, sent)) landed += 1;
     if (answer.leads.length) await app.saveConfig({ webLeadsCursor: answer.cursor });
     more = answer.more;
   }
   if (landed) app.log(`[web-leads] imported ${landed} lead(s)`);
-  return landed;
+  return { landed };
+}
+export async function _webLeadsImport(app: App): Promise<number> {
+  return (await bringIn(app)).landed;
 }
 
 const isCapturing = (event: object): boolean =>
@@ -177,6 +180,10 @@ export const answerWebLeads: Answered[] = [
   answer(makeKey.form, rotation, async ({ rotate }, app) => {
     const made = await mint(app, 'form', rotate);
     return made.ok ? made : refuse(502, made.error);
+  }),
+  answer(pullLeads, {}, async (_, app) => {
+    const { landed, error } = await bringIn(app);
+    return error ? refuse(409, error) : { ok: true, landed };
   }),
   answer(siteSnippets, {}, (_, { loadConfig }) => ({ ok: true, beacon: beaconSnippet(loadConfig()), form: formSnippet(loadConfig()) })),
   answer(siteVisits, {}, async (_, app) => {

@@ -8,3 +8,4 @@ export const makeKey: Record<'beacon' | 'form', Route<{ rotate: boolean }, Made>
 };
 /** What the user pastes into their site; empty for what has no key yet. */
 export const siteSnippets: Route<object, { ok: true; beacon: string; form: string }> = route('GET', '/api/site/snippets');
+export const pullLeads: Route<object, { ok: true; landed: number }> = route('POST', '/api/leads/pull');

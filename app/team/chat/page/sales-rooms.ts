@@ -72,7 +72,7 @@ function drawTop(): void {
   const given = _wrPageRooms.map(({ id, title = 'Sales Room' }) => ({ key: id, label: title }));
   const settings = _wrPageData?.iManage && button({ label: 'Settings', icon: 'settings', small: true, press: call('_wrSettingsOpen') });
   const travel = button({
-    label: 'OFF',
+    label: kept('zovira_trackTravel') === '1' ? 'ON' : 'OFF',
     small: true,
     press: call('_wrTravelToggleClick', element),
     more: { title: 'Count the distance that you travel' },

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { _bootStep, _zvBootErrors } from '#core/page/boot-step.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { _usageHeartbeatStart } from './heartbeat.ts';
-import { _statFlush, _statHaversineMiles, _statTrackInit, _statTravelSet } from './meter.ts';
+import { _statFlush, _statHaversineMiles, _statTrackInit, _statTravelToggle } from './meter.ts';
 import { _zvUsageKindRows, _zvUsageMoreRows } from './report-rows.ts';
 
 afterEach(() => void vi.useRealTimers());
@@ -27,7 +27,7 @@ test('whole minutes, clicks and miles go out once, and what is left over waits',
   const go = (latitude: number): void => at({ coords: { latitude, longitude: 0 } } as GeolocationPosition);
   _statTrackInit();
   _statTrackInit();
-  _statTravelSet(true);
+  _statTravelToggle(true);
   const mile = 1 / _statHaversineMiles(0, 0, 1, 0);
   // 0.004 of a mile is noise, 60 a jump, and each moves the last point on.
   for (const miles of [0, 0.004, 2.004, 62.004]) go(miles * mile);
@@ -43,7 +43,7 @@ test('whole minutes, clicks and miles go out once, and what is left over waits',
   vi.advanceTimersByTime(10_000);
   _statFlush(false);
   expect(sent.slice(1)).toEqual([{ path: '/api/stats/bump', body: { clicks: 0, minutes: 1, miles: 0 } }]);
-  _statTravelSet(false);
+  _statTravelToggle(false);
 });
 
 test('a step of the start that throws is reported by name, and the next one runs', () => {

@@ -42,12 +42,14 @@ export function isTravelCounted(): boolean {
   return localStorage.getItem(travelKey) === '1';
 }
 
-/** Switches the count of miles, here at once and in other windows at their next start. */
-export function _statTravelSet(isOn: boolean): void {
+/** Switches the count of miles, here at once and in other windows at their next start. False when nothing here can tell where it is. */
+export function _statTravelToggle(isOn: boolean): boolean {
+  if (isOn && watch === undefined && !_statTravelStart()) return false;
   localStorage.setItem(travelKey, isOn ? '1' : '0');
-  if (isOn) return void _statTravelStart();
+  if (isOn) return true;
   if (watch !== undefined) navigator.geolocation.clearWatch(watch);
   watch = last = undefined;
+  return true;
 }
 
 /** Sends what was counted since the last time; seconds short of a minute wait for the next. */

@@ -21,7 +21,7 @@ export async function openUsageReport(place: HTMLElement): Promise<void> {
     title: 'Usage report',
     body: html`<p>The maker of zovira sees who uses the app by a report of counts: never the names, the mail or the notes in your book.</p>
       ${toggle({ label: 'Send usage reports', checked: _telemetryOn(config), change: call('_zvTelemetrySet', checked) })}
-      ${toggle({ label: 'Count the miles that this computer travels', checked: on.isTravelCounted(), change: call('_statTravelSet', checked) })}
+      ${toggle({ label: 'Count the miles that this computer travels', checked: on.isTravelCounted(), change: call('_statTravelToggle', checked) })}
       <p class="hint">Your registration goes out whatever this says: your name, address, company and phone, and the version of the app.</p>
       <p id="usagePush"></p>
       <details>

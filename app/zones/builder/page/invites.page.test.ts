@@ -32,6 +32,8 @@ const served = serve({
   '/api/room/update': { ok: true, sent: 1, failed: 0, errors: [] },
 });
 await import('#core/page/ground.ts');
+// The start page and the series of mails, which these join.
+Object.assign(window, { _zvsAction: () => {}, _zvsView: () => {}, _zvZoneCampRow: () => '' });
 await import('./second-half.ts');
 
 const sent = (path: string): { body: unknown }[] => served.asked.filter((one) => one.path === path);

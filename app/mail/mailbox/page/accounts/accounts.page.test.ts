@@ -9,6 +9,8 @@ const { asked, answers } = serve({
   'POST /api/config': { ok: true },
   '/api/outlook/oauth/status': { connected: false, account: '', clientIdSet: true },
 });
+// The organization’s sign-in has its own line there.
+Object.assign(window, { _zvSsoIntegrations: () => {} });
 await import('../second-half.ts');
 await settingsCards()[0]?.open(document.body.appendChild(document.createElement('div')));
 

@@ -18,6 +18,8 @@ const many = Array.from({ length: 38 }, (_, at) => row(`deck ${at}`, 'Decks', { 
 const docs = [...many, ...['a', 'b', 'c', 'd', 'e'].map((id) => row(`leaflet ${id}`, 'Leaflets')), row('plan', GROUP, { account: true })];
 const answer = { ok: true, max: 40, budget: 40_000, maxPieces: 240, suggest: [], groups: ['Decks', 'Leaflets', GROUP], docs };
 const { asked } = serve({ '/api/room/ask/docs': answer, '/api/room/ask/group': { ok: true } });
+// The start page, which these join.
+Object.assign(window, { _zvsAction: () => {}, _zvsView: () => {} });
 await import('../builder.ts');
 const { on } = await import('#core/page/handlers.ts');
 

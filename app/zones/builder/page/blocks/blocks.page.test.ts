@@ -7,6 +7,8 @@ import { holdBlocks, holdZone, openEditor, type RoomState } from '../state.ts';
 openFrame();
 const served = serve({});
 await import('#core/page/ground.ts');
+// The start page, which these join.
+Object.assign(window, { _zvsAction: () => {}, _zvsView: () => {} });
 await import('../builder.ts');
 await import('../second-half.ts');
 const canvas = document.body.appendChild(Object.assign(document.createElement('div'), { id: 'rbCanvas' }));
