@@ -5,8 +5,27 @@ export function loadPalette(): Promise<{ openPalette: typeof openPalette }> {
   return import('./palette/index.ts');
 }
 
+/** What is typed while the palette's code is on its way is meant for the palette. */
+async function typedDuring(wait: Promise<unknown>): Promise<string> {
+  let text = '';
+  const take = (press: KeyboardEvent): void => {
+    if (press.key.length > 1 || press.ctrlKey || press.metaKey || press.altKey) return;
+    press.preventDefault();
+    text += press.key;
+  };
+  addEventListener('keydown', take, { capture: true });
+  try {
+    await wait;
+  } finally {
+    removeEventListener('keydown', take, { capture: true });
+  }
+  return text;
+}
+
 export async function _cmdkShow(): Promise<void> {
-  (await loadPalette()).openPalette();
+  const palette = loadPalette();
+  const text = await typedDuring(palette);
+  (await palette).openPalette(text);
 }
 
 /** Opens the palette on a text that comes from outside the page. */

@@ -52,6 +52,7 @@ export function openPalette(text = ''): void {
   overlay.addEventListener('close', () => overlay.remove());
   document.body.append(overlay);
   overlay.showModal();
+  input()?.setSelectionRange(text.length, text.length);
   _cmdkOnInput();
   void _cmdkWarmCache();
 }
