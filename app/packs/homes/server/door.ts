@@ -7,6 +7,7 @@ import type { Document } from '#book/documents/shared/document.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import type { AgentCard } from '../shared/buyer-zone.ts';
 import type { BuyerNeed, MatchRow } from '../shared/home-records.ts';
+import type { ListingAgent, ManagedAgent, OwnListing } from '../shared/listing-agents.ts';
 import type { Buyer } from './buyers.ts';
 import type { Listings } from './listings.ts';
 
@@ -21,6 +22,17 @@ export const buyers: Service<Buyers> = service('the buyers on a record');
 
 /** Which records are listings, and whose they are. */
 export const listings: Service<Listings> = service('listings');
+
+export interface ListingAgents {
+  /** Give the listing its type in `_type`, as `_bzFindListing` does; without one it is of `on_market`. */
+  _lsListingAgent(listing: object): ListingAgent;
+  /** Whether a listing is the user's to book. */
+  _lsMine(config: Config, listing: object): Promise<OwnListing>;
+  _lsManaged(config: Partial<Config>): readonly ManagedAgent[];
+  /** Whom somebody who visits a listing has to do with: its own agent where that is another whom the user books for. */
+  _lsAgentCardFor(config: Config, listing: object): Promise<AgentCard>;
+}
+export const listingAgents: Service<ListingAgents> = service('the agents of listings');
 
 export interface PersonKeys {
   /** The key in somebody's own links, under which their answers come back: of a contact's id, or of `agent|` and an address. */

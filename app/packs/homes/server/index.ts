@@ -7,12 +7,13 @@ import { buyerInterest } from './ai-tool.ts';
 import { _bzBuyers } from './buyers.ts';
 import { briefLines } from './brief-lines.ts';
 import { contactIndex, makeContactIndex } from './contact-index.ts';
-import { buyerPages, buyers, forDays, listings, personKeys } from './door.ts';
+import { buyerPages, buyers, forDays, listingAgents, listings, personKeys } from './door.ts';
 import { makeForDays } from './for-days.ts';
 import { makeHomesForSale } from './for-sale.ts';
 import { findBuyer } from './jobs/find-buyer.ts';
 import { quietBuyers, searchOf } from './jobs/quiet-buyers.ts';
 import { sellerUpdate } from './jobs/seller-update.ts';
+import { answerManaged, makeListingAgents } from './listing-agents.ts';
 import { makeListings } from './listings.ts';
 import { answerIntake } from './intake/answer-intake.ts';
 import { _ifSweep } from './intake/forms.ts';
@@ -63,6 +64,7 @@ export const homes: ServerFeature = {
     provide(buyers, (app) => ({ _bzBuyers: (recordId) => _bzBuyers(app, recordId) })),
     provide(contactIndex, makeContactIndex),
     provide(listings, makeListings),
+    provide(listingAgents, makeListingAgents),
     provide(homesForSale, makeHomesForSale),
     provide(market, makeMarket),
     provide(searches, makeSearches),
@@ -80,6 +82,7 @@ export const homes: ServerFeature = {
     ...answerInspections,
     ...answerIntake,
     answerMilestone,
+    answerManaged,
     ...answerSellers,
     ...answerFind,
     ...startRoutes,

@@ -6,6 +6,13 @@ import type { ProcessStep } from './zone-content.ts';
 /** The agent as buyers see them. */
 export type AgentCard = Record<'name' | 'initials' | 'title' | 'firm' | 'phone' | 'email' | 'photo', string>;
 
+export const initialsOf = (name: string): string =>
+  name
+    .split(/\s+/)
+    .map((part) => part.charAt(0).toUpperCase())
+    .join('')
+    .slice(0, 2);
+
 type Done<More = object> = { ok: true } & More;
 
 /** The Rudi Zadus that a contact is on, the latest changed first. */

@@ -1,3 +1,5 @@
+import type { ManagedAgent } from './listing-agents.ts';
+
 /** A feed of listings, with the credential that its provider asks for. */
 export interface ListingFeed {
   id: string;
@@ -12,6 +14,8 @@ declare module '#core/shared/config.ts' {
     mlsFeeds: ListingFeed[];
     /** The contact that the user chose as themselves; the one with their address when absent. */
     agentContactId: string;
+    /** Whose listings the user books as their own. */
+    managedAgents: ManagedAgent[];
     /** The steps that every Rudi Zadu shows; the usual ones when absent. */
     buyingProcess: { key?: string; label?: string; blurb?: string }[];
     /** The sections with which a new Rudi Zadu begins. */

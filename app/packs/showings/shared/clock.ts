@@ -7,3 +7,12 @@ export function minutesOf(time: unknown): number | undefined {
 export function timeOf(minutes: number): string {
   return [Math.floor(minutes / 60), minutes % 60].map((part) => String(part).padStart(2, '0')).join(':');
 }
+
+/** `HH:MM` of a time as people write it, such as `11:00 AM` or `3pm`; empty when it begins with none. */
+export function _lsAt(time: unknown): string {
+  const [, hours, minutes = '0', half = ''] = /^(\d\d?)(?::(\d\d))?\s*(am?|pm?)?/i.exec(String(time ?? '').trim()) ?? [];
+  if (!hours) return '';
+  const [hour, isLate] = [Number(hours), half.toLowerCase().startsWith('p')];
+  const ofDay = isLate && hour < 12 ? hour + 12 : half && !isLate && hour === 12 ? 0 : hour;
+  return ofDay < 24 && Number(minutes) < 60 ? timeOf(ofDay * 60 + Number(minutes)) : '';
+}

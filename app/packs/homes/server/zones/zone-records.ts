@@ -11,7 +11,7 @@ import { displayName, personName } from '#book/records/shared/record-name.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import type { BuyerZone } from '../../shared/home-records.ts';
-import type { AgentCard } from '../../shared/buyer-zone.ts';
+import { initialsOf, type AgentCard } from '../../shared/buyer-zone.ts';
 import { listings, type PersonKeys } from '../door.ts';
 
 const patienceMs = 60_000;
@@ -123,13 +123,6 @@ export async function noteRoomUp(
   const next = { roomToken, zoneUrl: url, zoneLinks: Object.fromEntries(links), publishedAt, zoneTeam, unpublishedAt: undefined };
   await store.patch('buyer_zone', entityId, next as Partial<BuyerZone>, { actor: 'system', onlyChanges: true });
 }
-
-const initialsOf = (name: string): string =>
-  name
-    .split(/\s+/)
-    .map((part) => part.charAt(0).toUpperCase())
-    .join('')
-    .slice(0, 2);
 
 /** The agent as buyers see them: what was set for this, else their own contact, else the settings. */
 export async function _sdAgentCard(app: App, config: Config = app.loadConfig()): Promise<AgentCard> {
