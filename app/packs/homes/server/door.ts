@@ -8,6 +8,7 @@ import type { Zone } from '#zones/hub/shared/zone.ts';
 import type { AgentCard } from '../shared/buyer-zone.ts';
 import type { BuyerNeed, MatchRow } from '../shared/home-records.ts';
 import type { ListingAgent, ManagedAgent, OwnListing } from '../shared/listing-agents.ts';
+import type { PlaceRow } from '../shared/places.ts';
 import type { Buyer } from './buyers.ts';
 import type { Listings } from './listings.ts';
 
@@ -33,6 +34,16 @@ export interface ListingAgents {
   _lsAgentCardFor(config: Config, listing: object): Promise<AgentCard>;
 }
 export const listingAgents: Service<ListingAgents> = service('the agents of listings');
+
+export interface Places {
+  /** The few whose address is most like what was typed. */
+  like(typed: string): Promise<PlaceRow[]>;
+  /** The first of those that hold every word, by name, and how many do. */
+  named(words: string, most: number, kind?: PlaceRow['kind']): Promise<{ places: PlaceRow[]; total: number }>;
+  /** The home at an address, or a new property with a listing on it; two who ask at once get the same. */
+  at(address: string): Promise<{ place: Pick<PlaceRow, 'id' | 'type' | 'label'>; created: boolean }>;
+}
+export const places: Service<Places> = service('homes by address');
 
 export interface PersonKeys {
   /** The key in somebody's own links, under which their answers come back: of a contact's id, or of `agent|` and an address. */

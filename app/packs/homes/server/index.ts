@@ -5,9 +5,10 @@ import type {} from '#zones/builder/server/door.ts';
 import { _reContextForAI } from './ai-context.ts';
 import { buyerInterest } from './ai-tool.ts';
 import { _bzBuyers } from './buyers.ts';
+import { answerFaq } from './answer-faq.ts';
 import { briefLines } from './brief-lines.ts';
 import { contactIndex, makeContactIndex } from './contact-index.ts';
-import { buyerPages, buyers, forDays, listingAgents, listings, personKeys } from './door.ts';
+import { buyerPages, buyers, forDays, listingAgents, listings, personKeys, places } from './door.ts';
 import { makeForDays } from './for-days.ts';
 import { makeHomesForSale } from './for-sale.ts';
 import { findBuyer } from './jobs/find-buyer.ts';
@@ -26,6 +27,7 @@ import { ownTrade } from './own-trade.ts';
 import { answerFind, findHome, lookAfterLink, makeFindHome } from './find/find.ts';
 import { finishExample } from './pack/finish-example.ts';
 import { REAL_ESTATE } from './pack/real-estate.ts';
+import { makePlaces } from './places.ts';
 import { homeRecipes } from './recipes.ts';
 import { answerSellers } from './sellers/answer-sellers.ts';
 import { around, makeAround } from './sellers/around.ts';
@@ -70,6 +72,7 @@ export const homes: ServerFeature = {
     provide(searches, makeSearches),
     provide(zoneStars, makeZoneStars),
     provide(personKeys, makePersonKeys),
+    provide(places, makePlaces),
     provide(forDays, makeForDays),
     provide(sentHomes, makeSentHomes),
     provide(buyerPages, makeBuyerPages),
@@ -79,6 +82,7 @@ export const homes: ServerFeature = {
   routes: [
     ...answerMatches,
     ...answerZones,
+    ...answerFaq,
     ...answerInspections,
     ...answerIntake,
     answerMilestone,

@@ -22,6 +22,21 @@ export const zonesForContact: Route<{ id: string }, Done<{ zones: { id: string; 
 );
 /** Makes one for these people; they keep the one that they are on together already. */
 export const createBuyerZone: Route<{ contactIds: string[] }, Done<{ id: string; name: string }>> = route('POST', '/api/buyer-zone/create');
+/** The page of a showing day's people as the day's record names it. */
+export interface DayZone {
+  id: string;
+  name: string;
+  live: boolean;
+  /** Carries a query already. */
+  url: string;
+  /** Its owner's key, with which a look counts as no visit. */
+  pk: string;
+}
+/** The Rudi Zadu of the people on a showing day. With `ensure` one is made where they have none, and whoever is not on it joins. */
+export const zoneForDay: Route<
+  { id: string; ensure?: '1' },
+  Done<{ zone: DayZone | null; created: boolean; joined: { id: string; name: string }[] }>
+> = route('GET', '/api/buyer-zone/for-day');
 /** Publishes a Rudi Zadu as it stands, without its editor. */
 export const publishBuyerZone: Route<{ id: string }, Done<{ url: string; links: { [contactId: string]: string } }>> = route(
   'POST',

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { publishDay, unpublishDay, type ShowingDay } from '../shared/showing-day.ts';
 import { shapeDay } from '../shared/stops.ts';
+import { answerQuestions } from './answer-questions.ts';
 import { dayEntries } from './day-entries.ts';
 import { answerDayMails } from './day-mails/answer-mails.ts';
 import { comingShowings, showingFeedback } from './door.ts';
@@ -11,7 +12,6 @@ import { createZoneUpcoming } from './flow/summary.ts';
 import { afterTheEvent } from './jobs/after-the-event.ts';
 import { prepActions, showingPrep } from './jobs/showing-prep.ts';
 import { answerListing } from './listing/answer-listing.ts';
-import { makePlaces, places } from './listing/places.ts';
 import { pullQuietly } from './ratings/answers.ts';
 import { makeShowingFeedback } from './ratings/day-feedback.ts';
 import { closePage, publishPage } from './ratings/publish.ts';
@@ -24,11 +24,12 @@ export const showings: ServerFeature = {
   agentJobs: [showingPrep, afterTheEvent],
   proposedActions: prepActions,
   tables: { indexed: { showing_day: ['zevirToken'] } },
-  services: [provide(showingFeedback, makeShowingFeedback), provide(comingShowings, createZoneUpcoming), provide(places, makePlaces)],
+  services: [provide(showingFeedback, makeShowingFeedback), provide(comingShowings, createZoneUpcoming)],
   routes: [
     ...answerFlow,
     ...answerListing,
     ...answerDayMails,
+    ...answerQuestions,
     answer(publishDay, { recordId: z.string() }, ({ recordId }, app) => publishPage(app, recordId)),
     answer(unpublishDay, { id: z.string() }, ({ id }, app) => closePage(app, id)),
   ],

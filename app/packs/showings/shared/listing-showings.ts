@@ -1,4 +1,4 @@
-/** The showings of a home, and the homes from which a day's stops are picked. */
+/** The showings of a home. */
 import { route, type Route } from '#core/shared/route.ts';
 import type { Hosted } from './showing-day.ts';
 
@@ -31,18 +31,22 @@ export interface ShowingsOf {
 }
 export const listingShowings: Route<ShowingsOf, Done<{ showings: DayRow[] }>> = route('GET', '/api/listing/showings');
 
-export interface PlaceRow {
-  id: string;
-  type: string;
-  kind: 'listing' | 'property';
-  label: string;
-  sub: string;
-  /** It can be bought now. */
-  live: boolean;
-  price: string;
-}
-/** The homes on file that `q` names; with `create`, the one at `address`, or a new listing of it. */
-export const dayPlace: Route<
-  { q?: string; address?: string; create?: boolean },
-  Done<{ matches?: PlaceRow[]; place?: { id: string; type: string; label: string }; created?: boolean }>
-> = route('POST', '/api/showing-day/place');
+/** What another agent asks for when they book a home of the user's. */
+export type Booking = Record<
+  'listingId' | 'listingType' | 'date' | 'time' | 'agentName' | 'agentEmail' | 'agentPhone' | 'brokerage' | 'notes' | 'source',
+  string
+>;
+/** Books a showing, publishes the page of the agent who brings the buyers, and mails them the link. */
+export const bookShowing: Route<
+  Booking,
+  Done<{
+    id: string;
+    /** That agent has the slot already. */
+    duplicate?: true;
+    mail: { ok: boolean; error?: string };
+    published: boolean;
+    publishError?: string;
+  }>
+> = route('POST', '/api/listing/showing');
+/** `resend` mails the link again; `delete` closes the page and takes the showing off. */
+export const changeShowing: Route<{ id: string; action: 'resend' | 'delete' }, Done> = route('POST', '/api/listing/showing/update');

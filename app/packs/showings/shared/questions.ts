@@ -1,8 +1,15 @@
 import type { Config } from '#core/shared/config.ts';
+import { route, type Route } from '#core/shared/route.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { SD_OPT_MAX } from '#packs/homes/shared/listing.ts';
 import { _sdSlug } from '#packs/homes/shared/zone-content.ts';
 import type { Question } from './showing-day.ts';
+
+type Bank = { ok: true; bank: Question[] };
+/** The user's own list of questions, in its order. */
+export const questionBank: Route<object, Bank> = route('GET', '/api/zevir/questions');
+/** Keeps the whole list, and answers it as it is stored. */
+export const saveQuestionBank: Route<{ bank: object[] }, Bank> = route('POST', '/api/zevir/questions');
 
 /** The most questions of a day, and of the user's list. */
 export const SD_Q_MAX = 8;

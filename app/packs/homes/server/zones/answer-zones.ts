@@ -19,6 +19,7 @@ import {
   saveProcess,
   saveZoneTemplate,
   zoneDraft,
+  zoneForDay,
   zoneInterest,
   zonesForContact,
 } from '../../shared/buyer-zone.ts';
@@ -67,6 +68,25 @@ async function create(app: App, contactIds: readonly string[]): Promise<BuyerZon
   const zone = await app.store.put('buyer_zone', { id: newId('Bzn-', 5), name: _bzNameFor(people), stage: 'search', status: 'Active' });
   for (const { id } of people) await app.store.link(zone.id, id);
   return zone;
+}
+
+/** The one page of a showing day's people: the one that most of them are on, else a new one, which all of them join. */
+async function forDay(app: App, dayId: string, ensure: boolean) {
+  const people = _bzBuyers(app, dayId);
+  const zones = new Map(people.flatMap(({ id }) => _bzZonesForContact(app, id)).map((zone) => [zone.id, zone]));
+  const missing = ({ id }: BuyerZone): typeof people => people.filter((person) => !app.store.getLinked(id).includes(person.id));
+  const known = [...zones.values()].toSorted((a, b) => missing(a).length - missing(b).length)[0];
+  const ids = people.map(({ id }) => id);
+  const zone = known ?? (ensure && people.length ? await create(app, ids) : undefined);
+  const joined = known && ensure ? missing(known) : [];
+  for (const { id } of joined) await app.store.link(zone!.id, id);
+  const room = zone && (await roomOf(app, zone.id));
+  return {
+    ok: true as const,
+    zone: zone ? { id: zone.id, name: text(zone.name), live: isLive(zone), url: text(zone.zoneUrl), pk: text(room?.previewKey) } : null,
+    created: Boolean(zone && !known),
+    joined: joined.map(({ id, name }) => ({ id, name })),
+  };
 }
 
 /** Publishes a page as its editor would: with its own sections, else those of the template. */
@@ -129,6 +149,9 @@ export const answerZones: Answered[] = [
     const zone = await app.use(turns)('new rudi zadu', () => create(app, contactIds));
     return zone ? { ok: true, id: zone.id, name: text(zone.name) } : refuse(404, 'None of these contacts is on file any more.');
   }),
+  answer(zoneForDay, { id: z.string(), ensure: z.literal('1').optional() }, ({ id, ensure }, app) =>
+    app.use(turns)('new rudi zadu', () => forDay(app, id, ensure === '1')),
+  ),
   answer(publishBuyerZone, { id: z.string() }, async ({ id }, app) => {
     const zone = app.store.get('buyer_zone', id);
     return zone ? publishPage(app, zone) : refuse(404, gone);

@@ -12,6 +12,7 @@ import { rooms } from '#zones/hub/server/door.ts';
 import { viewerOf, type Act } from '#zones/hub/shared/acts.ts';
 import type { QaEntry } from '#zones/hub/shared/payload.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
+import { _lfqNorm } from '../../shared/faq.ts';
 import type { HomeQuestion, HomesByPerson } from '../../shared/home-records.ts';
 import { homeLabel, propertyIdOf } from '../../shared/listing.ts';
 import { _sdMoney } from '../../shared/zone-content.ts';
@@ -36,14 +37,9 @@ declare module '#zones/hub/shared/zone.ts' {
 }
 const BZ_QTEXT_MAX = 60;
 
-const keyOf = (question: string): string =>
-  question
-    .toLowerCase()
-    .replaceAll(/[^a-z0-9]/g, '')
-    .slice(0, 80);
 /** A question in another script has a key too. */
-const questionKey = (question: string): string =>
-  keyOf(question) ||
+export const questionKey = (question: string): string =>
+  _lfqNorm(question) ||
   (/[\p{L}\p{N}]/u.test(question) ? createHash('sha256').update(question.toLowerCase().trim()).digest('hex').slice(0, 20) : '');
 
 /**

@@ -2,8 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
 import { buyers } from '#packs/homes/server/door.ts';
-import { createBuyerZone } from '#packs/homes/shared/buyer-zone.ts';
-import { isLive } from '#zones/hub/shared/zone.ts';
+import { zoneForDay } from '#packs/homes/shared/buyer-zone.ts';
 import { namesTogether, type DayHome, type DayPlan, type DayProof } from '../../shared/day-flow.ts';
 import { dayRows, planDay, settleBreaks, type PlannedStop } from '../../shared/plan.ts';
 import { publishDay, type ShowingDay, type Stop } from '../../shared/showing-day.ts';
@@ -29,13 +28,6 @@ export function plan(app: App, { homes, start, mins, breaks }: DayPlan): { stops
   }));
   const stops = planDay(placed, start, mins, breaks);
   return typeof stops === 'string' ? stops : { stops, found };
-}
-
-/** The one Rudi Zadu of a day's people, which is made where they have none. */
-async function _bzEnsureForDay(app: App, contactIds: string[]): Promise<DayProof['zone']> {
-  const zone = await app.api(createBuyerZone, { contactIds });
-  if (!zone.ok) return null;
-  return { id: zone.id, name: zone.name, live: isLive(app.store.get('buyer_zone', zone.id) ?? {}) };
 }
 
 export async function create(app: App, sent: DayPlan & { contactIds: string[]; date: string }): Promise<DayProof | string> {
@@ -76,7 +68,10 @@ export async function create(app: App, sent: DayPlan & { contactIds: string[]; d
     () => '',
     (error: unknown) => reasonOf(error),
   );
-  const zone = await _bzEnsureForDay(app, people).catch(() => null);
+  const zone = await app.api(zoneForDay, { id: dayId, ensure: '1' }).then(
+    (found) => (found.ok ? found.zone : null),
+    () => null,
+  );
   const zevir = await app.api(publishDay, { recordId: dayId }).then(
     (made) => (made.ok ? { ok: true, people: made.people, preview: made.preview } : { ok: false, error: made.error }),
     (error: unknown) => ({ ok: false, error: problems || reasonOf(error) }),
@@ -90,7 +85,7 @@ export async function create(app: App, sent: DayPlan & { contactIds: string[]; d
     homes: stops.length,
     breaks: breaks.length,
     who,
-    zone,
+    zone: zone && { id: zone.id, name: zone.name, live: zone.live },
     zevir,
     confirmAsked: Object.keys(confirm).length,
   };

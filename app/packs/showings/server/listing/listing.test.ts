@@ -2,8 +2,9 @@ import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { _siteAddrKey } from '#packs/homes/shared/address-key.ts';
+import { dayPlace } from '#packs/homes/shared/places.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
-import { dayPlace, listingShowings } from '../../shared/listing-showings.ts';
+import { listingShowings } from '../../shared/listing-showings.ts';
 import { _lsWhen } from './days.ts';
 
 test('a home is found by what is typed of its address, and made once where none is on file', async () => {

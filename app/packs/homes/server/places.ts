@@ -1,17 +1,16 @@
 // Homes on file by what somebody types of their address.
 import type { App } from '#core/server/app.ts';
-import { service, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
-import { listings } from '#packs/homes/server/door.ts';
-import { _siteAddrKey, _siteNorm } from '#packs/homes/shared/address-key.ts';
-import { _siteLive, homeLabel, propertyIdOf } from '#packs/homes/shared/listing.ts';
-import { _sdMoney } from '#packs/homes/shared/zone-content.ts';
 import { turns } from '#zones/hub/server/door.ts';
-import type { PlaceRow } from '../../shared/listing-showings.ts';
+import { _siteAddrKey, _siteNorm } from '../shared/address-key.ts';
+import { _siteLive, homeLabel, propertyIdOf } from '../shared/listing.ts';
+import type { PlaceRow } from '../shared/places.ts';
+import { _sdMoney } from '../shared/zone-content.ts';
+import { listings, type Places } from './door.ts';
 
 const mostMatches = 8;
 
@@ -20,7 +19,7 @@ interface Place extends PlaceRow {
   key: string;
   norm: string;
 }
-export const places: Service<() => Promise<readonly Place[]>> = service('homes by address');
+const byName = new Intl.Collator();
 
 const listingFields = ['name', 'property', 'propertyRef', 'listPrice', 'listingStatus', 'city', 'state'];
 const propertyFields = ['name', 'address', 'city', 'state', 'status'];
@@ -53,7 +52,7 @@ export function rowOut(record: Candidate, property: Fields | null): PlaceRow {
   };
 }
 
-export function makePlaces(app: App): () => Promise<readonly Place[]> {
+function readPlaces(app: App): () => Promise<readonly Place[]> {
   const { store } = app;
   const types = () => app.use(listings).onOffer();
   const version = (): string =>
@@ -85,25 +84,15 @@ export function score({ key, norm, kind, live }: Pick<Place, 'key' | 'norm' | 'k
   return base && base + (kind === 'listing' ? 5 : 0) + (kind === 'property' || live ? 2 : 0);
 }
 
-export async function matchingPlaces(app: App, q: string): Promise<PlaceRow[]> {
-  const [typedKey, typed] = [_siteAddrKey(q), _siteNorm(q)];
-  const ranked: { rank: number; place: Place }[] = [];
-  await eachInSteps(await app.use(places)(), (place) => {
-    const rank = score(place, typedKey, typed);
-    if (rank) ranked.push({ rank, place });
-  });
-  return ranked
-    .toSorted((a, b) => b.rank - a.rank || a.place.label.localeCompare(b.place.label))
-    .slice(0, mostMatches)
-    .map(({ place: { key: _key, norm: _norm, ...row } }) => row);
-}
+const rowOf = ({ key: _key, norm: _norm, ...row }: Place): PlaceRow => row;
 
-/** The home at an address, or a new property with a listing on it; two who ask at once get the same. */
-export function makePlaceAt(app: App, address: string): Promise<{ place: { id: string; type: string; label: string }; created: boolean }> {
-  return app.use(turns)('a home by its address', async () => {
+export function makePlaces(app: App): Places {
+  const all = readPlaces(app);
+
+  async function makeAt(address: string): ReturnType<Places['at']> {
     const key = _siteAddrKey(address);
     if (!key) throw new Refusal('Type the address of the home.');
-    const known = (await app.use(places)()).filter((place) => place.key === key).toSorted((a, b) => score(b, key, '') - score(a, key, ''));
+    const known = (await all()).filter((place) => place.key === key).toSorted((a, b) => score(b, key, '') - score(a, key, ''));
     if (known[0]) return { place: { id: known[0].id, type: known[0].type, label: known[0].label }, created: false };
     const [offered] = app.use(listings).onOffer();
     if (!offered) throw new Refusal('There is no type of record for homes on offer. Add the real estate pack first.');
@@ -116,5 +105,32 @@ export function makePlaceAt(app: App, address: string): Promise<{ place: { id: s
     });
     await app.store.link(listing.id, property.id);
     return { place: { id: listing.id, type: offered.type, label: address }, created: true };
-  });
+  }
+
+  return {
+    async like(q) {
+      const [typedKey, typed] = [_siteAddrKey(q), _siteNorm(q)];
+      const ranked: { rank: number; place: Place }[] = [];
+      await eachInSteps(await all(), (place) => {
+        const rank = score(place, typedKey, typed);
+        if (rank) ranked.push({ rank, place });
+      });
+      const best = ranked.toSorted((a, b) => b.rank - a.rank || a.place.label.localeCompare(b.place.label));
+      return best.slice(0, mostMatches).map(({ place }) => rowOf(place));
+    },
+    async named(q, most, kind) {
+      const words = _siteNorm(q).split(' ').filter(Boolean);
+      const first: Place[] = [];
+      let total = 0;
+      await eachInSteps(await all(), (place) => {
+        if ((kind && place.kind !== kind) || !words.every((word) => place.norm.includes(word))) return;
+        total += 1;
+        const at = first.findIndex(({ label }) => byName.compare(label, place.label) > 0);
+        first.splice(at < 0 ? first.length : at, 0, place);
+        if (first.length > most) first.pop();
+      });
+      return { places: first.map(rowOf), total };
+    },
+    at: (address) => app.use(turns)('a home by its address', () => makeAt(address)),
+  };
 }
