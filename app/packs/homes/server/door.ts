@@ -1,17 +1,18 @@
 import { service, type Service } from '#core/server/feature.ts';
 import type { Write } from '#core/server/store.ts';
-import type { AnyRecord, Table } from '#core/shared/records.ts';
+import type { AnyRecord, Table, TableName } from '#core/shared/records.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Document } from '#book/documents/shared/document.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import type { AgentCard } from '../shared/buyer-zone.ts';
-import type { BuyerNeed, MatchRow } from '../shared/home-records.ts';
+import type { BuyerNeed, Listing, MatchRow, Property } from '../shared/home-records.ts';
 import type { ListingAgent, ManagedAgent, OwnListing } from '../shared/listing-agents.ts';
 import type { PlaceRow } from '../shared/places.ts';
 import type { Buyer } from './buyers.ts';
 import type { Listings } from './listings.ts';
 
+export { openAddressBook, type AddressBook, type HomeFacts } from './address-book.ts';
 export { contactIndex, type ContactIndex } from './contact-index.ts';
 export type { AboutInfo, CarriedType, FoundListing, Listings } from './listings.ts';
 
@@ -108,3 +109,25 @@ export interface LiveZone {
   zoneId: string;
   linked: readonly string[];
 }
+
+/** What somebody tells of a sale. */
+export interface Sale {
+  /** Who says so: `agent`, when absent, `mls`, `county` or `site`. */
+  source?: string;
+  price?: unknown;
+  closeDate?: unknown;
+}
+/** The one place where sales land: a better source's word replaces a lesser one's. */
+export interface Sales {
+  /** Notes it on a listing and on its home; gives which of the two it changed. */
+  _listingSold(type: TableName, listing: Listing, sale: Sale): Promise<{ listing: boolean; property: boolean }>;
+  /** For a home that no listing offers; gives whether it changed anything. */
+  propertySold(property: Property, sale: Sale): Promise<boolean>;
+}
+export const sales: Service<Sales> = service('sales of homes');
+
+export interface Surroundings {
+  /** Has a home's surroundings read soon, and then its price and the buyer's read of the listing. */
+  _liEnqueue(propertyId: string, listingType?: string, listingId?: string): void;
+}
+export const surroundings: Service<Surroundings> = service('the surroundings of homes');

@@ -8,7 +8,7 @@ import { _bzBuyers } from './buyers.ts';
 import { answerFaq } from './answer-faq.ts';
 import { briefLines } from './brief-lines.ts';
 import { contactIndex, makeContactIndex } from './contact-index.ts';
-import { buyerPages, buyers, forDays, listingAgents, listings, personKeys, places } from './door.ts';
+import { buyerPages, buyers, forDays, listingAgents, listings, personKeys, places, sales } from './door.ts';
 import { makeForDays } from './for-days.ts';
 import { makeHomesForSale } from './for-sale.ts';
 import { findBuyer } from './jobs/find-buyer.ts';
@@ -29,6 +29,7 @@ import { finishExample } from './pack/finish-example.ts';
 import { REAL_ESTATE } from './pack/real-estate.ts';
 import { makePlaces } from './places.ts';
 import { homeRecipes } from './recipes.ts';
+import { makeSales } from './sold.ts';
 import { answerSellers } from './sellers/answer-sellers.ts';
 import { around, makeAround } from './sellers/around.ts';
 import { makeFollower } from './sellers/publish.ts';
@@ -48,7 +49,7 @@ const intakeEveryMs = 5 * 60_000;
 const sellersEveryMs = 2 * 60_000;
 
 export const homes: ServerFeature = {
-  config: { secrets: ['mlsFeeds[].secret', 'personKeySeed'], mintedOnce: ['personKeySeed'] },
+  config: { secrets: ['personKeySeed'], mintedOnce: ['personKeySeed'] },
   verticalPacks: [REAL_ESTATE],
   finishExample,
   tables: {
@@ -77,6 +78,7 @@ export const homes: ServerFeature = {
     provide(sentHomes, makeSentHomes),
     provide(buyerPages, makeBuyerPages),
     provide(around, makeAround),
+    provide(sales, makeSales),
     provide(findHome, makeFindHome),
   ],
   routes: [

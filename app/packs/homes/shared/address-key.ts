@@ -24,3 +24,29 @@ export function _siteAddrKey(address: string): string {
     at > 0 && hasNumber && SITE_SUFFIX.has(word) && (at === parts.length - 1 || /^\d+[a-z]?$/.test(parts[at + 1]!));
   return parts.filter((word, at) => !isSuffix(word, at)).join(' ');
 }
+
+const TOWN_WORDS: { readonly [short: string]: string } = {
+  st: 'saint',
+  mt: 'mount',
+  ft: 'fort',
+  n: 'north',
+  s: 'south',
+  e: 'east',
+  w: 'west',
+};
+/** One town written in several ways has one key. */
+export const townKey = (town: string): string =>
+  _siteNorm(town)
+    .split(' ')
+    .map((word) => (Object.hasOwn(TOWN_WORDS, word) ? TOWN_WORDS[word]! : word))
+    .join(' ');
+
+export interface Town {
+  city: string;
+  zip: string;
+}
+/** Whether homes with one address may be one home: 12 Main Street stands in many towns. */
+export function mayBeSameTown(one: Town, other: Town): boolean {
+  if (one.city && other.city) return townKey(one.city) === townKey(other.city);
+  return !one.zip || !other.zip || one.zip.slice(0, 5) === other.zip.slice(0, 5);
+}

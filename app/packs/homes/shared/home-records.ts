@@ -40,6 +40,16 @@ export interface PooledFeedback {
   narrative?: { text?: string }[];
 }
 
+/** What public services say of a home's surroundings, by section. */
+export interface LocalInsights {
+  at: string;
+  where?: object;
+  /** By section: why its latest read failed, and the time of the older answer that is shown for it. */
+  errors?: { [section: string]: string };
+  stale?: { [section: string]: string };
+  [section: string]: unknown;
+}
+
 /** One home. */
 export interface Property
   extends
@@ -82,7 +92,7 @@ export interface Property
   /** Document ids, the cover first. */
   photoOrder?: string[];
   inspections?: object[];
-  localInsights?: object;
+  localInsights?: LocalInsights;
 }
 
 /** The parts of an area's page, in their order. */
