@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -94,4 +94,29 @@ test('an Outlook mailbox is connected by signing in, without a check of its own'
   microsoft.put({ id: 'arrived', source });
   await card.getByText('It arrived — the inbox reads this mailbox.').waitFor();
   await microsoft.close();
+});
+
+test('a second window leaves the guide to the main one, and the snapshot that a backup names brings the book back', async () => {
+  await using app = await startApp({ greets: true });
+  const post = async (path: string, body: BodyInit): Promise<unknown> => (await app.request(path, { method: 'POST', body })).json();
+  const config = async (): Promise<Record<string, unknown>> =>
+    (await (await app.request('/api/config')).json()) as Record<string, unknown>;
+  const beside = await app.open({ viewport: { width: 900, height: 700 } }, '?zvwin=companies');
+  await beside.getByText('No companies yet').waitFor();
+  // The guide opens within a second where it does at all.
+  await beside.waitForTimeout(2000);
+  expect(await beside.getByText('Walk me through setting it up').count()).toBe(0);
+  expect((await config()).tourSeen).toBeUndefined();
+
+  await post('/api/config', '{"tourSeen":true,"setupPackSkipped":true}');
+  await post('/api/entity/company', '{"record":{"id":"kept","companyName":"Marsvik Seafood"}}');
+  const page = await app.open();
+  await page.evaluate(`_zvsWizOpen('backup')`);
+  const card = page.locator('#zvStartStage .wiz-card');
+  for (const name of ['Continue', 'Continue', 'Turn backups on']) await card.getByRole('button', { name }).click();
+  const [, path = ''] = /written: (.+)\.$/.exec((await card.getByText('A snapshot is written:').textContent()) ?? '') ?? [];
+  await post('/api/entity/company', '{"record":{"id":"kept","companyName":"Overwritten"}}');
+  expect(await post('/api/backup/restore?includeConfig=false', new Blob([readFileSync(path)]))).toMatchObject({ staged: true });
+  await app.restart();
+  expect(await (await app.request('/api/entity/company')).text()).toContain('Marsvik Seafood');
 });

@@ -26,8 +26,8 @@ export interface RunningApp extends AsyncDisposable {
   dataDir: string;
   /** A request of the app's own; it has the launch key. */
   request(path: string, init?: RequestInit): Promise<Response>;
-  /** A window of the app, let in by a one-time address. */
-  open(look?: BrowserContextOptions): Promise<Page>;
+  /** A window of the app, let in by a one-time address; `query` names the page that it is for. */
+  open(look?: BrowserContextOptions, query?: string): Promise<Page>;
   /** Starts the server again on the same book, at the same address, so that windows outlive it. */
   restart(): Promise<void>;
 }
@@ -55,7 +55,7 @@ export async function startApp({ companies, arranged, packs = [], greets, ...set
     dataDir,
     request: (path, init = {}) =>
       fetch(app.server.address + path, { ...init, headers: { 'x-zv-key': app.server.key, ...(init.headers as object) } }),
-    async open(look = { viewport: { width: 1440, height: 900 } }) {
+    async open(look = { viewport: { width: 1440, height: 900 } }, query = '') {
       browser ??= driver.launch({ executablePath: findProgram(chromium) ?? '' });
       const context = await (await browser).newContext(look);
       await context.addInitScript(wasShown);
@@ -63,7 +63,10 @@ export async function startApp({ companies, arranged, packs = [], greets, ...set
       page.setDefaultTimeout(60_000);
       // Before it listens, a window hears nothing of what is written.
       const listens = page.waitForResponse((answer) => new URL(answer.url()).pathname === '/events');
-      await page.goto(await app.server.invite());
+      const invite = await app.server.invite();
+      // The invitation's cookie is the context's.
+      if (query) await context.request.get(invite);
+      await page.goto(query ? `${app.server.address}/${query}` : invite);
       await listens;
       return page;
     },
