@@ -99,8 +99,7 @@ test('an Outlook mailbox is connected by signing in, without a check of its own'
 test('a second window leaves the guide to the main one, and the snapshot that a backup names brings the book back', async () => {
   await using app = await startApp({ greets: true });
   const post = async (path: string, body: BodyInit): Promise<unknown> => (await app.request(path, { method: 'POST', body })).json();
-  const config = async (): Promise<Record<string, unknown>> =>
-    (await (await app.request('/api/config')).json()) as Record<string, unknown>;
+  const config = async (): Promise<Record<string, unknown>> => (await (await app.request('/api/config')).json()) as Record<string, unknown>;
   const beside = await app.open({ viewport: { width: 900, height: 700 } }, '?zvwin=companies');
   await beside.getByText('No companies yet').waitFor();
   // The guide opens within a second where it does at all.

@@ -63,7 +63,11 @@ test('who joins a club on its website becomes a lead, a contact and a member', a
   await page.locator('.toast', { hasText: '1 new lead from your website' }).waitFor();
   for (const panel of ['custom:lead', 'allcontacts', 'custom:club_member']) {
     await page.locator(`.nav-item[data-panel="${panel}"]`).first().click();
-    await page.getByText(/^Ada\b/).filter({ visible: true }).first().waitFor();
+    await page
+      .getByText(/^Ada\b/)
+      .filter({ visible: true })
+      .first()
+      .waitFor();
   }
   await hosting.close();
 });

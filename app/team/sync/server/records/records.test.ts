@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest';
+import type { TestApp } from '#core/server/testing.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { teamMail } from '#outreach/tracking/server/door.ts';
 import type { World } from '../../../../../services/cloud/testing.ts';
 import { flagRecords, saveSyncSettings, settleOffer, syncStatus } from '../../shared/routes.ts';
-import { orgRecords } from '../door.ts';
+import { orgRecords, teammates } from '../door.ts';
 import { exchange, startTeam } from '../../../../../services/cloud/testing-team.ts';
 
 const [ann, ben, cy] = ['ann@quill.example', 'ben@quill.example', 'cy@quill.example'];
@@ -50,9 +51,12 @@ test('a colleague’s edit reaches everyone by way of the record’s owner', asy
   expect(sentItems(team)).toBe(sent);
 });
 
-test('nothing of a personal account or of one that is kept to oneself leaves; what is shared with one opens for them and the hub alone', async () => {
-  await using team = await startTeam([ann, ben, cy, 'hub@quill.example']);
-  const [a, b, c, hub] = team.installs;
+test('nothing of a personal account or of one that is kept to oneself leaves; what is shared with one opens for them, the hub and the author’s manager alone', async () => {
+  await using team = await startTeam([ann, ben, cy, 'hub@quill.example', 'boss@quill.example']);
+  const [a, b, c, hub, boss] = team.installs;
+  const idOf = (app: TestApp): string => app.loadConfig().installId!;
+  await team.ask(a, 'setTeam', { managerInstallId: idOf(boss), of: [idOf(a)] });
+  await a.use(teammates).members(true);
   await a.store.put('company', { id: 'Comp-life', companyName: 'Dr. Bones', space: 'life' });
   await a.store.put('contact', { id: 'Contact-life', name: 'The dentist', companyId: 'Comp-life' });
   await a.store.put('company', { id: 'Comp-own', companyName: 'My idea', teamSyncOff: true });
@@ -62,12 +66,13 @@ test('nothing of a personal account or of one that is kept to oneself leaves; wh
   await a.store.remove('company', 'Comp-life');
   expect(a.store.count('rec_outbox')).toBe(0);
 
-  await a.saveConfig(({ recSync }) => ({ recSync: { ...recSync, hubInst: hub.loadConfig().installId! } }));
-  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight', shareWith: [b.loadConfig().installId!] });
-  await exchange(a, b, c, hub);
-  expect([b, c, hub].map((app) => app.store.get('company', 'Comp-1')?.companyName)).toEqual([
+  await a.saveConfig(({ recSync }) => ({ recSync: { ...recSync, hubInst: idOf(hub) } }));
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight', shareWith: [idOf(b)] });
+  await exchange(a, b, c, hub, boss);
+  expect([b, c, hub, boss].map((app) => app.store.get('company', 'Comp-1')?.companyName)).toEqual([
     'Harbor Freight',
     undefined,
+    'Harbor Freight',
     'Harbor Freight',
   ]);
 
