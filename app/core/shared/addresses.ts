@@ -46,6 +46,7 @@ const publicAddresses = {
   wikimediaUrl: 'https://commons.wikimedia.org',
   censusUrl: 'https://api.census.gov/data',
   censusGeocoderUrl: 'https://geocoding.geo.census.gov/geocoder',
+  arcgisSearchUrl: 'https://www.arcgis.com/sharing/rest/search',
   arcgisHubUrl: 'https://hub.arcgis.com/api/v3',
   fredUrl: 'https://fred.stlouisfed.org',
   fbiCrimeUrl: 'https://api.usa.gov/crime/fbi/cde',

@@ -1,0 +1,1 @@
+export { _acsRead } from './census.ts';
