@@ -118,8 +118,8 @@ async function companyOf(
   return { id: await companies.create(account), isNew: true };
 }
 
-function wantedFrom({ name, firstName = '', lastName = '', company }: Person): Wanted | undefined {
+function wantedFrom({ name, firstName = '', lastName = '', company, jobTitle }: Person): Wanted | undefined {
   const full = name || `${firstName} ${lastName}`.trim();
   const key = `${full} at ${company ?? ''}`.toLowerCase();
-  return full ? { key, name: full, ...(company && { company }) } : undefined;
+  return full ? { key, name: full, ...(company && { company }), ...(jobTitle && { jobTitle }) } : undefined;
 }

@@ -4,8 +4,8 @@ import { isTableName, tableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import type { List } from '../shared/list.ts';
 import { _listTypeIsListish, listTypeAmong } from '../shared/list-type.ts';
-import { answerLists } from './answer-lists.ts';
-import { answerMembers } from './answer-members.ts';
+import { answerLists, findList } from './answer-lists.ts';
+import { answerMembers, wantedOf } from './answer-members.ts';
 import { answerRules } from './answer-rules.ts';
 import { lists as listsService } from './door.ts';
 import { makeGrow } from './grow.ts';
@@ -13,7 +13,7 @@ import { answerImportList } from './import-list.ts';
 import { answerImportMembers } from './import-members.ts';
 import { answerExportList } from './list-file.ts';
 import { _listItemsFor, filteredIds } from './members.ts';
-import { answerNearby } from './nearby.ts';
+import { answerNearby, contactsNear } from './nearby.ts';
 
 const growing: Service<(write: Write) => Promise<void>> = service('lists that grow');
 
@@ -38,6 +38,11 @@ export const lists: ServerFeature = {
           .find(Boolean);
         return list ? [...new Set([...app.store.getLinked(listId), ...(await filteredIds(app, list))])] : [];
       },
+      wantedOn(listId) {
+        const list = findList(app, listId);
+        return list ? wantedOf(list) : [];
+      },
+      contactsNear: (place, isListed) => contactsNear(app, place, isListed),
     })),
     provide(growing, makeGrow),
   ],

@@ -37,17 +37,16 @@ export const answerNearby: Answered = answer(
     const wanted = _geoParseLoc(q);
     if (!wanted) return { ok: true, noGeo: true, contacts: [] };
     const members = new Set(app.store.getLinked(recordId));
-    const near = (await around(app, wanted)).filter(({ id }) => !members.has(id));
-    return { ok: true, ...wanted, contacts: near.sort((a, b) => b.score - a.score || a.name.localeCompare(b.name)).slice(0, most) };
+    return { ok: true, ...wanted, contacts: await contactsNear(app, wanted, ({ id }) => members.has(id)) };
   },
 );
 
-/** Those who may be mailed and live, or work, near a place. */
-async function around(app: App, wanted: Location): Promise<NearbyContact[]> {
+/** Those who may be mailed and live, or work, near a place; the nearest first. */
+export async function contactsNear(app: App, wanted: Location, isListed: (contact: AnyRecord) => boolean): Promise<NearbyContact[]> {
   const companyOf = companiesBy(await app.use(rows).read('company', ofCompany));
   const near: NearbyContact[] = [];
   await eachInSteps(await app.use(rows).read('contact', [...ofContact, ...places]), (contact) => {
-    if (!contact['email'] || _doNotContact(contact)) return;
+    if (!contact['email'] || _doNotContact(contact) || isListed(contact)) return;
     const company = companyOf(contact) ?? {};
     const own = {
       city: firstText(contact, 'personCity', 'person_city', 'city'),
@@ -59,7 +58,7 @@ async function around(app: App, wanted: Location): Promise<NearbyContact[]> {
     if (ownScore && ownScore >= score) near.push({ ...memberOf(contact), ...own, src: 'contact', score: ownScore });
     else if (score) near.push({ ...memberOf(contact), ...theirs, src: 'company', score });
   });
-  return near;
+  return near.sort((a, b) => b.score - a.score || a.name.localeCompare(b.name)).slice(0, most);
 }
 
 /** A contact names its company by its id or by its name. */

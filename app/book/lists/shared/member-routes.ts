@@ -14,6 +14,7 @@ export interface Wanted {
   name: string;
   company?: string;
   email?: string;
+  jobTitle?: string;
 }
 export interface ListMembers extends Done {
   members: Member[];

@@ -17,7 +17,7 @@ import { placeOn } from '#day/calendar/shared/activity-routes.ts';
 import { enrolment, sendQueue } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { activeStatuses, hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
-import { changeProspects } from '#packs/events/shared/invites.ts';
+import { changeProspects } from '#packs/events/shared/prospects.ts';
 import { DEFAULT_STAGE, DEFAULT_TASK_SUBJECT } from '../shared/rule.ts';
 import type { Firing, RuleAction } from './door.ts';
 import { _engGenerateFollowupDraft } from './drafts.ts';

@@ -23,6 +23,8 @@ import { eventFollowup } from './event-followup.ts';
 import { answerInvites } from './invites.ts';
 import { answerInviteLook } from './invite-look.ts';
 import { _evRecordDeleted, deleting, takingDown } from './publish.ts';
+import { answerAttending } from './prospects/attending.ts';
+import { answerProspects } from './prospects/answer-prospects.ts';
 import { _eventRegsSweep, makeRegistrations } from './pull.ts';
 import { makeEventWaitlist } from './seats.ts';
 import { _evReanchor } from './sequences.ts';
@@ -72,6 +74,8 @@ export const events: ServerFeature = {
     ...answerMail,
     ...answerWebLeads,
     ...answerInvites,
+    ...answerProspects,
+    ...answerAttending,
     ...answerNewEvent,
     ...answerInviteLook,
     answer(linkableSearch, { q: z.string() }, async ({ q }, app) => {

@@ -3,7 +3,8 @@ import { provide } from '#core/server/feature.ts';
 import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { customTypes, type CustomTypes } from '#book/records/server/door.ts';
-import { changeProspects, invitableEvents } from '../shared/invites.ts';
+import { invitableEvents } from '../shared/invites.ts';
+import { changeProspects } from '../shared/prospects.ts';
 import { events } from './index.ts';
 
 test('people are put on the list of any event that is still ahead', async () => {

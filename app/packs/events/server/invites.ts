@@ -1,10 +1,9 @@
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { EventRecord } from '../shared/event.ts';
-import { changeProspects, invitableEvents, type InvitableEvent } from '../shared/invites.ts';
+import { invitableEvents, type InvitableEvent } from '../shared/invites.ts';
 import { eventTypes } from './records.ts';
 
 function asInvitable(event: EventRecord): InvitableEvent {
@@ -37,17 +36,4 @@ export const answerInvites: Answered[] = [
       .map(asInvitable);
     return { ok: true, events: ahead.toSorted((a, b) => (a.date || '9').localeCompare(b.date || '9')) };
   }),
-  answer(
-    changeProspects,
-    { recordId: z.string(), add: z.array(z.string()).optional(), remove: z.array(z.string()).optional() },
-    async ({ recordId, add = [], remove = [] }, app) => {
-      const type = eventTypes(app).find((one) => app.store.get(one, recordId));
-      const event = type && (app.store.get(type, recordId) as EventRecord | null);
-      if (!type || !event) return { ok: false, error: 'This event is not on file any more.' };
-      const known = add.filter((id) => app.store.get('contact', id));
-      const eventProspects = [...new Set([...(event.eventProspects ?? []), ...known])].filter((id) => !remove.includes(id));
-      await app.store.patch(type, recordId, { eventProspects } as Partial<AnyRecord>);
-      return { ok: true };
-    },
-  ),
 ];

@@ -17,7 +17,7 @@ import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
 import { _evTimeCompose } from '../shared/event-time.ts';
 import type { EventRecord } from '../shared/event.ts';
-import { changeProspects } from '../shared/invites.ts';
+import { changeProspects } from '../shared/prospects.ts';
 import { sendKickoff } from '../shared/kickoff.ts';
 import { eventSetup, evWhenErr, makeEvent, type NewEvent, summaryTo, type TeamMember } from '../shared/new-event.ts';
 import { fieldTypes } from '../shared/page-design.ts';

@@ -14,13 +14,3 @@ export interface InvitableEvent {
 }
 /** Given a contact, those that mean to invite them already are left out. */
 export const invitableEvents: Route<{ contactId?: string }, { ok: true; events: InvitableEvent[] }> = route('GET', '/api/events/invitable');
-
-export interface ProspectChange {
-  /** The event's id. */
-  recordId: string;
-  /** Ids of contacts. */
-  add?: string[];
-  remove?: string[];
-}
-/** Changes whom an event means to invite. */
-export const changeProspects: Route<ProspectChange, { ok: true }> = route('POST', '/api/events/prospects');

@@ -1,0 +1,92 @@
+/** Reads the companies that a pasted text, a file or a filed report names. */
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import type { App } from '#core/server/app.ts';
+import { _parseCsvBuffer } from '#core/server/csv.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { _sheetParse } from '#core/server/table-file.ts';
+import { tableFileEndings, type TableFile } from '#core/shared/table-file.ts';
+import type { AccountRow } from '#book/imports/server/door.ts';
+import { _listShape, listRow } from '#book/imports/shared/list-shape.ts';
+import { documentFiling, textExtraction } from '#book/documents/server/door.ts';
+import { nameIndex } from '#book/search/server/door.ts';
+
+export interface Named {
+  /** What each line of a list says of a company. */
+  rows: AccountRow[];
+  /** The accounts that a text names which is no list. */
+  ids: string[];
+}
+
+const listMark = /^(?:[-*•]|\d{1,3}[.)])\s+/;
+
+/** Without a heading that names them, the companies stand in the first column, the first row included. */
+function rowsOf({ headers, rows }: Pick<TableFile, 'headers' | 'rows'>): AccountRow[] {
+  const shape = _listShape({ headers, rows });
+  const has = (field: string): boolean => shape?.map.includes(field) === true;
+  if (shape && (has('company') || (has('companyUrl') && !shape.people))) return shape.rows.map((row) => listRow(shape.map, row));
+  // On a list of companies alone, their column may just be called "Name".
+  const isHeading = /^(?:company |account )?names?$|^(?:companies|exhibitors?|accounts?|sponsors?)$/i.test(headers[0]?.trim() ?? '');
+  return (isHeading ? rows : [headers, ...rows]).map(([company = '']) => ({ company }));
+}
+
+function inText(text: string): AccountRow[] {
+  const lines = text.split(/[\n\r]+/).filter((line) => line.trim());
+  const isTable = lines.length > 1 && /[\t,;]/.test(lines[0]!) && _listShape(_parseCsvBuffer(new TextEncoder().encode(text.trim())));
+  if (isTable) return rowsOf(_parseCsvBuffer(new TextEncoder().encode(text.trim())));
+  // A comma may stand within a name.
+  const pieces = lines.length > 1 ? lines.map((line) => line.split('\t')[0]!) : text.split(/[;\t]+/);
+  return pieces.map((piece) => ({ company: piece.trim().replace(listMark, '') }));
+}
+
+/** In a report, lines begin with a company; where none does, whichever it mentions counts. */
+async function mentioned(app: App, text: string): Promise<string[]> {
+  const names = await app.use(nameIndex)();
+  const [first, others] = [new Set<string>(), new Set<string>()];
+  await eachInSteps(text.split('\n'), (line) => {
+    const words = line
+      .trim()
+      .replace(/^[#|\s]+/, '')
+      .replace(listMark, '');
+    for (const { start, records } of names.mentionedIn(words)) {
+      const companies = records.filter(({ type }) => type === 'company');
+      if (companies.length === 1) (start === 0 ? first : others).add(companies[0]!.id);
+    }
+  });
+  return [...(first.size ? first : others)];
+}
+
+async function inFile(app: App, path: string, name: string, bytes?: Uint8Array): Promise<Named> {
+  const ending = /\.\w+$/.exec(name.toLowerCase())?.[0] ?? '';
+  if (bytes && tableFileEndings.split(',').includes(ending)) return { rows: rowsOf(await _sheetParse(bytes, name)), ids: [] };
+  const { text, error } = await app.use(textExtraction)._extractAny(path, '', name);
+  if (!text.trim()) throw new Error(error || 'No text could be read in this file.');
+  return { rows: [], ids: await mentioned(app, text) };
+}
+
+export interface Source {
+  text?: string | undefined;
+  base64?: string | undefined;
+  filename?: string | undefined;
+  docId?: string | undefined;
+}
+
+/** Throws a sentence for a file that can't be read. */
+export async function companiesIn(app: App, { text = '', base64, filename = '', docId }: Source): Promise<Named> {
+  if (docId) {
+    const path = await app.use(documentFiling).pathOf(docId);
+    if (!path) throw new Error('This report is not on this computer any more.');
+    return inFile(app, path, app.store.get('document', docId)?.filename || basename(path), await readFile(path));
+  }
+  if (base64 === undefined) return { rows: inText(text), ids: [] };
+  const bytes = Buffer.from(base64, 'base64');
+  const folder = await mkdtemp(join(tmpdir(), 'zovira-names-'));
+  try {
+    const path = join(folder, `list${/\.\w{1,8}$/.exec(filename)?.[0] ?? ''}`);
+    await writeFile(path, bytes);
+    return await inFile(app, path, filename, bytes);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
