@@ -55,9 +55,11 @@ function lineOf(said: Said, own: ReadonlyMap<string, AnyRecord> | undefined, isB
 }
 
 export async function homeFeedback(type: Table, { id }: AnyRecord, { store }: App): Promise<HomeFeedback[]> {
-  // The agent may rate a home too; that is no feedback of a buyer.
+  // The agent may rate a home too, which is no feedback of a buyer; and a showing that was only booked has none yet.
   const find = async (query: object): Promise<Said[]> =>
-    ((await store.find(showings, query)) as Said[]).filter(({ role }) => role !== 'agent');
+    ((await store.find(showings, query)) as Said[]).filter(
+      (said) => said['role'] !== 'agent' && (!said['noticeAt'] || said.answers || firstText(said, 'feedback', 'interestLevel')),
+    );
   if (type !== 'contact') return (await find({ listingId: id })).map((said) => lineOf(said, undefined, false));
   const ref = `contact:${id}`;
   const own = new Map((await store.find(homes, { listingAgentRef: ref })).map((home) => [home.id, home as AnyRecord]));

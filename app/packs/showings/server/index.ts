@@ -12,11 +12,13 @@ import { createZoneUpcoming } from './flow/summary.ts';
 import { afterTheEvent } from './jobs/after-the-event.ts';
 import { prepActions, showingPrep } from './jobs/showing-prep.ts';
 import { answerListing } from './listing/answer-listing.ts';
+import { makeShowingNotices, showingNotices } from './notices/filing.ts';
 import { pullQuietly } from './ratings/answers.ts';
 import { makeShowingFeedback } from './ratings/day-feedback.ts';
 import { closePage, publishPage } from './ratings/publish.ts';
 
 const answersEveryMs = 60_000;
+const noticesEveryMs = 5 * 60_000;
 
 export const showings: ServerFeature = {
   dayEntries,
@@ -24,7 +26,11 @@ export const showings: ServerFeature = {
   agentJobs: [showingPrep, afterTheEvent],
   proposedActions: prepActions,
   tables: { indexed: { showing_day: ['zevirToken'] } },
-  services: [provide(showingFeedback, makeShowingFeedback), provide(comingShowings, createZoneUpcoming)],
+  services: [
+    provide(showingFeedback, makeShowingFeedback),
+    provide(comingShowings, createZoneUpcoming),
+    provide(showingNotices, makeShowingNotices),
+  ],
   routes: [
     ...answerFlow,
     ...answerListing,
@@ -33,10 +39,15 @@ export const showings: ServerFeature = {
     answer(publishDay, { recordId: z.string() }, ({ recordId }, app) => publishPage(app, recordId)),
     answer(unpublishDay, { id: z.string() }, ({ id }, app) => closePage(app, id)),
   ],
+  mail: {
+    onInbound: (mail, app) => app.use(showingNotices).file(mail),
+    onImport: (mail, _files, app) => app.use(showingNotices).file(mail),
+  },
   beforeWrite({ table, record }) {
     if (table === 'showing_day') shapeDay(record as ShowingDay);
   },
   start(app) {
+    app.every('notices of showings that came before', noticesEveryMs, () => app.use(showingNotices).catchUp());
     app.every('what buyers said of homes', answersEveryMs, () => pullQuietly(app));
   },
 };

@@ -23,9 +23,11 @@ async function showingsOf(app: App, listingId: string): Promise<NonNullable<Sell
   const planned = (await app.use(around).days()).get(listingId) ?? [];
   const shown = new Map(planned.map(({ id, date }) => [id, { date, answers: 0 }]));
   for (const said of await app.store.find('showing', { listingId })) {
+    const booked = firstText(said, 'showingStatus');
+    if (/declin|cancel|request/i.test(booked)) continue;
     const date = firstText(said, 'showingDate', 'createdAt').slice(0, 10);
     const day = shown.get(said.showingDayId || said.id) ?? { date, answers: 0 };
-    day.answers += 1;
+    if (!booked || said.answers || said.feedback) day.answers += 1;
     shown.set(said.showingDayId || said.id, day);
   }
   return [...shown.values()]

@@ -13,20 +13,19 @@ const mostZones = 80;
 const mostFound = 60;
 const longestPhoto = 600;
 
-const aliases = {
+const aliases: { readonly [wanted: string]: readonly string[] } = {
   beds: ['beds', 'bedrooms', 'bed'],
   baths: ['baths', 'bathrooms', 'bath'],
   price: ['listprice', 'price', 'askingprice'],
-} as const;
+};
 
-/** The first value that stands under a name of this, however an import wrote that name. */
-function _sdReadFieldSrv(record: object, wanted: keyof typeof aliases): string {
-  for (const alias of aliases[wanted])
-    for (const [field, value] of Object.entries(record)) {
-      const found = field.toLowerCase().replaceAll(/[\s_]/g, '') === alias && text(value);
-      if (found) return found;
-    }
-  return '';
+/** The first value of a record that stands under a name of this, however an import wrote that name. */
+export function _sdReadFieldSrv(record: object, wanted: string): string {
+  const names = aliases[wanted] ?? [wanted];
+  const found = Object.entries(record).find(
+    ([field, value]) => text(value) && names.includes(field.toLowerCase().replaceAll(/[\s_]/g, '')),
+  );
+  return found ? text(found[1]) : '';
 }
 
 /** One listing as a home to see; undefined when there is none of this id. */

@@ -4,6 +4,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import type { Showing } from '#packs/homes/shared/home-records.ts';
 import { listings } from '#packs/homes/server/door.ts';
+import { initialsOf, type AgentCard } from '#packs/homes/shared/buyer-zone.ts';
 import { homeLabel, propertyIdOf } from '#packs/homes/shared/listing.ts';
 import type { DayRow, ShowingsOf } from '../../shared/listing-showings.ts';
 import type { ShowingDay } from '../../shared/showing-day.ts';
@@ -17,6 +18,21 @@ export function _lsWhen(date: string, time: string): string {
   const isDay = noon && !Number.isNaN(noon.getTime());
   const day = isDay ? noon.toLocaleDateString('en-US', { weekday: 'short', month: 'short', day: 'numeric' }) : date;
   return [day, time.trim()].filter(Boolean).join(' · ');
+}
+
+/** The agent who brings buyers to a home of the user's, as those buyers see them: from the booking, for they are no contact here. */
+export function _lsHostAgentCard({ hosted = {} }: Pick<ShowingDay, 'hosted'>): AgentCard {
+  const { agentName, agentEmail, agentPhone, brokerage } = hosted;
+  const name = (text(agentName) || text(agentEmail) || 'Your agent').slice(0, 90);
+  return {
+    name,
+    initials: initialsOf(name) || '·',
+    title: 'Agent',
+    firm: text(brokerage).slice(0, 80),
+    phone: text(agentPhone).slice(0, 40),
+    email: text(agentEmail).slice(0, 120),
+    photo: '',
+  };
 }
 
 /** `label` names the home of a hosted day. */

@@ -5,7 +5,8 @@ import { _siteAddrKey } from '#packs/homes/shared/address-key.ts';
 import { dayPlace } from '#packs/homes/shared/places.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { listingShowings } from '../../shared/listing-showings.ts';
-import { _lsWhen } from './days.ts';
+import { _sdReadFieldSrv } from '../flow/homes.ts';
+import { _lsHostAgentCard, _lsWhen } from './days.ts';
 
 test('a home is found by what is typed of its address, and made once where none is on file', async () => {
   expect(['12 Main Street', '12 main St.', '12 Main St #4b', 'Main Street'].map(_siteAddrKey)).toEqual([
@@ -54,4 +55,12 @@ test('the showings of a home, an agent and an agency come with what was said', a
   expect(await of({ companyId: 'firm' })).toEqual([['own', 'L Street, b Street, c Street +2', 0, 0]]);
   expect(await of({})).toEqual([]);
   await app.close();
+});
+
+test('a booking names the agent whom its buyers see, and a home’s facts are found under the names that records give them', () => {
+  expect(_lsHostAgentCard({})).toMatchObject({ name: 'Your agent', initials: 'YA', title: 'Agent' });
+  expect(_lsHostAgentCard({ hosted: { agentEmail: 'vi@mill.example', brokerage: 'Mill' } })).toMatchObject({ initials: 'V', firm: 'Mill' });
+  expect(_sdReadFieldSrv({ beds: '', Bedrooms: ' 3 ' }, 'beds')).toBe('3');
+  expect(_sdReadFieldSrv({ 'List Price': 2, price: 1 }, 'price')).toBe('2');
+  expect(_sdReadFieldSrv({ price: 1, list_price: 2 }, 'price')).toBe('1');
 });

@@ -11,6 +11,7 @@ import type { PublishedLinks, ShowingDay, Stop } from '../../shared/showing-day.
 import { usualMins } from '../../shared/stops.ts';
 import { _sdOwnDay } from '../day-records.ts';
 import { factsOf, priceOf } from '../flow/summary.ts';
+import { _lsHostAgentCard } from '../listing/days.ts';
 
 const type = 'showing_day';
 
@@ -44,7 +45,7 @@ async function publish(app: App, recordId: string): Promise<({ ok: true } & Publ
   await _sdOwnDay(app, config, own);
   const { agentContactId, agencyId } = own;
   const { _zevirPersonKey } = app.use(personKeys);
-  const agent = await app.use(forDays).agentCard();
+  const agent = day.hosted ? _lsHostAgentCard(day) : await app.use(forDays).agentCard();
   const agentKey = day.agentKey || _zevirPersonKey(agentRef(config.userEmail ?? ''));
   const stops: PublishedStop[] = [];
   for (const stop of day.stops) stops.push(await publishedStop(app, stop));

@@ -1,0 +1,104 @@
+import { expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { features } from '#features.server.ts';
+import type { Email } from '#mail/mailbox/shared/message.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
+import { _stDate, _stIsShowingTime } from '../../shared/notice.ts';
+import { _stIAmBuyerAgent, showingNotices } from './filing.ts';
+
+test('a notice is known by its sender or by its words, and its HTML is read only where the text tells nothing', () => {
+  const forwarded = 'ShowingTime\nYour showing confirmed for Saturday';
+  let reads = 0;
+  const withHtml = (body: string): object => ({
+    from: 'ann@gmail.com',
+    subject: 'Fwd',
+    body,
+    get html() {
+      reads += 1;
+      return `<b>${forwarded}</b>`;
+    },
+  });
+  const mails: [object, boolean][] = [
+    [{ from: 'Desk <x@mail.ShowingTime.com>', body: 'Hello' }, true],
+    [{ from: 'x@showingtime.com.example', body: 'Hello' }, false],
+    [{ from: 'ann@gmail.com', body: forwarded }, true],
+    [withHtml('Lunch on Friday?'), false],
+    [withHtml(' '), true],
+    [withHtml('About the showing'), true],
+  ];
+  expect(mails.map(([mail]) => _stIsShowingTime(mail))).toEqual(mails.map(([, is]) => is));
+  expect(reads).toBe(2);
+  const days = ['On Saturday, October 4th, 2025 at noon', 'for 10/4/2025', '4 October 2025', 'Sept. 9 2025', 'February 31, 2025'];
+  expect(days.map(_stDate)).toEqual(['2025-10-04', '2025-10-04', '', '2025-09-09', '2025-02-31']);
+});
+
+const notice = (id: string, date: string, word: string, more = ''): Email => ({
+  id,
+  date,
+  from: 'ShowingTime <notify@showingtime.com>',
+  subject: `Showing ${word}`,
+  body: `Showing ${word}
+
+18 Juniper Lane, Cedar Bend, OR 97701
+MLS# 20251187
+Saturday, October 4th, 2025
+11:00 AM - 11:30 AM
+Confirmation #: 55120
+
+Buyer's Agent:
+Vi Oak
+Mill Realty
+(503) 555-0143
+vi@mill.example
+${more}`,
+});
+
+test('the mails of one showing are one record on the listing, as the newest tells it', async () => {
+  const app = await startTestApp(features);
+  const showing = tableName('showing');
+  const { file } = app.use(showingNotices);
+  await app.saveConfig({ userEmail: 'ida@homes.example', userName: 'Ida Berg' });
+  expect(await file(notice('a', '2025-10-01', 'requested'))).toBeUndefined();
+
+  await app.api(installPack, { id: 'real_estate', sample: true });
+  await app.store.put('contact', { id: 'vi', firstName: 'Vi', lastName: 'Oak', email: 'vi@mill.example' });
+  const before = app.store.count(showing);
+  const id = await file(notice('c', '2025-10-03', 'cancelled'));
+  expect(app.use(customTypes).all().get('showing')).toMatchObject({
+    fields: expect.arrayContaining(['listingAgent', 'showingStatus', 'mlsNumber', 'confirmation']),
+    fieldTypes: { listingAgent: 'ref:contact' },
+  });
+  await app.store.patch(showing, id!, { showingStatus: 'Moved by phone' } as object);
+  for (const [mail, at, word] of [
+    ['b', '2025-10-02', 'confirmed'],
+    ['c', '2025-10-03', 'cancelled'],
+  ] as const)
+    await file(notice(mail, at, word));
+  expect(app.store.count(showing)).toBe(before + 1);
+  expect(app.store.get(showing, id!)).toMatchObject({
+    listing: '18 Juniper Lane',
+    listingId: expect.any(String),
+    showingDate: '2025-10-04',
+    showingTime: '11:00',
+    showingStatus: 'Moved by phone',
+    mlsNumber: '20251187',
+    confirmation: '55120',
+    buyerAgent: 'Vi Oak',
+    buyerAgentRef: 'contact:vi',
+  });
+  await file(notice('d', '2025-10-03T18:00', 'rescheduled'));
+  expect(app.store.get(showing, id!)).toMatchObject({ showingStatus: 'Rescheduled' });
+
+  const config = { ...app.loadConfig(), userName: 'Ida Elm', managedAgents: [{ id: '', name: 'Vi Oak', email: '' }] };
+  const brings = async (agentName: string, agentEmail = ''): Promise<boolean> =>
+    (await _stIAmBuyerAgent(app, config, { agentName, agentEmail })).yes;
+  expect(await Promise.all([brings('vi  oak'), brings('', 'Ida@homes.example'), brings('Ida Elm'), brings('')])).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ]);
+  await app.close();
+});
