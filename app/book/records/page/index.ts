@@ -3,7 +3,7 @@ import './custom/index.ts';
 import './duplicates/index.ts';
 import { addListPanels, goCustomEntity } from './lists/panels.ts';
 import './review/index.ts';
-import { _builtinEntityDef, _edtDef, _edtDefByType } from './types.ts';
+import { _builtinEntityDef, _edtDef, _edtDefByType, _edtFollow } from './types.ts';
 import './types/index.ts';
 import { _loadCustomEntityNav } from './types/nav.ts';
 
@@ -11,11 +11,12 @@ interface Types {
   _builtinEntityDef: typeof _builtinEntityDef;
   _edtDef: typeof _edtDef;
   readonly _edtDefByType: typeof _edtDefByType;
+  _edtFollow: typeof _edtFollow;
   goCustomEntity: typeof goCustomEntity;
 }
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Types {}
 }
-expose({ _builtinEntityDef, _edtDef, _edtDefByType, goCustomEntity } satisfies Types);
+expose({ _builtinEntityDef, _edtDef, _edtDefByType, _edtFollow, goCustomEntity } satisfies Types);
 addListPanels();
 void _loadCustomEntityNav();

@@ -16,12 +16,21 @@ export function _edtDef(type: string): TypeDefinition | undefined {
   return (Object.hasOwn(_edtDefByType, type) && _edtDefByType[type]) || undefined;
 }
 
+const followers: (() => unknown)[] = [];
+
+/** Calls `work` now, and each time the registry was read again. */
+export function _edtFollow(work: () => unknown): void {
+  followers.push(work);
+  work();
+}
+
 /** Reads the registry again; what can't be read leaves the definitions as they were. */
 export async function readTypes(): Promise<void> {
   const answer = await ask(typeList, {});
   if (!answer.ok) return;
   for (const type of Object.keys(_edtDefByType)) if (!Object.hasOwn(answer.types, type)) delete _edtDefByType[type];
   Object.assign(_edtDefByType, answer.types);
+  for (const work of followers) work();
 }
 
 /** What a type's list is headed with. */

@@ -9,11 +9,21 @@ export { packCards as _RE_PACK_CARDS };
 /** Whether homes are sold here: the record types of buyers' pages and searches are installed. */
 export const _reZonesOn = (): boolean => on._edtDef('buyer_zone') !== undefined;
 export const _reNeedOn = (): boolean => on._edtDef('buyer_need') !== undefined;
-export const _rePackOn = (): { zones: boolean; needs: boolean } => ({ zones: _reZonesOn(), needs: _reNeedOn() });
+
+/** What of the pack is on, also where the page has only just begun and knows no record type yet. */
+export async function _rePackOn(): Promise<{ zones: boolean; needs: boolean }> {
+  if (Object.keys(on._edtDefByType).length) return { zones: _reZonesOn(), needs: _reNeedOn() };
+  const { types = {} } = await on._zvNaSharedCtx();
+  return { zones: Object.hasOwn(types, 'buyer_zone'), needs: Object.hasOwn(types, 'buyer_need') };
+}
 
 /** Whether records of a type are homes that an agent carries. */
 export function _reIsCarriedDef(definition: TypeDefinition | null | undefined): boolean {
   return definition ? isCarried(definition) : false;
+}
+/** The same by the type's name; a bare property is none. */
+export function _reIsCarried(type: string): boolean {
+  return _reIsCarriedDef(on._edtDef(type) ?? (on._customEntityType === type ? on._customEntityDef : undefined));
 }
 
 type Band = readonly [label: string, ink: string, ground: string, bar: string];

@@ -2,20 +2,25 @@ import { call, expose, later, type LaterOf, type Loader, loader, on, wrap } from
 import { addToHead } from '#core/page/head-actions.ts';
 import { button } from '#core/page/kit.ts';
 import { _findBriefHtml } from './find/brief.ts';
-import * as gates from './gates.ts';
-import * as timeline from './timeline.ts';
+import * as handlers from './handlers.ts';
+import './photos/card.ts';
 
 const start: Loader<typeof import('./start/index.ts')> = loader(() => import('./start/index.ts'));
 const find: Loader<typeof import('./find/index.ts')> = loader(() => import('./find/index.ts'));
 
-type Gates = typeof gates & typeof timeline;
-interface Own extends Gates, LaterOf<typeof start, '_zvsZoneOpen'>, LaterOf<typeof find, '_findSend'> {
+type Handlers = typeof handlers;
+interface Own extends Handlers, LaterOf<typeof start, '_zvsZoneOpen'>, LaterOf<typeof find, '_findSend'> {
   _findBriefHtml: typeof _findBriefHtml;
 }
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
-expose({ ...gates, ...timeline, ...later(start, ['_zvsZoneOpen']), ...later(find, ['_findSend']), _findBriefHtml });
+expose(handlers);
+expose({
+  ...later(start, ['_zvsZoneOpen']),
+  ...later(find, ['_findSend']),
+  _findBriefHtml,
+});
 
 on._zvsWizard({ key: 'find_home', load: async () => (await find()).findHome });
 

@@ -5,6 +5,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import type { HomesForSale, ListingType } from '#day/start/server/door.ts';
 import { homeLabel, isOnMarket, propertyIdOf } from '../shared/listing.ts';
+import { thumbAddress } from '../shared/photos.ts';
 import { listings } from './door.ts';
 
 /** The homes on offer, as the start page lists them. */
@@ -20,7 +21,7 @@ export function makeHomesForSale({ store, use }: App): HomesForSale {
         agents: fields.map(({ key }) => key),
       }));
     },
-    summary(listing) {
+    summary(listing, type) {
       const home = (store.get('property', propertyIdOf(listing)) ?? {}) as AnyRecord;
       const addr = homeLabel(listing, home);
       if (!addr) return undefined;
@@ -35,6 +36,7 @@ export function makeHomesForSale({ store, use }: App): HomesForSale {
         price: amount === undefined ? price : fullMoney(amount),
         priceRaw: amount ?? price,
         beds: either('beds', 'bedrooms'),
+        thumb: thumbAddress(type, listing.id),
       };
     },
     isClosed: (status) => !isOnMarket({ status }),

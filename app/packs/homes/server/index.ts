@@ -17,6 +17,7 @@ import { sellerUpdate } from './jobs/seller-update.ts';
 import { answerManaged, makeListingAgents } from './listing-agents.ts';
 import { makeListings } from './listings.ts';
 import { answerIntake } from './intake/answer-intake.ts';
+import { answerPhotos } from './home-photos.ts';
 import { _ifSweep } from './intake/forms.ts';
 import { answerInspections } from './inspections/answer-inspections.ts';
 import { makeSentHomes, sentHomes } from './mails/sent-homes.ts';
@@ -83,6 +84,7 @@ export const homes: ServerFeature = {
   ],
   routes: [
     ...answerMatches,
+    ...answerPhotos,
     ...answerZones,
     ...answerFaq,
     ...answerInspections,

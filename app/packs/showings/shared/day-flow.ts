@@ -104,7 +104,6 @@ export const dayHomes: Route<{ q?: string; zoneId?: string; contactIds?: string[
   'POST',
   '/api/sdflow/homes',
 );
-export const homeThumb: Route<{ type: string; id: string }, unknown> = route('GET', '/api/sdflow/thumb');
 export const planTimes: Route<DayPlan, Done<{ rows: (StopRow | BreakRow)[]; range: string; stops: PlannedStop[] }>> = route(
   'POST',
   '/api/sdflow/plan',

@@ -1,5 +1,5 @@
 /** What the home page and the other views of the stage are drawn with. */
-import { call, event, on } from '#core/page/handlers.ts';
+import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { button, card, empty, icon, type IconKey, isIcon, pill, row } from '#core/page/kit.ts';
@@ -122,8 +122,9 @@ export const viewTitle = (text: string): Html => html`<h1 class="zvs-title">${te
 export const chipRow = (chips: Html | Html[]): Html => html`<p class="zvs-chips">${chips}</p>`;
 /** The buttons that end a view. */
 export const goRow = (buttons: Html | Html[]): Html => html`<p class="zvs-go">${buttons}</p>`;
+/** A home's photo; the house behind it shows where there is none. */
 export const homePicture = (thumb: string | undefined): Html =>
-  thumb ? html`<img class="zvs-home" src="${thumb}" alt="" loading="lazy" />` : html``;
+  html`<span class="zvs-home" aria-hidden="true">${icon('home', 's')}${thumb && html`<img src="${thumb}" alt="" loading="lazy" onerror="${call('_portraitFailed', element)}" />`}</span>`;
 
 /** A walkthrough with what it makes beside it. */
 export const besides = (head: Html, work: Html, preview: Html): Html =>

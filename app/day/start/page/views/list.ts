@@ -7,7 +7,7 @@ import { lateRows } from '#core/page/late-rows.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { type ListingRow, type Listings, type RecordList, startList, startListings } from '../../shared/records.ts';
 import type { ViewState } from '../../shared/view.ts';
-import { rowsView } from '../home/pieces.ts';
+import { homePicture, rowsView } from '../home/pieces.ts';
 import { onAnswer } from '../stage/openers.ts';
 import { addView } from '../stage/state.ts';
 
@@ -50,7 +50,7 @@ addView<ListView>('list', {
 
 function homeRow({ type, id, addr, town, price, status, beds, thumb }: ListingRow): Html {
   return row({
-    mark: thumb ? html`<img class="zvs-home" src="${thumb}" alt="" loading="lazy" />` : html``,
+    mark: homePicture(thumb),
     title: addr,
     detail: [town, beds && `${beds} beds`, status].filter(Boolean).join(' · '),
     figure: price,

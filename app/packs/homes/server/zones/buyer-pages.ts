@@ -12,10 +12,10 @@ import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import { BN_NUM } from '../../shared/criteria.ts';
 import type { BuyerNeed, MatchRow } from '../../shared/home-records.ts';
 import { isOnMarket } from '../../shared/listing.ts';
+import { isPhoto } from '../../shared/photos.ts';
 import { _bzBuyers } from '../buyers.ts';
 import { listings, type BriefRow, type BuyerPages, type FreshMatches, type LiveZone } from '../door.ts';
 import { _bpGood, searches } from '../matching/searches.ts';
-import { isImage } from './photos.ts';
 import { homesContent, homesSignature, readOwnHomes, type OwnHomes } from './page-content.ts';
 import { followAnswers } from './questions.ts';
 import { _bzRoomDown, noteRoomUp } from './zone-records.ts';
@@ -108,7 +108,7 @@ export function makeBuyerPages(app: App): BuyerPages {
     if (table === 'document') {
       const { entityType, entityId } = next;
       const isOfHome = entityType === 'area' || entityType === 'property' || isOffered(entityType);
-      return isImage({ mimeType: text(next['mimeType']) }) && isOfHome
+      return isPhoto({ mimeType: text(next['mimeType']) }) && isOfHome
         ? _bzSoon(`photo on ${text(entityType)} ${text(entityId)}`)
         : undefined;
     }

@@ -2,7 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { nameOf, type Document } from '#book/documents/shared/document.ts';
 import { categoryOf } from '#book/documents/shared/document-category.ts';
-import { isImage } from './photos.ts';
+import { isPhoto } from '../../shared/photos.ts';
 
 export const BZ_DOC_ROWS_MAX = 12;
 export const BZ_DOC_TEXT_MAX = 6000;
@@ -24,7 +24,7 @@ const words = (document: Named): string =>
     .toLowerCase()
     .replaceAll(/[^\p{L}\p{N}]+/gu, ' ')} `;
 
-export const _bzDocIsPhoto = (document: Named): boolean => isImage(document);
+export const _bzDocIsPhoto = (document: Named): boolean => isPhoto(document);
 export const _bzDocIsInspection = (document: Named): boolean => /\binspect(?:ion|ions|ed)?\b/.test(words(document));
 
 /** What a home's buyers are given anyway. */

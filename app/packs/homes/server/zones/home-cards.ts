@@ -6,10 +6,10 @@ import { BN_NUM } from '../../shared/criteria.ts';
 import type { HomeCard } from '../../shared/home-card.ts';
 import type { Property } from '../../shared/home-records.ts';
 import { _bzFeedbackPublic, homeLabel, propertyIdOf } from '../../shared/listing.ts';
+import { _phOrdered, isPhoto } from '../../shared/photos.ts';
 import { _bzTaxRateFor, _sdMoney } from '../../shared/zone-content.ts';
 import type { FoundListing } from '../listings.ts';
 import { _bzDocIndex, _bzDocRows } from './documents.ts';
-import { inOrder, isImage } from './photos.ts';
 
 const dayMs = 86_400_000;
 /** As many as a page can carry for each of its homes. */
@@ -56,8 +56,8 @@ export async function _bzListingCard(
   const files = await _bzDocIndex(app, [listing.id, property?.id ?? ''].filter(Boolean));
   const own = files.get(`${listing._type}:${listing.id}`) ?? [];
   const ofHome = files.get(`property:${property?.id}`) ?? [];
-  const ownPhotos = own.filter(isImage);
-  const photos = ownPhotos.length ? inOrder(ownPhotos, listing.photoOrder) : inOrder(ofHome.filter(isImage), property?.photoOrder);
+  const ownPhotos = _phOrdered(listing, own.filter(isPhoto));
+  const photos = ownPhotos.length ? ownPhotos : _phOrdered(property, ofHome.filter(isPhoto));
   const price = BN_NUM(firstText(listing, 'listPrice', 'price'));
   const annualTax = BN_NUM(property?.annualTax);
   const state = firstText(property ?? {}, 'state') || firstText(listing, 'state');

@@ -7,6 +7,8 @@ import type { Document } from '#book/documents/shared/document.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import type { Hero } from '../../shared/home-records.ts';
 import { propertyIdOf } from '../../shared/listing.ts';
+import { _phOrdered, isPhoto } from '../../shared/photos.ts';
+import { listings } from '../door.ts';
 
 /** The most characters of a data address. */
 export const BZ_COVER_MAX = 140_000;
@@ -24,24 +26,34 @@ const heroes: readonly Attempt[] = [
   [1000, 60],
 ];
 
-export const isImage = ({ mimeType = '' }: Pick<Document, 'mimeType'>): boolean => /^image\//i.test(mimeType);
 const dataAddress = (type: string, bytes: Uint8Array): string => `data:${type};base64,${Buffer.from(bytes).toString('base64')}`;
 
-/** Those that the user put in order come first, the others after them as they were filed. */
-export function inOrder(photos: readonly Document[], order: unknown): Document[] {
-  const places = new Map((Array.isArray(order) ? order : []).map((id, at) => [id as string, at]));
-  const place = ({ id }: Document): number => places.get(id) ?? Infinity;
-  return photos.toSorted((a, b) => (place(a) === place(b) ? 0 : place(a) - place(b)));
+const filedOn = (photos: readonly Document[], type: string, id: string): Document[] =>
+  photos.filter(({ entityType, entityId }) => entityType === type && entityId === id);
+
+/** A record's own photos, in their order. */
+export async function ownPhotos({ store }: App, type: Table, id: string, record: object | null = store.get(type, id)): Promise<Document[]> {
+  const filed = await store.find('document', { entityId: id });
+  return _phOrdered(record, filedOn(filed.filter(isPhoto), type, id));
 }
 
-/** A home's photos; where a listing has none of its own, those of its property. */
-export async function photosOf({ store }: App, type: Table, id: string, record: object | null = store.get(type, id)): Promise<Document[]> {
-  const propertyId = record && type !== 'property' ? propertyIdOf(record) : '';
-  const filed = (await store.findAny('document', { entityId: [id, propertyId].filter(Boolean) })).filter(isImage);
-  const own = filed.filter((photo) => photo.entityType === type && photo.entityId === id);
-  if (own.length) return inOrder(own, (record as { photoOrder?: unknown } | null)?.photoOrder);
-  const ofProperty = filed.filter((photo) => photo.entityType === 'property' && photo.entityId === propertyId);
-  return ofProperty.length ? inOrder(ofProperty, store.get('property', propertyId)?.photoOrder) : [];
+/** The photos of the first of a property's listings that has any. */
+async function photosOfListings(app: App, propertyId: string): Promise<Document[]> {
+  for (const { type } of app.use(listings).onOffer())
+    for (const listing of await app.store.find(type, { propertyRef: `property:${propertyId}` })) {
+      const photos = await ownPhotos(app, type, listing.id, listing);
+      if (photos.length) return photos;
+    }
+  return [];
+}
+
+/** A home's photos, whichever of its two records holds them; its own come before those of the other. */
+export async function photosOf(app: App, type: Table, id: string, record: object | null = app.store.get(type, id)): Promise<Document[]> {
+  const own = await ownPhotos(app, type, id, record);
+  if (own.length || !record) return own;
+  const propertyId = type === 'property' ? '' : propertyIdOf(record);
+  if (propertyId) return ownPhotos(app, 'property', propertyId);
+  return type === 'property' ? photosOfListings(app, id) : [];
 }
 
 /** The first attempt that fits, as a JPEG data address; empty when none does. */

@@ -1,45 +1,14 @@
-import { createReadStream } from 'node:fs';
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { imageReply } from '#core/server/image-reply.ts';
-import { refuse, Reply } from '#core/server/reply.ts';
-import type { App } from '#core/server/app.ts';
-import { documentFiling } from '#book/documents/server/door.ts';
-import { forDays, listings } from '#packs/homes/server/door.ts';
+import { refuse } from '#core/server/reply.ts';
 import { breakKinds, confirmStates, type Break, type ConfirmState } from '../../shared/showing-day.ts';
-import {
-  comingDays,
-  confirmStop,
-  createDay,
-  dayBuyers,
-  dayHomes,
-  daySummary,
-  homeThumb,
-  planTimes,
-  type PickedHome,
-} from '../../shared/day-flow.ts';
+import { comingDays, confirmStop, createDay, dayBuyers, dayHomes, daySummary, planTimes, type PickedHome } from '../../shared/day-flow.ts';
 import { dayRows } from '../../shared/plan.ts';
 import { create, plan } from './create.ts';
-import { listBuyers, listHomes, ownPicture } from './homes.ts';
+import { listBuyers, listHomes } from './homes.ts';
 import { coming, summarize } from './summary.ts';
 
 const type = 'showing_day';
-const anHour = 3600;
-const shown = /^image\/(?:png|jpe?g|webp|gif)$/i;
-
-async function thumb(app: App, typeName: string, id: string): Promise<Reply> {
-  const picture = ownPicture(app, typeName, id);
-  const [, mime, b64 = ''] = /^data:(image\/(?:png|jpe?g|webp|gif));base64,(.+)$/is.exec(picture) ?? [];
-  if (mime) return imageReply(mime, Buffer.from(b64, 'base64'), anHour);
-  if (/^https:\/\//i.test(picture)) return new Reply(302, { location: picture }, '');
-  const listing = app.use(listings)._bzFindListing(id);
-  const photos = listing ? await app.use(forDays).photos(listing._type, id) : [];
-  const photo = photos.find(({ mimeType = '' }) => shown.test(mimeType));
-  const path = photo && (await app.use(documentFiling).pathOf(photo.id));
-  if (!path) return new Reply(404, {}, '');
-  const { headers } = imageReply(photo.mimeType!, new Uint8Array(), anHour);
-  return new Reply(200, headers, createReadStream(path));
-}
 
 const ids = z.array(z.string()).optional();
 const text = z.string();
@@ -59,7 +28,6 @@ export const answerFlow: Answered[] = [
     ok: true,
     homes: await listHomes(app, wanted),
   })),
-  answer(homeThumb, { type: text, id: text }, (sent, app) => thumb(app, sent.type, sent.id)),
   answer(planTimes, planShape, (sent, app) => {
     const planned = plan(app, sent);
     if (typeof planned === 'string') return { ok: false, error: planned, stops: [] };

@@ -1,13 +1,14 @@
 import type { App } from '#core/server/app.ts';
-import { isTableName, type AnyRecord } from '#core/shared/records.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { fullMoney, shortMoney } from '#book/records/shared/short-money.ts';
 import { buyers, forDays, listings, personKeys } from '#packs/homes/server/door.ts';
 import type { BuyerNeed, BuyerZone } from '#packs/homes/shared/home-records.ts';
 import { contactIdOf, propertyIdOf } from '#packs/homes/shared/listing.ts';
+import { thumbAddress } from '#packs/homes/shared/photos.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
-import { homeThumb, namesTogether, type DayBuyer, type DayHome } from '../../shared/day-flow.ts';
+import { namesTogether, type DayBuyer, type DayHome } from '../../shared/day-flow.ts';
 
 const mostZones = 80;
 const mostFound = 60;
@@ -59,7 +60,7 @@ export function homeOf({ store, use }: App, id: string): DayHome | undefined {
     lat: place('lat', 'latitude'),
     lon: place('lon', 'lng', 'longitude'),
     agentContactId: contactIdOf(listing.listingAgentRef),
-    thumb: `${homeThumb.path}?type=${encodeURIComponent(type)}&id=${encodeURIComponent(id)}`,
+    thumb: thumbAddress(type, id),
     _photo: /^https:\/\//i.test(photo) ? photo.slice(0, longestPhoto) : '',
   };
 }
@@ -142,13 +143,6 @@ export async function listHomes(app: App, { q = '', zoneId = '', contactIds = []
     ? await app.use(forDays).search(q, mostFound)
     : [...ids, ...(zone ? likedHomes(zone) : []), ...(need ? await app.use(forDays).fits(need) : [])];
   return [...new Set(wanted)].slice(0, mostFound).flatMap((id) => homeOf(app, id) ?? []);
-}
-
-/** The picture that a home's records hold: as a data address, or where it stands on the web. */
-export function ownPicture(app: App, type: string, id: string): string {
-  const typed = /^[a-z][a-z\d_]*$/.test(type) && isTableName(type) ? app.store.get(type, id) : null;
-  const record = typed ?? app.use(listings)._bzFindListing(id);
-  return record ? firstText(Object(record['zoneHero' as never]) as object, 'url') || firstText(record, 'photo', 'coverPhoto') : '';
 }
 
 /** Each person's key in the links of a day. */

@@ -1,0 +1,46 @@
+import { route, type Route } from '#core/shared/route.ts';
+import type { Document } from '#book/documents/shared/document.ts';
+
+export type Photo = Pick<Document, 'id' | 'filename' | 'mimeType' | 'uploadedAt'>;
+
+export const isPhoto = ({ mimeType = '' }: Pick<Document, 'mimeType'>): boolean => /^image\//i.test(mimeType);
+
+/** The document ids that the user put in order, the cover first. */
+export function _phOrderOf(record: object | null | undefined): string[] {
+  const { photoOrder } = (record ?? {}) as { photoOrder?: unknown };
+  return Array.isArray(photoOrder) ? photoOrder.map(String) : [];
+}
+
+/** A record's photos as they are shown: those in its order first, the others with the newest first. */
+export function _phOrdered<Kind extends Photo>(record: object | null | undefined, photos: readonly Kind[]): Kind[] {
+  const places = new Map(_phOrderOf(record).map((id, at) => [id, at]));
+  const place = ({ id }: Kind): number => places.get(id) ?? Infinity;
+  return photos
+    .filter(({ id }) => id)
+    .toSorted((a, b) => (place(a) === place(b) ? (b.uploadedAt ?? '').localeCompare(a.uploadedAt ?? '') : place(a) - place(b)));
+}
+
+/** Another record whose photos may be copied. */
+export interface PhotoSource {
+  type: string;
+  id: string;
+  name: string;
+  /** How many photos it has. */
+  n: number;
+}
+export interface HomePhotos {
+  /** The record's own, in their order. */
+  own: Photo[];
+  /** Those of the home's other record, where it has none of its own. */
+  borrowed: Photo[];
+  /** The one linked record with photos; nothing where there is none, or a choice. */
+  source: PhotoSource | null;
+}
+export const homePhotos: Route<{ type: string; id: string }, { ok: true } & HomePhotos> = route('GET', '/api/home/photos');
+
+/** The small picture of a home, as an image. */
+export const homeThumb: Route<{ type: string; id: string }, unknown> = route('GET', '/api/sdflow/thumb');
+export const thumbAddress = (type: string, id: string): string =>
+  `${homeThumb.path}?type=${encodeURIComponent(type)}&id=${encodeURIComponent(id)}`;
+/** A photo made small, as an image. */
+export const smallPhoto: Route<{ id: string }, unknown> = route('GET', '/api/home/photo');
