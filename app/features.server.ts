@@ -53,6 +53,7 @@ import { tracking } from '#outreach/tracking/server/index.ts';
 import { club } from '#packs/club/server/index.ts';
 import { creators } from '#packs/creators/server/index.ts';
 import { events } from '#packs/events/server/index.ts';
+import { feeds } from '#packs/feeds/server/index.ts';
 import { homes } from '#packs/homes/server/index.ts';
 import { packs } from '#packs/registry/server/index.ts';
 import { showings } from '#packs/showings/server/index.ts';
@@ -144,6 +145,7 @@ export const features: ServerFeature[] = [
   creators,
   events,
   homes,
+  feeds,
   packs,
   showings,
   websites,

@@ -5,6 +5,7 @@ import { chromium as driver, type Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { features } from '#features.server.ts';
+import { pullFeed, saveFeed } from '#packs/feeds/shared/feeds.ts';
 import { buyerPages } from '#packs/homes/server/door.ts';
 import { createBuyerZone, publishBuyerZone, zoneInterest } from '#packs/homes/shared/buyer-zone.ts';
 import { listingBuyers, queueMatches } from '#packs/homes/shared/matches-routes.ts';
@@ -12,6 +13,7 @@ import { installPack } from '#packs/registry/shared/pack.ts';
 import { zoneActivity } from '#zones/hub/server/door.ts';
 import { answerQuestion } from '#zones/hub/shared/zone.ts';
 import { startWorld } from '../services/cloud/testing.ts';
+import { startListingFeeds } from '../services/stand-ins/listing-feeds.ts';
 import { chromium, findProgram } from '../tools/programs.ts';
 
 const house = (colour: string): Promise<Buffer> =>
@@ -22,6 +24,19 @@ const house = (colour: string): Promise<Buffer> =>
   )
     .jpeg()
     .toBuffer();
+
+const closing = { mls: 'R-77', zip: '97103', price: 438_000, status: 'Closed', agent: 'ida-7', changed: '2026-03-02T10:00:00Z' } as const;
+const ownFeed = {
+  id: '',
+  provider: 'reso',
+  label: 'My MLS',
+  dataset: '',
+  clientId: '',
+  originatingSystem: '',
+  agentMlsId: 'ida-7',
+  auto: false,
+  pullSold: false,
+};
 
 test('a buyer’s page follows the records, and what its readers do comes back to the agent', async () => {
   await using world = await startWorld(features, ['ida@homes.example']);
@@ -115,7 +130,14 @@ test('a buyer’s page follows the records, and what its readers do comes back t
   await tab('Perfect fits');
   await page.locator('article[data-home="twin"]').getByText('New').waitFor();
   expect(ida.store.get('prospect_room', room!.id)?.autoRefreshWhy).toBe('new matches');
-  await ida.store.patch('on_market', juniper.id, { listingStatus: 'Closed' });
+  const mls = await startListingFeeds([
+    { ...closing, street: '18 Juniper Lane', city: 'Cedar Bend', soldFor: 431_000, closed: new Date().toISOString().slice(0, 10) },
+  ]);
+  onTestFinished(() => mls.close());
+  await ida.store.patch('on_market', juniper.id, { mlsNumber: `MLS# ${closing.mls}` });
+  const feed = await ida.api(saveFeed, { ...ownFeed, baseUrl: mls.url, secret: mls.secret });
+  if (feed.ok) await ida.api(pullFeed, { id: feed.id });
+  await expect.poll(() => ida.store.get('on_market', juniper.id)?.listingStatus).toBe('Sold');
   await pages.settle();
   await expect.poll(() => page.locator(`article[data-home="${juniper.id}"]`).count()).toBe(0);
 

@@ -40,3 +40,9 @@ export function inWords(error: unknown): unknown {
   const sentence = troubleOf(error);
   return sentence ? new Error(sentence, { cause: error }) : error;
 }
+
+/** `fetch` hides the network's own reason behind "fetch failed". */
+export function causeOf(error: unknown): string {
+  const { message, cause } = Object(error) as { message?: string; cause?: NodeJS.ErrnoException };
+  return cause?.message || cause?.code || message || String(error);
+}

@@ -50,9 +50,13 @@ const publicAddresses = {
   arcgisHubUrl: 'https://hub.arcgis.com/api/v3',
   fredUrl: 'https://fred.stlouisfed.org',
   fbiCrimeUrl: 'https://api.usa.gov/crime/fbi/cde',
-  ffiecUrl: 'https://ffiec.cfpb.gov',
+  ffiecUrl: 'https://files.ffiec.cfpb.gov',
   repliersUrl: 'https://api.repliers.io',
+  repliersImagesUrl: 'https://cdn.repliers.io',
   simplyRetsUrl: 'https://api.simplyrets.com',
+  bridgeUrl: 'https://api.bridgedataoutput.com/api/v2',
+  sparkUrl: 'https://replication.sparkapi.com/Reso',
+  trestleUrl: 'https://api.cotality.com/trestle',
 } as const;
 
 /** The product's own cloud services, which have an address only where the configuration gives one. */

@@ -54,12 +54,6 @@ export function jsonIn<Data>(text: string): Data | undefined {
   }
 }
 
-/** `fetch` hides the network's own reason behind "fetch failed". */
-export function causeOf(error: unknown): string {
-  const { message, cause } = Object(error) as { message?: string; cause?: NodeJS.ErrnoException };
-  return cause?.message || cause?.code || message || String(error);
-}
-
 export function ollamaIsDown(url: string): string {
   return `Ollama is not running at ${url}. Install it from ollama.com, then start it with the command “ollama serve”.`;
 }

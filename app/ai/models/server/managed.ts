@@ -1,10 +1,11 @@
 import type { App } from '#core/server/app.ts';
+import { causeOf } from '#core/server/trouble.ts';
 import { address, noAddress } from '#core/shared/addresses.ts';
 import { cleanSiteUrl, measuredIn, psiReason, type LighthouseResult } from '#insight/research/shared/site-audit.ts';
 import { _aiEgressBlocked } from '../shared/routing.ts';
 import { isManaged } from '../shared/vendors.ts';
 import type { ManagedAi, Outcome } from './door.ts';
-import { causeOf, envelope, jsonIn } from './endpoints.ts';
+import { envelope, jsonIn } from './endpoints.ts';
 
 interface Wrapped<Data> {
   ok?: boolean;

@@ -8,6 +8,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
+import { causeOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
 import { taskClass, taskClasses } from '../shared/call.ts';
@@ -16,7 +17,7 @@ import { applyMix, mixState, pullState, startPull, testSpeed } from '../shared/m
 import type { Applied, OllamaState, Pull, Speed, TaskUse } from '../shared/mix.ts';
 import { _aiMode, defaultLocalTasks } from '../shared/routing.ts';
 import { aiAudit } from './door.ts';
-import { causeOf, jsonIn, ollamaIsDown } from './endpoints.ts';
+import { jsonIn, ollamaIsDown } from './endpoints.ts';
 import { ollamaList } from './ollama.ts';
 
 /** Sets AI up to run on this computer. What is refused is thrown, in a sentence. */

@@ -1,7 +1,8 @@
 import type { App } from '#core/server/app.ts';
+import { causeOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import type { ChatCompletion, OllamaChat, Providers, ToolCall } from './door.ts';
-import { causeOf, ollamaIsDown } from './endpoints.ts';
+import { ollamaIsDown } from './endpoints.ts';
 
 export interface OllamaAnswer {
   message?: { content?: string; tool_calls?: { function?: { name?: string; arguments?: unknown } }[] };

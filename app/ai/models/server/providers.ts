@@ -1,12 +1,13 @@
 import { setTimeout } from 'node:timers/promises';
 import type { App } from '#core/server/app.ts';
+import { causeOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
 import { _aiEgressBlocked, _aiFallbackChain, _aiRoute, localModel, localWindow, runsHere } from '../shared/routing.ts';
 import { _aiLightModelFor, chosenProvider, defaultModel, heavyBudget, isManaged, isOllama, isOwnServer, keyOf } from '../shared/vendors.ts';
 import type { Destination, Failed, Outcome, Providers, Wanted } from './door.ts';
 import { makeCeilings } from './ceilings.ts';
-import { causeOf, endpointOf, envelope, jsonIn, ollamaIsDown, type Endpoint } from './endpoints.ts';
+import { endpointOf, envelope, jsonIn, ollamaIsDown, type Endpoint } from './endpoints.ts';
 import { asCompletion, ollamaBody, ollamaList, type OllamaAnswer } from './ollama.ts';
 import { _aiRetryErr, _aiWorkspaceHint, _fetchAiWithRetry, type Answered, type Patience } from './retry.ts';
 

@@ -1,5 +1,6 @@
 import type { App } from '../app.ts';
 import { ledger, type Outbound } from '../outbound.ts';
+import { causeOf } from '../trouble.ts';
 import { _zvUA } from '../version.ts';
 import { isLoopback } from './address.ts';
 import { makeOutsideFetch } from './outside.ts';
@@ -35,7 +36,7 @@ export function makeOutbound(app: App, mayReach?: (address: string) => boolean):
       note({ status: response.status, path: withoutKeys(url.pathname).slice(0, 60) });
       return response;
     } catch (error) {
-      note({ status: 0, error: reasonOf(error).slice(0, 120) });
+      note({ status: 0, error: causeOf(error).slice(0, 120) });
       throw error;
     }
   };
@@ -64,10 +65,4 @@ function sizeOf(body: RequestInit['body']): number {
   if (body instanceof Blob) return body.size;
   if (body instanceof FormData) return [...body.values()].reduce((sum, value) => sum + sizeOf(value), 0);
   return 'byteLength' in body ? Number(body.byteLength) : 0;
-}
-
-/** `fetch` hides the network's own reason behind "fetch failed". */
-function reasonOf(error: unknown): string {
-  if (!(error instanceof Error)) return String(error);
-  return error.cause instanceof Error && error.cause.message ? error.cause.message : error.message;
 }

@@ -1,3 +1,4 @@
+import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 
 type Done<More = object> = { ok: true } & More;
@@ -22,6 +23,10 @@ export interface ListingFeed {
   lastPullAt?: string;
   /** The newest change that has arrived, by the service's own clock. */
   changedTo?: string;
+  /** The zips whose closings have been read. */
+  soldIn?: string[];
+  /** Why the latest pull came to nothing. */
+  lastError?: string;
 }
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
@@ -34,6 +39,20 @@ export type Pulled = { [field: string]: string | number };
 declare module '#packs/homes/shared/home-records.ts' {
   interface Listing {
     pulled?: { mls?: Pulled; site?: Pulled };
+  }
+}
+
+/** A sale in the agent's patch, whoever made it. */
+export interface Closing
+  extends
+    BaseRecord,
+    Pick<
+      ListingCard,
+      'address' | 'city' | 'state' | 'zip' | 'closePrice' | 'closeDate' | 'sqft' | 'beds' | 'baths' | 'yearBuilt' | 'propertyType' | 'mls'
+    > {}
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    mls_closing: Closing;
   }
 }
 
@@ -107,12 +126,22 @@ export interface FeedPull extends PullTally {
 export interface ShownFeed
   extends
     Record<
-      'id' | 'provider' | 'label' | 'baseUrl' | 'dataset' | 'clientId' | 'originatingSystem' | 'agentMlsId' | 'secret' | 'lastPullAt',
+      | 'id'
+      | 'provider'
+      | 'label'
+      | 'baseUrl'
+      | 'dataset'
+      | 'clientId'
+      | 'originatingSystem'
+      | 'agentMlsId'
+      | 'secret'
+      | 'lastPullAt'
+      | 'lastError',
       string
     >,
     Record<'auto' | 'pullSold', boolean> {}
 /** Without `secret` the stored credential stays. */
-export interface FeedToSave extends Omit<ShownFeed, 'secret' | 'lastPullAt'> {
+export interface FeedToSave extends Omit<ShownFeed, 'secret' | 'lastPullAt' | 'lastError'> {
   secret?: string | undefined;
 }
 

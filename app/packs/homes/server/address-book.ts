@@ -15,8 +15,10 @@ export type HomeFacts = Partial<Property> & { address: string };
 export interface AddressBook {
   /** The home at an address; nothing where two towns have it and none is named. */
   find(address: string, town: Partial<Town>): string | undefined;
-  /** The home at the address of these facts, made when it is new. What is on file already is never written over. */
+  /** The home at the address of these facts, made when it is new. */
   home(facts: HomeFacts, reason: string): Promise<{ property: Property; created: boolean; changed: boolean }>;
+  /** Writes the facts that a home lacks; what is on file already is never written over. Gives whether it lacked any. */
+  fill(property: Property, facts: Partial<Property>, reason: string): Promise<boolean>;
 }
 
 const townOf = (record: object): Town => ({ city: firstText(record, 'city'), zip: firstText(record, 'zip') });
@@ -39,20 +41,25 @@ export async function openAddressBook(app: App): Promise<AddressBook> {
     return (sure ?? (known.every((home) => mayBeSameTown(home, known[0]!)) ? known[0] : undefined))?.id;
   }
 
+  const said = (facts: Partial<Property>): [string, unknown][] => Object.entries(facts).filter(([, value]) => value && value !== '0');
+
+  async function fill(property: Property, facts: Partial<Property>, reason: string): Promise<boolean> {
+    const missing = said(facts).filter(([key]) => !text((property as unknown as Fields)[key]));
+    if (missing.length) await store.patch('property', property.id, Object.fromEntries(missing), { actor: 'system', reason });
+    return missing.length > 0;
+  }
+
   return {
     find,
+    fill,
     async home(facts, reason) {
-      const options = { actor: 'system', reason };
       const known = store.get('property', find(facts.address, townOf(facts)) ?? '');
-      const given = Object.entries(facts).filter(([, value]) => value !== 0 && value !== '' && value !== undefined);
       if (known) {
-        const missing = given.filter(([key]) => !text((known as unknown as Fields)[key]));
-        if (!missing.length) return { property: known, created: false, changed: false };
-        const property = await store.patch('property', known.id, Object.fromEntries(missing), options);
-        return { property: property ?? known, created: false, changed: true };
+        const changed = await fill(known, facts, reason);
+        return { property: store.get('property', known.id) ?? known, created: false, changed };
       }
-      const fields = { id: newId('Property-'), name: facts.address, ...Object.fromEntries(given) };
-      const property = await store.put('property', fields, options);
+      const fields = { id: newId('Property-'), name: facts.address, ...Object.fromEntries(said(facts)) };
+      const property = await store.put('property', fields, { actor: 'system', reason });
       add(property.id, facts.address, townOf(facts));
       return { property, created: true, changed: true };
     },

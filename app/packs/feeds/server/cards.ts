@@ -1,0 +1,149 @@
+/** One listing of each service, as a card that all the rest reads. */
+import { text, type Fields } from '#book/records/shared/first-text.ts';
+import { _toNumber } from '#book/records/shared/typed-number.ts';
+import type { FeedStyle, ListingCard } from '../shared/feeds.ts';
+
+const mostPhotos = 12;
+
+type Part = Fields | undefined;
+const at = (record: Part, key: string): Fields => Object(record?.[key]) as Fields;
+const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+/** A field as text. Where another can stand for it, a zero says nothing. */
+const _mlsS = (record: Part, key: string, other?: string): string => {
+  const said = text(record?.[key]);
+  return other && (!said || said === '0') ? text(record?.[other]) : said;
+};
+const number = (record: Part, key: string, other?: string): number => _toNumber(_mlsS(record, key, other)) ?? 0;
+export const _mlsDay = (value: unknown): string => /^\d{4}-\d{2}-\d{2}/.exec(text(value))?.[0] ?? '';
+const joined = (...parts: string[]): string => parts.filter(Boolean).join(' ');
+const unit = (said: string): string => (said ? `#${said.replace(/^#\s*/, '')}` : '');
+const zip = (said: string): string => said.slice(0, 5);
+
+export function _mlsCardReso(record: Fields): ListingCard {
+  const media = list(record['Media']).map((one) => Object(one) as Fields);
+  const acres = _mlsS(record, 'LotSizeAcres');
+  return {
+    address:
+      _mlsS(record, 'UnparsedAddress') ||
+      joined(
+        _mlsS(record, 'StreetNumber'),
+        _mlsS(record, 'StreetDirPrefix'),
+        _mlsS(record, 'StreetName'),
+        _mlsS(record, 'StreetSuffix'),
+        unit(_mlsS(record, 'UnitNumber')),
+      ),
+    city: _mlsS(record, 'City'),
+    state: _mlsS(record, 'StateOrProvince'),
+    zip: zip(_mlsS(record, 'PostalCode')),
+    price: number(record, 'ListPrice'),
+    beds: _mlsS(record, 'BedroomsTotal'),
+    baths: _mlsS(record, 'BathroomsTotalDecimal', 'BathroomsTotalInteger'),
+    sqft: number(record, 'LivingArea', 'BuildingAreaTotal'),
+    lotSize: Number(acres) ? `${acres} ac` : _mlsS(record, 'LotSizeArea'),
+    yearBuilt: _mlsS(record, 'YearBuilt'),
+    propertyType: _mlsS(record, 'PropertySubType', 'PropertyType'),
+    status: _mlsS(record, 'StandardStatus', 'MlsStatus'),
+    mls: _mlsS(record, 'ListingId', 'ListingKey'),
+    dom: _mlsS(record, 'DaysOnMarket'),
+    listedBy: _mlsS(record, 'ListAgentFullName'),
+    listedOffice: _mlsS(record, 'ListOfficeName'),
+    url: '',
+    description: _mlsS(record, 'PublicRemarks'),
+    photos: media
+      .filter((one) => text(one['MediaURL']))
+      .toSorted((a, b) => (Number(a['Order']) || 0) - (Number(b['Order']) || 0))
+      .map((one) => text(one['MediaURL'])),
+    closePrice: number(record, 'ClosePrice'),
+    closeDate: _mlsDay(record['CloseDate']),
+    listDate: _mlsDay(record['ListingContractDate']) || _mlsDay(record['OnMarketDate']),
+    agentMlsId: _mlsS(record, 'ListAgentMlsId'),
+    modified: _mlsS(record, 'ModificationTimestamp'),
+  };
+}
+
+function repliersStatus(record: Fields): string {
+  const last = _mlsS(record, 'lastStatus').toLowerCase();
+  if (last === 'sld') return 'Closed';
+  if (record['status'] === 'A') return 'Active';
+  return ['ter', 'exp', 'sus', 'dft'].includes(last) ? 'Expired' : 'Off market';
+}
+
+export function _mlsCardRepliers(record: Fields, imagesUrl: string): ListingCard {
+  const [address, details] = [at(record, 'address'), at(record, 'details')];
+  const [agent] = list(record['agents']).map((one) => Object(one) as Fields);
+  return {
+    address: joined(
+      _mlsS(address, 'streetNumber'),
+      _mlsS(address, 'streetName'),
+      _mlsS(address, 'streetSuffix'),
+      unit(_mlsS(address, 'unitNumber')),
+    ),
+    city: _mlsS(address, 'city'),
+    state: _mlsS(address, 'state'),
+    zip: zip(_mlsS(address, 'zip')),
+    price: number(record, 'listPrice'),
+    beds: _mlsS(details, 'numBedrooms'),
+    baths: _mlsS(details, 'numBathrooms'),
+    // A range such as `1500-2000` counts by its first figure.
+    sqft: number(details, 'sqft'),
+    lotSize: '',
+    yearBuilt: _mlsS(details, 'yearBuilt'),
+    propertyType: _mlsS(details, 'propertyType') || _mlsS(record, 'type'),
+    status: repliersStatus(record),
+    mls: _mlsS(record, 'mlsNumber'),
+    dom: _mlsS(record, 'daysOnMarket'),
+    listedBy: _mlsS(agent, 'name'),
+    listedOffice: _mlsS(at(record, 'office'), 'brokerageName'),
+    url: '',
+    description: _mlsS(details, 'description'),
+    photos: list(record['images'])
+      .map(text)
+      .filter(Boolean)
+      .slice(0, mostPhotos)
+      .map((image) => (/^https?:/.test(image) ? image : `${imagesUrl}/${image.replace(/^\/+/, '')}`)),
+    closePrice: number(record, 'soldPrice'),
+    closeDate: _mlsDay(record['soldDate']),
+    listDate: _mlsDay(record['listDate']),
+    agentMlsId: _mlsS(agent, 'agentId'),
+    modified: _mlsS(record, 'updatedOn'),
+  };
+}
+
+export function _mlsCardSimplyRets(record: Fields): ListingCard {
+  const [address, property, mls] = [at(record, 'address'), at(record, 'property'), at(record, 'mls')];
+  const [sales, agent] = [at(record, 'sales'), at(record, 'agent')];
+  const fullBaths = text(property['bathsFull']);
+  return {
+    address:
+      _mlsS(address, 'full') || joined(_mlsS(address, 'streetNumberText') || _mlsS(address, 'streetNumber'), _mlsS(address, 'streetName')),
+    city: _mlsS(address, 'city'),
+    state: _mlsS(address, 'state'),
+    zip: zip(_mlsS(address, 'postalCode')),
+    price: number(record, 'listPrice'),
+    beds: _mlsS(property, 'bedrooms'),
+    baths: fullBaths && String(Number(fullBaths) + (Number(property['bathsHalf']) || 0) / 2),
+    sqft: number(property, 'area'),
+    lotSize: _mlsS(property, 'lotSize'),
+    yearBuilt: _mlsS(property, 'yearBuilt'),
+    propertyType: _mlsS(property, 'subType', 'type'),
+    status: _mlsS(mls, 'status'),
+    mls: _mlsS(record, 'listingId', 'mlsId'),
+    dom: _mlsS(mls, 'daysOnMarket'),
+    listedBy: joined(_mlsS(agent, 'firstName'), _mlsS(agent, 'lastName')),
+    listedOffice: _mlsS(at(record, 'office'), 'name'),
+    url: '',
+    description: _mlsS(record, 'remarks'),
+    photos: list(record['photos']).map(text).filter(Boolean).slice(0, mostPhotos),
+    closePrice: number(sales, 'closePrice'),
+    closeDate: _mlsDay(sales['closeDate']),
+    listDate: _mlsDay(record['listDate']),
+    agentMlsId: _mlsS(agent, 'id'),
+    modified: _mlsS(record, 'modified'),
+  };
+}
+
+export function _mlsCard(style: FeedStyle, record: unknown, imagesUrl: string): ListingCard {
+  const fields = Object(record) as Fields;
+  if (style === 'repliers') return _mlsCardRepliers(fields, imagesUrl);
+  return style === 'reso' ? _mlsCardReso(fields) : _mlsCardSimplyRets(fields);
+}

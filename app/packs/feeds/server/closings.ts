@@ -1,0 +1,73 @@
+/** What sold in the agent's patch: kept for comparing prices, and noted on the homes that are on file. */
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import type { Config } from '#core/shared/config.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { text } from '#book/records/shared/first-text.ts';
+import { openAddressBook, sales } from '#packs/homes/server/door.ts';
+import type { Listing } from '#packs/homes/shared/home-records.ts';
+import type {} from '#packs/market/shared/county.ts';
+import type { Closing, ListingCard } from '../shared/feeds.ts';
+import { _siteListingTwin, _siteMlsKey, readOnFile } from './twins.ts';
+
+const dayMs = 86_400_000;
+/** For how long a sale says something of today's prices. */
+const keptDays = 2 * 365;
+
+/** The zips in which the agent works, from the counties that they watch. */
+export const patchOf = ({ countySources }: Config): string[] => [...new Set((countySources ?? []).flatMap(({ zips }) => zips ?? []))];
+
+export async function landClosings(app: App, cards: readonly ListingCard[]): Promise<void> {
+  const { store } = app;
+  if (!cards.length) return;
+  const [book, known] = [await openAddressBook(app), await readOnFile(app)];
+  for (const card of cards) {
+    const { address, city, state, zip, closePrice, closeDate, sqft, beds, baths, yearBuilt, propertyType, mls } = card;
+    if (!address || !_siteMlsKey(mls)) continue;
+    const id = `Closing-${_siteMlsKey(mls)}`;
+    const before = store.get('mls_closing', id);
+    if (before && before.closePrice === closePrice && before.closeDate === closeDate) continue;
+
+    const home = book.find(address, card);
+    const isOlder = (listing: Listing): boolean => (text(listing.listDate) || text(listing.createdAt)).slice(0, 10) <= closeDate;
+    const unnumbered = known.find((one) => one.live && !one.mls.length && one.propertyId === home);
+    const twin = _siteListingTwin(card, home, known) ?? (home ? unnumbered : undefined);
+    const listing = twin && (store.get(twin.type, twin.id) as Listing | null);
+    const sale = { source: 'mls', price: closePrice, closeDate };
+    const isNoted = text(listing?.soldPrice) === String(closePrice) && listing?.closeDate === closeDate;
+    if (twin && listing && isOlder(listing)) {
+      if (!isNoted) await app.use(sales)._listingSold(twin.type, listing, sale);
+    } else if (home && !known.some((one) => one.live && one.propertyId === home)) {
+      const property = store.get('property', home);
+      if (property) await app.use(sales).propertySold(property, sale);
+    }
+    // Kept last: what stopped half-way comes again.
+    await store.put('mls_closing', {
+      id,
+      address,
+      city,
+      state,
+      zip,
+      closePrice,
+      closeDate,
+      sqft,
+      beds,
+      baths,
+      yearBuilt,
+      propertyType,
+      mls,
+    });
+  }
+  const oldest = localDay(new Date(app.now() - keptDays * dayMs));
+  const stale: string[] = [];
+  await eachInSteps(
+    await store.findLiteSoon('mls_closing', ['closeDate']),
+    ({ id, closeDate }) => void (text(closeDate) < oldest && stale.push(id)),
+  );
+  for (const id of stale) await store.remove('mls_closing', id);
+}
+
+/** The closings in a zip since a day. */
+export async function closingsIn({ store }: App, zip: string, since: string): Promise<Closing[]> {
+  return (await store.find('mls_closing', { zip })).filter(({ closeDate }) => closeDate >= since);
+}

@@ -1,0 +1,119 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { forDays, listings } from '#packs/homes/server/door.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
+import { startListingFeeds, type FeedHome, type ListingFeeds } from '../../../../services/stand-ins/listing-feeds.ts';
+import { listFeeds, saveFeed, testFeed, type FeedToSave, type ListingFeed } from '../shared/feeds.ts';
+import { makeFeedService } from './ask-service.ts';
+import { providersOf } from './providers.ts';
+import { feedPulls } from './pull-feed.ts';
+import { makeQueries } from './queries.ts';
+
+let app: TestApp;
+let service: ListingFeeds;
+const today = new Date().toISOString().slice(0, 10);
+
+const home = (mls: string, street: string, more: Partial<FeedHome> = {}): FeedHome => ({
+  mls,
+  street,
+  city: 'Cedar Bend',
+  zip: '97103',
+  price: 450_000,
+  status: 'Active',
+  agent: 'ida-7',
+  changed: '2026-03-02T10:00:00Z',
+  ...more,
+});
+const feedAt = (provider: string, more: Partial<FeedToSave> = {}): FeedToSave => ({
+  id: '',
+  provider,
+  label: provider,
+  baseUrl: '',
+  dataset: 'north coast',
+  clientId: 'ida',
+  originatingSystem: '',
+  agentMlsId: 'ida-7',
+  secret: service.secret,
+  auto: true,
+  pullSold: true,
+  ...more,
+});
+
+beforeAll(async () => {
+  service = await startListingFeeds();
+  app = await startTestApp(features, { mayReach: () => true });
+  await app.saveConfig({
+    userName: 'Ida Berg',
+    userEmail: 'ida@homes.example',
+    repliersUrl: `${service.url}/repliers`,
+    repliersImagesUrl: `${service.url}/photos`,
+    simplyRetsUrl: `${service.url}/simplyrets`,
+    bridgeUrl: `${service.url}/bridge`,
+    trestleUrl: `${service.url}/trestle`,
+    countySources: [{ id: 'one', county: 'clatsop', zips: ['97103'] }],
+  });
+  await app.api(installPack, { id: 'real_estate', sample: false });
+  await app.store.put('contact', { id: 'ida', name: 'Ida Berg', firstName: 'Ida', lastName: 'Berg', email: 'ida@homes.example' });
+});
+afterAll(async () => {
+  await app.close();
+  await service.close();
+});
+
+test('each kind of service signs in its own way and gives every page, and a range counts by its first figure', async () => {
+  service.homes = Array.from({ length: 101 }, (_, at) => home(`A${at}`, `${at + 1} Elm Street`, { sqft: '1500-2000', baths: 2.5 }));
+  service.homes.push(home('B1', '1 Oak Street', { agent: 'somebody' }));
+  service.page = 40;
+  const queries = makeQueries(app, makeFeedService(app));
+  for (const provider of providersOf(app.loadConfig()).filter(({ id }) => id !== 'spark')) {
+    const feed: ListingFeed = { ...feedAt(provider.id, provider.base ? {} : { baseUrl: `${service.url}/own/` }), id: provider.id };
+    const cards = await queries._mlsQueryMine(feed, provider);
+    expect(cards, provider.id).toHaveLength(101);
+    expect(cards[0], provider.id).toMatchObject({ address: '1 Elm Street', zip: '97103', sqft: 1500, baths: '2.5', status: 'Active' });
+    await expect(queries._mlsQueryMine({ ...feed, id: 'other', secret: 'wrong' }, provider)).rejects.toThrow(/said 401: \{"error"/);
+  }
+  expect(service.received.some(({ path }) => path === '/bridge/OData/north coast/Property')).toBe(true);
+  expect(service.tokens).toHaveLength(1);
+});
+
+test('a next page on another host gets no credential', async () => {
+  const [reso] = providersOf(app.loadConfig());
+  const feed = { id: 'x', secret: service.secret, baseUrl: 'https://mls.example/odata' };
+  const ask = makeFeedService(app);
+  await expect(ask._mlsGetAbs(feed, reso!, `${service.url}/own/Property`)).rejects.toThrow('401');
+  expect(service.received.at(-1)?.headers.authorization).toBeUndefined();
+});
+
+test('a paged feed pulled twice gives each listing and photo once, and a closing takes the home off the market', async () => {
+  service.page = 2;
+  service.homes = ['1 Juniper Lane', '2 Mill Court', '3 Harbor View'].map((street, at) =>
+    home(`R${at}`, street, { changed: `2026-03-0${at + 1}T10:00:00Z`, photos: ['front.jpg', 'back.jpg'], listed: '2026-02-01' }),
+  );
+  const saved = await app.api(saveFeed, feedAt('reso', { baseUrl: `${service.url}/own` }));
+  if (!saved.ok) throw new Error(saved.error);
+  expect(JSON.stringify(await app.api(listFeeds, {}))).not.toContain(service.secret);
+  expect(await app.api(testFeed, { id: saved.id })).toMatchObject({ n: 3, sample: [{ address: '1 Juniper Lane' }, {}, {}] });
+
+  const pulls = app.use(feedPulls);
+  expect(await pulls._mlsPullRun(saved.id)).toMatchObject({ running: false, created: 3, photosAdded: 6 });
+  const market = (text: string): Promise<string[]> => app.use(forDays).search(text, 9);
+  const [juniper] = await market('juniper');
+  expect(app.store.get('on_market', juniper!)).toMatchObject({ listPrice: 450_000, listingAgentRef: 'contact:ida', mlsNumber: 'R0' });
+
+  // All of them come again, as from a feed whose mark was lost, and one is written in another way.
+  service.homes[0]!.street = '1 Juniper Ln';
+  await app.saveConfig(({ mlsFeeds = [] }) => ({ mlsFeeds: mlsFeeds.map((feed) => ({ ...feed, changedTo: '' })) }));
+  await app.store.patch('on_market', juniper!, { listPrice: 439_000 });
+  expect(await pulls._mlsPullRun(saved.id)).toMatchObject({ listings: 3, created: 0, photosAdded: 0 });
+  expect([app.store.count('on_market'), app.store.count('property'), app.store.count('document')]).toEqual([3, 3, 6]);
+  expect(app.store.get('on_market', juniper!)?.listPrice).toBe(439_000);
+
+  Object.assign(service.homes[0]!, { status: 'Closed', closed: today, soldFor: 447_000, changed: new Date().toISOString() });
+  expect(await pulls._mlsPullRun(saved.id)).toMatchObject({ listings: 1, sold: 1 });
+  expect(await market('juniper')).toEqual([]);
+  expect(app.use(listings)._bzFindListing(juniper!)).toMatchObject({ listingStatus: 'Sold', soldPrice: 447_000, closeDate: today });
+  expect(await app.store.find('property', { address: '1 Juniper Lane' })).toMatchObject([
+    { status: 'Off market', lastSalePrice: 447_000, saleSource: 'mls' },
+  ]);
+});

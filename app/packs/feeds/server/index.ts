@@ -1,0 +1,15 @@
+import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { answerFeeds, isPackOn } from './answer-feeds.ts';
+import { feedPulls, makeFeedPulls } from './pull-feed.ts';
+
+const sweepEveryMs = 10 * 60_000;
+
+export const feeds: ServerFeature = {
+  config: { secrets: ['mlsFeeds[].secret'] },
+  tables: { unaudited: ['mls_closing'], indexed: { mls_closing: ['zip'] } },
+  services: [provide(feedPulls, makeFeedPulls)],
+  routes: answerFeeds,
+  start(app) {
+    app.every('listings from feeds', sweepEveryMs, () => (isPackOn(app) ? app.use(feedPulls)._mlsAutoSweep() : undefined));
+  },
+};

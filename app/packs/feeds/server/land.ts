@@ -1,0 +1,175 @@
+/** Writes pulled listings onto the records: each home once, whichever source names it. */
+import type { App } from '#core/server/app.ts';
+import { newId, type TableName } from '#core/shared/records.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { text, type Fields } from '#book/records/shared/first-text.ts';
+import { contactIndex, listings, openAddressBook, sales, surroundings, type HomeFacts } from '#packs/homes/server/door.ts';
+import type { Listing } from '#packs/homes/shared/home-records.ts';
+import { BP_ACTIVE_RE } from '#packs/homes/shared/listing.ts';
+import type { ListingCard, Pulled } from '../shared/feeds.ts';
+import type { PhotoSource } from './photos.ts';
+import { _siteListingTwin, _siteMlsKey, _siteUrlKey, onFile, readOnFile } from './twins.ts';
+
+const yearMs = 365 * 86_400_000;
+const isClosed = (status: string): boolean => /sold|closed/i.test(status);
+
+export interface Landed {
+  type: TableName;
+  id: string;
+  created: boolean;
+  changed: boolean;
+}
+export interface Landing {
+  /** Gives nothing for a listing that is over and was never on file, or that names no home. */
+  land(card: ListingCard): Promise<Landed | undefined>;
+}
+
+/** Under whom pulled listings go; see `ListingSource.agent`. */
+type Agent = { name: string; ref: string } | undefined;
+async function agentOf(app: App, whose: string, card: ListingCard): Promise<Agent> {
+  const known = await app.use(contactIndex)();
+  const person = (id: string | undefined): Agent => {
+    const contact = id ? app.store.get('contact', id) : null;
+    return contact ? { name: displayName('contact', contact), ref: `contact:${contact.id}` } : undefined;
+  };
+  const named = (name: string): Agent => {
+    const [only, ...others] = known.byName(name);
+    return name ? ((others.length ? undefined : person(only)) ?? { name, ref: '' }) : undefined;
+  };
+  if (whose === 'me') return person((await app.use(listings)._bzMe())?.id);
+  if (whose === 'page') return named(card.listedBy);
+  if (whose.startsWith('name:')) return named(whose.slice(5).trim());
+  return person(whose.replace(/^contact:/, ''));
+}
+
+const homeFacts = ({ address, city, state, zip, beds, baths, sqft, lotSize, yearBuilt, propertyType }: ListingCard): HomeFacts => ({
+  address,
+  city,
+  state,
+  zip,
+  beds,
+  baths,
+  sqft,
+  lotSize,
+  yearBuilt,
+  propertyType,
+});
+
+/** What a source says of a listing, as far as it says anything. */
+function toldBy({ price, status, description, listDate, dom, closePrice, closeDate }: ListingCard): Pulled {
+  const said = {
+    listPrice: price,
+    listingStatus: status,
+    description,
+    listDate,
+    daysOnMarket: listDate ? '' : dom,
+    soldPrice: closePrice,
+    closeDate,
+  };
+  return Object.fromEntries(Object.entries(said).filter(([, value]) => value));
+}
+const ofSale = new Set(['listingStatus', 'soldPrice', 'closeDate']);
+
+export async function openLanding(app: App, source: PhotoSource, whose = 'me'): Promise<Landing> {
+  const { store } = app;
+  const offers = app.use(listings).onOffer();
+  const [offered] = offers;
+  if (!offered) throw new Error('There is no type of record for homes on offer. Add the real estate pack first.');
+  const [book, known] = [await openAddressBook(app), await readOnFile(app)];
+  const options = { actor: 'system', reason: `pulled:${source}` };
+
+  /** A second number or page of a listing is kept beside its first. */
+  function alsoKnownAs(listing: Listing, card: ListingCard): Partial<Listing> {
+    const { mlsAlso = [], siteUrlAlso = [] } = listing;
+    const isNew = (key: (value: unknown) => string, value: string, has: unknown[]): boolean =>
+      key(value) !== '' && !has.map(key).includes(key(value));
+    return {
+      ...(isNew(_siteMlsKey, card.mls, [listing.mlsNumber, ...mlsAlso]) &&
+        (listing.mlsNumber ? { mlsAlso: [...mlsAlso, card.mls] } : { mlsNumber: card.mls })),
+      ...(isNew(_siteUrlKey, card.url, [listing.siteUrl, ...siteUrlAlso]) &&
+        (listing.siteUrl ? { siteUrlAlso: [...siteUrlAlso, card.url] } : { siteUrl: card.url })),
+    };
+  }
+
+  function signedBy(type: TableName, agent: Agent): Fields {
+    const key = offers.find((one) => one.type === type)?.key;
+    return agent && key ? { [key]: agent.name, [`${key}Ref`]: agent.ref } : {};
+  }
+
+  async function update(type: TableName, id: string, card: ListingCard, propertyId: string | undefined): Promise<boolean> {
+    const agent = await agentOf(app, whose, card);
+    const listing = store.get(type, id) as (Listing & Fields) | null;
+    if (!listing) return false;
+    const [told, before] = [toldBy(card), listing.pulled?.[source]];
+    const news = Object.entries(told).filter(([key, value]) => value !== before?.[key]);
+    // A site may lag behind the listing service. What the user has changed stays until the source says something else;
+    // of a listing that they typed themselves, the source tells the price and the status.
+    const isLesser = source === 'site' && listing.pulled?.mls !== undefined;
+    const holds = (key: string): boolean => !isLesser && (before !== undefined || key === 'listPrice' || key === 'listingStatus');
+    const closed = isClosed(card.status);
+    if (closed && news.some(([key]) => ofSale.has(key)))
+      await app.use(sales)._listingSold(type, listing, { source, price: card.closePrice, closeDate: card.closeDate });
+    const isOwn = ([key]: [string, unknown]): boolean => (closed && ofSale.has(key)) || (!holds(key) && text(listing[key]) !== '');
+    const fields: Fields = {
+      ...Object.fromEntries(news.filter((one) => !isOwn(one))),
+      ...alsoKnownAs(listing, card),
+      ...(propertyId && !text(listing.propertyRef) && { propertyRef: `property:${propertyId}`, property: card.address }),
+      ...Object.fromEntries(Object.entries(signedBy(type, agent)).filter(([key]) => !text(listing[key]))),
+      ...(news.length && { pulled: { ...listing.pulled, [source]: { ...before, ...told } } }),
+    };
+    if (Object.keys(fields).length) await store.patch(type, id, fields, options);
+    return Object.keys(fields).length > 0;
+  }
+
+  async function create(card: ListingCard, propertyId: string): Promise<Landed> {
+    const agent = await agentOf(app, whose, card);
+    const told = toldBy(card);
+    const { type } = offered!;
+    const listing = await store.put(
+      type,
+      {
+        id: newId('Listing-'),
+        name: `${card.address} — Listing`,
+        property: card.address,
+        propertyRef: `property:${propertyId}`,
+        ...told,
+        listingStatus: isClosed(card.status) ? 'Sold' : card.status || 'Active',
+        ...(isClosed(card.status) && { saleSource: source }),
+        ...(card.price && { originalPrice: card.price }),
+        ...(card.mls && { mlsNumber: card.mls }),
+        ...(card.url && { siteUrl: card.url }),
+        ...signedBy(type, agent),
+        pulled: { [source]: told },
+      },
+      options,
+    );
+    await store.link(listing.id, propertyId);
+    known.push(onFile(type, listing));
+    return { type, id: listing.id, created: true, changed: true };
+  }
+
+  return {
+    async land(card) {
+      const twin = _siteListingTwin(card, card.address ? book.find(card.address, card) : undefined, known);
+      const ended = Date.parse(card.closeDate);
+      const isOver = BP_ACTIVE_RE.test(card.status) && !(isClosed(card.status) && app.now() - ended < yearMs);
+      if (!twin && (!card.address || isOver)) return undefined;
+
+      const ownHome = twin?.propertyId ? store.get('property', twin.propertyId) : null;
+      const home = ownHome ?? (card.address ? (await book.home(homeFacts(card), options.reason)).property : null);
+      if (ownHome) await book.fill(ownHome, homeFacts(card), options.reason);
+      if (twin) {
+        const changed = await update(twin.type, twin.id, card, home?.id);
+        const stored = store.get(twin.type, twin.id);
+        if (stored) known[known.indexOf(twin)] = onFile(twin.type, stored);
+        return { type: twin.type, id: twin.id, created: false, changed };
+      }
+      const landed = await create(card, home!.id);
+      const property = store.get('property', home!.id);
+      if (isClosed(card.status) && property)
+        await app.use(sales).propertySold(property, { source, price: card.closePrice, closeDate: card.closeDate });
+      else app.maybe(surroundings)?._liEnqueue(home!.id, landed.type, landed.id);
+      return landed;
+    },
+  };
+}

@@ -1,0 +1,70 @@
+import type { App } from '#core/server/app.ts';
+import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { TableName } from '#core/shared/records.ts';
+import { text } from '#book/records/shared/first-text.ts';
+import { uploadDocument } from '#book/documents/shared/document.ts';
+
+const SITE_PHOTOS_MAX = 12;
+export const SITE_PULL_UA = 'Mozilla/5.0 (compatible; zovira listings)';
+const patienceMs = 20_000;
+const mostBytes = 3 * 1024 ** 2;
+
+/** Where the photos come from; a home's pictures are taken from one place, so that none stands there twice. */
+export type PhotoSource = 'mls' | 'site';
+
+/** Its end, where a long one tells photos apart. */
+const plainName = (name: string): string =>
+  name
+    .replaceAll(/[^A-Za-z0-9._-]/g, '')
+    .slice(-90)
+    .replaceAll(/^\.+|\.+$/g, '');
+/** Sites name each photo differently; services may call every one `large.jpg` in a folder of its own, with a key in the query. */
+function nameOf(address: string, source: PhotoSource): string {
+  if (source === 'site') return plainName(address.split('/').at(-1) ?? '');
+  return (URL.parse(address)?.pathname ?? '').split('/').filter(Boolean).slice(-2).map(plainName).filter(Boolean).join('-');
+}
+
+async function read(app: App, address: string, source: PhotoSource): Promise<Buffer> {
+  const large = source === 'site' && !address.includes('?') ? '?d=l' : '';
+  const answer = await app.fetch('picture', address + large, {
+    outside: true,
+    headers: { 'user-agent': SITE_PULL_UA },
+    signal: AbortSignal.timeout(patienceMs),
+  });
+  if (!answer.ok) throw new Error(`HTTP ${answer.status}`);
+  const bytes = await bodyUpTo(answer, mostBytes + 1);
+  if (!bytes.length) throw new Error('empty');
+  if (bytes.length > mostBytes) throw new Error('too large');
+  return bytes;
+}
+
+/** Files the photos that a listing lacks, and gives their number. One that fails is told and passed over. */
+export async function _sitePullPhotos(
+  app: App,
+  listing: { id: string },
+  photos: readonly string[],
+  say: (line: string) => void,
+  entityType: TableName | 'on_market' = 'on_market',
+  source: PhotoSource = 'site',
+): Promise<number> {
+  const filed = (await app.store.find('document', { entityId: listing.id })).filter((one) => one.entityType === entityType);
+  if (filed.some((one) => one.source && one.source !== `${source} photos` && one.source.endsWith(' photos'))) return 0;
+  const names = new Set(filed.map(({ filename }) => text(filename)));
+  let added = 0;
+  for (const photo of photos.slice(0, SITE_PHOTOS_MAX)) {
+    const filename = nameOf(photo, source) || `photo-${added + 1}.jpeg`;
+    if (names.has(filename)) continue;
+    try {
+      const dataB64 = (await read(app, photo, source)).toString('base64');
+      const sent = { entityType, entityId: listing.id, filename, mimeType: 'image/jpeg', dataB64, source: `${source} photos` };
+      const answer = await app.api(uploadDocument, sent);
+      if (!answer.ok) throw new Error(answer.error || 'upload failed');
+      names.add(filename);
+      added += 1;
+    } catch (error) {
+      say(`  photo skipped (${reasonOf(error)})`);
+    }
+  }
+  return added;
+}

@@ -1,0 +1,117 @@
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { causeOf, reasonOf } from '#core/server/trouble.ts';
+import { turns } from '#zones/hub/server/door.ts';
+import type { FeedPull, ListingCard, ListingFeed } from '../shared/feeds.ts';
+import { makeFeedService } from './ask-service.ts';
+import { landClosings, patchOf } from './closings.ts';
+import { openLanding } from './land.ts';
+import { _sitePullPhotos } from './photos.ts';
+import { providersOf, type Provider } from './providers.ts';
+import { makeQueries } from './queries.ts';
+
+const dayMs = 86_400_000;
+const MLS_AUTO_EVERY_MS = 4 * 3_600_000;
+/** Sales are reported some days after they close. */
+const lateDays = 21;
+
+/** The network's own words where it failed. */
+export const whyNot = (error: unknown): string => (error instanceof TypeError ? causeOf(error) : reasonOf(error));
+
+export interface FeedPulls {
+  /** The pull that runs, else the last one. */
+  job(): FeedPull | null;
+  /** Pulls one feed and waits for its end; what fails stands in the job. */
+  _mlsPullRun(feedId: string, options?: { auto?: boolean }): Promise<FeedPull>;
+  /** Pulls the automatic feed that has waited longest, if any is due. */
+  _mlsAutoSweep(): Promise<void>;
+  /** The agent's listings as the service has them; nothing is written. */
+  look(feed: ListingFeed): Promise<ListingCard[]>;
+}
+export const feedPulls: Service<FeedPulls> = service('the pulls of listing feeds');
+
+export function makeFeedPulls(app: App): FeedPulls {
+  const { _mlsQueryMine, _mlsQuerySold } = makeQueries(app, makeFeedService(app));
+  let _mlsPull: FeedPull | null = null;
+
+  const _mlsFeeds = (): ListingFeed[] => app.loadConfig().mlsFeeds ?? [];
+  function providerOf({ provider }: ListingFeed): Provider {
+    const found = providersOf(app.loadConfig()).find(({ id }) => id === provider);
+    if (!found) throw new Error('This feed names no service that zovira knows. Choose one in its settings.');
+    return found;
+  }
+  const note = (feedId: string, fields: Partial<ListingFeed>): Promise<unknown> =>
+    app.saveConfig(({ mlsFeeds = [] }) => ({ mlsFeeds: mlsFeeds.map((feed) => (feed.id === feedId ? { ...feed, ...fields } : feed)) }));
+
+  async function pull(feed: ListingFeed, job: FeedPull): Promise<Partial<ListingFeed>> {
+    const provider = providerOf(feed);
+    const cards = await _mlsQueryMine(feed, provider, feed.changedTo);
+    const landing = await openLanding(app, 'mls');
+    for (const card of cards) {
+      const landed = await landing.land(card);
+      if (!landed) continue;
+      job.listings += 1;
+      job.created += Number(landed.created);
+      job.updated += Number(landed.changed && !landed.created);
+      job.photosAdded += await _sitePullPhotos(app, landed, card.photos, (line) => app.log(`[mls]${line}`), landed.type, 'mls');
+    }
+    const newest = cards.map(({ modified }) => modified).reduce((one, other) => (one > other ? one : other), feed.changedTo ?? '');
+
+    const zips = feed.pullSold ? patchOf(app.loadConfig()) : [];
+    if (zips.length) {
+      const isKnown = zips.every((zip) => feed.soldIn?.includes(zip));
+      const since = isKnown ? Date.parse(feed.lastPullAt ?? '') - lateDays * dayMs : app.now() - 365 * dayMs;
+      const sold = await _mlsQuerySold(feed, provider, zips, new Date(since || app.now() - 365 * dayMs).toISOString());
+      await landClosings(app, sold);
+      job.sold = sold.length;
+    }
+    return { ...(newest && { changedTo: newest }), ...(zips.length && { soldIn: zips }) };
+  }
+
+  async function _mlsPullRun(feedId: string, { auto = false } = {}): Promise<FeedPull> {
+    const feed = _mlsFeeds().find(({ id }) => id === feedId);
+    const startedAt = new Date(app.now()).toISOString();
+    const job: FeedPull = {
+      running: true,
+      feedId,
+      label: feed?.label || feed?.provider || '',
+      auto,
+      startedAt,
+      listings: 0,
+      created: 0,
+      updated: 0,
+      photosAdded: 0,
+      sold: 0,
+    };
+    if (!feed) return { ...job, running: false, error: 'This feed is not there any more.' };
+    _mlsPull = job;
+    try {
+      const read = await app.use(turns)('a pull of listings', () => pull(feed, job));
+      await note(feedId, { ...read, lastPullAt: startedAt, lastError: '' });
+    } catch (error) {
+      job.error = whyNot(error);
+      app.log(`[mls] ${job.label}: ${job.error}`);
+      // It waits its time like any other, so that it holds up no feed that works.
+      await note(feedId, { lastPullAt: startedAt, lastError: job.error }).catch(() => undefined);
+    } finally {
+      Object.assign(job, { running: false, endedAt: new Date(app.now()).toISOString() });
+    }
+    return job;
+  }
+
+  return {
+    job: () => _mlsPull,
+    _mlsPullRun,
+    look: async (feed) => _mlsQueryMine(feed, providerOf(feed)),
+    async _mlsAutoSweep() {
+      if (_mlsPull?.running) return;
+      const pulledAt = ({ lastPullAt = '' }: ListingFeed): number => Date.parse(lastPullAt) || 0;
+      const [due] = _mlsFeeds()
+        .filter((feed) => feed.auto && feed.secret && app.now() - pulledAt(feed) >= MLS_AUTO_EVERY_MS)
+        .toSorted((a, b) => pulledAt(a) - pulledAt(b));
+      if (!due) return;
+      app.log(`[mls] automatic pull: ${due.label || due.provider}`);
+      await _mlsPullRun(due.id, { auto: true });
+    },
+  };
+}

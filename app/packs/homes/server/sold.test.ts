@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { openAddressBook, sales } from './door.ts';
+
+test('a better source’s word on a sale replaces a lesser one’s, and what is missing is always filled', async () => {
+  const app = await startTestApp(features);
+  const { _listingSold } = app.use(sales);
+  const type = tableName('on_market');
+  const sold = async (sale: object): Promise<unknown> => _listingSold(type, app.store.get('on_market', 'l')!, sale);
+  await app.store.put('property', { id: 'p', address: '12 Main St', lastSalePrice: 390_000, saleSource: 'agent' });
+  await app.store.put('on_market', { id: 'l', propertyRef: 'property:p', listingStatus: 'Active' });
+
+  expect(await sold({ source: 'site' })).toEqual({ listing: true, property: true });
+  expect(await sold({ source: 'mls', price: '$410,000', closeDate: '2026-05-04T00:00:00Z' })).toEqual({ listing: true, property: true });
+  expect(app.store.get('on_market', 'l')).toMatchObject({ listingStatus: 'Sold', closeDate: '2026-05-04', saleSource: 'mls' });
+  expect(app.store.get('property', 'p')).toMatchObject({
+    status: 'Off market',
+    lastSalePrice: 390_000,
+    lastSaleDate: '2026-05-04',
+    saleSource: 'agent',
+  });
+  expect(await sold({ source: 'county', price: 1, closeDate: '2026-01-01' })).toEqual({ listing: false, property: false });
+  expect(await sold({ price: 415_000 })).toEqual({ listing: true, property: true });
+
+  await app.store.put('on_market', { id: 'l', propertyRef: 'property:gone', listingStatus: 'Closed' });
+  expect(await sold({})).toEqual({ listing: false, property: false });
+  await app.close();
+});
+
+test('a home is found by its address in its own town only', async () => {
+  const app = await startTestApp(features);
+  await app.store.put('property', { id: 'a', address: '12 Main Street', city: 'St. Helens', zip: '97051' });
+  await app.store.put('property', { id: 'b', address: '12 Main St', city: 'Astoria', zip: '97103' });
+  const book = await openAddressBook(app);
+  const found = [{ city: 'Saint Helens' }, { zip: '97103' }, { city: 'Seaside' }, {}].map((town) => book.find('12 MAIN ST.', town));
+  expect(found).toEqual(['a', 'b', undefined, undefined]);
+  expect(await book.home({ address: '12 Main St', city: 'Seaside', beds: '3' }, 'test')).toMatchObject({ created: true });
+  expect(await book.home({ address: '12 Main', city: 'Seaside', beds: '4' }, 'test')).toMatchObject({ created: false, changed: false });
+  await app.close();
+});
