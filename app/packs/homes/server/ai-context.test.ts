@@ -13,6 +13,7 @@ const stops = [{ at: '10:00', label: '1 Pier Rd', listingId: 'L', score: 0, said
 const feedback = provide(showingFeedback, () => ({
   _sdDayFeedback: async () => ({ name: 'Saturday', live: true, stops }),
   answersLine: () => '',
+  _bzDaySummary: async () => ({ summary: '', summaryAt: '', summaryPending: false }),
 }));
 const put = (type: string, record: { id: string; [field: string]: unknown }): Promise<unknown> => app.store.put(tableName(type), record);
 

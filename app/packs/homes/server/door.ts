@@ -5,8 +5,9 @@ import type { Config } from '#core/shared/config.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Document } from '#book/documents/shared/document.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
+import type { Placed } from '../shared/area-pick.ts';
 import type { AgentCard } from '../shared/buyer-zone.ts';
-import type { BuyerNeed, Listing, MatchRow, Property } from '../shared/home-records.ts';
+import type { Area, BuyerNeed, Listing, MatchRow, Property } from '../shared/home-records.ts';
 import type { ListingAgent, ManagedAgent, OwnListing } from '../shared/listing-agents.ts';
 import type { PlaceRow } from '../shared/places.ts';
 import type { Buyer } from './buyers.ts';
@@ -35,6 +36,15 @@ export interface ListingAgents {
   _lsAgentCardFor(config: Config, listing: object): Promise<AgentCard>;
 }
 export const listingAgents: Service<ListingAgents> = service('the agents of listings');
+
+export interface HomeAreas {
+  _areaAll(): Area[];
+  /** The area in which a home lies; of these, or of all. */
+  _areaForProp(home: Placed & { id?: string }, areas?: readonly Area[]): Area | undefined;
+  /** The same for a listing or a home. */
+  _areaForHome(record: object & { id: string }, areas?: readonly Area[]): Area | undefined;
+}
+export const homeAreas: Service<HomeAreas> = service('the areas of homes');
 
 export interface Places {
   /** The few whose address is most like what was typed. */

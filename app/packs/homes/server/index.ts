@@ -8,7 +8,7 @@ import { _bzBuyers } from './buyers.ts';
 import { answerFaq } from './answer-faq.ts';
 import { briefLines } from './brief-lines.ts';
 import { contactIndex, makeContactIndex } from './contact-index.ts';
-import { buyerPages, buyers, forDays, listingAgents, listings, personKeys, places, sales } from './door.ts';
+import { buyerPages, buyers, forDays, homeAreas, listingAgents, listings, personKeys, places, sales } from './door.ts';
 import { makeForDays } from './for-days.ts';
 import { makeHomesForSale } from './for-sale.ts';
 import { findBuyer } from './jobs/find-buyer.ts';
@@ -39,6 +39,7 @@ import { answerMilestone } from './milestones.ts';
 import { _hzWordsMigrate } from './word-renames.ts';
 import { _bzTemplate } from '../shared/zone-content.ts';
 import { answerZones } from './zones/answer-zones.ts';
+import { makeHomeAreas } from './zones/areas.ts';
 import { briefTile } from './zones/brief-tile.ts';
 import { zoneHooks } from './zones/hooks.ts';
 import { makeBuyerPages } from './zones/buyer-pages.ts';
@@ -68,6 +69,7 @@ export const homes: ServerFeature = {
     provide(buyers, (app) => ({ _bzBuyers: (recordId) => _bzBuyers(app, recordId) })),
     provide(contactIndex, makeContactIndex),
     provide(listings, makeListings),
+    provide(homeAreas, makeHomeAreas),
     provide(listingAgents, makeListingAgents),
     provide(homesForSale, makeHomesForSale),
     provide(market, makeMarket),

@@ -1,4 +1,5 @@
 import { service, type Service } from '#core/server/feature.ts';
+import type { Showing } from '#packs/homes/shared/home-records.ts';
 import type { ComingDay } from '../shared/coming-day.ts';
 
 /** What one buyer said at one stop: their note, and their answers under the keys of the day's questions. */
@@ -26,7 +27,22 @@ export interface DayFeedback {
   recap?: string;
 }
 
+/** One publish or mailing, which writes a few recaps at most; without `bake` it writes none. */
+export interface RecapRun {
+  bake?: boolean;
+  recaps?: number;
+}
+export interface DayRecap {
+  /** Empty for a day that has none. */
+  summary: string;
+  summaryAt: string;
+  /** It was written from older answers, and is made anew at the next publish. */
+  summaryPending: boolean;
+}
+
 export interface ShowingFeedback {
+  /** The day in words, for those who said this on it. */
+  _bzDaySummary(dayId: string, said: readonly Showing[], run: RecapRun): Promise<DayRecap>;
   /** What the buyers said on a showing day, pooled; nothing when the day has none. */
   _sdDayFeedback(dayId: string): Promise<DayFeedback | null>;
   /** One buyer's answers at one stop in one line; empty when they gave none. */

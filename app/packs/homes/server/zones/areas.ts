@@ -1,29 +1,36 @@
 import type { App } from '#core/server/app.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import { _areaPick, type Placed } from '../../shared/area-pick.ts';
 import { areaSections, type Area, type Property } from '../../shared/home-records.ts';
+import { propertyIdOf } from '../../shared/listing.ts';
 import type { AreaOnPage } from '../../shared/zone-payload.ts';
+import type { HomeAreas } from '../door.ts';
 
-const plain = (value: unknown): string => text(value).toLowerCase();
+export function makeHomeAreas({ store }: App): HomeAreas {
+  const _areaAll = (): Area[] => store.getAll('area');
+  const _areaForProp = (home: Placed & { id?: string }, areas: readonly Area[] = _areaAll()): Area | undefined =>
+    areas.length ? _areaPick(home, areas, new Set(home.id ? store.getLinked(home.id) : [])) : undefined;
 
-/** The area that a home lies in: the one it is linked to, else the narrowest that names its place. */
-export function areaOf(areas: readonly Area[], property: Property, linked: readonly string[]): Area | undefined {
-  const zip = text(property.zip).slice(0, 5);
-  const score = (area: Area): number => {
-    const name = plain(area.name);
-    if (linked.includes(area.id)) return 5;
-    if (name && name === plain(property.subdivision)) return 4;
-    if (zip && text(area.zips).includes(zip) && name === plain(property.city)) return 3;
-    if (name && name === plain(property.city)) return 2;
-    return zip && text(area.zips).includes(zip) ? 1 : 0;
+  return {
+    _areaAll,
+    _areaForProp,
+    _areaForHome(record, areas = _areaAll()) {
+      const property = store.get('property', propertyIdOf(record));
+      const home = property ?? (firstText(record, 'address', 'city', 'zip') ? (record as Placed) : undefined);
+      if (!home) return undefined;
+      const found = _areaForProp(home, areas);
+      if (found || home === record) return found;
+      const linked = store.getLinked(record.id);
+      return areas.find(({ id }) => linked.includes(id));
+    },
   };
-  const best = areas.map((area) => ({ area, score: score(area) })).toSorted((a, b) => b.score - a.score)[0];
-  return best?.score ? best.area : undefined;
 }
 
 /** What the agent wrote of the areas in which these homes lie, each once. */
-export function areasOnPage({ store }: App, properties: readonly Property[]): AreaOnPage[] {
-  const areas = store.getAll('area').filter((area) => areaSections.some(([key]) => text(area[key])));
-  const found = properties.flatMap((property) => areaOf(areas, property, store.getLinked(property.id)) ?? []);
+export function areasOnPage(app: App, properties: readonly Property[]): AreaOnPage[] {
+  const { _areaAll, _areaForProp } = makeHomeAreas(app);
+  const areas = _areaAll().filter((area) => areaSections.some(([key]) => text(area[key])));
+  const found = properties.flatMap((property) => _areaForProp(property, areas) ?? []);
   return [...new Map(found.map((area) => [area.id, area])).values()].map((area) => ({
     id: area.id,
     name: firstText(area, 'name'),

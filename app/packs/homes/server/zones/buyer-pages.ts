@@ -159,7 +159,7 @@ export function makeBuyerPages(app: App): BuyerPages {
   async function refreshOne(config: Config, roomId: string, zoneId: string, reason: string, ownHomes: OwnHomes): Promise<boolean> {
     const [zone, room] = [store.get('buyer_zone', zoneId), store.get('prospect_room', roomId)];
     if (!zone || !room?.content) return false;
-    const homes = await homesContent(app, config, zone, room.content, ownHomes);
+    const homes = await homesContent(app, config, zone, room.content, { bake: true, ownHomes });
     if (homesSignature(homes) === homesSignature(room.content)) return false;
     const fields = { autoRefreshedAt: isoNow(), autoRefreshWhy: reason.slice(0, 200) };
     await app.use(publishing).republish(roomId, (content) => ({ ...content, ...homes, publishedAt: isoNow() }), { fields, quiet: true });
@@ -171,7 +171,7 @@ export function makeBuyerPages(app: App): BuyerPages {
     if (!zone || !room.content) return 0;
     const before = new Set(room.content.fits?.map(({ id }) => id));
     const fresh = new Set(entries.flatMap((entry) => entry.fresh.map(({ id }) => id)));
-    const homes = await homesContent(app, config, zone, room.content);
+    const homes = await homesContent(app, config, zone, room.content, { bake: true });
     const [at, added] = [isoNow(), new Set<string>()];
     homes.fits = homes.fits?.map((card) => {
       if (!fresh.has(card.id) || before.has(card.id)) return card;

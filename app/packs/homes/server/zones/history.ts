@@ -1,10 +1,13 @@
 import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import { text } from '#book/records/shared/first-text.ts';
+import { showingFeedback, type RecapRun } from '#packs/showings/server/door.ts';
 import type { Question } from '#packs/showings/shared/showing-day.ts';
 import type { Showing } from '../../shared/home-records.ts';
-import type { PastDay } from '../../shared/past-day.ts';
+import type { PastDay, SeenHome } from '../../shared/past-day.ts';
 import type { Buyer } from '../buyers.ts';
-import { personKeys } from '../door.ts';
+import { listings, personKeys } from '../door.ts';
+import { _bzListingCard } from './home-cards.ts';
 
 export const BZ_HISTORY_DAYS_MAX = 20;
 
@@ -18,9 +21,18 @@ function saidBy({ answers = {}, questions = [], feedback }: Rated, who: string):
   return { who, answers: given, note: text(feedback) };
 }
 
+async function seenHome(app: App, listingId: string): Promise<SeenHome | undefined> {
+  const listing = app.use(listings)._bzFindListing(listingId);
+  if (!listing) return undefined;
+  const card = await _bzListingCard(app, listing);
+  const { id, town, sub, price, priceNum, annualTax, taxRate, taxSource, state, hoaMonthly, status, faq } = card;
+  return { id, town, sub, price, priceNum, annualTax, taxRate, taxSource, state, hoaMonthly, status, faq };
+}
+
 /** The days behind the people on a page, the latest first; what others said of the same homes stays out. */
-export async function _bzHistory({ store, use }: App, buyers: readonly Pick<Buyer, 'id' | 'name'>[]): Promise<PastDay[]> {
-  const days = new Map<string, PastDay>();
+export async function _bzHistory(app: App, buyers: readonly Pick<Buyer, 'id' | 'name'>[], run: RecapRun = {}): Promise<PastDay[]> {
+  const { store, use } = app;
+  const days = new Map<string, { day: PastDay; said: Showing[]; listingIds: Map<string, string> }>();
   for (const { id, name } of buyers) {
     const own = [
       ...(await store.find('showing', { buyerRef: `contact:${id}` })),
@@ -29,25 +41,46 @@ export async function _bzHistory({ store, use }: App, buyers: readonly Pick<Buye
     for (const showing of new Map(own.map((one) => [one.id, one as Rated])).values()) {
       const { showingDayId = '', stopId = '', listingId = '' } = showing;
       const record = showingDayId ? store.get('showing_day', showingDayId) : null;
-      const day = days.get(showingDayId) ?? {
-        id: showingDayId,
-        date: text(record?.date || showing.showingDate).slice(0, 10),
-        name: text(record?.name),
-        summary: text(record?.bzRecap?.text),
-        stops: [],
+      const found = days.get(showingDayId) ?? {
+        day: {
+          id: showingDayId,
+          date: text(record?.date || showing.showingDate).slice(0, 10),
+          name: text(record?.name),
+          summary: '',
+          stops: [],
+        },
+        said: [],
+        listingIds: new Map<string, string>(),
       };
-      days.set(showingDayId, day);
+      days.set(showingDayId, found);
+      found.said.push(showing);
       const planned = record?.stops?.find((one) => (stopId ? one.id === stopId : one.listingId === listingId));
       const key = stopId || listingId || showing.id;
-      let stop = day.stops.find((one) => one.key === key);
+      let stop = found.day.stops.find((one) => one.key === key);
       if (!stop) {
         const label = planned?.address || planned?.headline || text(showing.property) || text(showing.listing) || 'A home';
         stop = { key, at: text(planned?.at), label, sub: text(planned?.sub), said: [] };
-        day.stops.push(stop);
+        found.day.stops.push(stop);
+        found.listingIds.set(key, planned?.listingId || listingId);
       }
       stop.said.push(saidBy(showing, name.split(' ')[0] ?? ''));
     }
   }
-  for (const { stops } of days.values()) stops.sort((a, b) => a.at.localeCompare(b.at));
-  return [...days.values()].toSorted((a, b) => b.date.localeCompare(a.date)).slice(0, BZ_HISTORY_DAYS_MAX);
+
+  const latest = [...days.values()].toSorted((a, b) => b.day.date.localeCompare(a.day.date)).slice(0, BZ_HISTORY_DAYS_MAX);
+  for (const { day, said, listingIds } of latest) {
+    day.stops.sort((a, b) => a.at.localeCompare(b.at));
+    for (const stop of day.stops) {
+      const home = await seenHome(app, listingIds.get(stop.key) ?? '');
+      if (home) Object.assign(stop, { home, sub: home.sub || stop.sub });
+    }
+    try {
+      const recap = await app.maybe(showingFeedback)?._bzDaySummary(day.id, said, run);
+      day.summary = recap?.summary ?? '';
+      if (recap?.summaryPending) day.isOld = true;
+    } catch (error) {
+      app.log(`[buyer-zone] day recap: ${reasonOf(error)}`);
+    }
+  }
+  return latest.map(({ day }) => day);
 }

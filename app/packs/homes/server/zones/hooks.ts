@@ -9,21 +9,27 @@ import { landSellerActs } from '../sellers/publish.ts';
 import { homesContent } from './page-content.ts';
 import { _bzQuestionsFile, _bzQuestionText, landInterest } from './questions.ts';
 
-async function addHomes(app: App, payload: ZonePayload, { entityType, entityId }: PublishBody, published?: ZonePayload): Promise<void> {
+async function addHomes(
+  app: App,
+  payload: ZonePayload,
+  { entityType, entityId }: PublishBody,
+  published: ZonePayload | undefined,
+  bake: boolean,
+): Promise<void> {
   const zone = entityType === 'buyer_zone' ? app.store.get('buyer_zone', entityId) : null;
   if (!zone) return;
-  Object.assign(payload, await homesContent(app, app.loadConfig(), zone, published));
+  Object.assign(payload, await homesContent(app, app.loadConfig(), zone, published, { bake }));
   payload.requireSignIn = zone.signIn === true;
 }
 
 export const zoneHooks: ZoneHooks = {
   async beforePublish({ payload, fields }, body, app) {
     if (body.entityType !== 'buyer_zone') return;
-    await addHomes(app, payload, body, app.store.get('prospect_room', fields.id ?? '')?.content);
+    await addHomes(app, payload, body, app.store.get('prospect_room', fields.id ?? '')?.content, true);
     await _bzInspectionsFile(app, body.entityId, payload.blocks ?? []);
     if (payload.blocks?.some(({ kind }) => kind === 'bz_inspections')) _bzInspectionsMerge(app, payload);
   },
-  beforePreview: (payload, stored, app, body) => addHomes(app, payload, body, stored?.content),
+  beforePreview: (payload, stored, app, body) => addHomes(app, payload, body, stored?.content, false),
   async onActs({ zone, added, news }, app) {
     if (zone.entityType === 'seller_zone') return landSellerActs(app, zone, added);
     if (zone.entityType !== 'buyer_zone') return;

@@ -52,13 +52,16 @@ export function readOwnHomes(app: App, config: Config): OwnHomes {
     );
 }
 
-/** `published` is what the page shows now: its pictures are used again, and homes keep the day on which they were new. */
+/**
+ * `published` is what the page shows now: its pictures are used again, and homes keep the day on which they were new.
+ * With `bake` the content goes out, so that days may get their recap.
+ */
 export async function homesContent(
   app: App,
   config: Config,
   zone: BuyerZone,
   published: HomesPayload = {},
-  ownHomes: OwnHomes = readOwnHomes(app, config),
+  { bake = false, ownHomes = readOwnHomes(app, config) }: { bake?: boolean; ownHomes?: OwnHomes } = {},
 ): Promise<Partial<ZonePayload>> {
   const made = picturesOf(published);
   const own = await ownHomes();
@@ -89,7 +92,7 @@ export async function homesContent(
     agent,
     requestTo: _bzZoneTeamEmails(zone, config),
     comingDays: app.maybe(comingShowings)?.upcoming(buyers) ?? [],
-    pastDays: await _bzHistory(app, buyers),
+    pastDays: await _bzHistory(app, buyers, { bake }),
   };
   for (const part of pageParts) Object.assign(content, await part(zone, app, config));
   return content;

@@ -1,15 +1,23 @@
 import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import { forDays } from '#packs/homes/server/door.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import { feedbackOut, summaryOut } from '../../shared/showing-day.ts';
+import { showingFeedback } from '../door.ts';
 import { _sdAgentGroups, agentMail } from './agents.ts';
-import { readDay } from './rated-day.ts';
+import { readDay, type RatedDay } from './rated-day.ts';
 import { sendAll } from './send.ts';
-import { readersOf, summaryMail } from './summaries.ts';
+import { readersOf, readExtras, summaryMail, type DayWords } from './summaries.ts';
 
 const asked = { recordId: z.string(), preview: z.boolean().optional() };
+
+async function wordsOf(app: App, rated: RatedDay, from: string): Promise<DayWords> {
+  const said = rated.stops.flatMap((stop) => stop.said.filter(({ role }) => role !== 'agent'));
+  const { summary } = await app.use(showingFeedback)._bzDaySummary(rated.day.id, said, { bake: true });
+  return { from, recap: summary, extras: await readExtras(app, rated) };
+}
 
 export const answerDayMails: Answered[] = [
   answer(feedbackOut, asked, ({ recordId, preview }, app) =>
@@ -36,8 +44,9 @@ export const answerDayMails: Answered[] = [
     app.use(turns)(`mails of ${recordId}`, async () => {
       const rated = await readDay(app, recordId);
       const { name: from } = await app.use(forDays).agentCard();
-      const mails = readersOf(app, recordId).map((reader) => ({ reader, mail: summaryMail(app, rated, from, reader) }));
       const isRated = rated.stops.some(({ said }) => said.length);
+      const words = preview || !isRated ? { from } : await wordsOf(app, rated, from);
+      const mails = readersOf(app, recordId).map((reader) => ({ reader, mail: summaryMail(app, rated, words, reader) }));
       const isFresh = (mail: { key: string; stamp: string }): boolean => rated.day.summarySent?.[mail.key] !== mail.stamp;
       if (preview) {
         const people = mails.map(({ reader: { name, email, zone }, mail }) => ({ name, email, zone: zone !== '', fresh: isFresh(mail) }));
@@ -46,7 +55,7 @@ export const answerDayMails: Answered[] = [
       if (!isRated) return { ok: true, sent: 0, failed: [], note: 'Nobody has rated a home of this day yet.' };
       const fresh = mails.map(({ mail }) => mail).filter(isFresh);
       const done = await sendAll(app, recordId, 'summarySent', fresh);
-      const { to, subject, text, html } = summaryMail(app, rated, from);
+      const { to, subject, text, html } = summaryMail(app, rated, words);
       if (done.sent && to) {
         const answered = await app.use(sending)._sendEmailDirect(app.loadConfig(), { to: [to], subject, text, html });
         if (!answered.ok) app.log(`[showing-day] the agent's copy did not go out: ${answered.error}`);

@@ -3,7 +3,9 @@ import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { feedbackOut, feedbackPreview, summaryOut, summaryPreview } from '../../shared/showing-day.ts';
+import type { OfferRead } from '#packs/values/shared/home-reads.ts';
 import { tiles } from './bars.ts';
+import { offerHtml } from './summaries.ts';
 
 const options = [
   { v: 'want', l: 'Want <it>' },
@@ -72,4 +74,17 @@ test('answers are drawn two beside each other, escaped, and only where somebody 
   expect(drawn.match(/width="50%"/g)).toHaveLength(4);
   expect(drawn).toMatch(/width="67%".*Want &lt;it&gt; <b>2<\/b>/);
   expect(tiles({ d: { kind: 'chips', options, counts: { want: 0 } } })).toBe('');
+});
+
+test('what to offer stands on a home that has an aim; its buyers read that it is from their agent', () => {
+  const offer = { target: 438_000, targetPct: -3, opening: 425_000, openingPct: -6, walkAway: 451_000, walkAwayPct: 0, listPrice: 451_000 };
+  const read = { ...offer, why: ['42 days <on> the market'], confidence: 'medium', at: '2030-01-03T09:00' } as unknown as OfferRead;
+  const [forBuyer, forAgent] = [offerHtml(read, false), offerHtml(read, true)];
+  expect(forBuyer).toMatch(
+    /What to offer<\/b> · from your agent.*\$425,000.*6% under.*\$438,000.*at the list price.*List price.*&lt;on&gt;/,
+  );
+  expect(forBuyer).not.toMatch(/read/);
+  expect(forAgent).toMatch(/medium read · 2030-01-03/);
+  expect(offerHtml({ ...read, listPrice: 0 }, false)).not.toMatch(/List price/);
+  expect(offerHtml({ ...read, target: 0 }, false)).toBe('');
 });

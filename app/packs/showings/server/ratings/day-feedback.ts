@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import type { RatedStop, ShowingFeedback, StopEntry } from '../door.ts';
 import { scoreOf, type RatedShowing } from './pool.ts';
+import { _bzDaySummary } from './recap.ts';
 
 const days = 'showing_day';
 const showings = 'showing';
@@ -14,8 +15,10 @@ const wordsOf = ({ answers = {}, questions = [] }: RatedShowing): { [question: s
     }),
   );
 
-export function makeShowingFeedback({ store }: App): ShowingFeedback {
+export function makeShowingFeedback(app: App): ShowingFeedback {
+  const { store } = app;
   return {
+    _bzDaySummary: (dayId, said, run) => _bzDaySummary(app, dayId, said, run),
     async _sdDayFeedback(dayId) {
       const day = store.get(days, dayId);
       const said = day ? ((await store.find(showings, { showingDayId: dayId })) as RatedShowing[]) : [];

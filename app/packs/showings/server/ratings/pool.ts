@@ -64,3 +64,25 @@ export function scoreOf(showings: readonly RatedShowing[]): { score: number | nu
   const sum = ranks.reduce((total, one) => total + one, 0);
   return { score: ranks.length ? Math.round((sum / ranks.length) * 100) : null, rated: ranks.length };
 }
+
+export interface WorstQuestion {
+  key: string;
+  label: string;
+  /** From 1 for the best answer to 0 for the worst. */
+  avg: number;
+  n: number;
+}
+/** The question that ran worst over a day, for the advice on it; the agent's answers count too. */
+export function _sdAdviceWorstQ(stops: readonly { said: readonly RatedShowing[] }[]): WorstQuestion | undefined {
+  const asked = new Map<string, { label: string; sum: number; n: number }>();
+  for (const { answers = {}, questions = [] } of stops.flatMap(({ said }) => said))
+    for (const question of questions) {
+      const rank = question.kind !== 'text' && question.options?.length ? rankOf(question, answers[question.key]) : undefined;
+      if (rank === undefined) continue;
+      const { label, sum, n } = asked.get(question.key) ?? { label: question.label, sum: 0, n: 0 };
+      asked.set(question.key, { label, sum: sum + rank, n: n + 1 });
+    }
+  return [...asked]
+    .flatMap(([key, { label, sum, n }]) => (n > 1 ? [{ key, label, avg: sum / n, n }] : []))
+    .toSorted((a, b) => a.avg - b.avg)[0];
+}

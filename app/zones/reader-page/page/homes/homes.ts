@@ -2,7 +2,7 @@
 import { attributes, html, type Html } from '#core/page/html.ts';
 import type { HomeCard } from '#packs/homes/shared/home-card.ts';
 import type { HomeMarks } from '#packs/homes/shared/zone-payload.ts';
-import type { PastDay } from '#packs/homes/shared/past-day.ts';
+import type { PastDay, SeenHome } from '#packs/homes/shared/past-day.ts';
 import type { ComingDay } from '#packs/showings/shared/coming-day.ts';
 import { dayLabel } from '#packs/showings/shared/day-mails.ts';
 import { fitsCount } from '#zones/builder/shared/buyers.ts';
@@ -65,7 +65,7 @@ function gallery({ id, label, photos = [], photo }: HomeCard): Html {
 
 const yearly = (dollars: number): string => `$${Math.round(dollars).toLocaleString('en-US')} a year`;
 
-function costs({ priceNum, annualTax, taxRate, hoaMonthly }: HomeCard): [string, string][] {
+function costs({ priceNum, annualTax, taxRate, hoaMonthly }: SeenHome): [string, string][] {
   const tax = annualTax ? yearly(annualTax) : taxRate && priceNum ? `about ${yearly((priceNum * taxRate) / 100)}` : '';
   return [
     ...(tax ? [['Property tax', tax] as [string, string]] : []),
@@ -98,7 +98,7 @@ function documentsOf({ docRows = [] }: HomeCard): Content {
   return fold(html`<b>Documents</b> <span class="zp-count">${docRows.length}</span>`, rows);
 }
 
-function askForm({ id }: HomeCard): Html {
+function askForm({ id }: SeenHome): Html {
   const who = !_whoName() && input('name', 'Your name', { autocomplete: 'name', maxlength: 120 });
   const parts = [
     textBox('text', 'Ask about this home…', { maxlength: 2000 }),
@@ -108,18 +108,24 @@ function askForm({ id }: HomeCard): Html {
   return form(act('homeAsk', element, id), parts, { 'data-home': id });
 }
 
+function askedBefore({ faq = [] }: SeenHome): Content {
+  return (
+    faq.length > 0 &&
+    fold(
+      html`<b>Asked before</b> <span class="zp-count">${faq.length}</span>`,
+      faq.map(({ q, a }) => line(html`<b>${q}</b>`, '', a)),
+    )
+  );
+}
+
 function details(home: HomeCard): Html {
-  const { facts, description, faq = [], insights, marketRead, site } = home;
+  const { facts, description, insights, marketRead, site } = home;
   const parts = [
     mdHtml(description),
     facts.length > 0 && figures([...facts, ...costs(home)].map(([label, value]) => [value, label])),
     marketRead?.headline && html`<p><b>${marketRead.headline}</b></p>`,
     insights && fold(html`<b>Around this home</b>`, pageEmbedHtml({ title: 'Around this home', html: insights, height: 520 })),
-    faq.length > 0 &&
-      fold(
-        html`<b>Asked before</b> <span class="zp-count">${faq.length}</span>`,
-        faq.map(({ q, a }) => line(html`<b>${q}</b>`, '', a)),
-      ),
+    askedBefore(home),
     feedbackOf(home),
     documentsOf(home),
     site && html`<p>${outLink(site, 'See the listing →')}</p>`,
@@ -236,14 +242,25 @@ function comingHtml({ date, range, rows }: ComingDay): Content {
   ];
 }
 
+/** A home that was seen, opened like one on the page. */
+function seenHtml(home: SeenHome): Html {
+  const facts = [...(home.price ? [['Price', home.price]] : []), ...(home.status ? [['Status', home.status]] : []), ...costs(home)];
+  return fold('More about this home', [
+    facts.length > 0 && figures(facts.map(([label = '', value = '']) => [value, label])),
+    askedBefore(home),
+    askForm(home),
+  ]);
+}
+
 /** A day behind them, with what each of them thought. */
-function pastHtml({ date, name, summary, stops }: PastDay): Content {
+function pastHtml({ date, name, summary, isOld, stops }: PastDay): Content {
   return [
     html`<h4 class="zp-label">${dayLabel(date)}${name && html` · ${name}`}</h4>`,
-    noteLine(summary),
+    summary && html`<p class="zp-lines">${summary}</p>`,
+    zone.PREVIEW && isOld && noteLine('The day in words is written anew when you publish.'),
     stops.map(
-      ({ label, sub, said }) =>
-        html`<p><b>${label}</b>${sub && html` <small>${sub}</small>`}${said.map(({ who, answers, note }) => html`<br /><small>${dotted(who, ...answers.map(([question, answer]) => `${question} ${answer}`), note && `“${note}”`)}</small>`)}</p>`,
+      ({ label, sub, said, home }) =>
+        html`<p><b>${label}</b>${sub && html` <small>${sub}</small>`}${said.map(({ who, answers, note }) => html`<br /><small>${dotted(who, ...answers.map(([question, answer]) => `${question} ${answer}`), note && `“${note}”`)}</small>`)}</p>${home && seenHtml(home)}`,
     ),
   ];
 }

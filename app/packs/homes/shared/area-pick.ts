@@ -1,0 +1,41 @@
+import { text } from '#book/records/shared/first-text.ts';
+import type { Area } from './home-records.ts';
+
+export const _areaNorm = (value: unknown): string => text(value).toLowerCase().replaceAll(/\s+/g, ' ');
+/** The five-digit codes of an area as they were written; the first is its main one. */
+export const _areaZips = ({ zips }: Pick<Area, 'zips'>): string[] => text(zips).match(/\b\d{5}\b/g) ?? [];
+
+/** What of a home or a listing tells where it lies. */
+export interface Placed {
+  zip?: unknown;
+  city?: unknown;
+  state?: unknown;
+  county?: unknown;
+}
+
+/** The area that a home lies in: one it is linked to, else the one that names its zip, town or county most closely. */
+export function _areaPick(
+  home: Placed | null | undefined,
+  areas: readonly Area[],
+  linked: ReadonlySet<string> = new Set(),
+): Area | undefined {
+  if (!home) return undefined;
+  const zip = text(home.zip).slice(0, 5);
+  const [city, state, county] = [home.city, home.state, home.county].map(_areaNorm) as [string, string, string];
+  const score = (area: Area): number => {
+    const kind = _areaNorm(area.areaKind);
+    const ofState = _areaNorm(area.state);
+    if (linked.has(area.id)) return 100;
+    if (zip && _areaZips(area).includes(zip)) return kind === 'neighborhood' ? 85 : 80;
+    // A neighbourhood is never found by its town alone: that would be any of the town's.
+    if (city && _areaNorm(area.city) === city && (!state || !ofState || state === ofState)) return kind === 'neighborhood' ? 0 : 60;
+    if (city && kind !== 'county' && _areaNorm(area.name) === city) return 50;
+    return county && kind === 'county' && [area.county, area.name].some((name) => _areaNorm(name) === county) ? 30 : 0;
+  };
+  let best: { area?: Area; score: number } = { score: 0 };
+  for (const area of areas) {
+    const own = score(area);
+    if (own > best.score) best = { area, score: own };
+  }
+  return best.area;
+}
