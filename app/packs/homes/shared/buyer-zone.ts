@@ -32,11 +32,14 @@ export interface DayZone {
   /** Its owner's key, with which a look counts as no visit. */
   pk: string;
 }
+export interface ZoneOfDay {
+  zone: DayZone | null;
+  created: boolean;
+  /** Those who were not on it yet. */
+  joined: { id: string; name: string }[];
+}
 /** The Rudi Zadu of the people on a showing day. With `ensure` one is made where they have none, and whoever is not on it joins. */
-export const zoneForDay: Route<
-  { id: string; ensure?: '1' },
-  Done<{ zone: DayZone | null; created: boolean; joined: { id: string; name: string }[] }>
-> = route('GET', '/api/buyer-zone/for-day');
+export const zoneForDay: Route<{ id: string; ensure?: '1' }, Done<ZoneOfDay>> = route('GET', '/api/buyer-zone/for-day');
 /** Publishes a Rudi Zadu as it stands, without its editor. */
 export const publishBuyerZone: Route<{ id: string }, Done<{ url: string; links: { [contactId: string]: string } }>> = route(
   'POST',

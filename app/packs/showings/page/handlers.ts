@@ -1,1 +1,2 @@
+export { _sdfCopyLink } from './copy-link.ts';
 export { _sdSetStatus } from './status.ts';

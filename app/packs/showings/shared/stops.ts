@@ -1,6 +1,7 @@
 import { newId, type AnyRecord } from '#core/shared/records.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { minutesOf } from './clock.ts';
+import { _sdNormalizeQuestions, SD_BANK_MAX } from './questions.ts';
 import type { ShowingDay, Stop } from './showing-day.ts';
 
 export const usualMins = 30;
@@ -22,6 +23,7 @@ export function _sdNormalizeStops(given: unknown): Stop[] {
 
 /** Gives a day its shape, in place: what stands under a stop leaves with it. */
 export function shapeDay(day: ShowingDay): void {
+  if (day.questions?.length) day.questions = _sdNormalizeQuestions(day.questions, SD_BANK_MAX);
   if (!day.stops) return;
   day.stops = _sdNormalizeStops(day.stops);
   day.time = day.stops[0]?.at ?? '';

@@ -1,5 +1,6 @@
 import { html, type Html } from '#core/page/html.ts';
 import { button, icon, openDialog, openList } from '#core/page/kit.ts';
+import { typedSearch } from '#core/page/typing-pause.ts';
 import { call, element } from '#core/page/handlers.ts';
 
 /** What a picker lists; its other members belong to the caller and come back with the choice. */
@@ -22,25 +23,30 @@ function entryHtml({ label, group }: PickerOption, grouped: boolean): Html {
   return html`<span class="pick"><span class="cut">${label}</span>${grouped && html`<span class="muted">${group}</span>`}</span>`;
 }
 
-/** Lets the user choose one of many: by the pointer, or by typing, the arrows and Enter. */
+/**
+ * Lets the user choose one of many: by the pointer, or by typing, the arrows and Enter. `options` may be a search, which is
+ * asked for the first ones and again as the user types.
+ */
 export function _etShowPickerModal<Option extends PickerOption>(
   title: string,
   subtitle: string,
-  options: readonly Option[],
+  options: readonly Option[] | ((words: string) => Promise<readonly Option[]>),
   choose: (option: Option) => unknown,
 ): void {
+  let known = typeof options === 'function' ? [] : options;
   const dialog = openDialog({
     title,
     width: 460,
     body: html`<p class="muted">${subtitle}</p>
       <label class="find-in pick-search">${icon('search', 's')}<input type="search" aria-label="Find" placeholder="Find" autocomplete="off" autofocus /></label>
-      <div class="picks" style="--rows:${options.length}"></div>`,
+      <div class="picks" style="--rows:${typeof options === 'function' ? 10 : options.length}"></div>`,
     actions: button({ label: 'Cancel', press: call('_dialogClose', element) }),
   });
   // What all have in common tells nothing.
-  const grouped = new Set(options.map(({ group }) => group)).size > 1;
+  const isGrouped = (): boolean => new Set(known.map(({ group }) => group)).size > 1;
+  let grouped = isGrouped();
   const shown = (words: string): Parameters<typeof view.show>[0] => {
-    const found = rowsOf(options, words);
+    const found = rowsOf(known, words);
     return { count: found.length, at: (index) => found[index], key: ({ id }) => id };
   };
   const place = dialog.querySelector<HTMLElement>('.picks') as HTMLElement;
@@ -56,8 +62,20 @@ export function _etShowPickerModal<Option extends PickerOption>(
     },
   });
   view.show(shown(''));
+  const asked =
+    typeof options === 'function' &&
+    typedSearch(150, options, (found) => {
+      known = found;
+      grouped = isGrouped();
+      view.show(shown(''));
+    });
+  if (asked) asked.search('');
   const search = dialog.querySelector<HTMLInputElement>('.pick-search > input');
-  search?.addEventListener('input', () => view.show(shown(search.value.trim().toLowerCase())));
+  search?.addEventListener('input', () => {
+    const words = search.value.trim();
+    if (asked) asked.search(words);
+    else view.show(shown(words.toLowerCase()));
+  });
   search?.addEventListener('keydown', (press) => {
     if (!['ArrowDown', 'ArrowUp', 'Enter'].includes(press.key)) return;
     press.preventDefault();

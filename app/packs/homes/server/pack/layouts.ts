@@ -29,7 +29,7 @@ export const pageLayouts: { [type: string]: LayoutEntry[] } = {
   area: lanes([details(8), notes], [documents, related]),
   buyer_need: lanes([notes, activities], [details(7), people, related]),
   buyer_zone: lanes([notes, related], [details(3), people, documents]),
-  showing_day: lanes([notes, related], [details(3), people, documents]),
+  showing_day: lanes([['sd_stops', 7], notes], [details(3), ['zevir_questions', 5], documents, related]),
   showing: lanes([notes], [details(5), people]),
   offer: lanes([notes, documents], [details(7), people]),
   transaction: lanes([['transaction_timeline', 3], notes, activities, documents], [details(8), people, related]),

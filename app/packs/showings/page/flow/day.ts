@@ -3,7 +3,6 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, chip, empty, icon, pill, row, tryAgain, waitingRows } from '#core/page/kit.ts';
-import { copyText } from '#core/page/copy-text.ts';
 import { counted } from '#core/shared/counted.ts';
 import { comingDays, confirmStop, daySummary, type DayStopRow, type DaySummary } from '../../shared/day-flow.ts';
 import { publishDay, type ConfirmState } from '../../shared/showing-day.ts';
@@ -75,11 +74,6 @@ export async function _sdfPublish(pressed: HTMLElement): Promise<void> {
     });
   else on.showToast({ kind: 'error', title: 'The Vozi Zevir was not published', msg: answer.error });
   await readDay(id);
-}
-
-export async function _sdfCopyLink(link: string): Promise<void> {
-  await copyText(link);
-  on.showToast({ kind: 'success', title: 'Link copied' });
 }
 
 const phases = { before: 'Showing day · coming up', during: 'Showing day · today', after: 'Showing day · done' } as const;

@@ -1,4 +1,4 @@
-export { _rcxMapKeep, _sdfConf, _sdfCopyLink, _sdfDayAgain, _sdfOpenRecord, _sdfPublish } from './day.ts';
+export { _rcxMapKeep, _sdfConf, _sdfDayAgain, _sdfOpenRecord, _sdfPublish } from './day.ts';
 export {
   _sdfAgain,
   _sdfAsk,

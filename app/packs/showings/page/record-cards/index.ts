@@ -1,0 +1,43 @@
+/** The stops of a showing day on its record's page; they come when a day is first opened. */
+import { expose } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { empty } from '#core/page/kit.ts';
+import type { CardContext } from '#core/page/sections.ts';
+import type { TeamPerson } from '#packs/events/shared/routes.ts';
+import type { Question, ShowingDay } from '../../shared/showing-day.ts';
+import { dayHtml } from './draw.ts';
+import { holdDay, holdPeople } from './hand.ts';
+import * as handlers from './handlers.ts';
+import { holdBank, questionsHtml } from './questions.ts';
+import './record-cards.css';
+
+type Own = typeof handlers;
+declare module '#core/page/handlers.ts' {
+  interface Handlers extends Own {}
+}
+expose(handlers);
+
+export { _sdStopFromRecord } from './places.ts';
+export { _sdZoneLine, readPeople } from './people.ts';
+
+declare module '#core/page/sections.ts' {
+  interface CardContext {
+    sdPeople?: TeamPerson[];
+    /** The user's questions, or why they could not be read. */
+    vqBank?: Question[] | string;
+  }
+}
+/** The questions, beside the stops or by themselves. */
+export function drawQuestions({ id, record, vqBank }: CardContext): Html {
+  holdDay(record as unknown as ShowingDay);
+  if (typeof vqBank === 'string' || !vqBank) return empty({ text: vqBank || 'The questions could not be read.', alert: true });
+  holdBank(vqBank);
+  return html`<div id="vqList">${questionsHtml(id)}</div>`;
+}
+
+export function drawDay({ record, sdPeople = [] }: CardContext): Html {
+  const day = record as unknown as ShowingDay;
+  holdDay(day);
+  holdPeople(sdPeople);
+  return dayHtml(day, sdPeople);
+}
