@@ -86,8 +86,10 @@ export function* makeEvents(clients: Client[], calendar: Calendar): Generator<En
       date,
       location: event.venue,
     };
-    yield { table, record: { ...record, event_type: 'announcement' } };
+    const invited = clients.slice(5, 13).flatMap(({ people }) => people.slice(0, 2).map(({ id }) => id));
+    yield { table, record: { ...record, event_type: 'announcement', ...(at === 0 && { eventProspects: invited }) } };
   }
+  for (const { company } of clients.slice(5, 9)) yield { link: ['event-1', company.id] };
   yield* guestsOf('event-1', clients, calendar);
   yield* makePastEvent(clients, calendar);
   const [, client] = clients;

@@ -68,6 +68,8 @@ export interface Section {
   fits?: string[];
   /** The tables whose records the card shows; when one changes while the page is up, the card is drawn anew. */
   tables?: string[];
+  /** Fields of the page's own record that this card alone shows: when only they change, the rest of the page stays. */
+  recordFields?: string[];
   /** Only offered in this mode. */
   only?: 'work' | 'life';
 

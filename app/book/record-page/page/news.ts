@@ -6,6 +6,7 @@ import { isUnsaved } from './arrange/save.ts';
 import { baseScope } from './layout/scope.ts';
 import { hostPanel } from './open.ts';
 import type { PageState } from './page-state.ts';
+import { readRecord } from './reload.ts';
 
 /** The cards on screen that show any of what changed. */
 function cardsWith(changed: Set<string>): string[] {
@@ -25,11 +26,28 @@ async function showArrangement(state: PageState): Promise<void> {
   if (on._entityDetailState === state && JSON.stringify(layout) !== JSON.stringify(state.layout)) await on._entityDetailRefresh();
 }
 
+/** The open record was written: where only fields changed that a card shows alone, that card is drawn anew, else the page. */
+async function showRecord(state: PageState, others: string[]): Promise<void> {
+  const owners = Object.values(SECTION_REGISTRY).filter(
+    ({ recordFields, type }) => recordFields && state.mountEl?.querySelector(`[data-edkey="${type}"]`),
+  );
+  const record = owners.length ? await readRecord(state.type, state.id) : undefined;
+  if (!record) return on._entityReloadRecord();
+  if (on._entityDetailState !== state) return;
+  const before = state.record;
+  const fields = new Set([...Object.keys(before), ...Object.keys(record)]);
+  const changed = [...fields].filter((field) => field !== 'updatedAt' && JSON.stringify(before[field]) !== JSON.stringify(record[field]));
+  const cards = changed.map((field) => owners.find(({ recordFields }) => recordFields!.includes(field))?.type ?? '');
+  state.record = record;
+  if (!cards.length || cards.includes('')) await on._entityDetailRefresh();
+  else await on._zvCardRefresh([...new Set([...cards, ...others])]);
+}
+
 /** Shows what changed on the open record: all of it when the record itself did, else the cards that show such records. */
 async function showNews(changed: Set<string>): Promise<void> {
   const state = on._entityDetailState;
   if (!state?.mountEl || shownPanel() !== hostPanel) return;
-  if (touches(changed, [state.type]) && !on._edInlineEdit) return on._entityReloadRecord();
+  if (touches(changed, [state.type]) && !on._edInlineEdit) return showRecord(state, cardsWith(changed));
   if (state.layout && changed.has('entity_def')) await showArrangement(state);
   if (on._edInlineEdit) return;
   const news = cardsWith(changed);

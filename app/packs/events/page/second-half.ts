@@ -4,6 +4,7 @@ import './card/page-card.ts';
 import './card/people.ts';
 import './card/preview.ts';
 import './card/registered.ts';
+import './prospects/section.ts';
 import './events.css';
 import * as handlers from './handlers.ts';
 

@@ -1,0 +1,169 @@
+// Every change of an event's prospects: one request, then the card is drawn anew in its place.
+import { agree } from '#core/page/agree.ts';
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
+import type { Refused, Route } from '#core/shared/route.ts';
+import { linkRecords } from '#book/records/shared/record-routes.ts';
+import type { Table } from '#core/shared/records.ts';
+import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
+import { changeProspects, type ProspectChange, resetProspects } from '../../shared/prospects.ts';
+import { openEvent, prospects } from './state.ts';
+
+type Pressed = HTMLButtonElement | null;
+
+/** The page, its lists and what was searched for stay as they are. */
+export async function _epProsRerender(): Promise<void> {
+  const body = (): Element | null | undefined => document.querySelector('.card[data-edkey=event_invited]')?.lastElementChild;
+  const scrolled = [...(body()?.querySelectorAll('*') ?? [])].filter((one) => one.scrollHeight > one.clientHeight + 2 && one.scrollTop);
+  const offsets = scrolled.map((one) => [one.className, one.scrollTop] as const);
+  await on._zvCardRefresh(['event_invited']);
+  for (const [name, top] of offsets) for (const one of body()?.getElementsByClassName(name) ?? []) one.scrollTop = top;
+}
+
+/** Makes a change by a control that rests meanwhile; null, and a sentence, where it was refused. */
+export async function tried<Sent, Answer extends { ok: true }>(
+  pressed: Pressed,
+  title: string,
+  route: Route<Sent, Answer>,
+  sent: Sent,
+  otherwise = 'save failed',
+): Promise<Answer | null> {
+  if (pressed) pressed.disabled = true;
+  const answer: Answer | Refused = await ask(route, sent);
+  if (answer.ok) return answer;
+  if (pressed) pressed.disabled = false;
+  showToast({ kind: 'error', title, msg: answer.error || otherwise });
+  return null;
+}
+
+type Change = Omit<ProspectChange, 'recordId'>;
+
+/** Throws why it was refused. */
+export async function _epProspectMutate(add: string[], remove: string[]): Promise<{ ok: true; cancelledSends?: number }> {
+  const answer = await ask(changeProspects, { recordId: openEvent(), add, remove });
+  if (!answer.ok) throw new Error(answer.error || 'save failed');
+  return answer;
+}
+
+async function change(
+  pressed: Pressed,
+  sent: Change,
+  failed: string,
+  done?: { title: string; msg?: string },
+  otherwise?: string,
+): Promise<boolean> {
+  const all = { recordId: openEvent(), add: [], remove: [], ...sent };
+  const answer = await tried(pressed, failed, changeProspects, all, otherwise);
+  if (!answer) return false;
+  if (done) showToast({ kind: 'success', ...done });
+  await _epProsRerender();
+  return true;
+}
+
+/** They are marked first, so that the results drawn anew say so. */
+async function add(pressed: Pressed, ids: string[], title: string): Promise<void> {
+  for (const id of ids) prospects._epProsAdded.add(id);
+  if (await change(pressed, { add: ids }, 'Add failed', { title })) return;
+  for (const id of ids) prospects._epProsAdded.delete(id);
+}
+
+export async function _epProspectAdd(id: string, pressed: Pressed = null): Promise<void> {
+  await add(pressed, [id], 'Added to prospects');
+}
+
+export async function _epProspectAddNear(pressed: HTMLButtonElement): Promise<void> {
+  const ids = [...document.querySelectorAll<HTMLInputElement>('.ep-near-cb:checked')].flatMap(({ dataset }) => dataset['id'] ?? []);
+  if (!ids.length) return void showToast({ kind: 'warning', title: 'Check contacts first' });
+  await add(pressed, ids, `Added ${ids.length} to prospects`);
+}
+
+export async function _epProspectRemove(id: string): Promise<void> {
+  const answer = await tried(null, 'Remove failed', changeProspects, { recordId: openEvent(), add: [], remove: [id] });
+  if (!answer) return;
+  prospects._epProsAdded.delete(id);
+  if (answer.cancelledSends)
+    showToast({ kind: 'success', title: 'Removed', msg: 'Their pending invite was cancelled too — nothing will send.' });
+  await _epProsRerender();
+}
+
+export async function _epProspectEnrollAll(pressed: HTMLButtonElement): Promise<void> {
+  const { uninvited = [], seq = '' } = prospects._epProsState ?? {};
+  if (!uninvited.length) return void showToast({ kind: 'info', title: 'Everyone is already invited' });
+  if (!seq) {
+    const msg = 'Publishing mints the Invites sequence this button enrolls into.';
+    return void showToast({ kind: 'warning', title: 'Publish the page first', msg });
+  }
+  pressed.disabled = true;
+  const answer = await ask(enrollContacts, { contactIds: uninvited, sequenceId: seq, force: true });
+  if ('error' in answer && answer.error) {
+    pressed.disabled = false;
+    return void showToast({ kind: 'error', title: 'Enroll failed', msg: answer.error });
+  }
+  const { enrolled = 0, blocked = 0 } = answer as { enrolled?: number; blocked?: number };
+  const held = blocked > 0 ? `${blocked} blocked (opt-out/bounced or call booked).` : '';
+  if (enrolled > 0) {
+    const msg = ['Enrolled in the Invites sequence.', held].filter(Boolean).join(' ');
+    showToast({ kind: 'success', title: `Invited ${counted(enrolled, 'prospect')}`, msg });
+  } else showToast({ kind: 'warning', title: 'No one enrolled', msg: held || 'Nothing to do.' });
+  await _epProsRerender();
+}
+
+const aboutReset =
+  'Reset the invite history for this event? Pending invite sends are cancelled, every status returns to Prospect, and Enroll list can send to everyone again. Sent mail stays on record. (To change the email itself, delete the event’s sequences and republish FIRST — re-enrolling sends the current template.)';
+
+export async function _epProspectResetInvites(pressed: HTMLButtonElement): Promise<void> {
+  if (!(await agree(aboutReset, 'Reset'))) return;
+  const answer = await tried(pressed, 'Reset failed', resetProspects, { recordId: openEvent() }, 'reset failed');
+  if (!answer) return;
+  const { contacts = 0, cancelled = 0 } = answer;
+  const msg = `${counted(contacts, 'contact')} back to Prospect · ${counted(cancelled, 'pending send')} cancelled.`;
+  showToast({ kind: 'success', title: 'Invite history reset', msg });
+  await _epProsRerender();
+}
+
+const aboutClear =
+  'Clear the entire prospect list for this event? Removed people are blocked from auto re-adding (lift the block with “Allow re-adds”). Anyone already enrolled keeps their sequence.';
+
+export async function _epProspectClearAll(pressed: HTMLButtonElement): Promise<void> {
+  if (!(await agree(aboutClear, 'Clear'))) return;
+  const msg = 'Re-add anytime — search, area, spreadsheet, or ↺ Allow re-adds to let linked lists refill it.';
+  if (await change(pressed, { clearAll: true }, 'Clear failed', { title: 'Prospect list cleared', msg }, 'clear failed'))
+    prospects._epProsAdded.clear();
+}
+
+export async function _epProspectResetRemoved(pressed: HTMLButtonElement): Promise<void> {
+  const msg = 'Linked lists and finders can bring removed contacts back now.';
+  await change(pressed, { resetRemoved: true }, 'Reset failed', { title: 'Re-adds allowed', msg }, 'reset failed');
+}
+
+async function link(pressed: Pressed, toId: string, action: 'link' | 'unlink', failed: string, title: string, msg: string): Promise<void> {
+  const type = (prospects._epProsState?.etype || 'event') as Table;
+  if (!(await tried(pressed, failed, linkRecords, { type, fromId: openEvent(), toId, action }))) return;
+  showToast({ kind: 'success', title, msg });
+  await _epProsRerender();
+}
+
+export async function _epListLink(listId: string, pressed: HTMLButtonElement): Promise<void> {
+  await link(pressed, listId, 'link', 'Link failed', 'List linked', 'Its members sync in as prospects on every load.');
+}
+
+export async function _epListUnlink(listId: string): Promise<void> {
+  const msg = 'Already-synced prospects stay — clear them from the list above if needed.';
+  await link(null, listId, 'unlink', 'Unlink failed', 'List unlinked', msg);
+}
+
+export async function _epWantedResolve(key: string, contactId: string, pressed: HTMLButtonElement): Promise<void> {
+  const done = { title: 'Added as prospect', msg: 'The to-find row is cleared.' };
+  await change(pressed, { add: [contactId], removeWanted: [key] }, 'Add failed', done);
+}
+
+export async function _epWantedRemove(key: string): Promise<void> {
+  await change(null, { removeWanted: [key] }, 'Remove failed', undefined, 'remove failed');
+}
+
+export async function _epWantedClearAll(pressed: HTMLButtonElement): Promise<void> {
+  if (await agree('Clear every to-find row for this event?', 'Clear'))
+    await change(pressed, { clearWanted: true }, 'Clear failed', { title: 'To-find list cleared' }, 'clear failed');
+}
