@@ -45,7 +45,7 @@ const addresses = new Map(
   ),
 );
 const answeredAt = new Set([...answered].map((name) => addresses.get(name)));
-const provided = namesOf(/\bprovide\(\s*(\w+?)(?:Service|Door)?,/g);
+const provided = namesOf(/\bprovide\(\s*(?:door\.)?(\w+?)(?:Service|Door)?,/g);
 const asMember = namesOf(/(?:\.|[{,] (?=[\w, ]*\} = ))(\w+)/g);
 const { exportsOf } = exportReader(root);
 const pageFunctions = sources

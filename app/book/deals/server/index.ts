@@ -25,6 +25,7 @@ import { accountFile, makeAccountFile } from './rating/on-file.ts';
 import { rateForScreen } from './rating/rate-deal.ts';
 import { makeStaleTasks, staleTasks } from './rating/stale-task.ts';
 import { answerRating } from './rating/answer-rating.ts';
+import { answerLogMeetings } from './rating/log-meetings.ts';
 import { answerDealReport, makeDealReports } from './report.ts';
 import { makeStalling } from './stall-signals.ts';
 import { answerExtract } from './summary/extract.ts';
@@ -81,6 +82,7 @@ export const deals: ServerFeature = {
     }),
     answer(stallingDeals, {}, async (_, { use }) => ({ ok: true, deals: await use(dealsService).stalling() })),
     ...answerRating,
+    ...answerLogMeetings,
     answerExtract,
     answerPayPlan,
     answerDealReport,

@@ -36,6 +36,17 @@ export interface MeetingSources {
   evidence: MeetingEvidence[];
   companyId: string;
 }
+/** The meetings of an account that nobody logged, each by its day. */
+export const unloggedMeetings: Route<{ companyId: string }, { ok: true; meetings: MeetingEvidence[] }> = route(
+  'GET',
+  '/api/meetings/unlogged',
+);
+/** Puts those of the given times on the account's timeline. */
+export const logMeetings: Route<{ companyId: string; at: string[] }, { ok: true; logged: number }> = route(
+  'POST',
+  '/api/meetings/log-found',
+);
+
 /** Steps towards a decision that are on file. */
 export type Milestones = Record<'nda' | 'discovery' | 'discoveryBooked' | 'demoHeld' | 'demoBooked', boolean>;
 

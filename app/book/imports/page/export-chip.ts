@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { request } from '#core/shared/route.ts';
-import type { ShellBridge } from '#core/shared/shell.ts';
+import { bridge } from '#core/page/shell-bridge.ts';
 import { exportIcs, exportStage, exportVcard } from '#book/records/shared/exports.ts';
 
 /** What a chip exports: the meeting of a record, else its card. */
@@ -10,8 +10,6 @@ export interface ExportSpec {
   type?: string;
   id: string;
 }
-
-const bridge = window as unknown as Partial<ShellBridge>;
 
 /** Makes an element one that saves a record as a file when it is pressed, and hands out the file when it is dragged. */
 export function _zvExportChip(element: HTMLElement, { kind, type = 'contact', id }: ExportSpec): void {

@@ -79,6 +79,9 @@ export interface Activity extends BaseRecord {
   gcalError?: string;
   gcalCancelledAt?: string;
 
+  /** When the user had it counted as logged, for one that was only detected, recorded or noted. */
+  loggedAt?: string;
+
   /** Its reminder was shown, comes back at a time, or was dismissed for good. */
   remindedAt?: string;
   snoozedUntil?: string;

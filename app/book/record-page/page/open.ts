@@ -106,6 +106,11 @@ export function _entityOpenLinked(type: string, id: string): Promise<void> {
   return on._openEntityPage(type, id);
 }
 
+/** Opens the record of a stop in the history. */
+export const _navOpenEntity = ({ type, id }: { type: string; id: string }): Promise<void> => on._openEntityPage(type, id);
+export const openContact = (id: string): Promise<void> => on._openEntityPage('contact', id);
+export const openCompany = (id: string): Promise<void> => on._openEntityPage('company', id);
+
 export function _entityOpenContact(contactId: string): Promise<void> {
   return on._openEntityPage('contact', contactId);
 }

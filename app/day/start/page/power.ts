@@ -4,7 +4,7 @@ import { call } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, openDialog } from '#core/page/kit.ts';
 import { onMac } from '#core/page/on-mac.ts';
-import type { ShellBridge } from '#core/shared/shell.ts';
+import { bridge } from '#core/page/shell-bridge.ts';
 import { quitApp, shutdown } from '../shared/quit.ts';
 
 const patienceMs = 6000;
@@ -13,7 +13,6 @@ const reasons = [
   'Zone activity, team sync and chat messages wait until you open it again.',
   'Your Quorvel agents stop.',
 ];
-const bridge = window as Partial<ShellBridge>;
 const inShell = (): boolean => bridge.zvQuitApp !== undefined || /\b(zovira|electron)\//i.test(navigator.userAgent);
 
 export function _zvPowerAsk(): void {

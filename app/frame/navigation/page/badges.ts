@@ -1,6 +1,5 @@
 import { on } from '#core/page/handlers.ts';
 import { badge } from '#core/page/kit/marks.ts';
-import { neighbours } from './neighbours.ts';
 
 const counts = new Map<string, number>();
 
@@ -14,7 +13,7 @@ export function _navSetCount(panel: string, count: number): void {
 /** The number of shared rooms with unread messages as a badge, or a page's own count. */
 function unreadBadge(panel: string): Element | null {
   const isOfRooms = panel === 'shared-accounts' || panel === 'chat';
-  const unread = (isOfRooms ? neighbours._chatUnreadRoomCount?.() : counts.get(panel)) ?? 0;
+  const unread = (isOfRooms ? on._chatUnreadRoomCount?.() : counts.get(panel)) ?? 0;
   const holder = document.createElement('template');
   holder.innerHTML = badge(unread, isOfRooms).text;
   const made = holder.content.firstElementChild;

@@ -1,6 +1,5 @@
 import { on } from '#core/page/handlers.ts';
 import { pageLabel } from './names.ts';
-import { neighbours } from './neighbours.ts';
 import { _recentlyViewed } from './recent.ts';
 
 /** Where a window is or was: a page, or the page of one record. */
@@ -59,8 +58,7 @@ function open(stop: Stop): boolean {
   on._navSuppress = true;
   try {
     if (stop.kind === 'panel') void on.goPanel(stop.panel);
-    else if (neighbours._navOpenEntity) neighbours._navOpenEntity(stop);
-    else on._openEntityPage(stop.type, stop.id);
+    else void on._navOpenEntity(stop);
     return true;
   } catch (error) {
     console.warn('[nav] could not open', stop, error);

@@ -1,7 +1,7 @@
+import { bridge } from '#core/page/shell-bridge.ts';
 import { on, wrap } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import { _zvBusSend, type OpenRequest, presentRole, raise } from './bus.ts';
-import { neighbours } from './neighbours.ts';
 import { _zvInboxFrame, _zvWinFrame, here } from './opened-as.ts';
 
 const handedOff = 'zv-open-here';
@@ -10,7 +10,7 @@ let armed = false;
 let staysHere = '';
 
 export function comeForward(): void {
-  if (neighbours.zvFocusSelf) void neighbours.zvFocusSelf();
+  if (bridge.zvFocusSelf) void bridge.zvFocusSelf();
   else window.focus();
 }
 

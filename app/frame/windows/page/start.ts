@@ -1,3 +1,4 @@
+import { bridge } from '#core/page/shell-bridge.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { button } from '#core/page/kit/button.ts';
 import { empty } from '#core/page/kit/waiting.ts';
@@ -5,7 +6,6 @@ import { followPages, panelOf, shownPanel } from '#core/page/panels.ts';
 import { completePage } from '#core/page/whole-page.ts';
 import { announce, joinBus } from './bus.ts';
 import { composerOptions } from './composer/window.ts';
-import { neighbours } from './neighbours.ts';
 import { drawPageChips } from './page-chips.ts';
 import { _zvBusOpen, _zvWinArm, comeForward, sendOpensAway } from './open-here.ts';
 import { _zvWinFrame, here } from './opened-as.ts';
@@ -43,7 +43,7 @@ export function _zvWinClose(): void {
 /** The shell brings a window back on the page it showed last. A record's page belongs to the list it came from. */
 function reportPage(): void {
   const key = shownPanel();
-  if (key && !panelOf(key)?.within) void neighbours.zvWinPanel?.(key);
+  if (key && !panelOf(key)?.within) void bridge.zvWinPanel?.(key);
 }
 
 /** The style sheet gives each kind of window its own frame. */

@@ -8,6 +8,7 @@ import { showToast } from '#core/page/toast.ts';
 import { capital } from '#core/shared/capital.ts';
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { listFields } from '#book/lists/shared/rule-routes.ts';
+import { KINDS } from '#zones/desk/shared/kinds.ts';
 import { conditionsIn, displayText, operators } from '../shared/conditions.ts';
 import { valueTransforms } from '../shared/field-changes.ts';
 import { saveRule, type Named, type UnsavedRule } from '../shared/routes.ts';
@@ -21,7 +22,6 @@ import {
   type Trigger,
 } from '../shared/rule.ts';
 import { engagementTriggers, recordTypeOf, triggerDefaults } from '../shared/triggers.ts';
-import { neighbours } from './neighbours.ts';
 import { _autoData, _autoEntOptions, _autoFlowHtml, _autoTrigLabel } from './picture.ts';
 import { families, transforms, wordsFor } from './vocabulary.ts';
 
@@ -58,7 +58,7 @@ const stageChoices = (none: string, stage?: string): Choice[] =>
   including([{ value: '', label: none }, ...OPP_STAGES.map((value) => ({ value, label: value }))], stage);
 
 function triggerHtml(rule: UnsavedRule): Html {
-  const { type = 'clicked', entity, every = 'daily', field: name, to, stage, days, count, minutes } = rule.trigger ?? {};
+  const { type = 'clicked', entity, every = 'daily', field: name, to, stage, days, count, minutes, zoneKind } = rule.trigger ?? {};
   const kind = type === 'schedule' ? recordTypeOf(rule) : entity || (rule.id ? triggerDefaults.entity : '');
   const plain = (one: string): string => (one === 'schedule' ? 'on a schedule' : _autoTrigLabel({ type: one, entity: 'record' }));
   const types = families.flatMap(({ label, triggers }) => triggers.map((value) => ({ value, label: `${label}: ${plain(value)}` })));
@@ -73,7 +73,8 @@ function triggerHtml(rule: UnsavedRule): Html {
     ${select({ label: 'Stage', value: stage, choices: stageChoices('Any stage', stage), ...own('autoTrigStage') })}
     ${number('Days', 'autoTrigDays', days)}
     ${number('Opens', 'autoTrigCount', count, triggerDefaults.count)}
-    ${number('Minutes', 'autoTrigMins', minutes, triggerDefaults.minutes)}`;
+    ${number('Minutes', 'autoTrigMins', minutes, triggerDefaults.minutes)}
+    ${select({ label: 'Kind of zone', value: zoneKind, choices: choicesOf({ '': 'Any', ...KINDS }), ...own('autoTrigZone') })}`;
 }
 
 function conditionHtml({ field: name, op, value }: Condition = {}): Html {
@@ -170,7 +171,7 @@ function collectTrigger(): Trigger {
     const { value = '', type: kind } = input(id) ?? {};
     return value.trim() && types.some((one) => one === type) ? [[name, kind === 'number' ? Number(value) : value.trim()]] : [];
   });
-  const zoneKind = type.startsWith('zone.') && opened?.rule.trigger?.zoneKind;
+  const zoneKind = type.startsWith('zone.') && input('autoTrigZone')?.value;
   return { type, ...Object.fromEntries(parameters), ...(zoneKind && { zoneKind }) };
 }
 
@@ -227,6 +228,11 @@ export async function _autoTrigFieldList(): Promise<void> {
     list.innerHTML = html`${answer.fields.map((name) => html`<option value="${name}"></option>`)}`.text;
 }
 
+/** Shows what a rule on zones can ask besides. */
+export function _zvZaShow(triggerType: string): void {
+  show(cellOf(input('autoTrigZone')), triggerType.startsWith('zone.'));
+}
+
 function showTriggerInputs(): void {
   const type = input('autoTrig')?.value ?? '';
   for (const [id, [, ...types]] of Object.entries(triggerInputs))
@@ -241,7 +247,7 @@ function showTriggerInputs(): void {
     'placeholder',
     String({ inactive: triggerDefaults.quietDays, 'zone.expiring': triggerDefaults.expiryDays }[type] ?? ''),
   );
-  neighbours._zvZaShow?.(type);
+  _zvZaShow(type);
   _autoFieldTrChange();
   void _autoTrigFieldList();
 }

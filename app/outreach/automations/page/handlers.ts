@@ -8,6 +8,7 @@ export {
   _autoSaveRule,
   _autoTrigChange,
   _autoTrigFieldList,
+  _zvZaShow,
 } from './builder.ts';
 export {
   _adBulkDiscard,

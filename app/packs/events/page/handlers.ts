@@ -62,7 +62,7 @@ export {
 } from './mail/emails.ts';
 export { _wkInvNote } from './mail/invite-note.ts';
 export { _evMailLogFill, _evMailLogToggle } from './mail/log.ts';
-export { _eventRoomsLoad, _evtRooms, _saLoadEventPages } from './pages/list.ts';
+export { _eventRoomsLoad, _evtRooms, _evtZoneNew, _saLoadEventPages } from './pages/list.ts';
 export { _EV_CARD_WORD, _evWordsOf } from './words.ts';
 export { _epFromPreview, _epFromTyped } from './look/from-line.ts';
 export { _epHostGroupsNow, _epHostLogosNow, _epHostsAt, _epHostsLoad, _epHostsNow } from './look/hosts.ts';

@@ -10,7 +10,10 @@ import './view/view.css';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {
-  interface Handlers extends Own {}
+  interface Handlers extends Own {
+    /** Absent until the second half of the page has come. */
+    _chatUnreadRoomCount?: () => number;
+  }
 }
 expose(handlers);
 // The menus need the count at once or not at all, so it is not among the names that are announced before they are loaded.

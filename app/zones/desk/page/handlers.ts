@@ -63,4 +63,4 @@ export {
   _roomUsageOpen,
   _saZoneUnshare,
 } from './share.ts';
-export { _zvSharesNew, _zvSharesRefresh, _zvSharesTab, _zvSharesTabNext, _zvSharesTidy, _zvZbLoad, loadSharesPage } from './shares-page.ts';
+export { _zvSharesRefresh, _zvSharesTab, _zvSharesTabNext, _zvSharesTidy, _zvZbLoad, loadSharesPage } from './shares-page.ts';

@@ -9,14 +9,13 @@ import { paintBoard, readActs } from './home/board.ts';
 import { home, paintHome, readHome } from './home/home.ts';
 import { kindsPanel } from './kinds.ts';
 import { _saLoadProspectRooms, _saRoomsRender, readZones } from './list/card.ts';
-import { neighbours } from './neighbours.ts';
 
 type Tab = 'home' | 'main' | 'inbox';
 let tab: Tab = 'home';
 
 const places: Record<Tab, string[]> = {
   home: ['zvZonesBoard', 'zvZonesHome'],
-  main: ['zvShNumbers', 'zvZoneKinds', 'saProspectRooms', 'saZonesForMe', 'saEventZones', 'saEventPages', 'saAccounts'],
+  main: ['zvShNumbers', 'zvZoneKinds', 'saProspectRooms', 'saEventZones', 'saEventPages', 'saAccounts'],
   inbox: ['saInbox'],
 };
 const amber = '#d97706';
@@ -26,8 +25,7 @@ const launchHint =
 const salesHint = 'A page for your manager: your pipeline, your forecast and your record, with the rest of the team.';
 
 function frame(): Html {
-  const { _evtZoneNew } = neighbours;
-  const actions = html`${_evtZoneNew && button({ label: '+ Event Zone', press: call('_zvSharesNew', '_evtZoneNew') })}
+  const actions = html`${button({ label: '+ Event Zone', press: call('_evtZoneNew') })}
     ${button({ label: '+ Customer Zone', press: call('_zvZoneLaunch'), more: { id: 'saLaunchBtn', title: launchHint } })}
     ${button({ label: '+ Sales Zone', press: call('_zvZoneFor', 'manager'), more: { id: 'zvSalesZoneBtn', title: salesHint } })}
     ${button({ label: '+ Connected Zone', press: call('_zvNzNew') })}
@@ -109,8 +107,4 @@ export function _zvSharesTabNext(key: string): void {
 export function _zvSharesTab(key: string): Promise<void> {
   _zvSharesTabNext(key);
   return loadSharesPage();
-}
-
-export function _zvSharesNew(maker: '_evtZoneNew'): void {
-  neighbours[maker]?.();
 }

@@ -56,6 +56,15 @@ export const RECIPES: readonly Recipe[] = [
   },
   {
     ...shared,
+    id: 'zone_form',
+    title: 'Read the forms that zones send',
+    does: 'Somebody sends a form from a zone: you get a task',
+    blanks: [WHO],
+    match: { type: 'zone.form' },
+    build: (blanks) => ({ trigger: { type: 'zone.form' }, actions: [task('Read the form from {name}', blanks)] }),
+  },
+  {
+    ...shared,
     id: 'zone_expiring',
     title: 'Renew zones before they end',
     does: 'A zone is about to expire: you get a task',

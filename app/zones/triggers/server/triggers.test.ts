@@ -2,8 +2,8 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { zoneActivity } from '#zones/hub/server/door.ts';
-import { RECIPES } from '#zones/hub/shared/auto-recipes.ts';
 import { watchZones } from './index.ts';
+import { RECIPES } from './recipes.ts';
 
 test('every zone recipe makes its task, once, and a teammate’s visit makes none', async () => {
   const app = await startTestApp(features);

@@ -2,7 +2,6 @@
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import type { MeetingSources, Milestones } from '../../shared/rating-routes.ts';
-import { neighbours } from '../neighbours.ts';
 
 const found = [
   ['logged', 'logged'],
@@ -19,15 +18,14 @@ export function _dealMomentumSrc(sources: MeetingSources | undefined): Html | ''
   const unlogged = found.slice(1).reduce((sum, [key]) => sum + sources[key], 0);
   if (parts.length < 2 && !unlogged) return '';
   const evidence = sources.evidence.map(({ at, kind, label }) => [at.slice(0, 10), kind, label].join(' · ')).join('\n');
-  const log = unlogged > 0 && sources.companyId && neighbours._zvMeetBackfillOpen && logLink(sources.companyId, unlogged);
+  const log = unlogged > 0 && sources.companyId && logLink(sources.companyId, unlogged);
   return html`<span class="muted" title="${evidence}">(${parts.join(', ')})</span>${log && html` ${log}`}`;
 }
 
 function logLink(companyId: string, count: number): Html {
   const title = 'Turn the meetings found in notes, transcripts and documents into logged activities on the timeline';
-  return html`<button type="button" class="btn small" title="${title}" onclick="${call('_dealMeetingsLog', companyId)}">Log ${count === 1 ? 'it' : 'them'}</button>`;
+  return html`<button type="button" class="btn small" title="${title}" onclick="${call('_zvMeetBackfillOpen', companyId)}">Log ${count === 1 ? 'it' : 'them'}</button>`;
 }
-export const _dealMeetingsLog = (companyId: string): unknown => neighbours._zvMeetBackfillOpen?.(companyId);
 
 const chip = (words: string, state: 'held' | 'booked' | 'missing'): Html =>
   html`<span class="${{ held: 'ok', booked: 'soon', missing: 'muted' }[state]}">${{ held: '✓', booked: '◐', missing: '—' }[state]} ${words}</span>`;

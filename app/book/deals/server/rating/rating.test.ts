@@ -4,7 +4,7 @@ import { provide } from '#core/server/feature.ts';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { endContract } from '../../shared/deal-routes.ts';
-import { dealRating, extractSummary, saveSummary } from '../../shared/rating-routes.ts';
+import { dealRating, extractSummary, logMeetings, saveSummary, unloggedMeetings } from '../../shared/rating-routes.ts';
 import { worthOf } from '../../shared/money.ts';
 import { choiceFields } from '../../shared/summary-fields.ts';
 import { cleanCompetition, parse } from '../summary/pull-summary.ts';
@@ -158,6 +158,13 @@ test('meetings are known from many sources, one a day, and the steps taken lift 
     ms: { nda: true, discovery: true, discoveryBooked: false, demoHeld: false, demoBooked: true },
     factors: expect.arrayContaining([expect.objectContaining({ key: 'qual', known: true })]),
   });
+
+  const left = await app.api(unloggedMeetings, { companyId });
+  const [recorded, detected] = left.ok ? left.meetings.map(({ at }) => at) : [];
+  expect(await app.api(logMeetings, { companyId, at: [recorded!, detected!, 'nonsense'] })).toMatchObject({ logged: 2 });
+  expect(await app.api(logMeetings, { companyId, at: [recorded!, detected!] })).toMatchObject({ logged: 0 });
+  expect(await app.api(dealRating, { oppId: 'o1' })).toMatchObject({ sg: { logged: 3, fromDetected: 0, fromTranscripts: 0 } });
+  expect(store.count('activity')).toBe(4);
   await app.close();
 });
 

@@ -10,7 +10,7 @@ import type { Opportunity } from '../../shared/opportunity.ts';
 import type { Milestones, MeetingEvidence, MeetingSources } from '../../shared/rating-routes.ts';
 import { happenedAt } from '../stall-signals.ts';
 import type { MeetingSignals } from './factors.ts';
-import { accountFile } from './on-file.ts';
+import { accountFile, type OnFile } from './on-file.ts';
 
 const dayMs = 86_400_000;
 const meets = /meet|demo|visit|on-?site/i;
@@ -23,9 +23,14 @@ export interface DealSignals {
   isKnown: boolean;
 }
 
-type Found = MeetingEvidence & { time: number };
+export interface Found extends MeetingEvidence {
+  time: number;
+  /** What tells of it is on the timeline already. */
+  activityId?: string;
+}
 
 function sourceOf(activity: Activity): MeetingEvidence['kind'] {
+  if (activity.loggedAt) return 'logged';
   if (noteBehind(activity)) return 'note';
   if (activity.transcriptId) return 'transcript';
   return activity.source === 'meeting-watch' ? 'detected' : 'logged';
@@ -41,6 +46,42 @@ function eachOnce(found: readonly Found[]): Found[] {
     return !days.has(day) && days.add(day);
   });
 }
+
+const order = ['logged', 'transcript', 'detected', 'note', 'document'];
+
+/** The meetings that were held by what is on file, the newest first. */
+export function meetingsIn({ activity, note, document }: OnFile, now: number): Found[] {
+  const found = [
+    ...activity
+      .filter(({ activityType = '' }) => meets.test(activityType))
+      .map((one): Found => ({
+        time: happenedAt(one, now),
+        at: '',
+        kind: sourceOf(one),
+        label: one.subject || 'Meeting',
+        activityId: one.id,
+      })),
+    ...note
+      .filter((one) => _zvNoteIsTx(one) && !one.system)
+      .map((one): Found => ({ time: noteTime(one, now), at: '', kind: 'transcript', label: one.title || 'Transcript' })),
+    ...document
+      .filter(({ filename, name }) => ofMeeting.test(filename || name || ''))
+      .map(({ filename, name, uploadedAt, createdAt }): Found => ({
+        time: Date.parse(uploadedAt || createdAt || ''),
+        at: '',
+        kind: 'document',
+        label: filename || name || '',
+      })),
+  ];
+  return eachOnce(
+    found.filter(({ time }) => time > 0 && time <= now).toSorted((a, b) => order.indexOf(a.kind) - order.indexOf(b.kind)),
+  ).toSorted((a, b) => b.time - a.time);
+}
+export const evidenceOf = ({ time, kind, label }: Found): MeetingEvidence => ({
+  at: new Date(time).toISOString(),
+  kind,
+  label: label.slice(0, 120),
+});
 
 const agreedSecrecy = /\b(?:signed (?:the |an |our )?(?:nda|non-?disclosure)|(?:nda|non-?disclosure agreement) (?:is |was )?signed)\b/i;
 const namesSecrecy = /(?<!\p{L})(?:nda|non[-_ ]?disclosure)(?!\p{L})/iu;
@@ -67,28 +108,7 @@ export async function signalsOf({ store, use, now: clock }: App, deal: Opportuni
   const own = activities.filter(isOurs);
   const notes = allNotes.filter((note: Note) => isOurs(note) && !note.system);
 
-  const held = own
-    .filter(({ activityType = '' }) => meets.test(activityType))
-    .map((activity) => ({ activity, time: happenedAt(activity, now) }));
-  const order = ['logged', 'transcript', 'detected', 'note', 'document'];
-  const found = eachOnce(
-    [
-      ...held.map(({ activity, time }): Found => ({ time, at: '', kind: sourceOf(activity), label: activity.subject || 'Meeting' })),
-      ...notes
-        .filter(_zvNoteIsTx)
-        .map((note): Found => ({ time: noteTime(note, now), at: '', kind: 'transcript', label: note.title || 'Transcript' })),
-      ...documents
-        .filter(({ filename, name }) => ofMeeting.test(filename || name || ''))
-        .map(({ filename, name, uploadedAt, createdAt }): Found => ({
-          time: Date.parse(uploadedAt || createdAt || ''),
-          at: '',
-          kind: 'document',
-          label: filename || name || '',
-        })),
-    ]
-      .filter(({ time }) => time > 0 && time <= now)
-      .toSorted((a, b) => order.indexOf(a.kind) - order.indexOf(b.kind)),
-  ).toSorted((a, b) => b.time - a.time);
+  const found = meetingsIn({ activity: own, note: notes, document: documents }, now);
 
   const booked = own.filter((one) => one.status !== 'cancelled' && !happenedAt(one, now) && startOf(one) > now);
   const bookedMeetings = booked.filter(({ activityType = '' }) => meets.test(activityType));
@@ -111,7 +131,7 @@ export async function signalsOf({ store, use, now: clock }: App, deal: Opportuni
       fromTranscripts: count('transcript'),
       fromDetected: count('detected'),
       fromDocuments: count('document'),
-      evidence: found.slice(0, 20).map(({ time, kind, label }) => ({ at: new Date(time).toISOString(), kind, label: label.slice(0, 120) })),
+      evidence: found.slice(0, 20).map(evidenceOf),
       companyId,
     },
     milestones: {

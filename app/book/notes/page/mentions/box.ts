@@ -1,5 +1,4 @@
 import { on } from '#core/page/handlers.ts';
-import { neighbours } from '../neighbours.ts';
 import { _mentionInit } from './lists.ts';
 import { hideSuggestions, takeKey } from './suggestions.ts';
 
@@ -23,7 +22,7 @@ const owners: { readonly [elementId: string]: () => MentionContext } = {
   oppNoteInput: () => ({ type: 'opportunity', id: on._currentOppDetail?.id ?? '' }),
   companyNoteInput: () => ({ type: 'company', id: on.currentCompany?.companyId ?? '' }),
   contactNoteInput: () => ({ type: 'contact', id: on.currentContactDetail?.contactId ?? '' }),
-  customEntityNoteText: () => ({ type: neighbours._customEntityCurrentType ?? '', id: on._customEntityCurrentRecord?.id ?? '' }),
+  customEntityNoteText: () => ({ type: on._customEntityType ?? '', id: on._customEntityCurrentRecord?.id ?? '' }),
   ddNoteText: accountWorkspace,
   ddNoteText2: accountWorkspace,
 };

@@ -7,7 +7,6 @@ import { recordSearch, type RecordHit } from '#book/search/shared/record-search.
 import { mentionsOf, taggedPeople, type Mention } from '../../shared/note.ts';
 import { relateNote, type Related } from '../../shared/note-routes.ts';
 import { _ceNotesCache, updateCached } from '../card/cache.ts';
-import { neighbours } from '../neighbours.ts';
 
 interface Relating {
   noteId: string;
@@ -88,5 +87,4 @@ export async function _noteRelateSave(save: HTMLButtonElement): Promise<void> {
   on._dialogClose(save);
   on.showToast({ kind: 'success', title: 'Note related', msg: effects(answer, mentions.length) });
   if (on._entityDetailState) await on._entityDetailRefresh();
-  if (document.getElementById('oppNotesLog')) neighbours.loadOppNotes?.();
 }

@@ -3,15 +3,17 @@ import type { Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { neighbours } from '../neighbours.ts';
 
 const asked: ReadonlySet<string> = new Set(['company', 'contact', 'opportunity']);
 const longest = 8000;
 
+/** A record in a shared view is the other side's, and is only read there. */
+export const _coRO = ({ scope }: { scope?: string }): boolean => scope === 'room';
+
 /** The quick action in the head of a company, contact or deal. */
-export function _zvHeaderQuickActions(context: Pick<CardContext, 'type' | 'id' | 'record'>): Html | '' {
+export function _zvHeaderQuickActions(context: Pick<CardContext, 'type' | 'id' | 'record'> & { scope?: string }): Html | '' {
   const id = firstText(context.record, 'companyId', 'id') || context.id;
-  if (!asked.has(context.type) || neighbours._coRO?.(context) || !id) return '';
+  if (!asked.has(context.type) || _coRO(context) || !id) return '';
   const title = 'Ask zovira about this account: opens the chat, already on this record';
   return button({ label: 'Ask', icon: 'sparkle', press: call('_zvHeaderAsk'), more: { title, class: 'btn ask' } });
 }

@@ -1,7 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import type { Served } from '#core/page/testing.ts';
-import { neighbours } from '../neighbours.ts';
 import { openBoard, section } from '../testing.ts';
 
 let served: Served;
@@ -19,16 +18,12 @@ beforeEach(async () => {
 
 test('a reference opens the record that it names', async () => {
   const opened = vi.spyOn(on, '_entityOpenLinked').mockResolvedValue(undefined);
-  neighbours.openContact = vi.fn();
   for (const reference of ['listing:l:1', 'contact:p1', 'company:c1', 'Ada']) await on._refOpen(reference);
-  expect([opened.mock.calls, vi.mocked(neighbours.openContact).mock.calls]).toEqual([
-    [
-      ['listing', 'l:1'],
-      ['company', 'c1'],
-    ],
-    [['p1']],
+  expect(opened.mock.calls).toEqual([
+    ['listing', 'l:1'],
+    ['contact', 'p1'],
+    ['company', 'c1'],
   ]);
-  delete neighbours.openContact;
   opened.mockRestore();
 });
 

@@ -2,26 +2,18 @@ import { on } from '#core/page/handlers.ts';
 import { type MenuEntry, type MenuItem, openMenu } from '#core/page/kit.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
-import { neighbours } from '../neighbours.ts';
 import type { PageState } from '../page-state.ts';
 
 type Open = Pick<PageState, 'type' | 'id' | 'record'>;
 
 /** The ways to hand the open record to somebody in zovira, or to anybody with a browser. */
 function liveWays({ type, id, record }: Open, noun: string): MenuItem[] {
-  const { _edCreateRoom: createRoom } = neighbours;
   const name = (displayName(type, record) || id).replaceAll('"', '');
   const teammate: MenuItem = {
     id: 'edShare',
     icon: 'share',
     label: 'Share with a teammate',
     detail: `they get the ${noun} in zovira, live for both of you`,
-  };
-  const room: MenuItem = {
-    id: 'edCreateRoom',
-    icon: 'users',
-    label: 'Share with a teammate or a partner',
-    detail: `they get the ${noun} in zovira, live; a partner also gets your org and you as records`,
   };
   const zone: MenuItem = {
     id: 'edCompanyZone',
@@ -37,7 +29,6 @@ function liveWays({ type, id, record }: Open, noun: string): MenuItem[] {
   };
   return [
     { ...teammate, run: () => on.openShareAccountModal(type, id, name) },
-    ...(createRoom ? [{ ...room, run: () => createRoom(type, id, name) }] : []),
     ...(/^(?:company|contact|opportunity|lead)$/.test(type) ? [{ ...page, run: () => on._tzOpen(id, type) }] : []),
     ...(type === 'company' ? [{ ...zone, run: () => on._zvZoneLaunch(id) }] : []),
   ];

@@ -1,6 +1,5 @@
 /** The line over the chat box of the home page is lit for the same news as the app's mark. */
 import { on } from '#core/page/handlers.ts';
-import { neighbours } from '../neighbours.ts';
 
 interface Lit {
   color: string;
@@ -11,7 +10,7 @@ interface Lit {
 /** The first that applies. */
 function signal(): Lit | undefined {
   const { zone = 0, event = 0, lead = 0 } = on._ZV_CHAT.kinds;
-  const chats = neighbours._chatUnreadRoomCount?.() ?? 0;
+  const chats = on._chatUnreadRoomCount?.() ?? 0;
   const mails = on._mailCount || 1;
   const version = on._shareUpdateVersion && ` (${on._shareUpdateVersion})`;
   if (on._shareGreen) return { color: '#06b6d4', count: on._shareCount, words: 'New shared items — click to view' };

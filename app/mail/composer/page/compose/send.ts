@@ -13,7 +13,6 @@ import { _inboxTextToHtml } from '../../shared/text.ts';
 import { unfilledTokens } from '../../shared/variables.ts';
 import { byId } from '../editor/dom.ts';
 import { _zvHtmlToPlain } from '../editor/plain.ts';
-import { neighbours } from '../neighbours.ts';
 import { _zvComposeStyleHint, noteOf, outgoingHtml } from '../quote/island.ts';
 import { composer, envelopeOf, fieldOf, inTurn, isReply, statusLine, type Writing } from '../state.ts';
 import { saveAfterPause } from './drafts.ts';
@@ -159,7 +158,6 @@ export async function _inboxSendReply(isForward = false): Promise<void> {
   // Long enough to read the line.
   setTimeout(() => {
     if (on._inboxOpenMsgObj?.id !== id) return;
-    neighbours._inboxCloseCompose?.();
     on._inboxOpenMsg(id);
   }, 650);
 }

@@ -1,11 +1,16 @@
 // The list of all event pages, on a page of its own and among the shares.
 import { ask } from '#core/page/ask.ts';
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, pageHead, pill, row, sectionHead, tryAgain } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isLive, type EventRoom } from '../../shared/room.ts';
 import { eventRooms } from '../../shared/routes.ts';
+
+/** Leads to the setup of an event, from any page. */
+export async function _evtZoneNew(): Promise<void> {
+  if (await on._zvsWizCtx().come()) await on._zvsChip('event');
+}
 
 /** As last read. */
 export let _evtRooms: EventRoom[] = [];

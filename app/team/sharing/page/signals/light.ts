@@ -2,7 +2,6 @@
 import { ask } from '#core/page/ask.ts';
 import { lineText, writeLine } from '#core/page/footer-line.ts';
 import { on } from '#core/page/handlers.ts';
-import type { ToCome } from '#core/page/to-come.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { shareStatus, unreadUpdates } from '../../shared/received.ts';
 
@@ -20,7 +19,6 @@ declare module '#core/page/handlers.ts' {
   }
 }
 Object.assign(on, { _shareGreen: false, _shareRed: false, _shareCount: 0, _shareUpdateVersion: '', _shareLatest: '' });
-const neighbours = window as unknown as ToCome<{ _chatUnreadRoomCount(): number }>;
 
 const notice = 'Shared Activity available';
 const looks = ['su-unread', 'su-msg', 'su-mail', 'su-update'] as const;
@@ -28,7 +26,7 @@ const capped = (count: number): string => (count > 99 ? '99+' : String(count));
 
 function signal(): { look?: (typeof looks)[number]; count?: number; title: string } {
   if (on._shareGreen) return { look: 'su-unread', count: on._shareCount, title: 'New shared items — click to view' };
-  const chats = neighbours._chatUnreadRoomCount?.() ?? 0;
+  const chats = on._chatUnreadRoomCount?.() ?? 0;
   if (chats > 0) return { look: 'su-msg', count: chats, title: `New chat ${chats > 1 ? 'messages' : 'message'} — click to open Chat` };
   if (on._mailNew && on._mailCount > 0)
     return { look: 'su-mail', count: on._mailCount, title: `New email (${on._mailCount}) — click to open Inbox` };

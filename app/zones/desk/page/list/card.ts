@@ -182,7 +182,6 @@ export async function _saLoadProspectRooms(silent = false): Promise<void> {
     _saRoomsRender();
   }
   await readZones({ sync: '1' });
-  neighbours._zvZonesForMeDraw?.();
 }
 
 export function _saZoneChoose(name: 'kind' | 'arch', value: string): void {
