@@ -8,7 +8,8 @@ import { customTypes } from '#book/records/server/door.ts';
 import * as routes from '../shared/feeds.ts';
 import type { ListingFeed, ShownFeed } from '../shared/feeds.ts';
 import { providersOf } from './providers.ts';
-import { feedPulls, whyNot } from './pull-feed.ts';
+import { feedPulls } from './pull-feed.ts';
+import { whyNot } from './why-not.ts';
 
 const packOff = 'The real estate pack is off. Switch it on under Settings, Industry packs.';
 export const isPackOn = (app: App): boolean => app.use(customTypes).all().has('buyer_zone');
@@ -98,7 +99,8 @@ export const answerFeeds: Answered[] = [
     if (!feed) return gone();
     if (pulls.job()?.running) return refuse(409, `${pulls.job()?.label || 'A feed'} is being pulled. Wait for its end, then try again.`);
     if (!feed.secret) return refuse(400, 'This feed has no credential yet. Edit it and type the one that your MLS gave you.');
-    app.after('the pull of a listing feed', 0, () => pulls._mlsPullRun(sent.id));
+    const pull = pulls._mlsPullRun(sent.id);
+    app.after('the pull of a listing feed', 0, () => pull);
     return { ok: true };
   }),
   answer(routes.feedPullStatus, {}, (_, app) => ({ ok: true, job: app.use(feedPulls).job() })),

@@ -91,9 +91,11 @@ export async function openLanding(app: App, source: PhotoSource, whose = 'me'): 
     };
   }
 
-  function signedBy(type: TableName, agent: Agent): Fields {
+  /** The agent of a listing that names none. */
+  function signedBy(type: TableName, agent: Agent, listing: Fields = {}): Fields {
     const key = offers.find((one) => one.type === type)?.key;
-    return agent && key ? { [key]: agent.name, [`${key}Ref`]: agent.ref } : {};
+    if (!agent || !key || text(listing[key]) || text(listing[`${key}Ref`])) return {};
+    return { [key]: agent.name, ...(agent.ref && { [`${key}Ref`]: agent.ref }) };
   }
 
   async function update(type: TableName, id: string, card: ListingCard, propertyId: string | undefined): Promise<boolean> {
@@ -114,7 +116,7 @@ export async function openLanding(app: App, source: PhotoSource, whose = 'me'): 
       ...Object.fromEntries(news.filter((one) => !isOwn(one))),
       ...alsoKnownAs(listing, card),
       ...(propertyId && !text(listing.propertyRef) && { propertyRef: `property:${propertyId}`, property: card.address }),
-      ...Object.fromEntries(Object.entries(signedBy(type, agent)).filter(([key]) => !text(listing[key]))),
+      ...signedBy(type, agent, listing),
       ...(news.length && { pulled: { ...listing.pulled, [source]: { ...before, ...told } } }),
     };
     if (Object.keys(fields).length) await store.patch(type, id, fields, options);

@@ -1,6 +1,5 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
-import { causeOf, reasonOf } from '#core/server/trouble.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import type { FeedPull, ListingCard, ListingFeed } from '../shared/feeds.ts';
 import { makeFeedService } from './ask-service.ts';
@@ -9,14 +8,12 @@ import { openLanding } from './land.ts';
 import { _sitePullPhotos } from './photos.ts';
 import { providersOf, type Provider } from './providers.ts';
 import { makeQueries } from './queries.ts';
+import { whyNot } from './why-not.ts';
 
 const dayMs = 86_400_000;
 const MLS_AUTO_EVERY_MS = 4 * 3_600_000;
 /** Sales are reported some days after they close. */
 const lateDays = 21;
-
-/** The network's own words where it failed. */
-export const whyNot = (error: unknown): string => (error instanceof TypeError ? causeOf(error) : reasonOf(error));
 
 export interface FeedPulls {
   /** The pull that runs, else the last one. */

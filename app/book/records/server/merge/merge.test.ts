@@ -39,6 +39,7 @@ async function fillBook(): Promise<void> {
   for (let i = 0; i < 300; i += 1) await put('email', { id: `Mail-${i}`, companyId: i % 2 ? gone : 'Comp-other', body: 'x'.repeat(200) });
   await put('my_list', { id: 'List-1', members: [keep, gone], listItems: [{ companyId: gone, name: 'Harlow' }] });
   await put('scheduled_email', { id: 'Send-1', companyId: gone });
+  await put('quote', { id: 'Quote-1', clientRef: `company:${gone}` });
   await app.store.link(gone, 'List-1');
 }
 
@@ -63,6 +64,7 @@ test('a merge of two companies moves every reference, also when a write fails ha
   expect(get('contact', 'Cont-2')).toMatchObject({ companyId: keep });
   expect(get('note', 'Note-1')).toMatchObject({ entityId: keep, companyId: keep, mentions: [{ id: keep }], text: `see ${gone}` });
   expect(get('my_list', 'List-1')).toMatchObject({ members: [keep], listItems: [{ companyId: keep }] });
+  expect(get('quote', 'Quote-1')).toMatchObject({ clientRef: `company:${keep}` });
   expect(app.store.getLinked(gone)).toEqual([]);
   expect(app.store.getLinked(keep)).toContain('List-1');
   const audit = app.store.getAll('note').filter((note) => note.kind === 'merge');

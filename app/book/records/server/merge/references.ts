@@ -42,9 +42,9 @@ export function makeReferenceScan(store: Store, ids: readonly string[]): () => A
   };
 }
 
-/** How an id stands in a record's text; imports also wrote numbers as numbers. */
+/** How an id stands in a record's text: by itself, or behind its type and a colon. Imports also wrote numbers as numbers. */
 function writtenForms(id: string): string[] {
-  return /^\d+$/.test(id) ? [`"${id}"`, `:${id},`, `:${id}}`] : [JSON.stringify(id)];
+  return /^\d+$/.test(id) ? [`"${id}"`, `:${id}"`, `:${id},`, `:${id}}`] : [JSON.stringify(id).slice(1)];
 }
 
 /** The fields of a record that point at what goes, as they must be; nothing when none does. */
@@ -60,6 +60,9 @@ export function repointed(record: AnyRecord, change: Repointing): Partial<AnyRec
 function move(value: unknown, key: string, holder: { readonly [key: string]: unknown }, change: Repointing): unknown {
   if (typeof value === 'string' || typeof value === 'number') {
     const id = String(value);
+    const typed = /^[a-z_]+:/.exec(id)?.[0] ?? '';
+    const bare = id.slice(typed.length);
+    if (typed && change.from.has(bare)) return isLong(bare) || typed === `${change.type}:` ? typed + change.to : value;
     return change.from.has(id) && refers(id, key, holder, change.type) ? change.to : value;
   }
   if (Array.isArray(value)) {
@@ -75,9 +78,11 @@ function move(value: unknown, key: string, holder: { readonly [key: string]: unk
 
 const shortNames: { readonly [type: string]: string } = { company: 'company|account', opportunity: 'opportunity|opp|deal' };
 
+const isLong = (id: string): boolean => id.length >= 8 && /[a-z]/i.test(id);
+
 /** A long id is a reference wherever it stands; a short one, such as an import's number, only where a field says so. */
 function refers(id: string, key: string, holder: { readonly [key: string]: unknown }, type: string): boolean {
-  if (id.length >= 8 && /[a-z]/i.test(id)) return true;
+  if (isLong(id)) return true;
   if (key === 'entityId') return holder['entityType'] === type;
   return new RegExp(`(?:${shortNames[type] ?? type})_?ids?$`, 'i').test(key) || (key === 'id' && holder['type'] === type);
 }

@@ -1,0 +1,139 @@
+/** One listing's page as a card: from what it tells search engines, else from its words. */
+import { DomUtils, parseDocument } from 'htmlparser2';
+import { capital } from '#core/shared/capital.ts';
+import { text, type Fields } from '#book/records/shared/first-text.ts';
+import { _toNumber } from '#book/records/shared/typed-number.ts';
+import type { ListingCard } from '../../shared/feeds.ts';
+
+type Nodes = ReturnType<typeof parseDocument>['children'];
+const { findAll } = DomUtils;
+
+/** All that the page shows, each element on a line of its own. */
+const wordsOf = (nodes: Nodes): string =>
+  nodes
+    .map((node) =>
+      node.type === 'text'
+        ? node.data
+        : node.type === 'tag' && !/^(?:noscript|template|nav|footer)$/.test(node.name)
+          ? `\n${wordsOf(node.children)}\n`
+          : '',
+    )
+    .join('');
+
+/** Every object in the page's structured data, the outer ones first. */
+function structured(nodes: Nodes): Fields[] {
+  const found: Fields[] = [];
+  const gather = (value: unknown, depth: number): void => {
+    if (!value || typeof value !== 'object' || depth > 8 || found.length > 500) return;
+    if (!Array.isArray(value)) found.push(value as Fields);
+    for (const inner of Object.values(value)) gather(inner, depth + 1);
+  };
+  for (const script of findAll(({ name, attribs }) => name === 'script' && /ld\+json/i.test(attribs['type'] ?? ''), nodes))
+    try {
+      gather(JSON.parse(DomUtils.textContent(script)), 0);
+    } catch {
+      // A site's own mistake; its words remain.
+    }
+  return found;
+}
+
+const isType = (entry: Fields, pattern: RegExp): boolean => [entry['@type']].flat().some((type) => pattern.test(text(type)));
+const first = (entries: readonly Fields[], ...keys: string[]): string =>
+  keys
+    .map((key) => entries.map((entry) => text(entry[key]) || text((Object(entry[key]) as Fields)['value'])).find(Boolean))
+    .find(Boolean) ?? '';
+const matched = (words: string, ...patterns: RegExp[]): string =>
+  patterns.map((pattern) => pattern.exec(words)?.[1]?.trim()).find(Boolean) ?? '';
+
+const inOneLine = /(\d+[\w-]* [^,|–—\n]{3,60}),\s*([A-Za-z][A-Za-z .'’-]{1,40}),?\s+([A-Z]{2})\b(?:\s*,?\s*(\d{5}))?/;
+const badges = [/\b(SOLD|PENDING|UNDER CONTRACT|COMING SOON)\b(?! (?:LISTINGS|PROPERTIES|HOMES))/, /\b(sold) (?:for|on|price|date)\b/i];
+const statusWords =
+  /\b(?:status|listing status)\s*:?\s*(active under contract|active|pending|sold|closed|coming soon|contingent|under contract|off market|withdrawn|expired)\b/i;
+
+function pictures(nodes: Nodes, entries: readonly Fields[], meta: (name: string) => string[], pageUrl: string): string[] {
+  const told = entries
+    .filter((entry) => !isType(entry, /organization|person|agent|logo|website/i))
+    .flatMap(({ image, photo }) => [image, photo].flat());
+  const urlOf = (value: unknown): string =>
+    text(value) || text((Object(value) as Fields)['url']) || text((Object(value) as Fields)['contentUrl']);
+  const named = [...told.map(urlOf), ...meta('og:image'), ...meta('og:image:secure_url')];
+  const cover = URL.parse(named.find(Boolean) ?? '', pageUrl);
+  const shown = findAll(({ name }) => name === 'img', nodes).map(({ attribs }) => attribs['data-src'] || attribs['src'] || '');
+  // The other pictures of a page are logos and faces: a home's come from where its first one does.
+  const alike = shown.filter((src) => {
+    const url = URL.parse(src, pageUrl);
+    return (
+      url &&
+      cover &&
+      url.host === cover.host &&
+      url.pathname.split('/').slice(0, -1).join('/') === cover.pathname.split('/').slice(0, -1).join('/')
+    );
+  });
+  const found = new Map<string, string>();
+  for (const src of [...named, ...alike]) {
+    const url = src ? URL.parse(src, pageUrl) : null;
+    if (url && /^https?:$/.test(url.protocol) && !found.has(url.pathname)) found.set(url.pathname, url.href);
+  }
+  return [...found.values()];
+}
+
+export function readListing(html: string, pageUrl: string): ListingCard {
+  const nodes = parseDocument(html).children;
+  const entries = structured(nodes);
+  const metas = findAll(({ name }) => name === 'meta', nodes);
+  const meta = (name: string): string[] =>
+    metas.flatMap(({ attribs }) =>
+      (attribs['property'] ?? attribs['name']) === name && attribs['content'] ? [attribs['content'].trim()] : [],
+    );
+  const words = wordsOf(nodes)
+    .replaceAll(/[^\S\n]+/g, ' ')
+    .replaceAll(/\s*\n\s*/g, '\n');
+  const titles = [
+    ...meta('og:title'),
+    ...findAll(({ name }) => /^(?:h1|title)$/.test(name), nodes).map((node) => DomUtils.textContent(node)),
+  ];
+
+  const homes = entries.filter((entry) => !isType(entry, /organization|person|agent|localbusiness/i));
+  const place = homes.map(({ address }) => Object(address) as Fields).find((address) => text(address['streetAddress']));
+  const [, street = '', city = '', state = '', zip = ''] = [...titles, words].map((line) => inOneLine.exec(line)).find(Boolean) ?? [];
+  const address = place ? text(place['streetAddress']) : street.trim();
+
+  const offers = homes.flatMap(({ offers: offered }) => [offered].flat().map((one) => Object(one) as Fields));
+  const price =
+    first([...offers, ...homes], 'price', 'lowPrice') || meta('product:price:amount')[0] || matched(words, /\$\s?(\d[\d,]{4,})/);
+  const isGone = offers.some((offer) => /soldout|outofstock|discontinued/i.test(text(offer['availability'])));
+  return {
+    address,
+    city: place ? text(place['addressLocality']) : city.trim(),
+    state: place ? text(place['addressRegion']) : state,
+    zip: (place ? text(place['postalCode']) : zip).slice(0, 5),
+    price: _toNumber(price) ?? 0,
+    beds: first(homes, 'numberOfBedrooms') || matched(words, /(\d+)\s*(?:bedrooms?|beds?|bd|br)\b/i, /\b(?:bedrooms?|beds?)\s*:?\s*(\d+)/i),
+    baths:
+      first(homes, 'numberOfBathroomsTotal') ||
+      matched(words, /(\d+(?:\.\d+)?)\s*(?:bathrooms?|baths?|ba)\b/i, /\b(?:bathrooms?|baths?)\s*:?\s*(\d+(?:\.\d+)?)/i),
+    sqft: _toNumber(first(homes, 'floorSize') || matched(words, /(\d[\d,]{2,})\s*(?:sq\.? ?\/?ft|square f(?:ee|oo)t|sf)\b/i)) ?? 0,
+    lotSize: matched(words, /(\d+(?:\.\d+)? acres?)\b/i),
+    yearBuilt: first(homes, 'yearBuilt') || matched(words, /\b(?:year built|built in)\s*:?\s*((?:18|19|20)\d\d)\b/i),
+    propertyType: matched(
+      words,
+      /\b(?:property type|type)\s*:?\s*(single[- ]family|condo(?:minium)?|town ?(?:house|home)|multi[- ]family|land|manufactured)/i,
+    ),
+    status: capital(matched(words, statusWords, ...badges).toLowerCase() || (isGone ? 'sold' : 'active')),
+    mls: matched(words, /\bMLS\s*(?:®|™|\(r\))?\s*(?:(?:listing )?(?:id|number|no\.?))?\s*[#:]*\s*#?\s*([A-Z]{0,5}-?\d[\w-]{3,18})\b/i),
+    dom: matched(words, /(\d+) days? on (?:the )?market/i, /\bdays on (?:the )?market\s*:?\s*(\d+)/i),
+    listedBy: matched(
+      words,
+      /\b(?:[Ll]isted [Bb]y|[Ll]isting [Aa]gent|[Pp]resented [Bb]y)\s*:?\s*([A-Z][\w.'’-]+(?: [A-Z][\w.'’-]*){1,2})/,
+    ),
+    listedOffice: '',
+    url: pageUrl,
+    description: first(homes, 'description') || (meta('og:description')[0] ?? meta('description')[0] ?? ''),
+    photos: pictures(nodes, homes, meta, pageUrl),
+    closePrice: 0,
+    closeDate: '',
+    listDate: first(homes, 'datePosted').slice(0, 10),
+    agentMlsId: '',
+    modified: '',
+  };
+}

@@ -1,0 +1,139 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
+import { startAgentSite, type AgentSite } from '../../../../../services/stand-ins/agent-site.ts';
+import { findDoubles, mergeDoubles, pullSite, runSource, sitePullStatus, updateSource, type SitePullStatus } from '../../shared/sites.ts';
+import { _siteListingLinks } from './links.ts';
+import { sitePulls } from './pull-site.ts';
+
+let app: TestApp;
+let site: AgentSite;
+beforeAll(async () => {
+  site = await startAgentSite([
+    { slug: '18-juniper-lane-v29-5513', street: '18 Juniper Lane', town: 'Cedar Bend', price: 438_000, photos: ['a.jpg', 'b.jpg'] },
+    {
+      slug: 'mill-court',
+      street: '7 Mill Court',
+      town: 'Cedar Bend',
+      price: 512_000,
+      mls: 'OR-77120',
+      photos: ['c.jpg', 'd.jpg'],
+      plain: true,
+    },
+    { slug: 'gone', street: '1 Old Road', town: 'Cedar Bend', price: 300_000, status: 'Sold' },
+  ]);
+  app = await startTestApp(features, { mayReach: () => true });
+  await app.saveConfig({ userName: 'Ida Berg', userEmail: 'ida@homes.example' });
+  await app.api(installPack, { id: 'real_estate', sample: false });
+});
+afterAll(async () => {
+  await app.close();
+  await site.close();
+});
+
+async function ended(): Promise<SitePullStatus> {
+  let status = await app.api(sitePullStatus, {});
+  while (status.ok && status.running) {
+    await new Promise((soon) => setTimeout(soon, 30));
+    status = await app.api(sitePullStatus, {});
+  }
+  if (!status.ok) throw new Error(status.error);
+  return status;
+}
+
+test('only links to single listings count, whoever built the site', () => {
+  const page = 'https://www.coastline.example/properties';
+  const slugs = (html: string): string[] =>
+    _siteListingLinks(html, page).map(({ url, mlsKey, mls }) => `${new URL(url).pathname} ${mlsKey} ${mls}`);
+  const others = [
+    '/properties/',
+    '/properties/search',
+    '/properties/a?x=1',
+    '/properties/b#c',
+    '/homes/{slug}',
+    'https://other.example/homes/x',
+    '/blog/y',
+  ];
+  const own = ['/properties/9-elm-v3-12', '/homes/oak-court/', '/homes/oak-court'];
+  const links = [...others, ...own].map((href) => `<a href="${href}">x</a>`).join('');
+  expect(slugs(links)).toEqual(['/properties/9-elm-v3-12 lp V3-12', '/homes/oak-court/ path ']);
+  const idx = '<a href="/idx/listing/OR2/A-17/9-Elm?a=1&amp;b=2"><a href="/idx/listing/OR2/A-17/photos">';
+  expect(slugs(links + idx)).toEqual(['/idx/listing/OR2/A-17/9-Elm OR2 A-17']);
+});
+
+test('a site is read into listings with their photos, again without doubles, and the user’s own price stays', async () => {
+  expect(await app.api(pullSite, { url: 'no site' })).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/^Give the address of a site/),
+  });
+  expect(await app.api(pullSite, { url: site.url, agent: 'page', auto: true })).toEqual({ ok: true });
+  expect(await app.api(pullSite, { url: site.url })).toMatchObject({ ok: false, error: expect.stringContaining('is being read') });
+  const first = await ended();
+  expect(first).toMatchObject({ failed: '', last: { listings: 2, created: 2, photosAdded: 4 }, sources: [{ agent: 'page', auto: true }] });
+  const [juniper, mill] = ['18 Juniper Lane', '7 Mill Court'].map((property) =>
+    app.store.getAll('on_market').find((one) => one.property === property),
+  );
+  expect(juniper).toMatchObject({ listPrice: 438_000, mlsNumber: 'V29-5513', listingStatus: 'Active', listingAgent: 'Dana Kessler' });
+  expect(mill).toMatchObject({ listPrice: 512_000, mlsNumber: 'OR-77120' });
+  expect(await app.store.find('property', { address: '7 Mill Court' })).toMatchObject([
+    { city: 'Cedar Bend', zip: '97103', beds: 3, sqft: 1720 },
+  ]);
+
+  await app.store.patch('on_market', juniper!.id, { listPrice: 430_000 });
+  site.homes[1]!.price = 499_000;
+  const [source] = first.sources;
+  expect(await app.api(runSource, { id: source!.id })).toEqual({ ok: true });
+  expect(await ended()).toMatchObject({ last: { listings: 2, created: 0, updated: 1, photosAdded: 0 } });
+  expect([juniper, mill].map((one) => app.store.get('on_market', one!.id)?.listPrice)).toEqual([430_000, 499_000]);
+
+  // What left the site leaves the market.
+  site.homes.splice(0, 1);
+  await app.api(runSource, { id: source!.id });
+  expect(await ended()).toMatchObject({ last: { listings: 1, updated: 1 } });
+  expect(app.store.get('on_market', juniper!.id)?.listingStatus).toBe('Off market');
+
+  // Read today, so nothing is due; and a site typed in another way is the same one.
+  const asked = site.received.length;
+  await app.use(sitePulls)._siteAutoSweep();
+  expect(site.received).toHaveLength(asked);
+  const listingSources = Array.from({ length: 39 }, (_, at) => ({ id: `s${at}`, url: `https://${at}.example/`, addedAt: '', agent: 'me' }));
+  await app.saveConfig((now) => ({ listingSources: [...now.listingSources!, ...listingSources] }));
+  expect(await app.api(pullSite, { url: 'https://one.more.example' })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('40 sites'),
+  });
+  expect(await app.api(pullSite, { url: 'HTTPS://3.example' })).toEqual({ ok: true });
+  await ended();
+  expect(await app.api(updateSource, { id: 's3', remove: true })).toEqual({ ok: true });
+});
+
+test('what looks like one home twice is told, and a merge keeps homes of two towns apart', async () => {
+  for (const type of ['on_market', 'property'] as const) for (const { id } of app.store.getAll(type)) await app.store.remove(type, id);
+  const homes = { one: ['12 Main Street', 'Astoria'], two: ['12 Main St.', 'Astoria'], three: ['12 Main Street', 'Seaside'] };
+  for (const [id, [address, city]] of Object.entries(homes))
+    await app.store.put('property', { id: `Property-${id}`, address: address!, city: city! });
+  const offer = (id: string, home: string, more = {}): Promise<unknown> =>
+    app.store.put('on_market', {
+      id: `Listing-${id}`,
+      name: id,
+      propertyRef: `property:Property-${home}`,
+      listingStatus: 'Active',
+      ...more,
+    });
+  await offer('first', 'one', { mlsNumber: 'A1', listPrice: 400_000 });
+  await offer('again', 'one', { mlsNumber: 'B2', listPrice: 410_000 });
+  await offer('sold', 'one', { listingStatus: 'Sold' });
+  await offer('other', 'two', { listingStatus: 'Sold' });
+
+  expect(await app.api(findDoubles, {})).toMatchObject({
+    count: 2,
+    listings: [{ property: '12 Main Street', rows: [{ name: 'first', price: '$400,000', mls: 'A1' }, { name: 'again' }] }],
+    properties: [{ key: '12 main', rows: [{ city: 'Astoria' }, { city: 'Astoria' }] }],
+  });
+  expect(await app.api(mergeDoubles, { apply: true })).toEqual({ ok: true, count: 2, listings: 1, properties: 1 });
+  expect(app.store.getAll('property').map(({ id }) => id)).toEqual(['Property-one', 'Property-three']);
+  expect(app.store.get('on_market', 'Listing-other')?.propertyRef).toBe('property:Property-one');
+  expect(app.store.get('on_market', 'Listing-first')).toMatchObject({ mlsNumber: 'A1', mlsAlso: ['B2'] });
+  expect(await app.api(findDoubles, {})).toMatchObject({ count: 0 });
+});
