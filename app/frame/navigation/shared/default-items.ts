@@ -29,7 +29,6 @@ export const defaultItems: readonly Readonly<NavItem>[] = [
   { id: 'documents', label: 'Documents', icon: 'text', bar: 'left' },
   { id: 'shared-accounts', label: 'Shared accounts', icon: 'share', bar: 'left', hiddenLife: true },
   { id: 'team', label: 'Team', icon: 'trophy', bar: 'left', hidden: true, hiddenLife: true },
-  { id: 're-zones', label: 'Rudi Zadu', icon: 'globe', bar: 'left', hiddenLife: true },
   { id: 'privacy', label: 'Privacy', icon: 'shield', bar: 'footer' },
   { id: 'connections', label: 'Connections', icon: 'link', bar: 'footer' },
   { id: 'config', label: 'Settings', icon: 'settings', bar: 'footer' },

@@ -1,15 +1,20 @@
 import { call, expose, later, type LaterOf, type Loader, loader, on, wrap } from '#core/page/handlers.ts';
 import { addToHead } from '#core/page/head-actions.ts';
 import { button } from '#core/page/kit.ts';
+import { registerSection } from '#core/page/sections.ts';
+import { packCards } from '../shared/pack-cards.ts';
 import { _findBriefHtml } from './find/brief.ts';
 import * as handlers from './handlers.ts';
 import './photos/card.ts';
+import type { ZoneInHand } from './zone-card/in-hand.ts';
 
 const start: Loader<typeof import('./start/index.ts')> = loader(() => import('./start/index.ts'));
 const find: Loader<typeof import('./find/index.ts')> = loader(() => import('./find/index.ts'));
 
+const ofStart = ['_bzAfterPublish', '_bzPrepareCovers', '_bzTemplateReset', '_bzTemplateSave', '_zvsZoneOpen'] as const;
+
 type Handlers = typeof handlers;
-interface Own extends Handlers, LaterOf<typeof start, '_zvsZoneOpen'>, LaterOf<typeof find, '_findSend'> {
+interface Own extends Handlers, LaterOf<typeof start, (typeof ofStart)[number]>, LaterOf<typeof find, '_findSend'> {
   _findBriefHtml: typeof _findBriefHtml;
 }
 declare module '#core/page/handlers.ts' {
@@ -17,7 +22,7 @@ declare module '#core/page/handlers.ts' {
 }
 expose(handlers);
 expose({
-  ...later(start, ['_zvsZoneOpen']),
+  ...later(start, ofStart),
   ...later(find, ['_findSend']),
   _findBriefHtml,
 });
@@ -42,6 +47,36 @@ wrap('_openEntityPage', 'homes', (before) => async (type, id, ...more) => {
   if (type !== 'buyer_zone') return before(type, id, ...more);
   const { takeOnce, _zvsZoneOpen } = await start();
   await (takeOnce(id) ? before(type, id, ...more) : _zvsZoneOpen(id));
+});
+
+declare module '#core/page/sections.ts' {
+  interface CardContext {
+    buyerZone?: ZoneInHand | undefined;
+  }
+}
+registerSection({
+  type: 'buyer_zone_page',
+  label: 'Their page',
+  desc: 'Who may open it, how far they are, what they asked, and its editor',
+  category: 'core',
+  scope: 'record',
+  provenance: 'core',
+  defaultSize: { w: 7, h: 5 },
+  fits: ['buyer_zone'],
+  loadEntity: async ({ id }) => ({ buyerZone: await (await start()).loadCard(id) }),
+  renderEntity: ({ buyerZone }) => (buyerZone && start.loaded?.cardHtml(buyerZone)) || '',
+});
+packCards.add('buyer_zone_page');
+
+// The editor of a buyer's page stands in that page. The builder holds one zone at a time, so it makes way for any other.
+wrap('_roomOpen', 'homes', (before) => async (id, type, options = {}) => {
+  if (type === 'buyer_zone' && !options.mount) {
+    (await start()).openAfresh();
+    return on._zvsZoneOpen(id, { tab: 'edit' });
+  }
+  const { mountId, park } = start.loaded ?? {};
+  if (options.mount !== mountId) park?.();
+  return before(id, type, options);
 });
 
 addToHead(({ type, id }) =>

@@ -61,6 +61,8 @@ export const saveProcess: Route<{ steps: object[] }, Done<{ steps: ProcessStep[]
 /** What the editor of a Rudi Zadu is told beside what it shares with the zone builder. */
 export interface ZoneDraft {
   ok: true;
+  /** Of its published page; empty for one that never was. */
+  roomId: string;
   buyers: { id: string; name: string; email: string }[];
   /** Who signed in on the page and is not on it. */
   signInAsks: { email: string; name?: string }[];

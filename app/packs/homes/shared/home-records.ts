@@ -226,7 +226,9 @@ export interface HomesByPerson {
 
 /** The page that one household reads; the people on it are the contacts linked to the record. */
 export interface BuyerZone
-  extends BaseRecord, Text<'name' | 'stage' | 'status' | 'source' | 'roomToken' | 'zoneUrl' | 'publishedAt' | 'unpublishedAt'> {
+  extends
+    BaseRecord,
+    Text<'name' | 'stage' | 'status' | 'source' | 'agentNote' | 'roomToken' | 'zoneUrl' | 'publishedAt' | 'unpublishedAt'> {
   /** Each person's own link, by contact. */
   zoneLinks?: { [contactId: string]: string };
   /** As it stood at the latest publish. */

@@ -3,6 +3,7 @@ import { route, type Route } from '#core/shared/route.ts';
 import type { RecordRef } from '#day/start/shared/view.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import type { MatchRow } from './home-records.ts';
+import type { ProcessStep } from './zone-content.ts';
 
 type Done<More = object> = { ok: true } & More;
 
@@ -126,10 +127,14 @@ export interface StartZone {
   roomId: string;
   url: string;
   live: boolean;
-  people: Person[];
+  /** `link` is somebody's own address of the page; empty while it is not published. */
+  people: (Person & { link: string })[];
   /** The newest first. */
   feed: FeedRow[];
   brief: string;
+  /** Where they are on the way to their home, as the key of one of the steps. */
+  stage: string;
+  steps: ProcessStep[];
   homes: ZoneHome[];
   feedback: ShowingRow[];
 }

@@ -10,7 +10,7 @@ import { projection } from '../shared/blocks.ts';
 import { _roomDefaultTitle } from '../shared/title.ts';
 import { _rbPeople, _rbTeamSeen, peopleBlock, team, teamReaders } from './people.ts';
 import { productRow } from './suggest.ts';
-import { templateRow } from './templates.ts';
+import { buyerTemplateRow, templateRow } from './templates.ts';
 import { _roomBlocks, _roomState, boxes, byId, chooseFile, tell, zoneKey } from './state.ts';
 
 const largestLogo = 300 * 1024;
@@ -27,13 +27,29 @@ function logoBox(id: string, label: string, value = ''): Html {
   return field({ label, value, end, input: call('_roomLogoSync', id), more: { id, placeholder: 'https://…' } });
 }
 
+function readerChoice(): Html {
+  const choices = [{ value: '', label: 'Anyone with the link' }];
+  return select({ label: 'Preview as', bare: true, choices, change: call('_rbLiveKick', true), more: { id: 'rbPvAs' } });
+}
+
+/** The page as it will be, following what is typed; beside an inline form it has a head of its own. */
+function liveSide(): Html {
+  const { inline, live } = _roomState;
+  if (!inline) return html`<iframe id="rbLive" title="Live preview"></iframe>`;
+  if (!live) return html``;
+  return html`<div class="rb-beside"><header class="rb-top"><b class="caps">LIVE PREVIEW</b>
+      <span class="sm muted grow" title="Click a card title on their page to edit that block">Their page as you type. Click a card title on it to edit that block.</span>
+      ${readerChoice()}${button({ label: 'Refresh', small: true, press: call('_rbLiveKick', true) })}</header>
+    <iframe id="rbLive" title="Their page, as they will see it"></iframe></div>`;
+}
+
 function head(): Html {
-  const { pf, inline } = _roomState;
+  const { pf, inline, live: besideForm } = _roomState;
   const live = pf.room !== undefined && isLive(pf.room);
   return html`<header class="rb-top">${!inline && html`${button({ label: 'Back', press: call('_roomBuilderBack') })}<h1 class="cut">${pf.company?.name}</h1>`}
     ${live ? pill('Live', 'green') : pill(pf.room ? 'Unpublished' : 'Not published yet', 'muted')}<span id="rbDraftStatus" role="status"></span><span class="grow"></span>
     ${!inline && button({ label: 'All zones', press: call('_roomBuilderToShares') })}
-    ${select({ label: 'Preview as', bare: true, choices: [{ value: '', label: 'Anyone with the link' }], change: call('_rbLiveKick', true), more: { id: 'rbPvAs' } })}
+    ${!besideForm && readerChoice()}
     ${button({ label: 'Preview', press: call('_rbPreviewPop', element) })}${button({ label: 'Full screen', press: call('_roomPreview') })}
     ${button({ label: 'Save draft', press: call('_rbDraftSaveNow', true) })}
     ${live && html`${button({ label: 'Copy link', press: call('_roomCopyLink', pf.room?.url ?? '') })}${button({ label: 'Unpublish', kind: 'danger', press: call('_roomUnpublish') })}`}
@@ -41,7 +57,7 @@ function head(): Html {
 }
 
 export function formHtml(): Html {
-  const { pf, entityType, variant, inline } = _roomState;
+  const { pf, entityType, variant } = _roomState;
   const { content = {}, passwordSet, expiresAt } = pf.room ?? {};
   const agenda = content.agenda?.map(({ time, label, who }) => [time, label, who].join(' | ')).join('\n');
   const password = field({
@@ -57,7 +73,7 @@ export function formHtml(): Html {
   return html`${head()}<div class="rb-sides"><div id="rbLeft"><div id="rbDraftBanner" hidden></div><input type="hidden" id="rbBasedOn" value="${pf.room?.content?.publishedAt}" />
     ${box('roomTitle', 'Title', _roomDefaultTitle(pf, variant))}
     ${sectionHead({ title: 'The page', actions: button({ label: 'Add a block', icon: 'plus', kind: 'line', small: true, press: call('_rbAddMenu', element) }) })}
-    ${entityType !== 'buyer_zone' && templateRow()}<div id="rbCanvas"></div>${productRow()}${peopleBlock()}
+    ${entityType === 'buyer_zone' ? buyerTemplateRow() : templateRow()}<div id="rbCanvas"></div>${productRow()}${peopleBlock()}
     ${textArea({ label: 'More teammates', over: true, rows: 2, more: { id: 'roomTeam', placeholder: 'Name | role | e-mail, one a line' } })}
     ${box('roomPhone', 'Your phone', content.sharedBy?.phone, 'tel')}
     ${sectionHead({ title: 'Goal' })}${box('roomGoalLabel', 'Goal', content.goal?.label)}${box('roomGoalDate', 'By', content.goal?.date, 'date')}
@@ -67,7 +83,7 @@ export function formHtml(): Html {
     ${pf.room && customerZone(pf.room) && html`${sectionHead({ title: 'Beside the page' })}${on._zvZoneAskRow(pf.room)}${on._zvZoneCampRow(pf.room, pf.room)}`}
     ${sectionHead({ title: 'Access' })}${password}${box('roomExpires', 'Link expires', expiresAt?.slice(0, 10), 'date')}
     ${box('roomPrivacy', 'Privacy policy', content.privacyPolicy)}${box('roomPrivacyUrl', 'Privacy link', content.privacyUrl)}${box('roomPrivacyLabel', 'Its label', content.privacyLabel)}
-    </div>${!inline && html`<iframe id="rbLive" title="Live preview"></iframe>`}</div>`;
+    </div>${liveSide()}</div>`;
 }
 
 export function _roomLogoSync(inputId: string): void {

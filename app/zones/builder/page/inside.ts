@@ -7,6 +7,7 @@ export {
   _rbDraftBoot,
   _rbDraftClear,
   _rbDraftDiscard,
+  _rbDraftDrop,
   _rbDraftPending,
   _rbDraftRestore,
   _rbDraftSaveNow,

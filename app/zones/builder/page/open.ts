@@ -17,6 +17,8 @@ export interface Opening {
   mount?: string;
   /** The form alone, without Back and without the preview beside it. */
   inline?: boolean;
+  /** With `inline`: the preview stands beside the form all the same, in a place that has the room for both. */
+  live?: boolean;
   variant?: string;
 }
 
@@ -66,7 +68,7 @@ function edited({ type, target }: Event): void {
   on._rbRender();
 }
 
-export async function open(entityId: string, entityType: string, { mount, inline, variant = '' }: Opening): Promise<void> {
+export async function open(entityId: string, entityType: string, { mount, inline, live, variant = '' }: Opening): Promise<void> {
   const turn = ++openings;
   const answer = await ask(readPrefill, { entityType, entityId, ...(variant && { variant }) });
   if (turn !== openings) return;
@@ -79,7 +81,7 @@ export async function open(entityId: string, entityType: string, { mount, inline
   if (!mount) showFullPage();
   _zvRbOneEditor(mount);
   const { room } = answer;
-  holdZone({ companyId: entityId, entityType, variant, roomId: room?.id ?? '', pf: answer, origin, opps: [], mount, inline });
+  holdZone({ companyId: entityId, entityType, variant, roomId: room?.id ?? '', pf: answer, origin, opps: [], mount, inline, live });
   holdBlocks(room?.rawBlocks ? structuredClone(room.rawBlocks) : startWith(_roomBlocksFromLegacy(room?.content ?? {}), answer.start));
   openEditor('');
   const host = byId<HTMLElement>(mount ?? fullPage);
@@ -114,11 +116,11 @@ export async function _roomBuilderToShares(): Promise<void> {
 
 /** Draws the zone as it stands now, unless the user has gone on to something else. */
 async function reopen(state: RoomState): Promise<void> {
-  const { companyId, entityType, mount, inline, variant } = state;
+  const { companyId, entityType, mount, inline, live, variant } = state;
   if (state !== _roomState || !byId('rbLeft')) return;
   if (!mount && shownPanel() !== 'roombuilder') return byId(fullPage)?.replaceChildren();
   const note = byId('roomInvNote')?.value ?? '';
-  await on._roomOpen(companyId, entityType, { mount, inline, variant }).catch((error: Error) => {
+  await on._roomOpen(companyId, entityType, { mount, inline, live, variant }).catch((error: Error) => {
     resume();
     tell('error', 'Could not open the zone again', error.message);
   });
@@ -142,6 +144,7 @@ export async function _roomPublish(pressed?: HTMLButtonElement, { quiet = false 
   const answer = await ask(publishZone, body);
   if (answer.ok) {
     void on._roomTabStatus(state.companyId);
+    if (state.entityType === 'buyer_zone') void on._bzAfterPublish?.(state.companyId);
     if (!quiet) tell('success', 'Zone published', 'Each person has their own link beside their name.');
     await reopen(state);
     if (!quiet) {
@@ -177,5 +180,6 @@ export async function _roomUnpublish(): Promise<void> {
   tell('success', state.entityType === 'buyer_zone' ? 'Rudi Zadu unpublished' : 'Room unpublished');
   // The Shares page follows the table of zones by itself.
   void on._roomTabStatus(state.companyId);
+  if (state.entityType === 'buyer_zone') void on._bzAfterPublish?.(state.companyId);
   await reopen(state);
 }

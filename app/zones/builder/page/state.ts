@@ -15,6 +15,7 @@ export interface RoomState {
   opps: { id: string; name: string; stage: string }[];
   mount?: string;
   inline?: boolean;
+  live?: boolean;
 }
 
 export let _roomState: RoomState;

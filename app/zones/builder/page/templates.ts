@@ -19,6 +19,11 @@ export function templateRow(): Html {
     ${button({ label: 'Delete template', small: true, press: call('_roomTplDelete') })}</div>`;
 }
 
+/** The page of a home buyer's household has one template, which all new ones begin with. */
+export function buyerTemplateRow(): Html {
+  return html`<div class="rb-choices">${button({ label: 'Start new ones like this', small: true, press: call('_bzTemplateSave') })}<span id="rbTplNote" class="sm muted" role="status"></span></div>`;
+}
+
 export async function _roomTplLoad(): Promise<void> {
   if (!choice()) return;
   const answer = await ask(listTemplates, {});

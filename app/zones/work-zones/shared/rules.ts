@@ -1,4 +1,5 @@
 /** Which accounts a Work Zone holds, where each stands, and what they add up to. */
+import { isMailAddress as isAddress } from '#core/shared/mail-address.ts';
 import { closedAt } from '#book/deals/shared/closed-at.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen, isWon } from '#book/deals/shared/stages.ts';
@@ -7,6 +8,8 @@ import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import { NOTIFY, type Lens, type Notify, type PlacedAccount, type WorkZone } from '#zones/hub/shared/work-zone.ts';
 import type { RepFigures } from '#zones/hub/shared/work.ts';
 import { momentOf, type MeetingRow } from './meetings.ts';
+
+export { isAddress };
 
 /** How long a win is an account's headline. */
 export const WON_HEAD_DAYS = 30;
@@ -18,10 +21,6 @@ export function personKey(email: unknown): string {
   return String(email ?? '')
     .trim()
     .toLowerCase();
-}
-
-export function isAddress(email: string): boolean {
-  return /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email);
 }
 
 /** Only a share that asks for it makes a manager's page. */

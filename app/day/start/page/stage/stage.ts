@@ -42,15 +42,30 @@ function showBar(isThere: boolean): void {
   adoptInput();
 }
 
+/** What stands in the page now. */
+let drawn: ViewState | undefined;
+
+function clear(): void {
+  const last = drawn;
+  drawn = undefined;
+  restoreThread();
+  restoreMain();
+  try {
+    if (last) viewOf(last)?.before?.(last);
+  } catch (error) {
+    console.warn('[start]', error);
+  }
+}
+
 export function render(): void {
   const [place, state] = [stage(), ST.cur];
   const view = state && viewOf(state);
   if (!place || !view) return;
-  restoreThread();
-  restoreMain();
+  clear();
   const focusAgain = rememberFocus();
   place.innerHTML = html`${state.view !== 'home' && topRow(state)}${view.draw(state)}`.text;
   focusAgain(place);
+  drawn = state;
   showBar(view.hasBox?.(state) ?? true);
   drawChips();
   try {
@@ -100,8 +115,7 @@ export function mount(): void {
 export function unmount(): void {
   const start = document.getElementById('zvStart');
   if (!start) return;
-  restoreThread();
-  restoreMain();
+  clear();
   restoreInput();
   start.remove();
   for (const child of document.querySelectorAll<HTMLElement>('[data-zvs-hid]')) {

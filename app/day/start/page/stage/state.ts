@@ -36,6 +36,8 @@ export interface View<State extends ViewState> {
   draw(state: State): Html;
   /** Runs when it stands in the page, each time. */
   after?(state: State): unknown;
+  /** Runs before it is taken off the page, also to be drawn anew. */
+  before?(state: State): unknown;
   /** False where no chat box belongs under it; it does under most. */
   hasBox?(state: State): boolean;
 }

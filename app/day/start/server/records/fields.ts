@@ -1,4 +1,5 @@
 /** The fields of a record that can be updated by typing, and what an update would do. */
+import { isMailAddress } from '#core/shared/mail-address.ts';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
@@ -195,8 +196,6 @@ async function fieldsOf(app: App, type: Table, record: AnyRecord): Promise<Recor
   return { type, id: record.id, name: nameOf(app, type, record), label, fields, hints: Object.fromEntries(hints) };
 }
 
-const isMail = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
-
 /** A day in words, and the time after it: "friday", "tomorrow 3pm". */
 function dayInWords(typed: string, now: number): string {
   const [day, minutes] = [parseDate(typed.toLowerCase(), localDay(new Date(now))), hm(typed)];
@@ -207,7 +206,7 @@ function dayInWords(typed: string, now: number): string {
 
 /** The value to store for what was typed, or the sentence that refuses it. */
 function plannedValue(app: App, type: Table, record: AnyRecord, { key, label, kind }: Defined, typed: string): { to: unknown } | string {
-  if (kind === 'email' && !isMail.test(typed)) return `${label}: “${typed}” is no e-mail address.`;
+  if (kind === 'email' && !isMailAddress(typed)) return `${label}: “${typed}” is no e-mail address.`;
   const option = kind === 'pill' && offered[`${type}.${key}`]?.find((one) => one.toLowerCase() === typed.toLowerCase());
   if (option) return { to: option };
   if (type === 'opportunity' && key === 'stage') return `${label}: there is no stage “${typed}”. The stages are ${OPP_STAGES.join(', ')}.`;

@@ -14,3 +14,8 @@ export { openOh } from './open-house.ts';
 export { openAp } from './person.ts';
 export { openSeller, openSellerPages } from './seller-page.ts';
 export { _zvsZoneOpen, newZone, openZone, takeOnce, zoneFor } from './zone.ts';
+export { mountId, openAfresh, park } from '../zone-edit/editor.ts';
+export { cardHtml, loadCard } from '../zone-card/card.ts';
+export { _bzPrepareCovers } from '../zone-card/in-hand.ts';
+export { _bzTemplateReset, _bzTemplateSave } from '../zone-card/template.ts';
+export { _bzAfterPublish } from './zone.ts';

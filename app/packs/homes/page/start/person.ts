@@ -4,6 +4,7 @@ import { call, checked, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, row, select, textArea } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
+import { isMailAddress } from '#core/shared/mail-address.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { recordByQuery } from '#book/records/shared/record-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -40,7 +41,6 @@ interface PersonView extends ViewState {
 }
 const mine = (): PersonView | undefined => current<PersonView>('ap');
 const mostHits = 8;
-const isMail = (text: string): boolean => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
 const tell = (title: string, msg?: string, kind: 'error' | 'success' = 'error'): void => void on.showToast({ kind, title, msg });
 
 export function openAp(kind: string, who = ''): void {
@@ -117,7 +117,7 @@ export function _zvsAp(key: string, given: string | boolean, redraw = true): voi
 function whoFails({ pick, p }: PersonView): string {
   if (pick) return '';
   if (!p.firstName.trim() && !p.lastName.trim()) return 'Who is it? Pick somebody, or type a name.';
-  return p.email.trim() && !isMail(p.email.trim()) ? 'That email address doesn’t look right.' : '';
+  return p.email.trim() && !isMailAddress(p.email.trim()) ? 'That email address doesn’t look right.' : '';
 }
 export function _zvsApStep(to: number): void {
   const view = mine();
@@ -189,7 +189,7 @@ export async function _zvsApMailSend(): Promise<void> {
   const mail = view?.mail;
   if (!view || view.busy || !mail || !('to' in mail)) return;
   const to = mail.to.trim();
-  if (!isMail(to)) return tell('Who to?', 'That email doesn’t look right.');
+  if (!isMailAddress(to)) return tell('Who to?', 'That email doesn’t look right.');
   const { subject, html: body, text } = mail;
   const sent = { to: [to], subject, html: body, text, contactId: view.result?.contactId ?? '', contactEmail: to };
   if (!(await send(view, 'sent', () => ask(sendEmail, sent), to))) return;

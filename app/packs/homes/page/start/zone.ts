@@ -10,7 +10,10 @@ import { type RecordHit, recordSearch } from '#book/search/shared/record-search.
 import { answerQuestion, pullZone } from '#zones/hub/shared/zone.ts';
 import { createBuyerZone, zonesForContact } from '../../shared/buyer-zone.ts';
 import { type FeedRow, type ShowingRow, startZone, type StartZone, type ZoneHome, type ZoneTag } from '../../shared/start-routes.ts';
-import { neighbours } from '../neighbours.ts';
+import { refreshCard } from '../zone-card/card.ts';
+import { processHtml } from '../zone-card/process.ts';
+import { putAway } from '../zone-edit/editor.ts';
+import { _zeAfter, _zeTabs, zoneTabs } from '../zone-edit/index.ts';
 import { current, drawn, stage, waiting } from './pieces.ts';
 
 interface ZoneView extends ViewState {
@@ -28,8 +31,7 @@ export interface Opening {
   flash?: string;
 }
 
-const tabs = new Set(['email', 'text', 'edit']);
-const known = (tab = ''): string => (tabs.has(tab) && neighbours._zeTabs ? tab : '');
+const known = (tab = ''): string => (zoneTabs.some(([key]) => key === tab) ? tab : '');
 const firstRows = 12;
 const [statusEveryMs, mostReads] = [2000, 90];
 const mine = (): ZoneView | undefined => current<ZoneView>('zone');
@@ -83,6 +85,11 @@ async function reload(): Promise<void> {
   if (mine() !== view) return;
   if (answer.ok) drawn(view, { Z: answer });
   else on.showToast({ kind: 'error', title: 'Their page could not be read again', msg: answer.error });
+}
+
+/** Their page was published, or taken down. */
+export async function _bzAfterPublish(zoneId: string): Promise<void> {
+  await Promise.all([refreshCard(zoneId), mine()?.Z.id === zoneId && reload()]);
 }
 
 /** Brings what the buyers did on their page; nothing for one that is not published. */
@@ -237,36 +244,33 @@ function saidRow({ who, addr, interest, rows, thoughts, home, homeType }: Showin
 }
 
 function overview({ Z, feedAll }: ZoneView): Html {
-  const { feed, homes, feedback, brief, people, live, id } = Z;
+  const { id, feed, homes, feedback, brief, people, live, steps, stage: at } = Z;
   const shown = feedAll ? feed : feed.slice(0, firstRows);
   const check = button({ label: 'Check now', small: true, press: call('_zvsZoneCheck', element as never) });
   const update = button({ label: 'Update', small: true, press: call('_zvsZoneBrief', element as never) });
   const rest = feed.length > shown.length && stage().go(button({ label: `All ${feed.length}`, small: true, press: call('_zvsZoneAll') }));
-  const edit = button({ label: live ? 'Edit their page' : 'Lay out their page', kind: 'line', press: call('_zvsZoneEdit', id) });
+  const edit = button({ label: live ? 'Edit their page' : 'Lay out their page', kind: 'line', press: call('_zvsZoneTab', 'edit') });
   return html`${stage().go(html`${edit}${live && button({ label: 'Open their page', press: call('_zvsLink', Z.url) })}`)}
     ${card({ title: 'Where they stand', actions: update, body: brief ? html`<p class="zvm-queued">${brief}</p>` : empty({ text: 'No summary yet.' }) })}
+    ${card({ title: 'The way to their home', body: processHtml(id, steps, at) })}
     ${card({ title: 'On their page', count: feed.length, actions: check, body: feed.length > 0 ? html`${shown.map(feedRow)}${rest}` : empty({ text: live ? 'They did nothing there yet.' : 'Their page is not published yet.' }) })}
     ${card({ title: 'Homes', count: homes.length, body: homes.length > 0 ? html`${homes.map(homeRow)}` : empty({ text: 'No home was starred, shown or asked for yet.' }) })}
     ${feedback.length > 0 && card({ title: 'After the showings', count: feedback.length, body: html`${feedback.map(saidRow)}` })}
     ${card({ title: 'People', count: people.length, body: html`${people.map((one) => row({ title: one.name, detail: one.email, press: call('_zvsRec', 'contact', one.id) }))}` })}`;
 }
 
-export async function _zvsZoneEdit(id: string): Promise<void> {
-  if (neighbours._zeTabs) return _zvsZoneTab('edit');
-  await on
-    ._roomOpen(id, 'buyer_zone')
-    .catch((error: Error) => on.showToast({ kind: 'error', title: 'The editor did not open', msg: error.message }));
-}
-
 on._zvsView<ZoneView>('zone', {
   draw(view) {
     const { Z, tab } = view;
     const head = stage().band({ kicker: `Rudi Zadu · ${Z.live ? 'Live' : 'Not published'}`, name: Z.name });
-    const row = neighbours._zeTabs?.(Z, tab);
+    const row = _zeTabs(Z, tab);
     if (tab === 'edit') return html`${head}${row}<div id="zeSettings" data-zone="${Z.id}"></div><div id="zeSlot"></div>`;
     return html`${head}${row}${tab ? html`<div id="zeBody"></div>` : overview(view)}`;
   },
-  after: (view) => neighbours._zeAfter?.(view),
+  after: _zeAfter,
+  before: putAway,
+  // The editor has a preview of its own to fill the room.
+  hasBox: ({ tab }) => tab !== 'edit',
 });
 
 /** Gives a buyer their page, or opens the one that they have. */

@@ -28,7 +28,7 @@ export const pageLayouts: { [type: string]: LayoutEntry[] } = {
   property: lanes([notes, related, activities], [details(7), documents, people]),
   area: lanes([details(8), notes], [documents, related]),
   buyer_need: lanes([notes, activities], [details(7), people, related]),
-  buyer_zone: lanes([notes, related], [details(3), people, documents]),
+  buyer_zone: lanes([['buyer_zone_page', 5], notes, related], [details(3), people, documents]),
   showing_day: lanes([['sd_stops', 7], notes], [details(3), ['zevir_questions', 5], documents, related]),
   showing: lanes([notes], [details(5), people]),
   offer: lanes([notes, documents], [details(7), people]),

@@ -12,6 +12,7 @@ import { verbOf, type ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import type { BuyerZone, HomesByPerson } from '../../shared/home-records.ts';
 import { type FeedRow, type ShowingRow, startZone, type StartZone, type ZoneHome, type ZoneTag } from '../../shared/start-routes.ts';
+import { _bzProcessFor } from '../../shared/zone-content.ts';
 import { type Buyer, _bzBuyers } from '../buyers.ts';
 import { listings, personKeys } from '../door.ts';
 
@@ -132,6 +133,7 @@ async function readZone(app: App, zone: BuyerZone): Promise<StartZone> {
   );
   const [showings, needs] = [of.filter((_, at) => at % 2 === 0).flat(), of.filter((_, at) => at % 2 === 1).flat()] as AnyRecord[][];
   const homes = homesOf(app, zone, buyers, showings ?? [], needs ?? []);
+  const isUp = room !== undefined && isLive(room);
   const byId = new Map(homes.map((home) => [home.id, home]));
   const answers = new Map((room?.content?.qa ?? []).map(({ at = '', a }) => [at, text(a)]));
   const events = room ? (await app.use(zoneDesk).events()).filter(({ roomId }) => roomId === room.id) : [];
@@ -139,11 +141,13 @@ async function readZone(app: App, zone: BuyerZone): Promise<StartZone> {
     id: zone.id,
     name: text(zone.name) || buyers.map(({ name }) => name).join(' & ') || 'A Rudi Zadu',
     roomId: room?.id ?? '',
-    url: text(room?.url),
-    live: room !== undefined && isLive(room),
-    people: buyers.map(({ id, name, email }) => ({ id, name, email })),
+    url: isUp ? text(room.url) : '',
+    live: isUp,
+    people: buyers.map(({ id, name, email }) => ({ id, name, email, link: (isUp && zone.zoneLinks?.[id]) || '' })),
     feed: events.slice(0, mostFeed).map((event) => feedRow(event, answers)),
     brief: text(store.get('account_brief', briefIdOf(zone.id))?.summary),
+    stage: text(zone.stage),
+    steps: _bzProcessFor(app.loadConfig()),
     homes,
     feedback: (showings ?? []).map((said) => feedbackRow(said, byId)).toSorted((a, b) => b.at.localeCompare(a.at)),
   };

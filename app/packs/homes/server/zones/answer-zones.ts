@@ -188,6 +188,7 @@ export const answerZones: Answered[] = [
     const buyers = _bzBuyers(app, recordId);
     return {
       ok: true,
+      roomId: room?.id ?? '',
       buyers: buyers.map(({ id, name, email }) => ({ id, name, email })),
       signInAsks: strangers(room, buyers),
       me: me ? { id: me.id, name: displayName('contact', me) } : false,

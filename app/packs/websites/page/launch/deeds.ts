@@ -1,3 +1,4 @@
+import { isMailAddress } from '#core/shared/mail-address.ts';
 import { ask } from '#core/page/ask.ts';
 import { chooseFiles } from '#core/page/choose-files.ts';
 import { call, on } from '#core/page/handlers.ts';
@@ -27,7 +28,6 @@ import { updateView } from './update-steps.ts';
 import { lastStep, type Walk } from './walk.ts';
 
 const lookAgainMs = 2500;
-const mailAddress = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
 function draw(): void {
   const { wiz } = S;
@@ -98,7 +98,7 @@ function missing(): string {
   const { site } = S;
   if (!site) return 'Make your site first.';
   if (!site.name.trim()) return 'Give your site a name.';
-  return site.contact.email && !mailAddress.test(site.contact.email) ? 'That email does not look right.' : '';
+  return site.contact.email && !isMailAddress(site.contact.email) ? 'That email does not look right.' : '';
 }
 
 export async function _wsWzStep(wanted: number): Promise<void> {

@@ -6,6 +6,7 @@ import { call, checked, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, field, pill, row, sectionHead, toggle } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { isMailAddress } from '#core/shared/mail-address.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { manages, type OrgInvite, type OrgMember, type Organization } from '../../shared/organization.ts';
@@ -15,7 +16,6 @@ import { _orgRenderTeam } from './people.ts';
 import { _orgAdminData, _orgKeep } from './state.ts';
 
 const tell = (kind: 'success' | 'error' | 'info', title: string, msg?: string): void => void on.showToast({ kind, title, msg });
-const isAddress = (text: string): boolean => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
 
 function memberRow([installId, member]: [string, OrgMember]): Html {
   const { name, email, status, admin } = member;
@@ -195,7 +195,7 @@ export async function _orgAdminRemoveMember(installId: string, name: string): Pr
 /** The address that the next invite is for; without one, says what is missing. */
 function invited(): { email: string; label: string } | undefined {
   const [email, label] = [typed('orgInvEmail').toLowerCase(), typed('orgInvLabel')];
-  if (isAddress(email)) return { email, label };
+  if (isMailAddress(email)) return { email, label };
   tell(
     'error',
     'Who is it for?',
@@ -235,7 +235,7 @@ function mail(invite: string, email: string, name: string): Promise<{ error: str
 
 export async function _orgAdminInviteAndSend(pressed: HTMLButtonElement): Promise<void> {
   const [email, label] = [typed('orgInvEmail').toLowerCase(), typed('orgInvLabel')];
-  if (!isAddress(email)) return say('orgInvMsg', 'Enter the person’s work email: the invite is made for that address alone.', 'late');
+  if (!isMailAddress(email)) return say('orgInvMsg', 'Enter the person’s work email: the invite is made for that address alone.', 'late');
   Object.assign(pressed, { disabled: true, textContent: 'Sending…' });
   let outcome = { ok: false, words: '' };
   const made = await ask(routes.teamInvite, { email, label: label || email });

@@ -7,7 +7,6 @@ import { counted } from '#core/shared/counted.ts';
 import type { Block, InspectionRow } from '#zones/hub/shared/blocks.ts';
 import { buyerDraft, fitsCount, generalHome, newInspections, readAgent, setAgent } from '../../shared/buyers.ts';
 import { editors } from '../kinds.ts';
-import { neighbours } from '../neighbours.ts';
 import { _roomBlocks, _roomState, byId, editBlock, tell, type RoomState } from '../state.ts';
 import { formatter } from './formatter.ts';
 import { _rbPickFile, _rbShrinkImage } from './pictures.ts';
@@ -142,7 +141,7 @@ export async function _rbAgentWhoSet(contactId: string, chosen: HTMLSelectElemen
   }
   const title = answer.me ? `You are ${answer.me.name} on the page` : 'Back to the contact with your email';
   tell('success', title, 'The preview redraws; the listings follow.');
-  neighbours._bzPrepareCovers?.(_roomState.companyId, true);
+  void on._bzPrepareCovers?.(_roomState.companyId, true);
   on._rbRender();
 }
 

@@ -1,0 +1,3 @@
+export function byId<Found extends HTMLElement = HTMLElement>(id: string): Found | null {
+  return document.querySelector<Found>(`#${CSS.escape(id)}`);
+}
