@@ -71,7 +71,7 @@ export function formHtml(): Html {
     },
   });
   return html`${head()}<div class="rb-sides"><div id="rbLeft"><div id="rbDraftBanner" hidden></div><input type="hidden" id="rbBasedOn" value="${pf.room?.content?.publishedAt}" />
-    ${box('roomTitle', 'Title', _roomDefaultTitle(pf, variant))}
+    ${box('roomTitle', 'Title', entityType === 'buyer_zone' ? pf.room?.title || pf.company?.name : _roomDefaultTitle(pf, variant))}
     ${sectionHead({ title: 'The page', actions: button({ label: 'Add a block', icon: 'plus', kind: 'line', small: true, press: call('_rbAddMenu', element) }) })}
     ${entityType === 'buyer_zone' ? buyerTemplateRow() : templateRow()}<div id="rbCanvas"></div>${productRow()}${peopleBlock()}
     ${textArea({ label: 'More teammates', over: true, rows: 2, more: { id: 'roomTeam', placeholder: 'Name | role | e-mail, one a line' } })}

@@ -86,7 +86,9 @@ function inviteRow(id: string): Html {
 export function peopleBlock(): Html {
   const { pf, entityType, companyId } = _roomState;
   const { room, contacts, partnerRoster } = pf;
-  const ticked = room ? (room.contactIds ?? room.content?.contactIds ?? []) : entityType === 'contact' ? [companyId] : [];
+  // A page that was never published is for the person it is about; a household's, for all who are on it.
+  const first = entityType === 'buyer_zone' ? contacts.map(({ id }) => id) : [companyId];
+  const ticked = room ? (room.contactIds ?? room.content?.contactIds ?? []) : first;
   const buyers = contacts.map((one) => personRow({ ...one, role: one.jobTitle }, 'roomCon', one.id, ticked.includes(one.id)));
   const partners = partnerRoster.map((one) =>
     personRow({ ...one, role: one.org }, 'roomPartner', one.id, room?.content?.partnerIds?.includes(one.id) === true),

@@ -38,7 +38,7 @@ function acceptDrops(place: HTMLElement, dropped: (id: string) => unknown): void
 }
 
 export function _dpWireDropTargets(): void {
-  for (const list of document.querySelectorAll<HTMLElement>('#dashCenter [data-zone]'))
+  for (const list of document.querySelectorAll<HTMLElement>('#dashCenter [data-zone^="dashboard"]'))
     acceptDrops(list.closest<HTMLElement>('.dash-panel') ?? list, (id) => on._dashMoveCardToZone(id, list.dataset['zone'] ?? ''));
 }
 
@@ -94,7 +94,7 @@ export async function _dashLoadPinned(): Promise<void> {
   const turn = ++latestRead;
   const read = await ask(pinnedCards, {});
   if (!read.ok || turn !== latestRead) return;
-  const lists = [...document.querySelectorAll<HTMLElement>('#dashCenter [data-zone]')];
+  const lists = [...document.querySelectorAll<HTMLElement>('#dashCenter [data-zone^="dashboard"]')];
   const zoneOf = ({ zone }: HomeCard): string | undefined => (lists.some(({ dataset }) => dataset['zone'] === zone) ? zone : 'dashboard');
   for (const list of lists) {
     const wanted = inOrder(read.cards.filter((card) => zoneOf(card) === list.dataset['zone'])).map((card) => elementFor(card, true));

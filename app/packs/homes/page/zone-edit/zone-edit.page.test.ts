@@ -1,0 +1,132 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import type { Snapshot } from '#zones/builder/shared/routes.ts';
+
+openFrame();
+const person = (id: string, name: string): { id: string; name: string; email: string; link: string } => ({
+  id,
+  name,
+  email: `${id}@w.example`,
+  link: `https://z.example/r/a?p=${id}`,
+});
+const [ana, ben] = [person('ana', 'Ana Whitfield'), person('ben', 'Ben Whitfield')];
+const people = [ana, ben];
+const none = {
+  partnerRoster: [],
+  roster: [],
+  orgRoster: [],
+  components: [],
+  calls: [],
+  threads: [],
+  autoSteps: [],
+  openTasks: [],
+  start: [],
+};
+const zone = {
+  id: 'Z',
+  name: 'Whitfield',
+  roomId: 'R',
+  url: 'https://z.example/r/a',
+  live: true,
+  people,
+  feed: [],
+  brief: '',
+  stage: '',
+  steps: [],
+  homes: [],
+  feedback: [],
+};
+let draft: { savedAt: string; bytes: number; snapshot: Snapshot } | undefined;
+const { answers, asked } = serve({
+  '/api/config': {},
+  '/api/entity-types': { ok: true, types: {} },
+  '/api/start/zone': () => ({ ok: true, ...zone, people }),
+  '/api/room/activity': { ok: true, activity: [] },
+  '/api/entity/buyer_zone/Z': { ok: true, record: { id: 'Z', name: 'Whitfield', status: 'Active' } },
+  '/api/buyer-zone/draft': () => ({
+    ok: true,
+    roomId: 'R',
+    buyers: people,
+    signInAsks: [],
+    me: { id: 'me', name: 'Ida' },
+    listings: [],
+    fits: [],
+    inspections: [],
+    steps: [],
+  }),
+  '/api/room/prefill': () => ({ ok: true, company: { id: 'Z', name: 'Whitfield' }, ...none, productProfile: '', contacts: people }),
+  'GET /api/room/draft': () => ({ ok: true, draft }),
+  'POST /api/entity/buyer_zone': { ok: true },
+});
+const keepsDrafts = ({ snapshot }: { snapshot: Snapshot }): object => {
+  draft = { savedAt: new Date(Date.now() + asked.length).toISOString(), bytes: 9, snapshot };
+  return { ok: true, bytes: 9 };
+};
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+const title = (): HTMLInputElement => document.querySelector<HTMLInputElement>('#zvStartStage #roomTitle')!;
+const type = (box: HTMLInputElement | HTMLTextAreaElement, text: string): void => {
+  box.value = text;
+  box.dispatchEvent(new Event('input', { bubbles: true }));
+};
+const pressed = (): HTMLButtonElement => document.createElement('button');
+
+beforeAll(async () => {
+  await on.goPanel('summary');
+  on._zvsStartOn();
+});
+beforeEach(async () => {
+  draft = undefined;
+  people.splice(0, 9, ana, ben);
+  answers['POST /api/room/draft'] = keepsDrafts;
+  on._zvsHome();
+  await on._roomOpen('Z', 'buyer_zone', {});
+  await vi.waitFor(() => expect(title().value).toBe('Whitfield'));
+});
+
+test('what is typed in the editor survives another tab and a new person, who is ticked in it', async () => {
+  type(title(), 'Our home');
+  const box = title();
+  on._zvsZoneTab('email');
+  expect(document.querySelector('#roomTitle')).toBeNull();
+  on._zvsZoneTab('edit');
+  expect([title(), title().value]).toEqual([box, 'Our home']);
+
+  people.push(person('cleo', 'Cleo Whitfield'));
+  await on._zeLink('Z', 'cleo', pressed());
+  expect(title()).not.toBe(box);
+  expect(title().value).toBe('Our home');
+  expect(document.querySelector<HTMLInputElement>('.roomCon[value=cleo]')?.checked).toBe(true);
+  expect(document.querySelector<HTMLElement>('#rbDraftBanner')?.hidden).toBe(true);
+});
+
+test('the editor stays as it is when its draft can not be saved', async () => {
+  const told = vi.spyOn(on, 'showToast');
+  answers['POST /api/room/draft'] = { ok: false, error: 'The disk is full.' };
+  const box = title();
+  type(box, 'Our home');
+  await on._zeLink('Z', 'cleo', pressed());
+  expect([title(), title().value]).toEqual([box, 'Our home']);
+  expect(told).toHaveBeenCalledWith(expect.objectContaining({ title: 'The editor was not opened anew' }));
+});
+
+test('each reader is mailed their own link, and a mail to several holds the link of none', async () => {
+  answers['/api/email/send'] = { ok: true };
+  const compose = vi.spyOn(on, '_mailCompose').mockResolvedValue();
+  on._zvsZoneTab('email');
+  type(document.querySelector<HTMLInputElement>('#ztSubj')!, 'Your page');
+  type(document.querySelector<HTMLTextAreaElement>('#ztBody')!, 'Look:');
+  document.querySelector<HTMLTextAreaElement>('#ztBody')!.setSelectionRange(5, 5);
+  on._ztLink('Z');
+  await on._ztFull('Z');
+  expect(compose.mock.lastCall?.[0]).toMatchObject({ to: 'ana@w.example, ben@w.example', bodyHtml: `Look: ${zone.url} ` });
+  await on._ztSend('Z', pressed());
+  const sent = asked.filter(({ path }) => path === '/api/email/send').map(({ body }) => body);
+  expect(sent).toMatchObject([
+    { to: ['ana@w.example'], text: `Look: ${ana.link}` },
+    { to: ['ben@w.example'], text: `Look: ${ben.link}` },
+  ]);
+  expect(document.querySelector<HTMLTextAreaElement>('#ztBody')?.value).toBe('');
+});
