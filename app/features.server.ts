@@ -55,6 +55,7 @@ import { creators } from '#packs/creators/server/index.ts';
 import { events } from '#packs/events/server/index.ts';
 import { feeds } from '#packs/feeds/server/index.ts';
 import { homes } from '#packs/homes/server/index.ts';
+import { market } from '#packs/market/server/index.ts';
 import { packs } from '#packs/registry/server/index.ts';
 import { showings } from '#packs/showings/server/index.ts';
 import { websites } from '#packs/websites/server/index.ts';
@@ -146,6 +147,7 @@ export const features: ServerFeature[] = [
   events,
   homes,
   feeds,
+  market,
   packs,
   showings,
   websites,

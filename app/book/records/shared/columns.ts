@@ -117,6 +117,7 @@ const labels: { readonly [field: string]: string } = {
   openOpp: 'Open deal',
   sku: 'SKU',
   companyZip: 'ZIP',
+  ownerAbsentee: 'Owner’s post',
   personState: 'State',
   personCity: 'City',
   listItems: 'Items',

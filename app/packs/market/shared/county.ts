@@ -43,8 +43,8 @@ export interface County {
   kind: 'arcgis';
   /** Of the layer. */
   url: string;
-  /** Whether the roll writes an owner's surname first. */
-  nameOrder: 'last-first' | '';
+  /** How the roll writes its owners; empty where nobody has said. */
+  nameOrder: 'last-first' | 'first-last' | '';
   map: RoleMap;
   /** The text fields that hold dates as eight digits. */
   dateText: { [field: string]: 'yyyymmdd' };

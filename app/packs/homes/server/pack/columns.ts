@@ -8,6 +8,6 @@ function columns(entityType: string, ...shown: string[]): Omit<ColumnConfig, 'id
 /** What the grids of the pack's types show, where the user has chosen nothing. */
 export const gridColumns: { [type: string]: Omit<ColumnConfig, 'id'> } = {
   on_market: columns('on_market', 'listingStatus', 'listPrice', 'buyerFits', 'favorited', 'askedToSee', 'listingAgent', 'listDate'),
-  property: columns('property', 'city', 'propertyType', 'beds', 'baths', 'sqft', 'owner', 'status'),
+  property: columns('property', 'city', 'propertyType', 'beds', 'baths', 'sqft', 'owner', 'ownerAbsentee', 'status'),
   buyer_need: columns('buyer_need', 'searchStatus', 'priceMax', 'bedsMin', 'areas', 'propertyTypes', 'preApproved', 'timeline'),
 };

@@ -31,7 +31,7 @@ export const types: TypeSketch[] = [
       Address: { address: '', city: '', state: '', zip: '', county: '', subdivision: '' },
       Home: { propertyType: 'pill', beds: 'number', baths: 'number', sqft: 'number', lotSize: '', yearBuilt: '', garage: '' },
       Costs: { hoaFee: 'currency', annualTax: 'currency', schoolDistrict: '' },
-      Owner: { owner: 'ref:contact', purchasePrice: 'currency', purchaseDate: 'date' },
+      Owner: { owner: 'ref:contact', ownerAbsentee: '', purchasePrice: 'currency', purchaseDate: 'date' },
       Sales: { status: 'pill', lastSalePrice: 'currency', lastSaleDate: 'date' },
     },
   },

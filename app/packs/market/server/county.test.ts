@@ -1,0 +1,156 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
+import { startCensus, type Census } from '../../../../services/stand-ins/census.ts';
+import { startCounties, type Counties } from '../../../../services/stand-ins/counties.ts';
+import * as routes from '../shared/county.ts';
+import { neighbourhoodOf, readMarket, refreshMarket, rereadNeighbourhood } from '../shared/neighbourhood.ts';
+import { countyOwners } from './pull/owners.ts';
+import { countyPull } from './pull/pull.ts';
+
+let app: TestApp;
+let counties: Counties;
+let census: Census;
+beforeAll(async () => {
+  [app, counties, census] = await Promise.all([
+    startTestApp(features, { mayReach: () => true }),
+    startCounties(),
+    startCensus({ zip: '97103' }),
+  ]);
+  Object.assign(counties.layers[0]!.parcels[1]!.attributes, { SITUS_ADDR: '402 RIVER RD', MAIL_ADDR_1: '402 RIVER ROAD' });
+  await app.saveConfig({ ...counties.config, censusUrl: census.url, censusApiKey: census.key, userEmail: 'ida@homes.example' });
+  await app.api(installPack, { id: 'real_estate', sample: true });
+});
+afterAll(() => Promise.all([app.close(), counties.close(), census.close()]));
+
+const done = async (isRunning: () => boolean): Promise<void> => {
+  await expect.poll(isRunning, { timeout: 20_000 }).toBe(false);
+};
+
+test('an unknown county is found, checked on real rows, and read: its sales become homes on file', async () => {
+  const search = await app.api(routes.searchCounty, { q: 'Clatsop County' });
+  const taxlots = counties.layerUrl(counties.layers[0]!);
+  expect(search).toMatchObject({ ok: true, candidates: [{ title: 'Clatsop Taxlots', url: taxlots, dates: expect.any(Array) }] });
+  expect(search.ok && search.candidates[0]!.dates).toContainEqual({ name: 'DEED_DATE', last30: 3 });
+
+  const probe = await app.api(routes.probeCounty, { url: taxlots });
+  if (!probe.ok) throw new Error(probe.error);
+  expect(probe.map).toMatchObject({
+    owner: 'OWNER_LINE',
+    mail: ['MAIL_ADDR_1', 'MAIL_ADDR_2'],
+    address: 'SITUS_ADDR',
+    zip: 'SITUS_ZIP',
+    deedDate: 'DEED_DATE',
+    saleDate: 'SALE_DT',
+    sqft: 'LIVING_AREA',
+  });
+  expect(probe.dateText).toEqual({ SALE_DT: 'yyyymmdd' });
+  expect(probe.sample).toHaveLength(3);
+  expect(probe.sample[0]).toMatchObject({ name: 'Margit & Rune Okafor', address: '100 JUNIPER LN', price: '$260,000' });
+  const changed = await app.api(routes.probeCounty, { url: taxlots, map: { ...probe.map, owner: 'MAIL_CITY' } });
+  expect(changed).toMatchObject({ sample: [{ owner: 'PORTLAND' }, { owner: 'CEDAR BEND' }, {}] });
+  expect(await app.api(routes.probeCounty, { url: taxlots, map: { owner: '1=1) OR (1' } })).toMatchObject({ ok: false });
+
+  const [mine] = await app.store.find('property', { address: '402 River Road' });
+  await app.store.patch('property', mine!.id, { purchaseDate: '2019-05-02' });
+  const saved = await app.api(routes.saveSource, {
+    county: '__custom',
+    url: taxlots,
+    map: probe.map,
+    name: 'Clatsop County',
+    nameOrder: 'last-first',
+    zips: '97103, 97103-2210',
+    cities: 'Gearhart',
+    days: 60,
+    homesOnly: true,
+    run: true,
+  });
+  expect(saved).toMatchObject({ ok: true, sources: [{ zips: ['97103'], cities: ['Gearhart'], state: 'OR', can: { sold: true } }] });
+  await done(() => app.use(countyPull).state.running);
+  const status = await app.api(routes.pullStatus, {});
+  expect(status).toMatchObject({
+    ok: true,
+    failed: '',
+    report: { homes: 6, changedOwner: 1, absentee: 2 },
+    sources: [{ last: { homes: 6 } }],
+  });
+  expect(status.ok && status.report!.rows[1]).toMatchObject({
+    propertyId: mine!.id,
+    known: true,
+    owner: 'Peter Lindqvist',
+    was: mine!.owner ?? '',
+  });
+  const [home] = await app.store.find('property', { address: '100 Juniper Ln' });
+  expect(home).toMatchObject({
+    owner: 'Margit & Rune Okafor',
+    ownerAbsentee: 'Yes',
+    ownerMail: '11 Bay Ave Apt 0, Portland, OR 97209',
+    city: 'Cedar Bend',
+    state: 'OR',
+    subdivision: 'Juniper Ridge',
+    purchasePrice: 260_000,
+    lastSalePrice: 260_000,
+    saleSource: 'county',
+  });
+
+  const before = app.store.count('property');
+  const id = saved.ok ? saved.id : '';
+  await app.use(countyPull)._ctyPullRun(id);
+  expect([app.store.count('property'), app.use(countyPull).state.report]).toMatchObject([before, { homes: 6, changedOwner: 6 }]);
+
+  const made = await app.api(routes.recordOwner, { propertyId: home!.id });
+  expect(made).toMatchObject({ ok: true, made: true, name: 'Margit Okafor' });
+  expect(await app.api(routes.recordOwner, { propertyId: home!.id })).toMatchObject({ made: false, name: 'Margit Okafor' });
+  const [note] = await app.store.find('note', { entityId: made.ok ? made.contactId : '' });
+  expect(note!.text).toContain('OKAFOR MARGIT/RUNE');
+  expect(app.use(notes)).toBeDefined();
+});
+
+test('owners are filled in for the homes on file, and none is guessed at', async () => {
+  const [source] = app.loadConfig().countySources!;
+  const add = (address: string, more = {}) =>
+    app.store.put('property', { id: address.replaceAll(' ', '-'), address, city: 'Cedar Bend', zip: '97103', ...more });
+  await add('124 Juniper Ln Apt 4');
+  await add('9999 Nowhere Rd');
+  await add('132 Juniper Ln', { owner: 'Vera Holm' });
+  for (const { id, owner } of await app.store.find('property'))
+    if (!owner && !/Juniper|Nowhere/.test(id)) await app.store.patch('property', id, { owner: 'Known' });
+  await app.api(routes.fillOwners, { id: source!.id });
+  await done(() => app.use(countyOwners).state.running);
+  expect(await app.api(routes.ownersStatus, {})).toMatchObject({ error: '', report: { looked: 2, found: 1, missed: 1 } });
+  expect(app.store.get('property', '124-Juniper-Ln-Apt-4')).toMatchObject({
+    countyOwner: expect.stringContaining("O'DELL"),
+    countySource: source!.county,
+  });
+  expect(app.store.get('property', '132-Juniper-Ln')).toMatchObject({ owner: 'Vera Holm' });
+});
+
+test('a neighbourhood has the county’s sales and the Census’ figures, and older ones while the county is down', async () => {
+  const [home] = await app.store.find('property', { address: '100 Juniper Ln' });
+  const read = await app.api(neighbourhoodOf, { propertyId: home!.id });
+  expect(read).toMatchObject({
+    ok: true,
+    none: '',
+    cached: false,
+    hood: { scope: { kind: 'subdivision' }, soldYear: 7, acs: { people: 27_004 } },
+  });
+  expect(read.ok && read.hood!.medianSold).toBeGreaterThan(200_000);
+  counties.refuse = () => ({ json: { error: { code: 500, message: 'Layer is being rebuilt' } } });
+  expect(await app.api(neighbourhoodOf, { propertyId: home!.id })).toMatchObject({ cached: true, stale: '' });
+  expect(await app.api(rereadNeighbourhood, { propertyId: home!.id, refresh: true })).toMatchObject({
+    stale: 'Layer is being rebuilt',
+    hood: { soldYear: 7 },
+  });
+  const all = await app.api(refreshMarket, { key: '', all: true });
+  expect(all).toMatchObject({
+    failed: [{ label: 'zip 97103', error: 'Layer is being rebuilt' }, { label: 'Gearhart' }],
+    areas: [{ hood: null }, {}],
+  });
+  counties.refuse = undefined;
+  await app.api(refreshMarket, { key: all.ok ? all.areas[0]!.key : '', force: true });
+  expect(await app.api(readMarket, {})).toMatchObject({
+    areas: [{ stale: false, countyName: 'Clatsop County', hood: { soldYear: 25 } }, { stale: true }],
+  });
+});

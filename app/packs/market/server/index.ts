@@ -1,0 +1,16 @@
+import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { answerCounty } from './answer-county.ts';
+import { hoods, makeHoods } from './areas/hoods.ts';
+import { countyOwners, makeCountyOwners } from './pull/owners.ts';
+import { countyPull, makeCountyPull } from './pull/pull.ts';
+
+const sweepEveryMs = 10 * 60_000;
+
+export const market: ServerFeature = {
+  tables: { unaudited: ['neighbourhood'] },
+  services: [provide(countyPull, makeCountyPull), provide(countyOwners, makeCountyOwners), provide(hoods, makeHoods)],
+  routes: [...answerCounty],
+  start(app) {
+    app.every('counties that are due', sweepEveryMs, () => app.use(countyPull)._ctyAutoSweep());
+  },
+};

@@ -1,0 +1,105 @@
+// Owners as counties write them: in capitals, several in one value, tags behind them.
+import type { County } from '../../shared/county.ts';
+
+/** Stay in capitals. */
+const CTY_KEEP_CAPS: ReadonlySet<string> = new Set('LLC LLP LP PLLC PC USA US PO NE NW SE SW II III IV HOA FBO IRA DBA RV'.split(' '));
+
+export const oneLine = (text: unknown): string => (text === null || text === undefined ? '' : String(text)).replace(/\s+/g, ' ').trim();
+
+export function _ctyTitle(given: string): string {
+  const capital = (word: string): string => word.charAt(0).toUpperCase() + word.slice(1);
+  const words = given.toLowerCase().replace(/[\p{L}\p{N}'’-]+/gu, (word) => {
+    if (CTY_KEEP_CAPS.has(word.toUpperCase())) return word.toUpperCase();
+    if (/^mc\p{L}{2,}$/u.test(word)) return `Mc${capital(word.slice(2))}`;
+    if (/^o['’]\p{L}{2,}$/u.test(word)) return `O${word.charAt(1)}${capital(word.slice(2))}`;
+    return capital(word).replace(/-\p{L}/gu, (pair) => pair.toUpperCase());
+  });
+  return oneLine(words);
+}
+
+/** The first owner's name. */
+export interface OwnerName {
+  firstName: string;
+  lastName: string;
+  middle?: string;
+  /** All owners, unchanged, so that a record can always show what the county wrote. */
+  asCounty: string;
+}
+
+export function _ctyPerson({ nameOrder }: Partial<Pick<County, 'nameOrder'>>, owner: string): OwnerName {
+  const first = oneLine(owner.split('/')[0]);
+  const [, surname, given] = /^([^,]*[^,\s])\s*,\s*([^\s,].*)$/.exec(first) ?? [];
+  if (surname && given) {
+    const [firstName = '', ...middle] = given.split(' ');
+    return { firstName: _ctyTitle(firstName), lastName: _ctyTitle(surname), middle: _ctyTitle(middle.join(' ')), asCounty: owner };
+  }
+  const words = first.split(' ').filter(Boolean);
+  if (!words.length) return { firstName: '', lastName: '', asCounty: owner };
+  const [one = '', two = '', ...rest] = words;
+  return nameOrder === 'last-first' && two
+    ? { firstName: _ctyTitle(two), lastName: _ctyTitle(one), middle: _ctyTitle(rest.join(' ')), asCounty: owner }
+    : { firstName: _ctyTitle(one), lastName: _ctyTitle([two, ...rest].join(' ')), middle: '', asCounty: owner };
+}
+
+const CTY_PUBLIC_RE =
+  /\b(?:(?:CITY|TOWN|VILLAGE|BOROUGH|COUNTY|STATE|PORT|COMMONWEALTH) OF|UNITED STATES|U ?S ?A\b|SCHOOL DIST(?:RICT)?|(?:FIRE|WATER|PARK|SANITARY|IRRIGATION|FLOOD CONTROL|UTILITY|PORT) DIST(?:RICT)?|HOUSING AUTH(?:ORITY)?|DEPT|DEPARTMENT OF|COUNTY$|PUBLIC (?:WORKS|LIBRARY)|UNIVERSITY|MUNICIPAL(?:ITY)?)\b/i;
+const CTY_ENTITY_RE =
+  /\b(?:L ?L ?C|L ?L ?P|P ?L ?L ?C|INC|INCORPORATED|CORP|CORPORATION|CO|COMPANY|LTD|LIMITED|LP|BANK|HOLDINGS?|PROPERTIES|INVESTMENTS?|PARTNERS(?:HIP)?|ENTERPRISES?|ASSOC(?:IATION|IATES|S)?|HOA|HOMES|BUILDERS|DEVELOPMENT|REALTY|CHURCH OF|(?:BAPTIST|LUTHERAN|METHODIST|CATHOLIC|PRESBYTERIAN|COMMUNITY|CHRISTIAN|EPISCOPAL|BIBLE) CHURCH|MINISTR(?:Y|IES)|FOUNDATION|FUND|MORTGAGE|CLUB|CEMETERY|SOCIETY|LEAGUE|VENTURES?|CAPITAL|RENTALS?|MANAGEMENT)\b\.?/i;
+
+export type OwnerKind = 'public' | 'trust' | 'company' | 'person' | 'unknown';
+
+/** Takes off what counties write behind a name to say how somebody owns. */
+export function _mlrStripTags(name: string): string {
+  return oneLine(
+    name
+      .replace(
+        /\b(?:ET ?AL|ET ?UX|ET ?VIR|H ?& ?W|H\/W|JTWROS|JT ?TEN|JTRS|T ?I ?C|TEN ?COM|CP|WROS|LIFE EST(?:ATE)?|L\/E|TRS?|TRUSTEES?|CO-?TR|% ?INT)\b\.?/gi,
+        ' ',
+      )
+      .replace(/\(.*?\)/g, ' ')
+      .replace(/[\s,&-]+$/, ''),
+  );
+}
+
+export function _mlrOwnerKind(owner: string): OwnerKind {
+  const name = oneLine(owner);
+  if (!name) return 'unknown';
+  if (CTY_PUBLIC_RE.test(name)) return 'public';
+  if (/\bTRUST\b/i.test(name) && !/\b(?:LLC|INC|CORP|BANK|N\.?A)\b/i.test(name)) return 'trust';
+  return CTY_ENTITY_RE.test(_mlrStripTags(name.split('/')[0]!)) ? 'company' : 'person';
+}
+
+/** A roll is written surname first unless its county says otherwise. */
+const surnameFirst = ({ nameOrder }: Pick<County, 'nameOrder'>): Pick<County, 'nameOrder'> => ({ nameOrder: nameOrder || 'last-first' });
+
+/** A person as a card names them, with the second owner of the same surname. */
+export function _mlrPersonName(county: Pick<County, 'nameOrder'>, owner: string): string {
+  const [first = '', second = ''] = owner.split('/').map(_mlrStripTags).filter(Boolean);
+  const { firstName, lastName } = _ctyPerson(surnameFirst(county), first);
+  if (!firstName && !lastName) return '';
+  const [, other = ''] = /^([^\s,]{2,})(?: [^\s,])?$/.exec(second) ?? [];
+  return oneLine(`${firstName}${other && ` & ${_ctyTitle(other)}`} ${lastName}`);
+}
+
+/** The first two lines of a card's address. */
+export interface Addressee {
+  kind: OwnerKind;
+  name: string;
+  company: string;
+}
+
+export function _mlrAddressee(county: Pick<County, 'nameOrder'>, owner: string, careOf: string): Addressee {
+  const kind = _mlrOwnerKind(owner);
+  const plain = _ctyTitle(_mlrStripTags(owner));
+  const inCare = careOf && `c/o ${_ctyTitle(careOf)}`;
+  if (kind === 'person') return { kind, name: _mlrPersonName(county, owner) || _ctyTitle(owner), company: inCare };
+  if (kind === 'company') return { kind, name: plain, company: inCare };
+  if (kind !== 'trust') return { kind, name: '', company: '' };
+  const trustee = _mlrOwnerKind(careOf) === 'person' ? _mlrPersonName(county, careOf) : '';
+  return trustee ? { kind, name: trustee, company: plain } : { kind, name: plain, company: '' };
+}
+
+/** An owner as a record names them. */
+export function ownerLabel(county: Pick<County, 'nameOrder'>, owner: string): string {
+  return _mlrAddressee(county, owner, '').name || _ctyTitle(_mlrStripTags(owner));
+}

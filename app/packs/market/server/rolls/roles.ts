@@ -1,0 +1,184 @@
+// Which field of a county's roll holds what. No two counties name them alike.
+import type { County, CountyRole, LayerField, RoleMap } from '../../shared/county.ts';
+
+interface Rule {
+  role: CountyRole;
+  /** What the dialog calls it. */
+  label: string;
+  /** Tried in their order, in any case. */
+  pats: readonly string[];
+  /** May be a numbered run, as the lines of an address are. */
+  many?: true;
+  /** Takes only fields that hold dates. */
+  date?: true;
+}
+
+const notThePost = String.raw`^(?!.*(MAIL|OWN|TAX_?PAYER|BILL))`;
+const notLand = String.raw`^(?!.*(LOT|LAND|PARCEL|ACRE|SHAPE|GEO))`;
+
+/** In the order in which the roles claim their fields: the owner's post before the house. */
+export const CTY_ROLES: readonly Rule[] = [
+  {
+    role: 'owner',
+    label: 'Owner',
+    pats: [
+      String.raw`^OWN(ER)?_?(NAME|NM|LINE)(_?1)?$`,
+      String.raw`^OWN(ER)?_?(NAME|NM)?_?1?$`,
+      String.raw`^OWN(ER)?(?!.*(ADDR|ADR|CITY|STATE|ZIP|TYPE|OCC|CODE|STREET|CNTRY|COUNTRY|PCT|ID$|NO$))`,
+      String.raw`TAX_?PAYER_?(NAME|1)?$`,
+    ],
+    many: true,
+  },
+  {
+    role: 'mail',
+    label: 'Owner’s mailing address',
+    pats: [
+      String.raw`^MAIL(ING)?_?ADDR(ESS)?_?1$`,
+      String.raw`^MAIL(ING)?_?(ADDR(ESS)?|STREET|LINE_?1)$`,
+      String.raw`^(OWN(ER)?|TAX_?PAYER|BILL(ING)?)_?ADDR(ESS)?_?1?$`,
+      String.raw`^MAIL.*ADDR`,
+      String.raw`^ADDR(ESS)?_?1$`,
+    ],
+    many: true,
+  },
+  { role: 'mailCity', label: 'Owner’s town', pats: [String.raw`^(MAIL|OWN|TAX_?PAYER|BILL).*CITY`] },
+  {
+    role: 'address',
+    label: 'Address of the home',
+    pats: [
+      String.raw`^(SITUS|SITE|PROP(ERTY)?|PHY(S(ICAL)?)?|LOC(ATION)?|HOUSE|STREET|FULL)_?ADDR(ESS)?_?1?$`,
+      String.raw`${notThePost}.*(SITUS|SITE|PROP|PHYS|LOC).*ADDR`,
+      String.raw`^SITUS$`,
+      String.raw`${notThePost}.*ADDR(ESS)?$`,
+    ],
+  },
+  {
+    role: 'city',
+    label: 'Town of the home',
+    pats: [
+      String.raw`^(SITUS|SITE|PROP|PHY|LOC).*CITY`,
+      String.raw`${notThePost}.*CITY_?(NAME|DECODE)$`,
+      String.raw`${notThePost}.*CITY$`,
+      String.raw`^(TOWN|MUNI)`,
+    ],
+  },
+  { role: 'zip', label: 'Zip of the home', pats: [String.raw`^(SITUS|SITE|PROP|PHY|LOC).*ZIP`, String.raw`${notThePost}.*ZIP(?!.*4$)`] },
+  {
+    role: 'deedDate',
+    label: 'Date it changed hands',
+    pats: [
+      String.raw`DEED.*(DATE|DT)`,
+      String.raw`(TRANSFER|XFER|CONVEY|RECORD(ING|ED)?|REC)_?(DATE|DT)`,
+      String.raw`SALE.*(DATE|DT)`,
+      String.raw`DATE.*(SALE|SOLD|DEED)`,
+    ],
+    date: true,
+  },
+  {
+    role: 'deedNumber',
+    label: 'Deed number',
+    pats: [String.raw`DEED_?(NO|NUM|NUMBER|REF|BOOK|DOC)`, String.raw`^(DOC|INSTR(UMENT)?)_?(NO|NUM|NUMBER)`],
+  },
+  { role: 'saleDate', label: 'Date of the sale', pats: [String.raw`SALE.*(DATE|DT)S?$`, String.raw`DATE.*(SALE|SOLD)`] },
+  {
+    role: 'salePrice',
+    label: 'Sale price',
+    pats: [String.raw`SALE.*(PRICE|PRC|AMT|AMOUNT|VAL)`, String.raw`(PRICE|CONSID)`, String.raw`^SALE_?P`],
+  },
+  {
+    role: 'yearBuilt',
+    label: 'Year built',
+    pats: [String.raw`(Y(EA)?R|ACT).*(BUILT|BLT|BLD)`, String.raw`CONST.*(Y(EA)?R|DATE)`, String.raw`BUILT`],
+  },
+  {
+    role: 'sqft',
+    label: 'Living area',
+    pats: [
+      String.raw`(LIV(ING)?|HEATED).*(AREA|AR$|SPACE|SQ|SF)`,
+      String.raw`${notLand}.*(SQ(UARE)?_?(FT|FEET|FOOT)|SQFT)`,
+      String.raw`(BLDG|BUILDING|FIN(ISHED)?|GROSS)_?(AREA|SF)`,
+    ],
+  },
+  { role: 'subdivision', label: 'Subdivision', pats: [String.raw`SUB_?DIV`, String.raw`^SUB_?(D|NAME|NM)`, String.raw`PLAT_?NAME`] },
+  { role: 'lot', label: 'Lot size', pats: [String.raw`(LOT|LAND|PARCEL)_?(SIZE|AREA|SQ|SF)`, String.raw`ACRE`] },
+  {
+    role: 'use',
+    label: 'Use',
+    pats: [
+      String.raw`USE.*DES`,
+      String.raw`^(TYPE_AND_USE|PUC|DOR_?UC)$`,
+      String.raw`^(LAND|PROP(ERTY)?|PARCEL|BLDG)?_?USE(_?(CD|CODE|CLASS|TYPE))?$`,
+      String.raw`(PROP(ERTY)?|PARCEL)_?(CLASS|TYPE)`,
+    ],
+  },
+  {
+    role: 'value',
+    label: 'Value on the roll',
+    pats: [
+      String.raw`(TOT(AL)?|MARKET|MKT|FULL|JUST).*VAL`,
+      String.raw`VAL.*(TOT(AL)?|MARKET|MKT|FULL)`,
+      String.raw`^(APPR|ASS(E?SS)?D?).*VAL`,
+      String.raw`^JV$`,
+    ],
+  },
+  { role: 'lat', label: 'Latitude', pats: [String.raw`^(.*_)?LAT(ITUDE)?$`] },
+  { role: 'lon', label: 'Longitude', pats: [String.raw`^(.*_)?(LON|LNG|LONG|LONGITUDE)$`] },
+  {
+    role: 'parcel',
+    label: 'Parcel number',
+    pats: [
+      String.raw`^(APN|PIN|PARCEL|TAX_?LOT|PARID|MAP_?TAX_?LOT|MAPLOT)$`,
+      String.raw`^(APN|PIN|PARCEL|TAX_?LOT|ACCOUNT|ACCT|REID)_?(ID|NO|NUM|NUMBER)?`,
+      String.raw`PARCEL_?(ID|NO|NUM|NUMBER)`,
+    ],
+  },
+];
+/** Without these a layer is no parcel roll. */
+export const CTY_ROLE_NEEDED: readonly CountyRole[] = ['owner'];
+
+/** The fields of a role: none, one, or a numbered run. */
+export function _ctyFieldList(entry: RoleMap[CountyRole]): readonly string[] {
+  return Array.isArray(entry) ? entry : entry ? [entry] : [];
+}
+/** Where one field is needed. */
+export const fieldOf = (map: RoleMap, role: CountyRole): string => _ctyFieldList(map[role])[0] ?? '';
+
+const pattern = (text: string): RegExp | undefined => {
+  try {
+    return new RegExp(text, 'i');
+  } catch {
+    return undefined;
+  }
+};
+
+export function _ctyAutoMap(
+  fields: readonly LayerField[],
+  dateText: County['dateText'] = {},
+  rules: readonly Rule[] = CTY_ROLES,
+): { map: RoleMap; missing: CountyRole[] } {
+  const map: RoleMap = {};
+  const claimed = new Set<string>();
+  const isDate = ({ name, type }: LayerField): boolean => type === 'esriFieldTypeDate' || Object.hasOwn(dateText, name);
+  for (const { role, pats, many, date } of rules) {
+    const free = fields.filter((field) => !claimed.has(field.name) && (!date || isDate(field))).map(({ name }) => name);
+    const [name] = pats.flatMap((text) => {
+      const tried = pattern(text);
+      return tried ? free.filter((candidate) => tried.test(candidate)).slice(0, 1) : [];
+    });
+    if (!name) continue;
+    const stem = many && /[1-9]$/.test(name) ? name.slice(0, -1).toLowerCase() : '';
+    const run = stem
+      ? free.filter((one) => one !== name && one.toLowerCase().startsWith(stem) && /^[2-5]$/.test(one.slice(stem.length)))
+      : [];
+    map[role] = run.length ? [name, ...run] : name;
+    for (const taken of [name, ...run]) claimed.add(taken);
+  }
+  return { map, missing: CTY_ROLE_NEEDED.filter((role) => !map[role]) };
+}
+
+export const _ctyCan = (map: RoleMap = {}): { owner: boolean; sold: boolean } => ({
+  owner: fieldOf(map, 'owner') !== '',
+  sold: fieldOf(map, 'deedDate') !== '',
+});
+/** Whether the roll can tell homes from other parcels. */
+export const canFilterHomes = (map: RoleMap = {}): boolean => ['yearBuilt', 'sqft', 'use'].some((role) => fieldOf(map, role as CountyRole));

@@ -1,0 +1,179 @@
+import { expect, test } from 'vitest';
+import type { County, LayerField, RoleMap } from '../../shared/county.ts';
+import { _ctyDateWin } from './layer.ts';
+import { _ctyPerson, _ctyTitle, _mlrAddressee, _mlrOwnerKind } from './owner-names.ts';
+import { livesElsewhere, _mlrAddress, _mlrPlan, type MailPlan } from './post.ts';
+import { _ctyAutoMap } from './roles.ts';
+import { _ctyPrice, _ctySaleMs, _ctyStreet, _ctyWhere } from './rows.ts';
+
+const texts = (names: string): LayerField[] => names.split(' ').map((name) => ({ name, type: 'esriFieldTypeString' }));
+const dated = (name: string): LayerField => ({ name, type: 'esriFieldTypeDate' });
+
+test('the fields of a layer are told apart by their names', () => {
+  const rolls: [fields: LayerField[], map: RoleMap][] = [
+    [
+      [
+        ...texts('PIN_NUM OWNER ADDR1 ADDR2 ADDR3 SITE_ADDRESS CITY_DECODE HEATEDAREA YEAR_BUILT TOTSALPRICE DEED_ACRES TYPE_AND_USE'),
+        dated('DEED_DATE'),
+        dated('SALE_DATE'),
+      ],
+      {
+        parcel: 'PIN_NUM',
+        owner: 'OWNER',
+        mail: ['ADDR1', 'ADDR2', 'ADDR3'],
+        address: 'SITE_ADDRESS',
+        city: 'CITY_DECODE',
+        deedDate: 'DEED_DATE',
+        saleDate: 'SALE_DATE',
+        salePrice: 'TOTSALPRICE',
+        yearBuilt: 'YEAR_BUILT',
+        sqft: 'HEATEDAREA',
+        lot: 'DEED_ACRES',
+        use: 'TYPE_AND_USE',
+      },
+    ],
+    [
+      texts('OWNER1 OWNER2 OWNER_ADDR OWNER_CITY ADDRESS DEED_DATE'),
+      { owner: ['OWNER1', 'OWNER2'], mail: 'OWNER_ADDR', mailCity: 'OWNER_CITY', address: 'ADDRESS' },
+    ],
+    [texts('MAIL_ADDR2 MAIL_ADDR3 MAIL_ADDR1'), { mail: ['MAIL_ADDR1', 'MAIL_ADDR2', 'MAIL_ADDR3'] }],
+  ];
+  for (const [fields, map] of rolls) expect(_ctyAutoMap(fields).map).toEqual(map);
+  expect(_ctyAutoMap(texts('OWNER XFER_DT'), { XFER_DT: 'yyyymmdd' }).map).toEqual({ owner: 'OWNER', deedDate: 'XFER_DT' });
+  expect(
+    _ctyAutoMap(texts('A2 A3 A1 B'), {}, [
+      { role: 'mail', label: '', pats: ['(', '^A2'], many: true },
+      { role: 'owner', label: '', pats: ['A'] },
+    ]).map,
+  ).toEqual({
+    mail: ['A2', 'A3'],
+    owner: 'A1',
+  });
+  expect(_ctyAutoMap(texts('SHAPE_AREA')).missing).toEqual(['owner']);
+});
+
+const county: County = {
+  id: 'x',
+  name: 'X',
+  state: 'OR',
+  covers: '',
+  note: '',
+  kind: 'arcgis',
+  url: '',
+  nameOrder: 'last-first',
+  map: { deedDate: 'DT', zip: 'ZIP', city: 'CITY' },
+  dateText: {},
+};
+
+test('a county is asked for the homes of the patch, and a text that holds dates is compared as text', () => {
+  const now = Date.UTC(2024, 0, 31);
+  const where = _ctyWhere(county, { days: 30, zips: ['97103', '97103-1234', 'x'], cities: ['O’Brien', "O'Brien "] }, now);
+  expect(where).toBe(
+    "DT >= timestamp '2024-01-01 00:00:00' AND DT <= timestamp '2024-02-01 00:00:00' AND (ZIP IN ('97103') OR UPPER(CITY) IN ('OBRIEN','O''BRIEN'))",
+  );
+  expect(_ctyWhere({ ...county, map: { deedDate: 'DT' } }, { cities: ['Ada'] }, now)).not.toContain('(');
+  expect(() => _ctyWhere({ ...county, map: {} }, { days: 14 }, now)).toThrow('the last 14 days');
+  expect(_ctyDateWin({ dateText: { DT: 'yyyymmdd' } }, 'DT', Date.UTC(2024, 0, 1), now)).toBe("DT >= '20240101' AND DT <= '20240131'");
+});
+
+test('names come out of capitals, each the way its county writes them', () => {
+  const titles = {
+    "MCDONALD O'BRIEN": "McDonald O'Brien",
+    "O'BRIEN-LEE": "O'brien-Lee",
+    MC: 'Mc',
+    '102ND  ST NE': '102nd St NE',
+    'SMITH-JONES LLC': 'Smith-Jones LLC',
+  };
+  for (const [given, title] of Object.entries(titles)) expect(_ctyTitle(given)).toBe(title);
+  const split = (owner: string, nameOrder: County['nameOrder']) => _ctyPerson({ nameOrder }, owner);
+  expect(split('DOE JANE A/DOE JOHN', 'last-first')).toEqual({
+    firstName: 'Jane',
+    lastName: 'Doe',
+    middle: 'A',
+    asCounty: 'DOE JANE A/DOE JOHN',
+  });
+  expect(split('DOE JANE A', '')).toMatchObject({ firstName: 'Doe', lastName: 'Jane A' });
+  expect(split('DOE, JANE', '')).toMatchObject({ firstName: 'Jane', lastName: 'Doe' });
+  expect(split('PLATO', 'last-first')).toMatchObject({ firstName: 'Plato', lastName: '' });
+  expect(split(' ', '')).not.toHaveProperty('middle');
+
+  const kinds = {
+    'CITY OF ASTORIA': 'public',
+    'DOE FAMILY TRUST': 'trust',
+    'FIRST TRUST BANK NA': 'company',
+    'LE MINH': 'person',
+    'CHURCH MARY': 'person',
+    '': 'unknown',
+  };
+  for (const [owner, kind] of Object.entries(kinds)) expect([owner, _mlrOwnerKind(owner)]).toEqual([owner, kind]);
+  const addressed: [owner: string, careOf: string, name: string, company: string][] = [
+    ['DOE JANE/JOHN Q', '', 'Jane & John Doe', ''],
+    ['DOE JANE/ROE RICHARD', '', 'Jane Doe', ''],
+    ['DOE JANE ET AL', 'ROE SUE', 'Jane Doe', 'c/o Roe Sue'],
+    ['DOE FAMILY TRUST', 'DOE JANE', 'Jane Doe', 'Doe Family Trust'],
+    ['DOE FAMILY TRUST', 'ACME HOLDINGS LLC', 'Doe Family Trust', ''],
+    ['TIDE HOLDINGS LLC', 'ROE SUE', 'Tide Holdings LLC', 'c/o Roe Sue'],
+    ['CITY OF ASTORIA', '', '', ''],
+  ];
+  for (const [owner, careOf, name, company] of addressed) expect(_mlrAddressee(county, owner, careOf)).toMatchObject({ name, company });
+});
+
+test('a street loses its town and zip, and a price counts only for its own deed', () => {
+  expect(_ctyStreet('123 MAIN ST APT 4  SPRINGFIELD 12345', 'Springfield', '12345')).toBe('123 MAIN ST APT 4');
+  expect(_ctyStreet('123 MAIN ST SPRINGFIELD 12345-6789', 'Springfield', '12345')).toBe('123 MAIN ST');
+  const march = Date.UTC(2021, 2, 7);
+  expect(['3/7/2021', '2021-03-07', 20_210_307, march, '1897'].map(_ctySaleMs)).toEqual([march, march, march, march, 0]);
+  expect(_ctyPrice({ salePrice: '$410,000', saleDate: '20210301', deedMs: march })).toEqual({ price: 410_000, at: '2021-03-01' });
+  expect(_ctyPrice({ salePrice: '410000', saleDate: '20190301', deedMs: march })).toBeUndefined();
+});
+
+test('an owner’s post is read whole or refused, however the county spreads it over its fields', () => {
+  const names = ['MAIL_ADDR_3', 'MAIL_ADDR_1', 'MAIL_ADDR_2', 'MAIL_CITY', 'MAIL_ST', 'MAIL_ZIP', 'MAIL_COUNTRY', 'CITY', 'ZIP'];
+  const plan = _mlrPlan({ map: { mail: 'OTHER', address: 'SITUS', city: 'CITY', zip: 'ZIP' } }, names);
+  expect(plan).toMatchObject({ lines: ['MAIL_ADDR_1', 'MAIL_ADDR_2', 'MAIL_ADDR_3'], city: 'MAIL_CITY', zip4: '', ownerOnly: false });
+  expect(_mlrPlan({ map: { address: 'SITUS', city: 'CITY', zip: 'ZIP' } }, ['CITY', 'ZIP'])).toMatchObject({ city: '', zip: '' });
+  expect(_mlrPlan({ map: { city: 'CITY', zip: 'ZIP' } }, ['CITY', 'ZIP', 'STATE'])).toMatchObject({
+    city: 'CITY',
+    zip: 'ZIP',
+    state: 'STATE',
+  });
+
+  const row = (lines: string[], city = '', state = '', zip: string | number = '', country = '') =>
+    _mlrAddress(
+      {
+        ...Object.fromEntries(lines.map((line, at) => [`MAIL_ADDR_${at + 1}`, line])),
+        MAIL_CITY: city,
+        MAIL_ST: state,
+        MAIL_ZIP: zip,
+        MAIL_COUNTRY: country,
+      },
+      plan,
+    );
+  expect(row(['JANE ROE', '9 PIER SQ', 'STE 4'], 'ADA', 'or', '972091234', 'US')).toEqual({
+    ok: true,
+    careOf: 'JANE ROE',
+    line1: '9 PIER SQ',
+    line2: 'STE 4',
+    city: 'ADA',
+    state: 'OR',
+    zip: '97209',
+    zip4: '1234',
+  });
+  expect(row(['9 PIER SQ', 'ADA, OR 97209-1234', 'United States'])).toMatchObject({ line1: '9 PIER SQ', city: 'ADA', zip4: '1234' });
+  expect(row(['9 PIER SQ ADA OR 97209'], 'Ada')).toMatchObject({ line1: '9 PIER SQ', city: 'Ada', state: 'OR' });
+  expect(row(['9 PIER SQ ADA OR 97209'])).toEqual({ ok: false, why: 'incomplete' });
+  expect(row(['PO BOX 4'], 'Ada', 'MA', 2139)).toMatchObject({ zip: '02139' });
+  expect(row(['9 KING ST'], 'TORONTO', 'ON', 'M5H 1A1', 'CANADA')).toEqual({ ok: false, why: 'abroad' });
+  expect(row(['JANE ROE'], 'ADA', 'OR', '97209')).toMatchObject({ why: 'incomplete' });
+
+  const home = { fullAddress: '9 PIER SQUARE 4 ADA 97209', city: 'Ada', zip: '97209' };
+  const away = (lines: string[], zip = '97209') => livesElsewhere(row(lines, 'ADA', 'OR', zip), home);
+  expect([away(['9 PIER SQ', 'APT 4']), away(['9 PIER SQ', 'APT 4'], '97300'), away(['PO BOX 4']), away(['1 ELM ST'])]).toEqual([
+    false,
+    true,
+    undefined,
+    true,
+  ]);
+  expect(livesElsewhere({ ok: false, why: 'incomplete' }, home)).toBeUndefined();
+  expect((plan satisfies MailPlan).careOf).toBe('');
+});

@@ -1,0 +1,122 @@
+// One row of a county's roll, and what it says of a home.
+import { _bzNum } from '#packs/homes/shared/zone-content.ts';
+import type { County, CountyRole, CountySource, RoleMap } from '../../shared/county.ts';
+import { _ctyDateWin, type Attributes } from './layer.ts';
+import { oneLine } from './owner-names.ts';
+import { _ctyFieldList, fieldOf } from './roles.ts';
+
+const dayMs = 86_400_000;
+/** Further from its deed a price belongs to another sale. */
+const CTY_PRICE_SLACK_DAYS = 120;
+
+/** The five digits of a US zip, or nothing; what they are is quoted into clauses. */
+export const _ctyZip = (value: unknown): string => {
+  const digits = typeof value === 'number' ? String(value).padStart(5, '0') : oneLine(value);
+  return /^\D*(\d{5})/.exec(digits)?.[1] ?? '';
+};
+/** A place's name as a clause may quote it. */
+export const _ctySqlCity = (town: unknown): string =>
+  oneLine(town)
+    .toUpperCase()
+    .replace(/[^A-Z0-9 .'\-#&/]/g, '')
+    .trim()
+    .replaceAll("'", "''");
+export const _ctyDays = (days: unknown): number => Math.min(Math.max(Math.round(Number(days)) || 30, 1), 730);
+
+/** What a role holds in a row; the parts of a run together, several owners parted as one value parts them. */
+export function _ctyVal(row: Attributes, map: RoleMap, role: CountyRole): string {
+  const values = _ctyFieldList(map[role]).map((field) => oneLine(row[field]));
+  return values.filter(Boolean).join(role === 'owner' ? '/' : ', ');
+}
+
+/** 0 for what is no date. Days and months past their range roll over. */
+export function _ctySaleMs(value: unknown): number {
+  const text = oneLine(value);
+  if (/^-?\d+(\.\d+)?$/.test(text) && Math.abs(Number(text)) > 100_000_000_000) return Number(text);
+  const [, month, date, year] = /^(\d{1,2})\/(\d{1,2})\/(\d{4})$/.exec(text) ?? [];
+  if (year) return Date.UTC(Number(year), Number(month) - 1, Number(date));
+  const parts = /^(\d{4})-(\d{2})-(\d{2})/.exec(text) ?? /^((?:19|20)\d{2})(\d{2})(\d{2})$/.exec(text);
+  return parts ? Date.UTC(Number(parts[1]), Number(parts[2]) - 1, Number(parts[3])) : 0;
+}
+/** The same for whatever a date field holds; times before 1970 are dates too. */
+export const _ctyWhenMs = (value: unknown): number =>
+  typeof value === 'number' && !/^(?:19|20)\d{6}$/.test(String(value)) ? value : _ctySaleMs(value);
+
+type RowText = Exclude<CountyRole, 'mailCity' | 'deedDate' | 'address'>;
+/** A row by what its fields mean; nothing in it is judged. */
+export interface CountyRow extends Record<RowText | 'fullAddress' | 'state', string> {
+  /** 0 when there is none. */
+  deedMs: number;
+}
+
+export function _ctyMapRow({ map, state }: Pick<County, 'map' | 'state'>, row: Attributes): CountyRow {
+  const value = (role: CountyRole): string => _ctyVal(row, map, role);
+  return {
+    parcel: value('parcel'),
+    owner: value('owner'),
+    mail: value('mail'),
+    fullAddress: value('address'),
+    city: value('city'),
+    zip: _ctyZip(value('zip')),
+    state,
+    deedMs: _ctyWhenMs(row[fieldOf(map, 'deedDate')]),
+    deedNumber: value('deedNumber'),
+    saleDate: value('saleDate') || value('deedDate'),
+    salePrice: value('salePrice'),
+    yearBuilt: value('yearBuilt'),
+    sqft: value('sqft'),
+    lot: value('lot'),
+    subdivision: value('subdivision'),
+    use: value('use'),
+    value: value('value'),
+    lat: value('lat'),
+    lon: value('lon'),
+  };
+}
+
+/** The street of an address that may have its town and zip run in at the end; a unit stays. */
+export function _ctyStreet(full: string, city: string, zip: string): string {
+  const [line, own, town] = [oneLine(full), _ctyZip(zip), oneLine(city)];
+  const street = own && line.endsWith(own) ? line.slice(0, -own.length).trim() : line.replace(/ \d{5}(?:-\d{4})?$/, '');
+  return town && street.toUpperCase().endsWith(town.toUpperCase()) ? street.slice(0, -town.length).trim() : street;
+}
+
+/** The price that belongs to the deed. A roll's prices lag its deeds, so most rows have none or an older one. */
+export function _ctyPrice({
+  salePrice,
+  saleDate,
+  deedMs,
+}: Pick<CountyRow, 'salePrice' | 'saleDate' | 'deedMs'>): { price: number; at: string } | undefined {
+  const [price, soldMs] = [_bzNum(salePrice), _ctyWhenMs(saleDate)];
+  if (!price || !soldMs || !deedMs || Math.abs(soldMs - deedMs) > CTY_PRICE_SLACK_DAYS * dayMs) return undefined;
+  return { price, at: dayOf(soldMs) };
+}
+export const dayOf = (ms: number): string => (ms ? new Date(ms).toISOString().slice(0, 10) : '');
+
+/** Whether a parcel is a home, as far as its roll can tell. */
+export function isHome(map: RoleMap, { use, yearBuilt, sqft }: Pick<CountyRow, 'use' | 'yearBuilt' | 'sqft'>): boolean {
+  if (
+    /\b(?:VAC(?:ANT)?|COMM(?:ERCIAL)?|INDUST|OFFICE|RETAIL|WAREHOUSE|CHURCH|SCHOOL|HOTEL|FARM|AGRI|TIMBER|EXEMPT|UTILITY|PARKING)/i.test(
+      use,
+    )
+  )
+    return false;
+  const built = [fieldOf(map, 'yearBuilt') && _bzNum(yearBuilt), fieldOf(map, 'sqft') && _bzNum(sqft)].filter((known) => known !== '');
+  return built.length === 0 || built.some(Boolean) || /\b(?:RES|SINGLE|SFR|CONDO|TOWNH|DUPLEX|DWELL)/i.test(use);
+}
+
+/** The homes of a source's patch that changed hands in its window. */
+export function _ctyWhere(county: County, { days, zips = [], cities = [] }: Partial<CountySource>, nowMs: number): string {
+  const span = _ctyDays(days);
+  const dated = fieldOf(county.map, 'deedDate');
+  if (!dated)
+    throw new Error(`This county has no field saying when a home changed hands, so there is no such thing as the last ${span} days on it.`);
+  const list = (given: readonly unknown[], clean: (value: unknown) => string): string =>
+    [...new Set((Array.isArray(given) ? given : []).map(clean).filter(Boolean))].map((one) => `'${one}'`).join(',');
+  const [zip, city] = [fieldOf(county.map, 'zip'), fieldOf(county.map, 'city')];
+  const [inZips, inTowns] = [list(zips, _ctyZip), list(cities, _ctySqlCity)];
+  const patch = [zip && inZips && `${zip} IN (${inZips})`, city && inTowns && `UPPER(${city}) IN (${inTowns})`].filter(Boolean);
+  return [_ctyDateWin(county, dated, nowMs - span * dayMs, nowMs + dayMs), patch.length && `(${patch.join(' OR ')})`]
+    .filter(Boolean)
+    .join(' AND ');
+}
