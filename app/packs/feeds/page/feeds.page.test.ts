@@ -1,0 +1,59 @@
+import { expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const providers = [
+  { id: 'reso', label: 'RESO Web API', style: 'reso', auth: 'bearer', base: '' },
+  { id: 'bridge', label: 'Bridge', style: 'reso', auth: 'query', base: 'https://x.example/{dataset}' },
+  { id: 'simplyrets', label: 'SimplyRETS', style: 'simplyrets', auth: 'basic', base: 'https://y.example' },
+];
+const feed = {
+  id: 'F',
+  provider: 'reso',
+  label: 'Coast',
+  baseUrl: 'https://mls.example',
+  dataset: '',
+  clientId: '',
+  originatingSystem: '',
+};
+const feeds = [{ ...feed, agentMlsId: 'ida1', secret: '••••', lastPullAt: '', lastError: '', auto: true, pullSold: false }];
+const { answers, asked } = serve({
+  '/api/mls/feeds': { ok: true, providers, feeds, job: null },
+  '/api/mls/feed/save': { ok: true, id: 'F' },
+  '/api/mls/feed/test': { ok: true, n: 1, sample: [{ address: '1 Elm St', city: 'Cedar Bend', status: 'Active' }] },
+});
+const { openFeeds } = await import('./feeds-card.ts');
+
+const input = (name: string): HTMLInputElement => document.querySelector<HTMLInputElement>(`#mlsF_${name}`)!;
+
+test('a feed keeps its credential and what was typed, whichever service is chosen, and tells what a test brought', async () => {
+  const place = document.createElement('div');
+  document.body.append(place);
+  await openFeeds(place);
+  on._mlsEdit('F');
+  input('label').value = 'Coast MLS';
+  input('secret').value = 'new';
+  on._mlsFormProv('simplyrets');
+  expect([input('label').value, input('agentMlsId').value, input('secret').value]).toEqual(['Coast MLS', 'ida1', '']);
+  expect([input('clientId'), input('originatingSystem')]).toMatchObject([expect.anything(), null]);
+
+  const toast = vi.spyOn(on, 'showToast').mockImplementation(() => undefined as never);
+  const pressed = document.createElement('button');
+  await on._mlsTest('F', pressed);
+  expect(toast).toHaveBeenLastCalledWith(expect.objectContaining({ msg: '1 listing came back — first: 1 Elm St, Cedar Bend (Active)' }));
+  expect(input('label').value).toBe('Coast MLS');
+
+  answers['/api/mls/feed/save'] = { ok: false, error: 'Choose the service.' };
+  await on._mlsSave(pressed);
+  expect(place.textContent).toContain('Choose the service.');
+  expect(input('label').value).toBe('Coast MLS');
+  answers['/api/mls/feed/save'] = { ok: true, id: 'F' };
+  await on._mlsSave(pressed);
+  expect(asked.findLast(({ path }) => path === '/api/mls/feed/save')?.body).not.toHaveProperty('secret');
+  expect(input('label')).toBeNull();
+
+  answers['/api/mls/feeds'] = { ok: false, error: 'off' };
+  await on._mlsLoad();
+  expect([place.hidden, place.dataset['packOff']]).toEqual([true, '1']);
+});
