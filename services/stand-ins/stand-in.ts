@@ -9,6 +9,8 @@ import { trustedCertificate } from '#mail/mailbox/server/testing/certificate.ts'
 export interface Received {
   method: string;
   path: string;
+  /** The path and query as they were sent, for what is signed. */
+  target: string;
   query: URLSearchParams;
   /** The bearer token. */
   token: string;
@@ -58,6 +60,7 @@ export async function startStandIn(
     const asked = {
       method: request.method ?? '',
       path: decodeURIComponent(pathname),
+      target: request.url ?? '',
       query,
       token,
       headers: request.headers,

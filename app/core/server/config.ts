@@ -11,6 +11,11 @@ export interface ConfigStore {
    * that didn't open stays as it is stored until a new value is given.
    */
   save(change: Partial<Config> | ((now: Config) => Partial<Config>)): Promise<Config>;
+  /**
+   * Writes exactly this, with nothing sealed or merged, and no copy of what stood there. Until the next start no other
+   * save counts: work that was under way must not bring back what an erase has taken out.
+   */
+  writeConfigRaw(config: Config): void;
   /** The copy that a window may see: credentials masked or withheld. */
   forPage(): Config;
   /** Saves what a window sent: a masked or empty credential keeps its stored value, null clears it. */

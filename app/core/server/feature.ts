@@ -103,6 +103,11 @@ export interface ServerFeature {
   onWrite?(write: Write, app: App): unknown;
   /** Called in the same way after two records were linked, or a link was taken away. */
   onLink?(change: LinkChange, app: App): unknown;
+  /**
+   * Removes the files that the feature keeps outside the data folder, when this computer is erased; gives their number. Its
+   * records can still be read then, but nothing can be written any more.
+   */
+  erase?(app: App): number | Promise<number>;
   /** Called once the server listens: timers and boot jobs. */
   start?(app: App): void;
 }

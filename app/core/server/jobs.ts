@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import type { App } from './app.ts';
 import { behindTheScenes, pause } from './pause.ts';
 
@@ -7,12 +8,18 @@ export interface Jobs extends Pick<App, 'every' | 'after'> {
   run(name: string, work: () => unknown): Promise<void>;
   /** Starts nothing more; resolves when what is under way has ended. */
   stop(): Promise<void>;
+  /** The same until `goOn`. A job that asks for it doesn't wait for itself. */
+  hold(): Promise<void>;
+  goOn(): void;
 }
 
 export function makeJobs(log: App['log']): Jobs {
   const timers = new Set<NodeJS.Timeout>();
-  const running = new Set<Promise<void>>();
+  const running = new Map<object, Promise<void>>();
+  const asker = new AsyncLocalStorage<object>();
   let stopped = false;
+  /** What came due while all was held. */
+  let late: (() => void)[] | undefined;
 
   async function guarded(name: string, work: () => unknown): Promise<void> {
     try {
@@ -25,8 +32,9 @@ export function makeJobs(log: App['log']): Jobs {
     }
   }
   function run(name: string, work: () => unknown): Promise<void> {
-    const done = behindTheScenes(() => guarded(name, work)).finally(() => running.delete(done));
-    running.add(done);
+    const job = {};
+    const done = asker.run(job, () => behindTheScenes(() => guarded(name, work))).finally(() => running.delete(job));
+    running.set(job, done);
     return done;
   }
   return {
@@ -35,6 +43,7 @@ export function makeJobs(log: App['log']): Jobs {
       let since = 0;
       let told = false;
       const tick = async (): Promise<void> => {
+        if (late) return;
         if (since) {
           if (!told)
             log(`[jobs] ${name} is still at work after ${Math.round((performance.now() - since) / 1000)} s; the next run waits for it`);
@@ -51,14 +60,26 @@ export function makeJobs(log: App['log']): Jobs {
       if (stopped) return;
       const timer = setTimeout(() => {
         timers.delete(timer);
-        void run(name, work);
+        const start = (): void => void run(name, work);
+        if (late) late.push(start);
+        else start();
       }, ms).unref();
       timers.add(timer);
     },
     async stop() {
       stopped = true;
       for (const timer of timers) clearTimeout(timer);
-      await Promise.all(running);
+      await Promise.all(running.values());
+    },
+    async hold() {
+      late ??= [];
+      const own = asker.getStore();
+      await Promise.all([...running].map(([job, done]) => job !== own && done));
+    },
+    goOn() {
+      const due = late ?? [];
+      late = undefined;
+      for (const start of due) start();
     },
   };
 }

@@ -26,6 +26,7 @@ import { makeSystemPrograms, systemPrograms } from './platform/system-programs.t
 import { holdPort } from './port/hold.ts';
 import { restart, stop } from './restart.ts';
 import { makeRetries, retries, retryEveryMs } from './retries.ts';
+import { makeStandstill, standstill } from './standstill.ts';
 import { joinStore } from './store/join.ts';
 import { openStore } from './store/open.ts';
 
@@ -97,6 +98,7 @@ function open(server: Server, features: ServerFeature[], settings: Opened, invit
       provide(memGuard, makeMemGuard),
       provide(retries, makeRetries),
       provide(systemPrograms, makeSystemPrograms),
+      provide(standstill, () => makeStandstill(app, jobs)),
       ...(onRestart ? [provide(restart, () => onRestart)] : []),
       ...(onStop ? [provide(stop, () => onStop)] : []),
     ],

@@ -6,6 +6,9 @@ import { expandTeam } from '#team/sync/shared/teams.ts';
 import type { Caller } from '../callers.ts';
 import { forInstalls, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { admit, code, dropRequest, inviteWith, orgId, requestOf, spend, text, whole } from './joining.ts';
+import { deactivated, released } from './leaving.ts';
+import { rulesOf } from './sign-in.ts';
+import { checkRekey, sentVault } from './vault.ts';
 import {
   activeMember,
   administrator,
@@ -74,23 +77,27 @@ function setMemberStatus(
   cloud: Cloud,
   caller: Caller,
 ): object {
-  const { org, self } = administrator(cloud, sent.orgId, caller);
+  const standing = administrator(cloud, sent.orgId, caller);
+  const { org, self } = standing;
   if (sent.memberInstallId === self.installId)
     throw new Refusal(409, 'You can’t change your own membership. Leave the organization instead.');
   const changed = cloud.db
     .prepare('UPDATE organization_members SET status = ? WHERE orgId = ? AND installId = ?')
     .run(sent.status, org.id, sent.memberInstallId);
   if (!changed.changes) throw new Refusal(404, 'That person is not in your organization any more.');
+  if (sent.status === 'active') released(cloud, org.id, sent.memberInstallId);
+  else deactivated(cloud, standing, sent.memberInstallId, rulesOf(cloud, org.id).security.offboard ?? 'release');
   if (sent.status === 'inactive' && org.hub === sent.memberInstallId) keepOrganization(cloud, { ...org, hub: '' });
   return { ok: true };
 }
 
-type PolicyChange = { orgId: string } & { [Key in keyof OrgPolicy]?: OrgPolicy[Key] | undefined };
+type PolicyChange = { orgId: string; vaultRekey?: boolean | undefined } & { [Key in keyof OrgPolicy]?: OrgPolicy[Key] | undefined };
 
 /** The hub may set what it gathers by; who may come in is for administrators alone. */
-function setPolicy({ orgId: id, ...change }: PolicyChange, cloud: Cloud, caller: Caller): object {
+function setPolicy({ orgId: id, vaultRekey, ...change }: PolicyChange, cloud: Cloud, caller: Caller): object {
   const isDoor = ['joinOpen', 'inviteDays', 'requireApproval'].some((key) => key in change);
   const { org } = (isDoor ? administrator : hubOrAdministrator)(cloud, id, caller);
+  if (change.vault) checkRekey(cloud, org, change.vault, vaultRekey === true);
   const policy = { ...org.policy, ...change } as OrgPolicy;
   keepOrganization(cloud, { ...org, policy });
   return { ok: true, policy };
@@ -274,6 +281,8 @@ const policy = {
   joinOpen: z.boolean().optional(),
   inviteDays: z.int('must be a whole number of days').min(1).max(365).optional(),
   requireApproval: z.boolean().optional(),
+  vault: sentVault.optional(),
+  vaultRekey: z.boolean().optional(),
 };
 
 export const administration: Endpoint[] = [

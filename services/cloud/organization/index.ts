@@ -3,8 +3,15 @@
 import type { CloudService } from '../cloud.ts';
 import { administration } from './administration.ts';
 import { joining } from './joining.ts';
+import { compliance } from './compliance.ts';
+import { deviceTables } from './devices.ts';
+import { leaving, leavingTables } from './leaving.ts';
 import { companySignIn, signInTables } from './sign-in.ts';
 import { tables } from './store.ts';
+import { memberBackups, vaultTables } from './vault.ts';
 
 export { signedInMember as activeMember } from './sign-in.ts';
-export const organization: CloudService = { tables: tables + signInTables, endpoints: [...joining, ...administration, ...companySignIn] };
+export const organization: CloudService = {
+  tables: tables + signInTables + deviceTables + leavingTables + vaultTables,
+  endpoints: [...joining, ...administration, ...companySignIn, ...compliance, ...leaving, ...memberBackups],
+};

@@ -38,7 +38,7 @@ function release(cloud: Cloud, org: OrgRow, { installId }: Caller): void {
   db.prepare('DELETE FROM organization_members WHERE orgId = ? AND installId = ?').run(org.id, installId);
   db.prepare(`UPDATE organization_members SET reportsTo = '' WHERE orgId = ? AND reportsTo = ?`).run(org.id, installId);
   if (!others.length) {
-    for (const table of ['members', 'invites', 'requests', 'people', 'security', 'signins', 'attempts'])
+    for (const table of ['members', 'invites', 'requests', 'people', 'security', 'signins', 'attempts', 'backups', 'devices', 'offboard'])
       db.prepare(`DELETE FROM organization_${table} WHERE orgId = ?`).run(org.id);
     db.prepare('DELETE FROM organizations WHERE id = ?').run(org.id);
     return;
@@ -75,6 +75,8 @@ export function admit(cloud: Cloud, org: OrgRow, { installId, email, name }: New
   cloud.db
     .prepare('INSERT OR REPLACE INTO organization_members (orgId, installId, email, name, admin, it) VALUES (?, ?, ?, ?, ?, ?)')
     .run(org.id, installId, email, name, Number(role === 'admin'), Number(role === 'it'));
+  // Who is let in again is no longer on the way out.
+  cloud.db.prepare('DELETE FROM organization_offboard WHERE orgId = ? AND installId = ?').run(org.id, installId);
 }
 
 export function inviteWith({ db }: Cloud, wanted: string): InviteRow | undefined {

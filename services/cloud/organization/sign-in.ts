@@ -4,10 +4,12 @@ import { z } from 'zod';
 import { reasonOf } from '#core/server/trouble.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import type { Attempt, OrgSec, Seat, SsoSettings } from '#team/policy/shared/sso.ts';
+import type { SentVault } from '#team/policy/shared/vault.ts';
 import type { Caller } from '../callers.ts';
 import { forInstalls, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
+import { device, noteDevice } from './devices.ts';
 import { orgId, text } from './joining.ts';
-import { activeMember, hubOrAdministrator, membersOf, type Active } from './store.ts';
+import { activeMember, hubOrAdministrator, membersOf, type Active, type OrgRow } from './store.ts';
 import { manages } from '#team/organization/shared/organization.ts';
 
 const path = cloudPaths.organizationUrl;
@@ -27,7 +29,7 @@ interface Rules {
   sso: Partial<SsoSettings>;
   at: string;
 }
-function rulesOf({ db }: Cloud, id: string): Rules {
+export function rulesOf({ db }: Cloud, id: string): Rules {
   const row = db
     .prepare<[string], Record<keyof Rules, string>>('SELECT security, sso, at FROM organization_security WHERE orgId = ?')
     .get(id);
@@ -62,10 +64,11 @@ export function signedInMember(cloud: Cloud, id: string, caller: Caller): Active
   return standing;
 }
 
-function policyFor(cloud: Cloud, { org, self }: Active): OrgSec & { ok: true } {
+function policyFor(cloud: Cloud, { org, self }: Active): OrgSec & { ok: true; vault?: SentVault } {
   const { security, sso, at } = rulesOf(cloud, org.id);
   const hub = org.hub === self.installId;
-  return { ok: true, security, ...(providerOf(sso) && { sso }), canEdit: manages(self) || hub, hub, at };
+  const { vault } = org.policy;
+  return { ok: true, security, ...(providerOf(sso) && { sso }), canEdit: manages(self) || hub, hub, at, ...(vault && { vault }) };
 }
 
 interface Change {
@@ -134,8 +137,8 @@ async function signIn(sent: { orgId: string; idToken: string; nonce: string }, c
   return { ok: true, email, name: String(payload['name'] ?? self.name), at, validUntil };
 }
 
-function members(sent: { orgId: string }, cloud: Cloud, caller: Caller): object {
-  const { org } = hubOrAdministrator(cloud, sent.orgId, caller);
+/** Every active seat, with who signed in there last. */
+export function seatsOf(cloud: Cloud, org: OrgRow): { seats: Seat[]; hasProvider: boolean } {
   const signIns = signInsOf(cloud, org.id);
   const provider = providerOf(rulesOf(cloud, org.id).sso);
   const seats = membersOf(cloud, org.id)
@@ -147,13 +150,18 @@ function members(sent: { orgId: string }, cloud: Cloud, caller: Caller): object 
       const current = own?.provider === provider && validUntil > cloud.now();
       return { installId, name, seatEmail: email, hub: org.hub === installId, admin: manages(member), signedInAs, at, validUntil, current };
     });
+  return { seats, hasProvider: Boolean(provider) };
+}
+
+function members(sent: { orgId: string }, cloud: Cloud, caller: Caller): object {
+  const { org } = hubOrAdministrator(cloud, sent.orgId, caller);
   const log = cloud.db
     .prepare<[string], Omit<Attempt, 'ok'> & { ok: number }>(
       'SELECT ok, at, email, why FROM organization_attempts WHERE orgId = ? ORDER BY n DESC',
     )
     .all(org.id)
     .map((one) => ({ ...one, ok: Boolean(one.ok) }));
-  return { ok: true, members: seats, log };
+  return { ok: true, members: seatsOf(cloud, org).seats, log };
 }
 
 const flag = z.boolean().optional();
@@ -178,7 +186,11 @@ const sso = z.object({
 });
 
 export const companySignIn: Endpoint[] = [
-  forInstalls(operation(path, 'orgSecGet'), { orgId }, (sent, cloud, caller) => policyFor(cloud, activeMember(cloud, sent.orgId, caller))),
+  forInstalls(operation(path, 'orgSecGet'), { orgId, device }, (sent, cloud, caller) => {
+    const standing = activeMember(cloud, sent.orgId, caller);
+    if (sent.device) noteDevice(cloud, standing.org.id, caller.installId, sent.device);
+    return policyFor(cloud, standing);
+  }),
   forInstalls(
     operation(path, 'orgSecSet'),
     z.object({ orgId, security: security.optional(), sso: sso.optional() }),

@@ -1,3 +1,4 @@
+import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Config } from '#core/shared/config.ts';
 
@@ -12,8 +13,8 @@ export interface Written {
 }
 
 export interface Snapshots {
-  /** Waits for a snapshot that is being written, then writes its own. */
-  write(config: Config, outPath: string): Promise<Written>;
+  /** Waits for a snapshot that is being written, then writes its own; with the files of the records only where they are asked for. */
+  write(config: Config, outPath: string, options?: { withFiles?: boolean }): Promise<Written>;
   /** When the newest snapshot of a folder was made, in milliseconds; 0 when there is none. Those from after `now` don't count. */
   newestAt(folder: string, now?: number): Promise<number>;
   nameFor(date: Date): string;
@@ -27,9 +28,16 @@ export interface ScheduledBackup {
 }
 export const scheduledBackup: Service<ScheduledBackup> = service('the scheduled backup');
 
+export interface RecordFile {
+  /** Its path in the backup, such as `Companies/Marsvik/Offer.pdf`. */
+  name: string;
+  path: string;
+}
 declare module '#core/server/feature.ts' {
   interface ServerFeature {
     /** Tables that hold nothing but what an organization shared: a member's snapshot has them empty. */
     syncTables?: string[];
+    /** Files that belong to records and stand outside the database, for the last backup of a computer. */
+    filesOfRecords?(app: App): Promise<RecordFile[]>;
   }
 }

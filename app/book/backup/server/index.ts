@@ -21,8 +21,9 @@ const lookEveryMs = 5 * 60_000;
 
 export const backup: ServerFeature = {
   services: [
-    provide(snapshots, ({ store, config, gather }) =>
-      makeSnapshot({
+    provide(snapshots, (app) => {
+      const { store, config, gather } = app;
+      return makeSnapshot({
         db: store,
         dbPath: store.path,
         configPath: config.path,
@@ -32,8 +33,9 @@ export const backup: ServerFeature = {
         cfgStrip: withoutOrgKey,
         tmpDir: store.folder,
         useWorker: true,
-      }),
-    ),
+        files: async () => (await Promise.all(gather('filesOfRecords').map((of) => of(app)))).flat(),
+      });
+    }),
     provide(scheduledBackup, (app) => ({ writeNow: () => writeScheduled(app) })),
   ],
   routes: [
@@ -71,6 +73,12 @@ export const backup: ServerFeature = {
     answer(restorePending, {}, (_, { store }) => ({ ok: true, staged: existsSync(`${store.path}.restore`) })),
     ...scheduleRoutes,
   ],
+  async erase(app) {
+    const folder = backupFolder(app);
+    const kept = await listSnapshots(folder);
+    for (const { name } of kept) await rm(join(folder, name), { force: true });
+    return kept.length;
+  },
   start(app) {
     app.every('the automatic backup', lookEveryMs, () => _maybeAutoBackup(app));
   },

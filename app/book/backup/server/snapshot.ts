@@ -5,7 +5,7 @@ import type { Store } from '#core/server/store.ts';
 import { inThread, isNoWorker } from '#core/server/thread.ts';
 import { writeZip, type ZipInput } from '#core/server/zip-writer.ts';
 import { runCopyJob, type CopyJob, type Removed } from './database-copy.ts';
-import type { Snapshots, Written } from './door.ts';
+import type { RecordFile, Snapshots, Written } from './door.ts';
 import { listSnapshots, snapshotName } from './folder.ts';
 
 const copyThread = new URL('./copy-thread.ts', import.meta.url);
@@ -23,13 +23,14 @@ export interface SnapshotParts {
   cfgStrip(stored: Record<string, unknown>, config: Config): Record<string, unknown>;
   tmpDir: string;
   useWorker: boolean;
+  files?(): Promise<RecordFile[]>;
 }
 
 export function makeSnapshot(parts: SnapshotParts): Snapshots {
   let running: Promise<unknown> | undefined;
   return {
-    write(config, outPath) {
-      const own = Promise.resolve(running?.catch(() => {})).then(() => writeSnapshot(parts, config, outPath));
+    write(config, outPath, { withFiles = false } = {}) {
+      const own = Promise.resolve(running?.catch(() => {})).then(() => writeSnapshot(parts, config, outPath, withFiles));
       running = own;
       const done = (): void => {
         if (running === own) running = undefined;
@@ -43,7 +44,7 @@ export function makeSnapshot(parts: SnapshotParts): Snapshots {
   };
 }
 
-async function writeSnapshot(parts: SnapshotParts, config: Config, outPath: string): Promise<Written> {
+async function writeSnapshot(parts: SnapshotParts, config: Config, outPath: string, withFiles: boolean): Promise<Written> {
   const copy = join(parts.tmpDir, 'snapshot-copy.db');
   const partial = `${outPath}.partial`;
   await Promise.all([dirname(outPath), parts.tmpDir].map((folder) => mkdir(folder, { recursive: true, mode: 0o700 })));
@@ -52,12 +53,14 @@ async function writeSnapshot(parts: SnapshotParts, config: Config, outPath: stri
     const how = await copyDatabase(parts, copy);
     const synced = parts.synced(config);
     const removed = synced ? {} : await scrub({ op: 'scrub', file: copy, syncTables: parts.syncTables }, parts.useWorker);
+    const files = withFiles ? ((await parts.files?.()) ?? []) : [];
     const bytes = await writeZip(partial, [
       { name: 'zovira.db', file: copy },
       ...(await storedFile(parts.configPath, 'zovira.config.json', (text) =>
         JSON.stringify(parts.cfgStrip(JSON.parse(text), config), null, 2),
       )),
       ...(await storedFile(parts.keyPath, 'secret.key')),
+      ...files.map(({ name, path }) => ({ name: `files/${name}`, file: path })),
     ]);
     await rename(partial, outPath);
     return { meta: { madeAt: new Date().toISOString(), synced }, bytes, removed, fname: basename(outPath), how };

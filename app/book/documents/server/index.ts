@@ -5,6 +5,7 @@ import { _zvAttMetaOf } from '#mail/mailbox/shared/slim-files.ts';
 import { documentsCard } from './ai-card.ts';
 import { answerEdits } from './documents/edit-document.ts';
 import { answerFiling } from './documents/file-document.ts';
+import { eraseFiles, filesOfRecords } from './documents/every-file.ts';
 import { _docPlace, _docRecordFor, fileBytes, sourceAt, takeOver, whyNotTaken } from './documents/filing.ts';
 import { answerLists, heavyFields } from './documents/list-documents.ts';
 import { giveBack, remove } from './documents/moving.ts';
@@ -77,6 +78,8 @@ export const documents: ServerFeature = {
   },
   config: { fromPage: ({ vaultRoot: _root, vaultFormerRoots: _former, ...others }) => others },
   cardContracts: { documents: documentsCard },
+  filesOfRecords,
+  erase: eraseFiles,
   beforeWrite({ table, record }) {
     // Lists of files read this alone; the sync gives it to the mail that it brings.
     if (table === 'email_send' && Array.isArray(record['attachments']) && record['attachments'].length)

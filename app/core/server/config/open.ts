@@ -1,10 +1,10 @@
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Config } from '#core/shared/config.ts';
 import type { ConfigStore } from '../config.ts';
 import type { ConfigRules } from '../feature.ts';
 import { makeAppLock } from './app-lock.ts';
-import { keepDatedCopy, writeStored } from './file.ts';
+import { backupPath, keepDatedCopy, writeStored } from './file.ts';
 import { openKeyFile } from './key-file.ts';
 import { merge } from './merge.ts';
 import { sealBackups } from './older-copies.ts';
@@ -40,8 +40,11 @@ export function openConfig(dataDir: string, rules: ConfigRules[] = [], log: (lin
       for (const listener of listeners) void attempt(() => listener(load()));
     }));
 
+  let isFinal = false;
+
   /** Reads, merges and writes in one turn, so saves at once lose nothing of each other. */
   const save: ConfigStore['save'] = async (change) => {
+    if (isFinal) return load();
     const next = merge(read(), (typeof change === 'function' ? change(load()) : change) as Fields, sealing, mintedOnce);
     if (next) {
       keepDatedCopy(path, new Date());
@@ -58,6 +61,12 @@ export function openConfig(dataDir: string, rules: ConfigRules[] = [], log: (lin
     keyPath: keyFile.path,
     load,
     save,
+    writeConfigRaw(config) {
+      isFinal = true;
+      writeStored(path, config as Fields);
+      rmSync(backupPath(path), { force: true });
+      forget();
+    },
     forPage: () => _redactConfig(read().opened as Config, rules),
     saveFromPage: (sent) => save((now) => changeFromPage(sent, now, rules)),
     onSave: (listener) => void listeners.push(listener),

@@ -5,6 +5,8 @@ import { service, type Service } from '#core/server/feature.ts';
 /** The identity of this install; its id is made once and outlives a lost configuration. */
 export interface InstallIdentity {
   _ensureInstallId(): Promise<string>;
+  /** Removes what would bring the id back after an erase, as far as it stands outside the data folder. */
+  forget(): number;
 }
 export const installIdentity: Service<InstallIdentity> = service('install identity');
 

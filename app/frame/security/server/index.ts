@@ -32,6 +32,7 @@ export const security: ServerFeature = {
       return { ok: true, token };
     }),
   ],
+  erase: (app) => app.use(installIdentity).forget(),
   start(app) {
     app.after('the install identity', 0, () => app.use(installIdentity)._ensureInstallId());
     app.config.whenOpen(() => mintedKey(app.config, 'ingestToken', 24));

@@ -11,6 +11,7 @@ export function makeInstallIdentity(app: App): InstallIdentity {
   app.config.onSave(keepId.remember);
   keepId.remember(app.loadConfig());
   return {
+    forget: keepId.forget,
     async _ensureInstallId() {
       const { installId } = app.loadConfig();
       if (isInstallId(installId)) return installId;

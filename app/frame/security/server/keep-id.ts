@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Config } from '#core/shared/config.ts';
 
@@ -9,6 +9,8 @@ export interface KeepId {
   /** The id that this install had before, and where it was found. */
   recover(config: Config): { id: string; from: string } | null;
   recoverOr(config: Config, make: () => string): string;
+  /** Removes the copy outside the data folder; gives the number of files. */
+  forget(): number;
   files: { local: string; home: string; backups: string };
 }
 
@@ -45,6 +47,11 @@ export function makeKeepId(deps: { dataDir: string; homeDir?: string; log?(line:
   return {
     files,
     recover,
+    forget() {
+      const isThere = Boolean(files.home) && existsSync(files.home);
+      if (isThere) rmSync(files.home);
+      return Number(isThere);
+    },
     remember({ installId: id, wiped }) {
       if (!isInstallId(id) || wiped || id === remembered) return false;
       const text = `${JSON.stringify({ installId: id, dataDir, at: new Date().toISOString() })}\n`;

@@ -1,3 +1,5 @@
+import type { SentVault } from '#team/policy/shared/vault.ts';
+
 /** An organization, as its service tells of it. What only administrators may see is empty for everyone else. */
 export interface Organization {
   name: string;
@@ -57,6 +59,8 @@ export interface OrgPolicy {
   joinOpen: boolean;
   inviteDays: number;
   requireApproval: boolean;
+  /** Where members' computers are backed up; nothing until that is set up. */
+  vault?: SentVault;
 }
 
 /** What is kept of a teammate who does not use the app. */

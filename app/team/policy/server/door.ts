@@ -1,6 +1,12 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import type { Refused } from '#core/shared/route.ts';
+import type { OffboardAnswer, OffboardChecked, Wiped } from '../shared/leaving.ts';
 import type { Gated, OrgSecurity, PolicyStatus, Reason } from '../shared/policy.ts';
+import type { BackedUp, VaultStatus } from '../shared/vault.ts';
+
+export { fingerprint, openFile, parseRecovery, publicOf, readHeader, recoveryCode, sealFile } from './vault/crypto.ts';
+export { okConfig, putFile, putText } from './vault/s3-put.ts';
 
 declare module '#core/server/feature.ts' {
   interface ServerFeature {
@@ -19,3 +25,40 @@ export const policy: Service<Policy> = service('the security policy');
 
 /** What the organization asks of this computer. */
 export const orgSecurity: Service<() => OrgSecurity> = service('the organization’s device rules');
+
+/** The sealed backups in the storage of the organization. */
+export interface OrgVault {
+  status(): VaultStatus;
+  /** Takes in the organization's policy as it was read; true when that changed something. */
+  keep(policy: unknown): Promise<boolean>;
+  /** Backs this computer up now. With its files where nothing of it will be left. */
+  run(reason: string, options?: { withFiles?: boolean }): Promise<BackedUp | Refused>;
+  localBlocked(): boolean;
+}
+export const orgVault: Service<OrgVault> = service('the organization’s backups');
+
+/** Why this computer is to be erased, as the organization's service said it. */
+export interface EraseOrder extends Omit<OffboardAnswer, 'offboard'> {
+  why: Wiped['why'];
+}
+export interface InstallErase {
+  /**
+   * Takes away everything that zovira keeps on this computer, for good: records, files, sign-ins and settings. It knows no
+   * folder but the running app's own. Nothing is marked as erased unless all of it went, so a failed one can run again.
+   */
+  erase(order: EraseOrder): Promise<{ ok: true; wipe: true; wiped: Wiped } | Refused>;
+  /** The erase of this run; every request for data is refused from then on. */
+  wiped(): Wiped | undefined;
+  isErasing(): boolean;
+  lastError(): string;
+  /** Tells the organization of an erase of which it has not heard yet, also one before the last start. */
+  tell(): Promise<void>;
+}
+export const installErase: Service<InstallErase> = service('the erase of this computer');
+
+export interface Offboard {
+  check(why: string): Promise<OffboardChecked>;
+  /** Acts on what another check's answer says in `offboard`; asks by itself where it says nothing of it. */
+  seen(answer: { offboard?: unknown }, why: string): Promise<OffboardChecked>;
+}
+export const offboard: Service<Offboard> = service('offboarding');

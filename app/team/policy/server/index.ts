@@ -6,16 +6,30 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { isExport, refusal } from '../shared/exports.ts';
 import { applyManaged, managedStatus } from '../shared/managed.ts';
 import { orgSecurityOf, policyStatus, setPolicy } from '../shared/policy.ts';
-import { orgSecurity, policy } from './door.ts';
+import { orgSecurity, orgVault, policy } from './door.ts';
+import { askAgain, leaving, offboardReasons } from './leaving/index.ts';
 import { makeManaged, type ManagedConfig } from './managed-config.ts';
 import { makePolicy, type PolicyKeeper } from './policy.ts';
 import { provideSso, signInReasons, sso, ssoRoutes } from './sso.ts';
+import { vault, vaultRoutes } from './vault/answer-vault.ts';
+import { makeVault } from './vault/vault.ts';
 
 const keeper: Service<PolicyKeeper> = service('the security policy’s keeper');
 const managedConfig: Service<ManagedConfig> = service('the IT-managed configuration');
 
 /** What only its own code may change: who could lift a rule by saving a setting would not be held to it. */
-const own = new Set(['orgSec', 'ssoSession', 'policy', 'managed', 'managedApplied', 'offboard', 'orgVault', 'wiped']);
+const own = new Set([
+  'orgSec',
+  'ssoSession',
+  'policy',
+  'managed',
+  'managedApplied',
+  'offboard',
+  'wiped',
+  'orgVault',
+  'vaultKey',
+  'vaultLast',
+]);
 
 const json = { 'content-type': 'application/json' };
 
@@ -34,21 +48,31 @@ const gate: Hook = {
 
 const flag = z.boolean().optional();
 const everyMs = 10 * 60_000;
+/** A computer begins within ten minutes of reading the rules. */
+const vaultEveryMs = 5 * 60_000;
 
 export const securityPolicy: ServerFeature = {
   config: { fromPage: (sent) => Object.fromEntries(Object.entries(sent).filter(([key]) => !own.has(key))) },
-  policyReasons: signInReasons,
+  policyReasons: (app) => [...signInReasons(app), ...offboardReasons(app)],
   services: [
     provideSso,
     provide(keeper, makePolicy),
     provide(policy, (app) => app.use(keeper)),
     provide(managedConfig, makeManaged),
     provide(orgSecurity, (app) => () => orgSecurityOf(app.loadConfig())),
+    provide(vault, (app) => makeVault(app)),
+    provide(orgVault, (app) => app.use(vault)),
+    ...leaving.services,
   ],
-  hooks: [gate],
+  hooks: [...leaving.hooks, gate],
   routes: [
     ...ssoRoutes,
-    answer(policyStatus, { recheck: z.string().optional() }, ({ recheck }, app) => app.use(keeper).status(Boolean(recheck))),
+    ...vaultRoutes,
+    ...leaving.routes,
+    answer(policyStatus, { recheck: z.string().optional() }, async ({ recheck }, app) => {
+      await askAgain(app);
+      return app.use(keeper).status(Boolean(recheck));
+    }),
     answer(setPolicy, { requireDiskEncryption: flag, requireAppLock: flag, strictDiskCheck: flag }, async (sent, app, { fromLan }) => {
       if (fromLan) return refuse(403, 'not found');
       const rules = app.use(keeper);
@@ -84,5 +108,7 @@ export const securityPolicy: ServerFeature = {
     const apply = (): unknown => !app.config.isLocked() && app.use(managedConfig).apply();
     app.after('the configuration that IT left', 12_000, apply);
     app.every('the configuration that IT left', everyMs, apply);
+    app.every('the backup to the organization’s storage', vaultEveryMs, () => app.use(vault).tick());
+    leaving.start(app);
   },
 };

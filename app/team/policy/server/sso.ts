@@ -10,6 +10,7 @@ import type { Config } from '#core/shared/config.ts';
 import type { GoogleSignIn } from '#mail/mailbox/shared/config.ts';
 import { _orgFnCall } from '#team/sync/server/door.ts';
 import type { Reason } from '../shared/policy.ts';
+import { orgVault, policy } from './door.ts';
 import {
   setSsoPolicy,
   ssoCallback,
@@ -302,8 +303,12 @@ export function makeSso(app: App): Sso {
     async refresh() {
       const { orgSyncOrgId: orgId } = app.loadConfig();
       if (!orgId) return;
-      const answer = await _orgFnCall<OrgSec>(app, 'Read the rules of your organization', 'orgSecGet', { orgId });
-      if (answer.ok) await keep(answer);
+      const { disk, appLock } = await app.use(policy).status();
+      const device = { disk: disk.state, appLock: appLock.set };
+      const answer = await _orgFnCall<OrgSec>(app, 'Read the rules of your organization', 'orgSecGet', { orgId, device });
+      if (!answer.ok) return;
+      await keep(answer);
+      await app.use(orgVault).keep(answer);
     },
   };
 }

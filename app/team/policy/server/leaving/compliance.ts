@@ -1,0 +1,44 @@
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { _tsCallOrgOp } from '#team/sync/server/door.ts';
+import { complianceMembers, type Deactivated, type Device, type KnownSeat, type MemberCompliance, type Met } from '../../shared/leaving.ts';
+
+const day = (time: number): string => new Date(time).toLocaleDateString([], { dateStyle: 'medium' });
+const diskWords: Readonly<Record<Device['disk'], string>> = { on: 'Encrypted', off: 'Not encrypted', unknown: 'Could not be checked' };
+
+function signinOf({ at, validUntil, current }: NonNullable<KnownSeat['signin']>): Met {
+  if (!at) return { ok: false, detail: 'Not signed in' };
+  return { ok: current, detail: current ? `Until ${day(validUntil)}` : `Ran out ${day(validUntil)}` };
+}
+
+function complianceOf({ installId, name, seatEmail: email, signin, device, backup }: KnownSeat): MemberCompliance {
+  return {
+    installId,
+    name,
+    email,
+    ...(signin && { signin: signinOf(signin) }),
+    ...(device && {
+      disk: { ok: device.disk === 'on', detail: diskWords[device.disk] },
+      applock: { ok: device.appLock, detail: device.appLock ? 'Set' : 'No passphrase' },
+    }),
+    ...(backup && { backup: { ok: backup.current, detail: backup.at ? day(backup.at) : 'None yet' } }),
+  };
+}
+
+async function read(app: App): Promise<{ ok: true; members: MemberCompliance[]; deactivated: Deactivated[] }> {
+  const { seats, deactivated } = await _tsCallOrgOp<{ seats: KnownSeat[]; deactivated: Deactivated[] }>(
+    app,
+    'Read who meets the rules of your organization',
+    {
+      op: 'orgCompliance',
+      orgId: app.loadConfig().orgSyncOrgId,
+    },
+  );
+  return { ok: true, members: seats.map(complianceOf), deactivated };
+}
+
+export const complianceRoute: Answered = answer(complianceMembers, {}, (_, app) =>
+  read(app).catch((error: unknown) => refuse(502, reasonOf(error))),
+);

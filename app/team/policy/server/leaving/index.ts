@@ -1,0 +1,48 @@
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import { purgeHold } from '#team/sync/server/door.ts';
+import { offboardCheck, offboardRelease, offboardStatus, reasonFor } from '../../shared/leaving.ts';
+import type { Reason } from '../../shared/policy.ts';
+import { installErase, offboard } from '../door.ts';
+import { complianceRoute } from './compliance.ts';
+import { erasedGate, makeErase } from './erase.ts';
+import { makeOffboard, type OffboardKeeper } from './offboard.ts';
+
+export const keeper: Service<OffboardKeeper> = service('the keeper of offboarding');
+const everyMs = 30 * 60_000;
+
+export function offboardReasons(app: App): Reason[] {
+  return [reasonFor(app.loadConfig()) ?? []].flat();
+}
+/** Whoever looks at the lock screen is told what holds now. */
+export const askAgain = (app: App): Promise<void> => app.use(keeper).refresh('lock screen');
+
+/** What ends on a computer: the seat in its organization, and then, where that asks for it, everything that the app keeps. */
+export const leaving: Required<Pick<ServerFeature, 'services' | 'hooks' | 'routes' | 'start'>> = {
+  services: [
+    provide(installErase, makeErase),
+    provide(keeper, makeOffboard),
+    provide(offboard, (app) => app.use(keeper)),
+    provide(purgeHold, (app) => app.use(keeper)),
+  ],
+  hooks: [erasedGate],
+  routes: [
+    answer(offboardStatus, {}, (_, app) => app.use(keeper).state()),
+    answer(offboardCheck, {}, (_, app) => app.use(keeper).check('asked')),
+    answer(offboardRelease, { installId: z.string() }, async ({ installId }, app) => {
+      const done = await app.use(keeper).release(installId);
+      return done.ok ? done : refuse(502, done.error);
+    }),
+    complianceRoute,
+  ],
+  start(app) {
+    const look = async (): Promise<void> => {
+      await app.use(installErase).tell();
+      await app.use(keeper).check('open');
+    };
+    app.after('the seat in the organization', 8000, look);
+    app.every('the seat in the organization', everyMs, look);
+  },
+};

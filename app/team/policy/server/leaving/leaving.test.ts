@@ -1,0 +1,119 @@
+import { existsSync, globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { openZip } from '#core/server/zip-reader.ts';
+import { features } from '#features.server.ts';
+import { documentFiling } from '#book/documents/server/door.ts';
+import { startTeam } from '../../../../../services/cloud/testing-team.ts';
+import { startBucket } from '../../../../../services/stand-ins/bucket.ts';
+import { complianceMembers, offboardRelease, offboardStatus } from '../../shared/leaving.ts';
+import { policyStatus } from '../../shared/policy.ts';
+import { setSsoPolicy } from '../../shared/sso.ts';
+import { vaultOpenBackup, vaultSetupBegin, vaultSetupConfirm } from '../../shared/vault.ts';
+import { sso } from '../sso.ts';
+import { keeper } from './index.ts';
+import { isLeftover } from './leftovers.ts';
+
+const code = async (app: TestApp): Promise<number> => (await app.request('/api/entity/company')).status;
+/** Every byte that a folder holds. */
+function bytesOf(folder: string): Buffer {
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  return Buffer.concat(files.map((entry) => readFileSync(join(entry.parentPath, entry.name))));
+}
+
+test('a seat deactivated at “erase” keeps its data until a backup of it is in the company’s bucket, and then nothing', async () => {
+  const bucket = await startBucket();
+  onTestFinished(() => bucket.close());
+  await using world = await startTeam(['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = world.installs;
+  const { installId: member = '' } = ben.loadConfig();
+  await ann.use(sso).refresh();
+  expect(await ann.api(setSsoPolicy, { security: { offboard: 'erase' } })).toMatchObject({ ok: true });
+
+  await ben.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
+  const offer = { entityType: 'company', entityId: 'Comp-1', filename: 'Offer.txt', mimeType: 'text/plain' };
+  const { id } = await ben.use(documentFiling).file(offer, Buffer.from('the offer to Marsvik'));
+  const filed = (await ben.use(documentFiling).pathOf(id))!;
+  const own = join(filed, '..', 'own.txt');
+  writeFileSync(own, 'put there by hand');
+  mkdirSync(join(ben.dataDir, 'calls'));
+  writeFileSync(join(ben.dataDir, 'calls', 'call.txt'), 'a call with Marsvik');
+  writeFileSync(`${ben.store.path}.pre-restore`, 'Marsvik, as it was before');
+
+  const check = async (): Promise<void> => {
+    await ben.use(keeper).check('asked');
+    await ben.use(keeper).settled();
+  };
+  await world.ask(ann, 'setMemberStatus', { memberInstallId: member, status: 'inactive' });
+  await check();
+  expect(await code(ben)).toBe(423);
+  const how = async () => (await ben.api(policyStatus, {})) as { reasons: { how: string }[] };
+  expect((await how()).reasons[0]?.how).toContain('nothing has been erased yet (it has no backup storage yet)');
+
+  // The storage comes too late for this seat to read of it, so an admin opens it again.
+  expect(await ann.api(offboardRelease, { installId: member })).toMatchObject({ ok: true, erased: false });
+  await check();
+  expect(await code(ben)).toBe(200);
+  const begun = await ann.api(vaultSetupBegin, {});
+  const typed = begun.ok ? begun.recoveryKey.split('-').at(-1)! : '';
+  expect(await ann.api(vaultSetupConfirm, { typed, understood: true, s3: bucket.settings })).toMatchObject({ ok: true });
+  await world.ask(ann, 'setMemberStatus', { memberInstallId: member, status: 'active' });
+  await ben.use(sso).refresh();
+
+  bucket.down = true;
+  await world.ask(ann, 'setMemberStatus', { memberInstallId: member, status: 'inactive' });
+  await check();
+  expect(await code(ben)).toBe(423);
+  expect((await how()).reasons[0]?.how).toContain('(S3 said 503 SlowDown');
+  expect(ben.store.get('company', 'Comp-1')).toMatchObject({ companyName: 'Marsvik Seafood' });
+  expect(existsSync(filed)).toBe(true);
+  expect(await ann.api(complianceMembers, {})).toMatchObject({
+    members: [{ name: 'Ann', backup: { ok: false, detail: 'None yet' } }],
+    deactivated: [{ name: 'Ben', level: 'erase', state: 'waiting-backup' }],
+  });
+
+  bucket.down = false;
+  const later = Date.now() + 11 * 60_000;
+  ben.now = () => later;
+  await check();
+  expect(ben.lines.filter((line) => /^\[(erase|offboard|vault)/.test(line)).at(-1)).toMatch(/\[erase\] erased \d+ row\(s\)/);
+  const [[, sealed] = [], ...more] = [...bucket.objects].filter(([key]) => key.includes(member));
+  const backup = join(ann.dataDir, 'ben.zvvault');
+  writeFileSync(backup, sealed!);
+  const opened = await ann.api(vaultOpenBackup, { path: backup });
+  const zip = await openZip(opened.ok ? opened.out : '');
+  expect([more.length, zip.entries.map(({ name }) => name)]).toEqual([
+    0,
+    expect.arrayContaining(['zovira.db', expect.stringMatching(/^files\/.*Marsvik Seafood.*\/Offer\.txt$/)]),
+  ]);
+  await zip.close();
+  expect(await code(ben)).toBe(410);
+  expect((await ben.request('/api/whoami')).status).toBe(200);
+  expect(await ben.api(offboardStatus, {})).toMatchObject({ erased: { acked: true, by: 'Ann', org: 'Quill' } });
+  expect([existsSync(filed), existsSync(own)]).toEqual([false, true]);
+  expect(bytesOf(ben.dataDir).includes('Marsvik')).toBe(false);
+  expect(
+    Object.keys(JSON.parse(readFileSync(ben.config.path, 'utf8'))).filter((key) => !key.endsWith('Url') && key !== 'roomBaseUrl'),
+  ).toEqual(['wiped']);
+  expect(await ann.api(complianceMembers, {})).toMatchObject({
+    deactivated: [{ state: 'erased', backup: expect.stringContaining(`${member}/`) }],
+  });
+  expect(await ann.api(offboardRelease, { installId: member })).toMatchObject({ ok: true, erased: true });
+
+  const again = await startTestApp(features, { dataDir: ben.dataDir });
+  await expect.poll(() => again.loadConfig().installId).toMatch(/^inst_/);
+  expect(again.loadConfig().installId).not.toBe(member);
+  expect(again.store.count('company')).toBe(0);
+  await again.close();
+}, 60_000);
+
+test('whatever the app writes into its data folder by name is known to the erase', () => {
+  const root = join(import.meta.dirname, '../../../..');
+  const named = globSync('**/*.ts', { cwd: root })
+    .filter((file) => !file.endsWith('.test.ts'))
+    .flatMap((file) => [...readFileSync(join(root, file), 'utf8').matchAll(/dataDir, ['"`]([^'"`/]+)/g)].map(([, name = '']) => name));
+  const staying = new Set(['out', 'home', 'zovira.config.json', 'managed.json', 'policy.json']);
+  expect(named.length).toBeGreaterThan(20);
+  expect([...new Set(named)].filter((name) => !isLeftover(name) && !staying.has(name))).toEqual([]);
+});
