@@ -28,6 +28,7 @@ import { answerProspects } from './prospects/answer-prospects.ts';
 import { _eventRegsSweep, makeRegistrations } from './pull.ts';
 import { makeEventWaitlist } from './seats.ts';
 import { _evReanchor } from './sequences.ts';
+import { eventOfTrack, provideTeams, teamMail } from './team-engagement.ts';
 import { _iduzezirSweep, _webLeadsImport, answerWebLeads } from './web-leads.ts';
 import { _evHealDayOfZones, hostBriefSweep, makeEventPages, movedEvent } from './upkeep.ts';
 import { _eventsUnifyMigrate, _evRecById, _evRecByTokenGlobal, _evTypeIsEventish, bakeEvent, eventTypes } from './records.ts';
@@ -44,7 +45,7 @@ export const events: ServerFeature = {
   tables: {
     indexed: {
       lead: ['eventId', 'eventRegId'],
-      email_send: ['sequenceId'],
+      email_send: ['sequenceId', 'trackId'],
       sequence: ['eventId'],
       followup: ['eventId'],
       event_feedback: ['eventId'],
@@ -56,12 +57,14 @@ export const events: ServerFeature = {
       types: () => eventTypes(app),
       byId: (id) => _evRecById(app, id),
       byToken: (token) => _evRecByTokenGlobal(app, token),
+      eventOfTrack: (trackId) => eventOfTrack(app, trackId),
     })),
     provide(registrations, makeRegistrations),
     provide(waitingList, makeEventWaitlist),
     provide(eventSequences, makeEventSequences),
     provide(eventMail, makeEventMail),
     provide(eventPages, makeEventPages),
+    provideTeams,
   ],
   retried: [takingDown, deleting, withdrawing],
   routes: [
@@ -84,6 +87,7 @@ export const events: ServerFeature = {
       return { ok: true, results: found.map(({ entityType, id, name, sub, email = '' }) => ({ kind: entityType, id, name, sub, email })) };
     }),
   ],
+  notProspect: teamMail,
   bakeEvent,
   beforeWrite({ table, record }, { use }) {
     const definition = use(capableTypes).ZV_EVENT_CAP_TYPES.has(table) && use(capableTypes)._evCapDef(table);

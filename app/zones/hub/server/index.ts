@@ -18,6 +18,7 @@ import { _zmSweepTick } from './service/media.ts';
 import { makeRooms } from './service/rooms.ts';
 import { makeTurns, turns } from './turns.ts';
 import { makeWorkZoneHelpers } from './work-zones.ts';
+import { notZoneTeam } from './zone-team.ts';
 
 const minute = 60_000;
 
@@ -55,6 +56,7 @@ export const hub: ServerFeature = {
     },
   },
   aiTools: [zoneActivityTool],
+  notProspect: notZoneTeam,
   start(app) {
     app.every('the activity of zones', 2 * minute, () => app.config.isLocked() || app.use(zoneActivity)._bzActivitySweep());
     app.every('the take-down of seller pages', 30 * minute, () => app.use(sellerPages)._szTakeDownSweep());

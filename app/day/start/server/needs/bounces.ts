@@ -7,6 +7,7 @@ import { counted } from '#core/shared/counted.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import type { RelayBounce } from '#outreach/tracking/shared/relay-bounce.ts';
+import { eventRecords } from '#packs/events/server/door.ts';
 import { clearNeed, type NeedOpens, type NeedRow } from '../../shared/needs.ts';
 
 interface Bounced {
@@ -33,17 +34,10 @@ function bouncedPeople({ store }: App): Bounced[] {
   });
 }
 
-/** The event that a relayed mail went out for, by the send or its sequence. */
-function eventOf({ store }: App, token: string): string {
-  const track = store.get('email_track', token);
-  const sequence = track?.sequenceId ? store.get('sequence', track.sequenceId) : null;
-  return String((track as { eventId?: string } | null)?.eventId || sequence?.eventId || '');
-}
-
-function opens(app: App, people: readonly Bounced[]): NeedOpens {
+async function opens(app: App, people: readonly Bounced[]): Promise<NeedOpens> {
   const [first] = people;
   if (first?.contactId && people.length === 1) return { rec: { type: 'contact', id: first.contactId } };
-  const event = first && eventOf(app, first.bounces[0]!.id);
+  const event = first && (await app.maybe(eventRecords)?.eventOfTrack(first.bounces[0]!.id));
   return event ? { rec: { type: 'marketing_event', id: event } } : { panel: 'activities' };
 }
 
@@ -61,7 +55,7 @@ export async function bounceRow(app: App): Promise<NeedRow | undefined> {
     title: `${counted(people.length, 'event address', 'event addresses')} to fix`,
     sub: `${counts} — ${names.join(', ')}${people.length > 3 ? ` and ${people.length - 3} more` : ''}`,
     n: people.length,
-    open: opens(app, people),
+    open: await opens(app, people),
     clear: { kind: 'bounces', label: 'Clear', title: 'Mark these handled: their follow-ups are done and the row goes away' },
   };
 }
