@@ -11,6 +11,7 @@ import { linkableSearch } from '../shared/linkable-search.ts';
 import { dayEntries } from './day-entries.ts';
 import { answerMail, makeEventSequences } from './answer-mail.ts';
 import { answerAttendance } from './attendance.ts';
+import { answerAttendeeList } from './attendee-list.ts';
 import { answerPages } from './answer-pages.ts';
 import { answerSeats } from './answer-seats.ts';
 import { eventRecords, eventSequences, registrations, waitingList } from './door.ts';
@@ -69,6 +70,7 @@ export const events: ServerFeature = {
   retried: [takingDown, deleting, withdrawing],
   routes: [
     answerAttendance,
+    ...answerAttendeeList,
     ...answerPages,
     ...answerHostTools,
     ...answerRecap,

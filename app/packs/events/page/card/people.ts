@@ -126,6 +126,11 @@ registerSection({
     return html`<div class="field event-link"><input${attributes(input)} />${search}</div>
       <div id="epAttResults" class="event-found" hidden></div>
       ${_grp('People', '', evAtt, (one) => _personRow(one, record as EventRecord, type, pageUrl), none)}
+      <div class="event-tools">
+        <span class="muted">Attendee list</span>
+        ${button({ label: 'Download', small: true, press: call('_evAlDownload', element, id) })}
+        ${button({ label: 'Email…', small: true, press: call('_evAlForm', id) })}
+      </div>
       ${_grp('Partners', '', evPtn, (one) => row({ title: one.name, detail: one.email, press: call('_openEntityPage', one.type, one.id) }))}
       ${_grp('Companies', '', evCos, (one) => row({ title: one.name, press: call('_openEntityPage', 'company', one.id) }))}`;
   },
