@@ -43,7 +43,7 @@ function* makePastEvent(clients: Client[], calendar: Calendar): Generator<Entry>
   const people = clients.slice(8, 18).flatMap(({ company, people: [person] }) => (person ? [{ company, person }] : []));
   for (const [at, { company, person }] of people.entries()) {
     const { id: contactId, email = '', firstName, lastName } = person;
-    const [trackId, sentAt] = [`event-past-track-${at}`, calendar.past(12, 9, at)];
+    const [trackId, sentAt] = [`event-past-track-${at}`, calendar.past(-12, 9, at)];
     const about = { contactId, sequenceId: ids['inviteSeqId']!, subject: `You’re invited: ${name}`, sentAt };
     yield { table: 'email_send', record: { id: `event-past-invite-${at}`, status: 'sent', email, to: email, trackId, ...about } };
     yield {
@@ -52,8 +52,66 @@ function* makePastEvent(clients: Client[], calendar: Calendar): Generator<Entry>
     };
     if (at > 4) continue;
     const guest = { name: `${firstName} ${lastName}`, email, company: company.companyName, companyId: company.id, contactId };
-    const state = { source: 'event', eventId: id, status: 'registered', registered: true, registeredAt: calendar.past(10, 10, at) };
+    const state = { source: 'event', eventId: id, status: 'registered', registered: true, registeredAt: calendar.past(-10, 10, at) };
     yield { table: 'lead', record: { id: `guest-past-${at}`, ...guest, ...state } as AnyRecord };
+  }
+}
+
+const said = {
+  notes: ['Opens a second hall in spring, and wants a quote by then.', 'Came for the coffee, stayed for the loggers.'],
+  comments: ['The demo was the best part.', 'A bit loud at the back.'],
+};
+
+/** An evening whose hosts marked and rated their guests, who answered how it was. */
+function* makeRatedEvent(clients: Client[], calendar: Calendar): Generator<Entry> {
+  const eventId = 'event-rated';
+  const [mara, jonas] = [
+    { by: 'Mara Lindqvist', email: 'mara@quorvel.example' },
+    { by: 'Jonas Okafor', email: 'jonas@quorvel.example' },
+  ];
+  const record = {
+    id: eventId,
+    name: 'Cold room supper',
+    date: calendar.day(-20),
+    time: '6:30 PM CET',
+    location: 'Our showroom',
+    costTotal: 640,
+  };
+  yield { table: tableName('marketing_event'), record: { ...record, event_type: 'announcement' } };
+  const ratings = [['hot', 'hot'], ['warm'], ['hot', 'ice'], ['warm', 'warm'], [], ['ice'], [], []];
+  const people = clients.slice(20, 28).flatMap(({ company, people: [person] }) => (person ? [{ company, person }] : []));
+  for (const [at, { company, person }] of people.entries()) {
+    const { id: contactId, email = '', firstName, lastName } = person;
+    const [came, note, comment] = [at < 6, said.notes[at], said.comments[at]];
+    const guest = {
+      id: `guest-rated-${at}`,
+      name: `${firstName} ${lastName}`,
+      email,
+      company: company.companyName,
+      companyId: company.id,
+      contactId,
+      source: 'event',
+      eventId,
+      status: 'registered',
+      registered: true,
+      registeredAt: calendar.past(-30 + at, 10, 5),
+      attended: came,
+      noShow: !came,
+      eventRatingList: (ratings[at] ?? []).map((rating, host) => ({ rating, ...(host ? jonas : mara) })),
+      ...(note && { eventNoteList: [{ text: note, byName: mara.by, byEmail: mara.email }] }),
+    };
+    yield { table: 'lead', record: guest as AnyRecord };
+    if (!came || at > 3) continue;
+    const answer = {
+      id: `feedback-${at}`,
+      eventId,
+      contactId,
+      email: email.toLowerCase(),
+      name: guest.name,
+      rating: 5 - (at % 2),
+      again: 'yes',
+    };
+    yield { table: tableName('event_feedback'), record: { ...answer, ...(comment && { comment }), at: calendar.past(-19, 9, at) } };
   }
 }
 
@@ -92,6 +150,7 @@ export function* makeEvents(clients: Client[], calendar: Calendar): Generator<En
   for (const { company } of clients.slice(5, 9)) yield { link: ['event-1', company.id] };
   yield* guestsOf('event-1', clients, calendar);
   yield* makePastEvent(clients, calendar);
+  yield* makeRatedEvent(clients, calendar);
   const [, client] = clients;
   const [host] = client?.people ?? [];
   if (!client || !host) return;

@@ -16,7 +16,7 @@ export {
   _epPartnerUnlink,
 } from './card/partners.ts';
 export { _evAlDownload, _evAlForm, _evAlSend, _evAlState } from './attendees/list.ts';
-export { _epAttAdd, _epAttRs, _epAttSearch, _epAttUnlink } from './card/people.ts';
+export { _epAttAdd, _epAttRs, _epAttSearch, _epAttUnlink, _epLinkCredit } from './card/people.ts';
 export {
   _epCopyRegLink,
   _epPageDelete,

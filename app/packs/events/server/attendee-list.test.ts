@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { tableName } from '#core/shared/records.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
+import { recordContext } from '#ai/models/server/door.ts';
 import { features } from '#features.server.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { attendeeFile, attendeeHtml, attendeeTable, sendAttendeeList } from '../shared/attendee-list.ts';
@@ -71,6 +72,10 @@ test('the list arrives with its file, and no answer in it is a formula', async (
     fileSkipped: false,
     file: 'Gala night attendees.csv',
   });
+  await app.store.patch('lead', 'l', { eventRatingList: [{ rating: 'hot', by: 'Mara', email: 'mara@quill.example' }], attended: true });
+  expect(await app.use(recordContext)('marketing_event', 'e1')).toMatch(
+    /who are no guests: .*Mara <mara@quill\.example>[\s\S]*Ann Fir: came; hot/,
+  );
   const [mail] = world.smtp.deliveries;
   expect(String(mail?.source)).toMatch(/Attendee list: Gala: night[\s\S]*For the badges\.[\s\S]*text\/csv/);
 });

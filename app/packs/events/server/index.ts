@@ -17,6 +17,7 @@ import { answerSeats } from './answer-seats.ts';
 import { eventRecords, eventSequences, registrations, waitingList } from './door.ts';
 import { makeEventMail, readHanded, withdrawing } from './event-mail.ts';
 import { answerNewEvent } from './new-event.ts';
+import { eventContext } from './evening/ai-context.ts';
 import { answerHostTools, leftTeam } from './evening/host-tools.ts';
 import { answerRecap } from './evening/recap.ts';
 import { answerSummary, summarySweep } from './evening/summary.ts';
@@ -90,6 +91,7 @@ export const events: ServerFeature = {
     }),
   ],
   notProspect: teamMail,
+  cardContracts: { event_registered: { aiContext: eventContext } },
   bakeEvent,
   beforeWrite({ table, record }, { use }) {
     const definition = use(capableTypes).ZV_EVENT_CAP_TYPES.has(table) && use(capableTypes)._evCapDef(table);

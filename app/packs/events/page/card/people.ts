@@ -1,12 +1,12 @@
 // The people, partners and companies that are linked to an event.
 import { ask } from '#core/page/ask.ts';
-import { call, checked, element, on } from '#core/page/handlers.ts';
+import { call, checked, element, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, checkbox, chip, iconButton, row, sectionHead } from '#core/page/kit.ts';
+import { button, checkbox, chip, iconButton, row, sectionHead, select } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import type { Table } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { linkRecords } from '#book/records/shared/record-routes.ts';
+import { linkRecords, saveFieldValue } from '#book/records/shared/record-routes.ts';
 import type { EventRecord } from '../../shared/event.ts';
 import { setTeamRole } from '../../shared/evening/routes.ts';
 import { type Linkable, linkableSearch } from '../../shared/linkable-search.ts';
@@ -100,6 +100,28 @@ export async function _epAttUnlink(recId: string, id: string, etype: string): Pr
   await on._entityDetailRefresh();
 }
 
+/** Whose row takes in the visits that came by nobody's own link. */
+function creditLine({ id, linkCreditTo = '' }: EventRecord, etype: string, people: readonly TeamPerson[]): Html {
+  const choices = [
+    { value: '', label: 'Me, once I sent invites' },
+    { value: 'none', label: 'Nobody' },
+    ...people.map((one) => ({ value: one.id, label: one.name })),
+  ];
+  return select({
+    label: 'Visits without a personal link count for',
+    over: true,
+    value: linkCreditTo,
+    choices,
+    change: call('_epLinkCredit', id, etype, value),
+  });
+}
+
+export async function _epLinkCredit(recId: string, etype: string, personId: string): Promise<void> {
+  const answer = await ask(saveFieldValue, { entityType: etype as Table, entityId: recId, key: 'linkCreditTo', value: personId });
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Not saved', msg: answer.error });
+  await on._entityReloadRecord();
+}
+
 registerSection({
   type: 'event_attendees',
   label: 'Team and partners',
@@ -126,6 +148,7 @@ registerSection({
     return html`<div class="field event-link"><input${attributes(input)} />${search}</div>
       <div id="epAttResults" class="event-found" hidden></div>
       ${_grp('People', '', evAtt, (one) => _personRow(one, record as EventRecord, type, pageUrl), none)}
+      ${evAtt.length > 0 && pageUrl && html`<div class="event-credit">${creditLine(record as EventRecord, type, evAtt)}</div>`}
       <div class="event-tools">
         <span class="muted">Attendee list</span>
         ${button({ label: 'Download', small: true, press: call('_evAlDownload', element, id) })}
