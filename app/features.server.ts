@@ -58,6 +58,7 @@ import { homes } from '#packs/homes/server/index.ts';
 import { market } from '#packs/market/server/index.ts';
 import { packs } from '#packs/registry/server/index.ts';
 import { showings } from '#packs/showings/server/index.ts';
+import { values } from '#packs/values/server/index.ts';
 import { websites } from '#packs/websites/server/index.ts';
 import { teamChat } from '#team/chat/server/index.ts';
 import { organization } from '#team/organization/server/index.ts';
@@ -148,6 +149,7 @@ export const features: ServerFeature[] = [
   homes,
   feeds,
   market,
+  values,
   packs,
   showings,
   websites,

@@ -109,7 +109,8 @@ export interface MortgageRates {
   fifteen?: RateRow;
   arm5?: RateRow;
   arm7?: RateRow;
-  aprPending?: boolean;
+  /** The day of the latest table of APRs, where it is not yet of this week. */
+  aprPending?: string;
 }
 export const mortgageRates: Route<object, { ok: true; rates?: MortgageRates }> = route('GET', '/api/rates');
 
