@@ -2,6 +2,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import type { Write } from '#core/server/store.ts';
 import type { AnyRecord, Table, TableName } from '#core/shared/records.ts';
 import type { Config } from '#core/shared/config.ts';
+import type { Fields } from '#book/records/shared/first-text.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Document } from '#book/documents/shared/document.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
@@ -14,6 +15,7 @@ import type { Buyer } from './buyers.ts';
 import type { Listings } from './listings.ts';
 
 export { openAddressBook, type AddressBook, type HomeFacts } from './address-book.ts';
+export { _drRatingsFrom, _liEsc, _liIcon, _liRing, DR_RATINGS, LI_PAL_APP, LI_PAL_ZONE, type Palette } from './cards/pieces.ts';
 export { contactIndex, type ContactIndex } from './contact-index.ts';
 export type { AboutInfo, CarriedType, FoundListing, Listings } from './listings.ts';
 
@@ -119,6 +121,33 @@ export interface LiveZone {
   zoneId: string;
   linked: readonly string[];
 }
+
+/** A home on the market. The same object as long as nothing that a search reads has changed. */
+export interface Home {
+  id: string;
+  type: TableName;
+  listing: Fields;
+  property: Fields | null;
+  address: string;
+  town: string;
+  price: number;
+  /** The agent who carries it, as `contact:` and their id. */
+  agentRef: string;
+  /** The reading of the market in which it came or changed. */
+  since: number;
+  /** Its place in lists that hold something for each home, which it keeps. */
+  slot: number;
+}
+export interface Market {
+  homes: readonly Home[];
+  byId: ReadonlyMap<string, Home>;
+  /** Counts the readings. */
+  reading: number;
+  /** One more than the last slot. */
+  slots: number;
+}
+/** Every home on the market, read anew only where a listing or a property has changed. */
+export const market: Service<() => Promise<Market>> = service('homes on the market');
 
 /** What somebody tells of a sale. */
 export interface Sale {

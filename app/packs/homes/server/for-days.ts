@@ -1,7 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import type { ForDays } from './door.ts';
-import { market } from './matching/market.ts';
+import { market, type ForDays } from './door.ts';
 import { searches } from './matching/searches.ts';
 import { _bpCover, photosOf } from './zones/photos.ts';
 import { _sdAgentCard, _sdZoneLinkFor, _zevirFnCall } from './zones/zone-records.ts';

@@ -25,10 +25,9 @@ import {
 } from '../../shared/matches-routes.ts';
 import { _bnScore } from '../../shared/score.ts';
 import { _sdMoney } from '../../shared/zone-content.ts';
-import { buyerPages, personKeys } from '../door.ts';
+import { buyerPages, personKeys, market, type Home } from '../door.ts';
 import { _mqBlock, _mqBody, _mqCompose, _mqEnsureTemplate, _mqSubject, type MailedHome } from '../mails/matches-mail.ts';
 import { sentHomes } from '../mails/sent-homes.ts';
-import { market, type Home } from './market.ts';
 import { searches, type Searcher } from './searches.ts';
 
 const bands: readonly Fit[] = ['out', 'low', 'mid', 'high'];

@@ -1,12 +1,11 @@
 import type { App } from '#core/server/app.ts';
-import { service, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { BN_NUM } from '../../shared/criteria.ts';
 import { homeLabel, isOnMarket, propertyIdOf } from '../../shared/listing.ts';
-import { listings } from '../door.ts';
+import { listings, type Home, type Market } from '../door.ts';
 
 /** What a search reads of a listing and of its home. */
 const listingFields = [
@@ -47,33 +46,6 @@ const propertyFields = [
   'description',
   'neighborhood',
 ] as const;
-
-/** A home on the market. The same object as long as nothing that a search reads has changed. */
-export interface Home {
-  id: string;
-  type: TableName;
-  listing: Fields;
-  property: Fields | null;
-  address: string;
-  town: string;
-  price: number;
-  /** The agent who carries it, as `contact:` and their id. */
-  agentRef: string;
-  /** The reading of the market in which it came or changed. */
-  since: number;
-  /** Its place in lists that hold something for each home, which it keeps. */
-  slot: number;
-}
-export interface Market {
-  homes: readonly Home[];
-  byId: ReadonlyMap<string, Home>;
-  /** Counts the readings. */
-  reading: number;
-  /** One more than the last slot. */
-  slots: number;
-}
-/** Every home on the market, read anew only where a listing or a property has changed. */
-export const market: Service<() => Promise<Market>> = service('homes on the market');
 
 const same = (a: Fields | null, b: Fields | null): boolean =>
   a === b ||

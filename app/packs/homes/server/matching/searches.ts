@@ -14,9 +14,8 @@ import { _bnCriteria, type Criteria } from '../../shared/criteria.ts';
 import type { BakedMatches, BuyerNeed, FitCounts, Listing, MatchRow } from '../../shared/home-records.ts';
 import { contactIdOf } from '../../shared/listing.ts';
 import { _bnScore, _bzBandFor } from '../../shared/score.ts';
-import { listings } from '../door.ts';
+import { listings, market, type Home, type Market } from '../door.ts';
 import { zoneStars } from '../zones/stars.ts';
-import { market, type Home, type Market } from './market.ts';
 
 export interface MatchResult extends BakedMatches {
   criteria: Criteria;

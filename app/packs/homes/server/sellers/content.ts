@@ -7,12 +7,12 @@ import type { NearbyHome, SellerContent } from '../../shared/seller-content.ts';
 import type { SellerPart } from '../../shared/seller-page.ts';
 import { _sdMoney } from '../../shared/zone-content.ts';
 import type { FoundListing } from '../listings.ts';
-import { market } from '../matching/market.ts';
 import { _sdAgentCard } from '../zones/zone-records.ts';
 import { around } from './around.ts';
 import { _szDocsPayload } from './documents.ts';
 import { _szTimelineFor, saleSteps } from './sale.ts';
 import { _szThreadOf } from './thread.ts';
+import { market } from '../door.ts';
 
 const mostHomes = 8;
 const mostShowings = 60;

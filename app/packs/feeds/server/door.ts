@@ -1,0 +1,1 @@
+export { closingsIn } from './closings.ts';

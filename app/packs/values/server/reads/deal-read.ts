@@ -1,0 +1,63 @@
+/** Whether a home is a good deal, as a buyer would want it told; and once it has sold, whether it was one. */
+import type { App } from '#core/server/app.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { ai, recordContext } from '#ai/models/server/door.ts';
+import { answerObject } from '#ai/models/shared/answer-object.ts';
+import { text } from '#book/records/shared/first-text.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
+import { _drRatingsFrom, DR_RATINGS } from '#packs/homes/server/door.ts';
+import { BN_NUM } from '#packs/homes/shared/criteria.ts';
+import { isOnMarket } from '#packs/homes/shared/listing.ts';
+import type { DealRead } from '../../shared/home-reads.ts';
+import { figureLines, figuresOf } from './facts.ts';
+import { subjectOf } from './homes.ts';
+import { sentences } from './offer-read.ts';
+import type { Checked } from './price-check.ts';
+
+const freshMs = 14 * 86_400_000;
+
+const ratings = DR_RATINGS.map(
+  ({ key, words }) => `"${key}": {"level": 1 (${words[0]}), 2 (${words[1]}) or 3 (${words[2]}), "why": one short sentence}`,
+);
+const system = `You judge a home for somebody who may buy it. Use the facts alone and invent nothing. Say nothing of who lives nearby or whom the home would suit. Answer with a JSON object: "headline" (one sentence), "summary" (two or three sentences), "good" and "watch" (lists of up to four short sentences) and "ratings": {${ratings.join(', ')}}. Leave out a rating that the facts don't support.`;
+
+export function makeDealRead(
+  app: App,
+  priceCheck: (type: string, id: string, force: boolean) => Promise<Checked>,
+): (type: string, id: string, mode: DealRead['mode'] | undefined, force: boolean) => Promise<DealRead> {
+  return async (type, id, asked, force) => {
+    const { property, offer } = await subjectOf(app, type, id);
+    if (!offer) throw new Refusal('This home is not for sale, so there is no deal to judge.');
+    const { listing } = offer;
+    const mode = asked ?? (isOnMarket(listing) ? 'listing' : 'sold');
+    const kept = listing.dealRead;
+    if (kept && !force && kept.mode === mode && app.now() - Date.parse(kept.at) < freshMs) return kept;
+
+    const { check } = property ? await priceCheck('property', property.id, false) : {};
+    const sold = BN_NUM(listing.soldPrice);
+    const prompt = [
+      figureLines(listing, property, await figuresOf(app, listing, property, check)),
+      mode === 'sold' ? `It sold${sold ? ` for ${fullMoney(sold)}` : ''}. Judge whether that was a good deal for the buyer.` : '',
+      await app.use(recordContext)(offer.type, listing.id),
+    ].filter(Boolean);
+    const about = { entityType: offer.type, entityId: listing.id };
+    const said = await app
+      .use(ai)
+      ._aiGen({ task: 'analyze', kind: 'json', feature: 'deal read', system, prompt: prompt.join('\n\n'), ...about });
+    if (!said.ok) throw new Refusal(said.error, { needsSetup: said.needsSetup });
+    const answer = answerObject(said.text);
+    const headline = text(answer?.['headline']).slice(0, 240);
+    if (!answer || !headline) throw new Refusal('The AI gave no answer that could be read. Try again.');
+    const read: DealRead = {
+      at: new Date(app.now()).toISOString(),
+      mode,
+      headline,
+      summary: text(answer['summary']).slice(0, 900),
+      ratings: _drRatingsFrom(answer),
+      good: sentences(answer['good']),
+      watch: sentences(answer['watch']),
+    };
+    await app.store.patch(offer.type, listing.id, { dealRead: read } as object, { actor: 'system', reason: 'deal read' });
+    return read;
+  };
+}

@@ -1,0 +1,126 @@
+/** What to offer for a home: the figures are worked out here, and the AI, where there is one, says the why in words. */
+import type { App } from '#core/server/app.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { counted } from '#core/shared/counted.ts';
+import { ai, recordContext } from '#ai/models/server/door.ts';
+import { answerObject } from '#ai/models/shared/answer-object.ts';
+import { text } from '#book/records/shared/first-text.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
+import type { OfferRead } from '../../shared/home-reads.ts';
+import { figureLines, figuresOf, type HomeFigures } from './facts.ts';
+import { subjectOf } from './homes.ts';
+import type { Checked } from './price-check.ts';
+
+const freshMs = 7 * 86_400_000;
+const between = (low: number, value: number, high: number): number => Math.min(high, Math.max(low, value));
+const round = (price: number): number => Math.round(price / 500) * 500;
+
+type Prices = Pick<
+  OfferRead,
+  'listPrice' | 'opening' | 'openingPct' | 'target' | 'targetPct' | 'walkAway' | 'walkAwayPct' | 'stance' | 'confidence'
+>;
+
+/** From -1, where the buyer has the upper hand, to 1, where the seller has. */
+export function pressureOf({ daysOnMarket, cut, askedToSee, starred }: HomeFigures): number {
+  const byAge = daysOnMarket === undefined ? 0 : daysOnMarket <= 7 ? 0.7 : daysOnMarket <= 21 ? 0.3 : daysOnMarket <= 60 ? -0.2 : -0.7;
+  return between(-1, byAge - (cut ? 0.3 : 0) + (askedToSee >= 3 ? 0.3 : 0) + (starred >= 5 ? 0.2 : 0), 1);
+}
+
+export function offerPrices(figures: HomeFigures): Prices {
+  const { listPrice, check } = figures;
+  const pressure = pressureOf(figures);
+  // A few sales can't tell that a home is worth a quarter less than its seller thinks.
+  const worth = check?.expected ? between(listPrice * 0.85, check.expected, listPrice * 1.1) : listPrice;
+  const target = round(((worth + listPrice) / 2) * (1 + pressure * 0.015));
+  const opening = Math.min(target, round(target * (0.965 + pressure * 0.025)));
+  const walkAway = Math.max(target, round(Math.max(worth, target) * (1.01 + Math.max(0, pressure) * 0.02)));
+  const percent = (price: number): number => Math.round((price / listPrice - 1) * 1000) / 10;
+  return {
+    listPrice,
+    opening,
+    openingPct: percent(opening),
+    target,
+    targetPct: percent(target),
+    walkAway,
+    walkAwayPct: percent(walkAway),
+    stance: pressure >= 0.4 ? 'seller' : pressure <= -0.4 ? 'buyer' : 'even',
+    confidence: !check ? 'low' : check.n >= 8 ? 'high' : 'medium',
+  };
+}
+
+type Words = Pick<OfferRead, 'headline' | 'why' | 'leverage' | 'risks' | 'terms'>;
+
+/** The words where no AI is set up or it fails: what the figures say, one sentence each. */
+export function plainWords({ daysOnMarket, cut, check, asking, askedToSee }: HomeFigures, prices: Prices): Words {
+  const why: string[] = [];
+  const [leverage, risks]: [string[], string[]] = [[], []];
+  if (check) {
+    const side = check.offBy > 1 ? `${check.offBy}% over` : check.offBy < -1 ? `${-check.offBy}% under` : 'in line with';
+    why.push(
+      `${counted(check.n, 'sale')} around it put such a home at about ${fullMoney(check.expected)}; the list price is ${side} that.`,
+    );
+  } else why.push('Too few sales around it are known, so the list price is the only measure.');
+  if (asking.n >= 3 && asking.own && asking.perSqft) {
+    const dearer = asking.own > asking.perSqft;
+    (dearer ? leverage : risks).push(`Others near it ask ${fullMoney(asking.perSqft)} a square foot, this one ${fullMoney(asking.own)}.`);
+  }
+  if (daysOnMarket !== undefined) (daysOnMarket > 30 ? leverage : risks).push(`It has been for sale for ${counted(daysOnMarket, 'day')}.`);
+  if (cut) leverage.push(`The price came down by ${fullMoney(cut)} already.`);
+  if (askedToSee >= 3) risks.push(`${askedToSee} buyers asked to see it.`);
+  const terms = ['Keep the inspection in the offer, with a short deadline.', 'Send the pre-approval letter with it.'];
+  return { headline: `Open at ${fullMoney(prices.opening)} and aim for ${fullMoney(prices.target)}.`, why, leverage, risks, terms };
+}
+
+const system = `You advise a buyer's agent on an offer for a home. The prices are worked out already and stand: never give others. From the facts alone, answer with a JSON object: "headline" (one sentence), and the lists "why" (why these numbers), "leverage" (what favours the buyer), "risks" (what favours the seller) and "terms" (terms that matter here), each of up to four short sentences. Invent nothing, and say nothing of who lives nearby.`;
+export const sentences = (value: unknown): string[] =>
+  Array.isArray(value)
+    ? value
+        .map((one) => text(one).slice(0, 300))
+        .filter(Boolean)
+        .slice(0, 4)
+    : [];
+
+export function makeOfferRead(
+  app: App,
+  priceCheck: (type: string, id: string, force: boolean) => Promise<Checked>,
+): (type: string, id: string, force: boolean) => Promise<OfferRead> {
+  return async (type, id, force) => {
+    const { property, offer } = await subjectOf(app, type, id);
+    if (!offer) throw new Refusal('This home is not for sale, so there is nothing to offer on.');
+    const { listing } = offer;
+    const { check } = property ? await priceCheck('property', property.id, force) : {};
+    const figures = await figuresOf(app, listing, property, check);
+    if (!figures.listPrice) throw new Refusal('This listing has no price yet. Type its list price, then try again.');
+    const kept = listing.offerRead;
+    if (kept && !force && kept.listPrice === figures.listPrice && app.now() - Date.parse(kept.at) < freshMs) return kept;
+
+    const prices = offerPrices(figures);
+    let words = plainWords(figures, prices);
+    if (app.use(ai)._aiReady()) {
+      const { opening, target, walkAway } = prices;
+      const prompt = [
+        figureLines(listing, property, figures),
+        `Open at ${fullMoney(opening)}, aim for ${fullMoney(target)}, walk away above ${fullMoney(walkAway)}.`,
+        await app.use(recordContext)(type, id),
+      ].join('\n\n');
+      const said = await app
+        .use(ai)
+        ._aiGen({ task: 'analyze', kind: 'json', feature: 'offer read', system, prompt, entityType: type, entityId: id });
+      const answer = said.ok ? answerObject(said.text) : null;
+      const list = (key: 'why' | 'leverage' | 'risks' | 'terms'): string[] =>
+        answer && sentences(answer[key]).length ? sentences(answer[key]) : words[key];
+      if (answer)
+        words = {
+          headline: text(answer['headline']).slice(0, 240) || words.headline,
+          why: list('why'),
+          leverage: list('leverage'),
+          risks: list('risks'),
+          terms: list('terms'),
+        };
+      else app.log(`[offer-read] ${id} in plain words: ${said.ok ? 'the answer could not be read' : said.error}`);
+    }
+    const read: OfferRead = { at: new Date(app.now()).toISOString(), ...prices, ...words };
+    await app.store.patch(offer.type, listing.id, { offerRead: read } as object, { actor: 'system', reason: 'offer read' });
+    return read;
+  };
+}

@@ -1,0 +1,118 @@
+/** A home's price beside what sold around it: the closings of the listing service, and the sales in the county's records. */
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { keptBy } from '#core/server/perf/table-watch.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { closingsIn } from '#packs/feeds/server/door.ts';
+import { _siteAddrKey } from '#packs/homes/shared/address-key.ts';
+import { BN_NUM } from '#packs/homes/shared/criteria.ts';
+import type { Property } from '#packs/homes/shared/home-records.ts';
+import { fewestPrices, rereadNeighbourhood, type Hood } from '#packs/market/shared/neighbourhood.ts';
+import type { Comparable, PriceCheck } from '../../shared/home-reads.ts';
+import { askedPrice, subjectOf } from './homes.ts';
+
+const dayMs = 86_400_000;
+const freshMs = 7 * dayMs;
+const fewestSales = 3;
+const mostShown = 8;
+
+export const middle = (amounts: readonly number[]): number => {
+  const sorted = amounts.toSorted((a, b) => a - b);
+  const half = sorted.length >> 1;
+  return sorted.length % 2 ? sorted[half]! : Math.round(((sorted[half - 1] ?? 0) + (sorted[half] ?? 0)) / 2);
+};
+const perFoot = (price: number, sqft: number): number => (sqft ? Math.round(price / sqft) : 0);
+
+/** What the homes on file last sold for, by zip. */
+type RecordedSales = ReadonlyMap<string, readonly Comparable[]>;
+const saleFields = ['address', 'name', 'zip', 'sqft', 'lastSalePrice', 'lastSaleDate', 'saleSource'];
+export function makeRecordedSales(app: App): () => Promise<RecordedSales> {
+  return keptBy(
+    app,
+    'sales of homes on file',
+    () => app.store.tableVersion('property'),
+    async () => {
+      const byZip = new Map<string, Comparable[]>();
+      await eachInSteps(await app.store.findLiteSoon('property', saleFields), (home) => {
+        const [price, sqft, at] = [BN_NUM(home['lastSalePrice']), BN_NUM(home['sqft']), text(home['lastSaleDate']).slice(0, 10)];
+        const zip = text(home['zip']).slice(0, 5);
+        if (!price || !at || !zip) return;
+        const source = home['saleSource'] === 'mls' ? 'mls' : 'county';
+        const sale: Comparable = { address: firstText(home, 'address', 'name'), at, price, sqft, perSqft: perFoot(price, sqft), source };
+        byZip.set(zip, [...(byZip.get(zip) ?? []), sale]);
+      });
+      return byZip;
+    },
+  );
+}
+
+const isLike = ({ sqft }: Comparable, wanted: number): boolean => !wanted || !sqft || Math.abs(sqft - wanted) <= wanted * 0.35;
+
+async function salesAround(app: App, recorded: RecordedSales, home: Property, since: string): Promise<Comparable[]> {
+  const zip = text(home.zip).slice(0, 5);
+  const closed = (await closingsIn(app, zip, since)).map(({ address, closeDate, closePrice, sqft }): Comparable => {
+    return { address, at: closeDate, price: closePrice, sqft, perSqft: perFoot(closePrice, sqft), source: 'mls' };
+  });
+  const own = _siteAddrKey(firstText(home, 'address', 'name'));
+  const found = new Map<string, Comparable>();
+  for (const sale of [...closed, ...(recorded.get(zip) ?? [])]) {
+    const key = _siteAddrKey(sale.address);
+    if (sale.price && sale.at >= since && key !== own && !found.has(key)) found.set(key, sale);
+  }
+  return [...found.values()].toSorted((a, b) => b.at.localeCompare(a.at));
+}
+
+/** What the county's roll tells of the neighbourhood, where the user watches the county. */
+async function hoodOf(app: App, propertyId: string): Promise<Hood | undefined> {
+  if (!app.answers(rereadNeighbourhood)) return undefined;
+  const answer = await app.api(rereadNeighbourhood, { propertyId }).catch(() => undefined);
+  return answer?.ok ? (answer.hood ?? undefined) : undefined;
+}
+
+export type Checked = { check?: PriceCheck; none: string };
+
+export function makePriceCheck(app: App): (type: string, id: string, force: boolean) => Promise<Checked> {
+  const recordedSales = makeRecordedSales(app);
+  return async (type, id, force) => {
+    const { offer, property } = await subjectOf(app, type, id);
+    if (!property) return { none: 'This listing is not attached to a home on file, so there is nothing to compare it with.' };
+    const price = (offer && askedPrice(offer.listing)) || BN_NUM(property.lastSalePrice) || BN_NUM(property.purchasePrice);
+    const kept = property.priceCheck;
+    if (kept && !force && kept.price === price && app.now() - Date.parse(kept.at) < freshMs) return { check: kept, none: '' };
+
+    const since = localDay(new Date(app.now() - 365 * dayMs));
+    const all = await salesAround(app, await recordedSales(), property, since);
+    const sqft = BN_NUM(property.sqft);
+    const alike = all.filter((sale) => isLike(sale, sqft));
+    const sales = alike.length >= fewestSales ? alike : all;
+    const hood = sales.length < fewestSales ? await hoodOf(app, property.id) : undefined;
+    const measured = sales.map(({ perSqft }) => perSqft).filter(Boolean);
+
+    const byHood = hood && (hood.priced >= fewestPrices || hood.perSqftN >= fewestPrices) ? hood : undefined;
+    if (sales.length < fewestSales && !byHood) {
+      const missing = text(property.zip) ? '' : 'This home has no ZIP code on file. ';
+      return { none: `${missing}Too few sales around it are known. Connect your MLS or watch its county, then look again.` };
+    }
+    const medianPerSqft = measured.length >= fewestSales ? middle(measured) : (byHood?.medianPerSqft ?? 0);
+    const median = byHood ? byHood.medianSold : middle(sales.map((sale) => sale.price));
+    const expected = Math.round((sqft && medianPerSqft ? sqft * medianPerSqft : median) / 1000) * 1000;
+    const check: PriceCheck = {
+      at: new Date(app.now()).toISOString(),
+      price,
+      sqft,
+      expected,
+      offBy: price && expected ? Math.round((price / expected - 1) * 1000) / 10 : 0,
+      median,
+      medianPerSqft,
+      n: byHood ? Math.max(byHood.priced, byHood.perSqftN) : sales.length,
+      where: byHood?.label || text(property.zip).slice(0, 5),
+      since,
+      sales: byHood
+        ? byHood.sales.slice(0, mostShown).map((sale) => ({ ...sale, sqft: 0, perSqft: 0, source: 'county' as const }))
+        : sales.slice(0, mostShown),
+    };
+    await app.store.patch('property', property.id, { priceCheck: check }, { actor: 'system', reason: 'price check' });
+    return { check, none: '' };
+  };
+}
