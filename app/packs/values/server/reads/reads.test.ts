@@ -42,7 +42,11 @@ beforeAll(async () => {
     closePrice: 520_000,
     closeDate: day(42),
     sqft: 2000,
-    ...{ beds: '3', baths: '2', yearBuilt: '', propertyType: '', mls: 'C' },
+    beds: '3',
+    baths: '2',
+    yearBuilt: '',
+    propertyType: '',
+    mls: 'C',
   });
 });
 afterAll(async () => {
