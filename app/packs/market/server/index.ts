@@ -1,6 +1,7 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { answerCounty } from './answer-county.ts';
 import { hoods, makeHoods } from './areas/hoods.ts';
+import { answerPostcards } from './postcards/answer-postcards.ts';
 import { countyOwners, makeCountyOwners } from './pull/owners.ts';
 import { countyPull, makeCountyPull } from './pull/pull.ts';
 
@@ -9,7 +10,7 @@ const sweepEveryMs = 10 * 60_000;
 export const market: ServerFeature = {
   tables: { unaudited: ['neighbourhood'] },
   services: [provide(countyPull, makeCountyPull), provide(countyOwners, makeCountyOwners), provide(hoods, makeHoods)],
-  routes: [...answerCounty],
+  routes: [...answerCounty, ...answerPostcards],
   start(app) {
     app.every('counties that are due', sweepEveryMs, () => app.use(countyPull)._ctyAutoSweep());
   },
