@@ -26,7 +26,7 @@ body { font: 11pt/1.45 "Helvetica Neue", Helvetica, Arial, "Liberation Sans", sa
 h1, h2, .big, .price { font-family: Georgia, "Times New Roman", "Liberation Serif", serif; font-weight: 700; letter-spacing: -.01em }
 .market { padding: .55in .6in .5in; display: flex; flex-direction: column; background: #f6f2ea }
 .kicker { font-size: 9.5pt; font-weight: 700; letter-spacing: .12em; text-transform: uppercase; color: #0f5c4c }
-.market h1 { margin: .12in 0 .14in; max-width: 7.6in; font-size: 31pt; line-height: 1.12; text-wrap: balance }
+.market h1 { margin: .12in 0 .14in; max-width: 7.6in; font-size: 38pt; line-height: 1.12; text-wrap: balance }
 .lede { max-width: 6.6in; color: #4b5652 }
 .tiles { margin-top: auto; display: grid; grid-template-columns: repeat(3, 1fr); border-top: 2.5pt solid #0f5c4c }
 .tile { padding: .2in .25in 0 0 }
@@ -36,15 +36,16 @@ h1, h2, .big, .price { font-family: Georgia, "Times New Roman", "Liberation Seri
 .tile small, .source { font-size: 9pt; color: #5d6864 }
 .source { margin-top: .22in }
 .photo { width: 100%; height: 4.35in; display: block; object-fit: cover; background: linear-gradient(160deg, #0f5c4c, #18211e) }
-.band { height: 1.65in; padding: .24in .5in; display: grid; grid-template-columns: 1fr auto; align-content: center; column-gap: .4in }
+.band { height: 1.65in; padding: .24in .5in; display: grid; align-content: center }
 .tag { position: absolute; left: .5in; top: 4.12in; padding: .07in .2in; background: #c2402c; color: #fff; font-weight: 700; font-size: 12.5pt }
 .band h1 { font-size: 24pt; line-height: 1.15; overflow-wrap: anywhere }
-.band .row { grid-column: 1 / -1; display: flex; justify-content: space-between; align-items: baseline; gap: .3in; color: #4b5652 }
-.price { font-size: 24pt; color: #18211e }
+.band .row { display: flex; justify-content: space-between; align-items: baseline; gap: .3in; color: #4b5652 }
+.price { font-size: 26pt; line-height: 1; color: #18211e }
 .back { padding: .42in .45in }
-.say { width: 4.05in; height: 5.16in; display: flex; flex-direction: column; gap: .13in }
+.say { width: 4.05in; height: 4.88in; display: flex; flex-direction: column; gap: .13in }
 .say h2 { font-size: 18pt; line-height: 1.18; overflow-wrap: anywhere }
 .say p { font-size: 10.5pt; white-space: pre-line; overflow-wrap: anywhere }
+.say .long { font-size: 9pt; line-height: 1.35 }
 .say ul { list-style: none; padding: 0; font-size: 9.5pt }
 .say li { display: flex; gap: .12in; justify-content: space-between; padding: .04in 0; border-top: .5pt solid #d5d8d6 }
 .say li span:first-child { flex: 1 }
@@ -80,7 +81,7 @@ function marketFront({ label, county, at, soldYear, soldQuarter, medianSold, pri
       ? `from ${number(perSqftN)} sales`
       : '';
   return `<section class="card market"><div class="kicker">Market update · ${esc(_mlrMonth(at))}</div>
-<h1>What homes in ${esc(label)} sold for this year</h1>
+<h1>What homes in ${esc(label.replaceAll(' ', '\u00A0'))} sold for this year</h1>
 ${soldQuarter > 0 ? `<p class="lede">${number(soldQuarter)} of them in the last 90 days — every figure here from a recorded deed, not an estimate.</p>` : ''}
 <div class="tiles">${tile(number(soldYear), 'Homes changed hands', 'in the last 12 months')}${tile(
     medianSold ? fullMoney(medianSold) : '—',
@@ -93,8 +94,8 @@ ${soldQuarter > 0 ? `<p class="lede">${number(soldQuarter)} of them in the last 
 function listingFront({ kind, photo, address, town, facts, price, priceKnown }: ListingContent): string {
   return `<section class="card listing">${photo ? `<img class="photo" alt="" src="${esc(photo)}">` : '<div class="photo"></div>'}
 <div class="tag">${kind === 'just_sold' ? 'Just sold' : 'Just listed'}</div>
-<div class="band"><h1>${esc(address)}</h1>${part('div', 'town', esc(town))}
-<div class="row"><span>${esc(facts)}</span>${priceKnown ? `<span class="price">${fullMoney(price)}</span>` : ''}</div></div></section>`;
+<div class="band"><h1>${esc(address)}</h1>${part('div', '', esc(town))}
+<div class="row">${part('span', '', esc(facts))}${priceKnown ? `<span class="price">${fullMoney(price)}</span>` : ''}</div></div></section>`;
 }
 export const _mlrFront = (content: CardContent): string => (content.kind === 'market' ? marketFront(content) : listingFront(content));
 
@@ -134,6 +135,7 @@ function subjectOf(content: CardContent): string {
 
 export function _mlrBack(content: CardContent, agent: AgentCard, options: CardOptions, row?: MailingRow): string {
   const { message, headline, license, orResident, guides } = options;
+  const words = message || _mlrDefaultMessage(content);
   const fine = [
     content.kind === 'market' &&
       `Figures from ${content.county} public records, read ${_mlrDay(content.at)}. Sales with no recorded price are counted but not priced.`,
@@ -141,7 +143,7 @@ export function _mlrBack(content: CardContent, agent: AgentCard, options: CardOp
     'Equal Housing Opportunity.',
   ];
   return `<section class="card back${guides ? ' guides' : ''}"><div class="say"><h2>${esc(headline || _mlrHeadline(content))}</h2>
-<p>${esc(message || _mlrDefaultMessage(content))}</p>${subjectOf(content)}
+<p${words.length > 350 ? ' class="long"' : ''}>${esc(words)}</p>${subjectOf(content)}
 ${_mlrAgentBlock(agent, license)}<p class="fine">${esc(fine.filter(Boolean).join(' '))}</p></div>
 <div class="postage">${guides ? 'Postage / permit<br>from your print shop' : ''}</div>${_mlrToBlock(row, orResident)}
 ${guides ? '<p class="note">Preview only: the dashed guides do not print. The shop prints each address here from mailing-list.csv, and postage or its permit top right.</p>' : ''}</section>`;

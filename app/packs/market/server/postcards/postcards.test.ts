@@ -62,7 +62,7 @@ test('an area’s sales come as a card of nine inches and a list with one row a 
   if (!preview.ok) throw new Error(preview.error);
   // 200 homes: the town hall gets no card, and one owner with four of them gets one.
   expect(preview.audience).toMatchObject({ cards: 196, homes: 199, left: { filtered: 1 }, more: false });
-  expect(preview.html).toContain('What homes in zip 97103 sold for this year');
+  expect(preview.html).toContain('What homes in zip\u00A097103 sold for this year');
   expect(preview.html).toContain('Ida &lt;Berg&gt;');
   expect(preview.html).toContain('or current resident');
   expect(preview).toMatchObject({
