@@ -1,15 +1,37 @@
+import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import { customTypes } from '#book/records/server/door.ts';
 import { mortgageRates } from '#insight/dashboards/shared/slots.ts';
+import { answerValues } from './clients/answer-values.ts';
+import { candidates, makeCandidates } from './clients/candidates.ts';
+import { clientMarks, makeClientMarks } from './clients/mark.ts';
+import { homeValues, makeHomeValues } from './clients/watch.ts';
 import { answerReads, readsProvided } from './reads/answer-reads.ts';
 import { makeRates, rates } from './rates/rates.ts';
 
+const hour = 3_600_000;
+const monthly = (app: App) => (): unknown =>
+  app.use(customTypes).all().has('transaction') ? app.use(homeValues)._hvMonthlyTick() : undefined;
+
 export const values: ServerFeature = {
-  services: [provide(rates, makeRates), readsProvided],
+  services: [
+    provide(rates, makeRates),
+    readsProvided,
+    provide(candidates, makeCandidates),
+    provide(clientMarks, makeClientMarks),
+    provide(homeValues, makeHomeValues),
+  ],
   routes: [
     ...answerReads,
+    ...answerValues,
     answer(mortgageRates, {}, async (_, app) => {
       const found = await app.use(rates)._bzRates();
       return { ok: true, ...(found && { rates: found }) };
     }),
   ],
+  start(app) {
+    // Somebody who closes the app every evening has their month too.
+    app.after('past clients and their homes', hour / 12, monthly(app));
+    app.every('past clients and their homes', 6 * hour, monthly(app));
+  },
 };

@@ -41,6 +41,17 @@ declare module '#packs/homes/shared/home-records.ts' {
   }
 }
 
+declare module '#book/contacts/shared/contact.ts' {
+  interface Contact {
+    clientStatus?: string;
+    /** The day on which they bought the first of their homes, and the addresses of these. */
+    pastClientSince?: string;
+    pastClientHome?: string;
+    /** `zovira` where the app gave them the status, and may take it back. */
+    pastClientBy?: string;
+  }
+}
+
 /** One past client with one home. */
 export interface HomeValueRow {
   /** The contact's id, `|` and the property's. */

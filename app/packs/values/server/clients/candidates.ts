@@ -1,0 +1,117 @@
+/** Everybody whom the agent put in a home, with that home. */
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { keptBy } from '#core/server/perf/table-watch.ts';
+import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
+import { contactIndex } from '#packs/homes/server/door.ts';
+import { BN_NUM } from '#packs/homes/shared/criteria.ts';
+import type { Offer } from '#packs/homes/shared/home-records.ts';
+import type { Transaction } from '#packs/homes/shared/transaction.ts';
+import type { HomeValueRow, UnusedTransaction } from '../../shared/home-value.ts';
+import { _hvDay } from '../../shared/loan.ts';
+
+/** A deal that went through; sides that name the seller, and the buyer. */
+const HV_CLOSED = /\b(?:closed|sold|settled|funded|recorded|completed?)\b/i;
+const HV_SELL_ONLY = /\b(?:sell\w*|list\w*)\b/i;
+const HV_BUY = /\b(?:buy\w*|both|dual)\b/i;
+
+export interface Candidate extends Pick<HomeValueRow, 'key' | 'contactId' | 'propertyId' | 'price' | 'date' | 'source' | 'sideUnknown'> {
+  /** Empty for a pair found through the home's owner. */
+  txId: string;
+}
+export interface Candidates {
+  rows: readonly Candidate[];
+  notes: readonly UnusedTransaction[];
+}
+export const candidates: Service<() => Promise<Candidates>> = service('past clients and their homes');
+
+const dealFields = ['name', 'transactionStatus', 'side', 'buyer', 'buyerRef', 'property', 'propertyRef', 'salePrice', 'closingDate'];
+const homeFields = ['name', 'address', 'owner', 'ownerRef', 'purchasePrice', 'purchaseDate', 'lastSalePrice', 'lastSaleDate'];
+const plain = (name: unknown): string => text(name).toLowerCase().replaceAll(/\s+/g, ' ');
+const firstAmount = (...amounts: unknown[]): number => amounts.map(BN_NUM).find(Boolean) ?? 0;
+const firstDay = (...days: unknown[]): string => days.map(_hvDay).find(Boolean) ?? '';
+
+export function makeCandidates(app: App): () => Promise<Candidates> {
+  const { store } = app;
+
+  async function _hvCandidates(): Promise<Candidates> {
+    const contacts = await app.use(contactIndex)();
+    const homes = new Map<string, Fields>();
+    const homesByName = new Map<string, string | undefined>();
+    await eachInSteps(await store.findLiteSoon('property', homeFields), (home) => {
+      homes.set(home.id, home);
+      // A name that two homes share names neither.
+      for (const name of new Set([plain(home['name']), plain(home['address'])]))
+        if (name) homesByName.set(name, homesByName.has(name) ? undefined : home.id);
+    });
+    const contactNamed = (name: string): string | undefined => {
+      const [only, ...others] = contacts.byName(name);
+      return others.length ? undefined : only;
+    };
+    /** The record that a field names: by its reference, by its id, or by a name that only one has. */
+    function _hvRef(record: Fields, field: string, type: 'contact' | 'property'): string | undefined {
+      const has = (id: string): boolean => (type === 'contact' ? contacts.has(id) : homes.has(id));
+      const reference = text(record[`${field}Ref`]).replace(`${type}:`, '').trim();
+      const named = text(record[field]);
+      if (reference && has(reference)) return reference;
+      if (!named || has(named)) return named || undefined;
+      return type === 'contact' ? contactNamed(named) : homesByName.get(plain(named));
+    }
+
+    const found = new Map<string, Candidate>();
+    const notes: UnusedTransaction[] = [];
+    const add = (one: Omit<Candidate, 'key'>): void => {
+      const key = `${one.contactId}|${one.propertyId}`;
+      if (!found.has(key)) found.set(key, { key, ...one });
+    };
+    await eachInSteps(await store.findLiteSoon('transaction', dealFields), (row) => {
+      const deal: Fields & { id: string } = row;
+      const side = text(deal['side']);
+      if (!HV_CLOSED.test(text(deal['transactionStatus'])) || (HV_SELL_ONLY.test(side) && !HV_BUY.test(side))) return;
+      const contactId = _hvRef(deal, 'buyer', 'contact');
+      const propertyId = _hvRef(deal, 'property', 'property');
+      if (!contactId || !propertyId) {
+        const why = contactId ? 'the home on it is not a property on file' : 'the buyer on it is not a contact on file';
+        notes.push({ name: firstText(deal, 'name', 'id'), why });
+        return;
+      }
+      const home = homes.get(propertyId)!;
+      add({
+        contactId,
+        propertyId,
+        txId: deal.id,
+        source: 'transaction',
+        price: firstAmount(deal['salePrice'], home['lastSalePrice'], home['purchasePrice']),
+        date: firstDay(deal['closingDate'], home['lastSaleDate'], home['purchaseDate']),
+        sideUnknown: !side,
+      });
+    });
+    await eachInSteps(homes, ([propertyId, home]) => {
+      const contactId = firstText(home, 'owner', 'ownerRef') && _hvRef(home, 'owner', 'contact');
+      if (!contactId) return;
+      add({
+        contactId,
+        propertyId,
+        txId: '',
+        source: 'owner',
+        price: firstAmount(home['purchasePrice'], home['lastSalePrice']),
+        date: firstDay(home['purchaseDate'], home['lastSaleDate']),
+        sideUnknown: false,
+      });
+    });
+    return { rows: [...found.values()], notes };
+  }
+  const version = (): string => (['transaction', 'property', 'contact'] as const).map((type) => store.tableVersion(type)).join(' ');
+  return keptBy(app, 'past clients and their homes', version, _hvCandidates);
+}
+
+/** The purchase's own offer: it tells how it was paid for. */
+export async function offerOfDeal({ store }: App, { txId, contactId }: Candidate): Promise<Offer | undefined> {
+  const deal: Transaction | null = txId ? store.get('transaction', txId) : null;
+  if (!text(deal?.listingRef)) return undefined;
+  const offers = await store.find('offer', { listingRef: deal!.listingRef! });
+  const theirs = offers.filter(({ buyerRef }) => text(buyerRef).replace(/^contact:/, '') === contactId);
+  const among = theirs.length ? theirs : offers.filter(({ buyerRef }) => !text(buyerRef));
+  return among.find(({ offerStatus }) => /accept/i.test(text(offerStatus))) ?? (among.length === 1 ? among[0] : undefined);
+}

@@ -1,0 +1,127 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
+import { startMortgageRates, type RateService } from '../../../../../services/stand-ins/mortgage-rates.ts';
+import { homeValueClients, queueHomeValues, refreshHomeValues, setHomeValueMonthly } from '../../shared/home-value.ts';
+import { _hvBalance, _hvLoan, _hvMonthsSince, _hvPmt, _hvRefi, type Loan } from '../../shared/loan.ts';
+import { clientMarks } from './mark.ts';
+import { homeValues } from './watch.ts';
+
+const day = (back: number): string => new Date(Date.now() - back * 86_400_000).toISOString().slice(0, 10);
+let app: TestApp;
+let service: RateService;
+beforeAll(async () => {
+  const thursday = day(((new Date().getUTCDay() + 3) % 7) + 7);
+  [service, app] = [await startMortgageRates(thursday), await startTestApp(features)];
+  await app.saveConfig({ fredUrl: service.url, ffiecUrl: service.url });
+  await app.api(installPack, { id: 'real_estate', sample: false });
+  const person = (id: string, firstName: string, more = {}): Promise<unknown> =>
+    app.store.put('contact', { id, firstName, lastName: 'Odell', email: `${id}@mail.example`, ...more });
+  await person('walter', 'Walter');
+  await person('one', 'Sam');
+  await person('two', 'Sam');
+  await person('vip', 'Vera', { clientStatus: 'VIP', email: '' });
+  const home = { city: 'Cedar Bend', zip: '97103', sqft: 2000 };
+  await app.store.put('property', { id: 'juniper', address: '18 Juniper Lane', owner: 'Walter Odell', purchasePrice: 1, ...home });
+  await app.store.put('property', { id: 'mill', address: '7 Mill Court', owner: 'Vera Odell', zip: '11111' });
+  for (const at of [1, 2, 3])
+    await app.store.put('property', {
+      id: `near${at}`,
+      address: `${at} Oak Street`,
+      ...home,
+      lastSalePrice: 500_000,
+      lastSaleDate: day(30),
+    });
+  const deal = { transactionStatus: 'Closed', side: 'Buyer', property: '18 Juniper Lane', salePrice: 400_000, closingDate: day(3 * 365) };
+  await app.store.put('transaction', { id: 'sale', name: 'Juniper', buyer: 'Walter Odell', ...deal });
+  await app.store.put('transaction', { id: 'unclear', name: 'Unclear', ...deal, buyer: 'Sam Odell' });
+  await app.store.put('transaction', {
+    id: 'sold',
+    name: 'Sold only',
+    ...deal,
+    buyer: 'Walter Odell',
+    side: 'Seller',
+    property: '7 Mill Court',
+  });
+});
+afterAll(async () => {
+  await app.close();
+  await service.close();
+});
+
+test('a loan is worked out from the rate of the week in which they closed', () => {
+  expect([Math.round(_hvPmt(320_000, 6, 360)), Math.round(_hvBalance(320_000, 6, 360, 60)), _hvBalance(100, 0, 10, 4)]).toEqual([
+    1919, 297_774, 60,
+  ]);
+  expect([_hvMonthsSince('2025-08-31', Date.parse('2025-10-30')), _hvMonthsSince('2999-01-01', Date.now()), _hvMonthsSince('', 0)]).toEqual(
+    [1, 0, 0],
+  );
+
+  const now = Date.parse('2026-02-10');
+  const history = [
+    ['2020-01-02', 3],
+    ['2023-10-26', 7.79],
+  ] as const;
+  const loan = (downPayment: number, financingType = 'Conventional', bought = '2023-11-01'): Loan =>
+    _hvLoan(400_000, bought, { id: 'o', financingType, downPayment }, history, now);
+  expect(loan(100_000)).toMatchObject({ amount: 300_000, rate: 7.79, months: 27, assumed: [expect.stringContaining('7.79%')] });
+  expect(loan(400_000)).toMatchObject({ amount: 320_000, assumed: ['20% down', expect.any(String)] });
+  expect(loan(5, 'All CASH')).toEqual({ cash: true, amount: 0, balance: 0, payment: 0, assumed: [] });
+  expect(loan(5, '', '2010-01-01')).toMatchObject({ unknownRate: true });
+
+  const rates = (rate: number) => ({ asOf: '2026-02-05', thirty: { rate }, source: '' });
+  expect(_hvRefi(loan(0), rates(6.2))).toMatchObject({ verdict: 'save', left: 333, save: expect.any(Number) });
+  expect([rates(7.5), rates(8)].map((week) => _hvRefi(loan(0), week).verdict)).toEqual(['close', 'keep']);
+  expect([_hvRefi(loan(5, 'cash'), rates(6)).verdict, _hvRefi(loan(0), undefined).verdict]).toEqual(['rates', 'none']);
+  expect(_hvRefi({ ...loan(0), months: 340 }, rates(3)).verdict).toBe('close');
+});
+
+test('past clients stand on the board with their home, and a name that two share names nobody', async () => {
+  expect(await app.api(homeValueClients, {})).toMatchObject({
+    rows: [
+      { key: 'vip|mill', source: 'owner', price: 0, report: null },
+      { key: 'walter|juniper', source: 'transaction', price: 400_000, monthly: false },
+    ],
+    notes: [{ name: 'Unclear', why: 'the buyer on it is not a contact on file' }],
+  });
+  const { _hvMarkClients } = app.use(clientMarks);
+  expect(await _hvMarkClients()).toEqual({ set: 1, cleared: 0 });
+  const marks = { clientStatus: 'Past client', pastClientHome: '18 Juniper Lane', pastClientBy: 'zovira' };
+  expect(app.store.get('contact', 'walter')).toMatchObject(marks);
+  expect(app.store.get('contact', 'vip')?.clientStatus).toBe('VIP');
+  expect(await _hvMarkClients()).toEqual({ set: 0, cleared: 0 });
+});
+
+test('a home’s value is mailed once a month, held for the agent, and says so when there is no fair number', async () => {
+  const refreshed = await app.api(refreshHomeValues, { keys: ['walter|juniper'] });
+  expect(refreshed).toMatchObject({
+    failed: [],
+    rows: [
+      { report: null },
+      { report: { value: 500_000, gain: 100_000, noValue: '', refi: { verdict: 'keep' }, assumed: ['20% down', expect.any(String)] } },
+    ],
+  });
+  expect(await app.api(setHomeValueMonthly, { key: 'walter|juniper', on: true })).toEqual({ ok: true });
+  await app.use(homeValues)._hvMonthlyTick();
+  await app.use(homeValues)._hvMonthlyTick();
+  const [mail, ...others] = await app.store.find('scheduled_email', { kind: 'home_value' });
+  expect(others).toEqual([]);
+  expect(mail).toMatchObject({ contactId: 'walter', status: 'paused', inlineBody: expect.stringContaining('about $500,000') });
+  expect(await app.api(homeValueClients, {})).toMatchObject({ rows: [{}, { monthly: true, queuedThisMonth: true }] });
+
+  await app.store.patch('contact', 'vip', { email: 'vera@mail.example' });
+  const both = await app.api(queueHomeValues, { keys: ['vip|mill', 'walter|juniper'] });
+  expect(both).toMatchObject({
+    queued: [{ name: 'Vera Odell', noValue: expect.stringContaining('Too few sales') }],
+    skipped: [{ name: 'Walter Odell', why: expect.stringContaining('there already') }],
+  });
+  const last = (await app.store.find('scheduled_email', { contactId: 'vip' }))[0];
+  expect(last?.inlineBody).toMatch(/no fair number .* 7 Mill Court .*The average 30-year rate is 6\.85%/s);
+
+  // Who no longer has the home is no past client any more, as far as the app said so.
+  await app.store.remove('transaction', 'sale');
+  await app.store.patch('property', 'juniper', { owner: '' });
+  expect(await app.use(clientMarks)._hvMarkClients()).toEqual({ set: 0, cleared: 1 });
+  expect(app.store.get('contact', 'walter')?.clientStatus).toBe('');
+});

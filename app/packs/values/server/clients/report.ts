@@ -1,0 +1,45 @@
+/** What a client's home is worth this month, kept on the home so that the board and the mail read nothing from outside. */
+import type { App } from '#core/server/app.ts';
+import { text } from '#book/records/shared/first-text.ts';
+import { homeReads } from '../door.ts';
+import type { HomeValueReport } from '../../shared/home-value.ts';
+import { _hvLoan, _hvRefi, type Loan } from '../../shared/loan.ts';
+import { rates } from '../rates/rates.ts';
+import { offerOfDeal, type Candidate } from './candidates.ts';
+
+/** Whose report it is, and of which month. */
+export function reportFor(app: App, { propertyId, contactId }: Pick<Candidate, 'propertyId' | 'contactId'>): HomeValueReport | undefined {
+  const report = app.store.get('property', propertyId)?.hvReport;
+  return report?.contactId === contactId ? report : undefined;
+}
+
+export async function makeReport(app: App, client: Candidate): Promise<HomeValueReport> {
+  const { price, date, propertyId, contactId } = client;
+  const { check, none } = await app.use(homeReads)._priceCheck('property', propertyId, true);
+  const reader = app.use(rates);
+  const history = await reader._pmmsSeries().catch(() => []);
+  const loan: Loan | undefined = price ? _hvLoan(price, date, await offerOfDeal(app, client), history, app.now()) : undefined;
+  const value = check?.expected;
+  const owed = !loan || loan.unknownRate ? undefined : loan.balance;
+  const report: HomeValueReport = {
+    contactId,
+    at: new Date(app.now()).toISOString(),
+    ...(value && { value, basis: `${check.n} sales in ${check.where} since ${check.since}` }),
+    noValue: value ? '' : none,
+    ...(value && owed !== undefined && { equity: value - owed }),
+    ...(value && price && { gain: value - price }),
+    refi: _hvRefi(loan, await reader._bzRates()),
+    assumed: loan?.assumed ?? [],
+    cash: loan?.cash === true,
+  };
+  await app.store.patch('property', propertyId, { hvReport: report }, { actor: 'system', reason: 'home value' });
+  return report;
+}
+
+/** The report of this month, made now when there is none. */
+export async function monthsReport(app: App, client: Candidate): Promise<HomeValueReport> {
+  const known = reportFor(app, client);
+  return known && text(known.at).slice(0, 7) === monthOf(app) ? known : makeReport(app, client);
+}
+/** As `YYYY-MM`, in UTC. */
+export const monthOf = (app: App): string => new Date(app.now()).toISOString().slice(0, 7);

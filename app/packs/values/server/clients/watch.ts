@@ -1,0 +1,159 @@
+/** Keeps the agent in touch with the people whom they put in a home: what it is worth, once a month. */
+import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { sendQueue } from '#outreach/sequences/server/door.ts';
+import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
+import { neighbourhoodOf } from '#packs/market/shared/neighbourhood.ts';
+import { turns } from '#zones/hub/server/door.ts';
+import type { HomeValueBoard, HomeValueRow, UnusedTransaction } from '../../shared/home-value.ts';
+import { candidates, type Candidate } from './candidates.ts';
+import { homeValueMail } from './mail.ts';
+import { clientMarks } from './mark.ts';
+import { makeReport, monthOf, monthsReport, reportFor } from './report.ts';
+
+export interface QueuedValues {
+  queued: { name: string; noValue: string }[];
+  skipped: UnusedTransaction[];
+}
+export interface HomeValues {
+  /** All past clients, from what is stored: it reads nothing from outside. */
+  _hvBoard(): Promise<HomeValueBoard>;
+  /** Works out the values of these rows, or of all; gives those that failed. */
+  refresh(keys: readonly string[] | null): Promise<UnusedTransaction[]>;
+  /** Holds a mail for each of these clients, for the agent to look at; one a month and home. */
+  _hvQueue(keys: readonly string[]): Promise<QueuedValues>;
+  /** Marks past clients, then holds the mails that are due this month. */
+  _hvMonthlyTick(): Promise<void>;
+}
+export const homeValues: Service<HomeValues> = service('what past clients’ homes are worth');
+
+export function makeHomeValues(app: App): HomeValues {
+  const { store } = app;
+  let _hvTickBusy = false;
+  const _hvName = (contactId: string): string => {
+    const contact = store.get('contact', contactId);
+    return (contact && displayName('contact', contact)) || 'A client';
+  };
+  const named = async (keys: readonly string[] | null): Promise<Candidate[]> => {
+    const wanted = keys && new Set(keys);
+    return (await app.use(candidates)()).rows.filter(({ key }) => !wanted || wanted.has(key));
+  };
+
+  function rowOf(client: Candidate): HomeValueRow {
+    const { txId: _deal, ...row } = client;
+    const { contactId, propertyId } = client;
+    const [contact, property] = [store.get('contact', contactId), store.get('property', propertyId)];
+    const { contactId: _owner, ...report } = reportFor(app, client) ?? { contactId };
+    return {
+      ...row,
+      name: _hvName(contactId),
+      email: text(contact?.email),
+      address: firstText(property ?? {}, 'address', 'name'),
+      city: text(property?.city),
+      monthly: property?.hvMonthly === true && property.hvMonthlyFor === contactId,
+      queuedThisMonth: property?.hvQueuedMonth === monthOf(app) && property.hvQueuedFor === contactId,
+      report: 'at' in report ? report : null,
+    };
+  }
+
+  /** Whether this month's mail to them waits or went out; one that was cancelled is no mail. */
+  async function hasMail({ contactId, propertyId }: Candidate): Promise<boolean> {
+    const property = store.get('property', propertyId);
+    if (property?.hvQueuedMonth !== monthOf(app) || property.hvQueuedFor !== contactId) return false;
+    const rows = await store.find('scheduled_email', { contactId });
+    return rows.some(
+      ({ kind, status, createdAt }) => kind === 'home_value' && !/cancel|error/.test(status ?? '') && text(createdAt) >= monthOf(app),
+    );
+  }
+
+  async function queueOne(client: Candidate): Promise<{ noValue: string } | { why: string }> {
+    const { contactId, propertyId } = client;
+    const [contact, property] = [store.get('contact', contactId), store.get('property', propertyId)];
+    if (!contact || !property) return { why: 'not on file any more' };
+    if (!text(contact.email)) return { why: 'no email address on file' };
+    if (_doNotContact(contact)) return { why: 'asked not to be written to' };
+    if (await hasMail(client)) return { why: 'this month’s mail is there already' };
+    const report = await monthsReport(app, client);
+    const around =
+      !report.value && app.answers(neighbourhoodOf) ? await app.api(neighbourhoodOf, { propertyId }).catch(() => undefined) : undefined;
+    const hood = around?.ok ? (around.hood ?? undefined) : undefined;
+    const mail = homeValueMail({ first: text(contact.firstName), address: firstText(property, 'address', 'name'), report, hood });
+    // Marked first: a stop in between leaves one mail out, and never sends two.
+    await store.patch(
+      'property',
+      propertyId,
+      { hvQueuedMonth: monthOf(app), hvQueuedFor: contactId },
+      { actor: 'system', reason: 'home value' },
+    );
+    await app.use(sendQueue).add({
+      contactId,
+      dueAt: new Date(app.now()).toISOString(),
+      status: 'paused',
+      pauseReason: 'Held for your review',
+      kind: 'home_value',
+      followupId: '',
+      inlineSubject: mail.subject,
+      inlineBody: mail.body,
+    });
+    return { noValue: report.value ? '' : report.noValue || 'no value this month' };
+  }
+
+  async function queue(keys: readonly string[]): Promise<QueuedValues> {
+    const done: QueuedValues = { queued: [], skipped: [] };
+    for (const client of await named(keys)) {
+      const name = _hvName(client.contactId);
+      try {
+        const result = await queueOne(client);
+        if ('why' in result) done.skipped.push({ name, why: result.why });
+        else done.queued.push({ name, ...result });
+      } catch (error) {
+        done.skipped.push({ name, why: reasonOf(error) });
+      }
+    }
+    return done;
+  }
+  // In turn, so that two presses write no mail twice.
+  const _hvQueue = (keys: readonly string[]): Promise<QueuedValues> => app.use(turns)('home value mail', () => queue(keys));
+
+  async function tick(): Promise<void> {
+    await app.use(clientMarks)._hvMarkClients();
+    const month = monthOf(app);
+    const due = (await named(null)).filter(({ contactId, propertyId }) => {
+      const property = store.get('property', propertyId);
+      return property?.hvMonthly === true && property.hvMonthlyFor === contactId && property.hvQueuedMonth !== month;
+    });
+    if (!due.length) return;
+    const { queued, skipped } = await _hvQueue(due.map(({ key }) => key));
+    const left = skipped.map(({ name, why }) => `${name} (${why})`).join('; ');
+    app.log(`[home-value] monthly: ${queued.length} held for review${left && `, ${skipped.length} left out: ${left}`}`);
+  }
+
+  return {
+    async _hvBoard() {
+      app.use(clientMarks)._hvMarkSoon();
+      const { rows, notes } = await app.use(candidates)();
+      return { rows: rows.map(rowOf).toSorted((a, b) => a.name.localeCompare(b.name)), notes: [...notes] };
+    },
+    async refresh(keys) {
+      const failed: UnusedTransaction[] = [];
+      for (const client of await named(keys))
+        await makeReport(app, client).catch((error: unknown) => failed.push({ name: _hvName(client.contactId), why: reasonOf(error) }));
+      return failed;
+    },
+    _hvQueue,
+    async _hvMonthlyTick() {
+      if (_hvTickBusy) return;
+      _hvTickBusy = true;
+      try {
+        await tick();
+      } catch (error) {
+        app.log(`[home-value] monthly: ${reasonOf(error)}`);
+      } finally {
+        _hvTickBusy = false;
+      }
+    },
+  };
+}
