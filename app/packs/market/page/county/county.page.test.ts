@@ -1,0 +1,92 @@
+import { expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const probe = {
+  ok: true,
+  url: 'https://gis.example/0',
+  name: 'Linn',
+  map: { owner: 'OWN', mail: ['M1', 'M2'] },
+  roles: [
+    { role: 'owner', label: 'Owner', needed: true },
+    { role: 'mail', label: 'Post', needed: false },
+  ],
+  fields: ['OWN', 'M1', 'M2'].map((name) => ({ name, type: 'esriFieldTypeString' })),
+  missing: [],
+  dateText: {},
+  can: { owner: true, sold: false },
+  canFilterHomes: false,
+  sample: [{ owner: 'OAK VI', name: 'Vi Oak', mail: '', address: '1 Elm', city: '', zip: '', deed: '', price: '' }],
+};
+const source = {
+  id: 'S',
+  county: 'S',
+  name: 'Linn',
+  can: { owner: true, sold: true },
+  lastRunAt: '',
+  last: { homes: 1, changedOwner: 0, absentee: 0 },
+};
+const status = { ok: true, running: false, county: '', log: [], report: null, failed: '', sources: [] as object[] };
+const { answers, asked } = serve({
+  '/api/county/options': { ok: true, known: [], sources: [], zips: [] },
+  '/api/county/pull/status': status,
+  '/api/county/search': { ok: true, candidates: [], note: '', probed: 1 },
+  '/api/county/probe': probe,
+  '/api/county/sources/save': { ok: true, id: 'S', sources: [source] },
+});
+await import('../second-half.ts');
+
+const box = <Kind extends HTMLElement = HTMLInputElement>(id: string): Kind => document.getElementById(id) as Kind;
+const sent = (path: string): unknown => asked.findLast((one) => one.path === path)?.body;
+
+test('a county is found, checked field by field, and read with what it can do', async () => {
+  await on._reCtyOpen();
+  await on._reCtySearchGo();
+  expect(sent('/api/county/search')).toBeUndefined();
+  box('reCtyQ').value = 'Linn';
+  await on._reCtySearchGo();
+  expect(box('reCtyFound').textContent).toMatch(/Nothing usable found\..*1 candidate was read and turned down/s);
+
+  const toast = vi.spyOn(on, 'showToast').mockImplementation(() => '');
+  await on._reCtyGoRun();
+  expect(toast).toHaveBeenLastCalledWith(expect.objectContaining({ msg: 'Find and check that county again first.' }));
+
+  box('reCtyUrl').value = probe.url;
+  await on._reCtyPasteGo();
+  expect(box('reCtyFound').textContent).toMatch(/joined with M2/);
+  await on._reCtyFieldSet('mail', '');
+  expect(sent('/api/county/probe')).toEqual({ url: probe.url, map: { owner: 'OWN' } });
+  answers['/api/county/probe'] = { ok: false, error: 'gone' };
+  await on._reCtyFieldSet('owner', 'M1');
+  expect(box('reCtyFound').textContent).toMatch(/read as Vi Oak/);
+
+  on._reCtyUseThis();
+  expect([box('reCtyHomes').disabled, box('reCtyHomes').checked, box('reCtyFinder').hidden]).toEqual([true, false, true]);
+  box('reCtyDays').value = '';
+  await on._reCtyGoRun();
+  expect(sent('/api/county/sources/save')).toMatchObject({
+    county: '__custom',
+    name: 'Linn',
+    nameOrder: 'last-first',
+    days: 30,
+    homesOnly: false,
+  });
+  await expect.poll(() => box<HTMLButtonElement>('reCtyGo').disabled).toBe(false);
+  document.querySelector<HTMLDialogElement>('#reCtyModal')?.close();
+});
+
+test('the line on the page of zones tells of the read, the first county or none', async () => {
+  document.body.insertAdjacentHTML('beforeend', '<p id="reCtyLine"></p>');
+  const line = async (now: object): Promise<string> => {
+    answers['/api/county/pull/status'] = { ...status, ...now };
+    await on._reCtyLine();
+    return box('reCtyLine').textContent ?? '';
+  };
+  expect(await line({})).toMatch(/^Homes change hands near yours .*watch a county/);
+  expect(await line({ running: true, county: 'Linn County' })).toMatch(/^Reading Linn County now… watch$/);
+  expect(await line({ sources: [source] })).toMatch(
+    /^Linn read never — 1 home changed hands, 0 of them yours already, 0 whose mail goes elsewhere · open$/,
+  );
+  expect(await line({ ok: false, error: 'off' })).toBe('');
+});
