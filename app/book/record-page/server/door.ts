@@ -1,5 +1,6 @@
 import { service, type Service } from '#core/server/feature.ts';
 import type { LayoutEntry } from '../shared/layout.ts';
+import type { ShippedPage } from '../shared/shipped-layouts.ts';
 
 export interface Applied {
   layouts: string[];
@@ -23,6 +24,8 @@ export interface RecordPages {
   startWith(type: string, cards: readonly string[]): Promise<void>;
   /** Gives the records of a type this page, unless somebody arranged one. */
   arrange(type: string, layout: readonly LayoutEntry[]): Promise<void>;
+  /** Adds a page to the records of a type that has pages already, unless it is there or the user has one of its cards elsewhere. */
+  addPage(type: string, page: ShippedPage): Promise<void>;
   /** Lets go of what was arranged for a type that is no more. */
   forget(type: string): Promise<void>;
 }

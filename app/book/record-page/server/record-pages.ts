@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
-import type { LayoutScope } from '../shared/layout.ts';
+import { _lmEnsurePages, type LayoutEntry, type LayoutScope } from '../shared/layout.ts';
 import type { RecordPages } from './door.ts';
+import { laneLayout } from './lane-layout.ts';
 import { readRow, writeRow } from './layout-rows.ts';
 
 const scopes: readonly LayoutScope[] = ['', 'room', 'life'];
@@ -18,6 +19,24 @@ export function makeRecordPages(app: App): RecordPages {
     },
     async arrange(type, layout) {
       if (!readRow(app.store, type)) await writeRow(app, type, '', { layout: structuredClone([...layout]) });
+    },
+    async addPage(type, { cards, ...page }) {
+      const layout = structuredClone(readRow(app.store, type)?.layout ?? laneLayout(type, []));
+      const pages = _lmEnsurePages(layout);
+      const isThere = pages.some(({ id }) => id === page.id) || layout.some((entry) => entry.enabled && Object.hasOwn(cards, entry.type));
+      if (isThere) return;
+      pages.push(page);
+      const added = Object.entries(cards).map(([card, [x, y, w, h]]): LayoutEntry => ({
+        type: card,
+        enabled: true,
+        page: page.id,
+        x,
+        y,
+        w,
+        h,
+      }));
+      const others = layout.filter((entry) => !Object.hasOwn(cards, entry.type));
+      await writeRow(app, type, '', { layout: [...others, ...added] });
     },
     async forget(type) {
       for (const scope of scopes) {

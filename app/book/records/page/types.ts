@@ -18,10 +18,12 @@ export function _edtDef(type: string): TypeDefinition | undefined {
 
 const followers: (() => unknown)[] = [];
 
-/** Calls `work` now, and each time the registry was read again. */
+let isRead = false;
+
+/** Calls `work` each time the registry was read, and at once where it is known already. */
 export function _edtFollow(work: () => unknown): void {
   followers.push(work);
-  work();
+  if (isRead) work();
 }
 
 /** Reads the registry again; what can't be read leaves the definitions as they were. */
@@ -30,6 +32,7 @@ export async function readTypes(): Promise<void> {
   if (!answer.ok) return;
   for (const type of Object.keys(_edtDefByType)) if (!Object.hasOwn(answer.types, type)) delete _edtDefByType[type];
   Object.assign(_edtDefByType, answer.types);
+  isRead = true;
   for (const work of followers) work();
 }
 

@@ -31,4 +31,25 @@ export {
   _phViewState,
   _phViewStep,
 } from './photos/viewer.ts';
+export { _lbHtml, _lbRow } from './matches/buyers-card.ts';
+export { _lbFitBar, _lbFitBarCore, _lbWhyChips } from './matches/fit.ts';
+export {
+  _bmBarHtml,
+  _bmChks,
+  _bmEmail,
+  _bmOnCheck,
+  _bmPicked,
+  _bmSelectAll,
+  _bmSfx,
+  _bmShowingDay,
+  _bmWho,
+  _bnMatchesHtml,
+  _bnRunMatches,
+} from './matches/homes-list.ts';
+export { _bnAgain, _bnEdit, _bnMoney, _bnSave, _bnShow, _bnStart, _bnStatus, _bnTyped } from './matches/needs-card.ts';
+export { _mbNavEnsure, _mbOn } from './matches/page.ts';
+export { _lbAct, _lbBarHtml, _lbChks, _lbHome, _lbOnCheck, _lbPicked, _lbSelectAll, _lbSfx } from './matches/people-bar.ts';
+export { _mbResult, _mbReview } from './matches/result.ts';
+export { _mbState } from './matches/state.ts';
+export { _lbWhyMiss } from '../shared/score.ts';
 export { _txMs, _txMsDate, _txMsState, _txMsTone } from './timeline.ts';

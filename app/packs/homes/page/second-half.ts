@@ -5,6 +5,7 @@ import { registerSection } from '#core/page/sections.ts';
 import { packCards } from '../shared/pack-cards.ts';
 import { _findBriefHtml } from './find/brief.ts';
 import * as handlers from './handlers.ts';
+import './matches/page.ts';
 import './photos/card.ts';
 import type { ZoneInHand } from './zone-card/in-hand.ts';
 

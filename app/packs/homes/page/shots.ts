@@ -14,5 +14,7 @@ export const shots: Shot[] = [
   { name: 'homes-seller', pack: 'real_estate', call: ['_zvsAsk', 'create a seller page for 18 juniper'] },
   { name: 'homes-open-house', pack, call: ['_zvsAsk', 'create an open house for 18 juniper'] },
   { name: 'homes-add-buyer', pack, call: ['_zvsAsk', 'add buyer Dana Klee'] },
+  { name: 'homes-board', pack, call: ['goPanel', 'matches'] },
+  { name: 'buyer-profile', pack, record: ['contact', 'Ana Whitfield'], press: 'Homes' },
   { name: 'homes-find', pack, call: ['_zvsWizOpen', 'find_home'] },
 ];

@@ -27,7 +27,7 @@ async function sourceFor(app: App, id: string): Promise<PhotoSource | null> {
   const found: PhotoSource[] = [];
   for (const [sourceId, { type, record }] of [...linked].slice(0, mostSources)) {
     const { length: n } = await ownPhotos(app, type, sourceId, record);
-    if (n) found.push({ type, id: sourceId, name: displayName(type, record) || 'the linked record', n });
+    if (n) found.push({ type, id: sourceId, name: displayName(type, record) || firstText(record, 'address') || 'the linked record', n });
   }
   return found.length === 1 ? found[0]! : null;
 }

@@ -1,5 +1,5 @@
 import { route, type Route } from '#core/shared/route.ts';
-import type { BakedMatches, Fit, FitCounts } from './home-records.ts';
+import type { BakedMatches, BuyerNeed, Fit, FitCounts } from './home-records.ts';
 
 type Done<More = object> = { ok: true } & More;
 type Bands = Omit<FitCounts, 'out'>;
@@ -95,5 +95,10 @@ export interface QueuedMatches {
 export const queueMatches: Route<QueueMatches, Done<QueuedMatches>> = route('POST', '/api/matches/queue');
 
 export const createNeed: Route<{ contactId: string }, Done<{ id: string }>> = route('POST', '/api/buyer-need/create');
+/** The searches of a contact, the latest changed first; or the one of that id, with whose it is. */
+export const buyerNeeds: Route<{ contactId?: string; id?: string }, Done<{ needs: BuyerNeed[]; contactId: string; name: string }>> = route(
+  'GET',
+  '/api/buyer-need/for',
+);
 /** Runs a search and keeps its result. */
 export const runNeed: Route<{ id: string }, Done<BakedMatches>> = route('POST', '/api/buyer-need/matches');

@@ -105,10 +105,11 @@ function extendedBy(known: TypeDefinition, shipped: PackType): TypeDefinition | 
 }
 
 /** Pages, columns and the dashboard as the pack has them, where nobody arranged any. */
-async function arrange(app: App, { pageLayouts = {}, columns = {}, dashboard }: Pack): Promise<void> {
+async function arrange(app: App, { pageLayouts = {}, addedPages = {}, columns = {}, dashboard }: Pack): Promise<void> {
   const { store, use } = app;
   const registry = use(customTypes).all();
   for (const [type, layout] of Object.entries(pageLayouts)) if (registry.has(type)) await use(recordPages).arrange(type, layout);
+  for (const [type, page] of Object.entries(addedPages)) await use(recordPages).addPage(type, page);
   const put = async (id: string, own: object): Promise<void> => {
     if (!store.get('entity_def', id)) await store.put('entity_def', { ...structuredClone(own), id }, { actor: 'system' });
   };

@@ -3,6 +3,7 @@ import type { CardDesign } from '#book/records/shared/card-design.ts';
 import type { ColumnConfig } from '#book/records/shared/columns.ts';
 import type { PackStart } from '#day/start/shared/home.ts';
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
+import type { ShippedPage } from '#book/record-page/shared/shipped-layouts.ts';
 
 /** A record type as a pack brings it; each install gives the cards ids of its own. */
 export interface PackType {
@@ -75,6 +76,8 @@ export interface Pack {
   /** Ready-made types that the pack wants switched on. */
   presets?: string[];
   pageLayouts?: { [type: string]: LayoutEntry[] };
+  /** A page that the records of a type of the app get beside those that they have. */
+  addedPages?: { [type: string]: ShippedPage };
   dashboard?: { [part: string]: unknown };
   columns?: { [type: string]: Omit<ColumnConfig, 'id'> };
   prompts?: PackPrompt[];

@@ -16,7 +16,9 @@ import {
   type QueueMatches,
   queueMatches,
 } from '../../shared/matches-routes.ts';
+import { _lbWhyMiss } from '../../shared/score.ts';
 import { type BuyerMatches, buyerMatches } from '../../shared/start-routes.ts';
+import { queuedHtml, queuedTitle } from '../matches/result.ts';
 import { drawn, stage, waiting } from './pieces.ts';
 
 type Answer<Of extends { answer?: unknown }> = NonNullable<Of['answer']>;
@@ -173,11 +175,9 @@ export function fitPill(fit: string, score: number): Html {
 
 export function whyList(why: readonly string[]): Html {
   return html`${why.map((reason) => {
-    const said = reason.toLowerCase();
     const words = reason.replace(/^has: /i, '');
-    if (said.startsWith('not seen')) return html`<span class="zvm-why muted">${words}</span>`;
-    const isMiss = said.startsWith('not ') || /deal-breaker|over budget|short|under their/.test(said);
-    return isMiss ? html`<span class="zvm-why soon">${words}</span>` : html`<span class="zvm-why">✓ ${words}</span>`;
+    if (reason.startsWith('not seen')) return html`<span class="zvm-why muted">${words}</span>`;
+    return _lbWhyMiss(reason) ? html`<span class="zvm-why soon">${words}</span>` : html`<span class="zvm-why">✓ ${words}</span>`;
   })}`;
 }
 
@@ -315,18 +315,10 @@ on._zvsView<BoardView>('mboard', {
 });
 
 on._zvsView<QueuedView>('queued', {
-  draw({ Q: { queued, already, skipped } }) {
-    const { length } = queued;
-    const title = length ? `${length} email${length === 1 ? ' is' : 's are'} waiting for your review.` : 'Nothing new to send.';
-    const hasZone = queued.some(({ zone }) => zone);
-    const lines = queued.map(
-      ({ name, email, listings, zone }) =>
-        html`<p>✉ <b>${name || email || 'A buyer'}</b> · ${counted(listings, 'home')}${!zone && ' · no Rudi Zadu link'}</p>`,
-    );
-    const body = html`<div class="zvm-queued"><p>Nothing has been sent. Each buyer gets one email with all their homes${hasZone && ', linked to their Rudi Zadu'}.</p>
-      ${lines}${already.length > 0 && html`<p>${already.length} already had these homes, so they were left off.</p>`}
-      ${skipped.map(({ name, why }) => html`<p class="soon">${name}: ${why}</p>`)}</div>`;
+  draw({ Q }) {
+    const { length } = Q.queued;
+    const body = html`<div class="zvm-queued">${queuedHtml(Q)}</div>`;
     const review = length > 0 && button({ label: 'Review and send', kind: 'primary', press: call('goPanel', 'scheduled') });
-    return html`${card({ title, body })}${stage().go(html`${review}${button({ label: 'Back to the matches', press: call('_zvsMBack') })}`)}`;
+    return html`${card({ title: queuedTitle(Q), body })}${stage().go(html`${review}${button({ label: 'Back to the matches', press: call('_zvsMBack') })}`)}`;
   },
 });

@@ -11,6 +11,7 @@ import { turns } from '#zones/hub/server/door.ts';
 import { _bnCriteria } from '../../shared/criteria.ts';
 import type { Fit } from '../../shared/home-records.ts';
 import {
+  buyerNeeds,
   createNeed,
   listingBuyers,
   matchesBoard,
@@ -283,6 +284,14 @@ export const answerMatches: Answered[] = [
     if (!contact) return refuse(404, 'That contact is not on file any more.');
     const { id } = await app.use(searches)._bnCreateFor(contact);
     return { ok: true, id };
+  }),
+  answer(buyerNeeds, { contactId: z.string().optional(), id: z.string().optional() }, async ({ contactId = '', id = '' }, app) => {
+    const need = id ? app.store.get('buyer_need', id) : null;
+    if (id && !need) return refuse(404, 'That search is not on file any more.');
+    const { _bnNeedsForContact, _bpContactOf } = app.use(searches);
+    const contact = need ? _bpContactOf(need) : app.store.get('contact', contactId);
+    const name = contact ? displayName('contact', contact) : '';
+    return { ok: true, needs: need ? [need] : await _bnNeedsForContact(contactId), contactId: contact?.id ?? '', name };
   }),
   answer(runNeed, { id: z.string() }, async ({ id }, app) => {
     const need = app.store.get('buyer_need', id);

@@ -5,6 +5,7 @@ import { splitName } from '#book/contacts/shared/person-name.ts';
 import type { Listing } from '../../shared/home-records.ts';
 import { propertyIdOf } from '../../shared/listing.ts';
 import { listings } from '../door.ts';
+import { drawPhotos } from './example-photos.ts';
 import { REAL_ESTATE } from './real-estate.ts';
 
 const dayMs = 86_400_000;
@@ -43,6 +44,7 @@ export async function finishExample(packId: string, app: App): Promise<void> {
     for (const { id, listingAgentRef } of homes)
       if (!listingAgentRef) await store.patch('on_market', id, { listingAgent, listingAgentRef: `contact:${me}` });
   }
+  for (const [at, { id }] of homes.entries()) await drawPhotos(app, 'on_market', id, at);
   const [zone] = await store.find('buyer_zone', ofExample);
   const [day] = await store.find('showing_day', ofExample);
   const zoneId = zone?.id ?? newId('Bzn-', 5);

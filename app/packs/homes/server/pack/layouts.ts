@@ -1,4 +1,5 @@
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
+import type { ShippedPage } from '#book/record-page/shared/shipped-layouts.ts';
 
 type Card = readonly [section: string, rows: number];
 
@@ -20,17 +21,28 @@ const related: Card = ['related_records', 5];
 const people: Card = ['contacts', 3];
 const documents: Card = ['documents', 3];
 const activities: Card = ['activities', 3];
+const photos: Card = ['home_photos', 3];
+const inspections: Card = ['home_inspections', 3];
+const buyers: Card = ['matched_buyers', 5];
 const details = (rows: number): Card => ['entity_details', rows];
 
 /** The record pages of the pack's types, where the user has arranged none. */
 export const pageLayouts: { [type: string]: LayoutEntry[] } = {
-  on_market: lanes([['offer_compare', 3], notes, related, activities], [details(7), ['net_sheet', 5], documents, people]),
-  property: lanes([notes, related, activities], [details(7), documents, people]),
-  area: lanes([details(8), notes], [documents, related]),
-  buyer_need: lanes([notes, activities], [details(7), people, related]),
+  on_market: lanes(
+    [buyers, ['offer_compare', 3], notes, related, activities],
+    [photos, details(7), inspections, ['net_sheet', 5], documents, people],
+  ),
+  property: lanes([buyers, notes, related, activities], [photos, details(7), inspections, documents, people]),
+  area: lanes([details(8), notes], [photos, documents, related]),
+  buyer_need: lanes([['buyer_profile', 9], notes], [people, activities, related]),
   buyer_zone: lanes([['buyer_zone_page', 5], notes, related], [details(3), people, documents]),
   showing_day: lanes([['sd_stops', 7], notes], [details(3), ['zevir_questions', 5], documents, related]),
   showing: lanes([notes], [details(5), people]),
   offer: lanes([notes, documents], [details(7), people]),
   transaction: lanes([['transaction_timeline', 3], notes, activities, documents], [details(8), people, related]),
+};
+
+/** What a buyer looks for and where it stands, on a page of its own beside those that every contact has. */
+export const addedPages: { [type: string]: ShippedPage } = {
+  contact: { id: 'pg_homes', label: 'Homes', cards: { buyer_profile: [1, 1, 7, 9], home_inspections: [8, 1, 5, 4] } },
 };

@@ -1,7 +1,7 @@
 import { makePack } from '#packs/registry/shared/make-pack.ts';
 import type { Pack } from '#packs/registry/shared/pack.ts';
 import { gridColumns } from './columns.ts';
-import { pageLayouts } from './layouts.ts';
+import { addedPages, pageLayouts } from './layouts.ts';
 import { sample } from './sample.ts';
 import { types } from './types.ts';
 
@@ -48,6 +48,7 @@ export const REAL_ESTATE: Pack = makePack({
   },
   types,
   pageLayouts,
+  addedPages,
   columns: gridColumns,
   prompts: [
     {

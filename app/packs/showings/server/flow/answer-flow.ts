@@ -4,6 +4,7 @@ import { refuse } from '#core/server/reply.ts';
 import { breakKinds, confirmStates, type Break, type ConfirmState } from '../../shared/showing-day.ts';
 import { comingDays, confirmStop, createDay, dayBuyers, dayHomes, daySummary, planTimes, type PickedHome } from '../../shared/day-flow.ts';
 import { dayRows } from '../../shared/plan.ts';
+import { answerAddPlaces } from './add-places.ts';
 import { create, plan } from './create.ts';
 import { listBuyers, listHomes } from './homes.ts';
 import { coming, summarize } from './summary.ts';
@@ -23,6 +24,7 @@ const breaks: z.ZodType<Break[]> = z.array(
 const planShape = { homes, start: time, mins, breaks };
 
 export const answerFlow: Answered[] = [
+  answerAddPlaces,
   answer(dayBuyers, { q: text.optional() }, async ({ q = '' }, app) => ({ ok: true, buyers: await listBuyers(app, q) })),
   answer(dayHomes, { q: text.optional(), zoneId: text.optional(), contactIds: ids, ids }, async (wanted, app) => ({
     ok: true,

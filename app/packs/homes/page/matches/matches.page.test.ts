@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest';
+import { expose, on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import type { Band } from './fit.ts';
+
+const toasts: { kind?: string; title: string; msg?: unknown }[] = [];
+const served = serve({});
+openFrame();
+Object.assign(window, { showToast: (toast: (typeof toasts)[number]) => void toasts.push(toast), showConfirm: () => true });
+expose({
+  _edtDef: () => undefined,
+  _edtDefByType: { buyer_zone: {} },
+  _reCoversKick: () => {},
+});
+const gates = await import('../gates.ts');
+const people = await import('./people-bar.ts');
+const homes = await import('./homes-list.ts');
+const fit = await import('./fit.ts');
+const { _lbHtml } = await import('./buyers-card.ts');
+expose({ _bzFail: gates._bzFail, ...people, ...homes });
+
+const place = (id: string, content: unknown): HTMLElement => {
+  document.getElementById(id)?.remove();
+  const made = Object.assign(document.createElement('div'), { id, innerHTML: String(content) });
+  document.body.append(made);
+  return made;
+};
+
+test('a fit bar has a part for each band with a count, and a reason line the misses alone', () => {
+  const bar = place('bar', fit._lbFitBar({ high: 3, mid: 0, low: 1 }, 7));
+  expect([...bar.querySelectorAll<HTMLElement>('.fit-bar > i')].map(({ style, title }) => [style.width, title])).toEqual([
+    ['75%', 'Strong fit: 3'],
+    ['25%', 'Weak fit: 1'],
+  ]);
+  expect(bar.textContent).toContain('of 7 saved searches');
+  expect(fit._lbFitBar({ high: 0 })).toBe('');
+  const said = (why: string[]): string => place('why', fit._lbWhyChips(why)).textContent.replaceAll(/\s+/g, ' ').trim();
+  expect(said(['in the price range', '3 beds', '5% over budget'])).toBe('5% over budget +2');
+  expect(said(['in the price range', '3 beds', 'has: garage'])).toBe('in the price range +2');
+  expect(said(['1 bed short', 'not in Astoria', 'deal-breaker: stairs', '2% over budget', 'not a condo'])).toMatch(/stairs \+2$/);
+});
+
+const buyer = (name: string, band: Band) => ({
+  contactId: name,
+  needId: `n${name}`,
+  name,
+  email: `${name}@x.example`,
+  fit: band,
+  score: 80,
+  why: ['3 beds'],
+  starred: false,
+  requestedAt: '',
+});
+test('two cards with buyers on one page keep their ticks apart', () => {
+  const counts = { high: 1, mid: 1, low: 0 };
+  const answer = { ok: true as const, listingId: 'L', type: 'on_market', address: '1 Elm', price: '$1', searches: 7, counts, rows: [] };
+  expect(place('lbWrap', _lbHtml(answer)).textContent).toContain('None of your 7 saved searches fits this home.');
+  const rows = [buyer('ann', 'mid'), buyer('bo', 'high')];
+  const first = place('lbWrap', _lbHtml({ ...answer, rows }));
+  const second = place('favWrap', _lbHtml({ ...answer, rows }, '#favWrap'));
+  // The better band stands first, whatever the order of the rows.
+  expect([...first.querySelectorAll<HTMLElement>('.lb-chk')].map(({ dataset }) => dataset['name'])).toEqual(['bo', 'ann']);
+  first.querySelector<HTMLInputElement>('.lb-chk')!.click();
+  expect([first, second].map((one) => one.querySelector('.tick')?.textContent.trim())).toEqual(['1 selected', 'All']);
+  expect(people._lbPicked(true)).toEqual([{ id: 'bo', email: 'bo@x.example', name: 'bo' }]);
+  expect(people._lbPicked(true, '#favWrap')).toHaveLength(2);
+  first.querySelector<HTMLInputElement>('#lbAlllbWrap')!.click();
+  expect(people._lbPicked()).toHaveLength(2);
+});
+
+test('homes of two kinds go on no day together, and a search of nobody mails nobody', async () => {
+  const row = { score: 80, why: [], town: '', price: 1, beds: '', baths: '', sqft: 0, propertyType: '', status: '', mine: false, mls: '' };
+  const rows = [
+    { ...row, id: 'a', type: 'on_market', fit: 'high' as const, address: 'A' },
+    { ...row, id: 'b', type: 'property', fit: 'mid' as const, address: 'B' },
+  ];
+  const matches = { at: '', counts: { high: 1, mid: 1, low: 0, out: 0 }, considered: 2, rows };
+  homes._bmWho['N'] = { contactId: '', name: '' };
+  const list = place('bnMatchWrap', homes._bnMatchesHtml({ id: 'N', matches }));
+  expect(list.textContent).toContain('no contact on this search');
+  list.querySelector<HTMLInputElement>('#bmAllbnMatchWrap')!.click();
+  expect([...list.querySelectorAll('button.small')].every((one) => (one as HTMLButtonElement).disabled)).toBe(true);
+  await on._bmShowingDay('N');
+  expect(toasts.at(-1)).toMatchObject({ title: 'Tick homes of one kind' });
+  expect(served.asked).toEqual([]);
+});

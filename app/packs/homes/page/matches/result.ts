@@ -1,0 +1,42 @@
+/** Says which mails wait for the user's review, and who was left off. */
+import { call, element } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
+import { button, openDialog, row } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
+import { goTo } from '#core/page/panels.ts';
+import type { QueuedMatches } from '../../shared/matches-routes.ts';
+
+export const queuedTitle = ({ queued: { length } }: QueuedMatches): string =>
+  length ? `${length} email${length === 1 ? ' is' : 's are'} waiting for your review.` : 'Nothing new to send.';
+
+export function queuedHtml({ queued, already, skipped, note }: QueuedMatches): Html {
+  const hasZone = queued.some(({ zone }) => zone);
+  const mail = ({ name, email, listings, zone }: QueuedMatches['queued'][number]): Html =>
+    row({
+      title: name || email || 'A buyer',
+      detail: zone ? 'Linked to their Rudi Zadu' : 'No Rudi Zadu to link',
+      figure: counted(listings, 'home'),
+    });
+  return html`<p>Nothing has been sent.${queued.length > 0 && ` Each buyer gets one email with all their homes${hasZone ? ', linked to their Rudi Zadu' : ''}.`}</p>
+    ${note && html`<p class="soon">${note}</p>`}${queued.map(mail)}
+    ${already.length > 0 && html`<p>${counted(already.length, 'buyer')} already had these homes, so ${already.length === 1 ? 'they were' : 'all of them were'} left off.</p>`}
+    ${skipped.map(({ name, why }) => html`<p class="soon">${name}: ${why}</p>`)}`;
+}
+
+/** Stands in a layer of its own, so that whoever queued them may draw their page anew at once. */
+export function _mbResult(answer: QueuedMatches): void {
+  const { length } = answer.queued;
+  openDialog({
+    id: 'mbResult',
+    title: queuedTitle(answer),
+    width: 520,
+    body: queuedHtml(answer),
+    actions: html`${button({ label: 'Close', press: call('_dialogClose', element) })}
+      ${length > 0 && button({ label: 'Review and send', kind: 'primary', press: call('_mbReview', element) })}`,
+  });
+}
+
+export function _mbReview(pressed: Element): void {
+  pressed.closest('dialog')?.close();
+  goTo('scheduled');
+}

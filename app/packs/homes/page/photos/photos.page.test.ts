@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest';
+import { expose, on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+const toasts: { kind?: string; title: string; msg?: unknown }[] = [];
+const photo = (id: string): object => ({ id, filename: `${id}.jpg`, mimeType: 'image/jpeg' });
+const served = serve({ '/api/home/photos': { ok: true, own: ['a', 'b', 'c'].map(photo), borrowed: [], source: null } });
+openFrame();
+const record = { photoOrder: ['a', 'b', 'c'] };
+expose({
+  _bzFail: (title: string, msg: unknown) => void toasts.push({ title, msg: msg instanceof Error ? msg.message : msg }),
+  _entityDetailState: { type: 'on_market', id: 'L', record },
+});
+const gallery = await import('./gallery.ts');
+const viewer = await import('./viewer.ts');
+expose({ ...viewer });
+const counted = (): string | null | undefined => document.getElementById('phViewerCount')?.textContent;
+const isHidden = (id: string): boolean => Boolean(document.getElementById(id)?.hidden);
+const orders = (): unknown[] =>
+  served.asked.flatMap(({ path, body }) => (path === '/api/entity/field-value' ? [(body as { value: unknown }).value] : []));
+
+test('a photo that becomes the cover stays on screen; a change that fails says so and leaves the order', async () => {
+  gallery._phGallery['on_market:L'] = ['a', 'b', 'c'];
+  on._phViewOpen('on_market', 'L', 2);
+  expect([counted(), isHidden('phViewerCover'), isHidden('phViewerMakeCover')]).toEqual(['3 of 3', true, false]);
+  served.answers['/api/entity/field-value'] = { ok: false, error: 'The record is locked.' };
+  await on._phViewMakeCover();
+  expect(toasts.at(-1)).toEqual({ title: 'The cover was not changed', msg: 'The record is locked.' });
+  expect([counted(), record.photoOrder]).toEqual(['3 of 3', ['a', 'b', 'c']]);
+
+  served.answers['/api/entity/field-value'] = { ok: true };
+  await on._phViewMakeCover();
+  expect([counted(), isHidden('phViewerCover'), isHidden('phViewerMakeCover')]).toEqual(['1 of 3', false, true]);
+  expect([gallery._phGallery['on_market:L'], record.photoOrder]).toEqual([
+    ['c', 'a', 'b'],
+    ['c', 'a', 'b'],
+  ]);
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowLeft' }));
+  expect(counted()).toBe('3 of 3');
+});
+
+test('a photo that could not be deleted is still there, and no order is written over one that could not be read', async () => {
+  served.answers['DELETE /api/documents/b'] = { ok: false, error: 'The file is in use.' };
+  const before = orders().length;
+  await on._phViewRemove();
+  expect(toasts.at(-1)).toEqual({ title: 'The photo was not deleted', msg: 'The file is in use.' });
+  expect(counted()).toBe('3 of 3');
+  served.answers['/api/home/photos'] = { ok: false, error: 'Busy.' };
+  expect(await gallery._phSetCover('on_market', 'L', 'b')).toBe(false);
+  expect(orders()).toHaveLength(before);
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }));
+  expect(document.getElementById('phViewer')).toBeNull();
+});
