@@ -48,7 +48,7 @@ export function _piHtml(answer: Inspections): Html {
     ? 'No inspection on file. A report in PDF is read, and its findings are listed here.'
     : 'There is no home to file a report on.';
   return html`${home}${rows.map(inspectionRow)}${!rows.length && empty({ text: none, ...(!home && homes.length > 0 && { action: upload }) })}
-    ${rows.length > 0 && !home && html`<div class="block-bar">${upload}</div>`}`;
+    ${rows.length > 0 && !home && html`<div class="fit-actions">${upload}</div>`}`;
 }
 
 /** One inspection, whole: what was written of it, and each finding. */

@@ -2,12 +2,14 @@ import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
 import { homePhotos, thumbAddress } from '../shared/photos.ts';
 
 const png = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAoAAAAKCAIAAAACUFjqAAAAEklEQVR4nGNQOGWBBzGMSmNBAPHmb9Nq+rxuAAAAAElFTkSuQmCC', 'base64');
 
 test('a home shows its photos in their order, else those of its other record; one linked record with photos is offered', async () => {
   const app = await startTestApp(features);
+  await app.api(installPack, { id: 'real_estate' });
   await app.store.put('property', { id: 'P', address: '1 Elm' });
   await app.store.put('on_market', { id: 'L', propertyRef: 'property:P', property: '1 Elm', listingStatus: 'Active' });
   await app.store.link('L', 'P');

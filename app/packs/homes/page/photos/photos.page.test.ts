@@ -14,6 +14,7 @@ expose({
 const gallery = await import('./gallery.ts');
 const viewer = await import('./viewer.ts');
 expose({ ...viewer });
+Object.assign(window, { showConfirm: () => true, _zvCardRefresh: () => true });
 const counted = (): string | null | undefined => document.getElementById('phViewerCount')?.textContent;
 const isHidden = (id: string): boolean => Boolean(document.getElementById(id)?.hidden);
 const orders = (): unknown[] =>
@@ -49,5 +50,5 @@ test('a photo that could not be deleted is still there, and no order is written 
   expect(await gallery._phSetCover('on_market', 'L', 'b')).toBe(false);
   expect(orders()).toHaveLength(before);
   document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }));
-  expect(document.getElementById('phViewer')).toBeNull();
+  expect(document.querySelector('#phViewer[open]')).toBeNull();
 });
