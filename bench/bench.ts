@@ -60,7 +60,7 @@ async function measureAll(): Promise<void> {
     sections.push({ title, figures: await measureApart(name) });
   }
   console.log(`\n${textOf(sections)}\n\nMeasured in ${Math.round((performance.now() - began) / 1000)} s.`);
-  if (!positionals.length) writeTable(join(root, 'README.md'), sections);
+  if (!positionals.length) writeTable(join(root, 'docs/speed.md'), sections);
   if (values.strict && !sections.every(({ figures }) => figures.every(isKept))) process.exitCode = 1;
 }
 

@@ -7,6 +7,7 @@ import type { Shape } from '#core/server/feature.ts';
 import { sameSecret } from '#core/server/http/secret.ts';
 import type { ReaderEnvelope, ReaderOperations } from '#zones/hub/shared/operations.ts';
 import type { Viewer, Viewers } from '#zones/hub/shared/payload.ts';
+import { callerAddress } from '../caller-address.ts';
 import { hashOf } from '../callers.ts';
 import { forAnyone, operation, Refusal, type Cloud, type Endpoint, type Limits } from '../cloud.ts';
 import { accountAddress } from './accounts.ts';
@@ -139,7 +140,7 @@ export function forReaders<Op extends keyof ReaderOperations, Read extends Sent<
 ): Endpoint {
   const schema = z.object({ ...envelope, ...(shape as z.ZodRawShape) }) as unknown as z.ZodType<Read & ReaderEnvelope>;
   return forAnyone(operation(functionPath, op, limits), schema, async (sent, cloud, { req }) => {
-    const reader = await admit(cloud, sent, req.socket.remoteAddress ?? '');
+    const reader = await admit(cloud, sent, callerAddress(req, cloud));
     return { ok: true, ...(await work(sent, cloud, reader)) };
   });
 }
