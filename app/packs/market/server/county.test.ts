@@ -154,3 +154,24 @@ test('a neighbourhood has the county’s sales and the Census’ figures, and ol
     areas: [{ stale: false, countyName: 'Clatsop County', hood: { soldYear: 25 } }, { stale: true }],
   });
 });
+
+test('of the counties that are due the one read longest ago is read, and one that is down lets the others go first', async () => {
+  const [source] = app.loadConfig().countySources!;
+  const other = { ...source!, id: 'second', county: 'second', name: 'Second', auto: true, days: 5 };
+  await app.saveConfig({
+    countySources: [
+      { ...source!, auto: true, days: 5, lastRunAt: '2026-01-02T00:00:00Z' },
+      { ...other, lastRunAt: '' },
+    ],
+  });
+  const { _ctyAutoSweep, state } = app.use(countyPull);
+  const readAt = () => app.loadConfig().countySources!.map(({ lastRunAt }) => lastRunAt);
+  counties.refuse = () => ({ status: 503 });
+  await _ctyAutoSweep();
+  expect([state.county, state.failed, readAt()]).toEqual(['Second', 'HTTP 503 from the county', ['2026-01-02T00:00:00Z', '']]);
+  counties.refuse = undefined;
+  await _ctyAutoSweep();
+  expect(state).toMatchObject({ county: 'Clatsop County', failed: '', running: false });
+  await _ctyAutoSweep();
+  expect(state.county).toBe('Clatsop County');
+});

@@ -145,13 +145,19 @@ export async function _mlrOptions(app: App): Promise<MailerOptions> {
   };
 }
 
-export async function _mlrPreview(app: App, request: MailingRequest): Promise<MailerPreview> {
+/** What a card says, who gets it and from whom; fails with the first of them that does. */
+async function readMailing(app: App, request: MailingRequest) {
   const spec = _mlrSpec(request);
-  const [content, { rows, summary }, agent] = await Promise.all([
+  const [content, reached, agent] = await Promise.all([
     _mlrContent(app, spec),
     _mlrAudience(app, spec.audience, spec.filters),
     agentOf(app),
   ]);
+  return { spec, content, ...reached, agent };
+}
+
+export async function _mlrPreview(app: App, request: MailingRequest): Promise<MailerPreview> {
+  const { spec, content, rows, summary, agent } = await readMailing(app, request);
   const isMarket = content.kind === 'market';
   return {
     html: _mlrHtml(content, agent, { ...spec, guides: true, sample: rows[0] }),
@@ -184,12 +190,7 @@ async function newFolder(app: App, name: string): Promise<string> {
 
 /** Writes the card and the list of who gets it, and shows them in the file manager. */
 export async function buildMailing(app: App, request: MailingRequest): Promise<Mailing> {
-  const spec = _mlrSpec(request);
-  const [content, { rows, summary }, agent] = await Promise.all([
-    _mlrContent(app, spec),
-    _mlrAudience(app, spec.audience, spec.filters),
-    agentOf(app),
-  ]);
+  const { spec, content, rows, summary, agent } = await readMailing(app, request);
   if (!rows.length) throw new Refusal(`${summary.words} Choose another area, or leave fewer owners out.`);
   if (spec.addressed && rows.length > MLR_ADDRESSED_MAX)
     throw new Refusal(

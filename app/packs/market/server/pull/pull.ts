@@ -16,11 +16,12 @@ import type { County, CountySource, PullState, ReadReport, SoldRow } from '../..
 import { readRows, roleFields, type Attributes } from '../rolls/layer.ts';
 import { _ctyTitle, _mlrOwnerKind, ownerLabel } from '../rolls/owner-names.ts';
 import { livesElsewhere, _mlrAddress, _mlrLayerFields, _mlrPlan, _mlrPlanFields, type MailPlan } from '../rolls/post.ts';
-import { fieldOf } from '../rolls/roles.ts';
+import { _ctyCan, fieldOf } from '../rolls/roles.ts';
 import { _ctyDays, _ctyMapRow, _ctyPrice, _ctyStreet, _ctyWhere, dayOf, isHome, type CountyRow } from '../rolls/rows.ts';
 import { _ctySourceNote, _ctySources, _ctySrcCounty } from '../rolls/sources.ts';
 
 const CTY_AUTO_EVERY_MS = 86_400_000;
+const againAfterMs = 3 * 3_600_000;
 /** One read brings no more homes than these. */
 const mostHomes = 5000;
 const mostShown = 200;
@@ -31,7 +32,7 @@ export const smallestPrice = 10_000;
 export interface CountyPull {
   state: PullState;
   /** Resolves when the read has ended. Refuses while another one runs. */
-  _ctyPullRun(sourceId: string, options?: { auto?: boolean }): Promise<void>;
+  _ctyPullRun(sourceId: string): Promise<void>;
   _ctyAutoSweep(): Promise<void>;
 }
 export const countyPull: Service<CountyPull> = service('the reading of county rolls');
@@ -194,8 +195,10 @@ async function readSource(app: App, source: CountySource, county: County, log: (
 export function makeCountyPull(app: App): CountyPull {
   const state: PullState = { running: false, county: '', log: [], report: null, failed: '' };
   const log = (line: string): void => void (state.log = [...state.log, line].slice(-mostLines));
+  /** A county that is down waits a while, so that the others get their turn. */
+  const failedAt = new Map<string, number>();
 
-  async function _ctyPullRun(sourceId: string, { auto = false } = {}): Promise<void> {
+  async function _ctyPullRun(sourceId: string): Promise<void> {
     if (state.running) throw new Error(`${state.county} is being read. Wait until that is done.`);
     const source = _ctySources(app.loadConfig()).find(({ id }) => id === sourceId);
     const county = _ctySrcCounty(source);
@@ -209,8 +212,7 @@ export function makeCountyPull(app: App): CountyPull {
     } catch (error) {
       state.failed = reasonOf(error);
       log(`${county.name} was not read: ${state.failed}`);
-      // An automatic read that fails waits for the next day, so that the other counties get their turn.
-      if (auto) await _ctySourceNote(app, sourceId, { lastRunAt: new Date(app.now()).toISOString() });
+      failedAt.set(sourceId, app.now());
     } finally {
       state.running = false;
     }
@@ -222,12 +224,14 @@ export function makeCountyPull(app: App): CountyPull {
     async _ctyAutoSweep() {
       if (state.running) return;
       const since = ({ lastRunAt = '' }: CountySource): number => Date.parse(lastRunAt) || 0;
+      const isDue = (source: CountySource): boolean =>
+        app.now() - since(source) >= CTY_AUTO_EVERY_MS && app.now() - (failedAt.get(source.id) ?? 0) >= againAfterMs;
       const [due] = _ctySources(app.loadConfig())
-        .filter((source) => source.auto && _ctySrcCounty(source) && app.now() - since(source) >= CTY_AUTO_EVERY_MS)
+        .filter((source) => source.auto && _ctyCan(_ctySrcCounty(source)?.map).sold && isDue(source))
         .toSorted((a, b) => since(a) - since(b));
       if (!due) return;
       app.log(`[county] automatic pull: ${due.name || _ctySrcCounty(due)?.name || due.county}`);
-      await _ctyPullRun(due.id, { auto: true });
+      await _ctyPullRun(due.id);
     },
   };
 }
