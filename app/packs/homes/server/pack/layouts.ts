@@ -29,10 +29,10 @@ const details = (rows: number): Card => ['entity_details', rows];
 /** The record pages of the pack's types, where the user has arranged none. */
 export const pageLayouts: { [type: string]: LayoutEntry[] } = {
   on_market: lanes(
-    [buyers, ['offer_compare', 3], notes, related, activities],
-    [photos, details(7), inspections, ['net_sheet', 5], documents, people],
+    [buyers, ['offer_read', 5], ['deal_read', 5], ['offer_compare', 3], notes, related, activities],
+    [photos, details(7), ['price_check', 4], inspections, ['net_sheet', 5], documents, people],
   ),
-  property: lanes([buyers, notes, related, activities], [photos, details(7), inspections, documents, people]),
+  property: lanes([buyers, notes, related, activities], [photos, details(7), ['price_check', 4], inspections, documents, people]),
   area: lanes([details(8), notes], [photos, documents, related]),
   buyer_need: lanes([['buyer_profile', 9], notes], [people, activities, related]),
   buyer_zone: lanes([['buyer_zone_page', 5], notes, related], [details(3), people, documents]),

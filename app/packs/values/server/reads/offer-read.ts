@@ -31,9 +31,11 @@ export function offerPrices(figures: HomeFigures): Prices {
   const pressure = pressureOf(figures);
   // A few sales can't tell that a home is worth a quarter less than its seller thinks.
   const worth = check?.expected ? between(listPrice * 0.85, check.expected, listPrice * 1.1) : listPrice;
-  const target = round(((worth + listPrice) / 2) * (1 + pressure * 0.015));
-  const opening = Math.min(target, round(target * (0.965 + pressure * 0.025)));
-  const walkAway = Math.max(target, round(Math.max(worth, target) * (1.01 + Math.max(0, pressure) * 0.02)));
+  // Nobody opens above the list price, and only a sought-after home is worth aiming above it.
+  const push = Math.max(0, pressure);
+  const target = round(Math.min(((worth + listPrice) / 2) * (1 + pressure * 0.015), listPrice * (1 + push * 0.03)));
+  const opening = round(Math.min(target * (0.965 + pressure * 0.025), listPrice));
+  const walkAway = Math.max(target, round(Math.min(Math.max(worth, target) * (1.01 + push * 0.02), listPrice * (1.03 + push * 0.04))));
   const percent = (price: number): number => Math.round((price / listPrice - 1) * 1000) / 10;
   return {
     listPrice,
