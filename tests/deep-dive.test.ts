@@ -30,6 +30,10 @@ test('from a company’s page into its Deep Dive: a note stays there, a reply is
   const note = (await all('note')).find(({ text }) => text === 'The cold room hums');
   expect(note).toMatchObject({ entityType: 'company', entityId: 'company-1' });
 
+  await sections!.getByRole('button', { name: 'Zone', exact: true }).click();
+  await content!.getByRole('button', { name: 'Take off this zone' }).waitFor();
+  await content!.getByRole('heading', { name: 'Documents that its zones get' }).waitFor();
+
   await sections!.getByRole('button', { name: 'E-mails' }).click();
   await actions!.getByRole('button', { name: 'Reply', exact: true }).click();
   await actions!

@@ -50,11 +50,19 @@ export const zone: DeepDiveSection = {
     return () => {
       const [first] = zones;
       if (first) queueMicrotask(() => void _ddZoneViewCount(first.id));
+      if (type === 'company') queueMicrotask(() => void fillAccountZones(id));
       const make = button({ label: 'Make one', small: true, press: call('_ddZoneEdit') });
-      return html`${sectionHead({ title: 'Zone' })}${first ? zones.map(zoneHtml) : empty({ text: 'This record has no zone yet.', action: make })}`;
+      return html`${sectionHead({ title: 'Zone' })}${first ? zones.map(zoneHtml) : empty({ text: 'This record has no zone yet.', action: make })}
+        ${type === 'company' && html`<div class="az" data-az="${id}"></div>`}`;
     };
   },
 };
+
+/** The pages of teammates, partners and managers that the account is on, as on its own page. */
+async function fillAccountZones(id: string): Promise<void> {
+  const place = document.querySelector<HTMLElement>(`#ddCol3 [data-az="${CSS.escape(id)}"]`);
+  if (place) await on._zvAzFill(place);
+}
 
 function eventRow({ kind, name, at, text, taskLabel, roomName }: ZoneEvent): Html {
   return row({

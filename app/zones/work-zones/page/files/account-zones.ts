@@ -82,9 +82,12 @@ export async function drawAccountZones(place: HTMLElement): Promise<void> {
   place.innerHTML = empty({ text: `Could not read this account’s zones${why.replace(/\.$/, '')}.`, alert: true }).text;
 }
 
-const reload = async (inside: Element | null): Promise<void> => {
-  if (inside instanceof HTMLElement) await drawAccountZones(inside);
-};
+/** Whoever left the account's page meanwhile may have it open in the Deep Dive. */
+async function reload(place: HTMLElement | null): Promise<void> {
+  const cid = place?.dataset['az'] ?? '';
+  const now = place?.isConnected ? place : document.querySelector<HTMLElement>(`#ddCol3 [data-az="${CSS.escape(cid)}"]`);
+  if (now) await drawAccountZones(now);
+}
 function say(inside: Element, text: string): void {
   placeOf(inside)?.querySelector('.az-said')?.replaceChildren(text);
 }
