@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { mayTakeOut } from '#core/page/download.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { request } from '#core/shared/route.ts';
 import { bridge } from '#core/page/shell-bridge.ts';
@@ -37,7 +38,8 @@ export function _zvExportChip(element: HTMLElement, { kind, type = 'contact', id
     const [mime, name] = isMeeting ? ['text/calendar', 'meeting.ics'] : ['text/vcard', 'contact.vcf'];
     drag.dataTransfer?.setData('DownloadURL', `${mime}:${name}:${location.origin}${address}`);
   });
-  element.addEventListener('click', () => {
+  element.addEventListener('click', async () => {
+    if (!isMeeting && !(await mayTakeOut())) return;
     const link = Object.assign(document.createElement('a'), { href: address, download: '' });
     link.click();
   });

@@ -140,9 +140,9 @@ export async function _tdQbrPdf(): Promise<void> {
       body: JSON.stringify({ rows, summary, rep: _tdQbrRep }),
     });
     if (!response.ok) throw new Error('the server could not render it');
-    download(`QBR ${_tdQbrRep || 'open deals'} ${localDay(new Date())}.pdf`, await response.blob());
+    const saved = await download(`QBR ${_tdQbrRep || 'open deals'} ${localDay(new Date())}.pdf`, await response.blob());
     on.dismissToast('tdQbrPdf');
-    tell('success', 'PDF ready', 'Saved to your downloads.');
+    if (saved) tell('success', 'PDF ready', 'Saved to your downloads.');
   } catch (error) {
     on.dismissToast('tdQbrPdf');
     tell('error', 'Could not build the PDF', (error as Error).message);

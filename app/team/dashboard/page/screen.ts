@@ -272,5 +272,5 @@ export function _tdExport(): void {
   const rows = data.reps.map((row) => [row.name, row.email, ...columns.map((counter) => Math.round(row[counter] || 0))]);
   const text = [heads, ...rows].map((cells) => cells.map(csvCell).join(',')).join('\n');
   const name = (data.rangeLabel || state._tdRange).replace(/[^a-z0-9]+/gi, '-');
-  download(`team-${name}.csv`, new Blob([text], { type: 'text/csv' }));
+  void download(`team-${name}.csv`, new Blob([text], { type: 'text/csv' }));
 }

@@ -7,7 +7,6 @@ import { button, field, openDialog } from '#core/page/kit.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import '../shared/config.ts';
 import * as routes from '../shared/routes.ts';
-import { neighbours } from './neighbours.ts';
 
 const dialogId = 'zvFirstOrg';
 const isUp = (): boolean => Boolean(document.querySelector(`dialog#${dialogId}[open]`));
@@ -96,7 +95,7 @@ export function _zvFirstOrgPolicies(pressed: Element): void {
 }
 
 async function goOn(): Promise<void> {
-  if (next === 'policies') return void (neighbours._zvItPolicies ? await neighbours._zvItPolicies() : on.goPanel('config'));
+  if (next === 'policies') return on._zvItPolicies();
   await ask(writeConfig, { firstOrgAsked: true });
   void on._zvSetupOpen(false);
 }

@@ -8,7 +8,5 @@ interface Neighbours {
   _zvItBadge(member: OrgMember): Html | '';
   _zvItBtn(installId: string, member: OrgMember, isSelf: boolean): Html | '';
   _ldBtn(installId: string, name: string): Html | '';
-  /** Opens the rules for company computers. */
-  _zvItPolicies(): Promise<void>;
 }
 export const neighbours: ToCome<Neighbours> = window as unknown as ToCome<Neighbours>;

@@ -1,16 +1,8 @@
 // The mail that brings somebody the team invite made for them.
-import type { Config } from '#core/shared/config.ts';
 import { xmlText as e } from '#core/shared/xml-text.ts';
 import type { Refused } from '#core/shared/route.ts';
-import { makersSite, muted, type Letter } from '#zones/mails/shared/markup.ts';
-
-declare module '#core/shared/config.ts' {
-  interface ConfigKeys {
-    /** Where the installers are downloaded; the product's site when empty. */
-    downloadMac: string;
-    downloadWin: string;
-  }
-}
+import { muted, type Letter } from '#zones/mails/shared/markup.ts';
+import type { downloads } from '../shared/downloads.ts';
 
 const address = /^[^\s@<>,;"]+@[^\s@<>,;"]+\.[^\s@<>,;"]+$/;
 
@@ -51,11 +43,6 @@ export interface Invitation {
   from: string;
   orgName: string;
   it: boolean;
-}
-
-export function downloads({ siteBaseUrl, downloadMac, downloadWin }: Config): { DL_MAC: string; DL_WIN: string } {
-  const site = (siteBaseUrl || makersSite).replace(/\/+$/, '');
-  return { DL_MAC: downloadMac || `${site}/download/mac`, DL_WIN: downloadWin || `${site}/download/windows` };
 }
 
 const cut = (text: string, longest = 300): string => text.replace(/\s+/g, ' ').trim().slice(0, longest);

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { mayTakeOut } from '#core/page/download.ts';
 import { drawInto, formFoot, say, show, typed } from '#core/page/form-lines.ts';
 import { call, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -156,8 +157,9 @@ async function _devPush(): Promise<void> {
   else say(bundleStatus, `Not sent: ${pushed.error}`, 'late');
 }
 
-function _devExport(): void {
-  Object.assign(document.createElement('a'), { href: request(routes.bundleFile, chosen()).path, download: '' }).click();
+async function _devExport(): Promise<void> {
+  if (await mayTakeOut())
+    Object.assign(document.createElement('a'), { href: request(routes.bundleFile, chosen()).path, download: '' }).click();
 }
 
 interface Own {

@@ -5,6 +5,7 @@ import { policyStatus, type PolicyStatus } from '../shared/policy.ts';
 
 const signIn = loader(() => import('./sign-in.ts'));
 const mailSignIn = loader(() => import('./mail-sign-in.ts'));
+const wizard = loader(() => import('./setup/wizard.ts'));
 const notice = loader(() => import('./notice.ts'));
 let last: PolicyStatus | undefined;
 
@@ -26,4 +27,17 @@ export async function _zvSsoSignIn(): Promise<void> {
 /** Says in the mail and calendar settings what the company's sign-in connects. */
 export async function _zvSsoIntegrations(config?: Config): Promise<void> {
   await (await mailSignIn()).showIntegrations(config);
+}
+
+/** Opens the setup of an organization, at a step where one is named. */
+export async function _zvOrgSetup(step?: number): Promise<void> {
+  await (await wizard())._zvOrgSetup(step);
+}
+export async function _zvOrgSetupMount(): Promise<void> {
+  await (await import('./setup/strip.ts')).mountStrip();
+}
+
+/** Takes an administrator from the first start to the rules for company computers. */
+export async function _zvItPolicies(): Promise<void> {
+  await (await import('./setup/connect.ts')).setItPolicies();
 }

@@ -1,5 +1,8 @@
+import { ask } from '#core/page/ask.ts';
+import { guardDownloads } from '#core/page/download.ts';
 import { expose, on, wrap } from '#core/page/handlers.ts';
 import { settingsCard } from '#core/page/settings-cards.ts';
+import { exportsState } from '../shared/exports.ts';
 import * as handlers from './handlers.ts';
 import { tellMet } from './met.ts';
 
@@ -20,6 +23,27 @@ settingsCard({
   label: 'Company sign-in',
   icon: 'key',
   open: async (place) => (await import('./sso-card.ts')).openSso(place),
+});
+
+settingsCard({
+  tab: 'security',
+  label: 'Organization backups',
+  icon: 'archive',
+  open: async (place) => (await import('./vault/card.ts')).openVault(place),
+});
+
+settingsCard({
+  tab: 'security',
+  label: 'Who meets the policy',
+  icon: 'users',
+  open: async (place) => (await import('./compliance-card.ts')).openCompliance(place),
+});
+
+guardDownloads(async () => {
+  const answer = await ask(exportsState, {});
+  if (answer.ok && !answer.off) return true;
+  on.showToast({ kind: 'error', title: 'The file was not saved', msg: answer.ok ? answer.off : answer.error });
+  return false;
 });
 
 /** The server refuses data while the policy is not met: whoever meets that is told why. */

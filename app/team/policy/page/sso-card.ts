@@ -1,10 +1,9 @@
 import { ask } from '#core/page/ask.ts';
-import { drawInto, isTicked, say, typed } from '#core/page/form-lines.ts';
+import { drawInto, say } from '#core/page/form-lines.ts';
 import { call, element, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, card, checkbox, field, select } from '#core/page/kit.ts';
+import { button, card } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
-import type { OrgSecurity } from '../shared/policy.ts';
 import {
   ADMIN_HINT,
   lostText,
@@ -16,6 +15,7 @@ import {
   type Seat,
   type SsoPolicy,
 } from '../shared/sso.ts';
+import { controlsHtml, controlsOf, signInHtml, signInOf } from './rules-form.ts';
 import { dateOf, whenSignedIn } from './sign-in.ts';
 import './sso.css';
 
@@ -43,30 +43,13 @@ function memberHtml({ configured, required, signedIn, expired, email, validUntil
     </div>`;
 }
 
-const levels: readonly { value: OrgSecurity['offboard']; label: string }[] = [
-  { value: 'release', label: 'Leaves the organization and keeps everything' },
-  { value: 'lock', label: 'Locks' },
-  { value: 'purge', label: 'Loses what the organization shared' },
-  { value: 'erase', label: 'Is backed up, then erased' },
-];
+const usualDays = 30;
 
 function adminHtml({ security, sso, redirectUri }: SsoPolicy): Html {
-  const { issuer, clientId, hasSecret, required = true, recheckDays = 30, calendar, mail, directory } = sso ?? {};
-  const tick = (id: string, label: string, checked: boolean | undefined): Html =>
-    checkbox({ label, checked: checked === true, more: { id } });
   return html`<p>These rules hold on the computer of every member.</p>
-    ${tick('ssoDisk', 'The disk must be encrypted', security.requireDiskEncryption)}
-    ${tick('ssoLock', 'App Lock must have a passphrase', security.requireAppLock)}
-    ${tick('ssoExports', 'No exports: data stays in the app', security.blockExports)}
-    ${select({ label: 'A deactivated seat’s app', value: security.offboard, choices: [...levels], more: { id: 'ssoOffboard' } })}
+    ${controlsHtml('sso', security)}
     <h3>Company sign-in</h3>
-    <p class="hint">Register this address with your provider: <span class="num">${redirectUri}</span></p>
-    ${field({ label: 'Issuer', value: issuer, more: { id: 'ssoIssuer', placeholder: 'https://accounts.google.com' } })}
-    ${field({ label: 'Client ID', value: clientId, more: { id: 'ssoClient' } })}
-    ${field({ label: 'Client secret', type: 'password', more: { id: 'ssoSecret', placeholder: hasSecret ? 'Unchanged' : 'Only if your provider asks for one', autocomplete: 'new-password' } })}
-    ${field({ label: 'Ask again after days', type: 'number', value: recheckDays, more: { id: 'ssoDays', min: 1, max: 365 } })}
-    ${tick('ssoRequired', 'Members must be signed in', required)} ${tick('ssoMail', 'Also connects Gmail', mail)}
-    ${tick('ssoCalendar', 'Also connects Google Calendar', calendar)} ${tick('ssoDirectory', 'Also reads the company’s directory', directory)}
+    ${signInHtml('sso', redirectUri, sso, usualDays)}
     <div class="acts">${button({ label: 'Save the policy', kind: 'primary', press: call('_zvSsoSave', element) })}</div>
     <p id="ssoError" class="says" role="status"></p>
     <div id="ssoMembers"></div>`;
@@ -109,7 +92,7 @@ function seatHtml(seat: Seat): Html {
 function membersHtml(members: readonly Seat[], log: readonly Attempt[]): Html {
   const failed = log.filter(({ ok }) => !ok).slice(0, 6);
   const rows = members.toSorted((a, b) => b.at - a.at).map(seatHtml);
-  return html`<table class="sso-seats">
+  return html`<table class="policy-table">
       <thead><tr><th>Member</th><th>Signed in as</th><th>Last sign-in</th><th>Standing</th></tr></thead>
       <tbody>${rows.length ? rows : html`<tr><td colspan="4">No members yet.</td></tr>`}</tbody>
     </table>
@@ -143,20 +126,8 @@ async function _zvSsoSignOut(): Promise<void> {
 
 type Body = NonNullable<typeof setSsoPolicy.sent>;
 function formBody(): Body {
-  const security = {
-    requireDiskEncryption: isTicked('ssoDisk'),
-    requireAppLock: isTicked('ssoLock'),
-    blockExports: isTicked('ssoExports'),
-    offboard: (typed('ssoOffboard') || 'release') as OrgSecurity['offboard'],
-  };
-  const [issuer, clientId] = [typed('ssoIssuer'), typed('ssoClient')];
-  if (!issuer && !clientId) return { security };
-  const asked = { calendar: isTicked('ssoCalendar'), mail: isTicked('ssoMail'), directory: isTicked('ssoDirectory') };
-  const recheckDays = Number.parseInt(typed('ssoDays'), 10) || 30;
-  return {
-    security,
-    sso: { issuer, clientId, clientSecret: typed('ssoSecret'), required: isTicked('ssoRequired'), recheckDays, ...asked },
-  };
+  const [security, sso] = [controlsOf('sso'), signInOf('sso', usualDays)];
+  return sso.issuer || sso.clientId ? { security, sso } : { security };
 }
 
 async function _zvSsoSave(pressed: HTMLButtonElement): Promise<void> {
@@ -189,4 +160,5 @@ export async function openSso(place: HTMLElement): Promise<void> {
     html`${card({ title: 'Company sign-in', body: html`<div id="zvSsoMemberBody"></div>`, more: { id: 'zvSsoMemberCard' } })}
     ${card({ title: 'Organization policy', body: html`<div id="zvSsoOrgBody"></div>`, more: { id: 'zvSsoOrgCard', hidden: true } })}`.text;
   await _zvSsoReload();
+  await on._zvOrgSetupMount();
 }

@@ -3,7 +3,7 @@ import { answer, provide, service, type Hook, type ServerFeature, type Service }
 import { write } from '#core/server/http/write.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { isExport, refusal } from '../shared/exports.ts';
+import { exportsState, isExport, refusal } from '../shared/exports.ts';
 import { applyManaged, managedStatus } from '../shared/managed.ts';
 import { orgSecurityOf, policyStatus, setPolicy } from '../shared/policy.ts';
 import { orgSecurity, orgVault, policy } from './door.ts';
@@ -95,6 +95,10 @@ export const securityPolicy: ServerFeature = {
       const now = rules.load();
       app.log(`[policy] set from Settings: disk ${asked(now.requireDiskEncryption)} · App Lock ${asked(now.requireAppLock)}`);
       return rules.status();
+    }),
+    answer(exportsState, {}, (_, app) => {
+      const config = app.loadConfig();
+      return { ok: true, off: orgSecurityOf(config).blockExports ? refusal(config.orgName).error : '' };
     }),
     answer(managedStatus, {}, (_, app) => app.use(managedConfig).status()),
     answer(applyManaged, {}, async (_, app) => {

@@ -3,6 +3,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, provide, service, type Answered, type Provided, type Service } from '#core/server/feature.ts';
 import { plainPage } from '#core/server/http/plain-page.ts';
+import { within } from '#core/server/jobs.ts';
 import { refuse } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
@@ -29,6 +30,8 @@ import {
 } from '../shared/sso.ts';
 
 const hourMs = 3_600_000;
+/** So long the rules count as just read, and so long a look at them waits for the service. */
+const [freshMs, patienceMs] = [1000, 4000];
 const PENDING_MS = 15 * 60_000;
 const google = 'https://www.googleapis.com/auth/';
 const eventsScope = `${google}calendar.events`;
@@ -82,6 +85,8 @@ export interface Sso {
   finish(query: Returned): Promise<Finished>;
   /** Reads the organization's policy again. */
   refresh(): Promise<void>;
+  /** The same for somebody who looks at it, where it wasn't read just now. What can't be reached in time is left out. */
+  refreshSoon(): Promise<void>;
   keep(policy: OrgSec): Promise<void>;
 }
 export const sso: Service<Sso> = service('company sign-in');
@@ -112,6 +117,7 @@ function unsetAddress({ googleOAuth, gmailEmail = '', gmailAppPassword }: Config
 export function makeSso(app: App): Sso {
   const providers = new Map<string, Provider>();
   const pending = new Map<string, Pending>();
+  let readAt = -Infinity;
   const redirectUri = (): string => `http://localhost:${app.port}/oauth/sso/callback`;
 
   async function discovery(issuer: string): Promise<Provider> {
@@ -249,9 +255,29 @@ export function makeSso(app: App): Sso {
     else if (!wanted.calendar && !wanted.mail && !wanted.directory) await dropGoogle('your organization no longer connects it');
   }
 
+  async function refresh(): Promise<void> {
+    const { orgSyncOrgId: orgId } = app.loadConfig();
+    if (!orgId) return;
+    readAt = app.now();
+    const { disk, appLock } = await app.use(policy).status();
+    const device = { disk: disk.state, appLock: appLock.set };
+    const answer = await _orgFnCall<OrgSec>(app, 'Read the rules of your organization', 'orgSecGet', { orgId, device });
+    if (!answer.ok) return;
+    await keep(answer);
+    await app.use(orgVault).keep(answer);
+  }
+
   return {
     finish,
     keep,
+    refresh,
+    async refreshSoon() {
+      if (app.now() - readAt > freshMs)
+        await within(
+          patienceMs,
+          refresh().catch(() => {}),
+        );
+    },
     status() {
       const config = app.loadConfig();
       const inOrg = Boolean(config.orgSyncOrgId && config.orgSyncKey);
@@ -300,16 +326,6 @@ export function makeSso(app: App): Sso {
       for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);
       return { ok: true, url: url.href };
     },
-    async refresh() {
-      const { orgSyncOrgId: orgId } = app.loadConfig();
-      if (!orgId) return;
-      const { disk, appLock } = await app.use(policy).status();
-      const device = { disk: disk.state, appLock: appLock.set };
-      const answer = await _orgFnCall<OrgSec>(app, 'Read the rules of your organization', 'orgSecGet', { orgId, device });
-      if (!answer.ok) return;
-      await keep(answer);
-      await app.use(orgVault).keep(answer);
-    },
   };
 }
 export const provideSso: Provided = provide(sso, makeSso);
@@ -342,7 +358,10 @@ export const ssoRoutes: Answered[] = [
     await app.saveConfig({ ssoSession: undefined });
     return app.use(sso).status();
   }),
-  answer(ssoPolicy, {}, (_, app) => policyOf(app)),
+  answer(ssoPolicy, {}, async (_, app) => {
+    await app.use(sso).refreshSoon();
+    return policyOf(app);
+  }),
   answer(
     setSsoPolicy,
     {

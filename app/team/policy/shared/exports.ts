@@ -1,3 +1,5 @@
+import { route, type Route } from '#core/shared/route.ts';
+
 /** Every route that takes the organization's records out of the app. */
 export const LIST: readonly string[] = [
   'POST /api/data-report-csv',
@@ -35,3 +37,6 @@ export function refusal(orgName: string | undefined): ExportsOff {
     error: `${who} has turned off exports. Data stays in zovira: it cannot be saved to a file from this app. Ask your organization’s admin if you need a copy.`,
   };
 }
+
+/** Why records may not be saved to a file now, for what a window makes itself; empty while they may. */
+export const exportsState: Route<object, { ok: true; off: string }> = route('GET', '/api/policy/exports');

@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { download } from '#core/page/download.ts';
+import { handOver } from '#core/page/download.ts';
 import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -72,7 +72,7 @@ export async function _zvPrivacySave(): Promise<void> {
   if (!answer.ok) return void failed(answer.error);
   try {
     const text = JSON.stringify(answer, null, 2);
-    download(`privacy-request-${answer.generatedAt.slice(0, 10)}.json`, new Blob([text], { type: 'application/json' }));
+    handOver(`privacy-request-${answer.generatedAt.slice(0, 10)}.json`, new Blob([text], { type: 'application/json' }));
     on.showToast({ kind: 'success', title: 'Copy saved', msg: 'Everything held about this person, in one file.' });
   } catch (error) {
     failed(error instanceof Error ? error.message : String(error));

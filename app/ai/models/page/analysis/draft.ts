@@ -1,7 +1,7 @@
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { ask } from '#core/page/ask.ts';
-import { download } from '#core/page/download.ts';
+import { handOver } from '#core/page/download.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
@@ -136,7 +136,7 @@ export async function _aiaEmailDownload(): Promise<void> {
         .replace(/[^a-z0-9 _-]/gi, '')
         .trim()
         .slice(0, 60) || 'email-draft';
-    download(`${name}.eml`, new Blob([text], { type: 'message/rfc822' }));
+    handOver(`${name}.eml`, new Blob([text], { type: 'message/rfc822' }));
     on.showToast({ kind: 'success', title: 'Draft downloaded', msg: 'Open the .eml in Mail or Outlook to send.' });
   } catch (error) {
     on.showToast({ kind: 'error', title: 'Download failed', msg: error instanceof Error ? error.message : String(error) });

@@ -72,7 +72,7 @@ export async function _pmExport(type: string, id: string): Promise<void> {
   const name = fileNameOf(found.title);
   try {
     const text = [found.columns, ...found.rows].map((row) => row.map(quoted).join(',')).join('\n');
-    download(name, new Blob([text], { type: 'text/csv;charset=utf-8' }));
+    if (!(await download(name, new Blob([text], { type: 'text/csv;charset=utf-8' })))) return;
     on.showToast({ kind: 'success', title: `Exported ${counted(found.rows.length, 'metric')}`, msg: name });
   } catch (error) {
     on.showToast({ kind: 'error', title: 'Could not export', msg: String(error) });

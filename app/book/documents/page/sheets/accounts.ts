@@ -162,7 +162,7 @@ export function _zvRosterFilter(control: HTMLElement): void {
   place.querySelector<HTMLElement>('.chip.on')?.focus();
 }
 
-export function _zvRosterExport(all: boolean): void {
+export async function _zvRosterExport(all: boolean): Promise<void> {
   const people = _zvRoster?.filter(({ match }) => all || !match);
   if (!people) return;
   if (!people.length)
@@ -184,6 +184,7 @@ export function _zvRosterExport(all: boolean): void {
     ]),
   ];
   const name = `roster-${all ? 'all' : 'new'}-${people.length}.csv`;
-  download(name, new Blob([lines.map((line) => line.map(csvCell).join(',')).join('\n')], { type: 'text/csv;charset=utf-8' }));
+  const file = new Blob([lines.map((line) => line.map(csvCell).join(',')).join('\n')], { type: 'text/csv;charset=utf-8' });
+  if (!(await download(name, file))) return;
   tell.done(`Exported ${people.length} ${all ? 'rows' : 'new people'}`, name);
 }

@@ -1,4 +1,4 @@
-import { download } from '#core/page/download.ts';
+import { handOver } from '#core/page/download.ts';
 import { csvCell } from '#book/records/shared/sheet-files.ts';
 import { destinations } from './destinations.ts';
 import { upload } from './state.ts';
@@ -7,5 +7,5 @@ import { upload } from './state.ts';
 export function downloadTemplate(): void {
   const names = destinations(upload._uploadEntity);
   const text = `${names.map(csvCell).join(',')}\n${','.repeat(names.length - 1)}\n`;
-  download(`upload_${upload._uploadEntity}_template.csv`, new Blob([text], { type: 'text/csv' }));
+  handOver(`upload_${upload._uploadEntity}_template.csv`, new Blob([text], { type: 'text/csv' }));
 }

@@ -32,7 +32,7 @@ export async function _lrExportFile(listId: string, listType: string, format: 'x
   const { count = 0, dataB64, mime = 'application/octet-stream', filename = `list.${format}` } = answer;
   if (!count)
     return void showToast({ kind: 'info', title: 'Nothing on this list yet', msg: 'Add records or set a rule that matches some.' });
-  download(filename, new Blob([Uint8Array.from(atob(dataB64), (mark) => mark.charCodeAt(0))], { type: mime }));
+  if (!(await download(filename, new Blob([Uint8Array.from(atob(dataB64), (mark) => mark.charCodeAt(0))], { type: mime })))) return;
   showToast({ kind: 'success', title: `${counted(count, 'account')} exported`, msg: filename });
 }
 
@@ -49,6 +49,6 @@ export async function _lrExport(listId: string, listType: string): Promise<void>
   if (!answer.ok || !answer.bundle) return void showToast({ kind: 'error', title: (!answer.ok && answer.error) || 'Export failed' });
   const { bundle } = answer;
   if (!bundle.accounts.length) return void showToast({ kind: 'info', title: 'No accounts on this list to share yet' });
-  download(bundleName(bundle.name), new Blob([JSON.stringify(bundle, null, 2)], { type: 'application/json' }));
+  if (!(await download(bundleName(bundle.name), new Blob([JSON.stringify(bundle, null, 2)], { type: 'application/json' })))) return;
   showToast({ kind: 'success', title: `Exported ${counted(bundle.accounts.length, 'account')} — share this file` });
 }

@@ -1,7 +1,7 @@
 /** The ways in which a quote leaves: in a mail, as a PDF, on a zone, by the clipboard. */
 import { ask } from '#core/page/ask.ts';
 import { copyText } from '#core/page/copy-text.ts';
-import { download } from '#core/page/download.ts';
+import { handOver } from '#core/page/download.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, openFloat, row } from '#core/page/kit.ts';
@@ -77,7 +77,7 @@ export function _ppPdf(save: boolean): Promise<void> {
     const answer = await fetch(path, { method: 'POST', body, headers: { 'content-type': 'application/json' } });
     if (!answer.ok) return tell(((await answer.json()) as Refused).error, 'late');
     const [, name = 'Quote.pdf'] = /''(.+)$/.exec(answer.headers.get('content-disposition') ?? '') ?? [];
-    download(decodeURIComponent(name), await answer.blob());
+    handOver(decodeURIComponent(name), await answer.blob());
     return tell(`v${version} was downloaded.`, 'ok');
   });
 }

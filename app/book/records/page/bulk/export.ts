@@ -130,8 +130,9 @@ async function deliver(title: string, sheets: Sheet[], fmt: Format, dest: Destin
   const msg = counted(count, 'record');
   try {
     const file = await fileOf(sheets, fmt);
-    if (dest === 'download') download(name, file);
-    else if (dest === 'folder')
+    if (dest === 'download') {
+      if (!(await download(name, file))) return;
+    } else if (dest === 'folder')
       return void showToast({ kind: 'success', title: `Exported ${msg}`, msg: (await send(exportToFolder, name, file)).path });
     else await send(exportToCloud, name, file);
     showToast({ kind: 'success', title: 'Exported', msg: `${msg} · ${name}` });

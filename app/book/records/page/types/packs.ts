@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { download } from '#core/page/download.ts';
+import { handOver } from '#core/page/download.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { chip } from '#core/page/kit.ts';
@@ -75,7 +75,7 @@ export async function _vpExport(): Promise<void> {
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not export', msg: answer.error || 'unknown error' });
   const { pack, dropped } = answer;
   const file = `${id}.pack.json`;
-  download(file, new Blob([JSON.stringify(pack, null, 2)], { type: 'application/json' }));
+  handOver(file, new Blob([JSON.stringify(pack, null, 2)], { type: 'application/json' }));
   const count = pack.types?.length ?? 0;
   const msg = dropped.length ? `${dropped.length} item(s) left out: ${leftOut(dropped)}` : file;
   showToast({ kind: 'success', title: `Exported ${counted(count, 'entity type')}`, msg });

@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { download } from '#core/page/download.ts';
+import { handOver } from '#core/page/download.ts';
 import { on } from '#core/page/handlers.ts';
 import { offerToShare } from '#core/page/offer-to-share.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
@@ -94,7 +94,7 @@ export async function _activityInvite(button: HTMLButtonElement): Promise<void> 
   const guests = peopleBy(chosenPeople());
   const meeting = await add(button);
   if (!meeting) return;
-  download('invite.ics', new Blob([inviteFile(meeting, guests, isVideo ? await videoLink(meeting) : '')], { type: 'text/calendar' }));
+  handOver('invite.ics', new Blob([inviteFile(meeting, guests, isVideo ? await videoLink(meeting) : '')], { type: 'text/calendar' }));
   await refresh();
 }
 

@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { download } from '#core/page/download.ts';
+import { handOver } from '#core/page/download.ts';
 import { openInvite } from '../../shared/invites.ts';
 
 /** The calendar file at an address that the server gave; empty when it can't be read. */
@@ -16,5 +16,5 @@ export async function readFile(url: string): Promise<string> {
 export async function openFile(url: string): Promise<void> {
   const file = new URL(url, location.href).searchParams.get('file') ?? '';
   const answer = await ask(openInvite, { file });
-  if (!answer.ok || !answer.opened) download('invite.ics', new Blob([await readFile(url)], { type: 'text/calendar' }));
+  if (!answer.ok || !answer.opened) handOver('invite.ics', new Blob([await readFile(url)], { type: 'text/calendar' }));
 }

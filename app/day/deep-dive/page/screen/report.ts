@@ -68,8 +68,8 @@ export async function _ddReportSavePdf(pressed?: HTMLButtonElement): Promise<voi
     return _ddReportPdf();
   }
   const bytes = Uint8Array.from(atob(answer.pdfBase64), (letter) => letter.charCodeAt(0));
-  download(`${fileBase(name)}_Deal_Report_${day()}.pdf`, new Blob([bytes], { type: 'application/pdf' }));
-  showToast({ kind: 'success', title: 'PDF saved' });
+  const saved = await download(`${fileBase(name)}_Deal_Report_${day()}.pdf`, new Blob([bytes], { type: 'application/pdf' }));
+  if (saved) showToast({ kind: 'success', title: 'PDF saved' });
 }
 
 export function _ddReportPdf(): void {

@@ -1,7 +1,7 @@
 /** The task form: in a dialog for the record, and in the last column for a thread. */
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
-import { download } from '#core/page/download.ts';
+import { handOver } from '#core/page/download.ts';
 import { show, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -83,7 +83,7 @@ export async function addActivity(activity: Partial<Activity>, guests?: readonly
     },
   });
   if (!answer.ok) return answer.error || 'That could not be added.';
-  if (guests) download('invite.ics', new Blob([inviteFile(answer.activity, guests, '')], { type: 'text/calendar' }));
+  if (guests) handOver('invite.ics', new Blob([inviteFile(answer.activity, guests, '')], { type: 'text/calendar' }));
   return '';
 }
 

@@ -1,5 +1,5 @@
 import { ask, askWith } from '#core/page/ask.ts';
-import { download } from '#core/page/download.ts';
+import { handOver } from '#core/page/download.ts';
 import { drawInto } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
@@ -100,7 +100,7 @@ export async function _txSendLeft(): Promise<void> {
 /** Hands the user the recording itself. */
 export function _txSaveUnsent(key: number): void {
   const kept = unsent.get(key);
-  if (kept) download(`${kept.title.replace(/[\\/:*?"<>|]+/g, '-')}.${kept.ext}`, kept.audio);
+  if (kept) handOver(`${kept.title.replace(/[\\/:*?"<>|]+/g, '-')}.${kept.ext}`, kept.audio);
 }
 
 export async function _txUpload(input: HTMLInputElement): Promise<void> {

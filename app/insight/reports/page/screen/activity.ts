@@ -55,7 +55,10 @@ export async function exportActivityReport(format: 'pdf' | 'csv' = 'pdf'): Promi
   const report = loaded();
   if (!report) return;
   if (format === 'csv')
-    return download(fileName(`${report.title || 'activity'}.csv`), new Blob([activityCsv(report)], { type: 'text/csv;charset=utf-8' }));
+    return void download(
+      fileName(`${report.title || 'activity'}.csv`),
+      new Blob([activityCsv(report)], { type: 'text/csv;charset=utf-8' }),
+    );
   const filename = `${fileName(report.title || 'activity-report')}.pdf`;
   const failed = await saveFile(reportPdf, { html: _buildActivityReportHtml(report, true), filename }, filename);
   if (failed) say('aiRptStatus', `PDF generation failed: ${failed}`, 'late');

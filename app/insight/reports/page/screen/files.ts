@@ -12,7 +12,7 @@ export async function saveFile<Sent>(from: Route<Sent, never>, sent: Sent, name:
   try {
     const answer = await fetch(path, { method: from.method, body, headers: { 'content-type': 'application/json' } });
     if (answer.ok) {
-      download(name, await answer.blob());
+      await download(name, await answer.blob());
       return '';
     }
     const { error } = (await answer.json().catch(() => ({}))) as Partial<Refused>;

@@ -2,7 +2,7 @@
 import { agree } from '#core/page/agree.ts';
 import { ask } from '#core/page/ask.ts';
 import { copyText } from '#core/page/copy-text.ts';
-import { download } from '#core/page/download.ts';
+import { handOver } from '#core/page/download.ts';
 import { call, checked, expose, type Handlers, on } from '#core/page/handlers.ts';
 import { escape, html, type Html } from '#core/page/html.ts';
 import { button, card, empty, sectionHead, toggle } from '#core/page/kit.ts';
@@ -93,9 +93,9 @@ export async function _fhQrDown(kind: string): Promise<void> {
   } catch (error) {
     return void on.showToast({ kind: 'error', title: 'QR', msg: (error as Error).message });
   }
-  if (kind === 'svg') return download('buyer-link-qr.svg', new Blob([svg], { type: 'image/svg+xml;charset=utf-8' }));
+  if (kind === 'svg') return handOver('buyer-link-qr.svg', new Blob([svg], { type: 'image/svg+xml;charset=utf-8' }));
   const png = await pngOf(svg).catch(() => undefined);
-  if (png) download('buyer-link-qr.png', png);
+  if (png) handOver('buyer-link-qr.png', png);
   else on.showToast({ kind: 'error', title: 'PNG not made' });
 }
 

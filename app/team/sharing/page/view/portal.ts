@@ -1,7 +1,7 @@
 // A room in which a seller shows their own organization to a prospect.
 import { ask } from '#core/page/ask.ts';
 import { base64Of } from '#core/page/data-address.ts';
-import { download } from '#core/page/download.ts';
+import { handOver } from '#core/page/download.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, field, icon, iconButton, openDialog, pill, row } from '#core/page/kit.ts';
@@ -159,7 +159,7 @@ export async function _roomMatLink(roomId: string): Promise<void> {
 export async function _roomMatOpen(roomId: string, nodeId: string): Promise<void> {
   const material = (await _roomFetch(roomId))?.nodes.find(({ id }) => id === nodeId)?.payload;
   if (typeof material?.['b64'] !== 'string') return say('error', 'That file is not in the portal any more');
-  download(firstText(material, 'name'), new Blob([Uint8Array.from(atob(material['b64']), (byte) => byte.charCodeAt(0))]));
+  handOver(firstText(material, 'name'), new Blob([Uint8Array.from(atob(material['b64']), (byte) => byte.charCodeAt(0))]));
 }
 
 export async function _roomMatRemove(roomId: string, nodeId: string): Promise<void> {

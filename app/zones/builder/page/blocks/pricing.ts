@@ -1,6 +1,6 @@
 // What things cost, the numbers that a quote needs from the reader, and the quote itself once there is one.
 import { ask } from '#core/page/ask.ts';
-import { download } from '#core/page/download.ts';
+import { handOver } from '#core/page/download.ts';
 import { call, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, iconButton, select, textArea } from '#core/page/kit.ts';
@@ -50,7 +50,7 @@ export function _rbQfDownload(id: string): void {
   if (!count) return tell('info', 'Only sections here', 'There are headings but no metric fields under them yet.');
   const name = metricsName(_roomState.pf.company?.name);
   try {
-    download(name, new Blob([text], { type: 'text/csv;charset=utf-8' }));
+    handOver(name, new Blob([text], { type: 'text/csv;charset=utf-8' }));
     tell('success', 'Downloaded', `${counted(count, 'metric')} as ${name}`);
   } catch (error) {
     tell('error', 'Download failed', (error as Error).message);

@@ -1,5 +1,5 @@
 // What a reader keeps of a zone without the service: its questions and answers, or the whole room.
-import { download } from '#core/page/download.ts';
+import { handOver } from '#core/page/download.ts';
 import { html, trusted, type Html } from '#core/page/html.ts';
 import { toCsv } from '#book/records/shared/sheet-files.ts';
 import { act } from '../base/act.ts';
@@ -36,7 +36,7 @@ export function _safeName(title: string = ''): string {
 }
 
 export function _dl(name: string, type: string, data: string): void {
-  download(name, new Blob([data], { type }));
+  handOver(name, new Blob([data], { type }));
 }
 
 /** A document that needs nothing else, in the page's own look. */

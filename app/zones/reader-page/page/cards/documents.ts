@@ -1,5 +1,5 @@
 // Customer examples, decks that are turned page by page, and the documents that a quote names.
-import { download } from '#core/page/download.ts';
+import { handOver } from '#core/page/download.ts';
 import { attributes, html, type Call, type Html } from '#core/page/html.ts';
 import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
 import { caseCta } from '../../shared/links.ts';
@@ -142,7 +142,7 @@ export function heldDocuments(documents: Block['docs'] = []): Html {
 export async function fetchDocument(pressed: HTMLButtonElement, h: string, name: string): Promise<void> {
   const answer = await busy(pressed, 'Fetching…', send('roomDoc', { h }, 'Could not fetch the document — try again.'));
   if (!answer.ok) return tell(answer.error);
-  download(name, new Blob([Uint8Array.from(atob(answer.b64), (byte) => byte.charCodeAt(0))], { type: answer.mime }));
+  handOver(name, new Blob([Uint8Array.from(atob(answer.b64), (byte) => byte.charCodeAt(0))], { type: answer.mime }));
   beacon('doc', name);
 }
 

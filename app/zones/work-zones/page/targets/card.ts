@@ -144,5 +144,5 @@ export async function _zvWtBulkRemove(pressed: HTMLButtonElement): Promise<void>
 export async function _zvWtExport(): Promise<void> {
   const answer = await ask(routes.exportTargets, { id: shown.id });
   if (!answer.ok) return tell('error', 'Could not export', errorOf(answer));
-  download(answer.name, new Blob([answer.csv], { type: 'text/csv' }));
+  await download(answer.name, new Blob([answer.csv], { type: 'text/csv' }));
 }

@@ -19,8 +19,10 @@ async function pdfOf(html: string): Promise<Blob> {
 async function savePdf(note: Note, full: boolean): Promise<void> {
   const id = on.showToast({ kind: 'info', title: 'Making the PDF…', persistent: true });
   try {
-    download(`${fileBase(note)}${full ? '_summary_and_transcript' : '_summary'}.pdf`, await pdfOf(docHtml(note, full).text));
-    on.showToast({ id, kind: 'success', title: 'PDF saved', msg: 'In your Downloads' });
+    const name = `${fileBase(note)}${full ? '_summary_and_transcript' : '_summary'}.pdf`;
+    if (await download(name, await pdfOf(docHtml(note, full).text)))
+      on.showToast({ id, kind: 'success', title: 'PDF saved', msg: 'In your Downloads' });
+    else on.dismissToast(id);
   } catch (error) {
     on.showToast({ id, kind: 'error', title: 'No PDF', msg: error instanceof Error ? error.message : String(error) });
   }
