@@ -6,6 +6,7 @@ import { packCards } from '../shared/pack-cards.ts';
 import { _findBriefHtml } from './find/brief.ts';
 import * as handlers from './handlers.ts';
 import './matches/page.ts';
+import { listingCode } from './listing/cards.ts';
 import './photos/card.ts';
 import type { ZoneInHand } from './zone-card/in-hand.ts';
 
@@ -15,7 +16,12 @@ const find: Loader<typeof import('./find/index.ts')> = loader(() => import('./fi
 const ofStart = ['_bzAfterPublish', '_bzPrepareCovers', '_bzTemplateReset', '_bzTemplateSave', '_zvsZoneOpen'] as const;
 
 type Handlers = typeof handlers;
-interface Own extends Handlers, LaterOf<typeof start, (typeof ofStart)[number]>, LaterOf<typeof find, '_findSend'> {
+interface Own
+  extends
+    Handlers,
+    LaterOf<typeof start, (typeof ofStart)[number]>,
+    LaterOf<typeof find, '_findSend'>,
+    LaterOf<typeof listingCode, '_faqClipOpen'> {
   _findBriefHtml: typeof _findBriefHtml;
 }
 declare module '#core/page/handlers.ts' {
@@ -25,6 +31,7 @@ expose(handlers);
 expose({
   ...later(start, ofStart),
   ...later(find, ['_findSend']),
+  ...later(listingCode, ['_faqClipOpen']),
   _findBriefHtml,
 });
 

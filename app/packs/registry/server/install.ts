@@ -68,10 +68,8 @@ async function installTypes(
     for (const shipped of usable) {
       const { type, icon = 'grid' } = shipped;
       const known = registry.get(type);
-      const next = extendedBy(
-        known ?? { type, icon, createdAt, ...(packId && { vertical: packId, hiddenFields: ['vertical', 'evBaked'] }) },
-        shipped,
-      );
+      const hiddenFields = ['vertical', 'evBaked', ...(shipped.hiddenFields ?? [])];
+      const next = extendedBy(known ?? { type, icon, createdAt, ...(packId && { vertical: packId, hiddenFields }) }, shipped);
       if (!next) continue;
       registry.set(type, next);
       (known ? extended : created).push(type);

@@ -19,6 +19,8 @@ export interface PackType {
   cardLayout?: CardDesign;
   /** Its records are places. */
   isPlace?: boolean;
+  /** What the pack's own code keeps there; no card of fields lists it. */
+  hiddenFields?: string[];
   /** The words of a type that is an event, merged into an installed type word by word. */
   eventWords?: { [word: string]: string };
 }

@@ -5,6 +5,7 @@ import { html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { packCards } from '#packs/homes/shared/pack-cards.ts';
+import { dayFeedback } from '../shared/day-feedback.ts';
 import { questionBank } from '../shared/questions.ts';
 import * as handlers from './handlers.ts';
 import { fillNext, joinHome } from './home-slot.ts';
@@ -28,7 +29,7 @@ on._zvsAction('showing_day', (options) => on._sdfOpen(options));
 on._zvsOpens('showing_day', (id) => void on._sdfDay(id));
 
 const dayCard = { fits: ['showing_day'], tables: ['showing_day'] };
-for (const name of ['sd_stops', 'zevir_questions']) packCards.add(name);
+for (const name of ['sd_stops', 'zevir_questions', 'sd_feedback']) packCards.add(name);
 registerSection({
   ...dayCard,
   type: 'sd_stops',
@@ -54,6 +55,22 @@ registerSection({
     return { vqBank: answer.ok ? answer.bank : answer.error };
   },
   renderEntity: (context) => cards.loaded?.drawQuestions(context) ?? '',
+});
+
+registerSection({
+  type: 'sd_feedback',
+  label: 'Feedback',
+  desc: 'What buyers said of the homes they saw',
+  defaultSize: { w: 7, h: 5 },
+  fits: ['showing_day', 'contact'],
+  tables: ['showing'],
+  async loadEntity({ type, id }) {
+    const forContact = type === 'contact';
+    if (forContact && !on._reZonesOn()) return {};
+    const [answer] = await Promise.all([ask(dayFeedback, forContact ? { contactId: id } : { recordId: id }), cards()]);
+    return { sdFb: answer.ok ? { forContact, days: answer.days, advice: answer.advice } : answer.error };
+  },
+  renderEntity: ({ id, sdFb }) => (sdFb && cards.loaded?.drawFeedback(id, sdFb)) || '',
 });
 
 addToHead(({ type, id }) =>

@@ -26,7 +26,7 @@ test('a day is the user’s own, who never comes along; what was shown is noted 
 
   const [stop] = day!.stops!;
   for (let time = 0; time < 2; time += 1) expect(await _sdLogShown(app, day!, stop!, ['Ana', 'Marcus'])).toBe(2);
-  const notes = await app.store.find('note', { kind: 'shown' });
+  const notes = (await app.store.find('note', { kind: 'shown' })).filter((note) => Object(note).showingDayId === day!.id);
   expect(notes.map(({ entityType }) => entityType).toSorted()).toEqual(['on_market', 'property']);
   expect(notes[0]).toMatchObject({ text: 'Shown — Ana + Marcus — Cedar Bend · 10:00 AM\nAna, Marcus' });
   expect(_sdItineraryMd(day!, [{ id: 'x', at: '13:30', address: '1 Elm', headline: 'Corner lot', price: '350000' }, { id: 'y' }])).toBe(

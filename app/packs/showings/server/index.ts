@@ -6,6 +6,7 @@ import { answerQuestions } from './answer-questions.ts';
 import { dayEntries } from './day-entries.ts';
 import { answerDayMails } from './day-mails/answer-mails.ts';
 import { comingShowings, showingFeedback } from './door.ts';
+import { finishExample } from './example.ts';
 import { homeFeedback } from './feedback.ts';
 import { answerFlow } from './flow/answer-flow.ts';
 import { createZoneUpcoming } from './flow/summary.ts';
@@ -23,6 +24,7 @@ const noticesEveryMs = 5 * 60_000;
 export const showings: ServerFeature = {
   dayEntries,
   homeFeedback,
+  finishExample,
   agentJobs: [showingPrep, afterTheEvent],
   proposedActions: prepActions,
   tables: { indexed: { showing_day: ['zevirToken'] } },

@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { newId, type AnyRecord } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
-import type { Listing } from '../../shared/home-records.ts';
+import type { HomeQuestion, Listing } from '../../shared/home-records.ts';
 import { propertyIdOf } from '../../shared/listing.ts';
 import { listings } from '../door.ts';
 import { drawPhotos } from './example-photos.ts';
@@ -28,6 +28,11 @@ async function ownContact(app: App): Promise<string> {
   return id;
 }
 
+const faq: HomeQuestion[] = [
+  { key: 'howoldistheroof', q: 'How old is the roof?', a: 'It was replaced in 2019.', public: true, source: 'agent' },
+  { key: 'doestheriverflood', q: 'Does the river flood?', a: '', public: false, source: 'buyer', asked: 2 },
+];
+
 /** Gives the example's homes to the user, and the couple its page and a day on which to see three of them. */
 export async function finishExample(packId: string, app: App): Promise<void> {
   if (packId !== REAL_ESTATE.id) return;
@@ -45,6 +50,8 @@ export async function finishExample(packId: string, app: App): Promise<void> {
       if (!listingAgentRef) await store.patch('on_market', id, { listingAgent, listingAgentRef: `contact:${me}` });
   }
   for (const [at, { id }] of homes.entries()) await drawPhotos(app, 'on_market', id, at);
+  const river = homes.find(({ property }) => property === '402 River Road');
+  if (river && !river.faq) await store.patch('on_market', river.id, { faq });
   const [zone] = await store.find('buyer_zone', ofExample);
   const [day] = await store.find('showing_day', ofExample);
   const zoneId = zone?.id ?? newId('Bzn-', 5);

@@ -24,19 +24,23 @@ const activities: Card = ['activities', 3];
 const photos: Card = ['home_photos', 3];
 const inspections: Card = ['home_inspections', 3];
 const buyers: Card = ['matched_buyers', 5];
+const fromBuyers: readonly Card[] = [
+  ['listing_feedback', 4],
+  ['listing_faq', 4],
+];
 const details = (rows: number): Card => ['entity_details', rows];
 
 /** The record pages of the pack's types, where the user has arranged none. */
 export const pageLayouts: { [type: string]: LayoutEntry[] } = {
   on_market: lanes(
-    [buyers, ['offer_read', 5], ['deal_read', 5], ['offer_compare', 3], notes, related, activities],
+    [buyers, ['offer_read', 5], ['deal_read', 5], ['offer_compare', 3], ...fromBuyers, notes, related, activities],
     [photos, details(7), ['price_check', 4], inspections, ['net_sheet', 5], documents, people],
   ),
   property: lanes([buyers, notes, related, activities], [photos, details(7), ['price_check', 4], inspections, documents, people]),
   area: lanes([details(8), notes], [photos, documents, related]),
   buyer_need: lanes([['buyer_profile', 9], notes], [people, activities, related]),
   buyer_zone: lanes([['buyer_zone_page', 5], notes, related], [details(3), people, documents]),
-  showing_day: lanes([['sd_stops', 7], notes], [details(3), ['zevir_questions', 5], documents, related]),
+  showing_day: lanes([['sd_stops', 8], ['sd_feedback', 7], notes], [details(3), ['zevir_questions', 5], documents, related]),
   showing: lanes([notes], [details(5), people]),
   offer: lanes([notes, documents], [details(7), people]),
   transaction: lanes([['transaction_timeline', 3], notes, activities, documents], [details(8), people, related]),

@@ -75,6 +75,18 @@ export const types: TypeSketch[] = [
     icon: 'route',
     description: 'A day on which you show buyers several homes',
     hero: ['date', 'time', 'status'],
+    hiddenFields: [
+      'zevirToken',
+      'zevirAgentUrl',
+      'zevirPreviewUrl',
+      'zevirClosedAt',
+      'zevirClearedAt',
+      'zevirHandedFrom',
+      'agentKey',
+      'agentContactId',
+      'agencyId',
+      'hostedListingId',
+    ],
     groups: { Day: { date: 'date', time: '', status: 'pill' } },
   },
   {

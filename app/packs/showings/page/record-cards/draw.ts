@@ -158,6 +158,6 @@ export function dayHtml(day: ShowingDay, people: readonly TeamPerson[]): Html {
     </div>
     ${sectionHead({ title: 'Who is coming' })}${_sdPeopleHtml(day.id, people)}
     <div id="sdPubWrap">${_sdPublishHtml(day.id, day, people)}</div>
-    <p id="sdPubMsg" class="says sd-line" role="status"></p>
+    <div class="sd-says"><p id="sdPubMsg" role="status"></p></div>
     <p id="sdZoneLine" class="sd-line"></p>`;
 }

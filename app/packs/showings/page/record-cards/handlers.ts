@@ -1,3 +1,13 @@
+export {
+  _SDADV,
+  _sdAdviceHtml,
+  _sdFbContactHtml,
+  _sdFbHtml,
+  _sdFbPersonHtml,
+  _sdFbScoreHtml,
+  _sdFeedbackOut,
+  _sdSummaryOut,
+} from './feedback.ts';
 export { _sdCountLabel, _sdFmt, _sdPeopleHtml, _sdPublishHtml, _sdRowsHtml, _sdSpan, _sdTimelineHtml } from './draw.ts';
 export { _SD_MAX_STOPS, _sdBlankStop, _sdCollect, _sdPeopleList, _sdRec, _sdStops } from './hand.ts';
 export { _bzFullBuilder, _sdPeopleRefresh, _sdPersonFind, _sdPersonLink, _sdPersonUnlink } from './people.ts';

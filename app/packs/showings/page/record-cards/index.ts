@@ -6,6 +6,7 @@ import type { CardContext } from '#core/page/sections.ts';
 import type { TeamPerson } from '#packs/events/shared/routes.ts';
 import type { Question, ShowingDay } from '../../shared/showing-day.ts';
 import { dayHtml } from './draw.ts';
+import { feedbackHtml, type SdFeedback } from './feedback.ts';
 import { holdDay, holdPeople } from './hand.ts';
 import * as handlers from './handlers.ts';
 import { holdBank, questionsHtml } from './questions.ts';
@@ -25,6 +26,8 @@ declare module '#core/page/sections.ts' {
     sdPeople?: TeamPerson[];
     /** The user's questions, or why they could not be read. */
     vqBank?: Question[] | string;
+    /** What was said, or why it could not be read. */
+    sdFb?: SdFeedback | string;
   }
 }
 /** The questions, beside the stops or by themselves. */
@@ -33,6 +36,10 @@ export function drawQuestions({ id, record, vqBank }: CardContext): Html {
   if (typeof vqBank === 'string' || !vqBank) return empty({ text: vqBank || 'The questions could not be read.', alert: true });
   holdBank(vqBank);
   return html`<div id="vqList">${questionsHtml(id)}</div>`;
+}
+
+export function drawFeedback(id: string, read: SdFeedback | string): Html {
+  return typeof read === 'string' ? empty({ text: read, alert: true }) : feedbackHtml(id, read);
 }
 
 export function drawDay({ record, sdPeople = [] }: CardContext): Html {

@@ -4,13 +4,17 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import { forDays } from '#packs/homes/server/door.ts';
 import { turns } from '#zones/hub/server/door.ts';
+import { dayFeedback } from '../../shared/day-feedback.ts';
 import { feedbackOut, summaryOut } from '../../shared/showing-day.ts';
 import { showingFeedback } from '../door.ts';
+import { pullQuietly } from '../ratings/answers.ts';
+import { feedbackOfBuyer, feedbackOfDay } from '../ratings/day-view.ts';
 import { _sdAgentGroups, agentMail } from './agents.ts';
 import { readDay, type RatedDay } from './rated-day.ts';
 import { sendAll } from './send.ts';
 import { readersOf, readExtras, summaryMail, type DayWords } from './summaries.ts';
 
+const id = z.string().optional();
 const asked = { recordId: z.string(), preview: z.boolean().optional() };
 
 async function wordsOf(app: App, rated: RatedDay, from: string): Promise<DayWords> {
@@ -20,6 +24,11 @@ async function wordsOf(app: App, rated: RatedDay, from: string): Promise<DayWord
 }
 
 export const answerDayMails: Answered[] = [
+  answer(dayFeedback, { recordId: id, contactId: id }, async ({ recordId = '', contactId }, app) => {
+    // Whoever looks sees soon what was said a moment ago: the card is drawn anew with each answer that is filed.
+    void pullQuietly(app);
+    return { ok: true, ...(contactId ? await feedbackOfBuyer(app, contactId) : await feedbackOfDay(app, recordId)) };
+  }),
   answer(feedbackOut, asked, ({ recordId, preview }, app) =>
     app.use(turns)(`mails of ${recordId}`, async () => {
       const rated = await readDay(app, recordId);

@@ -1,18 +1,18 @@
 // What buyers answered, drawn for mail programs: tables and inline looks alone.
 import { xmlText } from '#core/shared/xml-text.ts';
+import { answerColour } from '#packs/homes/shared/answer-colours.ts';
 import type { PooledFeedback } from '#packs/homes/shared/home-records.ts';
 
 type Cells = NonNullable<NonNullable<PooledFeedback['structured']>['byField']>;
 type Cell = Cells[string];
 
-const colours = ['#10b981', '#f59e0b', '#ef4444', '#3b82f6', '#8b5cf6', '#84cc16', '#f97316', '#64748b'];
 const percent = (part: number, whole: number): number => Math.round((part / whole) * 100);
 
 export function tileChips({ options, counts = {} }: Cell): string {
   const all = (options?.length ? options : Object.keys(counts).map((v) => ({ v, l: v }))).map(({ v, l }, at) => ({
     label: xmlText(l || v),
     count: Number(counts[v]) || 0,
-    colour: colours[at % colours.length]!,
+    colour: answerColour(at),
   }));
   const given = all.filter(({ count }) => count > 0);
   const total = given.reduce((sum, { count }) => sum + count, 0);

@@ -88,24 +88,26 @@ async function poolListing({ store }: App, { listingId = '', listingType = 'on_m
   await store.patch(listingType, listingId, { sdFeedback } as object, { actor: 'system', onlyChanges: true });
 }
 
+/** Files what was said on one day, and notes on each of these homes that it was shown. */
+export async function fileRatings(app: App, day: ShowingDay, ratings: readonly FiledRating[]): Promise<void> {
+  for (const [stopId, said] of Map.groupBy(ratings, ({ stop }) => stop)) {
+    const stop = day.stops?.find(({ id }) => id === stopId);
+    // A home that was taken off the day meanwhile has no record to file this under.
+    if (!stop) continue;
+    for (const rating of said) await fileOne(app, day, stop, rating);
+    await poolListing(app, stop);
+    const names = app
+      .use(buyers)
+      ._bzBuyers(day.id)
+      .map(({ name }) => name);
+    await _sdLogShown(app, day, stop, names);
+  }
+}
+
 async function fileAll(app: App, ratings: readonly FiledRating[]): Promise<void> {
   const byToken = Map.groupBy(ratings, ({ zevir }) => zevir);
-  const known = await app.store.findAny(days, { zevirToken: [...byToken.keys()] });
-  for (const day of known) {
-    const byStop = Map.groupBy(byToken.get(text(day.zevirToken)) ?? [], ({ stop }) => stop);
-    for (const [stopId, said] of byStop) {
-      const stop = day.stops?.find(({ id }) => id === stopId);
-      // A home that was taken off the day meanwhile has no record to file this under.
-      if (!stop) continue;
-      for (const rating of said) await fileOne(app, day, stop, rating);
-      await poolListing(app, stop);
-      const names = app
-        .use(buyers)
-        ._bzBuyers(day.id)
-        .map(({ name }) => name);
-      await _sdLogShown(app, day, stop, names);
-    }
-  }
+  for (const day of await app.store.findAny(days, { zevirToken: [...byToken.keys()] }))
+    await fileRatings(app, day, byToken.get(text(day.zevirToken)) ?? []);
 }
 
 /** Fetches what was said since the last time. The mark moves once the answers are filed, and filing them again changes nothing. */
