@@ -104,7 +104,7 @@ function tell(
   }
   const found = `${counts?.major ?? 0} to fix, ${counts?.review ?? 0} to watch`;
   const zonesSay = zones?.refreshed > 0 ? `; ${zones.refreshed} Rudi Zadu${zones.refreshed === 1 ? '' : 's'} republished.` : '.';
-  const filed = `on the listing and the property${pages > 0 ? `, ${pages} pages` : ''}`;
+  const filed = `on the listing and the property${pages > 0 ? `, ${counted(pages, 'page')}` : ''}`;
   on.showToast({
     kind: 'success',
     title: `${counted(items, 'item')} read from the report`,

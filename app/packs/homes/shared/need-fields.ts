@@ -1,7 +1,7 @@
 import { readAmount } from '#book/records/shared/field-format.ts';
 import type { BuyerNeed } from './home-records.ts';
 
-export type NeedKind = 'money' | 'number' | 'text' | 'area' | 'choice' | 'tick';
+export type NeedKind = 'money' | 'number' | 'text' | 'line' | 'area' | 'choice' | 'tick';
 export type NeedField = Extract<
   keyof BuyerNeed,
   | 'priceMin'
@@ -36,9 +36,9 @@ export const needFields: readonly NeedLine[] = [
   { key: 'bathsMin', label: 'Bathrooms, at least', kind: 'number', placeholder: '2' },
   { key: 'sqftMin', label: 'Square feet, at least', kind: 'number', placeholder: '1,600' },
   { key: 'propertyTypes', label: 'Kinds of home', kind: 'text', placeholder: 'Single family, townhouse' },
-  { key: 'areas', label: 'Areas', kind: 'area', placeholder: 'Towns, neighborhoods or zip codes, with commas between' },
-  { key: 'mustHaves', label: 'Must have', kind: 'area', placeholder: 'Garage, fenced yard, no HOA' },
-  { key: 'dealBreakers', label: 'Deal-breakers', kind: 'area', placeholder: 'Busy road, stairs' },
+  { key: 'areas', label: 'Areas', kind: 'line', placeholder: 'Towns, neighborhoods or zip codes, with commas between' },
+  { key: 'mustHaves', label: 'Must have', kind: 'line', placeholder: 'Garage, fenced yard, no HOA' },
+  { key: 'dealBreakers', label: 'Deal-breakers', kind: 'line', placeholder: 'Busy road, stairs' },
   {
     key: 'financingType',
     label: 'Financing',
@@ -48,7 +48,7 @@ export const needFields: readonly NeedLine[] = [
   { key: 'preApprovalAmount', label: 'Approved for', kind: 'money' },
   { key: 'preApproved', label: 'Pre-approved by a lender', kind: 'tick' },
   { key: 'timeline', label: 'When', kind: 'text', placeholder: 'Before school starts' },
-  { key: 'motivation', label: 'Why they move', kind: 'area' },
+  { key: 'motivation', label: 'Why they move', kind: 'line' },
   { key: 'notes', label: 'Notes', kind: 'area' },
 ];
 

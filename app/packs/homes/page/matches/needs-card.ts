@@ -59,7 +59,7 @@ function lineHtml(need: BuyerNeed, { key, label, kind, placeholder, options = []
   const given = { label, over: true, value: shown, input: call('_bnTyped', need.id), more };
   if (kind === 'area') return textArea({ ...given, rows: 2 });
   if (kind === 'tick') return checkbox({ label, checked: shown === 'Yes', change: call('_bnTyped', need.id), more: { id: more.id } });
-  if (kind !== 'choice') return field(given);
+  if (kind !== 'choice') return field({ ...given, full: kind === 'line' });
   const known = options.includes(stored) ? options : [...options, stored];
   return select({ ...given, change: call('_bnTyped', need.id), choices: known.map((one) => ({ value: one, label: one || '—' })) });
 }
