@@ -122,6 +122,14 @@ export const pageIntros: Record<string, Intro> = {
     b: 'A site that shows what you keep here, and brings back what people send.',
     p: ['Changes show at once in the preview, and online once you publish them.', 'Who writes by a form becomes a lead.'],
   },
+  matches: {
+    t: 'Matches',
+    b: 'Every home on the market beside every buyer’s search.',
+    p: [
+      'Pick a home to see whom it fits, and why.',
+      'Tick several: each buyer gets one email with all that fit them, once you have read it.',
+    ],
+  },
   privacy: {
     t: 'Privacy',
     b: 'Everything that left this computer: when, where to and why.',

@@ -1,7 +1,10 @@
 /** What can be done with the buyers that are ticked on a card, the same on each card that lists buyers. */
+import { ask } from '#core/page/ask.ts';
 import { call, checked, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, type IconKey } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
+import { recordSearch } from '#book/search/shared/record-search.ts';
 import { neighbours } from './neighbours.ts';
 import { boxesIn, showTicked, suffixOf } from './ticks.ts';
 
@@ -86,13 +89,33 @@ async function aboutHome(kind: 'day' | 'report', people: readonly PickedBuyer[],
   for (const { email } of people) if (email) await neighbours._lrBuild?.(home.type, home.id, 'email', pressed, email);
 }
 
+interface LinkTarget {
+  type: string;
+  id: string;
+  label: string;
+  group: string;
+}
+const lists: LinkTarget = { type: '', id: '', label: 'A list…', group: '' };
+
+/** Links people to a list, or to any record that is searched for. */
+function linkTo(ids: readonly string[]): void {
+  const find = async (q: string): Promise<LinkTarget[]> => {
+    const answer = q ? await ask(recordSearch, { q, mode: on._zvUiMode() }) : undefined;
+    const found = answer?.ok ? answer.results.filter(({ id }) => !ids.includes(id)) : [];
+    return [lists, ...found.map(({ entityType, id, name, entityLabel }) => ({ type: entityType, id, label: name, group: entityLabel }))];
+  };
+  on._etShowPickerModal(`Link ${counted(ids.length, 'buyer')} to…`, 'Pick a list, or type the name of any record.', find, (target) =>
+    target.id ? on._etDoAddToList('contact', ids, target) : on._zvAddToList('contact', ids),
+  );
+}
+
 export async function _lbAct(kind: BuyerAction, scope: string = usual, pressed?: HTMLButtonElement): Promise<void> {
   const people = _lbPicked(kind === 'email' || kind === 'enroll', scope);
   if (!people.length) return void on.showToast({ kind: 'warning', title: 'Tick the buyers first' });
   const ids = people.flatMap(({ id }) => id || []);
   const emails = people.flatMap(({ email }) => email || []);
   try {
-    if (kind === 'list') await on._zvAddToList('contact', ids);
+    if (kind === 'list') linkTo(ids);
     else if (kind === 'event') await on._zvInviteToEvent(ids);
     else if (kind === 'day') await aboutHome(kind, people);
     else if (!emails.length) on.showToast({ kind: 'warning', title: 'None of them has an email address on file' });
