@@ -50,6 +50,7 @@ import { engagement } from '#outreach/engagement/server/index.ts';
 import { sequences } from '#outreach/sequences/server/index.ts';
 import { texts } from '#outreach/texts/server/index.ts';
 import { tracking } from '#outreach/tracking/server/index.ts';
+import { areas } from '#packs/areas/server/index.ts';
 import { club } from '#packs/club/server/index.ts';
 import { creators } from '#packs/creators/server/index.ts';
 import { events } from '#packs/events/server/index.ts';
@@ -146,6 +147,7 @@ export const features: ServerFeature[] = [
   club,
   creators,
   events,
+  areas,
   homes,
   feeds,
   market,

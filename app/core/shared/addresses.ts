@@ -42,6 +42,7 @@ const publicAddresses = {
   weatherKitUrl: 'https://weatherkit.apple.com/api/v1',
   weatherUrl: 'https://wttr.in',
   openMeteoUrl: 'https://api.open-meteo.com/v1',
+  weatherArchiveUrl: 'https://archive-api.open-meteo.com/v1',
   wikipediaUrl: 'https://en.wikipedia.org',
   wikimediaUrl: 'https://commons.wikimedia.org',
   censusUrl: 'https://api.census.gov/data',

@@ -46,6 +46,15 @@ export interface HomeAreas {
   _areaForProp(home: Placed & { id?: string }, areas?: readonly Area[]): Area | undefined;
   /** The same for a listing or a home. */
   _areaForHome(record: object & { id: string }, areas?: readonly Area[]): Area | undefined;
+  /** An area's pictures with the credit that they must carry; never fails. */
+  _areaCoverOpts(area: Area): Promise<AreaCover>;
+}
+export interface AreaCover {
+  /** As a data address; empty where there is none. */
+  photo: string;
+  credit: string;
+  /** Up to three further ones. */
+  more?: { src: string; credit: string }[];
 }
 export const homeAreas: Service<HomeAreas> = service('the areas of homes');
 

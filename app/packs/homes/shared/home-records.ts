@@ -112,8 +112,6 @@ export type AreaSection = (typeof areaSections)[number][0];
 
 /** A town, a neighbourhood, a county or a zip in which the agent works. */
 export interface Area extends BaseRecord, Text<AreaSection | 'name' | 'areaKind' | 'city' | 'state' | 'county' | 'zips' | 'serve'> {
-  areaFacts?: object;
-  areaPhotoPool?: { photos?: object[] };
   photoOrder?: string[];
   zoneHero?: Hero;
 }

@@ -8,8 +8,11 @@ export interface AreaOnPage {
   id: string;
   name: string;
   hero?: string;
-  /** The document that `hero` was made from. */
+  /** The documents that the pictures were made from. */
   heroKey?: string;
+  /** Whose picture it is, in the words that must stand beside it. */
+  credit?: string;
+  more?: { src: string; credit: string }[];
   parts: [label: string, text: string][];
 }
 

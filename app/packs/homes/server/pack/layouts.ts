@@ -37,7 +37,7 @@ export const pageLayouts: { [type: string]: LayoutEntry[] } = {
     [photos, details(7), ['price_check', 4], inspections, ['net_sheet', 5], documents, people],
   ),
   property: lanes([buyers, notes, related, activities], [photos, details(7), ['price_check', 4], inspections, documents, people]),
-  area: lanes([details(8), notes], [photos, documents, related]),
+  area: lanes([['area_page', 8], notes], [details(5), photos, documents, related]),
   buyer_need: lanes([['buyer_profile', 9], notes], [people, activities, related]),
   buyer_zone: lanes([['buyer_zone_page', 5], notes, related], [details(3), people, documents]),
   showing_day: lanes([['sd_stops', 8], ['sd_feedback', 7], notes], [details(3), ['zevir_questions', 5], documents, related]),

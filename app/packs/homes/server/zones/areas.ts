@@ -1,17 +1,43 @@
 import type { App } from '#core/server/app.ts';
+import type { Document } from '#book/documents/shared/document.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { _areaPick, type Placed } from '../../shared/area-pick.ts';
 import { areaSections, type Area, type Property } from '../../shared/home-records.ts';
 import { propertyIdOf } from '../../shared/listing.ts';
 import type { AreaOnPage } from '../../shared/zone-payload.ts';
-import type { HomeAreas } from '../door.ts';
+import type {} from '#packs/areas/shared/area-page.ts';
+import type { AreaCover, HomeAreas } from '../door.ts';
+import { _bzHeroPhoto, photosOf, pictureOf } from './photos.ts';
 
-export function makeHomeAreas({ store }: App): HomeAreas {
+/** Whose picture it is, as it must stand beside it. */
+const creditOf = ({ credit = '', license = '' }: Pick<Document, 'credit' | 'license'>): string =>
+  [credit, license].filter(Boolean).join(' · ');
+
+async function _areaCoverOpts(app: App, area: Area): Promise<AreaCover> {
+  const photo = await _bzHeroPhoto(app, 'area', area.id);
+  if (!photo) return { photo: '', credit: '' };
+  const [first, ...others] = await photosOf(app, 'area', area.id, area).catch(() => []);
+  const credit = first && creditOf(first);
+  const more: NonNullable<AreaCover['more']> = [];
+  for (const one of others.slice(0, 3)) {
+    const src = await pictureOf(app, one.id);
+    if (src) more.push({ src, credit: creditOf(one) });
+  }
+  return {
+    photo,
+    credit: credit ? `Photo: ${credit}${first?.photoFrom === 'wikimedia' ? ', via Wikimedia Commons' : ''}` : '',
+    ...(more.length && { more }),
+  };
+}
+
+export function makeHomeAreas(app: App): HomeAreas {
+  const { store } = app;
   const _areaAll = (): Area[] => store.getAll('area');
   const _areaForProp = (home: Placed & { id?: string }, areas: readonly Area[] = _areaAll()): Area | undefined =>
     areas.length ? _areaPick(home, areas, new Set(home.id ? store.getLinked(home.id) : [])) : undefined;
 
   return {
+    _areaCoverOpts: (area) => _areaCoverOpts(app, area),
     _areaAll,
     _areaForProp,
     _areaForHome(record, areas = _areaAll()) {
@@ -34,7 +60,7 @@ export function areasOnPage(app: App, properties: readonly Property[]): AreaOnPa
   return [...new Map(found.map((area) => [area.id, area])).values()].map((area) => ({
     id: area.id,
     name: firstText(area, 'name'),
-    ...(area.photoOrder?.[0] && { heroKey: area.photoOrder[0] }),
+    ...(area.photoOrder?.length && { heroKey: area.photoOrder.slice(0, 4).join() }),
     parts: areaSections.flatMap(([key, label]): AreaOnPage['parts'] => (text(area[key]) ? [[label, text(area[key])]] : [])),
   }));
 }

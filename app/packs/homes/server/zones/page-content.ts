@@ -10,11 +10,11 @@ import { propertyIdOf } from '../../shared/listing.ts';
 import { _bzProcessFor, _bzZoneTeamEmails } from '../../shared/zone-content.ts';
 import type { HomesPayload } from '../../shared/zone-payload.ts';
 import { _bzBuyers } from '../buyers.ts';
-import { listings } from '../door.ts';
+import { homeAreas, listings } from '../door.ts';
 import { areasOnPage } from './areas.ts';
 import { _bzFits, _bzListings } from './fits.ts';
 import { _bzHistory } from './history.ts';
-import { _bzHeroPhoto, pictureOf } from './photos.ts';
+import { pictureOf } from './photos.ts';
 import { _sdAgentCard } from './zone-records.ts';
 
 /** What else a feature of the pack shows on every Rudi Zadu. */
@@ -22,10 +22,9 @@ export type PagePart = (zone: BuyerZone, app: App, config: Config) => Partial<Zo
 export const pageParts: PagePart[] = [];
 
 /** The pictures of a published page by the documents they were made from, so that none is made twice. */
-function picturesOf({ listings: own = [], fits = [], areas = [] }: HomesPayload): Map<string, string> {
+function picturesOf({ listings: own = [], fits = [] }: HomesPayload): Map<string, string> {
   const made = new Map<string, string>();
   for (const { photoIds = [], photos = [] } of [...fits, ...own]) photoIds.forEach((id, at) => photos[at] && made.set(id, photos[at]));
-  for (const { heroKey, hero } of areas) if (heroKey && hero) made.set(`hero ${heroKey}`, hero);
   return made;
 }
 
@@ -79,8 +78,11 @@ export async function homesContent(
   });
   const areas = areasOnPage(app, homes);
   for (const area of areas) {
-    const hero = made.get(`hero ${area.heroKey}`) ?? (await _bzHeroPhoto(app, 'area', area.id));
-    if (hero) area.hero = hero;
+    const same = published.areas?.find(({ id, heroKey, hero }) => id === area.id && heroKey && heroKey === area.heroKey && hero);
+    const record = same ? null : app.store.get('area', area.id);
+    const cover = record && (await app.use(homeAreas)._areaCoverOpts(record));
+    if (same) Object.assign(area, { hero: same.hero, credit: same.credit, more: same.more });
+    else if (cover?.photo) Object.assign(area, { hero: cover.photo, credit: cover.credit, more: cover.more });
   }
   const agent = await _sdAgentCard(app, config);
   const content: Partial<ZonePayload> = {

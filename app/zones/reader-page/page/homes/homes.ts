@@ -222,10 +222,12 @@ function agentHtml({ agent }: ZonePayload, block: Block): Content {
 }
 
 function areasHtml({ areas = [] }: ZonePayload): Content {
-  return areas.map(({ name, hero, parts }) =>
+  return areas.map(({ name, hero, credit, more = [], parts }) =>
     fold(html`<b>${name}</b>`, [
       picture(hero, 'zp-cover', name),
+      hero && noteLine(credit),
       parts.map(([label, text]) => html`<h4 class="zp-label">${label}</h4>${mdHtml(text)}`),
+      more.map((one) => [picture(one.src, 'zp-cover', name), noteLine(one.credit)]),
     ]),
   );
 }

@@ -1,0 +1,132 @@
+import { ask } from '#core/page/ask.ts';
+import { drawInto, say } from '#core/page/form-lines.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html, trusted } from '#core/page/html.ts';
+import { button } from '#core/page/kit.ts';
+import { tableName } from '#core/shared/records.ts';
+import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { counted } from '#core/shared/counted.ts';
+import type { AreaSection } from '#packs/homes/shared/home-records.ts';
+import { addAreaPhotos, draftArea, findAreaPhotos, previewArea, type AreaFields } from '../shared/area-page.ts';
+import { photoStrip } from './card.ts';
+import { _arvDraftUndo, _arvPhList, _arvPhPicks } from './state.ts';
+
+const bodyOf = (id: string): HTMLElement | null => document.getElementById(`arv_${id}`);
+const boxesOf = (id: string): HTMLTextAreaElement[] => [...(bodyOf(id)?.querySelectorAll<HTMLTextAreaElement>('[data-arv]') ?? [])];
+const keyOf = (box: HTMLElement): AreaSection => box.dataset['arv'] as AreaSection;
+const message = (id: string): string => `arvMsg_${id}`;
+const fail = (title: string, error: string): string => on.showToast({ kind: 'error', title, msg: error });
+
+/** While something stands in the boxes that is not saved, the card is not drawn over. */
+function markTyped(id: string, isTyped: boolean): void {
+  bodyOf(id)?.classList.toggle('editing', isTyped);
+}
+export const _arvTyped = (id: string): void => markTyped(id, true);
+
+export const _arvRead = (id: string): AreaFields => Object.fromEntries(boxesOf(id).map((box) => [keyOf(box), box.value]));
+
+/** Writes texts into the boxes, or only into those that are empty; gives how many. */
+export function _arvFill(id: string, fields: AreaFields, onlyEmpty: boolean): number {
+  let filled = 0;
+  for (const box of boxesOf(id)) {
+    const text = fields[keyOf(box)];
+    if (!text || (onlyEmpty && box.value.trim())) continue;
+    box.value = text;
+    filled += 1;
+  }
+  if (filled) markTyped(id, true);
+  return filled;
+}
+
+export async function _arvDraft(_type: string, id: string, pressed: HTMLButtonElement): Promise<void> {
+  const before = _arvRead(id);
+  say(message(id), '');
+  Object.assign(pressed, { disabled: true, textContent: 'Reading the county, the map and the encyclopedia…' });
+  const answer = await ask(draftArea, { id, fields: before });
+  Object.assign(pressed, { disabled: false, textContent: '✨ Draft from the county' });
+  if (!answer.ok) return void fail('Could not draft', answer.error || 'could not draft');
+  if (!bodyOf(id)) return;
+  // What was typed while the draft was written comes back with the undo too.
+  _arvDraftUndo.set(id, _arvRead(id));
+  const filled = _arvFill(id, answer.draft, false);
+  const undo = button({ label: 'Undo', small: true, press: call('_arvUndo', id) });
+  drawInto(
+    message(id),
+    html`Drafted ${counted(filled, 'section')} from ${counted(answer.facts, 'fact')} on file — edit, then <b>Save</b>. ${undo}`,
+  );
+}
+
+export function _arvUndo(id: string): void {
+  const before = _arvDraftUndo.get(id);
+  if (!before || !bodyOf(id)) return;
+  for (const box of boxesOf(id)) box.value = before[keyOf(box)] ?? box.value;
+  _arvDraftUndo.delete(id);
+  say(message(id), 'Back to what you had.');
+}
+
+export async function _arvSave(type: string, id: string, pressed: HTMLButtonElement): Promise<void> {
+  const fields = Object.fromEntries(Object.entries(_arvRead(id)).map(([key, text]) => [key, text.trim()]));
+  pressed.disabled = true;
+  const answer = await ask(saveRecord, { type: tableName(type), record: { id, ...fields } });
+  pressed.disabled = false;
+  if (!answer.ok) return void fail('Could not save', answer.error || 'could not save');
+  _arvDraftUndo.delete(id);
+  markTyped(id, false);
+  say(message(id), 'Saved.', 'ok');
+  on.showToast({ kind: 'success', title: 'Area saved', msg: 'Every Rudi Zadu that lists a home here picks it up on its next publish.' });
+}
+
+const drawStrip = (id: string): void => drawInto(`arvPh_${id}`, photoStrip(id));
+
+export function _arvPhToggle(id: string, at: number): void {
+  const photo = _arvPhList.get(id)?.[at];
+  if (!photo || photo.have) return;
+  const picks = _arvPhPicks.get(id) ?? new Set();
+  if (!picks.delete(photo.key)) picks.add(photo.key);
+  _arvPhPicks.set(id, picks);
+  drawStrip(id);
+  document.querySelector<HTMLElement>(`#arvPh_${CSS.escape(id)} [data-arvph="${at}"]`)?.focus();
+}
+
+/** Looks for free pictures of the place. */
+export async function _arvPhotosFind(id: string, pressed: HTMLButtonElement): Promise<void> {
+  Object.assign(pressed, { disabled: true, textContent: 'Looking…' });
+  const answer = await ask(findAreaPhotos, { id });
+  if (answer.ok) _arvPhList.set(id, answer.photos);
+  else on.showToast({ kind: 'warn', title: 'No pictures', msg: answer.error });
+  drawStrip(id);
+}
+
+export async function _arvPhotosAdd(id: string, pressed: HTMLButtonElement): Promise<void> {
+  const picks = [...(_arvPhPicks.get(id) ?? [])];
+  if (!picks.length) return;
+  Object.assign(pressed, { disabled: true, textContent: 'Fetching…' });
+  const answer = await ask(addAreaPhotos, { id, picks });
+  if (!answer.ok) {
+    Object.assign(pressed, { disabled: false, textContent: 'Add the picked ones' });
+    return void fail('Could not add photos', answer.error || 'could not add');
+  }
+  const { length } = answer.added;
+  if (length) {
+    const msg = 'On the Photos card now, credit kept. Republish a Rudi Zadu to carry the new cover.';
+    on.showToast({ kind: 'success', title: `${counted(length, 'photo')} added`, msg });
+  } else on.showToast({ kind: 'warn', title: 'Nothing added', msg: 'The pictures could not be fetched.' });
+  _arvPhPicks.delete(id);
+  await on._entityDetailRefresh();
+}
+
+/** Shows the page as a buyer sees it, from the boxes as they are now; pressed again, it goes. */
+export async function _arvPreview(id: string): Promise<void> {
+  const place = document.getElementById(`arvPrev_${id}`);
+  if (!place) return;
+  place.hidden = !place.hidden;
+  place.innerHTML = '';
+  if (place.hidden) return;
+  drawInto(place.id, html`<p class="says muted" role="status">Drawing…</p>`);
+  place.scrollIntoView({ block: 'nearest' });
+  const answer = await ask(previewArea, { id, theme: 'app', fields: _arvRead(id) });
+  if (place.hidden) return;
+  if (!answer.ok) return drawInto(place.id, html`<p class="says late" role="alert">Could not draw it.</p>`);
+  const drawn = answer.html ? trusted(answer.html) : html`<p>Nothing saved yet.</p>`;
+  drawInto(place.id, html`<p class="hint">As a buyer sees it — what is in the boxes now; Save puts it on their pages</p>${drawn}`);
+}
