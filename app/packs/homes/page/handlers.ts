@@ -54,3 +54,4 @@ export { _mbResult, _mbReview } from './matches/result.ts';
 export { _mbState } from './matches/state.ts';
 export { _lbWhyMiss } from '../shared/score.ts';
 export { _txMs, _txMsDate, _txMsState, _txMsTone } from './timeline.ts';
+export { _reZonesNavEnsure } from './zones-page/nav.ts';

@@ -13,6 +13,8 @@ import type { ZoneInHand } from './zone-card/in-hand.ts';
 const start: Loader<typeof import('./start/index.ts')> = loader(() => import('./start/index.ts'));
 const find: Loader<typeof import('./find/index.ts')> = loader(() => import('./find/index.ts'));
 
+const zones: Loader<typeof import('./zones-page/index.ts')> = loader(() => import('./zones-page/index.ts'));
+const ofZones = ['_reContactHomeZone', '_reZonesLoad', '_reZonesPaintRooms'] as const;
 const ofStart = ['_bzAfterPublish', '_bzPrepareCovers', '_bzTemplateReset', '_bzTemplateSave', '_zvsZoneOpen'] as const;
 
 type Handlers = typeof handlers;
@@ -21,7 +23,8 @@ interface Own
     Handlers,
     LaterOf<typeof start, (typeof ofStart)[number]>,
     LaterOf<typeof find, '_findSend'>,
-    LaterOf<typeof listingCode, '_faqClipOpen'> {
+    LaterOf<typeof listingCode, '_faqClipOpen'>,
+    LaterOf<typeof zones, (typeof ofZones)[number]> {
   _findBriefHtml: typeof _findBriefHtml;
 }
 declare module '#core/page/handlers.ts' {
@@ -32,6 +35,7 @@ expose({
   ...later(start, ofStart),
   ...later(find, ['_findSend']),
   ...later(listingCode, ['_faqClipOpen']),
+  ...later(zones, ofZones),
   _findBriefHtml,
 });
 
@@ -87,6 +91,12 @@ wrap('_roomOpen', 'homes', (before) => async (id, type, options = {}) => {
   return before(id, type, options);
 });
 
+on._edtFollow(() => on._reZonesNavEnsure(on._reZonesOn()));
+addToHead(({ type, id }) =>
+  type === 'contact' && on._reZonesOn()
+    ? button({ label: 'Rudi Zadu', icon: 'home', small: true, press: call('_reContactHomeZone', id) })
+    : '',
+);
 addToHead(({ type, id }) =>
   type === 'buyer_zone' ? button({ label: 'Edit the page', icon: 'globe', small: true, press: call('_roomOpen', id, type, {}) }) : '',
 );

@@ -9,6 +9,8 @@ export const shots: Shot[] = [
   { name: 'buyer-zone-email', pack, record: ['buyer_zone', 'Whitfield Rudi Zadu'], press: 'Email' },
   { name: 'buyer-zone-text', pack, record: ['buyer_zone', 'Whitfield Rudi Zadu'], press: 'Text' },
   { name: 'buyer-zone-edit', pack, record: ['buyer_zone', 'Whitfield Rudi Zadu'], press: 'Edit' },
+  { name: 'zones-page', pack, call: ['goPanel', 're-zones'] },
+  { name: 'zones-pull', pack, call: ['goPanel', 're-zones'], press: 'pull a site once' },
   { name: 'transaction', pack, record: ['transaction', '88 Orchard Way'] },
   { name: 'homes-matches', pack: 'real_estate', call: ['_zvsAsk', 'matches'] },
   { name: 'homes-seller', pack: 'real_estate', call: ['_zvsAsk', 'create a seller page for 18 juniper'] },

@@ -58,6 +58,16 @@ export const requireSignIn: Route<{ id: string; required: boolean }, Done<{ requ
 export const readProcess: Route<object, Done<{ steps: ProcessStep[] }>> = route('GET', '/api/buyer-zone/process');
 export const saveProcess: Route<{ steps: object[] }, Done<{ steps: ProcessStep[] }>> = route('POST', '/api/buyer-zone/process');
 
+export interface UnpublishedZone {
+  id: string;
+  name: string;
+  people: string;
+}
+/** Those for which no page was ever built. */
+export const unpublishedZones: Route<object, Done<{ zones: UnpublishedZone[] }>> = route('GET', '/api/buyer-zone/unpublished');
+/** The address at which the agent answers waiting questions from a phone; `rotate` puts a new one in its place. */
+export const agentLink: Route<{ rotate?: boolean }, Done<{ url: string }>> = route('POST', '/api/agent/link');
+
 /** What the editor of a Rudi Zadu is told beside what it shares with the zone builder. */
 export interface ZoneDraft {
   ok: true;

@@ -4,7 +4,7 @@ import { installPack } from '#packs/registry/shared/pack.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { comingDays, confirmStop, createDay, dayBuyers, dayHomes, daySummary, namesTogether } from '../shared/day-flow.ts';
 import { planDay, routeOrder } from '../shared/plan.ts';
-import { publishDay, unpublishDay } from '../shared/showing-day.ts';
+import { clearZevirs, publishDay, unpublishDay, zevirDays } from '../shared/showing-day.ts';
 import { _sdNormalizeStops } from '../shared/stops.ts';
 import { comingShowings, showingFeedback } from './door.ts';
 import { pullAnswers } from './ratings/answers.ts';
@@ -101,6 +101,14 @@ test('a day is created with its page, and what its buyers say there comes back o
     narrative: [{ text: 'Bright' }],
   });
   expect(await app.use(showingFeedback)._sdDayFeedback(dayId)).toMatchObject({ live: true, score: 75 });
+
+  // Taken off the list, its page takes no answers; a day that is gone is told apart.
+  expect(await app.api(clearZevirs, { ids: [dayId, 'gone'] })).toMatchObject({ done: [dayId], failed: [{ id: 'gone' }] });
+  expect(await rate(keyOf(anaId), {})).toMatchObject({ ok: false });
+  const at = expect.stringMatching(/^\d{4}-/) as string;
+  expect(await app.api(zevirDays, {})).toMatchObject({ days: [{ id: dayId, zevirClosedAt: at, zevirClearedAt: at }] });
+  await app.api(publishDay, { recordId: dayId });
+  expect(await app.api(zevirDays, {})).toMatchObject({ days: [{ zevirClosedAt: '', zevirClearedAt: '' }] });
 
   expect(await app.api(unpublishDay, { id: dayId })).toEqual({ ok: true });
   expect(await rate(keyOf(anaId), {})).toMatchObject({ ok: false });

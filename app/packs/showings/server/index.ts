@@ -17,6 +17,7 @@ import { makeShowingNotices, showingNotices } from './notices/filing.ts';
 import { pullQuietly } from './ratings/answers.ts';
 import { makeShowingFeedback } from './ratings/day-feedback.ts';
 import { closePage, publishPage } from './ratings/publish.ts';
+import { answerZevirs } from './ratings/zevir-list.ts';
 
 const answersEveryMs = 60_000;
 const noticesEveryMs = 5 * 60_000;
@@ -38,6 +39,7 @@ export const showings: ServerFeature = {
     ...answerListing,
     ...answerDayMails,
     ...answerQuestions,
+    ...answerZevirs,
     answer(publishDay, { recordId: z.string() }, ({ recordId }, app) => publishPage(app, recordId)),
     answer(unpublishDay, { id: z.string() }, ({ id }, app) => closePage(app, id)),
   ],

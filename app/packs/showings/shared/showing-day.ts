@@ -126,3 +126,17 @@ declare module '#core/shared/records.ts' {
     showing_day: ShowingDay;
   }
 }
+
+/** A day whose Vozi Zevir was published, as the list of such pages shows it. */
+export type ZevirRow = { id: string; people: string } & Record<
+  'name' | 'date' | 'zevirToken' | 'zevirClosedAt' | 'zevirClearedAt' | 'zevirPreviewUrl',
+  string
+>;
+/** The latest day first; those that were cleared from the list too. */
+export const zevirDays: Route<object, { ok: true; days: ZevirRow[] }> = route('GET', '/api/showing-day/zevirs');
+
+/** Takes the Vozi Zevirs of these days off that list, which closes them too, or puts them back. */
+export const clearZevirs: Route<
+  { id?: string; ids?: string[]; restore?: boolean },
+  { ok: true; done: string[]; failed: { id: string; error: string }[] }
+> = route('POST', '/api/showing-day/zevir-clear');

@@ -48,6 +48,7 @@ export {
   _saZoneChoose,
   _saZonePref,
   _saZonesBodyHtml,
+  readZones as _saRoomsRead,
 } from './list/card.ts';
 export { _zvRiDigestHtml, _zvRiDigestToggle } from './list/visitors.ts';
 export { _zvProgressClose, zvProgress } from './progress.ts';

@@ -8,16 +8,18 @@ import { newId } from '#core/shared/records.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { readAgent, setAgent, type Agent } from '#zones/builder/shared/buyers.ts';
-import { publishing, turns } from '#zones/hub/server/door.ts';
+import { publishing, rooms, turns } from '#zones/hub/server/door.ts';
 import { isLive, publishZone, type Zone } from '#zones/hub/shared/zone.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
 import {
+  agentLink,
   createBuyerZone,
   publishBuyerZone,
   readProcess,
   requireSignIn,
   saveProcess,
   saveZoneTemplate,
+  unpublishedZones,
   zoneDraft,
   zoneForDay,
   zoneInterest,
@@ -145,6 +147,24 @@ export const answerZones: Answered[] = [
     ok: true,
     zones: _bzZonesForContact(app, id).map((zone) => ({ id: zone.id, name: text(zone.name), live: isLive(zone) })),
   })),
+  answer(unpublishedZones, {}, async (_, app) => {
+    const built = new Set((await app.store.find('prospect_room', { entityType: 'buyer_zone' })).map(({ entityId }) => entityId));
+    const others = (await app.store.findLiteSoon('buyer_zone', ['name'])).filter(({ id }) => !built.has(id));
+    const peopleOf = (id: string): string =>
+      _bzBuyers(app, id)
+        .map(({ name }) => name)
+        .join(', ');
+    return { ok: true, zones: others.map(({ id, name }) => ({ id, name: text(name) || 'A Rudi Zadu', people: peopleOf(id) })) };
+  }),
+  answer(agentLink, { rotate: z.boolean().optional() }, async ({ rotate = false }, app) => {
+    const config = app.loadConfig();
+    const { agentConsoleUrl: known = '' } = config;
+    if (!rotate && known.startsWith('https://')) return { ok: true, url: known };
+    const { url } = await app.use(rooms)._roomFnCall(config, { op: 'agentLink', rotate });
+    if (!url) return refuse(502, 'The zones service gave no address.');
+    await app.saveConfig({ agentConsoleUrl: url, agentConsoleAt: new Date(app.now()).toISOString() });
+    return { ok: true, url };
+  }),
   answer(createBuyerZone, { contactIds: z.array(z.string()).min(1, 'Choose who the page is for.') }, async ({ contactIds }, app) => {
     const zone = await app.use(turns)('new rudi zadu', () => create(app, contactIds));
     return zone ? { ok: true, id: zone.id, name: text(zone.name) } : refuse(404, 'None of these contacts is on file any more.');

@@ -88,13 +88,18 @@ export function publishPage(app: App, recordId: string): Promise<({ ok: true } &
   );
 }
 
+/** Throws the service's sentence when it refuses. */
+export async function closeDay(app: App, { id, zevirToken = '' }: ShowingDay): Promise<void> {
+  const { closedAt } = await askService(app, 'close', { zevir: zevirToken });
+  await app.store.patch(type, id, { zevirClosedAt: closedAt });
+}
+
 export async function closePage(app: App, id: string): Promise<{ ok: true } | Reply> {
   const day = app.store.get(type, id);
   if (!day) return refuse(404, 'That showing day is gone.');
   if (!day.zevirToken) return refuse(400, 'This day has no Vozi Zevir to close.');
   try {
-    const { closedAt } = await askService(app, 'close', { zevir: day.zevirToken });
-    await app.store.patch(type, id, { zevirClosedAt: closedAt });
+    await closeDay(app, day);
     return { ok: true };
   } catch (error) {
     if (error instanceof Refusal) return refuse(502, error.message);

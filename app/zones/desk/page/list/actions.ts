@@ -8,7 +8,6 @@ import { route, type Route } from '#core/shared/route.ts';
 import { archiveZone, deleteZone, markZoneSeen, unpublishZone, type ZoneRow } from '#zones/hub/shared/zone.ts';
 import { pressing, sayDone, sayFailed } from '../drawing.ts';
 import { openBuilder } from '../open-builder.ts';
-import { neighbours } from '../neighbours.ts';
 import { zvProgress } from '../progress.ts';
 import { _saLoadProspectRooms, _saRoomsData, _saRoomsRender, unpublishedZones, wasNew } from './card.ts';
 
@@ -75,7 +74,7 @@ export async function _saRoomDelete(id: string, name: string): Promise<void> {
   const answer = await ask(deleteZone, { id });
   if (!answer.ok) return sayFailed('Delete failed', answer, 'delete failed');
   sayDone('Room deleted', answer.remoteRemoved ? '' : 'Local record removed; the hosted copy could not be reached.');
-  await (amongHomes ? neighbours._reZonesLoad?.() : on.loadSharesPage());
+  await (amongHomes ? on._reZonesLoad?.() : on.loadSharesPage());
 }
 
 export async function _reZoneDelete(zoneId: string, roomId: string, given: string): Promise<void> {
@@ -92,7 +91,7 @@ export async function _reZoneDelete(zoneId: string, roomId: string, given: strin
   const record = zoneId && (await ask(changeBuyerZone, { id: zoneId, action: 'delete' }));
   if (record && !record.ok && !/not found/i.test(record.error)) return sayFailed('Delete failed', record, 'record delete failed');
   sayDone('Rudi Zadu deleted', name);
-  await neighbours._reZonesLoad?.();
+  await on._reZonesLoad?.();
 }
 
 export function _roomManage(id: string, entityId: string, entityType: string, variant: string): unknown {

@@ -13,7 +13,6 @@ import { kindOf, zoneName } from '../../shared/kinds.ts';
 import { needOf } from '../../shared/needs.ts';
 import { _saRiWhen, paint } from '../drawing.ts';
 import { _SA_ZKINDS, _zvZoneRowLogoWants, kindPill, zoneTile } from '../kinds.ts';
-import { neighbours } from '../neighbours.ts';
 import { actRow } from './act-row.ts';
 import { _zvRiDigestHtml } from './visitors.ts';
 
@@ -142,7 +141,7 @@ function body(): Html {
 }
 
 export function _saRoomsRender(): void {
-  if (shownPanel() === 're-zones' && document.getElementById('reZonesRooms')) return void neighbours._reZonesPaintRooms?.();
+  if (shownPanel() === 're-zones' && document.getElementById('reZonesRooms')) return void on._reZonesPaintRooms?.();
   if (!document.getElementById('saProspectRooms')) return;
   const { rooms, unanswered, newCount } = _saRoomsData;
   const live = rooms.filter(({ published }) => published).length;
