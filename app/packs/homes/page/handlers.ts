@@ -55,3 +55,17 @@ export { _mbState } from './matches/state.ts';
 export { _lbWhyMiss } from '../shared/score.ts';
 export { _txMs, _txMsDate, _txMsState, _txMsTone } from './timeline.ts';
 export { _reZonesNavEnsure } from './zones-page/nav.ts';
+export { _cfavList, _cfavOpen, _ziListingHtml, _ziTicked } from './interest/favorites.ts';
+export {
+  _ziAnswer,
+  _ziAnswerBox,
+  _ziAnswerEdit,
+  _ziAnswerKey,
+  _ziListingQuestionsHtml,
+  _ziQuestionRow,
+  _ziQuestionsHtml,
+  _ziReload,
+  _ziTyped,
+  _ziWaiting,
+} from './interest/questions.ts';
+export { _cfavWhen } from './interest/read.ts';

@@ -27,6 +27,7 @@ const buyers: Card = ['matched_buyers', 5];
 const fromBuyers: readonly Card[] = [
   ['listing_feedback', 4],
   ['listing_faq', 4],
+  ['contact_zone_questions', 4],
 ];
 const details = (rows: number): Card => ['entity_details', rows];
 
@@ -34,7 +35,7 @@ const details = (rows: number): Card => ['entity_details', rows];
 export const pageLayouts: { [type: string]: LayoutEntry[] } = {
   on_market: lanes(
     [buyers, ['offer_read', 5], ['deal_read', 5], ['offer_compare', 3], ...fromBuyers, notes, related, activities],
-    [photos, details(7), ['price_check', 4], inspections, ['net_sheet', 5], documents, people],
+    [photos, details(7), ['price_check', 4], ['contact_favorites', 4], inspections, ['net_sheet', 5], documents, people],
   ),
   property: lanes([buyers, notes, related, activities], [photos, details(7), ['price_check', 4], inspections, documents, people]),
   area: lanes([['area_page', 8], notes], [details(5), photos, documents, related]),
@@ -48,5 +49,14 @@ export const pageLayouts: { [type: string]: LayoutEntry[] } = {
 
 /** What a buyer looks for and where it stands, on a page of its own beside those that every contact has. */
 export const addedPages: { [type: string]: ShippedPage } = {
-  contact: { id: 'pg_homes', label: 'Homes', cards: { buyer_profile: [1, 1, 7, 9], home_inspections: [8, 1, 5, 4] } },
+  contact: {
+    id: 'pg_homes',
+    label: 'Homes',
+    cards: {
+      buyer_profile: [1, 1, 7, 9],
+      home_inspections: [8, 1, 5, 4],
+      contact_favorites: [8, 5, 5, 5],
+      contact_zone_questions: [1, 10, 12, 4],
+    },
+  },
 };
