@@ -23,12 +23,12 @@ export async function _agentLink(rotate: boolean, pressed: HTMLButtonElement): P
   }
   const end = html`${button({ label: 'Copy', small: true, press: call('_agentCopy') })}${button({ label: 'Rotate', small: true, kind: 'danger', press: call('_agentLink', true, element) })}`;
   const hint = 'Every question that waits on your Rudi Zadus, to answer from your phone. Whoever has this address answers as you.';
-  host.innerHTML = field({ label: 'Your console', value: answer.url, end, hint, more: { id: 'agentConsoleUrl', readonly: true } }).text;
+  host.innerHTML = field({ label: 'Your console', value: answer.url, end, hint, more: { id: 'agConsoleUrl', readonly: true } }).text;
   if (rotate) on.showToast({ kind: 'success', title: 'Rotated', msg: 'The old address stopped working.' });
 }
 
 export async function _agentCopy(): Promise<void> {
-  const box = byId<HTMLInputElement>('agentConsoleUrl');
+  const box = byId<HTMLInputElement>('agConsoleUrl');
   if (!box) return;
   if (await copyText(box.value)) on.showToast({ kind: 'success', title: 'Copied', msg: 'Open it on your phone and keep the tab.' });
   else box.select();

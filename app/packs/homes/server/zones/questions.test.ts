@@ -8,7 +8,7 @@ import type { ThreadRow } from '#outreach/texts/shared/routes.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { zoneActivity } from '#zones/hub/server/door.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
-import { publishBuyerZone } from '../../shared/buyer-zone.ts';
+import { agentLink, publishBuyerZone, unpublishedZones } from '../../shared/buyer-zone.ts';
 import { _bzFaqUpsert, _ziWho, readReplies } from './questions.ts';
 
 test('a home’s questions are counted by their words, and an answer that is taken back leaves what was asked', async () => {
@@ -86,4 +86,24 @@ test('on a Mac the agent is texted each question once, and answers it by text', 
   expect(ida.store.get('prospect_room', room!.id)?.content?.qa).toMatchObject([{ q: 'Is the roof new?', a: 'From 2019.' }]);
   rows.push({ id: 'r3', at: later(3000), text: 'Two cats are fine' });
   expect(await readReplies(ida)).toBe(1);
+});
+
+test('questions can be answered at one address until another takes its place', async () => {
+  await using world = await startWorld(features, ['ida@homes.example']);
+  const [ida] = world.installs;
+  await ida.api(installPack, { id: 'real_estate', sample: true });
+  const [zone] = ida.store.getAll('buyer_zone');
+  expect(await ida.api(unpublishedZones, {})).toMatchObject({ zones: [{ id: zone!.id, name: 'Whitfield Rudi Zadu' }] });
+  await ida.api(publishBuyerZone, { id: zone!.id });
+  expect(await ida.api(unpublishedZones, {})).toMatchObject({ zones: [] });
+
+  const link = async (rotate = false): Promise<string> => {
+    const answer = await ida.api(agentLink, { rotate });
+    return answer.ok ? answer.url : answer.error;
+  };
+  const first = await link();
+  expect([(await fetch(first)).status, await link()]).toEqual([200, first]);
+  const second = await link(true);
+  expect([(await fetch(first)).status, (await fetch(second)).status]).toEqual([404, 200]);
+  expect(ida.loadConfig().agentConsoleUrl).toBe(second);
 });
