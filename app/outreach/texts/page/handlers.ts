@@ -25,4 +25,5 @@ export {
   _smsSend,
   _smsSendFile,
   _smsTyped,
+  cardBody as _smsCard,
 } from './thread.ts';

@@ -55,7 +55,7 @@ export { _mbState } from './matches/state.ts';
 export { _lbWhyMiss } from '../shared/score.ts';
 export { _txMs, _txMsDate, _txMsState, _txMsTone } from './timeline.ts';
 export { _reZonesNavEnsure } from './zones-page/nav.ts';
-export { _cfavList, _cfavOpen, _ziListingHtml, _ziTicked } from './interest/favorites.ts';
+export { _cfavList, _cfavOpen, _ziListingHtml } from './interest/favorites.ts';
 export {
   _ziAnswer,
   _ziAnswerBox,

@@ -6,7 +6,6 @@ import { registerSection } from '#core/page/sections.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import type { InterestedPerson, InterestHome } from '../../shared/buyer-zone.ts';
 import { packCards } from '../../shared/pack-cards.ts';
-import { neighbours } from './neighbours.ts';
 import { _cfavWhen, type CardInterest, type Interest, interestFor } from './read.ts';
 
 declare module '#core/page/sections.ts' {
@@ -47,10 +46,6 @@ function ofBuyer({ zones }: Interest): Html {
   )}`;
 }
 
-export function _ziTicked(): void {
-  neighbours._lbOnCheck?.(scope);
-}
-
 function personRow({ id, name, email, starred, zones, requestedAt }: InterestedPerson): Html {
   const box = attributes({
     type: 'checkbox',
@@ -61,7 +56,7 @@ function personRow({ id, name, email, starred, zones, requestedAt }: InterestedP
     'data-name': name,
     disabled: !id,
     title: !id && 'Not on a contact record',
-    onchange: call('_ziTicked'),
+    onchange: call('_lbOnCheck', scope),
   });
   return row({
     mark: html`<input${box} />${mark(starred ? star : arrow)}`,
@@ -75,7 +70,7 @@ function personRow({ id, name, email, starred, zones, requestedAt }: InterestedP
 export function _ziListingHtml({ people }: Interest): Html {
   const none =
     'Nobody has starred this home yet. When a buyer stars it on their Rudi Zadu, or asks to see it, they land here — whichever zone they did it from.';
-  return people.length ? html`${neighbours._lbBarHtml?.(scope)}${people.map(personRow)}` : empty({ text: none });
+  return people.length ? html`${on._lbBarHtml(scope)}${people.map(personRow)}` : empty({ text: none });
 }
 
 registerSection({

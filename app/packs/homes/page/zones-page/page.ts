@@ -25,8 +25,8 @@ function frame(): Html {
     ${button({ label: 'Seller page', icon: 'plus', press: call('_reZonesNew', 'seller_page') })}
     ${button({ label: 'Rudi Zadu', icon: 'plus', kind: 'primary', press: call('_reZonesNew', 'home_zone') })}`;
   return html`${pageHead({ title: 'Zones', actions })}<div id="reZonesMount"><div id="agConsole" role="status"></div>
-    <p class="zone-note"><span id="reSiteLine"></span> <button type="button" id="listingsDupeBtn" class="btn small" onclick="${call('_reDupesOpen')}" hidden></button></p>
-    <p class="zone-note" id="reCtyLine"></p>
+    <p class="card-note sm muted"><span id="reSiteLine"></span> <button type="button" id="listingsDupeBtn" class="btn small" onclick="${call('_reDupesOpen')}" hidden></button></p>
+    <p class="card-note sm muted" id="reCtyLine"></p>
     ${card({ title: 'Rudi Zadus and seller pages', actions: button({ label: 'Refresh', small: true, press: call('_reZonesLoad') }), body: html`<div id="reZonesRooms">${waitingRows({ title: 'Loading zones…', rows: 3 })}</div>` })}
     ${card({ title: 'Vozi Zevirs', body: html`<div id="reZonesZevirs">${waitingRows({ rows: 2, marks: false })}</div>` })}</div>`;
 }

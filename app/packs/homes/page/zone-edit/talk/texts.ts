@@ -33,14 +33,17 @@ export function textHtml({ people }: StartZone): Html {
   const one = ({ id, name }: Person): Html =>
     card({
       title: name,
-      body: html`<div class="sms-wrap zt-thread" id="smsWrap_${id}">${empty({ text: 'Reading your texts…' })}</div>`,
+      body: on._smsCard(id),
+      more: { 'data-person': id },
     });
   return html`<div id="ztAll"></div><div class="zt-people">${people.map(one)}</div>`;
 }
 
 /** Reads a conversation anew; what is typed in its box stays. */
 async function readThread(id: string): Promise<void> {
-  Object.assign(on._smsSt(id), { d: null });
+  on._smsSt(id).d = null;
+  const place = byId(`smsWrap_${id}`);
+  if (place) place.innerHTML = empty({ text: 'Reading your texts…' }).text;
   await on._smsLoad(id);
 }
 
@@ -156,8 +159,6 @@ export async function _ztTextAll(pressed: HTMLButtonElement): Promise<void> {
 
 /** Somebody can be texted now. */
 export async function takeNumber(zone: StartZone, contactId: string): Promise<void> {
-  const place = byId(`smsWrap_${contactId}`);
-  if (place) place.innerHTML = empty({ text: 'Reading your texts…' }).text;
   await readThread(contactId);
   paintAll(zone);
   await readGroup(zone);
