@@ -8,7 +8,6 @@ import { counted } from '#core/shared/counted.ts';
 import { type ZevirRow, zevirDays } from '#packs/showings/shared/showing-day.ts';
 import { type UnpublishedZone, unpublishedZones } from '../../shared/buyer-zone.ts';
 import { byId } from '../zone-edit/find.ts';
-import { neighbours } from './neighbours.ts';
 import { _reDupesCheck, _reSiteLine } from './sites.ts';
 
 const kinds = new Set(['buyer_zone', 'seller_zone']);
@@ -46,7 +45,7 @@ export async function _reZonesLoad(): Promise<void> {
   if (!byId('reZonesMount')) return;
   void _reSiteLine();
   void _reDupesCheck();
-  void neighbours._reCtyLine?.();
+  void on._reCtyLine();
   await Promise.all([readZones(), readZevirs()]);
 }
 
