@@ -53,6 +53,7 @@ export { _lbAct, _lbBarHtml, _lbChks, _lbHome, _lbOnCheck, _lbPicked, _lbSelectA
 export { _mbResult, _mbReview } from './matches/result.ts';
 export { _mbState } from './matches/state.ts';
 export { _lbWhyMiss } from '../shared/score.ts';
+export { _lrBuild } from './report.ts';
 export { _txMs, _txMsDate, _txMsState, _txMsTone } from './timeline.ts';
 export { _reZonesNavEnsure } from './zones-page/nav.ts';
 export { _cfavList, _cfavOpen, _ziListingHtml } from './interest/favorites.ts';

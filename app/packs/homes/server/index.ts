@@ -31,6 +31,7 @@ import { REAL_ESTATE } from './pack/real-estate.ts';
 import { makePlaces } from './places.ts';
 import { homeRecipes } from './recipes.ts';
 import { makeSales } from './sold.ts';
+import { answerReport } from './report/listing-report.ts';
 import { answerSellers } from './sellers/answer-sellers.ts';
 import { around, makeAround } from './sellers/around.ts';
 import { makeFollower } from './sellers/publish.ts';
@@ -93,6 +94,7 @@ export const homes: ServerFeature = {
     ...answerIntake,
     answerMilestone,
     answerManaged,
+    answerReport,
     ...answerSellers,
     ...answerFind,
     ...startRoutes,

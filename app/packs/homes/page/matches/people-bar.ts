@@ -5,7 +5,6 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, type IconKey } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
-import { neighbours } from './neighbours.ts';
 import { boxesIn, showTicked, suffixOf } from './ticks.ts';
 
 const usual = '#lbWrap';
@@ -86,7 +85,7 @@ async function aboutHome(kind: 'day' | 'report', people: readonly PickedBuyer[],
       people.flatMap(({ id }) => id || []),
     );
   // Each gets a mail of their own; one that is still open is kept as a draft when the next begins.
-  for (const { email } of people) if (email) await neighbours._lrBuild?.(home.type, home.id, 'email', pressed, email);
+  for (const { email } of people) if (email) await on._lrBuild(home.type, home.id, 'email', pressed, email);
 }
 
 interface LinkTarget {
