@@ -19,6 +19,15 @@ test('an event is published from its page; a guest registers on a phone, comes i
   await page.getByText('The event page is live').first().waitFor();
   const url = (await page.locator('.event-state a').getAttribute('href')) ?? '';
 
+  const invited = page.locator('.card[data-edkey=event_invited]');
+  await invited.getByRole('button', { name: 'Enroll list' }).click();
+  await page
+    .getByText(/^Invited \d+ prospects$/)
+    .first()
+    .waitFor();
+  await expect.poll(() => invited.getByText('prospect', { exact: true }).count()).toBe(0);
+  await expect.poll(() => invited.getByText(/^(?:queued|sent)$/).count()).toBeGreaterThan(3);
+
   const phone = await page
     .context()
     .browser()!

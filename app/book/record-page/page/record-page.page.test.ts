@@ -279,6 +279,22 @@ test('a page takes over how another window arranged its cards', async () => {
   await vi.waitFor(() => expect(cards()).toEqual(['hull', 'sail']));
 });
 
+test('a change of what one card alone shows redraws that card, any other the whole page', async () => {
+  const drawn: string[] = [];
+  for (const type of ['hull', 'sail'])
+    section(type, { recordFields: type === 'hull' ? ['knots'] : [], renderEntity: () => (drawn.push(type), html`${type}`) });
+  const { answers } = await openBoard([at('hull', 1, 1, 6), at('sail', 7, 1, 6)]);
+  const { type, id, record } = on._entityDetailState!;
+  const write = async (fields: object, wanted: string[]): Promise<void> => {
+    drawn.length = 0;
+    answers[`GET /api/entity/${type}/${id}`] = { ok: true, record: { ...record, ...fields } };
+    on._zvDataApply(new Set([type]));
+    await vi.waitFor(() => expect(drawn.toSorted()).toEqual(wanted));
+  };
+  await write({ knots: 7 }, ['hull']);
+  await write({ knots: 7, name: 'Ran' }, ['hull', 'sail']);
+});
+
 test('a folded card keeps its cell and stays folded for this reader', async () => {
   await openBoard([at('hull', 1, 1, 6), at('sail', 7, 1, 6, 1, { collapsed: true })]);
   const press = (key: string): void => card(key).querySelector<HTMLElement>('.fold')?.click();
