@@ -26,6 +26,7 @@ import { makeProposals } from './proposals.ts';
 import { randomOf } from './random.ts';
 import { products } from './words.ts';
 import { makeActivity, makeNote } from './work.ts';
+import { makePatch } from './patch.ts';
 import { makeShares } from './shares.ts';
 import { makeTeam } from './team.ts';
 import { makeWebsite } from './website.ts';
@@ -148,6 +149,7 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   yield* makeZones(clients, calendar);
   yield* makeShares(clients, calendar);
   yield* makeTeam(clients, calendar);
+  yield* makePatch(now);
   yield* makeSequences(size.contacts, now);
   yield* makeTracked(
     clients.flatMap(({ people }) => people),

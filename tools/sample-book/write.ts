@@ -6,6 +6,7 @@ import { openStore } from '#core/server/store/open.ts';
 import { makeBook, type Entry, type Row, type Size } from './book.ts';
 import { emailOf } from './companies.ts';
 import { writeDocumentFiles } from './documents.ts';
+import { county } from './patch.ts';
 import { faceOf } from './pictures.ts';
 import { colleagues, own } from './words.ts';
 
@@ -68,6 +69,7 @@ function settings(): object {
     quotaAmount: 120_000,
     commissionRate: 8,
     commissionAccel: 12,
+    countySources: [county],
     tourSeen: true,
     setupPackSkipped: true,
     ...(avatar && { avatar }),

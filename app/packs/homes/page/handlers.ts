@@ -2,6 +2,7 @@ export { _bnCoverCache, _bnFillCovers, _reAboutHtml, _reAboutOpen, _reCoversKick
 export * from './gates.ts';
 export { _piHtml, _piShow, _piUpload } from './inspections.ts';
 export { _LFB_SEG, _lfbChips, _lfbScale, _lfbTiles } from './listing/bars.ts';
+export { ensurePage } from './own-pages.ts';
 export {
   _PH_MAX,
   _phAdd,

@@ -37,6 +37,8 @@ export interface SellerRoom {
   url?: string;
   publishedAt?: string;
   unpublishedAt?: string;
+  /** Why it may still open, although it was taken down. */
+  stillOpen?: string;
   activity?: number;
 }
 /** One message between the seller and the agent. */

@@ -1,3 +1,10 @@
 import type { Shot } from '#core/page/shot.ts';
 
-export const shots: Shot[] = [{ name: 'county-rolls', pack: 'real_estate', call: ['_reCtyOpen'] }];
+const pack = 'real_estate';
+
+export const shots: Shot[] = [
+  { name: 'market', pack, call: ['goPanel', 'market'] },
+  { name: 'postcards', pack, call: ['_mlrOpen'] },
+  { name: 'property', pack, record: ['property', '18 Juniper Lane'] },
+  { name: 'county-rolls', pack, call: ['_reCtyOpen'] },
+];

@@ -1,5 +1,6 @@
 // A seller page comes down by the rule that the agent chose for it.
 import type { App } from '#core/server/app.ts';
+import { retries } from '#core/server/retries.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
@@ -8,6 +9,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { isLive, type Zone } from '../shared/zone.ts';
 import { publishing, type SellerPages } from './door.ts';
+import { takeDown } from './publishing.ts';
 
 interface TakeDownRule {
   when?: 'never' | 'date' | 'sold' | 'sold30';
@@ -33,10 +35,19 @@ export function makeSellerPages(app: App): SellerPages {
     return null;
   }
 
+  async function stillOpen(zone: Pick<Zone, 'roomToken'> | undefined): Promise<string> {
+    const waits = (await app.use(retries).waiting(takeDown)).find(({ key }) => key === zone?.roomToken);
+    return waits ? waits.lastError || 'The service was not reached yet.' : '';
+  }
+
   async function _szUnpublishCore(listingId: string, why = ''): ReturnType<SellerPages['_szUnpublishCore']> {
     const [zone] = await store.find('prospect_room', { entityId: listingId, entityType: 'seller_zone' });
     if (!zone?.roomToken) return { ok: true, none: true };
-    if (zone.unpublishedAt) return { ok: true, already: true };
+    if (zone.unpublishedAt) {
+      if (!(await stillOpen(zone))) return { ok: true, already: true };
+      const { error } = await app.use(publishing).unpublish(zone.id, zone.unpublishReason);
+      return { ok: true, already: true, ...(error && { error }) };
+    }
     const { unpublishedAt, error } = await app.use(publishing).unpublish(zone.id, why);
     const text = `Seller page taken down${why && `: ${why}`}.`;
     await app
@@ -82,5 +93,5 @@ export function makeSellerPages(app: App): SellerPages {
     return count;
   }
 
-  return { _sdListingRec, _szUnpublishCore, _szTakeDownSweep };
+  return { _sdListingRec, stillOpen, _szUnpublishCore, _szTakeDownSweep };
 }

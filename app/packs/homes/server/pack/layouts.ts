@@ -37,7 +37,10 @@ export const pageLayouts: { [type: string]: LayoutEntry[] } = {
     [buyers, ['offer_read', 5], ['deal_read', 5], ['offer_compare', 3], ...fromBuyers, notes, related, activities],
     [photos, details(7), ['price_check', 4], ['contact_favorites', 4], inspections, ['net_sheet', 5], documents, people],
   ),
-  property: lanes([buyers, notes, related, activities], [photos, details(7), ['price_check', 4], inspections, documents, people]),
+  property: lanes(
+    [buyers, ['neighbourhood', 5], notes, related, activities],
+    [photos, details(7), ['price_check', 4], inspections, documents, people],
+  ),
   area: lanes([['area_page', 8], notes], [details(5), photos, documents, related]),
   buyer_need: lanes([['buyer_profile', 9], notes], [people, activities, related]),
   buyer_zone: lanes([['buyer_zone_page', 5], notes, related], [details(3), people, documents]),

@@ -26,18 +26,30 @@ import { sellerWeek } from './weekly-mail.ts';
 
 const listingId = z.string();
 
-async function change(app: App, listing: FoundListing, fields: Partial<Listing>): Promise<boolean> {
-  await app.store.patch(listing._type, listing.id, fields);
-  const room = await _szRoomFor(app, listing.id);
+/**
+ * Stores a change and publishes a live page with it; tells whether there is one. What the page could not take is not kept
+ * either, so that what is stored and what a seller reads say the same.
+ */
+async function change(app: App, before: FoundListing, fields: Partial<Listing>, undo = (): Partial<Listing> => ({})): Promise<boolean> {
+  const was = Object.fromEntries(Object.keys(fields).map((key) => [key, before[key as keyof Listing]]));
+  await app.store.patch(before._type, before.id, fields);
+  const room = await _szRoomFor(app, before.id);
   const live = room !== undefined && isLive(room);
-  if (live) await _szPublishCore(app, listing.id);
-  return live;
+  if (!live) return false;
+  try {
+    await _szPublishCore(app, before.id);
+  } catch (error) {
+    await app.store.patch(before._type, before.id, { ...was, ...undo() });
+    throw error;
+  }
+  return true;
 }
 
 export const answerSellers: Answered[] = [
   answer(sellerPageStatus, { listingId }, async (sent, app) => {
     const listing = listingOn(app, sent.listingId);
     const room = await _szRoomFor(app, listing.id);
+    const stillOpen = room?.unpublishedAt && (await app.use(sellerPages).stillOpen(room));
     return {
       ok: true,
       room: room?.url
@@ -45,6 +57,7 @@ export const answerSellers: Answered[] = [
             url: room.url,
             ...(room.publishedAt && { publishedAt: room.publishedAt }),
             ...(room.unpublishedAt && { unpublishedAt: room.unpublishedAt }),
+            ...(stillOpen && { stillOpen }),
             activity: room.activity?.length ?? 0,
           }
         : null,
@@ -84,10 +97,12 @@ export const answerSellers: Answered[] = [
   answer(noteToSeller, { listingId, text: z.string().trim().max(4000, 'A note has at most 4,000 characters.') }, async (sent, app) => {
     const listing = listingOn(app, sent.listingId);
     const at = new Date(app.now()).toISOString();
-    _szThreadAdd(listing, 'agent', sent.text, at);
-    const thread = _szThreadOf(listing);
-    const live = await change(app, listing, { sellerThread: thread, sellerUpdate: sent.text, sellerUpdateAt: at });
-    return { ok: true, thread, live };
+    const noted = { sellerThread: listing.sellerThread };
+    _szThreadAdd(noted, 'agent', sent.text, at);
+    // The seller may have written meanwhile.
+    const without = (): Partial<Listing> => ({ sellerThread: _szThreadOf(listingOn(app, listing.id)).filter((one) => one.at !== at) });
+    const live = await change(app, listing, { ...noted, sellerUpdate: sent.text, sellerUpdateAt: at }, without);
+    return { ok: true, thread: _szThreadOf(listingOn(app, listing.id)), live };
   }),
   answer(publishSellerPage, { listingId }, async (sent, app) => _szPublishCore(app, sent.listingId)),
   answer(unpublishSellerPage, { listingId }, async (sent, app) => {

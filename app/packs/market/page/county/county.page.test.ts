@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { on } from '#core/page/handlers.ts';
+import { expose, on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
@@ -35,6 +35,7 @@ const { answers, asked } = serve({
   '/api/county/probe': probe,
   '/api/county/sources/save': { ok: true, id: 'S', sources: [source] },
 });
+expose({ _edtFollow: () => undefined });
 await import('../second-half.ts');
 
 const box = <Kind extends HTMLElement = HTMLInputElement>(id: string): Kind => document.getElementById(id) as Kind;

@@ -51,6 +51,9 @@ export function _nbhWhere({ map }: Pick<County, 'map'>, { kind, value, city }: P
 export const _nbhKey = ({ id }: Pick<County, 'id'>, { kind, value, city }: Pick<Scope, 'kind' | 'value' | 'city'>): string =>
   [id, kind, value, kind === 'subdivision' ? city : ''].map((part) => _ctySqlCity(part).toLowerCase()).join('|');
 
+/** The id of the figures that are kept for an area. */
+export const hoodId = (key: string): string => `Hood-${createHash('sha256').update(key).digest('hex').slice(0, 16)}`;
+
 /** A zip is named as one, never dressed up as a neighbourhood. */
 export function _nbhLabel({ kind, value }: Pick<Scope, 'kind' | 'value'>): string {
   if (kind === 'zip') return `zip ${value}`;
@@ -143,16 +146,15 @@ export function makeHoods(app: App): Hoods {
   const { store } = app;
   // Two who ask for one neighbourhood at once wait for one read.
   const reading = new Map<string, Promise<Hood>>();
-  const idOf = (key: string): string => `Hood-${createHash('sha256').update(key).digest('hex').slice(0, 16)}`;
 
   async function _nbhPut(key: string, hood: Hood): Promise<void> {
-    await store.put('neighbourhood', { id: idOf(key), key, hood });
+    await store.put('neighbourhood', { id: hoodId(key), key, hood });
     if (store.count('neighbourhood') <= mostKept) return;
     const oldest = store.getAll('neighbourhood').toSorted((a, b) => (Date.parse(b.hood.at) || 0) - (Date.parse(a.hood.at) || 0));
     for (const { id } of oldest.slice(mostKept)) await store.remove('neighbourhood', id);
   }
   const hoodsOf: Hoods = {
-    kept: (county, scope) => store.get('neighbourhood', idOf(_nbhKey(county, scope)))?.hood,
+    kept: (county, scope) => store.get('neighbourhood', hoodId(_nbhKey(county, scope)))?.hood,
     async read(county, scope, force = false) {
       const key = _nbhKey(county, scope);
       const kept = hoodsOf.kept(county, scope);
