@@ -59,6 +59,7 @@ import { homes } from '#packs/homes/server/index.ts';
 import { market } from '#packs/market/server/index.ts';
 import { packs } from '#packs/registry/server/index.ts';
 import { showings } from '#packs/showings/server/index.ts';
+import { surroundingsFeature } from '#packs/surroundings/server/index.ts';
 import { values } from '#packs/values/server/index.ts';
 import { websites } from '#packs/websites/server/index.ts';
 import { teamChat } from '#team/chat/server/index.ts';
@@ -152,6 +153,7 @@ export const features: ServerFeature[] = [
   feeds,
   market,
   values,
+  surroundingsFeature,
   packs,
   showings,
   websites,

@@ -31,7 +31,7 @@ export async function _liJson<Data = unknown>(app: App, url: string | URL, optio
 
 const mirrors = ['https://overpass.kumi.systems/api/interpreter', 'https://overpass.private.coffee/api/interpreter'];
 /** Where the map is asked, one after the other; an address of the user's own stands alone. */
-function LI_OVERPASS(app: App): string[] {
+export function LI_OVERPASS(app: App): string[] {
   const config = app.loadConfig();
   return config.overpassUrl?.trim() ? [address(config, 'overpassUrl')] : [address(config, 'overpassUrl'), ...mirrors];
 }

@@ -1,3 +1,4 @@
+import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Write } from '#core/server/store.ts';
 import type { AnyRecord, Table, TableName } from '#core/shared/records.ts';
@@ -8,17 +9,25 @@ import type { Document } from '#book/documents/shared/document.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import type { Placed } from '../shared/area-pick.ts';
 import type { AgentCard } from '../shared/buyer-zone.ts';
+import type { HomeCard } from '../shared/home-card.ts';
 import type { Area, BuyerNeed, Listing, MatchRow, Property } from '../shared/home-records.ts';
 import type { ListingAgent, ManagedAgent, OwnListing } from '../shared/listing-agents.ts';
 import type { PlaceRow } from '../shared/places.ts';
 import type { Buyer } from './buyers.ts';
-import type { Listings } from './listings.ts';
+import type { FoundListing, Listings } from './listings.ts';
 
 export { openAddressBook, type AddressBook, type HomeFacts } from './address-book.ts';
 export { _drRatingsFrom, _liEsc, _liIcon, _liRing, DR_RATINGS, LI_PAL_APP, LI_PAL_ZONE, type Palette } from './cards/pieces.ts';
 export { _mqEsc } from './mails/matches-mail.ts';
 export { contactIndex, type ContactIndex } from './contact-index.ts';
 export type { AboutInfo, CarriedType, FoundListing, Listings } from './listings.ts';
+
+declare module '#core/server/feature.ts' {
+  interface ServerFeature {
+    /** Adds to the card by which buyers know a home, from what the feature keeps on the listing and its property. */
+    homeCard?(listing: FoundListing, property: Property | null, app: App): Partial<HomeCard> | Promise<Partial<HomeCard>>;
+  }
+}
 
 export interface Buyers {
   /** The people on a search, a Rudi Zadu or a showing day. */

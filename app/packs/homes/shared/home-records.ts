@@ -47,7 +47,6 @@ export interface LocalInsights {
   /** By section: why its latest read failed, and the time of the older answer that is shown for it. */
   errors?: { [section: string]: string };
   stale?: { [section: string]: string };
-  [section: string]: unknown;
 }
 
 /** One home. */

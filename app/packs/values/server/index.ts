@@ -2,11 +2,13 @@ import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { mortgageRates } from '#insight/dashboards/shared/slots.ts';
+import { LI_PAL_ZONE } from '#packs/homes/server/door.ts';
 import { answerValues } from './clients/answer-values.ts';
 import { candidates, makeCandidates } from './clients/candidates.ts';
 import { clientMarks, makeClientMarks } from './clients/mark.ts';
 import { homeValues, makeHomeValues } from './clients/watch.ts';
 import { answerReads, readsProvided } from './reads/answer-reads.ts';
+import { drawDeal } from './reads/draw.ts';
 import { makeRates, rates } from './rates/rates.ts';
 
 const hour = 3_600_000;
@@ -29,6 +31,11 @@ export const values: ServerFeature = {
       return { ok: true, ...(found && { rates: found }) };
     }),
   ],
+  homeCard({ dealRead }) {
+    if (dealRead?.mode !== 'listing') return {};
+    const { headline, at } = dealRead;
+    return { marketRead: { headline, at, html: drawDeal(LI_PAL_ZONE, dealRead) } };
+  },
   start(app) {
     // Somebody who closes the app every evening has their month too.
     app.after('past clients and their homes', hour / 12, monthly(app));

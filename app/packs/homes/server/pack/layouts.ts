@@ -34,11 +34,11 @@ const details = (rows: number): Card => ['entity_details', rows];
 /** The record pages of the pack's types, where the user has arranged none. */
 export const pageLayouts: { [type: string]: LayoutEntry[] } = {
   on_market: lanes(
-    [buyers, ['offer_read', 5], ['deal_read', 5], ['offer_compare', 3], ...fromBuyers, notes, related, activities],
+    [buyers, ['offer_read', 5], ['deal_read', 5], ['local_insights', 5], ['offer_compare', 3], ...fromBuyers, notes, related, activities],
     [photos, details(7), ['price_check', 4], ['contact_favorites', 4], inspections, ['net_sheet', 5], documents, people],
   ),
   property: lanes(
-    [buyers, ['neighbourhood', 5], notes, related, activities],
+    [buyers, ['local_insights', 5], ['neighbourhood', 5], notes, related, activities],
     [photos, details(7), ['price_check', 4], inspections, documents, people],
   ),
   area: lanes([['area_page', 8], notes], [details(5), photos, documents, related]),

@@ -15,10 +15,6 @@ const dayMs = 86_400_000;
 /** As many as a page can carry for each of its homes. */
 const mostPhotos = 5;
 
-/** What a feature of the pack adds to every home's card, from what it keeps on the listing and its property. */
-export type CardPart = (listing: FoundListing, property: Property | null, app: App) => Partial<HomeCard> | Promise<Partial<HomeCard>>;
-export const cardParts: CardPart[] = [];
-
 const isSaid = (value: string): boolean => value !== '' && !/^n\/?a$/i.test(value);
 
 function factsOf(property: Property | null, listing: object): HomeCard['facts'] {
@@ -94,6 +90,6 @@ export async function _bzListingCard(
     ...(feedback && { feedback }),
     ...(/^https?:\/\//.test(text(listing.siteUrl)) && { site: text(listing.siteUrl) }),
   };
-  for (const part of cardParts) Object.assign(card, await part(listing, property, app));
+  for (const part of app.gather('homeCard')) Object.assign(card, await part(listing, property, app));
   return card;
 }

@@ -1,11 +1,14 @@
-/** Whether a home is a good deal, as a buyer would want it told; and once it has sold, whether it was one. */
+/**
+ * Whether a home is a good deal, as a buyer would want it told; and once it has sold, whether it was one. Buyers read it on
+ * their page, so the AI is given what anybody may know of the home, and nothing of the agent's own notes.
+ */
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
-import { ai, recordContext } from '#ai/models/server/door.ts';
+import { ai } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
-import { text } from '#book/records/shared/first-text.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
-import { _drRatingsFrom, DR_RATINGS } from '#packs/homes/server/door.ts';
+import { _drRatingsFrom, buyerPages, DR_RATINGS } from '#packs/homes/server/door.ts';
 import { BN_NUM } from '#packs/homes/shared/criteria.ts';
 import { isOnMarket } from '#packs/homes/shared/listing.ts';
 import type { DealRead } from '../../shared/home-reads.ts';
@@ -38,7 +41,6 @@ export function makeDealRead(
     const prompt = [
       figureLines(listing, property, await figuresOf(app, listing, property, check)),
       mode === 'sold' ? `It sold${sold ? ` for ${fullMoney(sold)}` : ''}. Judge whether that was a good deal for the buyer.` : '',
-      await app.use(recordContext)(offer.type, listing.id),
     ].filter(Boolean);
     const about = { entityType: offer.type, entityId: listing.id };
     const said = await app
@@ -58,6 +60,7 @@ export function makeDealRead(
       watch: sentences(answer['watch']),
     };
     await app.store.patch(offer.type, listing.id, { dealRead: read } as object, { actor: 'system', reason: 'deal read' });
+    app.use(buyerPages)._bzSoon(`a buyer’s read of ${firstText(listing, 'property', 'name')}`);
     return read;
   };
 }

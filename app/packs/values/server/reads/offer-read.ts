@@ -1,8 +1,11 @@
-/** What to offer for a home: the figures are worked out here, and the AI, where there is one, says the why in words. */
+/**
+ * What to offer for a home: the figures are worked out here, and the AI, where there is one, says the why in words. These
+ * reach the buyers by mail, so it is given nothing of the agent's own notes.
+ */
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { counted } from '#core/shared/counted.ts';
-import { ai, recordContext } from '#ai/models/server/door.ts';
+import { ai } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
@@ -103,7 +106,6 @@ export function makeOfferRead(
       const prompt = [
         figureLines(listing, property, figures),
         `Open at ${fullMoney(opening)}, aim for ${fullMoney(target)}, walk away above ${fullMoney(walkAway)}.`,
-        await app.use(recordContext)(type, id),
       ].join('\n\n');
       const said = await app
         .use(ai)

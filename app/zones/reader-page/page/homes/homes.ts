@@ -123,7 +123,9 @@ function details(home: HomeCard): Html {
   const parts = [
     mdHtml(description),
     facts.length > 0 && figures([...facts, ...costs(home)].map(([label, value]) => [value, label])),
-    marketRead?.headline && html`<p><b>${marketRead.headline}</b></p>`,
+    marketRead?.html
+      ? fold(html`<b>${marketRead.headline}</b>`, pageEmbedHtml({ title: 'A buyer’s read of it', html: marketRead.html, height: 420 }))
+      : marketRead?.headline && html`<p><b>${marketRead.headline}</b></p>`,
     insights && fold(html`<b>Around this home</b>`, pageEmbedHtml({ title: 'Around this home', html: insights, height: 520 })),
     askedBefore(home),
     feedbackOf(home),

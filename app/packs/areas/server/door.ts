@@ -1,0 +1,1 @@
+export { _liJson, _liMiles, LI_OVERPASS, toTenth, type MapElement } from './public-service.ts';

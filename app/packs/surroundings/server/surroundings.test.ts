@@ -1,0 +1,92 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { surroundings } from '#packs/homes/server/door.ts';
+import type { LocalInsights } from '#packs/homes/shared/home-records.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
+import { startSurroundings, type SurroundingServices } from '../../../../services/stand-ins/surroundings.ts';
+import { localInsights, localInsightsHtml, localInsightsSection, saveCrimeKey } from '../shared/surroundings.ts';
+
+const offer = { type: 'on_market', id: 'offer' };
+let app: TestApp;
+let services: SurroundingServices;
+beforeAll(async () => {
+  [services, app] = [await startSurroundings(), await startTestApp(features)];
+  await app.saveConfig(services.config);
+  await app.api(installPack, { id: 'real_estate', sample: false });
+  await app.store.put('property', { id: 'home', address: '1 Elm Street', city: 'Astoria', state: 'OR' });
+  await app.store.put('on_market', { id: 'offer', propertyRef: 'property:home', listingStatus: 'Active', listPrice: 400_000 });
+});
+afterAll(async () => {
+  await app.close();
+  await services.close();
+});
+async function read(asked: object = {}): Promise<LocalInsights & { cached: boolean }> {
+  const answer = await app.api(localInsights, { ...offer, force: false, ...asked });
+  if (!answer.ok) throw new Error(answer.error);
+  return { ...answer.insights, cached: (answer as unknown as { cached: boolean }).cached };
+}
+
+test('with one service down, a home’s surroundings keep that section’s old answer, marked with its time', async () => {
+  const first = await read();
+  expect(first).toMatchObject({
+    cached: false,
+    errors: {},
+    where: { source: 'census', place: 'Astoria', countyName: 'Clatsop County', state: 'OR' },
+    schools: [{ name: 'Astor Elementary', grades: 'PK–5', ratio: 17.3, dist: 0.7 }, { name: 'Lewis and Clark Elementary' }],
+    nearby: { counts: { grocery: 2, park: 1, gym: 0 }, within1: { grocery: 1 }, nearest: { grocery: { name: 'Safeway', dist: 0.3 } } },
+    air: { aqi: 151, band: 'Unhealthy', pm25: 55.5 },
+    crime: { none: expect.stringContaining('key') },
+  });
+  expect(first.air).not.toHaveProperty('ozone');
+  expect(await read()).toMatchObject({ cached: true, at: first.at });
+
+  services.down.add('air');
+  for (const _ of [1, 2]) {
+    const later = await read({ force: true });
+    expect(later).toMatchObject({ air: first.air, errors: { air: 'was busy (503)' }, stale: { air: first.at } });
+    expect(later.at > first.at).toBe(true);
+  }
+  expect(await app.api(localInsightsHtml, { ...offer, mode: 'rich', theme: 'app' })).toMatchObject({
+    subject: 'Around 1 Elm Street',
+    html: expect.stringMatching(/Air today as of .*Astor Elementary/s),
+  });
+
+  services.down.clear();
+  const asked = services.received.length;
+  const one = await app.api(localInsightsSection, { ...offer, section: 'air' });
+  expect(one).toMatchObject({ insights: { stale: {}, errors: {}, schools: first.schools } });
+  expect(services.received).toHaveLength(asked + 1);
+  expect(await app.api(localInsightsSection, { ...offer, section: 'x' })).toMatchObject({ ok: false, error: 'No such section.' });
+});
+
+test('crime figures need the user’s own key, which no window sees again', async () => {
+  await app.api(saveCrimeKey, { key: services.crimeKey });
+  expect(JSON.stringify(app.config.forPage())).not.toContain(services.crimeKey);
+  const answer = await app.api(localInsightsSection, { ...offer, section: 'crime' });
+  expect(answer).toMatchObject({
+    insights: { crime: { agency: 'Astoria Police Department', violent: 240, usViolent: 360, property: 1800 } },
+  });
+});
+
+test('a home that can’t be placed is told in a sentence, and stores nothing', async () => {
+  await app.store.put('property', { id: 'lost', address: 'Nowhere Road' });
+  await app.store.put('property', { id: 'bare' });
+  await app.store.put('on_market', { id: 'loose', listingStatus: 'Active' });
+  const error = async (type: string, id: string): Promise<unknown> => Object(await app.api(localInsights, { type, id, force: true })).error;
+  expect(await error('property', 'lost')).toMatch(/the Census Geocoder could not place this address/);
+  expect(await error('property', 'bare')).toMatch(/no address on this record/);
+  expect(await error('on_market', 'loose')).toMatch(/not attached to a home on file/);
+  expect(await error('property', 'gone')).toBe('No such record.');
+  expect(app.store.get('property', 'lost')?.localInsights).toBeUndefined();
+});
+
+test('the home of a new listing is read by itself, once, and then its price', async () => {
+  await app.store.put('property', { id: 'fresh', address: '2 Elm Street', lat: 46.19, lon: -123.83 });
+  services.down.add('geocoder');
+  for (const _ of [1, 2, 3]) app.use(surroundings)._liEnqueue('fresh', 'on_market', 'x');
+  await expect
+    .poll(() => app.store.get('property', 'fresh')?.localInsights)
+    .toMatchObject({ where: { source: 'county', place: '' }, errors: {} });
+  await expect.poll(() => app.lines.filter((line) => line.startsWith('[insights] read 2 Elm Street'))).toHaveLength(1);
+});
