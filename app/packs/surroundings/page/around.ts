@@ -9,7 +9,6 @@ import { nearDay } from '#book/records/shared/near-day.ts';
 import type { LocalInsights } from '#packs/homes/shared/home-records.ts';
 import * as routes from '../shared/surroundings.ts';
 import { sectionTitles, type SectionKey } from '../shared/surroundings.ts';
-import { neighbours } from './neighbours.ts';
 
 interface AroundState {
   type: string;
@@ -73,12 +72,12 @@ export async function _liSaveKey(key: string, pressed: HTMLButtonElement): Promi
   on.showToast({ kind: 'error', title: 'FBI key', msg: answer.error || 'could not save' });
 }
 
-/** Of a listing, the mail is the whole report on it where that can be built. */
-export async function _liEmail(key: string, pressed: HTMLElement): Promise<void> {
+/** Of a listing, the mail is the whole report on it. */
+export async function _liEmail(key: string, pressed: HTMLButtonElement): Promise<void> {
   const state = _liState[key];
   if (!state) return;
   const { type, id } = state;
-  if (type !== 'property' && neighbours._lrBuild) return void neighbours._lrBuild(type, id, 'email', pressed);
+  if (type !== 'property') return void on._lrBuild(type, id, 'email', pressed);
   const answer = await ask(routes.localInsightsHtml, { type, id });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Nothing to send yet', msg: answer.error });
   try {
