@@ -3,6 +3,7 @@ import { globSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { startApp, type RunningApp } from '../tests/kit/app.ts';
+import { settled } from '../tests/kit/settled.ts';
 import { root } from './build-page.ts';
 import { buildApp } from './build-server.ts';
 
@@ -27,15 +28,6 @@ async function findShots(): Promise<Shot[]> {
   const lists = await Promise.all(files.map((file) => import(join(root, file)) as Promise<{ shots: Shot[] }>));
   return lists.flatMap(({ shots }) => shots);
 }
-
-/** Ends once fonts and pictures are there and the page has not changed for a moment. */
-const settled = `new Promise((done) => {
-  const wait = () => { clearTimeout(quiet); quiet = setTimeout(() => document.fonts.ready.then(done), 300); };
-  let quiet;
-  new MutationObserver(wait).observe(document, { subtree: true, childList: true, attributes: true });
-  setTimeout(done, 5000);
-  wait();
-})`;
 
 async function open(page: Page, { address = '/', call, press }: Shot, theme: string): Promise<void> {
   await page.evaluate(`localStorage.setItem('zovira-theme', '_${theme}')`);

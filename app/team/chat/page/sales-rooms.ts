@@ -90,7 +90,7 @@ export async function _wrPageOpen(roomId: string): Promise<void> {
   drawTop();
   drawInto(
     'wrBody',
-    html`<div id="wrBoardCol">${empty({ text: 'Loading leaderboard…' })}</div>
+    html`<div id="wrBoardCol" role="region" aria-label="Leaderboard" tabindex="0">${empty({ text: 'Loading leaderboard…' })}</div>
       <div id="wrChatCol"><h3>💬 Team chat</h3>${on._teamChatHtml(roomId)}</div>`,
   );
   on._teamChatStart(roomId);

@@ -29,13 +29,14 @@ function savedWidth({ storedUnder, wanted }: Column): number {
 }
 
 export function columnsHtml(): Html {
-  const divider = ({ id, name }: Column): Html => {
+  const divider = ({ id, name, wanted }: Column): Html => {
     const own = {
       class: 'dd-divider',
       role: 'separator',
       tabindex: 0,
       'aria-orientation': 'vertical',
       'aria-label': `Width of ${name}`,
+      'aria-valuenow': wanted,
       'data-of': id,
     };
     return html`<div${attributes(own)}></div>`;
@@ -100,7 +101,10 @@ export function _ddFitWidths(heldId?: string): void {
     shown.map(({ floor }) => floor),
     held,
   );
-  for (const [at, column] of shown.entries()) hold(elementOf(column)!, widths[at]!);
+  for (const [at, column] of shown.entries()) {
+    hold(elementOf(column)!, widths[at]!);
+    place.querySelector(`.dd-divider[data-of=${column.id}]`)?.setAttribute('aria-valuenow', String(Math.round(widths[at]!)));
+  }
   if (guest === 'composer') makeRoomForComposer();
   _ddScrollHint();
 }

@@ -20,7 +20,7 @@ export interface CardMark {
 export function _placeWatermark({ logo, color = 'var(--muted)', initials: letters }: CardMark): Html {
   if (logo)
     return html`<img${attributes({ class: 'life-mark', src: logo, alt: '', 'aria-hidden': 'true', loading: 'lazy', draggable: 'false' })} />`;
-  return html`<span class="life-mark letters" aria-hidden="true" style="color:${color}">${letters || '?'}</span>`;
+  return html`<span class="life-mark letters" aria-hidden="true" data-letters="${letters || '?'}" style="color:${color}"></span>`;
 }
 
 const tintOf = (name: string): string => tints[[...name].reduce((sum, letter) => sum + letter.charCodeAt(0), 0) % tints.length]!;

@@ -1,0 +1,45 @@
+import { globSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import axe from 'axe-core';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { root } from '../tools/build-page.ts';
+import { startApp } from './kit/app.ts';
+import { settled } from './kit/settled.ts';
+
+const keysOfPages = (): string[] =>
+  globSync('app/**/page/**/*.ts', { cwd: root, exclude: ['**/*.test.ts'] }).flatMap((file) =>
+    [...readFileSync(join(root, file), 'utf8').matchAll(/\bpanel\(\{\s*key: '([\w-]+)'/g)].map(([, key = '']) => key),
+  );
+
+/** What a page shows when a value was written that isn't one. */
+const noValue = /.{0,40}(?:\bundefined\b|\[object \w+\]|\bNaN\b|Invalid Date).{0,40}/;
+
+async function faultsOf(page: Page): Promise<string[]> {
+  const text = noValue.exec(await page.evaluate('document.body.innerText'));
+  const hardToUse: string[] = await page.evaluate(`axe.run(document, { resultTypes: ['violations'] }).then(({ violations }) => violations
+    .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+    .flatMap(({ id, nodes }) => nodes.slice(0, 3).map(({ target, failureSummary }) => id + ' ' + target + ' ' + failureSummary)))`);
+  return [...(text ? [text[0]] : []), ...hardToUse];
+}
+
+test('every page opens without a fault, shows values alone, and can be read and operated by everyone', async () => {
+  await using app = await startApp({ companies: 20, arranged: true, packs: ['real_estate'] });
+  const page = await app.open();
+  const faults: Record<string, string[]> = {};
+  let shown = 'the start';
+  const note = (fault: string): void => void (faults[shown] ??= []).push(fault);
+  page.on('pageerror', ({ message }) => note(message));
+  page.on('response', (answer) => {
+    if (answer.status() >= 400) note(`${answer.status()} ${answer.url()}`);
+  });
+  await page.evaluate(axe.source);
+  const keys = new Set(keysOfPages());
+  expect(keys.size).toBeGreaterThan(40);
+  for (shown of keys) {
+    await page.evaluate(`goPanel(${JSON.stringify(shown)})`);
+    await page.evaluate(settled);
+    for (const fault of await faultsOf(page)) note(fault);
+  }
+  expect(faults).toEqual({});
+});
