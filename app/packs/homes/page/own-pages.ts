@@ -1,5 +1,5 @@
 import { on } from '#core/page/handlers.ts';
-import { panel, panelOf, removePanel, type Panel } from '#core/page/panels.ts';
+import { panel, panelOf, removePanel, shownPanel, type Panel } from '#core/page/panels.ts';
 
 /**
  * Gives the app a page of this line of work, with its place in the top menu, or takes both away. Call it from
@@ -15,6 +15,7 @@ export function ensurePage(page: Panel, isOn: boolean): void {
     panel(page);
     if (!_navItems.some(({ id }) => id === key)) _navItems.push({ id: key, label, icon, hidden: false, bar: 'top' });
   } else {
+    if (shownPanel() === key) void on.goPanel('summary');
     removePanel(key);
     for (let at = _navItems.length - 1; at >= 0; at--) if (_navItems[at]?.id === key) _navItems.splice(at, 1);
   }

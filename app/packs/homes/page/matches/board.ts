@@ -15,11 +15,14 @@ import { _mbResult } from './result.ts';
 import { _mbState as S, type BuyerOrder } from './state.ts';
 
 const at = (id: string): HTMLElement | null => document.getElementById(id);
-const write = (id: string, content: Html): boolean => {
+/** What stands in a part of the page; the same again leaves it alone, with the focus in it. */
+const written = new WeakMap<Element, string>();
+function write(id: string, content: Html): boolean {
   const place = at(id);
-  if (place) place.innerHTML = content.text;
+  if (place && written.get(place) !== content.text) place.innerHTML = content.text;
+  if (place) written.set(place, content.text);
   return place !== null;
-};
+}
 
 let homes: RowsView<BoardRow> | undefined;
 let buyers: RowsView<BuyerRow> | undefined;
@@ -163,10 +166,13 @@ export async function _mbLoad(force = false): Promise<void> {
   const { rows, searches, totals } = answer;
   Object.assign(S, { rows, at: answer.at, searches: Number(searches) || 0, totals: totals ?? null, loaded: true });
   const known = new Set(rows.map(({ id }) => id));
-  if (!known.has(S.pick)) Object.assign(S, { pick: '', people: null });
+  if (S.pick && !known.has(S.pick)) {
+    Object.assign(S, { pick: '', people: null });
+    write('mbPeople', _mbPeopleHtml());
+  }
   // A home that left the board can't travel with a mail.
   for (const id of Object.keys(S.sel)) if (!known.has(id)) delete S.sel[id];
-  _mbPaint();
+  if (S.view !== 'buyers' || !at('mbBList')) paintNews();
 }
 
 // The buyers.
@@ -233,8 +239,11 @@ export async function _mbLoadBuyers(force = false): Promise<void> {
     berr: answer.ok ? '' : answer.error || 'could not read the buyer profiles',
     bloaded: true,
   });
-  if (!S.brows.some(({ id }) => id === S.bpick)) Object.assign(S, { bpick: '', bneed: null });
-  if (S.view === 'buyers') _mbPaint();
+  if (S.bpick && !S.brows.some(({ id }) => id === S.bpick)) {
+    Object.assign(S, { bpick: '', bneed: null });
+    write('mbBuyerPane', _mbBuyerPaneHtml());
+  }
+  if (S.view === 'buyers') paintNews();
 }
 
 // The page.
@@ -290,6 +299,17 @@ function headHtml(): Html {
       ${shownLevels.map(([level, label]) => chip({ label, on: minFit === level, press: call('_mbFit', level) }))}${view === 'buyers' && order}</div>`;
 }
 
+/** Shows what is new in the list and above it. What is ticked in the pane beside it stays. */
+function paintNews(): void {
+  const isHomes = S.view !== 'buyers';
+  if (!at(isHomes ? 'mbList' : 'mbBList')?.querySelector('[role=grid]') || S.berr) return _mbPaint();
+  write('mbHead', headHtml());
+  if (isHomes) {
+    _mbPaintList();
+    paintBar();
+  } else buyers?.show(rowsFor(_mbBSorted()));
+}
+
 /** Draws the page from what it holds; lists keep their place. */
 export function _mbPaint(): void {
   const mount = at('mbMount');
@@ -298,7 +318,9 @@ export function _mbPaint(): void {
   const [listId, paneId] = isHomes ? ['mbList', 'mbPeople'] : ['mbBList', 'mbBuyerPane'];
   const before = at(listId)?.scrollTop ?? 0;
   const bar = isHomes && html`<div id="mbBar" class="mb-bar"></div>`;
-  mount.innerHTML = html`${headHtml()}${bar}<div class="mb-sides"><div id="${listId}"></div><div id="${paneId}"></div></div>`.text;
+  mount.innerHTML =
+    html`<div id="mbHead"></div>${bar}<div class="mb-sides"><div id="${listId}"></div><div id="${paneId}"></div></div>`.text;
+  write('mbHead', headHtml());
   const list = at(listId)!;
   if (isHomes) {
     homes = openList<BoardRow>(list, {
@@ -328,9 +350,14 @@ export function _mbPaint(): void {
   list.scrollTop = before;
 }
 
-/** Shows the page as it was left, and reads what is new. */
+/** Reads what is new; the page stays as the user has it. */
+export async function refreshMatches(): Promise<void> {
+  await Promise.all([_mbLoad(), S.view === 'buyers' ? _mbLoadBuyers() : undefined]);
+}
+
+/** Shows the page as it was left, and what is new. */
 export async function openMatchesPage(place: HTMLElement): Promise<void> {
   if (!at('mbMount')) place.innerHTML = '<div id="mbMount"></div>';
   if (S.loaded) _mbPaint();
-  await Promise.all([_mbLoad(), S.view === 'buyers' ? _mbLoadBuyers() : undefined]);
+  await refreshMatches();
 }

@@ -39,6 +39,7 @@ const page: Panel = {
   icon: 'target',
   tables: ['on_market', 'property', 'buyer_need', 'scheduled_email'],
   open: async (place) => (await code()).openMatchesPage(place),
+  refresh: async () => (await code()).refreshMatches(),
 };
 
 /** The page is there as long as buyers' searches can be kept. */

@@ -34,28 +34,31 @@ import { searches, type Searcher } from './searches.ts';
 const bands: readonly Fit[] = ['out', 'low', 'mid', 'high'];
 const isAtLeast = (fit: Fit, least: Fit): boolean => fit !== 'out' && bands.indexOf(fit) >= bands.indexOf(least);
 
+const sorted = new WeakMap<readonly Home[], readonly Home[]>();
+
+/** The homes of one reading of the market by their address, put in order once. */
+function byAddress(homes: readonly Home[]): readonly Home[] {
+  const known = sorted.get(homes);
+  if (known) return known;
+  const keyed = homes.map((home) => ({ home, key: home.address.toLowerCase() }));
+  const list = keyed.sort((a, b) => (a.key < b.key ? -1 : Number(a.key > b.key))).map(({ home }) => home);
+  sorted.set(homes, list);
+  return list;
+}
+
 async function board(app: App, force: boolean): Promise<NonNullable<typeof matchesBoard.answer>> {
   const counts = await app.use(searches)._bnFitCounts(force);
   const mailed = app.use(sentHomes)._mqSentByListing();
   const { homes } = await app.use(market)();
-  const rows = homes.map(({ id, type, address, town, price, listing }): BoardRow => {
+  const rows: BoardRow[] = [];
+  await eachInSteps(byAddress(homes), ({ id, type, address, town, price, listing }) => {
     const { high = 0, mid = 0, low = 0 } = counts.byListing.get(id) ?? {};
     const status = firstText(listing, 'listingStatus', 'status');
-    return {
-      id,
-      type,
-      address,
-      town,
-      price: _sdMoney(price),
-      status,
-      emailed: mailed.get(id)?.emailed ?? 0,
-      buyers: high + mid,
-      high,
-      mid,
-      low,
-    };
+    const emailed = mailed.get(id)?.emailed ?? 0;
+    rows.push({ id, type, address, town, price: _sdMoney(price), status, emailed, buyers: high + mid, high, mid, low });
   });
-  rows.sort((a, b) => b.high - a.high || b.buyers - a.buyers || a.address.localeCompare(b.address));
+  // Those that fit as many stay in the order of their addresses.
+  rows.sort((a, b) => b.high - a.high || b.buyers - a.buyers);
   const sum = (of: (row: BoardRow) => number): number => rows.reduce((total, row) => total + of(row), 0);
   const [sent, held] = [new Set<string>(), new Set<string>()];
   for (const [buyer, had] of app.use(sentHomes)._mqSentMap())
@@ -196,10 +199,11 @@ async function queue(
   }
 
   const template = wanted.size ? await _mqEnsureTemplate(app) : undefined;
+  const sent = resend ? undefined : app.use(sentHomes)._mqSentMap();
   for (const [contactId, { searcher, homes: all }] of wanted) {
     const contact = searcher.contact!;
     const name = displayName('contact', contact);
-    const had = resend ? undefined : app.use(sentHomes)._mqSentMap().get(contactId);
+    const had = sent?.get(contactId);
     const fresh = all.filter(({ home }) => !had?.has(home.id));
     if (!fresh.length) {
       answer.already.push({ name, email: text(contact.email) });

@@ -79,6 +79,9 @@ export interface Searches {
 }
 export const searches: Service<Searches> = service('buyer searches');
 
+const bandOrder = ['high', 'mid', 'low', 'out'] as const;
+const bandByScore: Uint8Array = Uint8Array.from({ length: 101 }, (_, score) => bandOrder.indexOf(_bzBandFor(score)));
+
 /** What one search last made of the market: a score for each home's slot, and the reading up to which it looked. */
 interface Judged {
   criteria: string;
@@ -185,17 +188,19 @@ export function makeSearches(app: App): Searches {
 
   async function _bnFitCounts(force = false): Promise<FitCountsOfAll> {
     const [all, searchers] = [await readMarket(), await _bnSearchers()];
-    const counts = all.homes.map(({ id, type, slot }) => ({ id, slot, fits: { type, high: 0, mid: 0, low: 0 } }));
+    // Millions of pairs are counted here, so it is done with figures alone: four bands for each home's slot.
+    const tally = new Uint32Array(all.slots * bandOrder.length);
     for (const { need } of searchers) {
-      const judged = await judge(need, all, force);
-      for (const { slot, fits } of counts) {
-        const band = _bzBandFor(judged.scores[slot] ?? 0);
-        if (band !== 'out') fits[band] += 1;
-      }
+      const { scores } = await judge(need, all, force);
+      for (let slot = 0; slot < all.slots; slot++) tally[slot * bandOrder.length + bandByScore[scores[slot] ?? 0]!]! += 1;
       const due = pause();
       if (due) await due;
     }
-    const byListing = new Map<string, ListingFits>(counts.map(({ id, fits }) => [id, fits]));
+    const byListing = new Map<string, ListingFits>();
+    await eachInSteps(all.homes, ({ id, type, slot }) => {
+      const [high = 0, mid = 0, low = 0] = tally.subarray(slot * bandOrder.length);
+      byListing.set(id, { type, high, mid, low });
+    });
     const open = new Set(searchers.map(({ need }) => need.id));
     for (const id of judgements.keys()) if (!open.has(id)) judgements.delete(id);
     return { at: now(), searches: searchers.length, byListing };
