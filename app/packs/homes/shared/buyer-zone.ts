@@ -86,8 +86,9 @@ export interface ZoneDraft {
 export const zoneDraft: Route<{ recordId: string }, ZoneDraft> = route('GET', '/api/buyer-zone/draft');
 
 export interface InterestQuestion extends Record<'text' | 'by' | 'byName' | 'label' | 'at' | 'answer' | 'roomId' | 'zoneName', string> {
-  /** `<type>:<id>` of the home. */
+  /** `listing:` and the id of the home that it is about; `type` is its record type, empty where the home needs no naming. */
   about: string;
+  type?: string;
 }
 export interface InterestHome extends Record<'listingId' | 'type' | 'address' | 'town' | 'price' | 'at' | 'who', string> {}
 /** What happened on one of a buyer's pages. */

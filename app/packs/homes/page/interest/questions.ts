@@ -43,15 +43,16 @@ export function _ziTyped({ id, value }: HTMLTextAreaElement): void {
 }
 
 export function _ziQuestionRow(question: InterestQuestion): Html {
-  const { text, by, byName, label, at, answer, roomId } = question;
+  const { text, by, byName, label, about, type, at, answer, roomId } = question;
   const asker = by
     ? html`<button type="button" class="link" onclick="${call('_openEntityPage', 'contact', by)}">${byName}</button>`
     : html`<span>${byName}</span>`;
+  const home = type ? on._reAboutHtml(type, about.replace(/^listing:/, ''), label) : label && html`<span>about ${label}</span>`;
   const mayEdit = roomId && at;
   const isOpen = !answer || typed.has(_ziAnswerKey(question));
   const edit = mayEdit && iconButton({ label: 'Edit the answer', icon: 'pencil', small: true, press: call('_ziAnswerEdit', element) });
   return html`<div class="zi-question"><p>“${text}”</p>
-    <p class="sm muted">${asker}${label && html` <span>about ${label}</span>`} ${_cfavWhen(at)} ${answer ? pill('ANSWERED', 'green') : pill('WAITING', 'amber')}</p>
+    <p class="sm muted">${asker} ${home} ${_cfavWhen(at)} ${answer ? pill('ANSWERED', 'green') : pill('WAITING', 'amber')}</p>
     ${answer && html`<div class="zi-answer"><p${attributes({ hidden: isOpen })}>${answer}</p>${edit}</div>`}
     ${mayEdit && html`<div${attributes({ 'data-zied': answer && '', hidden: !isOpen })}>${_ziAnswerBox(question)}</div>`}</div>`;
 }

@@ -30,7 +30,7 @@ function questionsOf(
   zone: BuyerZone,
   room: Zone | undefined,
   buyers: readonly Buyer[],
-  label: (about: string) => string,
+  home: (about: string) => Pick<InterestQuestion, 'label' | 'type'>,
 ): InterestQuestion[] {
   if (!room) return [];
   const answers = new Map(room.content?.qa?.flatMap(({ at, a }) => (at ? [[at, text(a)]] : [])));
@@ -45,7 +45,7 @@ function questionsOf(
         by: asker?.id ?? '',
         byName: asker?.name ?? (text(act.name) || 'Someone on the zone'),
         about: text(act.about),
-        label: label(text(act.about)),
+        ...home(text(act.about)),
         at: act.at,
         answer: answers.get(act.at) ?? '',
         roomId: room.id,
@@ -57,7 +57,10 @@ function questionsOf(
 
 export async function _zoneInterest(app: App, { contact = '', listing = '' }: { contact?: string; listing?: string }): Promise<Interest> {
   const labelFor = makeLabelFor(app);
-  const labelOf = (about: string): string => (about.startsWith('listing:') ? labelFor(about.slice('listing:'.length)).label : '');
+  const homeOf = (about: string): Pick<InterestQuestion, 'label' | 'type'> => {
+    const { label = '', type = '' } = about.startsWith('listing:') ? labelFor(about.slice('listing:'.length)) : {};
+    return { label, type };
+  };
   const zones = contact ? _bzZonesForContact(app, contact) : listing ? app.store.getAll('buyer_zone') : [];
   const rooms = new Map<string, Zone>();
   for (const room of zones.length ? await app.store.find('prospect_room', { entityType: 'buyer_zone' }) : [])
@@ -68,7 +71,7 @@ export async function _zoneInterest(app: App, { contact = '', listing = '' }: { 
   for (const zone of zones) {
     const buyers = _bzBuyers(app, zone.id);
     const [starred, requested] = [marksIn(app, buyers, zone.starredHomes), marksIn(app, buyers, zone.requestedHomes)];
-    const questions = questionsOf(zone, rooms.get(zone.id), buyers, labelOf);
+    const questions = questionsOf(zone, rooms.get(zone.id), buyers, homeOf);
     if (contact) {
       const shown = (marks: readonly Mark[]): InterestHome[] =>
         marks.map(({ listingId, who, at }) => {
@@ -94,7 +97,7 @@ export async function _zoneInterest(app: App, { contact = '', listing = '' }: { 
     take(starred, false);
     take(requested, true);
     answer.questions.push(
-      ...questions.filter(({ about }) => about === `listing:${listing}`).map((one) => ({ ...one, label: one.zoneName })),
+      ...questions.filter(({ about }) => about === `listing:${listing}`).map((one) => ({ ...one, label: one.zoneName, type: '' })),
     );
   }
   answer.people = [...people.values()];
