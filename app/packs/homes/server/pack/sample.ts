@@ -134,7 +134,7 @@ export const sample: { [type: string]: SampleRow[] } = {
       gettingAround: 'The coast road runs through town; the bus to the city leaves every two hours.',
       outdoors: 'The river path is six miles long and flat. The nearest beach is twelve minutes away.',
     },
-    { name: 'Mill Lake', areaKind: 'Neighborhood', serve: 'Yes', city: 'Cedar Bend', state: 'OR', county: 'Clatsop', zips: '97103' },
+    { name: 'Mill Lake', areaKind: 'Neighborhood', serve: 'Yes', city: 'Cedar Bend', state: 'OR', county: 'Clatsop' },
   ],
   property: homes.map(([address, , beds, baths, sqft, yearBuilt, propertyType, hoaFee, status], at) => ({
     name: address,

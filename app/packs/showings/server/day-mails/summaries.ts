@@ -41,8 +41,10 @@ const mostPictures = 4;
 const longestArea = 420;
 
 function areaOf(app: App, home: Listing): HomeExtras['area'] {
-  const area = app.use(homeAreas)._areaForHome(home);
-  const words = area ? text(area.overview) : '';
+  const { _areaAll, _areaForHome } = app.use(homeAreas);
+  const written = _areaAll().filter(({ overview }) => text(overview));
+  const area = _areaForHome(home, written);
+  const words = text(area?.overview);
   const cut = words.length > longestArea ? `${words.slice(0, words.lastIndexOf(' ', longestArea))}…` : words;
   return area && cut ? { name: text(area.name), text: cut } : undefined;
 }
@@ -51,13 +53,17 @@ function areaOf(app: App, home: Listing): HomeExtras['area'] {
 export async function readExtras(app: App, { stops }: RatedDay): Promise<ReadonlyMap<string, HomeExtras>> {
   const found = new Map<string, HomeExtras>();
   let pictures = 0;
+  // A town is told of once, on its first home.
+  const towns = new Set<string>();
   for (const { stop } of stops) {
     const listing = stop.listingId ? app.use(listings)._bzFindListing(stop.listingId) : undefined;
     const isWanted = pictures < mostPictures;
     const own = /^https:\/\/|^data:image\//i.test(text(stop.photo)) ? text(stop.photo) : '';
     const picture = isWanted ? own || (listing ? await app.use(forDays).cover(listing._type, listing.id) : '') : '';
     if (picture) pictures += 1;
-    const area = listing && areaOf(app, listing);
+    const lies = listing && areaOf(app, listing);
+    const area = lies && !towns.has(lies.name) ? lies : undefined;
+    if (area) towns.add(area.name);
     found.set(stop.id, { ...(picture && { picture }), ...(listing?.offerRead && { offer: listing.offerRead }), ...(area && { area }) });
   }
   return found;
@@ -67,6 +73,8 @@ function pctOf(percent: number): string {
   if (!percent) return 'at the list price';
   return `${Math.abs(percent)}% ${percent < 0 ? 'under' : 'over'} the list price`;
 }
+
+const hands = { buyer: 'the buyer has the upper hand', even: 'an even match', seller: 'the seller has the upper hand' } as const;
 
 export function offerHtml(offer: OfferRead | undefined, isForAgent: boolean): string {
   if (!offer?.target) return '';
@@ -83,7 +91,7 @@ export function offerHtml(offer: OfferRead | undefined, isForAgent: boolean): st
   );
   const sure = isForAgent && confidence ? `${confidence} read${phrase(' · ', text(at).slice(0, 10))}` : '';
   return [
-    `<div style="border-top:1px solid #e6e9f0;margin-top:12px;padding-top:10px"><p style="margin:0"><b>What to offer</b>${isForAgent ? '' : ' · from your agent'}${stance ? ` <span style="color:#55607a">${xmlText(stance)}</span>` : ''}</p>`,
+    `<div style="border-top:1px solid #e6e9f0;margin-top:12px;padding-top:10px"><p style="margin:0"><b>What to offer</b>${isForAgent ? '' : ' · from your agent'}${stance ? ` <span style="color:#55607a">${hands[stance]}</span>` : ''}</p>`,
     headline && `<p style="margin:4px 0">${xmlText(headline)}</p>`,
     `<table cellspacing="0" cellpadding="0"><tr>${cells.join('')}</tr></table>`,
     why.length > 0 && `<p style="margin:4px 0;font-size:13px">${why.map(xmlText).join(' · ')}</p>`,
@@ -100,6 +108,8 @@ const areaMailHtml = ({ name, text: words }: NonNullable<HomeExtras['area']>): s
 const scoreBar = (score: number): string =>
   `<table width="100%" cellspacing="0" cellpadding="0" style="background:#e6e9f0;margin:8px 0"><tr><td width="${score}%" height="6" style="background:#7c3aed;font-size:0">&nbsp;</td><td></td></tr></table>`;
 
+const asked = (question: string): string => (question.endsWith('?') ? question : `${question}:`);
+
 export function card({ label, stop, said }: StopSaid, isForAgent: boolean, { picture, offer, area }: HomeExtras = {}): DrawnHome {
   const { score } = scoreOf(said);
   const people = said.map((one) => ({
@@ -110,7 +120,7 @@ export function card({ label, stop, said }: StopSaid, isForAgent: boolean, { pic
   const sub = text(stop.sub);
   const drawn = people.map(
     ({ who, answers, note }) =>
-      `<p style="margin:8px 0 2px"><b>${xmlText(who)}</b></p>${answers.map(([question, answer]) => `<div>${xmlText(question)}: ${xmlText(answer)}</div>`).join('')}${note && `<p style="margin:4px 0"><i>“${xmlText(note)}”</i></p>`}`,
+      `<p style="margin:8px 0 2px"><b>${xmlText(who)}</b></p>${answers.map(([question, answer]) => `<div>${xmlText(`${asked(question)} ${answer}`)}</div>`).join('')}${note && `<p style="margin:4px 0"><i>“${xmlText(note)}”</i></p>`}`,
   );
   const percent = score === null ? '' : `${score}%`;
   const offered = offer?.target
@@ -134,7 +144,7 @@ export function card({ label, stop, said }: StopSaid, isForAgent: boolean, { pic
       [label, percent].filter(Boolean).join(' · '),
       ...people.flatMap(({ who, answers, note }) => [
         ...(isForAgent ? [who] : []),
-        ...answers.map(([question, answer]) => `- ${question}: ${answer}`),
+        ...answers.map(([question, answer]) => `- ${asked(question)} ${answer}`),
         ...(note ? [`- “${note}”`] : []),
       ]),
       ...(offered ? [offered] : []),
@@ -173,6 +183,6 @@ export function summaryMail(app: App, { day, stops }: RatedDay, { from, recap = 
     text: [hello, opening, recap, ...cards.map((one) => one.text), reader?.zone && `Your page: ${reader.zone}`, from]
       .filter(Boolean)
       .join('\n\n'),
-    html: `<p>${xmlText(hello)}</p><p>${xmlText(opening)}</p>${recap && `<p>${xmlText(recap)}</p>`}${cards.map((one) => one.html).join('')}${reader?.zone ? `<p>${links.join('')}</p>` : ''}<p>${xmlText(from)}</p>`,
+    html: `<div style="max-width:600px"><p>${xmlText(hello)}</p><p>${xmlText(opening)}</p>${recap && `<p>${xmlText(recap)}</p>`}${cards.map((one) => one.html).join('')}${reader?.zone ? `<p>${links.join('')}</p>` : ''}<p>${xmlText(from)}</p></div>`,
   };
 }
