@@ -43,6 +43,8 @@ export function makeStandstill(app: App, jobs: Pick<Jobs, 'hold' | 'goOn'>): Sta
 
   /** What readers still hold keeps the log from being cut off. */
   async function clearLog(db: Database.Database): Promise<void> {
+    // Whoever reads may be this very thread, which must not wait for itself.
+    db.pragma('busy_timeout = 50');
     for (let tries = 0; tries < 20; tries += 1) {
       const [said] = db.pragma('wal_checkpoint(TRUNCATE)') as { busy: number }[];
       if (!said?.busy) return;
@@ -62,6 +64,8 @@ export function makeStandstill(app: App, jobs: Pick<Jobs, 'hold' | 'goOn'>): Sta
     },
     async emptyTables() {
       const db = new Database(app.store.path, { fileMustExist: true, timeout: patienceMs });
+      // Every table goes, in whatever order.
+      db.pragma('foreign_keys = OFF');
       const failed: string[] = [];
       let rows = 0;
       try {

@@ -91,6 +91,16 @@ function setMemberStatus(
   return { ok: true };
 }
 
+function setMemberIt(sent: { orgId: string; memberInstallId: string; it: boolean }, cloud: Cloud, caller: Caller): object {
+  const { org, self, members } = administrator(cloud, sent.orgId, caller);
+  const { installId } = memberNamed(members, sent.memberInstallId);
+  if (installId === self.installId) throw new Refusal(409, 'You can’t change your own part. Ask another administrator.');
+  if (sent.it && org.hub === installId)
+    throw new Refusal(409, 'That computer is the hub of your organization. Make another one the hub first.');
+  cloud.db.prepare('UPDATE organization_members SET it = ? WHERE orgId = ? AND installId = ?').run(Number(sent.it), org.id, installId);
+  return { ok: true };
+}
+
 type PolicyChange = { orgId: string; vaultRekey?: boolean | undefined } & { [Key in keyof OrgPolicy]?: OrgPolicy[Key] | undefined };
 
 /** The hub may set what it gathers by; who may come in is for administrators alone. */
@@ -288,6 +298,7 @@ const policy = {
 export const administration: Endpoint[] = [
   forInstalls(operation(path, 'get'), { ...of, name: text(90) }, get),
   forInstalls(operation(path, 'setMemberStatus'), { ...ofMember, status: z.enum(['active', 'inactive']) }, whole(setMemberStatus)),
+  forInstalls(operation(path, 'setMemberIt'), { ...ofMember, it: z.boolean() }, whole(setMemberIt)),
   forInstalls(operation(path, 'orgPolicySet'), z.object(policy), whole(setPolicy)),
   forInstalls(operation(path, 'rename'), { ...of, organization: text(120).pipe(z.string().min(1)) }, whole(rename)),
   forInstalls(operation(path, 'claimHub'), of, whole(claimHub)),

@@ -54,7 +54,8 @@ export function released({ db }: Cloud, id: string, installId: string): boolean 
 /** What an install is told that asks whether its seat stands. */
 export function offboardAnswer(cloud: Cloud, installId: string): OffboardAnswer {
   const mark = markOf(cloud, installId);
-  if (!mark) return { offboard: false };
+  // Whoever has this id now is a computer on which the erased one's backup was restored.
+  if (!mark || mark.state === 'erased') return { offboard: false };
   const { level, by, nonce, orgId: org } = mark;
   return { offboard: true, level, by, nonce, org, orgName: organizationWith(cloud, 'id', org)?.name ?? '' };
 }

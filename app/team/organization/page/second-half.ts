@@ -37,6 +37,9 @@ const ofScreen = [
   '_zvOrgDays',
   '_zvOrgRotate',
   '_zvOrgApprove',
+  '_zvItBadge',
+  '_zvItBtn',
+  '_zvItSet',
 ] as const;
 const pairing: Loader<typeof import('./pairing-card.ts')> = loader(() => import('./pairing-card.ts'));
 const ofPairing = [

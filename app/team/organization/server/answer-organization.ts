@@ -71,6 +71,9 @@ const ofAdministrators: Answered[] = [
   answer(routes.setMemberStatus, { ...install, status: z.enum(['active', 'inactive']) }, ({ installId, status }, app) =>
     decide(app, 'Change a member of your organization', 'setMemberStatus', { memberInstallId: installId, status }),
   ),
+  answer(routes.setIt, { ...install, it: z.boolean() }, ({ installId, it }, app) =>
+    decide(app, 'Change who manages your organization', 'setMemberIt', { memberInstallId: installId, it }),
+  ),
   answer(
     routes.makeCodes,
     { count: z.int().min(1).max(50).optional(), label: text.optional(), email: text.optional() },

@@ -48,6 +48,8 @@ export const setMemberStatus: Route<{ installId: string; status: 'active' | 'ina
   'POST',
   '/api/org/admin/set-member-status',
 );
+/** Makes a member an IT administrator, or an ordinary one again. */
+export const setIt: Route<{ installId: string; it: boolean }, Done> = route('POST', '/api/org/admin/set-it');
 /** Bare codes, to be typed under "Join organization". */
 export const makeCodes: Route<{ count?: number; label?: string; email?: string }, { ok: true; codes: string[] }> = route(
   'POST',

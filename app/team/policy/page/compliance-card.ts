@@ -32,6 +32,8 @@ const states: Readonly<Record<string, string>> = {
 
 type Answer = { ok: true; members: MemberCompliance[]; deactivated: Deactivated[] } | Refused;
 let kept: Answer | undefined;
+let readAt = 0;
+const freshMs = 60_000;
 
 function timeOf(at: number): string {
   const time = new Date(at);
@@ -42,7 +44,7 @@ function timeOf(at: number): string {
 function cellHtml(met: Met | undefined): Html {
   if (!met) return html`<td class="muted">—</td>`;
   const { ok, detail } = met;
-  return html`<td><b class="${ok ? 'ok' : 'late'}">${ok ? '✓' : '✗'}</b> <span class="${ok && 'muted'}">${detail}</span></td>`;
+  return html`<td><span class="${ok ? 'ok' : 'late'}"><b>${ok ? '✓' : '✗'}</b></span> <span class="${ok && 'muted'}">${detail}</span></td>`;
 }
 function memberHtml(member: MemberCompliance): Html {
   const { name, email, installId } = member;
@@ -78,12 +80,15 @@ function paint(isAdmin: boolean): void {
   if (isAdmin && kept) drawInto(bodyId, bodyHtml(kept));
 }
 
-/** Reads the list once; `force` reads it again. */
+/** Shows the list as it was read a moment ago; `force` reads it again. */
 async function _zvComplianceLoad(force: boolean = false): Promise<Answer | undefined> {
   const status = await ask(ssoStatus, {});
   const isAdmin = status.ok && status.inOrg && status.canEdit;
   if (!isAdmin) kept = undefined;
-  else if (!kept || force) kept = await ask(complianceMembers, {});
+  else if (!kept || force || Date.now() - readAt > freshMs) {
+    kept = await ask(complianceMembers, {});
+    readAt = Date.now();
+  }
   paint(isAdmin);
   return kept;
 }
@@ -114,5 +119,5 @@ expose({ _zvComplianceLoad, _zvComplianceRelease } satisfies Own);
 export async function openCompliance(place: HTMLElement): Promise<void> {
   const more = { id: 'zvComplianceCard', hidden: true };
   place.innerHTML = card({ title: 'Who meets the policy', body: html`<div id="${bodyId}"></div>`, more }).text;
-  await _zvComplianceLoad(true);
+  await _zvComplianceLoad();
 }

@@ -54,9 +54,10 @@ export function paintNotice({ blocked, reasons }: PolicyStatus, wasBlocked: bool
     sessionStorage.setItem(metFlag, '1');
     return location.reload();
   }
+  const hasLeft = reasons.some(({ code }) => code === 'offboard');
   const content = html`<div class="policy-card">
-    <h1>Before zovira opens</h1>
-    <p>Your organization’s rules for this computer are not met yet. Your data is safe and stays where it is.</p>
+    <h1>${hasLeft ? 'zovira is locked' : 'Before zovira opens'}</h1>
+    ${!hasLeft && html`<p>Your organization’s rules for this computer are not met yet. Your data is safe and stays where it is.</p>`}
     <form><ul>${reasons.map(reasonHtml)}</ul><p class="says late" role="alert"></p></form>
     <div class="row">${button({ label: 'Check again', kind: 'line', more: { 'data-check': '' } })}</div>
   </div>`;

@@ -2,22 +2,16 @@
 import { isTicked, typed } from '#core/page/form-lines.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { checkbox, field, select } from '#core/page/kit.ts';
+import { LEVEL_TEXT, LEVELS } from '../shared/leaving.ts';
 import type { OrgSecurity } from '../shared/policy.ts';
 import type { ShownSettings, SsoSettings } from '../shared/sso.ts';
-
-const levels: readonly { value: OrgSecurity['offboard']; label: string }[] = [
-  { value: 'release', label: 'Leaves the organization and keeps everything' },
-  { value: 'lock', label: 'Locks' },
-  { value: 'purge', label: 'Locks and loses what the organization shared' },
-  { value: 'erase', label: 'Locks, is backed up, then erased' },
-];
 
 export function controlsHtml(prefix: string, { requireDiskEncryption, requireAppLock, blockExports, offboard }: OrgSecurity): Html {
   const tick = (id: string, label: string, checked: boolean): Html => checkbox({ label, checked, more: { id: prefix + id } });
   return html`<div class="policy-form">${tick('Disk', 'The disk must be encrypted', requireDiskEncryption)}
     ${tick('Lock', 'App Lock must have a passphrase', requireAppLock)}
     ${tick('Exports', 'No exports: data stays in the app', blockExports)}
-    ${select({ label: 'A deactivated seat’s app', value: offboard, choices: [...levels], more: { id: `${prefix}Offboard` } })}</div>`;
+    ${select({ label: 'A deactivated seat’s app', value: offboard, choices: LEVELS.map((value) => ({ value, label: LEVEL_TEXT[value] })), more: { id: `${prefix}Offboard` } })}</div>`;
 }
 export const controlsOf = (prefix: string): OrgSecurity => ({
   requireDiskEncryption: isTicked(`${prefix}Disk`),

@@ -11,7 +11,10 @@ import type { Refused } from '#core/shared/route.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { manages, type OrgInvite, type OrgMember, type Organization } from '../../shared/organization.ts';
 import * as routes from '../../shared/routes.ts';
+import { LEVEL_TEXT } from '#team/policy/shared/leaving.ts';
+import { ssoStatus } from '#team/policy/shared/sso.ts';
 import { neighbours } from '../neighbours.ts';
+import { _zvItBadge, _zvItBtn } from './it-administrator.ts';
 import { _orgRenderTeam } from './people.ts';
 import { _orgAdminData, _orgKeep } from './state.ts';
 
@@ -24,7 +27,7 @@ function memberRow([installId, member]: [string, OrgMember]): Html {
   const marks = [
     isSelf && pill('you', 'muted'),
     admin && pill('Admin'),
-    neighbours._zvItBadge?.(member),
+    _zvItBadge(member),
     pill(isActive ? 'Active' : 'Inactive', isActive ? 'green' : 'muted'),
   ];
   const change = button({
@@ -35,7 +38,7 @@ function memberRow([installId, member]: [string, OrgMember]): Html {
   return row({
     title: html`<span class="cut ${!isActive && 'muted'}">${name || email || installId}</span> ${marks}`,
     detail: email,
-    actions: html`${!isSelf && change}${neighbours._zvItBtn?.(installId, member, isSelf)}${!isSelf && neighbours._ldBtn?.(installId, name || email)}`,
+    actions: html`${!isSelf && change}${_zvItBtn(installId, member, isSelf)}${!isSelf && neighbours._ldBtn?.(installId, name || email)}`,
   });
 }
 
@@ -175,16 +178,19 @@ async function settle<Answer extends { ok: true }>(
   await _orgAdminLoad();
 }
 
+/** What the organization has decided for the computer of somebody who leaves it. */
+async function ofTheirComputer(): Promise<string> {
+  const answer = await ask(ssoStatus, {});
+  return `Your rule for their computer: ${LEVEL_TEXT[answer.ok ? answer.security.offboard : 'release'].replace(/^./, (first) => first.toLowerCase())}.`;
+}
+
 export async function _orgAdminSetStatus(installId: string, status: 'active' | 'inactive'): Promise<void> {
-  if (status === 'inactive' && !(await showConfirm('Deactivate this member?', [], 'Deactivate'))) return;
+  if (status === 'inactive' && !(await showConfirm('Deactivate this member?', [await ofTheirComputer()], 'Deactivate'))) return;
   await settle(ask(routes.setMemberStatus, { installId, status }), 'Failed');
 }
 
 export async function _orgAdminRemoveMember(installId: string, name: string): Promise<void> {
-  const lines = [
-    'They drop out of every team, and everything the organization shared with them is erased from their install on its next sync.',
-    'What they made themselves stays theirs.',
-  ];
+  const lines = ['They drop out of every team.', await ofTheirComputer()];
   if (!(await showConfirm(`Remove ${name || 'this person'} from the org?`, lines, 'Remove'))) return;
   const answer = await ask(routes.setMemberStatus, { installId, status: 'inactive' });
   if (answer.ok) tell('success', 'Removed from the org', `${name || 'They'} no longer see the org’s data.`);

@@ -10,6 +10,7 @@ import { _orgRender } from './record.ts';
 import { _orgKeep } from './state.ts';
 
 export * from './admin.ts';
+export * from './it-administrator.ts';
 export { _orgClaim, _orgLeave, _orgOpenPairing, _orgWatchTick } from './membership.ts';
 export * from './people.ts';
 export * from './record.ts';

@@ -6,7 +6,8 @@ import { claimHub, mintKey, orgAdmin } from '#team/organization/shared/routes.ts
 import { ssoPolicy } from '../../shared/sso.ts';
 
 export interface Connected {
-  /** Why there is no key; empty where there is one. */
+  hasKey: boolean;
+  /** Why there is none. */
   error: string;
   /** This computer gathers the organization's journal from now on. */
   isHub: boolean;
@@ -16,10 +17,9 @@ export interface Connected {
 /** An IT administrator's computer takes no part in sharing, and so is never the hub. */
 export async function connect(isIt: boolean): Promise<Connected> {
   const minted = await ask(mintKey, {});
-  if (!minted.ok && !/already exists/i.test(minted.error))
-    return { error: minted.error || 'The key could not be made.', isHub: false, claimError: '' };
+  if (!minted.ok && !/already exists/i.test(minted.error)) return { hasKey: false, error: minted.error, isHub: false, claimError: '' };
   const claimed = isIt ? undefined : await ask(claimHub, {});
-  return { error: '', isHub: claimed?.ok === true, claimError: claimed && !claimed.ok ? claimed.error : '' };
+  return { hasKey: true, error: '', isHub: claimed?.ok === true, claimError: claimed && !claimed.ok ? claimed.error : '' };
 }
 
 const looks = 5;
@@ -34,9 +34,9 @@ export async function setItPolicies(): Promise<void> {
       title: 'One moment',
       msg: 'Connecting this computer to your organization, so its policies can be set here.',
     });
-    const { error } = await connect(admin.isIt === true);
-    if (error) showToast({ kind: 'error', title: 'IT policies', msg: error });
-    for (let look = 0; !error && look < looks; look += 1) {
+    const { hasKey, error } = await connect(admin.isIt === true);
+    if (!hasKey) showToast({ kind: 'error', title: 'IT policies', msg: error || 'The team key could not be made.' });
+    for (let look = 0; hasKey && look < looks; look += 1) {
       const now = await ask(ssoPolicy, {});
       if (now.ok && now.inOrg && now.canEdit) break;
       await new Promise((next) => setTimeout(next, everyMs));

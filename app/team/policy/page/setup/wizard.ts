@@ -170,10 +170,10 @@ async function _zvOrgSetup(step?: number): Promise<void> {
 async function _zvOrgSetupBegin(pressed: HTMLButtonElement): Promise<void> {
   fail('');
   const finished = atWork(pressed, 'Connecting…');
-  const { error, isHub, claimError } = await connect(state?.admin?.isIt === true);
-  const standing = error ? {} : await readStanding();
+  const { hasKey, error, isHub, claimError } = await connect(state?.admin?.isIt === true);
+  const standing: Standing = hasKey ? await readStanding() : {};
   finished();
-  if (error) return fail(error);
+  if (!hasKey) return fail(error || 'The key could not be made.');
   keep(standing);
   if (!standing.policy?.inOrg) return fail('The key was not saved on this computer. Try again, or open Settings › Dave Ridu.');
   if (!standing.policy.canEdit) {

@@ -57,7 +57,7 @@ function openingHtml({ hasKey, fingerprint }: VaultStatus): Html {
       <p>Only a computer with the organization’s recovery key can open one.</p>${check}
       ${field({ label: 'Recovery key', more: { id: 'zvVImport', class: 'num', spellcheck: 'false', placeholder: 'ZVV1-…' }, end: button({ label: 'Use this key', small: true, press: call('_zvVaultImport', element) }) })}`;
   return html`<h3>Open a backup</h3>
-    <p>Download the file from the bucket first. What comes out is a snapshot, which “Export & backup” restores.</p>${check}
+    <p>Download the file from the bucket first. What comes out is a snapshot. Restore it under “Export & backup” on the computer that is to carry on: it takes the place of what is there.</p>${check}
     ${field({ label: 'File', more: { id: 'zvVOpenPath', spellcheck: 'false', placeholder: 'The whole path of the .zvvault file' }, end: button({ label: 'Open it', small: true, press: call('_zvVaultOpen', element) }) })}`;
 }
 

@@ -3,10 +3,9 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { _tsCallOrgOp } from '#team/sync/server/door.ts';
-import { complianceMembers, type Deactivated, type Device, type KnownSeat, type MemberCompliance, type Met } from '../../shared/leaving.ts';
+import { complianceMembers, type Deactivated, type KnownSeat, type MemberCompliance, type Met } from '../../shared/leaving.ts';
 
 const day = (time: number): string => new Date(time).toLocaleDateString([], { dateStyle: 'medium' });
-const diskWords: Readonly<Record<Device['disk'], string>> = { on: 'Encrypted', off: 'Not encrypted', unknown: 'Could not be checked' };
 
 function signinOf({ at, validUntil, current }: NonNullable<KnownSeat['signin']>): Met {
   if (!at) return { ok: false, detail: 'Not signed in' };
@@ -19,10 +18,10 @@ function complianceOf({ installId, name, seatEmail: email, signin, device, backu
     name,
     email,
     ...(signin && { signin: signinOf(signin) }),
-    ...(device && {
-      disk: { ok: device.disk === 'on', detail: diskWords[device.disk] },
-      applock: { ok: device.appLock, detail: device.appLock ? 'Set' : 'No passphrase' },
-    }),
+    // A disk that can't be checked says nothing either way.
+    ...(device &&
+      device.disk !== 'unknown' && { disk: { ok: device.disk === 'on', detail: device.disk === 'on' ? 'Encrypted' : 'Not encrypted' } }),
+    ...(device && { applock: { ok: device.appLock, detail: device.appLock ? 'Set' : 'No passphrase' } }),
     ...(backup && { backup: { ok: backup.current, detail: backup.at ? day(backup.at) : 'None yet' } }),
   };
 }

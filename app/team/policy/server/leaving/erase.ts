@@ -36,9 +36,9 @@ async function revokeGoogle(app: App, config: Config): Promise<number> {
   return (await Promise.allSettled(ended)).filter((one) => one.status === 'fulfilled' && one.value).length;
 }
 
-function report(app: App, { why, nonce, rows, files }: Wiped, more: object = {}): Promise<unknown> {
+function report(app: App, { why, nonce, rows, files, oldId: installId }: Wiped): Promise<unknown> {
   const done = why === 'lost' ? { op: 'installWipeAck' } : { op: 'installOffboardAck', state: 'erased' };
-  return _tsCallOrgOp(app, 'Tell your organization that this computer was erased', { ...done, nonce, erased: rows, files, ...more });
+  return _tsCallOrgOp(app, 'Tell your organization that this computer was erased', { ...done, nonce, erased: rows, files, installId });
 }
 
 export function makeErase(app: App): InstallErase {
@@ -74,18 +74,21 @@ export function makeErase(app: App): InstallErase {
       nonce,
       acked: false,
     };
-    mark.acked = await report(app, mark).then(
-      () => true,
-      (error: unknown) => {
-        log(`[erase] erased, but could not tell the org yet: ${reasonOf(error)}`);
-        return false;
-      },
-    );
     left = Object.fromEntries(keptAddresses.flatMap((key) => (typeof config[key] === 'string' ? [[key, config[key]]] : [])));
     app.config.writeConfigRaw({ ...left, wiped: mark });
     const ended = revoked ? `, revoked ${revoked} Google sign-in(s)` : '';
     log(`[erase] erased ${rows} row(s) and ${files} file(s)/folder(s)${ended} in ${Math.round(performance.now() - since)} ms`);
     return mark;
+  }
+
+  /** The token that proves this install is gone by now: the report counts by its nonce. */
+  async function tellNow(): Promise<void> {
+    try {
+      await tell();
+    } catch (error) {
+      log(`[erase] erased, but could not tell the org yet: ${reasonOf(error)}`);
+      keepTelling();
+    }
   }
 
   /** All timers of the app stand still by then. */
@@ -99,7 +102,7 @@ export function makeErase(app: App): InstallErase {
   async function tell(): Promise<void> {
     const mark = wiped ?? (app.loadConfig().wiped as Wiped | undefined);
     if (!mark?.oldId || mark.acked) return;
-    await report(app, mark, { installId: mark.oldId });
+    await report(app, mark);
     const told = { ...mark, acked: true };
     if (wiped) app.config.writeConfigRaw({ ...left, wiped: (wiped = told) });
     else await app.saveConfig({ wiped: told });
@@ -119,7 +122,7 @@ export function makeErase(app: App): InstallErase {
         await still.begin();
         wiped = await eraseAll(order);
         lastError = '';
-        if (!wiped.acked) keepTelling();
+        await tellNow();
         return { ok: true, wipe: true, wiped };
       } catch (error) {
         lastError = reasonOf(error);

@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { purgeHold } from '#team/sync/server/door.ts';
-import { offboardCheck, offboardRelease, offboardStatus, reasonFor } from '../../shared/leaving.ts';
+import { offboardCheck, offboardRelease, offboardStatus } from '../../shared/leaving.ts';
 import type { Reason } from '../../shared/policy.ts';
 import { installErase, offboard } from '../door.ts';
 import { complianceRoute } from './compliance.ts';
@@ -13,9 +13,7 @@ import { makeOffboard, type OffboardKeeper } from './offboard.ts';
 export const keeper: Service<OffboardKeeper> = service('the keeper of offboarding');
 const everyMs = 30 * 60_000;
 
-export function offboardReasons(app: App): Reason[] {
-  return [reasonFor(app.loadConfig()) ?? []].flat();
-}
+export const offboardReasons = (app: App): Reason[] => app.use(keeper).reasons();
 /** Whoever looks at the lock screen is told what holds now. */
 export const askAgain = (app: App): Promise<void> => app.use(keeper).refresh('lock screen');
 
@@ -43,6 +41,8 @@ export const leaving: Required<Pick<ServerFeature, 'services' | 'hooks' | 'route
       await app.use(keeper).check('open');
     };
     app.after('the seat in the organization', 8000, look);
+    // A backup can't be made while the App Lock is engaged.
+    app.config.whenOpen(() => app.loadConfig().offboard && app.after('the seat in the organization', 1000, look));
     app.every('the seat in the organization', everyMs, look);
   },
 };

@@ -5,6 +5,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { openZip } from '#core/server/zip-reader.ts';
 import { features } from '#features.server.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
+import { orgRecords } from '#team/sync/server/door.ts';
 import { startTeam } from '../../../../../services/cloud/testing-team.ts';
 import { startBucket } from '../../../../../services/stand-ins/bucket.ts';
 import { complianceMembers, offboardRelease, offboardStatus } from '../../shared/leaving.ts';
@@ -106,6 +107,44 @@ test('a seat deactivated at “erase” keeps its data until a backup of it is i
   expect(again.loadConfig().installId).not.toBe(member);
   expect(again.store.count('company')).toBe(0);
   await again.close();
+}, 60_000);
+
+test('what the organization shared stays on a locked computer, and goes from one that is to lose it', async () => {
+  await using world = await startTeam(['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = world.installs;
+  const { installId: member = '' } = ben.loadConfig();
+  const seat = (status: string): Promise<unknown> => world.ask(ann, 'setMemberStatus', { memberInstallId: member, status });
+  await ben.store.put('company', { id: 'Comp-own', companyName: 'Own' });
+  await ben.store.put(
+    'company',
+    { id: 'Comp-theirs', companyName: 'Theirs', syncedFromInstall: ann.loadConfig().installId ?? '' },
+    { actor: 'sync' },
+  );
+  const left = (): string[] => ben.store.getAll('company').map(({ id }) => id);
+  const text = async (): Promise<string> => ((await ben.api(policyStatus, {})) as { reasons: { how: string }[] }).reasons[0]?.how ?? '';
+
+  await ann.api(setSsoPolicy, { security: { offboard: 'lock' } });
+  await seat('inactive');
+  await ben.use(orgRecords)._rsOnNotMember('test');
+  expect([left(), await text()]).toEqual([['Comp-own', 'Comp-theirs'], expect.stringMatching(/^Nothing on this computer has been erased/)]);
+  expect(await ben.api(offboardStatus, {})).toMatchObject({ mark: { level: 'lock', state: 'locked', by: 'Ann' } });
+
+  await world.restartCloud(async () => {
+    // Offline, whatever was true stays true.
+    expect(await ben.use(keeper).check('asked')).toMatchObject({ ok: false, offboard: true });
+  });
+  await seat('active');
+  expect(await ben.use(keeper).check('asked')).toEqual({ ok: true, offboard: false });
+  expect(await code(ben)).toBe(200);
+
+  await ann.api(setSsoPolicy, { security: { offboard: 'purge' } });
+  await seat('inactive');
+  await ben.use(keeper).check('asked');
+  expect([left(), await text()]).toEqual([
+    ['Comp-own'],
+    expect.stringMatching(/^The data Quill shared with this computer has been removed/),
+  ]);
+  expect(await code(ben)).toBe(423);
 }, 60_000);
 
 test('whatever the app writes into its data folder by name is known to the erase', () => {

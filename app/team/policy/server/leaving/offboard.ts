@@ -3,7 +3,15 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { _tsCallOrgOp, orgRecords } from '#team/sync/server/door.ts';
-import { LEVELS, type OffboardAnswer, type OffboardChecked, type OffboardMark, type OffboardStatus } from '../../shared/leaving.ts';
+import {
+  LEVELS,
+  reasonFor,
+  type OffboardAnswer,
+  type OffboardChecked,
+  type OffboardMark,
+  type OffboardStatus,
+} from '../../shared/leaving.ts';
+import type { Reason } from '../../shared/policy.ts';
 import { installErase, orgVault, type Offboard } from '../door.ts';
 
 /** So long an answer counts for whoever looks at the lock screen. */
@@ -12,6 +20,8 @@ const freshMs = 60_000;
 const backUpEveryMs = 10 * 60_000;
 
 export interface OffboardKeeper extends Offboard {
+  /** The line of the lock screen, from what is known. */
+  reasons(): Reason[];
   /** Asks again where a mark stands and the last answer is old. */
   refresh(why: string): Promise<void>;
   holdPurge(): Promise<boolean>;
@@ -26,6 +36,8 @@ export function makeOffboard(app: App): OffboardKeeper {
   let lastCheck = 0;
   let lastError = '';
   let triedAt = -Infinity;
+  let reasons: Reason[] = [];
+  let reasonsOf: number | undefined;
   let checking: Promise<OffboardChecked> | undefined;
   let erasing: Promise<void> | undefined;
   const isOld = (): boolean => app.now() - lastCheck > freshMs;
@@ -57,6 +69,7 @@ export function makeOffboard(app: App): OffboardKeeper {
     const vault = app.use(orgVault);
     if (!stored()?.backedUp) {
       if (app.now() - triedAt < backUpEveryMs) return;
+      if (app.config.isLocked()) return void (await patch({ note: 'unlock zovira, so that it can be backed up' }));
       if (!vault.status().configured) return void (await patch({ note: 'it has no backup storage yet' }));
       triedAt = app.now();
       const done = await vault.run('before the erase', { withFiles: true });
@@ -130,6 +143,14 @@ export function makeOffboard(app: App): OffboardKeeper {
       return once(() =>
         act(said && typeof said === 'object' ? (said as OffboardAnswer) : { offboard: false }, why || 'lost-computer check'),
       );
+    },
+    reasons() {
+      // Every request asks.
+      if (reasonsOf !== app.config.version()) {
+        reasonsOf = app.config.version();
+        reasons = [reasonFor(app.loadConfig()) ?? []].flat();
+      }
+      return reasons;
     },
     async refresh(why) {
       if (stored() && isOld()) await check(why);
