@@ -5,7 +5,7 @@ import { address } from '#core/shared/addresses.ts';
 
 export const LI_UA: string = _zvUA();
 /** Those who give their work away ask to be told who comes, and where to complain. */
-export const AREA_WIKI_UA: string = `${LI_UA} (a desktop app that shows towns to home buyers; support@zovira.com)`;
+export const AREA_WIKI_UA: string = `${LI_UA} (a desktop app that shows towns to home buyers; www.zovira.com)`;
 export const asGuest: { [header: string]: string } = { Accept: 'application/json', 'User-Agent': AREA_WIKI_UA };
 
 const patienceMs = 20_000;
