@@ -7,6 +7,7 @@ import type { Caller } from '../callers.ts';
 import { forInstalls, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { admit, code, dropRequest, inviteWith, orgId, requestOf, spend, text, whole } from './joining.ts';
 import { deactivated, released } from './leaving.ts';
+import { forgetErased, heirsOf } from './lost.ts';
 import { rulesOf } from './sign-in.ts';
 import { checkRekey, sentVault } from './vault.ts';
 import {
@@ -60,9 +61,13 @@ function get(sent: { orgId: string; name: string }, cloud: Cloud, caller: Caller
     .all(org.id);
   const managerOf = (member: string): string =>
     Object.keys(org.teams).find((manager) => manager !== member && org.teams[manager]?.includes(member)) ?? '';
+  const heirs = heirsOf(cloud, org.id);
   const whole: Organization = {
     name: org.name,
-    members: byKey(members, ({ installId: id, ...member }) => [id, { ...member, reportsTo: member.reportsTo || managerOf(id) }]),
+    members: byKey(members, ({ installId: id, ...member }) => {
+      const replacedBy = heirs.get(id);
+      return [id, { ...member, reportsTo: member.reportsTo || managerOf(id), ...(replacedBy && { replacedBy }) }];
+    }),
     teams: teamsOf(standing),
     hub: org.hub,
     policy: org.policy,
@@ -85,8 +90,10 @@ function setMemberStatus(
     .prepare('UPDATE organization_members SET status = ? WHERE orgId = ? AND installId = ?')
     .run(sent.status, org.id, sent.memberInstallId);
   if (!changed.changes) throw new Refusal(404, 'That person is not in your organization any more.');
-  if (sent.status === 'active') released(cloud, org.id, sent.memberInstallId);
-  else deactivated(cloud, standing, sent.memberInstallId, rulesOf(cloud, org.id).security.offboard ?? 'release');
+  if (sent.status === 'active') {
+    released(cloud, org.id, sent.memberInstallId);
+    forgetErased(cloud, org.id, sent.memberInstallId);
+  } else deactivated(cloud, standing, sent.memberInstallId, rulesOf(cloud, org.id).security.offboard ?? 'release');
   if (sent.status === 'inactive' && org.hub === sent.memberInstallId) keepOrganization(cloud, { ...org, hub: '' });
   return { ok: true };
 }

@@ -6,12 +6,14 @@ import { joining } from './joining.ts';
 import { compliance } from './compliance.ts';
 import { deviceTables } from './devices.ts';
 import { leaving, leavingTables } from './leaving.ts';
+import { lostComputers, lostTables } from './lost.ts';
 import { companySignIn, signInTables } from './sign-in.ts';
 import { tables } from './store.ts';
 import { memberBackups, vaultTables } from './vault.ts';
 
+export { isHeirOf } from './lost.ts';
 export { signedInMember as activeMember } from './sign-in.ts';
 export const organization: CloudService = {
-  tables: tables + signInTables + deviceTables + leavingTables + vaultTables,
-  endpoints: [...joining, ...administration, ...companySignIn, ...compliance, ...leaving, ...memberBackups],
+  tables: tables + signInTables + deviceTables + leavingTables + lostTables + vaultTables,
+  endpoints: [...joining, ...administration, ...companySignIn, ...compliance, ...leaving, ...lostComputers, ...memberBackups],
 };

@@ -31,15 +31,17 @@ interface Newcomer extends Caller {
 }
 type Role = 'admin' | 'it' | '';
 
+const tablesOfOrg = 'members invites requests people security signins attempts backups devices offboard lost kept'.split(' ');
+
 /** An organization must keep somebody who manages it; one that loses its last member is gone. */
 function release(cloud: Cloud, org: OrgRow, { installId }: Caller): void {
   const { db } = cloud;
   const others = membersOf(cloud, org.id).filter((member) => member.installId !== installId);
   db.prepare('DELETE FROM organization_members WHERE orgId = ? AND installId = ?').run(org.id, installId);
   db.prepare(`UPDATE organization_members SET reportsTo = '' WHERE orgId = ? AND reportsTo = ?`).run(org.id, installId);
+  db.prepare('DELETE FROM organization_kept WHERE orgId = ? AND installId = ?').run(org.id, installId);
   if (!others.length) {
-    for (const table of ['members', 'invites', 'requests', 'people', 'security', 'signins', 'attempts', 'backups', 'devices', 'offboard'])
-      db.prepare(`DELETE FROM organization_${table} WHERE orgId = ?`).run(org.id);
+    for (const table of tablesOfOrg) db.prepare(`DELETE FROM organization_${table} WHERE orgId = ?`).run(org.id);
     db.prepare('DELETE FROM organizations WHERE id = ?').run(org.id);
     return;
   }

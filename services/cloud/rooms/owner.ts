@@ -6,6 +6,7 @@ import type { LocalRecord, OwnerOp, OwnerOperations } from '#zones/hub/shared/op
 import { referenceForm, type ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { Caller } from '../callers.ts';
 import { forInstalls, operation, Refusal, type Cloud, type Endpoint, type Limits } from '../cloud.ts';
+import { isHeirOf } from '../organization/index.ts';
 import { sealPassword } from './gate.ts';
 import { tellSubscribers } from './notices.ts';
 import { approvedFor } from './approvals.ts';
@@ -138,6 +139,31 @@ function erase({ room }: Sent<'roomErase'>, cloud: Cloud, caller: Caller): objec
   return {};
 }
 
+/** A colleague's computer that replaces a lost one becomes the owner; the page, its name and its files stay where they are. */
+function moveIn(cloud: Cloud, { email }: Caller, { token, owner }: Room): void {
+  const { db } = cloud;
+  const moved = { token, owner, email };
+  db.transaction(() => {
+    db.prepare(
+      `INSERT OR IGNORE INTO room_files SELECT shelf, @email, h, mime, wantedMs, bytes FROM room_files
+      WHERE holder = @owner AND shelf IN ('media', 'doc')
+        AND EXISTS (SELECT 1 FROM room_pages WHERE room = @token AND instr(payload, h))`,
+    ).run(moved);
+    db.prepare('UPDATE OR IGNORE room_parts SET owner = @email WHERE room = @token AND owner = @owner').run(moved);
+    db.prepare("UPDATE room_names SET owner = @email WHERE kind = 'zone' AND target = @token").run(moved);
+    db.prepare('UPDATE rooms SET owner = @email WHERE token = @token').run(moved);
+  })();
+}
+
+function takeOver({ room: token }: Sent<'roomTakeOver'>, cloud: Cloud, caller: Caller): Answer<'roomTakeOver'> {
+  const left = findRoom(cloud, token);
+  if (left && left.owner !== caller.email && isHeirOf(cloud, caller, left.owner)) moveIn(cloud, caller, left);
+  const own = ownRoom(cloud, caller, token);
+  const { previewKey, createdAt, updatedAt } = own;
+  const local = own.local ? (JSON.parse(own.local) as LocalRecord) : undefined;
+  return { payload: payloadOf(cloud, own), meta: { local, previewKey, passwordSet: own.password !== '', createdAt, updatedAt } };
+}
+
 function marksOf({ db }: Cloud, token: string): ReaderMarks {
   const pairs = <Value>(sql: string): Record<string, Value> => Object.fromEntries(db.prepare(sql).raw().all(token) as [string, Value][]);
   const bySection = pairs<string>("SELECT ref, json_group_object(tab, ms) FROM room_time WHERE room = ? AND tab != '' GROUP BY ref");
@@ -222,12 +248,7 @@ export const ownerEndpoints: Endpoint[] = [
   forOwners('roomDelete', { room }, takeDown),
   forOwners('roomErase', { room }, erase),
   forOwners('roomActivity', { room, since: z.string().optional(), ownDigest: z.boolean().optional() }, activity),
-  forOwners('roomTakeOver', { room }, (sent, cloud, caller) => {
-    const own = ownRoom(cloud, caller, sent.room);
-    const { previewKey, createdAt, updatedAt } = own;
-    const local = own.local ? (JSON.parse(own.local) as LocalRecord) : undefined;
-    return { payload: payloadOf(cloud, own), meta: { local, previewKey, passwordSet: own.password !== '', createdAt, updatedAt } };
-  }),
+  forOwners('roomTakeOver', { room }, takeOver),
   forOwners('roomReply', { room, name: cutTo(120), text: cutTo(4000) }, ({ room: token, name, text }, cloud, caller) => ({
     item: addAct(cloud, ownRoom(cloud, caller, token), { kind: 'reply', name, text, byEmail: caller.email }),
   })),

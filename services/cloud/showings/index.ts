@@ -17,6 +17,7 @@ import type { Question } from '#packs/showings/shared/showing-day.ts';
 import { ZEVIR_NAMED, ZEVIR_STATIC } from '#zones/links/shared/page-links.ts';
 import type { Caller } from '../callers.ts';
 import { forAnyone, forInstalls, Refusal, type Cloud, type CloudService, type Endpoint } from '../cloud.ts';
+import { isHeirOf } from '../organization/index.ts';
 import { isoNow, megabyte, randomHex } from '../rooms/room.ts';
 
 const base = cloudPaths.zevirFnUrl;
@@ -224,8 +225,11 @@ export const showings: CloudService = {
       return { closedAt };
     }),
     forAgents('answers', { since: z.number().int().min(0) }, answersSince),
-    // Pages belong to an address, so the owner's next computer only has to learn what it takes over.
     forAgents('takeover', { zevir: token }, ({ zevir }, cloud, caller) => {
+      // Pages belong to an address: only a colleague who replaces a lost computer becomes their new owner.
+      const left = findPage(cloud, zevir);
+      if (left && left.owner !== caller.email && isHeirOf(cloud, caller, left.owner))
+        cloud.db.prepare('UPDATE showing_pages SET owner = ? WHERE token = ?').run(caller.email, zevir);
       const { dayId, agentKey, closedAt, day } = ownPage(cloud, caller, zevir);
       return { dayId, agentKey, closedAt, payload: { people: (JSON.parse(day) as PublishedDay).people.map(({ key }) => key) } };
     }),

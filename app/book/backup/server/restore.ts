@@ -1,6 +1,7 @@
-import { copyFile, open, rename, rm } from 'node:fs/promises';
+import { copyFile, open, readFile, rename, rm } from 'node:fs/promises';
 import type { App } from '#core/server/app.ts';
 import { keepEarlierCopy, replaceFile } from '#core/server/files.ts';
+import type { Config } from '#core/shared/config.ts';
 import type { Staged } from '../shared/routes.ts';
 import { openZip, type ZipReader } from '#core/server/zip-reader.ts';
 
@@ -59,8 +60,22 @@ async function restoreConfig(zip: ZipReader, { config, log }: Install): Promise<
   }
   keepEarlierCopy(`${config.path}.pre-restore`);
   await copyFile(config.path, `${config.path}.pre-restore`).catch(() => {});
-  replaceFile(config.path, text);
+  replaceFile(config.path, await arrived(text, config.path));
   return true;
+}
+
+/**
+ * A computer that gets another one's settings gets its install id as well, and notes when: an order that was given to the other
+ * before, such as to erase itself, is not for this one.
+ */
+async function arrived(text: string, path: string): Promise<string> {
+  const brought = JSON.parse(text) as Config;
+  const here = await readFile(path, 'utf8').then(
+    (now) => JSON.parse(now) as Config,
+    (): Config => ({}),
+  );
+  const restoredAt = brought.installId === here.installId ? here.restoredAt : new Date().toISOString();
+  return restoredAt === brought.restoredAt ? text : JSON.stringify({ ...brought, restoredAt }, null, 2);
 }
 
 function faultOfConfig(text: string): string | undefined {

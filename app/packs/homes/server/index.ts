@@ -46,13 +46,14 @@ import { zoneHooks } from './zones/hooks.ts';
 import { makeBuyerPages } from './zones/buyer-pages.ts';
 import { readReplies } from './zones/questions.ts';
 import { makeZoneStars, zoneStars } from './zones/stars.ts';
-import { makePersonKeys } from './zones/zone-records.ts';
+import { keySeedHandOver, makePersonKeys } from './zones/zone-records.ts';
 
 const intakeEveryMs = 5 * 60_000;
 const sellersEveryMs = 2 * 60_000;
 
 export const homes: ServerFeature = {
-  config: { secrets: ['personKeySeed'], mintedOnce: ['personKeySeed'] },
+  config: { secrets: ['personKeySeed', 'handedKeySeeds'], mintedOnce: ['personKeySeed'] },
+  handOver: keySeedHandOver,
   verticalPacks: [REAL_ESTATE],
   finishExample,
   tables: {

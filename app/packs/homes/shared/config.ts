@@ -17,5 +17,7 @@ declare module '#core/shared/config.ts' {
     zevirQuestionBank: object[];
     /** From which the keys in people's own links are made. */
     personKeySeed: string;
+    /** The same of lost computers that this one replaces, by install, as JSON. */
+    handedKeySeeds: string;
   }
 }

@@ -17,6 +17,7 @@ import { makeShowingNotices, showingNotices } from './notices/filing.ts';
 import { pullQuietly } from './ratings/answers.ts';
 import { makeShowingFeedback } from './ratings/day-feedback.ts';
 import { closePage, publishPage } from './ratings/publish.ts';
+import { handOver } from './ratings/take-over.ts';
 import { answerZevirs } from './ratings/zevir-list.ts';
 
 const answersEveryMs = 60_000;
@@ -28,6 +29,7 @@ export const showings: ServerFeature = {
   finishExample,
   agentJobs: [showingPrep, afterTheEvent],
   proposedActions: prepActions,
+  handOver,
   tables: { indexed: { showing_day: ['zevirToken'] } },
   services: [
     provide(showingFeedback, makeShowingFeedback),

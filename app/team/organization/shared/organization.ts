@@ -29,6 +29,8 @@ export interface OrgMember {
   /** The install of their manager; empty for nobody. */
   reportsTo: string;
   dept: string;
+  /** The install that carries on for this one, which was lost. */
+  replacedBy?: string;
 }
 
 export interface OrgInvite {

@@ -12,7 +12,28 @@ declare module '#core/server/feature.ts' {
   interface ServerFeature {
     /** Why the app may not serve data now, beside the disk and the App Lock. Asked at each request, so it only looks at what it knows. */
     policyReasons?(app: App): Reason[];
+    /** What a feature passes on to the computer that replaces a lost one, in the order of the features. */
+    handOver?: HandOver;
   }
+}
+
+/** What became of one thing that a lost computer left: taken, here before, or to be tried again once more records have come. */
+export type Taken = 'took' | 'have' | 'wait';
+export interface Inheritance {
+  /** The lost install. */
+  from: string;
+  /** When this was first tried, in milliseconds. */
+  firstAt: number;
+  /** How many live pages this computer has that it took over from nobody. */
+  ownPages: number;
+}
+export interface HandOver {
+  /** Names what is kept; no two features may share one. */
+  kind: string;
+  /** What another computer needs to carry on here, such as the token of each live page. It leaves sealed for the organization. */
+  keep(app: App): string[] | Promise<string[]>;
+  take(app: App, kept: string, inheritance: Inheritance): Promise<Taken>;
+  ownPages?(app: App): number;
 }
 
 export interface Policy {

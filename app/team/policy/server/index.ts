@@ -8,6 +8,7 @@ import { applyManaged, managedStatus } from '../shared/managed.ts';
 import { orgSecurityOf, policyStatus, setPolicy } from '../shared/policy.ts';
 import { orgSecurity, orgVault, policy } from './door.ts';
 import { askAgain, leaving, offboardReasons } from './leaving/index.ts';
+import { lostDevices } from './lost/index.ts';
 import { makeManaged, type ManagedConfig } from './managed-config.ts';
 import { makePolicy, type PolicyKeeper } from './policy.ts';
 import { provideSso, signInReasons, sso, ssoRoutes } from './sso.ts';
@@ -63,12 +64,15 @@ export const securityPolicy: ServerFeature = {
     provide(vault, (app) => makeVault(app)),
     provide(orgVault, (app) => app.use(vault)),
     ...leaving.services,
+    ...lostDevices.services,
   ],
   hooks: [...leaving.hooks, gate],
+  tables: { unaudited: ['inherited'] },
   routes: [
     ...ssoRoutes,
     ...vaultRoutes,
     ...leaving.routes,
+    ...lostDevices.routes,
     answer(policyStatus, { recheck: z.string().optional() }, async ({ recheck }, app) => {
       await askAgain(app);
       return app.use(keeper).status(Boolean(recheck));
@@ -114,5 +118,6 @@ export const securityPolicy: ServerFeature = {
     app.every('the configuration that IT left', everyMs, apply);
     app.every('the backup to the organization’s storage', vaultEveryMs, () => app.use(vault).tick());
     leaving.start(app);
+    lostDevices.start(app);
   },
 };

@@ -9,6 +9,8 @@ import type { RecSyncView } from './view.ts';
 
 export { _orgFnCall, _tsCallOrgOp, OrgRefusal, type OrgAnswer, type OrgMember } from './org-function.ts';
 
+export { writeEach } from './records/write-each.ts';
+
 export interface Teammates {
   /** The name of the person behind an install id; empty when nobody knows it. */
   _fcNameOf(installId: string): Promise<string>;
@@ -54,6 +56,7 @@ export interface RecordSync {
   sideMap(): Promise<SideOf>;
   syncableTypes(): TableName[];
   MAIL: readonly TableName[];
+  /** Nobody for what is still to be done, which is its owner's alone. */
   audOf(type: string, record: AnyRecord): Audience;
   sideOk(type: string, record: AnyRecord, sideOf?: SideOf): boolean;
   clockGet(type: string, id: string): Clock | null;

@@ -16,7 +16,7 @@ import { _rsAudOf, _rsClockGet, _rsFromWrite, _rsLinkHook, _rsQueue } from './re
 import { _rsQueueMailAfterSend } from './records/sent-mail.ts';
 import { recordCycles } from './records/services.ts';
 import { finishBeginning } from './records/snapshot.ts';
-import { _RS_MAIL, _rsSyncableTypes, coreTypes } from './records/types.ts';
+import { _RS_MAIL, _rsSyncableTypes, coreTypes, isOwnTask } from './records/types.ts';
 import { _rsRepairSelfSynced, makeOrgRecords } from './records/whole.ts';
 import { makeTeamRelay, teamRelay } from './relay.ts';
 import { answerSync } from './routes.ts';
@@ -39,7 +39,7 @@ function makeRecordSync(app: App): RecordSync {
     sideMap: () => use(wall)._wallSideMap(),
     syncableTypes: () => _rsSyncableTypes(app),
     MAIL: _RS_MAIL,
-    audOf: (type, record) => _rsAudOf(app, type, record, use(_rsCfg)()),
+    audOf: (type, record) => (isOwnTask(type, record) ? undefined : _rsAudOf(app, type, record, use(_rsCfg)())),
     sideOk: (type, record, sideOf) => _rsSideOk(app, type, record, sideOf),
     clockGet: (type, id) => _rsClockGet(app, type, id),
     fieldOk: (field, value) => _rsFieldOk(use(_rsCfg)(), field, value),

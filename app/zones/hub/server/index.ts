@@ -16,6 +16,7 @@ import { makePublishing, takeDown } from './publishing.ts';
 import { makeSellerPages } from './seller-pages.ts';
 import { _zmSweepTick } from './service/media.ts';
 import { makeRooms } from './service/rooms.ts';
+import { handOver } from './take-over.ts';
 import { makeTurns, turns } from './turns.ts';
 import { makeWorkZoneHelpers } from './work-zones.ts';
 import { notZoneTeam } from './zone-team.ts';
@@ -49,6 +50,7 @@ export const hub: ServerFeature = {
   },
   config: { secrets: ['agentConsoleUrl'] },
   retried: [takeDown],
+  handOver,
   zones: {
     async onActs(arrival, app) {
       await fileSubmissions(arrival, app);

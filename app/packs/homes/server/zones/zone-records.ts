@@ -9,6 +9,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
+import type { HandOver } from '#team/policy/server/door.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import type { BuyerZone } from '../../shared/home-records.ts';
 import { initialsOf, type AgentCard } from '../../shared/buyer-zone.ts';
@@ -16,24 +17,47 @@ import { listings, type PersonKeys } from '../door.ts';
 
 const patienceMs = 60_000;
 
+/** By the lost install that this computer replaces: the seed of the keys in its people's links, where two people's pages stand here. */
+const handedSeeds = ({ handedKeySeeds = '' }: Config): Record<string, string> => (handedKeySeeds ? JSON.parse(handedKeySeeds) : {});
+
 export function makePersonKeys(app: App): PersonKeys {
   const keys = new Map<string, string>();
   let seed = '';
+  let handed = '';
   return {
     _zevirPersonKey(id) {
-      const { personKeySeed } = app.loadConfig();
-      if (!personKeySeed || personKeySeed !== seed) {
+      const config = app.loadConfig();
+      const { personKeySeed, handedKeySeeds = '' } = config;
+      if (!personKeySeed || personKeySeed !== seed || handedKeySeeds !== handed) {
         keys.clear();
         seed = personKeySeed || randomBytes(24).toString('hex');
+        handed = handedKeySeeds;
         // Written at once: an answer that came under a key must find its way back after a restart.
         if (!personKeySeed) void app.saveConfig({ personKeySeed: seed });
       }
-      const known = keys.get(id) ?? `p${createHmac('sha256', seed).update(id).digest('hex').slice(0, 23)}`;
-      keys.set(id, known);
-      return known;
+      const known = keys.get(id);
+      if (known) return known;
+      const maker = handed && app.store.get('contact', id)?.createdByInstallId;
+      const own = (maker && handedSeeds(config)[maker]) || seed;
+      const key = `p${createHmac('sha256', own).update(id).digest('hex').slice(0, 23)}`;
+      keys.set(id, key);
+      return key;
     },
   };
 }
+
+/** The keys in people's links must lead to the same people on the computer that replaces a lost one. */
+export const keySeedHandOver: HandOver = {
+  kind: 'link seed',
+  keep: (app) => [app.loadConfig().personKeySeed ?? []].flat(),
+  async take(app, seed, { from, ownPages }) {
+    // Links that people have from this computer itself must go on as well.
+    await app.saveConfig((now) =>
+      ownPages && now.personKeySeed ? { handedKeySeeds: JSON.stringify({ ...handedSeeds(now), [from]: seed }) } : { personKeySeed: seed },
+    );
+    return 'took';
+  },
+};
 
 /** Where the service behind the showing days' pages is reached; throws what to set where it has no address. */
 export function _zevirBase(config: Config): string {

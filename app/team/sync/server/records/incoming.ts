@@ -102,17 +102,20 @@ async function applyFields(app: App, incoming: FieldsChange, sender: string, vie
     const [now = 0, then = -1] = [ft[field], record ? held[field] : -1];
     return isTaken(view, sender, field) && (now > then || (now === then && wins(f[field], record?.[field])));
   });
-  if (!taken.length) return false;
+  const isOwn = own === true && rf === view.installId;
+  const isHandedOver = isOwn && Boolean(record?.syncedFromInstall);
+  if (!taken.length && !isHandedOver) return false;
   const [fields, times] = [
     Object.fromEntries(taken.map((field) => [field, f[field]])),
     Object.fromEntries(taken.map((field) => [field, ft[field]!])),
   ];
-  const isOwn = own && rf === view.installId;
   const made = record ?? (isOwn ? { id: rid } : { id: rid, syncedFromInstall: sender, ...makerOf(app, sender) });
-  const write = { ...made, ...fields, id: rid };
+  // What a lost computer had shared with the one that replaces it belongs to that from now on.
+  const write = { ...made, ...fields, id: rid, ...(isHandedOver && { syncedFromInstall: undefined }) };
   const stored = (await takingIn(() => app.store.put(type, write, { actor: 'sync', onlyChanges: true }))) as AnyRecord;
   _rsClockPut(app, type, rid, { f: { ...(record ? held : {}), ...times } });
-  if (record) passOn(app, type, stored, sender, view, (aud) => ({ k: 'rec', type, rid, f: fields, ft: times, t: incoming.t, aud }));
+  if (record && !isHandedOver)
+    passOn(app, type, stored, sender, view, (aud) => ({ k: 'rec', type, rid, f: fields, ft: times, t: incoming.t, aud }));
   return true;
 }
 

@@ -7,6 +7,7 @@ import { tableName, type AnyRecord, type TableName } from '#core/shared/records.
 import { anyRecords, customTypes } from '#book/records/server/door.ts';
 import type { Audience, Clock, FieldsChange, RecordChange } from '../../shared/record-sync.ts';
 import { _rsRootOf, _rsSideOk, type SideOf } from '../accounts.ts';
+import { teammates } from '../door.ts';
 import { _rsCfg, isInstallId, type RecSyncView } from '../view.ts';
 import { _rsFieldOk } from './fields.ts';
 import { _rsDefOf, _rsSyncableTypes, coreTypes, isOwnTask, isSyncable } from './types.ts';
@@ -27,12 +28,18 @@ export function _rsAudResolve(choice: unknown, { circle, installId }: Pick<RecSy
 
 const isChosen = (choice: unknown): boolean => choice !== undefined && choice !== null && choice !== '' && String(choice) !== '';
 
+/** The install whose records these are now: that of a lost computer is replaced by another. */
+function keeperOf(app: App, installId: string, passed: readonly string[] = []): string {
+  const next = app.use(teammates).knownMembers()[installId]?.replacedBy;
+  return next && !passed.includes(next) ? keeperOf(app, next, [...passed, installId]) : installId;
+}
+
 /** Whom a record reaches, by its account. What belongs to an account that is kept to oneself reaches nobody. */
 export function _rsAudOf(app: App, table: string, record: AnyRecord, view: RecSyncView): Audience {
   const { rec } = _rsRootOf(app, table, record);
   if (record.teamSyncOff || rec.teamSyncOff) return undefined;
   if (isChosen(rec.shareWith)) return _rsAudResolve(rec.shareWith, view);
-  if (rec.syncedFromInstall) return _rsAudResolve([rec.syncedFromInstall], view);
+  if (rec.syncedFromInstall) return _rsAudResolve([keeperOf(app, rec.syncedFromInstall)], view);
   return view.enabled ? _rsAudResolve(view.defaultAud, view) : undefined;
 }
 

@@ -4,6 +4,7 @@ import { recordTablesSql } from '#core/server/store/record-tables.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName, newId, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { packs } from '#packs/registry/server/door.ts';
 import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
 import { capabilities, fields, type Capability, type TypeDefinition } from '#book/records/shared/type-definition.ts';
 
@@ -53,6 +54,8 @@ function isTaken(app: App, type: string): boolean {
   const ruled = app.gather('tables').flatMap(({ unaudited = [], quiet = [], heavy = {}, indexed = {} }) => {
     return [...unaudited, ...quiet, ...Object.keys(heavy), ...Object.keys(indexed)];
   });
+  // A type of a pack is no table of the app's own, whether the pack is set up here or not.
+  if ([...(app.maybe(packs)?.VERTICAL_PACKS.values() ?? [])].some(({ types = [] }) => types.some((one) => one.type === type))) return false;
   return isBuiltIn(type) || ruled.includes(type) || app.store.rawAll<{ name: string }>(recordTablesSql).some(({ name }) => name === type);
 }
 

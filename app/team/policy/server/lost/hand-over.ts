@@ -1,0 +1,105 @@
+// What a new computer takes over from a lost one: its live pages, and the keys in the links that people hold. Every computer
+// leaves that with the organization beforehand, sealed with the key that only its members have.
+import { createHash } from 'node:crypto';
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { BaseRecord } from '#core/shared/records.ts';
+import { _tsDecrypt, _tsEncrypt } from '#team/organization/server/door.ts';
+import { _tsCallOrgOp, recordSync } from '#team/sync/server/door.ts';
+import type { HandedOver, LeftBehind } from '../../shared/lost.ts';
+
+/** Something that a lost computer left; `id` is a hash, as it may be a secret. */
+interface Inherited extends BaseRecord {
+  from: string;
+  kind: string;
+  firstAt: number;
+  done?: boolean;
+}
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    inherited: Inherited;
+  }
+}
+
+interface Kept {
+  kind: string;
+  kept: string;
+}
+
+export function _ownPages(app: App): number {
+  return app.gather('handOver').reduce((sum, { ownPages }) => sum + (ownPages?.(app) ?? 0), 0);
+}
+
+export function makeHandOver(app: App): (why: string) => Promise<HandedOver> {
+  const { store, log } = app;
+  let isRunning = false;
+  let lastKept = '';
+
+  async function leave(orgId: string, key: string): Promise<void> {
+    const all: Kept[] = [];
+    for (const { kind, keep } of app.gather('handOver')) all.push(...(await keep(app)).map((kept) => ({ kind, kept })));
+    const signature = createHash('sha256')
+      .update(JSON.stringify([orgId, key, all]))
+      .digest('hex');
+    if (signature === lastKept) return;
+    const kept = _tsEncrypt({ all }, key);
+    await _tsCallOrgOp(app, 'Leave with your organization, sealed, what a new computer of yours would need', {
+      op: 'orgKeep',
+      orgId,
+      kept,
+    });
+    lastKept = signature;
+  }
+
+  async function takeAll({ lost: from, kept: sealed }: LeftBehind, key: string, why: string): Promise<{ took: number; waiting: number }> {
+    const { all } = (_tsDecrypt(sealed, key) ?? { all: [] }) as { all: Kept[] };
+    const count = { took: 0, waiting: 0 };
+    for (const { kind, take } of app.gather('handOver')) {
+      for (const { kept } of all.filter((one) => one.kind === kind)) {
+        const id = createHash('sha256').update(`${from} ${kind} ${kept}`).digest('hex').slice(0, 40);
+        const before = store.get('inherited', id);
+        if (before?.done) continue;
+        const firstAt = before?.firstAt ?? app.now();
+        const result = await take(app, kept, { from, firstAt, ownPages: _ownPages(app) }).catch((error: unknown) => {
+          log(`[lost] a ${kind} is not taken over yet: ${reasonOf(error)}`);
+          return 'wait' as const;
+        });
+        await store.put('inherited', { id, from, kind, firstAt, done: result !== 'wait' });
+        if (result === 'took') count.took += 1;
+        if (result === 'wait') count.waiting += 1;
+      }
+    }
+    if (count.took) log(`[lost] took over ${count.took} page(s) and key(s) from ${from} (${why}); ${count.waiting} wait`);
+    return count;
+  }
+
+  async function pass(why: string): Promise<HandedOver> {
+    const { on, orgId, key } = app.use(recordSync).cfg();
+    if (!on) return { ok: true, skipped: 'not paired' };
+    if (!key) return { ok: true, skipped: 'the App Lock is engaged' };
+    await leave(orgId, key);
+    const { left } = await _tsCallOrgOp<{ left: LeftBehind[] }>(app, 'Look for the pages of a lost computer that this one replaces', {
+      op: 'orgLeftBehind',
+      orgId,
+    });
+    const done = { took: 0, waiting: 0 };
+    for (const one of left) {
+      const { took, waiting } = await takeAll(one, key, why);
+      done.took += took;
+      done.waiting += waiting;
+    }
+    return { ok: true, ...done };
+  }
+
+  return async (why) => {
+    if (isRunning) return { ok: false, busy: true };
+    isRunning = true;
+    try {
+      return await pass(why);
+    } catch (error) {
+      return { ok: false, error: reasonOf(error) };
+    } finally {
+      isRunning = false;
+    }
+  };
+}

@@ -1,0 +1,117 @@
+import { expect, test } from 'vitest';
+import type { TestApp } from '#core/server/testing.ts';
+import { cloudPaths } from '#core/shared/addresses.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
+import { publishDay } from '#packs/showings/shared/showing-day.ts';
+import { recordSync } from '#team/sync/server/door.ts';
+import { anyRecords } from '#book/records/server/door.ts';
+import { personKeys } from '#packs/homes/server/door.ts';
+import { publishing, rooms } from '#zones/hub/server/door.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
+import { exchange, startTeam } from '../../../../../services/cloud/testing-team.ts';
+import { lostList, lostState, markLost } from '../../shared/lost.ts';
+import { _lostDevice } from './index.ts';
+
+const idOf = (app: TestApp): string => app.loadConfig().installId ?? '';
+
+test('a computer marked lost while it is locked erases itself; its records, pages and links go on at the new one', async () => {
+  await using world = await startTeam(['ann@homes.example', 'ben@homes.example', 'ben@homes.example']);
+  const [ann, old, fresh] = world.installs;
+  await old.api(installPack, { id: 'real_estate' });
+  await old.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
+  await old.store.put('contact', { id: 'Cont-1', firstName: 'Ana', companyId: 'Comp-1' });
+  await old.store.link('Cont-1', 'Comp-1');
+  await old.store.put('showing_day', { id: 'Day-1', date: '2999-05-04', stops: [{ id: 's', address: '1 Elm St' }] });
+  await old.store.link('Cont-1', 'Day-1');
+  const published = await old.api(publishDay, { recordId: 'Day-1' });
+  const { zone } = await old.use(publishing).publish({
+    payload: { title: 'For Marsvik', viewers: { r1: { id: 'Cont-1', name: 'Ana' } } },
+    fields: { entityType: 'company', entityId: 'Comp-1', entityName: 'Marsvik Seafood' },
+  });
+  expect(await old.use(_lostDevice).handOverNow('test')).toMatchObject({ ok: true, took: 0 });
+  await exchange(old, ann);
+  expect(ann.store.get('company', 'Comp-1')).toMatchObject({ syncedFromInstall: idOf(old) });
+
+  await old.config.setPassphrase('a long enough passphrase');
+  old.config.lock();
+  expect(await old.use(_lostDevice).check('test')).toEqual({ ok: true, wipe: false });
+  expect(await ann.api(markLost, { installId: 'inst_1234567' })).toMatchObject({ ok: false, error: 'installId required' });
+  expect(await ann.api(markLost, { installId: idOf(old), handTo: idOf(fresh) })).toMatchObject({ ok: true, handTo: idOf(fresh) });
+
+  const lost = idOf(old);
+  expect(await old.use(_lostDevice).check('test')).toMatchObject({ ok: true, wipe: true, wiped: { by: 'Ann', org: 'Quill', acked: true } });
+  expect((await old.request('/api/entity/company')).status).toBe(410);
+  expect(await old.api(lostState, {})).toMatchObject({ wiped: { oldId: lost } });
+  expect(old.store.count('company')).toBe(0);
+
+  await expect.poll(async () => (await ann.api(lostList, {})) as object).toMatchObject({ lost: [{ restoredAt: expect.any(Number) }] });
+  await ann.use(_lostDevice).restoreNow('test');
+  expect(await ann.api(lostList, {})).toMatchObject({ lost: [{ name: 'Ben', records: 3, handTo: idOf(fresh), rows: expect.any(Number) }] });
+  await fresh.use(recordSync).pullCycle();
+  expect(fresh.store.get('company', 'Comp-1')).toMatchObject({ companyName: 'Marsvik Seafood' });
+  expect(fresh.store.get('company', 'Comp-1')).not.toHaveProperty('syncedFromInstall');
+  expect(fresh.store.getLinked('Cont-1').toSorted()).toEqual(['Comp-1', 'Day-1']);
+
+  expect(await fresh.use(_lostDevice).handOverNow('test')).toEqual({ ok: true, took: 3, waiting: 0 });
+  expect(await fresh.store.find('prospect_room', { roomToken: zone.roomToken! })).toMatchObject([
+    { id: zone.id, entityId: 'Comp-1', handedFrom: lost, previewKey: zone.previewKey },
+  ]);
+  const links = published.ok ? published.links : {};
+  expect(Object.keys(links)).toEqual(['Cont-1']);
+  expect(fresh.store.get('showing_day', 'Day-1')).toMatchObject({ zevirLinks: links, zevirHandedFrom: lost });
+  expect(await fresh.use(_lostDevice).handOverNow('test')).toEqual({ ok: true, took: 0, waiting: 0 });
+
+  // The new computer publishes them again at the same address.
+  await fresh.use(publishing).republish(zone.id, (content) => ({ ...content, title: 'Still here' }));
+  const page = await world.post(cloudPaths.transportProxyUrl, { op: 'roomGet', room: zone.roomToken, ref: 'r1', dev: 'phone' });
+  expect(page).toMatchObject({ ok: true, payload: { title: 'Still here' } });
+  // What a colleague changes reaches the computer that has the records now.
+  await ann.store.patch('company', 'Comp-1', { companyName: 'Marsvik' });
+  await exchange(ann, fresh);
+  expect(fresh.store.get('company', 'Comp-1')).toMatchObject({ companyName: 'Marsvik' });
+}, 60_000);
+
+test('a colleague may carry on for a lost computer: both have their links, and only what was theirs to see arrives', async () => {
+  await using world = await startTeam(['ann@homes.example', 'ben@homes.example', 'cy@homes.example']);
+  const [ann, ben, cy] = world.installs;
+  const keyOf = (app: TestApp, id: string): string => app.use(personKeys)._zevirPersonKey(id);
+  await ben.store.put('contact', { id: 'Of-ben', firstName: 'Ana' });
+  await cy.store.put('contact', { id: 'Of-cy', firstName: 'Marcus' });
+  const publish = (app: TestApp, title: string): Promise<{ zone: Zone }> =>
+    app.use(publishing).publish({ payload: { title, viewers: { r1: { name: 'Ana' } } }, fields: { entityType: 'team', title } });
+  const [bens, cys] = [await publish(ben, 'From Ben'), await publish(cy, 'From Cy')];
+  const before = [keyOf(ben, 'Of-ben'), keyOf(cy, 'Of-cy')];
+  await ben.use(_lostDevice).handOverNow('test');
+  await exchange(ben, ann);
+  await ann.store.put('company', { id: 'Shared', companyName: 'Shared', shareWith: [idOf(ben)] });
+  await ann.store.put('company', { id: 'Private', companyName: 'Private', shareWith: 'none' });
+  await ann.store.put('activity', { id: 'To-do', subject: 'Ann’s own', status: 'open' });
+
+  // Somebody else's page stays theirs until an administrator names who carries on.
+  const taking = { op: 'roomTakeOver', room: bens.zone.roomToken! } as const;
+  await expect(cy.use(rooms)._roomFnCall(cy.loadConfig(), taking)).rejects.toThrow('room not found');
+  const lost = { installId: idOf(ben) };
+  await ann.api(markLost, lost);
+  expect(await ann.api(markLost, { ...lost, handTo: idOf(ben) })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('active member'),
+  });
+  await ann.api(markLost, { ...lost, handTo: idOf(cy) });
+  await expect.poll(() => ann.use(_lostDevice).state().lastRestore?.done.length).toBe(1);
+  await cy.use(recordSync).pullCycle();
+  expect(['Of-ben', 'Shared', 'Private', 'To-do'].map((id) => cy.use(anyRecords).find([id]).has(id))).toEqual([true, true, false, false]);
+  expect(cy.store.get('company', 'Shared')).toMatchObject({ syncedFromInstall: idOf(ann) });
+
+  expect(await cy.use(_lostDevice).handOverNow('test')).toEqual({ ok: true, took: 2, waiting: 0 });
+  expect([keyOf(cy, 'Of-ben'), keyOf(cy, 'Of-cy')]).toEqual(before);
+  await cy.use(publishing).republish(bens.zone.id, (content) => ({ ...content, title: 'Now from Cy' }));
+  expect(cy.store.get('prospect_room', cys.zone.id)).toMatchObject({ title: 'From Cy' });
+
+  // On a new computer with the lost one's restored settings, its id is no order to erase; taken back, nothing is erased.
+  await ben.saveConfig({ restoredAt: new Date(Date.now() + 1000).toISOString() });
+  expect(await ben.use(_lostDevice).check('test')).toEqual({ ok: true, wipe: false });
+  await ben.saveConfig({ restoredAt: undefined });
+  await ann.api(markLost, { ...lost, cancel: true });
+  expect(await ben.use(_lostDevice).check('test')).toEqual({ ok: true, wipe: false });
+  expect(ben.store.get('contact', 'Of-ben')).toMatchObject({ firstName: 'Ana' });
+}, 60_000);

@@ -1,0 +1,92 @@
+// The pages of a lost computer go on at the one that replaces it: at their addresses, with what readers did there.
+import { randomBytes } from 'node:crypto';
+import type { App } from '#core/server/app.ts';
+import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { anyRecords, customTypes } from '#book/records/server/door.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import type { HandOver, Inheritance, Taken } from '#team/policy/server/door.ts';
+import { _roomUrl } from '../shared/addresses.ts';
+import type { LocalRecord } from '../shared/operations.ts';
+import type { ZonePayload } from '../shared/payload.ts';
+import { isLive } from '../shared/zone.ts';
+import { rooms } from './door.ts';
+
+/** So long the record that a page is about may take to arrive. */
+const patienceMs = 6 * 3_600_000;
+const kindsOfHomes: Readonly<Record<string, readonly string[]>> = { buyer: ['buyer_zone'], seller_zone: ['on_market', 'property'] };
+
+const normal = (text: unknown): string =>
+  String(text ?? '')
+    .toLowerCase()
+    .normalize('NFKD')
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim();
+
+type Subject = Pick<LocalRecord, 'entityType' | 'entityId'>;
+
+/** For a page that doesn't say what it is about. */
+async function _matchByTitle(app: App, kind: string, title: string): Promise<Subject | undefined> {
+  const wanted = normal(title);
+  const fields = ['name', 'title', 'address', 'entityName'] as const;
+  for (const type of wanted ? (kindsOfHomes[kind] ?? []) : []) {
+    if (!app.use(customTypes).all().has(type)) continue;
+    const rows = await app.store.findLiteSoon(type as TableName, fields);
+    const found = rows.find((row) => fields.some((field) => normal(row[field]) === wanted));
+    if (found) return { entityType: kind === 'buyer' ? 'buyer_zone' : kind, entityId: found.id };
+  }
+  return undefined;
+}
+
+/** The record that the page was published from, once it is here. */
+function subjectHere(app: App, local: LocalRecord): Subject | undefined {
+  const { entityType, entityId } = local;
+  return !entityId || app.use(anyRecords).find([entityId]).has(entityId) ? { entityType, entityId } : undefined;
+}
+
+export async function _takeRoom(app: App, token: string, { from, firstAt }: Inheritance): Promise<Taken> {
+  const { store } = app;
+  const config = app.loadConfig();
+  const [before] = await store.find('prospect_room', { roomToken: token });
+  if (before?.handedFrom) return 'have';
+  const { payload, meta } = await app.use(rooms)._roomFnCall(config, { op: 'roomTakeOver', room: token });
+  const { local, previewKey, passwordSet, createdAt, updatedAt } = meta;
+  const { kind = '', title = '' } = payload as ZonePayload & { kind?: string };
+  // There is one booking page, and this computer's own counts.
+  if (local?.entityType === 'booking' && !before && (await store.find('prospect_room', { entityType: 'booking' })).length) return 'have';
+  const about = local?.entityType ? subjectHere(app, local) : await _matchByTitle(app, kind, title);
+  if (!about && app.now() - firstAt < patienceMs) return 'wait';
+
+  const now = new Date(app.now()).toISOString();
+  // Another page of this computer's own may have the same id.
+  const isFree = local?.id && !store.get('prospect_room', local.id);
+  await store.put('prospect_room', {
+    ...before,
+    id: before?.id ?? (isFree ? local.id : `Room-${randomBytes(5).toString('hex')}`),
+    roomToken: token,
+    url: _roomUrl(config, token, [title, firstText(config, 'companyName', 'orgName')]),
+    entityType: about?.entityType || (kind === 'buyer' ? 'buyer_zone' : kind || local?.entityType || 'room'),
+    entityId: about?.entityId ?? '',
+    title: title || before?.title || 'Zone',
+    entityName: title,
+    content: payload,
+    previewKey,
+    passwordSet,
+    createdAt: createdAt || now,
+    publishedAt: updatedAt || now,
+    handedFrom: from,
+    handedAt: now,
+  } satisfies AnyRecord);
+  return 'took';
+}
+
+const livePages = ({ store }: App) =>
+  store
+    .findLite('prospect_room', ['roomToken', 'unpublishedAt', 'teamZone', 'handedFrom'])
+    .filter((room) => isLive(room) && !room.teamZone);
+
+export const handOver: HandOver = {
+  kind: 'zone',
+  keep: (app) => livePages(app).map(({ roomToken }) => String(roomToken)),
+  take: _takeRoom,
+  ownPages: (app) => livePages(app).filter(({ handedFrom }) => !handedFrom).length,
+};
