@@ -96,6 +96,14 @@ test('an administrator sets backups, rules and people up in one walk, and no fil
   await picture();
   expect([...bucket.objects.keys()].filter((key) => key.endsWith('.zvvault'))).toHaveLength(1);
 
+  await vault.getByText('Another bucket or other keys for it').click();
+  for (const [label, value] of Object.entries(fields)) await vault.getByLabel(label, { exact: true }).fill(value);
+  await vault.getByLabel('Secret key').fill('not the secret of it');
+  await vault.getByRole('button', { name: 'Test the bucket and use it' }).click();
+  await vault.getByText('S3 said 403').waitFor();
+  await vault.scrollIntoViewIfNeeded();
+  await picture();
+
   let downloads = 0;
   page.on('download', () => (downloads += 1));
   await page.evaluate(`_etExport('company', 'csv', 'download')`);

@@ -67,6 +67,15 @@ function rulesSection({ required, everyHours, localBlocked }: VaultStatus): Html
     <div class="acts">${button({ label: 'Save the rules', kind: 'line', press: call('_zvVaultSave', element) })}</div>`;
 }
 
+/** Keys of a bucket are renewed, and a recovery key can be lost. */
+function renewHtml(): Html {
+  return html`<details><summary>Another bucket or other keys for it</summary>${bucketHtml(prefix)}
+      <div class="acts">${button({ label: 'Test the bucket and use it', kind: 'line', press: call('_zvVaultBucket', element) })}</div></details>
+    <details><summary>A new recovery key</summary>
+      <p>Only where the old one is lost or known to strangers. What was backed up until now opens with the old key alone.</p>
+      <div class="acts">${button({ label: 'Make a new recovery key', kind: 'line', press: call('_zvVaultBegin', element) })}</div></details>`;
+}
+
 function setupHtml({ key, step, group }: NonNullable<typeof setup>): Html {
   const cancel = button({ label: 'Cancel', press: call('_zvVaultCancel') });
   if (step === 'key')
@@ -85,7 +94,7 @@ function bodyHtml(now: VaultStatus): Html {
           <div class="acts">${button({ label: 'Set up backups', kind: 'line', press: call('_zvVaultBegin', element) })}</div>${line}`
       : html`<p>Your organization has not set up its backup storage.</p>`;
   const isAdmin = now.canEdit;
-  return html`${ownHtml(now)}${isAdmin && rulesSection(now)}${openingHtml(now)}${line}
+  return html`${ownHtml(now)}${isAdmin && rulesSection(now)}${isAdmin && renewHtml()}${openingHtml(now)}${line}
     ${isAdmin && html`<h3>Members</h3><div id="zvVaultMembers"></div>`}`;
 }
 
@@ -164,7 +173,13 @@ function _zvVaultStep2(): void {
 async function _zvVaultFinish(pressed: HTMLButtonElement): Promise<void> {
   if (!setup) return;
   const done = atWork(pressed, 'Testing the bucket…');
-  const answer = await ask(vaultSetupConfirm, { typed: setup.group, understood: true, s3: bucketOf(prefix), ...rulesOf(prefix) });
+  const answer = await ask(vaultSetupConfirm, {
+    typed: setup.group,
+    understood: true,
+    s3: bucketOf(prefix),
+    ...rulesOf(prefix),
+    rekey: status?.configured === true,
+  });
   done();
   if (!answer.ok) return fail(answer.error || 'Could not turn it on');
   setup = members = undefined;
@@ -181,6 +196,16 @@ async function _zvVaultSave(pressed: HTMLButtonElement): Promise<void> {
   if (!answer.ok) return fail(answer.error || 'Could not save');
   take(answer);
   showToast({ kind: 'success', title: 'Backup rules saved', msg: 'They reach each member’s app within about ten minutes.' });
+}
+async function _zvVaultBucket(pressed: HTMLButtonElement): Promise<void> {
+  const s3 = bucketOf(prefix);
+  if (!s3.bucket) return fail('Enter the name of the bucket.');
+  const done = atWork(pressed, 'Testing the bucket…');
+  const answer = await ask(vaultSettings, { s3 });
+  done();
+  if (!answer.ok) return fail(answer.error || 'Could not save');
+  take(answer);
+  showToast({ kind: 'success', title: 'The bucket is in use', msg: 'Each member’s app reads of it within about ten minutes.' });
 }
 async function _zvVaultImport(pressed: HTMLButtonElement): Promise<void> {
   pressed.disabled = true;
@@ -222,6 +247,7 @@ interface Own {
   _zvVaultStep2: typeof _zvVaultStep2;
   _zvVaultFinish: typeof _zvVaultFinish;
   _zvVaultSave: typeof _zvVaultSave;
+  _zvVaultBucket: typeof _zvVaultBucket;
   _zvVaultImport: typeof _zvVaultImport;
   _zvVaultRun: typeof _zvVaultRun;
   _zvVaultOpen: typeof _zvVaultOpen;
@@ -237,6 +263,7 @@ expose({
   _zvVaultStep2,
   _zvVaultFinish,
   _zvVaultSave,
+  _zvVaultBucket,
   _zvVaultImport,
   _zvVaultRun,
   _zvVaultOpen,
