@@ -8,6 +8,7 @@ import { features } from '#features.server.ts';
 import { pullFeed, saveFeed } from '#packs/feeds/shared/feeds.ts';
 import { buyerPages } from '#packs/homes/server/door.ts';
 import { createBuyerZone, publishBuyerZone, zoneInterest } from '#packs/homes/shared/buyer-zone.ts';
+import { saveFaq } from '#packs/homes/shared/faq.ts';
 import { listingBuyers, queueMatches } from '#packs/homes/shared/matches-routes.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { zoneActivity } from '#zones/hub/server/door.ts';
@@ -110,6 +111,22 @@ test('a buyer’s page follows the records, and what its readers do comes back t
   expect((await home('18 Juniper Lane')).faq).toMatchObject([
     { q: 'How old is the roof?', a: 'It is from 2019.', asked: 1, public: false },
   ]);
+  await tab('Q&A');
+  await page.getByText('It is from 2019.').filter({ visible: true }).first().waitFor();
+  // Another household reads it once the agent makes it public.
+  const [priya] = await ida.store.find('contact', { firstName: 'Priya' });
+  const other = await ida.api(createBuyerZone, { contactIds: [priya!.id] });
+  if (other.ok) await ida.api(publishBuyerZone, { id: other.id });
+  const theirs = async () => {
+    const [room] = await ida.store.find('prospect_room', { entityId: other.ok ? other.id : '' });
+    return room?.content?.listings?.find(({ id }) => id === juniper.id)?.faq;
+  };
+  expect(await theirs()).toEqual([]);
+  const answered = { key: 'howoldistheroof', q: 'How old is the roof?', a: 'It is from 2019.', public: true };
+  await ida.api(saveFaq, { id: juniper.id, rows: [answered], removed: [] });
+  await pages.settle();
+  expect(await theirs()).toEqual([{ q: 'How old is the roof?', a: 'It is from 2019.' }]);
+  await tab('Listings');
 
   // A price that changes shows on the open page unasked; a change nobody can see publishes nothing.
   await pages.settle();
@@ -119,7 +136,8 @@ test('a buyer’s page follows the records, and what its readers do comes back t
   await tile.getByRole('button', { name: '★ Starred' }).waitFor();
   const builds = async (): Promise<string | undefined> => ida.store.get('prospect_room', room!.id)?.publishedAt;
   const before = await builds();
-  await ida.store.patch('on_market', juniper.id, { photoOrder: [], listingAgent: 'Ida' });
+  const { photoOrder = [] } = await home('18 Juniper Lane');
+  await ida.store.patch('on_market', juniper.id, { photoOrder: [...photoOrder, 'gone'], listingAgent: 'Ida' });
   await pages.settle();
   expect(await builds()).toBe(before);
 

@@ -1,8 +1,10 @@
 // The page on which a buyer rates the homes of their day, on the real service.
-import { chromium as driver } from 'playwright-core';
+import { chromium as driver, type Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
+import { pullAnswers } from '#packs/showings/server/ratings/answers.ts';
+import { bookShowing } from '#packs/showings/shared/listing-showings.ts';
 import { publishDay } from '#packs/showings/shared/showing-day.ts';
 import { startWorld } from '../services/cloud/testing.ts';
 import { chromium, findProgram } from '../tools/programs.ts';
@@ -37,4 +39,50 @@ test('a buyer rates a home on a phone, also while the connection is away', async
   await page.reload();
   expect(await first.getByLabel('Anything else?').inputValue()).toBe('Bright rooms');
   expect(await first.getByRole('radio', { name: 'Want it' }).isChecked()).toBe(true);
+});
+
+test('a visiting agent hands her buyers one link, and each rates under a name of their own', async () => {
+  await using world = await startWorld(features, ['ida@homes.example']);
+  const [ida] = world.installs;
+  await ida.api(installPack, { id: 'real_estate', sample: true });
+  const [listing] = await ida.store.find('on_market', { property: '18 Juniper Lane' });
+  const who = { agentName: 'Vi Moss', agentEmail: '', agentPhone: '', brokerage: 'Mill Homes', notes: '', source: 'manual' };
+  const booked = await ida.api(bookShowing, {
+    listingId: listing!.id,
+    listingType: 'on_market',
+    date: '2030-01-05',
+    time: '11:00',
+    ...who,
+  });
+  const day = booked.ok ? ida.store.get('showing_day', booked.id) : null;
+
+  const browser = await driver.launch({ executablePath: findProgram(chromium) ?? '' });
+  onTestFinished(() => browser.close());
+  const open = async (link: string): Promise<Page> => {
+    const page = await (await browser.newContext({ viewport: { width: 390, height: 844 } })).newPage();
+    page.setDefaultTimeout(15_000);
+    page.on('pageerror', ({ message }) => expect(message).toBe(''));
+    await page.goto(link);
+    return page;
+  };
+  const host = await open(day!.zevirAgentUrl!);
+  await host.getByText('Ida').first().waitFor();
+  const link = await host.getByRole('link', { name: /p=guest/ }).getAttribute('href');
+  if (process.env['PICTURES']) await host.screenshot({ path: 'out/shots/rating-page-host.png', fullPage: true });
+  const guest = await open(link!);
+  await guest.getByText('Vi Moss').waitFor();
+  await guest.getByRole('radio', { name: 'Want it' }).check();
+  await guest.getByRole('textbox', { name: 'Your name' }).fill('Lou');
+  await guest.getByText('Saved').waitFor();
+  if (process.env['PICTURES']) await guest.screenshot({ path: 'out/shots/rating-page-guest.png', fullPage: true });
+  await expect
+    .poll(async () => {
+      await pullAnswers(ida);
+      return (await ida.store.find('showing', { showingDayId: day!.id })).map(({ buyer }) => buyer);
+    })
+    .toEqual(['Lou']);
+  // The same link on the same phone finds what was said.
+  await guest.goto(link!);
+  await guest.getByRole('heading', { name: 'Your showing, Lou' }).waitFor();
+  expect(await guest.getByRole('radio', { name: 'Want it' }).isChecked()).toBe(true);
 });

@@ -6,6 +6,8 @@ import { Reply } from '#core/server/reply.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import {
+  guestKey,
+  isGuest,
   previewKey,
   type DayOperations,
   type FiledRating,
@@ -23,6 +25,7 @@ import { isoNow, megabyte, randomHex } from '../rooms/room.ts';
 const base = cloudPaths.zevirFnUrl;
 const atOnce = 200;
 const longestNote = 2000;
+const mostGuests = 60;
 
 interface Page {
   token: string;
@@ -57,10 +60,12 @@ const card = {
   photo: picture,
 };
 const text = words(2000);
+const cardShape = z.object(card);
 const dayShape: z.ZodType<PublishedDay> = z.object({
   name: text,
   date: words(10),
-  agent: z.object(card),
+  agent: cardShape,
+  listingAgent: cardShape.optional(),
   stops: z
     .array(
       z.object({
@@ -127,8 +132,8 @@ function answersSince({ since }: { since: number }, { db }: Cloud, { email }: Ca
     .all(email, since, atOnce + 1);
   const first = rows.slice(0, atOnce);
   const answers = first.map(({ token: zevir, person, stop, said, at }): FiledRating => {
-    const { answers, note } = JSON.parse(said) as Omit<Rating, 'stop'>;
-    return { zevir, person, stop, at, answers, note };
+    const { answers, note, name } = JSON.parse(said) as Said;
+    return { zevir, person, stop, at, answers, note, ...(name && { name }) };
   });
   return { answers, mark: first.at(-1)?.seq ?? since, more: rows.length > atOnce };
 }
@@ -145,19 +150,37 @@ function cleanAnswers(questions: readonly Question[], given: Rating['answers']):
   return answers;
 }
 
+type Said = Omit<Rating, 'stop'> & { name?: string };
 interface Sent extends Rating {
   zevir: string;
   person: string;
+  /** Of a guest. */
+  name?: string;
 }
 
-function rate({ zevir, person, stop, answers, note }: Sent, cloud: Cloud): object {
+/** Whether somebody may rate: those of the day, and with a visiting agent's link as many guests as come along on one. */
+function isInvited({ db }: Cloud, token: string, day: PublishedDay, person: string): boolean {
+  if (day.people.some(({ key }) => key === person)) return true;
+  if (!day.listingAgent || !isGuest(person)) return false;
+  const others = db
+    .prepare<[string, string], number>('SELECT count(DISTINCT person) FROM showing_answers WHERE token = ? AND person <> ?')
+    .pluck()
+    .get(token, person);
+  return (others ?? 0) < mostGuests;
+}
+
+function rate({ zevir, person, stop, answers, note, name = '' }: Sent, cloud: Cloud): object {
   const page = findPage(cloud, zevir);
   const day = page && (JSON.parse(page.day) as PublishedDay);
-  if (!page || !day?.people.some(({ key }) => key === person))
+  if (!page || !day || !isInvited(cloud, zevir, day, person))
     throw new Refusal(404, 'This link is not good any more. Ask your agent for a fresh one.');
   if (page.closedAt) throw new Refusal(410, 'This day is closed to new answers. What you said before is kept.');
   if (!day.stops.some(({ id }) => id === stop)) throw new Refusal(409, 'This home is not on the day any more. Load the page again.');
-  const said = JSON.stringify({ answers: cleanAnswers(day.questions, answers), note: note.trim().slice(0, longestNote) });
+  const said = JSON.stringify({
+    answers: cleanAnswers(day.questions, answers),
+    note: note.trim().slice(0, longestNote),
+    ...(isGuest(person) && { name: name.trim() }),
+  });
   // A changed answer gets a new number, so that the agent's app hears of it.
   cloud.db
     .prepare('INSERT OR REPLACE INTO showing_answers (token, person, stop, said, at) VALUES (?, ?, ?, ?, ?)')
@@ -168,14 +191,18 @@ function rate({ zevir, person, stop, answers, note }: Sent, cloud: Cloud): objec
 function pageOf(cloud: Cloud, token: string, person: string): RatingPage | undefined {
   const page = findPage(cloud, token);
   if (!page) return undefined;
-  const { people, ...day } = JSON.parse(page.day) as PublishedDay;
-  const who = people.find(({ key }) => key === person)?.name;
-  if (who === undefined && person !== previewKey) return undefined;
+  const { people, listingAgent, ...day } = JSON.parse(page.day) as PublishedDay;
+  const known = people.find(({ key }) => key === person);
+  const isOpen = person === previewKey || (listingAgent && (person === guestKey || isGuest(person)));
+  if (!known && !isOpen) return undefined;
+  // The visiting agent reads whom they have to do with; their buyers read of them.
+  const own = known?.role === 'agent' && listingAgent ? { agent: listingAgent, hosts: true as const } : {};
   const rows = cloud.db
     .prepare<[string, string], { stop: string; said: string }>('SELECT stop, said FROM showing_answers WHERE token = ? AND person = ?')
     .all(token, person);
-  const said = Object.fromEntries(rows.map((row) => [row.stop, JSON.parse(row.said) as Omit<Rating, 'stop'>]));
-  return { ...day, zevir: token, person, who: who ?? '', closed: page.closedAt !== '', said };
+  const said = Object.fromEntries(rows.map((row) => [row.stop, JSON.parse(row.said) as Said]));
+  const who = known?.name ?? Object.values(said)[0]?.name ?? '';
+  return { ...day, ...own, zevir: token, person, who, closed: page.closedAt !== '', said };
 }
 
 /** The address is what lets somebody rate: it is in no referrer and no index. */
@@ -224,6 +251,14 @@ export const showings: CloudService = {
       cloud.db.prepare('UPDATE showing_pages SET closedAt = ? WHERE token = ?').run(closedAt, zevir);
       return { closedAt };
     }),
+    forAgents('remove', { zevir: token }, ({ zevir }, cloud, caller) => {
+      // One that is gone already is removed all the same.
+      if (!findPage(cloud, zevir)) return {};
+      ownPage(cloud, caller, zevir);
+      cloud.db.prepare('DELETE FROM showing_answers WHERE token = ?').run(zevir);
+      cloud.db.prepare('DELETE FROM showing_pages WHERE token = ?').run(zevir);
+      return {};
+    }),
     forAgents('answers', { since: z.number().int().min(0) }, answersSince),
     forAgents('takeover', { zevir: token }, ({ zevir }, cloud, caller) => {
       // Pages belong to an address: only a colleague who replaces a lost computer becomes their new owner.
@@ -235,7 +270,14 @@ export const showings: CloudService = {
     }),
     forAnyone(
       { method: 'POST', path: `${base}/rate` },
-      { zevir: token, person: token, stop: token, answers: z.record(z.string(), z.union([z.string(), z.number()])), note: z.string() },
+      {
+        zevir: token,
+        person: token,
+        stop: token,
+        answers: z.record(z.string(), z.union([z.string(), z.number()])),
+        note: z.string(),
+        name: words(90).optional(),
+      },
       rate,
     ),
     ...[ZEVIR_STATIC, ZEVIR_NAMED].map((path) =>

@@ -137,6 +137,8 @@ export interface Listing
       | 'closeDate'
       | 'saleSource'
       | 'buyerFitsAt'
+      | 'showingInstructions'
+      | 'lockboxCode'
     >,
     Amount<'listPrice' | 'price' | 'originalPrice' | 'daysOnMarket' | 'soldPrice'>,
     SellerFields {

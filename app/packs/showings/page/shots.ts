@@ -7,4 +7,5 @@ export const shots: Shot[] = [
   { name: 'showing-day-record', pack, record: ['showing_day', 'Ana + Marcus — Cedar Bend'] },
   { name: 'showing-day-rated', pack, record: ['showing_day', 'Ana + Marcus — First look'] },
   { name: 'listing-rated', pack, record: ['on_market', '55 Harbor View — Listing'] },
+  { name: 'listing-showings', pack, record: ['on_market', '402 River Road — Listing'] },
 ];

@@ -71,4 +71,26 @@ export async function finishExample(packId: string, app: App): Promise<void> {
     })),
   );
   await fileRatings(app, day, ratings);
+  await bookExample(app, ofExample);
+}
+
+/** Another agent brings her buyers to one of the user's homes next week. */
+async function bookExample({ store, now }: App, ofExample: object): Promise<void> {
+  const [listing] = await store.find('on_market', { ...ofExample, property: '402 River Road' });
+  if (!listing) return;
+  await store.patch('on_market', listing.id, {
+    showingInstructions: 'Text the seller an hour ahead. Shoes off, please.',
+    lockboxCode: '2280',
+  });
+  const address = '402 River Road';
+  await store.put('showing_day', {
+    id: newId('Sdy-', 5),
+    name: `Vi Moss — ${address}`,
+    date: localDay(new Date(now() + 6 * dayMs)),
+    status: 'Booked',
+    hosted: { status: 'booked', agentName: 'Vi Moss', agentEmail: 'vi@millhomes.example', brokerage: 'Mill Homes', time: '11:00 AM' },
+    hostedListingId: listing.id,
+    stops: [{ id: newId('stop-'), at: '11:00', address, town: 'Cedar Bend', listingId: listing.id, listingType: 'on_market' }],
+    ...ofExample,
+  });
 }

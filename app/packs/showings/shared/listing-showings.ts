@@ -1,5 +1,6 @@
 /** The showings of a home. */
 import { route, type Route } from '#core/shared/route.ts';
+import type { OwnListing } from '#packs/homes/shared/listing-agents.ts';
 import type { Hosted } from './showing-day.ts';
 
 type Done<More = object> = { ok: true } & More;
@@ -29,7 +30,8 @@ export interface ShowingsOf {
   agentContactId?: string;
   companyId?: string;
 }
-export const listingShowings: Route<ShowingsOf, Done<{ showings: DayRow[] }>> = route('GET', '/api/listing/showings');
+/** Of a listing, `own` tells whether it is the user's to book. */
+export const listingShowings: Route<ShowingsOf, Done<{ showings: DayRow[]; own?: OwnListing }>> = route('GET', '/api/listing/showings');
 
 /** What another agent asks for when they book a home of the user's. */
 export type Booking = Record<

@@ -83,7 +83,12 @@ export const confirmStates = ['to-ask', 'confirmed', 'declined'] as const;
 export type ConfirmState = (typeof confirmStates)[number];
 
 /** Another agent who shows one of the user's listings. */
-export type Hosted = Partial<Record<'agentName' | 'brokerage' | 'agentPhone' | 'agentEmail' | 'status', string>>;
+export type Hosted = Partial<
+  Record<'agentName' | 'brokerage' | 'agentPhone' | 'agentEmail' | 'status' | 'notes' | 'source', string> & {
+    /** As it was booked, which may be words. */
+    time: string;
+  }
+>;
 
 /** A day on which the user takes buyers to several homes; with `hosted`, a showing that another agent booked. */
 export interface ShowingDay extends BaseRecord {

@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto, say } from '#core/page/form-lines.ts';
 import { call, checked, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, checkbox, empty, field, iconButton, textArea } from '#core/page/kit.ts';
+import { button, checkbox, empty, field, iconButton, pill, row, textArea } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { _lfqNorm, saveFaq } from '../../shared/faq.ts';
 import type { HomeQuestion } from '../../shared/home-records.ts';
@@ -42,6 +42,7 @@ export function _lfqType(id: string, key: string, name: 'q' | 'a' | 'public', te
 export function _lfqAdd(type: string, id: string): void {
   const key = `+${Date.now()}`;
   edit(id, ({ typed, removed }) => ({ typed: { ...typed, [key]: { key, q: '', a: '', public: true, source: 'agent' } }, removed }));
+  open.add(id + key);
   _lfqRepaint(type, id);
   document.querySelector<HTMLInputElement>(`[data-lfq="${key}"] input`)?.focus();
 }
@@ -54,18 +55,32 @@ export function _lfqDrop(type: string, id: string, key: string): void {
   _lfqRepaint(type, id);
 }
 
-function rowHtml(type: string, id: string, row: HomeQuestion): Html {
-  const { key = '', q = '', a = '', public: isPublic = false, source, asked = 0 } = row;
+/** The questions whose form is open, by listing and key. */
+const open = new Set<string>();
+
+export function _lfqOpen(type: string, id: string, key: string): void {
+  if (!open.delete(id + key)) open.add(id + key);
+  _lfqRepaint(type, id);
+  document.querySelector<HTMLTextAreaElement>(`[data-lfq="${CSS.escape(key)}"] textarea`)?.focus();
+}
+
+function rowHtml(type: string, id: string, given: HomeQuestion): Html {
+  const { key = '', q = '', a = '', public: isPublic = false, source, asked = 0 } = given;
+  const isOpen = open.has(id + key);
   const from = source === 'buyer' ? `Asked by a buyer${asked > 1 ? `, ${asked} times` : ''}` : '';
-  const state = !a.trim() ? 'Not answered yet' : isPublic ? 'Shows on buyers’ pages' : 'Only you read it';
-  return html`<div class="lfq" data-lfq="${key}">
-    <div class="form">
-      ${field({ label: 'Question', over: true, full: true, value: q, input: call('_lfqType', id, key, 'q', value), more: { maxlength: 300 } })}
-      ${textArea({ label: 'Answer', over: true, value: a, input: call('_lfqType', id, key, 'a', value), more: { maxlength: 1000 } })}
-    </div>
-    <div class="lfq-foot">${checkbox({ label: 'Public', checked: isPublic, change: call('_lfqType', id, key, 'public', checked) })}
-      <span class="muted cut">${[state, from].filter(Boolean).join(' · ')}</span><span class="grow"></span>
-      ${iconButton({ label: `Remove: ${q || 'this question'}`, icon: 'close', small: true, press: call('_lfqDrop', type, id, key) })}</div>
+  const state = !a.trim() ? pill('To answer', 'amber') : isPublic ? pill('Public', 'green') : pill('Only you', 'muted');
+  const press = call('_lfqOpen', type, id, key);
+  const form =
+    isOpen &&
+    html`<div class="form">
+        ${field({ label: 'Question', over: true, full: true, value: q, input: call('_lfqType', id, key, 'q', value), more: { maxlength: 300 } })}
+        ${textArea({ label: 'Answer', over: true, value: a, input: call('_lfqType', id, key, 'a', value), more: { maxlength: 1000 } })}
+      </div>
+      <div class="lfq-foot">${checkbox({ label: 'Public', checked: isPublic, change: call('_lfqType', id, key, 'public', checked) })}
+        <span class="muted cut">${isPublic ? 'Shows on buyers’ pages once it is answered' : 'Only you read it'}</span><span class="grow"></span>
+        ${iconButton({ label: `Remove: ${q || 'this question'}`, icon: 'close', small: true, press: call('_lfqDrop', type, id, key) })}</div>`;
+  return html`<div data-lfq="${key}">
+    ${row({ title: q || 'A new question', detail: a || from || 'Not answered yet', press, actions: state, more: { 'aria-expanded': String(isOpen) } })}${form}
   </div>`;
 }
 
@@ -108,6 +123,7 @@ export async function _lfqSave(type: string, id: string, pressed: HTMLButtonElem
   const removed = (now?.removed ?? []).filter((key) => !sent.removed.includes(key));
   if (later.length || removed.length) unsaved.set(id, { typed: Object.fromEntries(later), removed });
   else unsaved.delete(id);
+  for (const key of Object.keys(sent.typed)) open.delete(id + key);
   _lfqRepaint(type, id);
   const shown = answer.faq.filter((row) => row.public).length;
   const msg = `${shown} public — on every Rudi Zadu that lists this home from its next Update.`;

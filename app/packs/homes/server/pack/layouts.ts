@@ -28,6 +28,7 @@ const fromBuyers: readonly Card[] = [
   ['listing_feedback', 4],
   ['listing_faq', 4],
   ['contact_zone_questions', 4],
+  ['listing_showings', 6],
 ];
 const details = (rows: number): Card => ['entity_details', rows];
 
@@ -57,9 +58,12 @@ export const addedPages: { [type: string]: ShippedPage } = {
     label: 'Homes',
     cards: {
       buyer_profile: [1, 1, 7, 9],
+      contact_zone_questions: [1, 10, 7, 4],
+      listing_showings: [1, 14, 7, 5],
       home_inspections: [8, 1, 5, 4],
       contact_favorites: [8, 5, 5, 5],
-      contact_zone_questions: [1, 10, 12, 4],
+      sd_feedback: [8, 10, 5, 7],
     },
   },
+  company: { id: 'pg_homes', label: 'Homes', cards: { listing_showings: [1, 1, 7, 6] } },
 };

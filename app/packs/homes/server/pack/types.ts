@@ -16,7 +16,7 @@ export const types: TypeSketch[] = [
       People: { listingAgent: 'ref:contact', seller: 'ref:contact' },
       Found: { mlsNumber: '', siteUrl: 'url' },
       Description: { description: '' },
-      Private: { showingNotes: '', lockbox: '' },
+      Private: { showingInstructions: '', lockboxCode: '' },
       Buyers: { buyerFits: 'number', favorited: 'number', askedToSee: 'number' },
     },
   },

@@ -2,7 +2,7 @@
 // kept there until the service has it.
 import { html, trusted, type Html } from '#core/page/html.ts';
 import { dayLabel, hm } from '../../shared/day-mails.ts';
-import { previewKey, type PublishedStop, type Rating, type RatingPage } from '../../shared/rating-page.ts';
+import { guestKey, isGuest, previewKey, type PublishedStop, type Rating, type RatingPage } from '../../shared/rating-page.ts';
 import type { Question } from '../../shared/showing-day.ts';
 import './zevir.css';
 
@@ -45,20 +45,44 @@ function home(stop: PublishedStop, at: number, { questions, said, closed }: Rati
   </article>`;
 }
 
+/** The page under another key of the same day. */
+function linkOf(person: string): string {
+  const link = new URL(location.href);
+  link.searchParams.set('p', person);
+  return link.href;
+}
+
+/** What a visiting agent hands to the buyers they bring. */
+const handOut = (): Html => html`<section class="hand-out">
+  <h2>For your buyers</h2>
+  <p>Send them this link. Each rates the home under a name of their own.</p>
+  <p><a href="${linkOf(guestKey)}">${linkOf(guestKey)}</a></p>
+  <button type="button" id="copy">Copy the link</button>
+</section>`;
+
+const nameField = (name: string): Html =>
+  html`<label class="zr-words" id="own-name">Your name<input value="${name}" autocomplete="name" maxlength="90" /></label>`;
+
 function draw(day: RatingPage): void {
-  const { agent, closed, person, who } = day;
+  const { agent, closed, person, who, hosts } = day;
   const firstName = who.split(' ')[0];
   const lead =
     person === previewKey
       ? 'This is what your buyers see. Nothing you choose here is kept.'
-      : closed
-        ? 'This day is closed to new answers. Here is what you said.'
-        : 'Tell us what you think of each home as you see it. Only your agent reads your answers.';
+      : hosts
+        ? 'Here is the home, and whom to call about it.'
+        : closed
+          ? 'This day is closed to new answers. Here is what you said.'
+          : isGuest(person)
+            ? 'Tell us what you think of the home. Your answers go to the agent who lists it.'
+            : 'Tell us what you think of each home as you see it. Only your agent reads your answers.';
   root.innerHTML = html`<header>
       <p class="zr-when">${dayLabel(day.date)}</p>
-      <h1>${firstName ? `Your homes, ${firstName}` : 'Your homes'}</h1>
+      <h1>${[day.stops.length > 1 ? 'Your homes' : 'Your showing', firstName].filter(Boolean).join(', ')}</h1>
       <p>${lead}</p>
+      ${isGuest(person) && !closed && nameField(who)}
     </header>
+    ${hosts && !closed && handOut()}
     <main>${day.stops.map((stop, at) => home(stop, at, day))}</main>
     <footer>
       ${agent.photo && html`<img src="${agent.photo}" alt="" />`}
@@ -82,6 +106,9 @@ function read(card: HTMLElement): Rating {
   return rating;
 }
 
+const ownName = (): HTMLInputElement | null => root.querySelector('#own-name input');
+const named = (): { name?: string } => (ownName() ? { name: ownName()!.value.trim() } : {});
+
 function keepAnswers({ zevir, person }: RatingPage): void {
   const place = `zevir ${zevir} ${person}`;
   const waiting = new Map(Object.entries(stored(place)));
@@ -103,7 +130,7 @@ function keepAnswers({ zevir, person }: RatingPage): void {
     if (sending) return;
     sending = true;
     for (const [stop, rating] of waiting) {
-      const answer = await fetch(`${service}/rate`, { method: 'POST', body: JSON.stringify({ zevir, person, ...rating }) })
+      const answer = await fetch(`${service}/rate`, { method: 'POST', body: JSON.stringify({ zevir, person, ...named(), ...rating }) })
         // A service in trouble is asked again; a refusal stands.
         .then((asked) =>
           asked.status < 500 && asked.status !== 429 ? (asked.json() as Promise<{ ok: boolean; error?: string }>) : undefined,
@@ -125,11 +152,13 @@ function keepAnswers({ zevir, person }: RatingPage): void {
   let pause: ReturnType<typeof setTimeout> | undefined;
   function changed({ target }: Event): void {
     const card = (target as HTMLElement).closest<HTMLElement>('[data-stop]');
-    if (!card) return;
-    const rating = read(card);
-    waiting.set(rating.stop, rating);
+    // A name goes along with each home that was rated.
+    const cards = card ? [card] : [...root.querySelectorAll<HTMLElement>('[data-stop]:has(:checked)')];
+    for (const rating of cards.map(read)) {
+      waiting.set(rating.stop, rating);
+      say(rating.stop, 'Saving…');
+    }
     store();
-    say(rating.stop, 'Saving…');
     clearTimeout(pause);
     pause = setTimeout(() => void send(), 500);
   }
@@ -147,9 +176,26 @@ function stored(place: string): { [stop: string]: Rating } {
   }
 }
 
-if (page) {
+/** A guest's own key on this device, under which their answers come back to them. */
+function guestOf(zevir: string): string {
+  const place = `zevir ${zevir} guest`;
+  const made = `${guestKey}-${[...crypto.getRandomValues(new Uint8Array(8))].map((byte) => byte.toString(16).padStart(2, '0')).join('')}`;
+  try {
+    const known = localStorage.getItem(place) ?? made;
+    localStorage.setItem(place, known);
+    return known;
+  } catch {
+    return made;
+  }
+}
+
+if (page?.person === guestKey) location.replace(linkOf(guestOf(page.zevir)));
+else if (page) {
   const isPreview = page.person === previewKey;
   if (!isPreview) Object.assign(page.said, stored(`zevir ${page.zevir} ${page.person}`));
   draw(page);
   if (!isPreview && !page.closed) keepAnswers(page);
+  root.querySelector('#copy')?.addEventListener('click', ({ currentTarget }) => {
+    void navigator.clipboard.writeText(linkOf(guestKey)).then(() => ((currentTarget as HTMLElement).textContent = 'Copied'));
+  });
 }

@@ -17,7 +17,7 @@ export interface AgentGroup {
   stops: StopSaid[];
 }
 
-const isAddress = (given: string): boolean => /^[^\s@]+@[^\s@]+\.[^\s@]{2,}$/.test(given);
+export const isAddress = (given: string): boolean => /^[^\s@]+@[^\s@]+\.[^\s@]{2,}$/.test(given);
 
 /** The homes of which buyers said something, by their agents; the user's own are theirs to read here. */
 export async function _sdAgentGroups(app: App, { stops }: RatedDay): Promise<AgentGroup[]> {

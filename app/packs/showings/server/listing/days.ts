@@ -6,6 +6,7 @@ import type { Showing } from '#packs/homes/shared/home-records.ts';
 import { listings } from '#packs/homes/server/door.ts';
 import { initialsOf, type AgentCard } from '#packs/homes/shared/buyer-zone.ts';
 import { homeLabel, propertyIdOf } from '#packs/homes/shared/listing.ts';
+import { hm } from '../../shared/day-mails.ts';
 import type { DayRow, ShowingsOf } from '../../shared/listing-showings.ts';
 import type { ShowingDay } from '../../shared/showing-day.ts';
 
@@ -38,7 +39,7 @@ export function _lsHostAgentCard({ hosted = {} }: Pick<ShowingDay, 'hosted'>): A
 /** `label` names the home of a hosted day. */
 export function dayRow(day: ShowingDay, said: readonly Showing[], isOfListing: boolean, label: string): DayRow {
   const { id, hosted, hostedListingId = '', stops = [] } = day;
-  const [date, time] = [text(day.date).slice(0, 10), text(day.time)];
+  const [date, time] = [text(day.date).slice(0, 10), hosted?.time || hm(text(day.time))];
   const first = stops.slice(0, 3).map(({ address, headline }) => address || headline || 'A home');
   const driven = `${first.join(', ')}${stops.length > 3 ? ` +${stops.length - 3}` : ''}`;
   return {
@@ -86,7 +87,14 @@ export async function showingsOf(app: App, { listingId, agentContactId, companyI
     if (!day) continue;
     const home = day.hostedListingId ? app.use(listings)._bzFindListing(day.hostedListingId) : undefined;
     const label = home ? homeLabel(home, store.get('property', propertyIdOf(home))) : '';
-    rows.push(dayRow(day, await store.find('showing', { showingDayId: id }), Boolean(listingId), label));
+    const said = await store.find('showing', { showingDayId: id });
+    if (!listingId) rows.push(dayRow(day, said, false, label));
+    else {
+      // On a day with several homes, this one has its own time, and its own words.
+      const time = day.stops?.find((stop) => stop.listingId === listingId)?.at ?? day.time;
+      const own = said.filter((one) => !one.listingId || one.listingId === listingId);
+      rows.push(dayRow({ ...day, ...(time && { time }) }, own, true, label));
+    }
   }
   return rows;
 }

@@ -42,6 +42,8 @@ test('the showings of a home, an agent and an agency come with what was said', a
   await app.store.put('showing_day', { id: 'theirs', date: '2030-01-03', time: '11:00', hosted, hostedListingId: 'L' });
   for (const buyerKey of ['host', 'a', 'b'])
     await app.store.put('showing', { id: buyerKey, showingDayId: 'theirs', buyerKey, buyer: buyerKey, feedback: 'x'.repeat(400) });
+  // What was said of another home of the same day is not about this one.
+  await app.store.put('showing', { id: 'other', showingDayId: 'own', listingId: 'b', buyer: 'Ana' });
   const of = async (asked: object): Promise<unknown> => {
     const answer = await app.api(listingShowings, asked);
     if (!answer.ok) return answer.error;
@@ -52,7 +54,7 @@ test('the showings of a home, an agent and an agency come with what was said', a
     ['own', '', 0, 0],
   ]);
   expect(await of({ agentContactId: 'vi' })).toEqual([['theirs', '', 3, 2]]);
-  expect(await of({ companyId: 'firm' })).toEqual([['own', 'L Street, b Street, c Street +2', 0, 0]]);
+  expect(await of({ companyId: 'firm' })).toEqual([['own', 'L Street, b Street, c Street +2', 1, 1]]);
   expect(await of({})).toEqual([]);
   await app.close();
 });

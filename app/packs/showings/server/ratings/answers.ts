@@ -5,7 +5,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { text } from '#book/records/shared/first-text.ts';
-import { buyers, personKeys } from '#packs/homes/server/door.ts';
+import { buyers, contactIndex, personKeys } from '#packs/homes/server/door.ts';
 import { propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import { _sdBankFor } from '../../shared/questions.ts';
@@ -37,7 +37,7 @@ function showingId(dayId: string, stopId: string, person: string): string {
   return `Shw-${createHash('sha256').update([dayId, stopId, person].join('|')).digest('hex').slice(0, 16)}`;
 }
 
-async function fileOne(app: App, day: ShowingDay, stop: Stop, { person, answers, note, at }: FiledRating): Promise<void> {
+async function fileOne(app: App, day: ShowingDay, stop: Stop, { person, answers, note, at, name }: FiledRating): Promise<void> {
   const { store } = app;
   const config = app.loadConfig();
   const { _zevirPersonKey } = app.use(personKeys);
@@ -53,7 +53,10 @@ async function fileOne(app: App, day: ShowingDay, stop: Stop, { person, answers,
   const propertyId = listing ? propertyIdOf(listing) : '';
   const questions = day.questions?.length ? day.questions : _sdBankFor(config);
   const id = showingId(day.id, stop.id, person);
-  const who = isAgent ? text(config.userName) || 'Agent' : (buyer?.name ?? text(store.get(showings, id)?.buyer));
+  const { hosted } = day;
+  const agent = text(hosted ? hosted.agentName || hosted.agentEmail : config.userName) || 'Agent';
+  const who = isAgent ? agent : (buyer?.name ?? (text(name) || text(store.get(showings, id)?.buyer)));
+  const broughtBy = hosted?.agentEmail && (await app.use(contactIndex)()).byEmail(hosted.agentEmail);
   const showing: Omit<RatedShowing, 'createdAt' | 'updatedAt'> = {
     ...store.get(showings, id),
     id,
@@ -68,7 +71,9 @@ async function fileOne(app: App, day: ShowingDay, stop: Stop, { person, answers,
     showingDate: text(day.date).slice(0, 10),
     buyer: who,
     ...(buyer && { buyerRef: `contact:${buyer.id}` }),
-    buyerKey: person,
+    buyerKey: isAgent && hosted ? 'host' : person,
+    ...(hosted && { buyerAgent: agent }),
+    ...(broughtBy && { buyerAgentRef: `contact:${broughtBy}` }),
     role: isAgent ? 'agent' : 'buyer',
     interestLevel: answered(questions, answers, /interest/i),
     priceReaction: answered(questions, answers, /price/i),

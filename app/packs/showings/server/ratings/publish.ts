@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { Refusal, refuse, type Reply } from '#core/server/reply.ts';
 import { tableName } from '#core/shared/records.ts';
 import { text } from '#book/records/shared/first-text.ts';
-import { buyers, forDays, personKeys } from '#packs/homes/server/door.ts';
+import { buyers, forDays, listingAgents, listings, personKeys } from '#packs/homes/server/door.ts';
 import { pageAddress } from '#zones/links/shared/page-links.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import { _sdBankFor } from '../../shared/questions.ts';
@@ -39,14 +39,15 @@ async function publish(app: App, recordId: string): Promise<({ ok: true } & Publ
   if (!day) return refuse(404, 'That showing day is gone.');
   const people = app.use(buyers)._bzBuyers(recordId);
   if (!day.stops?.length) return refuse(400, 'Add at least one home to the day first.');
-  if (!people.length) return refuse(400, 'Add the people who are coming first.');
+  if (!people.length && !day.hosted) return refuse(400, 'Add the people who are coming first.');
   const config = app.loadConfig();
   const own: ShowingDay = { ...day };
   await _sdOwnDay(app, config, own);
   const { agentContactId, agencyId } = own;
   const { _zevirPersonKey } = app.use(personKeys);
   const agent = day.hosted ? _lsHostAgentCard(day) : await app.use(forDays).agentCard();
-  const agentKey = day.agentKey || _zevirPersonKey(agentRef(config.userEmail ?? ''));
+  const agentKey = day.agentKey || _zevirPersonKey(day.hosted ? `host|${recordId}` : agentRef(config.userEmail ?? ''));
+  const listing = day.hosted && app.use(listings)._bzFindListing(text(day.hostedListingId));
   const stops: PublishedStop[] = [];
   for (const stop of day.stops) stops.push(await publishedStop(app, stop));
   const published: PublishedDay = {
@@ -59,6 +60,7 @@ async function publish(app: App, recordId: string): Promise<({ ok: true } & Publ
       { key: agentKey, name: agent.name || 'Your agent', role: 'agent' },
     ],
     questions: day.questions?.length ? day.questions : _sdBankFor(config).filter(({ on }) => on !== false),
+    ...(day.hosted && { listingAgent: await app.use(listingAgents)._lsAgentCardFor(config, listing ?? {}) }),
   };
   const { zevir } = await askService(app, 'publish', { zevir: text(day.zevirToken), dayId: recordId, agentKey, day: published });
   const linkOf = (key: string): string => `${pageAddress(config, 'zevir')}?r=${zevir}&p=${key}`;
