@@ -58,5 +58,6 @@ export {
   loadScheduledStats,
   schedFilterToday,
   switchSchedTab,
+  _schedHeld,
 } from './queue/queue.ts';
 export { _testOpen, _testSubstitute, loadTestFollowups, runTest, updateTest } from './test-sender.ts';

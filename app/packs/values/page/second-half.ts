@@ -1,9 +1,32 @@
-import { expose } from '#core/page/handlers.ts';
+import { expose, later, loader, on, type LaterOf, type Loader } from '#core/page/handlers.ts';
+import { panel, panelOf, removePanel } from '#core/page/panels.ts';
 import './reads/cards.ts';
 import * as reads from './reads/handlers.ts';
 
+const board: Loader<typeof import('./clients/board.ts')> = loader(() => import('./clients/board.ts'));
+const ofBoard = ['_hvLoad', '_hvMonthly', '_hvPaint', '_hvQueueGo', '_hvRefiPill', '_hvRefresh'] as const;
+
 type Reads = typeof reads;
+interface Own extends Reads, LaterOf<typeof board, (typeof ofBoard)[number]> {}
 declare module '#core/page/handlers.ts' {
-  interface Handlers extends Reads {}
+  interface Handlers extends Own {}
 }
 expose(reads);
+expose(later(board, ofBoard));
+
+/** The board has a page of its own where homes are sold. */
+const key = 'home-values';
+on._edtFollow(() => {
+  const isOn = on._edtDef('transaction') !== undefined && on._edtDef('buyer_zone') !== undefined;
+  if (isOn === (panelOf(key) !== undefined)) return;
+  if (!isOn) return removePanel(key);
+  panel({
+    key,
+    label: 'Home values',
+    icon: 'home',
+    async open(place) {
+      place.innerHTML = '<div id="hvMount"></div>';
+      await (await board())._hvLoad();
+    },
+  });
+});

@@ -141,6 +141,14 @@ export function schedFilterToday(type: QueueType): Promise<void> {
   return switchSchedTab(type);
 }
 
+/** Opens the page with the mails that are held for the user's review. */
+export async function _schedHeld(): Promise<void> {
+  await on.goPanel('scheduled');
+  Object.assign(byId('scheduleStatusFilter') ?? {}, { value: 'paused' });
+  Object.assign(byId('schedDateFilter') ?? {}, { value: '' });
+  return switchSchedTab('');
+}
+
 export function _schedClearDay(): Promise<void> {
   Object.assign(byId('schedDateFilter') ?? {}, { value: '' });
   return loadScheduledQueue();

@@ -1,9 +1,8 @@
 /** Says which mails wait for the user's review, and who was left off. */
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, openDialog, row } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
-import { goTo } from '#core/page/panels.ts';
 import type { QueuedMatches } from '../../shared/matches-routes.ts';
 
 export const queuedTitle = ({ queued: { length } }: QueuedMatches): string =>
@@ -38,5 +37,5 @@ export function _mbResult(answer: QueuedMatches): void {
 
 export function _mbReview(pressed: Element): void {
   pressed.closest('dialog')?.close();
-  goTo('scheduled');
+  void on._schedHeld();
 }

@@ -318,7 +318,7 @@ on._zvsView<QueuedView>('queued', {
   draw({ Q }) {
     const { length } = Q.queued;
     const body = html`<div class="zvm-queued">${queuedHtml(Q)}</div>`;
-    const review = length > 0 && button({ label: 'Review and send', kind: 'primary', press: call('goPanel', 'scheduled') });
+    const review = length > 0 && button({ label: 'Review and send', kind: 'primary', press: call('_schedHeld') });
     return html`${card({ title: queuedTitle(Q), body })}${stage().go(html`${review}${button({ label: 'Back to the matches', press: call('_zvsMBack') })}`)}`;
   },
 });

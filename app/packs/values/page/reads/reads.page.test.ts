@@ -1,5 +1,4 @@
 import { beforeEach, expect, test } from 'vitest';
-import { on } from '#core/page/handlers.ts';
 import { serve } from '#core/page/testing.ts';
 import type { OfferRead, PriceCheck } from '../../shared/home-reads.ts';
 
@@ -32,9 +31,8 @@ const check = {
 } as unknown as PriceCheck;
 const answers: { [path: string]: object } = {};
 const { asked } = serve(answers);
-await import('../second-half.ts');
-const { offerText, hold } = await import('./written.ts');
-const { holdCheck } = await import('./price.ts');
+const { _ofPaint, _ofRun, _ofState, hold, offerText } = await import('./written.ts');
+const { _pcRun, holdCheck } = await import('./price.ts');
 
 const key = 'on_market_x';
 const words = (): string => document.body.textContent.replaceAll(/\s+/g, ' ').trim();
@@ -44,22 +42,22 @@ beforeEach(() => {
 });
 
 test('a read is drawn once for each version; a failure keeps it and says why', async () => {
-  hold(on._ofState, key, 'on_market', 'x');
-  on._ofPaint(key);
+  hold(_ofState, key, 'on_market', 'x');
+  _ofPaint(key);
   expect(words()).toBe('Not written yet.Work it out');
   Object.assign(answers, { '/api/offer-read': { ok: true, read }, '/api/offer-read/html': { ok: true, html: '<b>drawn</b>', read } });
-  await on._ofRun(key, true);
+  await _ofRun(key, true);
   expect(words()).toBe('Drawing…');
   await soon();
   expect(words()).toBe('drawnWork it out againCopy');
-  on._ofPaint(key);
+  _ofPaint(key);
   await soon();
   expect(asked.filter(({ path }) => path === '/api/offer-read/html')).toHaveLength(1);
 
   answers['/api/offer-read'] = { ok: false, error: 'This listing has no price yet.' };
-  await on._ofRun(key, true);
+  await _ofRun(key, true);
   expect(words()).toBe('This listing has no price yet.Try again');
-  expect(on._ofState[key]?.read).toEqual(read);
+  expect(_ofState[key]?.read).toEqual(read);
 });
 
 test('the copied text names each price against the list price and leaves out empty lists', () => {
@@ -71,6 +69,6 @@ test('the copied text names each price against the list price and leaves out emp
 test('an answer without a check keeps the one that is shown', async () => {
   holdCheck(key, 'on_market', 'x', check);
   answers['/api/price-check'] = { ok: true, none: 'Too few sales around it are known.' };
-  await on._pcRun(key, true);
+  await _pcRun(key, true);
   expect(words()).toMatch(/^Too few sales.*Look again.*\$450,000.*11\.1% over/);
 });
