@@ -112,7 +112,9 @@ export const securityPolicy: ServerFeature = {
   ],
   start(app) {
     app.after('the security policy', 1000, () => app.use(keeper).bootLine());
-    app.every('the rules of the organization', everyMs, () => !app.config.isLocked() && app.use(sso).refresh());
+    const readRules = (): unknown => !app.config.isLocked() && app.use(sso).refresh();
+    app.after('the rules of the organization', 15_000, readRules);
+    app.every('the rules of the organization', everyMs, readRules);
     const apply = (): unknown => !app.config.isLocked() && app.use(managedConfig).apply();
     app.after('the configuration that IT left', 12_000, apply);
     app.every('the configuration that IT left', everyMs, apply);

@@ -32,6 +32,7 @@ import { okConfig, putFile, putText, type Put, type PutOptions } from './s3-put.
 
 const hourMs = 3_600_000;
 const setupMs = 30 * 60_000;
+const startsAfterMs = 30_000;
 const usualHours = 24;
 
 export const MUST =
@@ -132,6 +133,8 @@ export function makeVault(app: App, tmpDir: string = tmpdir()): Vault {
     const before = app.loadConfig().orgVault;
     if (JSON.stringify(next) === JSON.stringify(before && normPolicy(before))) return false;
     await app.saveConfig({ orgVault: next });
+    // A computer begins without waiting for its next look at the clock.
+    if (next) app.after('the first backup by the new rules', startsAfterMs, () => tick());
     const rules = next
       ? `backups to the organization’s storage ${next.required ? 'required' : 'offered'} every ${next.everyHours} h · local backups ${next.localBackups === 'block' ? 'blocked' : 'allowed'}`
       : 'no organization storage';
@@ -226,6 +229,20 @@ export function makeVault(app: App, tmpDir: string = tmpdir()): Vault {
     return running;
   }
 
+  async function tick(): Promise<BackedUp | Refused | undefined> {
+    try {
+      const config = app.loadConfig();
+      if (!isInOrg(config) || !standing(config, app.now()).due || running) return undefined;
+      const failedAt = Date.parse(config.vaultLast?.errorAt ?? '') || 0;
+      // A failing bucket is tried once an hour.
+      if (app.now() - failedAt < hourMs) return undefined;
+      return await run('on the clock');
+    } catch (error) {
+      log(`[vault] tick: ${reasonOf(error)}`);
+      return undefined;
+    }
+  }
+
   return {
     status,
     keep,
@@ -295,19 +312,7 @@ export function makeVault(app: App, tmpDir: string = tmpdir()): Vault {
           orgId: app.loadConfig().orgSyncOrgId,
         }),
       ),
-    async tick() {
-      try {
-        const config = app.loadConfig();
-        if (!isInOrg(config) || !standing(config, app.now()).due || running) return undefined;
-        const failedAt = Date.parse(config.vaultLast?.errorAt ?? '') || 0;
-        // A failing bucket is tried once an hour.
-        if (app.now() - failedAt < hourMs) return undefined;
-        return await run('on the clock');
-      } catch (error) {
-        log(`[vault] tick: ${reasonOf(error)}`);
-        return undefined;
-      }
-    },
+    tick,
     async open(given) {
       const { vaultKey } = app.loadConfig();
       if (!vaultKey) return no('This computer does not hold the organization’s backup key. Enter the recovery key first.');
