@@ -50,4 +50,11 @@ test('three homes ticked on Matches are one held mail for a buyer, who is left o
   await pane.getByRole('button', { name: 'Email these homes' }).click();
   await result.getByText('1 email is waiting for your review.').waitFor();
   expect(await mails()).toHaveLength(2);
+  await result.getByRole('button', { name: 'Close' }).click();
+
+  await pane.getByRole('checkbox', { name: 'Select all homes' }).check();
+  // Three of the six are on that day already.
+  await pane.getByRole('button', { name: 'Showing day' }).click();
+  await page.getByRole('dialog').getByText('Whitfield').click();
+  await page.locator('#toasts').getByText('3 homes added').waitFor();
 });

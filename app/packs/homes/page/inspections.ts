@@ -43,7 +43,8 @@ export function _piHtml(answer: Inspections): Html {
   const { type, id, homes, rows } = answer;
   const upload = button({ label: 'Upload a report', icon: 'upload', small: true, press: call('_piUpload', type, id, element) });
   const choices = homes.map(({ id: value, label }) => ({ value, label }));
-  const home = homes.length > 1 && select({ label: 'Home', choices, end: upload, more: { id: 'piHome' } });
+  const home =
+    homes.length > 1 && html`<div class="need-head">${select({ label: 'Home', choices, more: { id: 'piHome' } })}${upload}</div>`;
   const none = homes.length
     ? 'No inspection on file. A report in PDF is read, and its findings are listed here.'
     : 'There is no home to file a report on.';

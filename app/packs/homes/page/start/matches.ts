@@ -207,7 +207,7 @@ interface Line {
   id: string;
   name: string;
   press?: Call | undefined;
-  title: Html;
+  title: string | Html;
   detail: Html;
   figure?: string;
 }
@@ -295,8 +295,8 @@ on._zvsView<BoardView>('mboard', {
         id,
         name: address,
         press: call('_zvsLBuyers', type, id),
-        title: html`<span class="cut">${address}</span> <span class="num muted">${price}</span>`,
-        detail: html`<span class="cut">${[town, status].filter(Boolean).join(' · ')}${emailed > 0 && ` · emailed to ${emailed}`}</span>`,
+        title: address,
+        detail: html`<span class="cut">${[town, price, status].filter(Boolean).join(' · ')}${emailed > 0 && ` · emailed to ${emailed}`}</span>`,
         figure: `${high} strong · ${mid} good · ${low} weak`,
       });
     const boxes = [
