@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ServerFeature } from '#core/server/feature.ts';
+import type { Settings } from '#core/server/start.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { installIdentity } from '#frame/security/server/door.ts';
 import { startSmtp, type TestSmtp } from '#mail/mailbox/server/testing/smtp.ts';
@@ -14,6 +15,8 @@ export interface WorldPlan {
   /** Settings of single services. */
   more?: CloudSettings['more'];
   services?: CloudService[];
+  /** Settings of the installs. */
+  install?: Partial<Settings>;
 }
 
 /** The cloud, an SMTP server that takes its mail and the users', and an install for each person. */
@@ -34,7 +37,7 @@ export interface World<People extends readonly string[] = string[]> extends Asyn
 export async function startWorld<const People extends readonly string[]>(
   features: ServerFeature[],
   people: People,
-  { more, services = allServices }: WorldPlan = {},
+  { more, services = allServices, install: given }: WorldPlan = {},
 ): Promise<World<People>> {
   const folder = mkdtempSync(join(tmpdir(), 'zovira-cloud-'));
   const smtp = await startSmtp();
@@ -42,7 +45,7 @@ export async function startWorld<const People extends readonly string[]>(
   const cloud = await startCloud(services, { ...settings, port: 0 });
 
   async function install(email: string): Promise<TestApp> {
-    const app = await startTestApp(features, { cloud: cloud.address });
+    const app = await startTestApp(features, { cloud: cloud.address, ...given });
     const [name = ''] = email.split('@');
     const installId = (await app.maybe(installIdentity)?._ensureInstallId()) ?? `install-${name}`;
     const own = { userEmail: email, gmailEmail: email, userName: name.replace(/^./, (first) => first.toUpperCase()) };

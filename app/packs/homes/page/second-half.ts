@@ -8,6 +8,7 @@ import * as handlers from './handlers.ts';
 import './matches/page.ts';
 import { listingCode } from './listing/cards.ts';
 import './photos/card.ts';
+import './seller-card/card.ts';
 import type { ZoneInHand } from './zone-card/in-hand.ts';
 
 const start: Loader<typeof import('./start/index.ts')> = loader(() => import('./start/index.ts'));

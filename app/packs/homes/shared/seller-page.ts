@@ -41,6 +41,10 @@ export interface SellerRoom {
   stillOpen?: string;
   activity?: number;
 }
+/** Whether a seller can open the page. */
+export const isSellerPageUp = (room: SellerRoom | null | undefined): boolean =>
+  Boolean(room?.url) && (!room?.unpublishedAt || Boolean(room.stillOpen));
+
 /** One message between the seller and the agent. */
 export interface SellerMessage {
   from: 'seller' | 'agent';

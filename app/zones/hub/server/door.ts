@@ -189,8 +189,8 @@ export interface SellerPages {
     listingId: string,
     why?: string,
   ): Promise<{ ok: true; none?: true; already?: true; unpublishedAt?: string; error?: string }>;
-  /** Why a page that was taken down may still open; empty once the service has confirmed it. */
-  stillOpen(zone: Pick<Zone, 'roomToken'> | undefined): Promise<string>;
+  /** Pages that were taken down and may still open, by their room's token: why the service has not confirmed it. */
+  stillOpen(): Promise<ReadonlyMap<string | undefined, string>>;
   /** Takes down those that are due; gives their number. */
   _szTakeDownSweep(): Promise<number>;
   /** A listing, in whichever of the user's own types holds it. */

@@ -35,21 +35,21 @@ export function makeSellerPages(app: App): SellerPages {
     return null;
   }
 
-  async function stillOpen(zone: Pick<Zone, 'roomToken'> | undefined): Promise<string> {
-    const waits = (await app.use(retries).waiting(takeDown)).find(({ key }) => key === zone?.roomToken);
-    return waits ? waits.lastError || 'The service was not reached yet.' : '';
+  async function stillOpen(): ReturnType<SellerPages['stillOpen']> {
+    const waiting = await app.use(retries).waiting(takeDown);
+    return new Map(waiting.map(({ key, lastError }) => [key, lastError || 'The service was not reached yet.']));
   }
 
   async function _szUnpublishCore(listingId: string, why = ''): ReturnType<SellerPages['_szUnpublishCore']> {
     const [zone] = await store.find('prospect_room', { entityId: listingId, entityType: 'seller_zone' });
     if (!zone?.roomToken) return { ok: true, none: true };
     if (zone.unpublishedAt) {
-      if (!(await stillOpen(zone))) return { ok: true, already: true };
+      if (!(await stillOpen()).has(zone.roomToken)) return { ok: true, already: true };
       const { error } = await app.use(publishing).unpublish(zone.id, zone.unpublishReason);
       return { ok: true, already: true, ...(error && { error }) };
     }
     const { unpublishedAt, error } = await app.use(publishing).unpublish(zone.id, why);
-    const text = `Seller page taken down${why && `: ${why}`}.`;
+    const text = `Seller page taken down${why && `: ${why}`}.${error ? ' It closes as soon as the service answers.' : ''}`;
     await app
       .use(notes)
       .addNoteToEntity(_sdListingRec(listingId)?.type ?? 'on_market', listingId, { text, system: true, kind: 'seller_page' });

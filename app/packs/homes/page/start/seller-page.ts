@@ -6,6 +6,7 @@ import { button, card, empty, field, pill, row, select, textArea, tryAgain } fro
 import { showConfirm } from '#core/page/questions.ts';
 import type { ViewState } from '#day/start/shared/view.ts';
 import {
+  isSellerPageUp,
   noteToSeller,
   publishSellerPage,
   saveSellerPage,
@@ -80,7 +81,7 @@ export async function _zvsSfPick(listingId: string): Promise<void> {
     busy: false,
     home,
     step: 2,
-    live: Boolean(room?.url) && !room?.unpublishedAt,
+    live: isSellerPageUp(room),
     url: room?.url ?? '',
     s: {
       canAnswer: settings?.canAnswer ?? false,

@@ -24,6 +24,7 @@ const activities: Card = ['activities', 3];
 const photos: Card = ['home_photos', 3];
 const inspections: Card = ['home_inspections', 3];
 const buyers: Card = ['matched_buyers', 5];
+const seller: Card = ['seller_zone', 6];
 const fromBuyers: readonly Card[] = [
   ['listing_feedback', 4],
   ['listing_faq', 4],
@@ -36,7 +37,7 @@ const details = (rows: number): Card => ['entity_details', rows];
 export const pageLayouts: { [type: string]: LayoutEntry[] } = {
   on_market: lanes(
     [buyers, ['offer_read', 5], ['deal_read', 5], ['local_insights', 5], ['offer_compare', 3], ...fromBuyers, notes, related, activities],
-    [photos, details(7), ['price_check', 4], ['contact_favorites', 4], inspections, ['net_sheet', 5], documents, people],
+    [photos, seller, details(7), ['price_check', 4], ['contact_favorites', 4], inspections, ['net_sheet', 5], documents, people],
   ),
   property: lanes(
     [buyers, ['local_insights', 5], ['neighbourhood', 5], notes, related, activities],

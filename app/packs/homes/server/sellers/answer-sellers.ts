@@ -49,7 +49,7 @@ export const answerSellers: Answered[] = [
   answer(sellerPageStatus, { listingId }, async (sent, app) => {
     const listing = listingOn(app, sent.listingId);
     const room = await _szRoomFor(app, listing.id);
-    const stillOpen = room?.unpublishedAt && (await app.use(sellerPages).stillOpen(room));
+    const stillOpen = room?.unpublishedAt && (await app.use(sellerPages).stillOpen()).get(room.roomToken);
     return {
       ok: true,
       room: room?.url
