@@ -11,6 +11,7 @@ import { createBuyerZone, publishBuyerZone, zoneInterest } from '#packs/homes/sh
 import { saveFaq } from '#packs/homes/shared/faq.ts';
 import { listingBuyers, queueMatches } from '#packs/homes/shared/matches-routes.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
+import { createDay } from '#packs/showings/shared/day-flow.ts';
 import { zoneActivity } from '#zones/hub/server/door.ts';
 import { answerQuestion } from '#zones/hub/shared/zone.ts';
 import { startWorld } from '../services/cloud/testing.ts';
@@ -57,6 +58,11 @@ test('a buyer’s page follows the records, and what its readers do comes back t
   const made = await ida.api(createBuyerZone, { contactIds: [ana!.id] });
   const [zone] = ida.store.getAll('buyer_zone');
   expect(made).toMatchObject({ ok: true, id: zone!.id });
+  const river = await home('402 River Road');
+  const seen = [juniper, river].map(({ id }) => ({ id, type: 'on_market', note: 'Lockbox 4411', confirm: false }));
+  const lunch = { kind: 'lunch', after: 1 } as const;
+  const day = { date: '2999-05-04', start: '10:00', mins: 30, homes: seen, breaks: [lunch], contactIds: [ana!.id] };
+  expect(await ida.api(createDay, day)).toMatchObject({ ok: true, breaks: 1 });
   const published = await ida.api(publishBuyerZone, { id: zone!.id });
   expect(published).toMatchObject({ ok: true, links: { [ana!.id]: expect.stringContaining('?') } });
   if (!published.ok) return;
@@ -72,6 +78,10 @@ test('a buyer’s page follows the records, and what its readers do comes back t
   };
   const page = await open({ viewport: { width: 1280, height: 900 } });
   const tab = (label: string): Promise<void> => page.locator('.zp-rail button', { hasText: label }).click();
+  // The day that they are shown homes stands there with its lunch, and without what the agent noted for themselves.
+  await tab('Showings');
+  await page.getByText('Lunch').filter({ visible: true }).waitFor();
+  expect(await page.content()).not.toContain('4411');
   await tab('Perfect fits');
   await tab('Listings');
   const tile = page.locator(`article[data-home="${juniper.id}"]`).filter({ visible: true });
