@@ -87,6 +87,12 @@ wrap('_roomOpen', 'homes', (before) => async (id, type, options = {}) => {
     (await start()).openAfresh();
     return on._zvsZoneOpen(id, { tab: 'edit' });
   }
+  // A seller's page is made from the listing, on the start page.
+  if (type === 'seller_zone') {
+    if (!(await on._zvsWizCtx().come())) return;
+    await (await start()).openSeller();
+    return on._zvsSfPick(id);
+  }
   const { mountId, park } = start.loaded ?? {};
   if (options.mount !== mountId) park?.();
   return before(id, type, options);

@@ -16,6 +16,7 @@ export const _SA_ZKINDS: [key: Kind, plural: string, description: string, colour
   ['partner', 'Partner Zones', 'The accounts that you work with a partner', '#0d9488'],
   ['sales', 'Sales Zones', 'A manager’s page: the team, the forecast, the QBR', '#ea580c'],
   ['home', 'Rudi Zadus', 'A home buyer’s page', '#16a34a'],
+  ['seller', 'Seller pages', 'A home seller’s page', '#b45309'],
   ['team', 'Team Zones', 'Retired; kept for their history', '#0ea5e9'],
   ['shared', 'Shared with me', 'Zones that a teammate shared with you', '#64748b'],
 ];
@@ -25,6 +26,7 @@ const pillTexts: Record<Kind, string> = {
   partner: 'PARTNER ZONE',
   sales: 'SALES ZONE',
   home: 'RUDI ZADU',
+  seller: 'SELLER PAGE',
   team: 'TEAM ZONE',
   shared: 'SHARED WITH ME',
 };

@@ -6,6 +6,7 @@ export const KINDS = {
   partner: 'Partner',
   sales: 'Sales',
   home: 'Home',
+  seller: 'Seller',
   team: 'Team',
   shared: 'Shared with me',
 } as const;
@@ -15,6 +16,7 @@ export function kindOf(row: Partial<ZoneRow> | null | undefined): Kind {
   if (row?.teamZone) return 'shared';
   if (row?.entityType === 'work_zone') return row.salesZone ? 'sales' : row.partnerZone ? 'partner' : 'work';
   if (row?.entityType === 'buyer_zone') return 'home';
+  if (row?.entityType === 'seller_zone') return 'seller';
   return row?.variant === 'team' ? 'team' : 'customer';
 }
 

@@ -38,15 +38,18 @@ export function _saZonePref(name: 'kind' | 'arch', value?: string): string {
   return kept(`zovira_zones_${name}`) ?? (name === 'kind' ? 'all' : '');
 }
 
-/** The kind that the list is narrowed to; one that no zone has any more narrows nothing. */
+/** What the list on screen is made of: all zones, or those of one line of work. */
+let inList: readonly ZoneRow[] = [];
+
+/** The kind that the list is narrowed to; one that none of its zones has narrows nothing. */
 function chosenKind(): string {
-  return _saRoomsData.rooms.some((zone) => kindOf(zone) === _saZonePref('kind')) ? _saZonePref('kind') : 'all';
+  return inList.some((zone) => kindOf(zone) === _saZonePref('kind')) ? _saZonePref('kind') : 'all';
 }
 const isChosen = (zone: ZoneRow, kind: string): boolean => kind === 'all' || kindOf(zone) === kind;
 
 export function unpublishedZones(): ZoneRow[] {
   const kind = chosenKind();
-  return _saRoomsData.rooms.filter((zone) => isChosen(zone, kind) && !zone.archivedAt && !zone.published && !zone.teamZone);
+  return inList.filter((zone) => isChosen(zone, kind) && !zone.archivedAt && !zone.published && !zone.teamZone);
 }
 
 function activityOf(zone: ZoneRow, items: ZoneEvent[]): Html {
@@ -99,6 +102,7 @@ function zoneRow(zone: ZoneRow, items: ZoneEvent[] = []): Html {
 }
 
 export function _saZonesBodyHtml(rooms: ZoneRow[], byZone: Map<string | undefined, ZoneEvent[]>): Html {
+  inList = rooms;
   const [kind, isFoldOpen, spare] = [chosenKind(), _saZonePref('arch') === '1', unpublishedZones().length];
   const { listed = [], archived = [] } = Object.groupBy(
     rooms.filter((zone) => isChosen(zone, kind)),
