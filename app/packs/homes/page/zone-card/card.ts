@@ -163,7 +163,7 @@ export async function _bzEditToggle(pressed: HTMLButtonElement, zoneId: string):
   }
   if (card) {
     card.dataset['bzStyle'] ??= card.getAttribute('style') ?? '';
-    Object.assign(card.style, { maxHeight: 'none', minHeight: '0', contain: 'none', gridRow: 'auto / span 12' });
+    card.style.setProperty('--most', '100000px');
   }
   Object.assign(pressed, { disabled: true, textContent: 'Opening…' });
   host.hidden = false;

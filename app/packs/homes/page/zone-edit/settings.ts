@@ -1,5 +1,5 @@
 /** The settings of a Rudi Zadu over its editor: one line, or the form with the people who read it. */
-import { ask } from '#core/page/ask.ts';
+import { ask, noServer } from '#core/page/ask.ts';
 import { call, checked, element, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, chip, empty, field, iconButton, row, sectionHead, select, textArea, toggle, tryAgain } from '#core/page/kit.ts';
@@ -41,13 +41,15 @@ function say(words: string, isBad = false): void {
   if (line) Object.assign(line, { textContent: words, className: `sm ${isBad ? 'late' : 'muted'}` });
 }
 
+/** A record that is asked for by its id is refused only when there is none. */
+const isGone = (answer: { ok: boolean; error?: string }): boolean => !answer.ok && answer.error !== noServer;
+
 export async function loadSettings(zoneId: string): Promise<void> {
   const [found, draft] = await Promise.all([ask(oneRecord, { type: table, id: zoneId }), ask(zoneDraft, { recordId: zoneId })]);
   const place = byId('zeSettings');
   if (place?.dataset['zone'] !== zoneId) return;
   if (!found.ok) {
-    const isGone = /not found|not on file/i.test(found.error);
-    const said = isGone
+    const said = isGone(found)
       ? { text: 'This Rudi Zadu is not on file any more.' }
       : {
           text: `The settings could not be read: ${found.error}`,
@@ -252,7 +254,7 @@ export async function _zeDelete(zoneId: string): Promise<void> {
   if (!draft.ok) return tell('error', 'Could not delete it', draft.error);
   await on._reZoneDelete(zoneId, draft.roomId, (_zeRec?.id === zoneId && text(_zeRec.name)) || 'this Rudi Zadu');
   const still = await ask(oneRecord, { type: table, id: zoneId });
-  if (still.ok || !/not found|not on file/i.test(still.error)) return;
+  if (!isGone(still)) return;
   park(true);
   on._zvsBack();
 }

@@ -53,7 +53,8 @@ export function _rbInspPull(reports: readonly InspectionRow[] = []): number {
     blocks.flatMap(({ rows = [] }) => rows),
     reports,
   );
-  first.rows = [...(first.rows ?? []), ...added];
+  // Untouched, an editor has nothing to keep as a draft.
+  if (added.length) first.rows = [...(first.rows ?? []), ...added];
   return added.length;
 }
 
