@@ -78,8 +78,8 @@ export interface ZoneDraft {
   signInAsks: { email: string; name?: string }[];
   /** Absent where no contact stands for the user, so that the page shows none of their homes. */
   me: { id: string; name: string } | false;
-  listings: HomeCard[];
-  fits: HomeCard[];
+  listings: Pick<HomeCard, 'id' | 'label'>[];
+  fits: Pick<HomeCard, 'id' | 'label'>[];
   inspections: InspectionRow[];
   steps: ProcessStep[];
 }

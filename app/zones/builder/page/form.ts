@@ -35,12 +35,13 @@ function readerChoice(): Html {
 /** The page as it will be, following what is typed; beside an inline form it has a head of its own. */
 function liveSide(): Html {
   const { inline, live } = _roomState;
-  if (!inline) return html`<iframe id="rbLive" title="Live preview"></iframe>`;
+  const note = html`<p id="rbLiveNote"></p>`;
+  if (!inline) return html`<iframe id="rbLive" title="Live preview"></iframe>${note}`;
   if (!live) return html``;
   return html`<div class="rb-beside"><header class="rb-top"><b class="caps">LIVE PREVIEW</b>
       <span class="sm muted grow" title="Click a card title on their page to edit that block">Their page as you type. Click a card title on it to edit that block.</span>
       ${readerChoice()}${button({ label: 'Refresh', small: true, press: call('_rbLiveKick', true) })}</header>
-    <iframe id="rbLive" title="Their page, as they will see it"></iframe></div>`;
+    <iframe id="rbLive" title="Their page, as they will see it"></iframe>${note}</div>`;
 }
 
 function head(): Html {

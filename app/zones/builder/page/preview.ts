@@ -63,7 +63,10 @@ async function build(): Promise<string> {
   const [choices, before] = [readers(' - '), chosenReader()];
   byId('rbPvAs')?.replaceChildren(...choices.map((one) => new Option(one.label, one.value, false, one.value === before)));
   const frame = frameOf('rbLive');
-  if (frame && frame.dataset['ref'] !== chosenReader()) {
+  const hasAddress = URL.canParse(built.url);
+  writeLine('rbLiveNote', hasAddress ? '' : 'The preview shows here once the address of the zones service is in the settings.');
+  if (frame) frame.hidden = !hasAddress;
+  if (frame && hasAddress && frame.dataset['ref'] !== chosenReader()) {
     frame.dataset['ref'] = chosenReader();
     frame.onload = _rbLiveSend;
     frame.src = addressFor(chosenReader());

@@ -20,19 +20,21 @@ import {
   saveProcess,
   saveZoneTemplate,
   unpublishedZones,
+  type ZoneDraft,
   zoneDraft,
   zoneForDay,
   zoneInterest,
   zonesForContact,
 } from '../../shared/buyer-zone.ts';
+import type { HomeCard } from '../../shared/home-card.ts';
 import type { BuyerZone } from '../../shared/home-records.ts';
 import { _bzNameFor, _bzProcessFor, _bzTemplate } from '../../shared/zone-content.ts';
 import { _bzBuyers } from '../buyers.ts';
 import { contactIndex } from '../contact-index.ts';
 import { listings } from '../door.ts';
 import { inspectionsOn } from '../inspections/filing.ts';
+import { _bzFits, _bzListings } from './fits.ts';
 import { _zoneInterest } from './interest.ts';
-import { homesContent } from './page-content.ts';
 import { _bzZonesForContact } from './zone-records.ts';
 
 const text_ = z.string().optional();
@@ -203,19 +205,23 @@ export const answerZones: Answered[] = [
     const zone = app.store.get('buyer_zone', recordId);
     if (!zone) return refuse(404, gone);
     const room = await roomOf(app, recordId);
-    const { listings: own = [], fits = [], steps = [] } = await homesContent(app, app.loadConfig(), zone, room?.content);
+    const config = app.loadConfig();
     const me = await app.use(listings)._bzMe();
     const buyers = _bzBuyers(app, recordId);
+    // By their names alone: pictures are made when the page goes out.
+    const own = await _bzListings(app, config, me);
+    const fits = await _bzFits(app, config, buyers, new Map(), own);
+    const named = (homes: readonly HomeCard[]): ZoneDraft['listings'] => homes.map(({ id, label }) => ({ id, label }));
     return {
       ok: true,
       roomId: room?.id ?? '',
       buyers: buyers.map(({ id, name, email }) => ({ id, name, email })),
       signInAsks: strangers(room, buyers),
       me: me ? { id: me.id, name: displayName('contact', me) } : false,
-      listings: own,
-      fits,
+      listings: named(own),
+      fits: named(fits),
       inspections: inspectionsOn(app, [...own, ...fits]),
-      steps,
+      steps: _bzProcessFor(config),
     };
   }),
   answer(zoneInterest, { contact: text_, listing: text_ }, (sent, app) => _zoneInterest(app, sent)),
