@@ -102,6 +102,14 @@ const homes: readonly [
   ['21 Tidewater Drive', 398_000, 3, 2, 1540, 1989, 'Single Family', 0, 'Sold', 'A ranch on a quiet loop, sold after two weekends.'],
 ];
 
+/** What sold nearby, by the county's records: homes that no listing offers. */
+const soldNearby: readonly [address: string, price: number, sqft: number, daysAgo: number][] = [
+  ['9 Tidewater Drive', 412_000, 1610, 34],
+  ['77 Alder Street', 428_500, 1690, 58],
+  ['240 River Road', 471_000, 1880, 91],
+  ['3 Orchard Way', 446_000, 1795, 140],
+];
+
 const listingOf = (address: string): string => `${address} — Listing`;
 
 /** The worked example: a small town with its homes, a couple that looks for one, and a sale under way. */
@@ -111,6 +119,7 @@ export const sample: { [type: string]: SampleRow[] } = {
     { name: 'Marcus Whitfield', firstName: 'Marcus', lastName: 'Whitfield', email: 'marcus@whitfield.example', phone: '(503) 555-0142' },
     { name: 'Priya Raman', firstName: 'Priya', lastName: 'Raman', email: 'priya.raman@mail.example', phone: '(503) 555-0163' },
     { name: 'Walter Odell', firstName: 'Walter', lastName: 'Odell', email: 'w.odell@mail.example', jobTitle: 'Retired' },
+    { name: 'Elena Duarte', firstName: 'Elena', lastName: 'Duarte', email: 'elena.duarte@mail.example', phone: '(503) 555-0158' },
     {
       name: 'Dana Kessler',
       firstName: 'Dana',
@@ -136,20 +145,32 @@ export const sample: { [type: string]: SampleRow[] } = {
     },
     { name: 'Mill Lake', areaKind: 'Neighborhood', serve: 'Yes', city: 'Cedar Bend', state: 'OR', county: 'Clatsop' },
   ],
-  property: homes.map(([address, , beds, baths, sqft, yearBuilt, propertyType, hoaFee, status], at) => ({
-    name: address,
-    address,
-    ...place,
-    propertyType,
-    beds,
-    baths,
-    sqft,
-    yearBuilt,
-    hoaFee,
-    annualTax: 2900 + sqft,
-    status: status === 'Sold' ? 'Off market' : 'On market',
-    ...(at === 0 && { owner: 'Walter Odell' }),
-  })),
+  property: [
+    ...homes.map(([address, , beds, baths, sqft, yearBuilt, propertyType, hoaFee, status], at) => ({
+      name: address,
+      address,
+      ...place,
+      propertyType,
+      beds,
+      baths,
+      sqft,
+      yearBuilt,
+      hoaFee,
+      annualTax: 2900 + sqft,
+      status: status === 'Sold' ? 'Off market' : 'On market',
+      ...(at === 0 && { owner: 'Walter Odell', purchasePrice: 289_000, purchaseDate: '2016-05-20' }),
+    })),
+    ...soldNearby.map(([address, lastSalePrice, sqft, daysAgo]) => ({
+      name: address,
+      address,
+      ...place,
+      propertyType: 'Single Family',
+      sqft,
+      status: 'Off market',
+      lastSalePrice,
+      lastSaleDate: `today-${daysAgo}`,
+    })),
+  ],
   on_market: homes.map(([address, listPrice, , , , , , , listingStatus, description], at) => ({
     name: listingOf(address),
     property: address,
@@ -239,6 +260,16 @@ export const sample: { [type: string]: SampleRow[] } = {
       financingDeadline: 'today+16',
       walkthroughDate: 'today+24',
       closingDate: 'today+25',
+    },
+    {
+      name: '21 Tidewater Drive',
+      listing: listingOf('21 Tidewater Drive'),
+      property: '21 Tidewater Drive',
+      buyer: 'Elena Duarte',
+      side: 'Buyer',
+      transactionStatus: 'Closed',
+      salePrice: 402_000,
+      closingDate: 'today-12',
     },
   ],
 };
