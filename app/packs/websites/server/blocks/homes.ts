@@ -1,6 +1,7 @@
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { readRef } from '#book/records/shared/ref-routes.ts';
+import { _phOrderOf } from '#packs/homes/shared/photos.ts';
 import { dayKey, num, str } from '#packs/registry/shared/fields.ts';
 import type { Block } from '../../shared/website.ts';
 import { grouped, html, slugify, type Markup } from '../text.ts';
@@ -71,13 +72,21 @@ async function propertiesOf({ store }: LoadContext, homes: readonly AnyRecord[])
   return (home) => byId.get(named(home)) ?? byName.get(named(home));
 }
 
+/** Those that the agent put in order come first, the cover before all; the others go by their file names. */
 async function photosOf({ store }: LoadContext, homes: readonly AnyRecord[]): Promise<Map<string, string[]>> {
   const documents = homes.length ? await store.findAny('document', { entityId: homes.map(({ id }) => id) }) : [];
   const photos = documents
     .filter(({ entityType, mimeType }) => entityType === listings && mimeType?.startsWith('image/'))
     .toSorted((a, b) => bySize.compare(a.filename ?? a.name ?? '', b.filename ?? b.name ?? ''));
   const byHome = Map.groupBy(photos, ({ entityId = '' }) => entityId);
-  return new Map([...byHome].map(([id, list]) => [id, list.slice(0, 24).map((photo) => `doc:${photo.id}`)]));
+  return new Map(
+    homes.map((home) => {
+      const order = new Map(_phOrderOf(home).map((id, at) => [id, at]));
+      const place = ({ id }: { id: string }): number => order.get(id) ?? order.size;
+      const list = (byHome.get(home.id) ?? []).toSorted((a, b) => place(a) - place(b));
+      return [home.id, list.slice(0, 24).map((photo) => `doc:${photo.id}`)];
+    }),
+  );
 }
 
 /** The slug of each listing is its own within one build. */
