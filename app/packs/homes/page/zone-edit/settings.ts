@@ -1,5 +1,6 @@
 /** The settings of a Rudi Zadu over its editor: one line, or the form with the people who read it. */
 import { ask, noServer } from '#core/page/ask.ts';
+import { rememberFocus } from '#core/page/focus-again.ts';
 import { call, checked, element, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, chip, empty, field, iconButton, row, sectionHead, select, textArea, toggle, tryAgain } from '#core/page/kit.ts';
@@ -71,7 +72,9 @@ function paint(): void {
   const place = byId('zeSettings');
   if (!last || place?.dataset['zone'] !== last.id) return;
   if (last.draft && !last.draft.buyers.length) isFormOpen.set(last.id, true);
+  const focusAgain = rememberFocus();
   place.innerHTML = (isFormOpen.get(last.id) ? form(last) : summary(last)).text;
+  focusAgain(place);
 }
 
 function warnings({ draft }: Read): Html {
