@@ -3,7 +3,8 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import { Refusal } from '#core/server/reply.ts';
-import { newId } from '#core/shared/records.ts';
+import { isTableName, newId, tableName, type TableName } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import { _siteAddrKey, _siteNorm } from '../shared/address-key.ts';
@@ -19,7 +20,8 @@ interface Place extends PlaceRow {
   key: string;
   norm: string;
 }
-const byName = new Intl.Collator();
+const byName = new Intl.Collator(undefined, { numeric: true });
+const rankOf = ({ kind }: Place): number => (kind === 'listing' ? 0 : 1);
 
 const listingFields = ['name', 'property', 'propertyRef', 'listPrice', 'listingStatus', 'city', 'state'];
 const propertyFields = ['name', 'address', 'city', 'state', 'status'];
@@ -27,18 +29,21 @@ const propertyFields = ['name', 'address', 'city', 'state', 'status'];
 export interface Candidate extends Fields {
   id: string;
   _type: string;
+  /** Of a type for places that the user made. */
+  _isPlace?: boolean;
 }
+const isHome = ({ _type, _isPlace = false }: Candidate): boolean => _type === 'property' || _isPlace;
 
 /** The line and the town by which a candidate is known; a listing's are its property's. */
 export function homeOf(record: Candidate, property: Fields | null): { address: string; city: string; state: string } {
-  const place = record._type === 'property' ? record : (property ?? {});
-  const address = record._type === 'property' ? firstText(record, 'address', 'name') : homeLabel(record, property);
+  const place = isHome(record) ? record : (property ?? {});
+  const address = isHome(record) ? firstText(record, 'address', 'name') : homeLabel(record, property);
   return { address: address.replace(/\s+—\s+Listing$/, ''), city: firstText(place, 'city'), state: firstText(place, 'state') };
 }
 
 export function rowOut(record: Candidate, property: Fields | null): PlaceRow {
   const { address, city, state } = homeOf(record, property);
-  const isListing = record._type !== 'property';
+  const isListing = !isHome(record);
   const status = firstText(record, isListing ? 'listingStatus' : 'status');
   const price = isListing ? firstText(record, 'listPrice') : '';
   return {
@@ -55,8 +60,17 @@ export function rowOut(record: Candidate, property: Fields | null): PlaceRow {
 function readPlaces(app: App): () => Promise<readonly Place[]> {
   const { store } = app;
   const types = () => app.use(listings).onOffer();
+  const ownTypes = (): TableName[] => {
+    const offered = types().map(({ type }) => String(type));
+    const all = [...app.use(customTypes).all()];
+    return all.flatMap(([type, { isPlace }]) =>
+      isPlace && type !== 'property' && !offered.includes(type) && isTableName(type) ? tableName(type) : [],
+    );
+  };
   const version = (): string =>
-    [...types().map(({ type }) => `${type}.${store.tableVersion(type)}`), store.tableVersion('property')].join(' ');
+    [...types().map(({ type }) => type), ...ownTypes(), tableName('property')]
+      .map((type) => `${type}.${store.tableVersion(type)}`)
+      .join(' ');
   return keptBy(app, 'homes by address', version, async () => {
     const found: Place[] = [];
     const homes = new Map<string, Fields>();
@@ -68,6 +82,8 @@ function readPlaces(app: App): () => Promise<readonly Place[]> {
       homes.set(property.id, property);
       add({ ...property, _type: 'property' }, null);
     });
+    for (const type of ownTypes())
+      await eachInSteps(await store.findLiteSoon(type, propertyFields), (place) => add({ ...place, _type: type, _isPlace: true }, null));
     for (const { type } of types())
       await eachInSteps(await store.findLiteSoon(type, listingFields), (listing) =>
         add({ ...listing, _type: type }, homes.get(propertyIdOf(listing)) ?? null),
@@ -125,7 +141,8 @@ export function makePlaces(app: App): Places {
       await eachInSteps(await all(), (place) => {
         if ((kind && place.kind !== kind) || !words.every((word) => place.norm.includes(word))) return;
         total += 1;
-        const at = first.findIndex(({ label }) => byName.compare(label, place.label) > 0);
+        // Of a home and its listing, the listing stands first.
+        const at = first.findIndex((one) => (byName.compare(one.label, place.label) || rankOf(one) - rankOf(place)) > 0);
         first.splice(at < 0 ? first.length : at, 0, place);
         if (first.length > most) first.pop();
       });

@@ -39,7 +39,8 @@ export async function _faqClipOpen(): Promise<void> {
   const first = await ask(faqHomes, {});
   if (!first.ok) return on._bzFail('Your homes could not be read', first.error);
   if (!first.total) {
-    const msg = 'Add a home first and the question can go on it.';
+    const isOffered = Object.values(on._edtDefByType).some(on._reIsCarriedDef);
+    const msg = isOffered ? 'Add a home first and the question can go on it.' : 'Nothing here is a home an agent carries yet.';
     return void showToast({ kind: 'info', title: 'No homes on file', msg });
   }
   _faqClip = { q, homes: first.homes };

@@ -10,6 +10,7 @@ export const types: TypeSketch[] = [
     description: 'Homes on offer, yours and those of others',
     isPlace: true,
     hero: ['listingStatus', 'listPrice', 'buyerFits', 'listDate'],
+    hiddenFields: ['buyerFitsHigh', 'buyerFitsAt'],
     groups: {
       Home: { property: 'ref:property', listingStatus: 'pill', listPrice: 'currency', originalPrice: 'currency' },
       Dates: { listDate: 'date', daysOnMarket: 'number', closeDate: 'date', soldPrice: 'currency' },

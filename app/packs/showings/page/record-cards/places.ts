@@ -34,19 +34,20 @@ export function _sdReadField(record: object | null | undefined, want: string): s
   return '';
 }
 
-type Hop = Record<'address' | 'beds' | 'baths' | 'agentContactId' | 'agentName', string>;
+const fromLinks = ['address', 'town', 'beds', 'baths'] as const;
+type Hop = Record<'address' | 'town' | 'beds' | 'baths' | 'agentContactId' | 'agentName', string>;
 
 /** Whom a record names as its seller or owner: never the one who hears what buyers say. */
 const sellersOf = (record: object): string[] => ['sellerRef', 'ownerRef'].map((field) => contactIdOf(firstText(record, field)));
 
 /** What the records that a home is linked with say of it. One linked contact alone is its agent; of two, one may be the seller. */
 export async function _sdResolveFromLinks(id: string, record: object = {}): Promise<Hop> {
-  const found: Hop = { address: '', beds: '', baths: '', agentContactId: '', agentName: '' };
+  const found: Hop = { address: '', town: '', beds: '', baths: '', agentContactId: '', agentName: '' };
   const answer = await ask(recordLinks, { id });
   if (!answer.ok) return found;
   const sellers = new Set(sellersOf(record));
   for (const link of answer.links.filter(({ entityType }) => entityType !== 'contact')) {
-    for (const want of ['address', 'beds', 'baths'] as const) found[want] ||= _sdReadField(link.record ?? link, want);
+    for (const want of fromLinks) found[want] ||= _sdReadField(link.record ?? link, want);
     for (const seller of sellersOf(link.record ?? {})) sellers.add(seller);
   }
   const [agent, ...others] = answer.links.filter(({ entityType }) => entityType === 'contact');
@@ -80,15 +81,14 @@ export async function _sdStopFromRecord(
   const found = { address: read('address'), town: read('town'), price: read('price'), beds: read('beds'), baths: read('baths') };
   const named = firstText(record ?? {}, 'listingAgentRef', 'agentRef', 'buyerAgentRef');
   if (named.startsWith('contact:')) stop.agentContactId = named.slice('contact:'.length);
-  if (!found.address || !found.beds || !found.baths || !stop.agentContactId) {
+  if (!stop.agentContactId || fromLinks.some((want) => !found[want])) {
     const hop = await _sdResolveFromLinks(id, record);
-    for (const want of ['address', 'beds', 'baths'] as const) found[want] ||= hop[want];
+    for (const want of fromLinks) found[want] ||= hop[want];
     stop.agentContactId ||= hop.agentContactId;
   }
   found.address ||= label.trim();
   for (const [field, value] of Object.entries(found)) if (value) stop[field as keyof typeof found] = value;
-  const cover = (await on._phCoverDataUrl(type, id)) || read('photo');
-  const photo = cover && (await _sdShrinkPhoto(cover));
+  const photo = (await on._phCoverDataUrl(type, id, _sdShrinkPhoto)) || (await _sdShrinkPhoto(read('photo')));
   if (photo) stop.photo = photo;
   stop.headline ||= _sdHeadlineFrom(stop.beds ?? '', stop.baths ?? '', read('headline'));
   addressOf.set(stop.id, stop.address ?? '');

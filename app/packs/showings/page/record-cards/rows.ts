@@ -72,8 +72,9 @@ export function _sdStopDrop(at: number): void {
   byId('sdAdd')?.focus();
 }
 
+/** Empty for what can't be read, as a picture of another site that doesn't lend it. */
 export const _sdShrinkPhoto = (address: string): Promise<string> =>
-  address ? _zvShrinkImage(address, photoWidth, photoQuality, photoMost) : Promise.resolve('');
+  address ? _zvShrinkImage(address, photoWidth, photoQuality, photoMost).catch(() => '') : Promise.resolve('');
 
 const readFile = (file: File): Promise<string> =>
   new Promise((done) => {

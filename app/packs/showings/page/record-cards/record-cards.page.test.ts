@@ -1,0 +1,99 @@
+import { expect, test, vi } from 'vitest';
+import { expose, on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import type { Question, ShowingDay, Stop } from '../../shared/showing-day.ts';
+
+const { answers, asked } = serve({});
+const failed = vi.fn();
+expose({ _bzFail: failed, _phCoverDataUrl: () => Promise.resolve('') });
+const { _sdStopFromRecord } = await import('./index.ts');
+const { holdDay, mergeStops } = await import('./hand.ts');
+const { holdBank } = await import('./questions.ts');
+
+test('what is typed here and what another window stored both stay', () => {
+  const stop = (id: string, address: string, more: Partial<Stop> = {}): Stop => ({ id, address, ...more });
+  const base = [stop('a', 'A'), stop('b', 'B'), stop('c', 'C'), stop('d', 'D')];
+  // Here: a half-typed row, a headline, one taken off. There: another time, one taken off, one added.
+  const mine = [stop('a', 'A', { headline: 'Bright' }), stop('c', 'C'), stop('d', 'D'), stop('new', '5 Ne')];
+  const stored = [stop('e', 'E'), stop('a', 'A', { at: '10:00' }), stop('b', 'B'), stop('c', 'C')];
+  expect(mergeStops(base, mine, stored)).toEqual([
+    stop('e', 'E'),
+    stop('a', 'A', { at: '10:00', headline: 'Bright' }),
+    stop('c', 'C'),
+    stop('new', '5 Ne'),
+  ]);
+  expect([on._sdSpan([stop('a', 'A', { at: '23:45' }), stop('b', 'B', { at: '09:00', mins: 0 })]), on._sdSpan([stop('a', 'A')])]).toEqual([
+    '9:00 AM – 12:15 AM',
+    '',
+  ]);
+});
+
+test('a stop that moves to another home takes nothing along, and no seller hears what buyers say', async () => {
+  const contact = (id: string): object => ({ entityType: 'contact', id, name: id, record: {} });
+  const home = {
+    entityType: 'property',
+    id: 'P',
+    name: 'P',
+    record: { City: 'Cedar Bend', Street_Address: '1 Elm', Bedrooms: '3', ownerRef: 'contact:owner' },
+  };
+  const moved = (links: object[], record: object = {}): Promise<Stop> => {
+    answers['/api/entity/on_market/L'] = { ok: true, record: { id: 'L', listPrice: '300000', ...record } };
+    answers['/api/entity-links/L'] = { ok: true, links, dangling: 0 };
+    const before = {
+      id: 's',
+      at: '10:00',
+      listingId: 'K',
+      address: '9 Oak',
+      town: 'Far',
+      price: '1',
+      photo: 'x',
+      agentContactId: 'former',
+    };
+    return _sdStopFromRecord({ id: 'L', type: 'on_market' }, { ...before, blurb: 'Typed' });
+  };
+  const found = {
+    id: 's',
+    at: '10:00',
+    blurb: 'Typed',
+    address: '1 Elm',
+    town: 'Cedar Bend',
+    price: '300000',
+    photo: '',
+    headline: '3 bd',
+  };
+  expect(await moved([home, contact('vi')])).toMatchObject({ ...found, agentContactId: 'vi' });
+  expect(await moved([home, contact('owner')])).toMatchObject({ agentContactId: '' });
+  expect(await moved([home, contact('vi'), contact('ben')])).toMatchObject({ agentContactId: '' });
+  const named = { listingAgentRef: 'contact:dana' };
+  expect(await moved([home, contact('vi'), contact('ben')], named)).toMatchObject({ agentContactId: 'dana' });
+});
+
+test('a day follows the list of questions until it has a choice of its own, which follows their order', async () => {
+  openFrame();
+  const chips = (key: string, isOn: boolean): Question => ({ key, label: key, kind: 'chips', on: isOn, options: [{ v: 'y', l: 'Yes' }] });
+  holdBank([chips('price', true), chips('yard', false), chips('light', true)]);
+  holdDay({ id: 'day' } as ShowingDay);
+  answers['POST /api/zevir/questions'] = ({ bank }: { bank: object[] }) => ({ ok: true, bank });
+  answers['POST /api/entity/showing_day'] = ({ record }: { record: object }) => ({ ok: true, id: 'day', record });
+  const written = (): unknown => asked.slice(-2).map(({ path, body }) => [path.split('/').at(-1), keysIn(body)]);
+  const keysIn = (body: unknown): string[] => {
+    const { bank, record } = body as { bank?: Question[]; record?: ShowingDay };
+    return (bank ?? record?.questions ?? []).map(({ key }) => key);
+  };
+  expect(on._vqSelected({}, on._vqBank)).toEqual({ price: true, light: true });
+  asked.length = 0;
+  await on._vqMove('day', 'price', -1);
+  expect(asked).toHaveLength(0);
+  await on._vqTick('day', 'yard', true);
+  await on._vqMove('day', 'price', 1);
+  expect(written()).toEqual([
+    ['questions', ['yard', 'price', 'light']],
+    ['showing_day', ['yard', 'price', 'light']],
+  ]);
+  // What the form lacks is said, and nothing is written.
+  const before = asked.length;
+  on._vqForm('day', '');
+  await on._vqAddSave('day');
+  expect(failed).toHaveBeenLastCalledWith('Could not add it', new Error('The question needs some words.'));
+  expect(asked).toHaveLength(before);
+});
