@@ -15,12 +15,12 @@ function pageHtml(key: string, card: SellerCard): Html {
       action: tryAgain(call('_zvCardRefresh', ['seller_zone'])),
       alert: true,
     });
-  const publish = (label: string, kind: 'primary' | 'quiet'): Html =>
+  const publish = (label: string, kind: 'line' | 'quiet'): Html =>
     button({ label: loading ? 'Publishing…' : label, small: true, kind, disabled: loading, press: call('_szPublish', key, element) });
   if (!isSellerPageUp(room)) {
     const down = room?.unpublishedAt && `It was taken down on ${nearDay(room.unpublishedAt)}. `;
     const text = `${down || ''}A page for the seller shows the showings, what buyers said and where the price sits, and keeps itself up to date.`;
-    return empty({ text, action: publish(down ? 'Publish it again' : 'Publish their page', 'primary') });
+    return empty({ text, action: publish(down ? 'Publish it again' : 'Publish their page', 'line') });
   }
   const { url = '', publishedAt, activity = 0, stillOpen } = room ?? {};
   return html`<div class="seller-page"><span>${pill('Live', 'green')}</span><a class="cut"href="${url}" target="_blank" rel="noopener">${url}</a>

@@ -52,6 +52,13 @@ function formHtml(known: readonly KnownCounty[], zips: readonly { zip: string }[
       ${button({ label: 'Read the county', kind: 'primary', press: call('_reCtyGoRun'), more: { id: 'reCtyGo' } })}</div>`;
 }
 
+/** What stands behind the dialog may have waited for a county. */
+function tellOthers(): void {
+  if (document.getElementById('mktMount')) void on._mktLoad();
+  if (document.getElementById('mlrBox') && !on._mlrState.opts?.sources.length) void on._mlrAgain();
+  if (document.querySelector('[id^="nbh_"]')) void on._zvCardRefresh(['neighbourhood']);
+}
+
 /** Opens the dialog in which counties are found, watched and read. */
 export async function _reCtyOpen(): Promise<void> {
   const answer = await ask(routes.countyOptions, {});
@@ -63,6 +70,7 @@ export async function _reCtyOpen(): Promise<void> {
     id: 'reCtyModal',
     title: 'Who bought near you',
     width: 760,
+    closed: tellOthers,
     body: html`<p>A county’s parcel roll says who owns each home, and which changed hands lately.</p>
       <div id="reCtySources"></div>${formHtml(known, zips)}
       <div id="reCtyLog" class="county-log num" role="log" hidden></div><div id="reCtyReport"></div>`,

@@ -41,10 +41,15 @@ export async function _reCtySearchGo(): Promise<void> {
   await finding(sentence, 'Find a county', 'could not search', () => ask(routes.searchCounty, { q }), _reCtyFoundPaint);
 }
 
-/** Reads one layer and shows its rows. */
-export async function _reCtyPasteGo(url: string = typed('reCtyUrl')): Promise<void> {
+/** The county that was searched for; empty for an address or a town. */
+const searched = (): string => /^[^,\d]*\bcounty\b/i.exec(typed('reCtyQ'))?.[0] ?? '';
+
+/** Reads one layer and shows its rows. One that a search found is named for the county, for layers are called "Taxlots". */
+export async function _reCtyPasteGo(fromSearch?: string): Promise<void> {
+  const url = fromSearch ?? typed('reCtyUrl');
   if (!url) return;
-  await finding('Reading that layer…', 'Read a layer', 'could not read it', () => ask(routes.probeCounty, { url }), _reCtyUse);
+  const use = (probe: Probe): void => _reCtyUse({ ...probe, name: (fromSearch && searched()) || probe.name });
+  await finding('Reading that layer…', 'Read a layer', 'could not read it', () => ask(routes.probeCounty, { url }), use);
 }
 
 export async function _reCtyCrawlGo(): Promise<void> {

@@ -181,7 +181,7 @@ const time = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric', 
 export async function _reCtyLine(): Promise<void> {
   if (!document.getElementById('reCtyLine')) return;
   const answer = await ask(routes.pullStatus, {});
-  const open = (label: string): Html => button({ label, small: true, kind: 'quiet', press: call('_reCtyOpen') });
+  const open = (label: string): Html => html`<button type="button" class="link" onclick="${call('_reCtyOpen')}">${label}</button>`;
   if (!answer.ok) return drawInto('reCtyLine', html``);
   const { running, county, sources } = answer;
   if (running) return drawInto('reCtyLine', html`Reading ${county} now… ${open('watch')}`);

@@ -38,7 +38,7 @@ function patchHtml(): Html {
 }
 
 const actionsHtml =
-  (): Html => html`${button({ label: 'Counties', press: call('_reCtyOpen') })}${button({ label: 'Read all', press: call('_mktRefresh', '', true, element) })}
+  (): Html => html`${button({ label: 'Counties', press: call('_reCtyOpen') })}${S.areas.some(({ stale }) => stale) && button({ label: 'Read all', press: call('_mktRefresh', '', true, element) })}
   ${button({ label: 'Add an area', icon: 'plus', press: call('_mktAddOpen') })}${button({ label: 'Postcards', icon: 'mail', kind: 'primary', press: call('_mlrOpen') })}`;
 
 export function _mktPaint(): void {

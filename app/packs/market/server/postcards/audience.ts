@@ -42,6 +42,24 @@ export interface Reached {
   summary: AudienceSummary;
 }
 
+const keptMs = 10 * 60_000;
+const mostKept = 4;
+const lately = new WeakMap<App, Map<string, { at: number; answer: Promise<unknown> }>>();
+
+/** Does the same work once in ten minutes: a card is drawn anew at each change of its words, and the county is asked only for others. */
+function once<Answer>(app: App, key: string, work: () => Promise<Answer>): Promise<Answer> {
+  const kept = lately.get(app) ?? new Map<string, { at: number; answer: Promise<unknown> }>();
+  lately.set(app, kept);
+  const known = kept.get(key);
+  if (known && app.now() - known.at < keptMs) return known.answer as Promise<Answer>;
+  const answer = work();
+  kept.delete(key);
+  kept.set(key, { at: app.now(), answer });
+  for (const oldest of [...kept.keys()].slice(0, -mostKept)) kept.delete(oldest);
+  answer.catch(() => kept.delete(key));
+  return answer;
+}
+
 /** The area that a card is about, or that gets it. */
 export function _mlrScope(app: App, { mode, key, source, zip }: Audience): { county: County; scope: Scope; label: string } {
   const config = app.loadConfig();
@@ -73,7 +91,8 @@ async function aroundListing(
   const street = firstText(property, 'address') || firstText(home.lst, 'property');
   const [lat, lon] = [_bzNum(firstText(property, 'lat', 'latitude')), _bzNum(firstText(property, 'lon', 'lng', 'longitude'))];
   const line = [street, firstText(property, 'city'), `${firstText(property, 'state') || county.state} ${zip}`.trim()];
-  const point = lat && lon ? { x: lon, y: lat } : street && (await _ctyGeocode(app, line.filter(Boolean).join(', '), street));
+  const whole = line.filter(Boolean).join(', ');
+  const point = lat && lon ? { x: lon, y: lat } : street && (await once(app, whole, () => _ctyGeocode(app, whole, street)));
   if (!point) throw new Refusal('This home could not be placed on the map. Check its address, with its town and zip.');
   return { county, asked: { where: '1=1', around: { x: point.x, y: point.y, feet } }, own: _siteAddrKey(street) };
 }
@@ -92,7 +111,8 @@ export async function _mlrAudience(app: App, audience: Audience, filters: Filter
   const { county, asked, own } = place;
   const plan = _mlrPlan(county, await _mlrLayerFields(app, county));
   const fields = [...new Set([..._mlrPlanFields(county, plan), ..._ctyFieldList(county.map.use)])];
-  const { rows, more } = await readRows(app, county, { ...asked, fields, most: MLR_READ_MAX });
+  const query = { ...asked, fields, most: MLR_READ_MAX };
+  const { rows, more } = await once(app, JSON.stringify([county.url, query]), () => readRows(app, county, query));
 
   const left = noneLeft();
   const byMailbox = new Map<string, MailingRow>();

@@ -24,7 +24,7 @@ export function _ctySrcCounty(source: CountySource | undefined): County | undefi
     url,
     nameOrder: nameOrder || '',
     map,
-    dateText: typeof dateText === 'object' ? dateText : {},
+    dateText: { ...dateText },
   };
 }
 
