@@ -1,5 +1,4 @@
 import { expose, later, loader, on, type LaterOf, type Loader } from '#core/page/handlers.ts';
-import { panel, panelOf, removePanel } from '#core/page/panels.ts';
 import './reads/cards.ts';
 import * as reads from './reads/handlers.ts';
 
@@ -14,19 +13,11 @@ declare module '#core/page/handlers.ts' {
 expose(reads);
 expose(later(board, ofBoard));
 
-/** The board has a page of its own where homes are sold. */
-const key = 'home-values';
-on._edtFollow(() => {
-  const isOn = on._edtDef('transaction') !== undefined && on._edtDef('buyer_zone') !== undefined;
-  if (isOn === (panelOf(key) !== undefined)) return;
-  if (!isOn) return removePanel(key);
-  panel({
-    key,
-    label: 'Home values',
-    icon: 'home',
-    async open(place) {
-      place.innerHTML = '<div id="hvMount"></div>';
-      await (await board())._hvLoad();
-    },
-  });
+on._mktTab({
+  key: 'home-values',
+  label: 'Home values',
+  async open(place) {
+    place.innerHTML = '<div id="hvMount"></div>';
+    await (await board())._hvLoad();
+  },
 });

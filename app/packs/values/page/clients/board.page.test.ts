@@ -30,7 +30,7 @@ test('the board reads all when nothing is ticked, and tells who was queued and w
   openFrame();
   document.body.insertAdjacentHTML('beforeend', '<div id="hvMount"></div>');
   await _hvLoad();
-  expect(words()).toMatch(/Home values2.*1 closed transaction could not be used.*Ana.*Bo/);
+  expect(words()).toMatch(/2 clients you put in a home.*1 closed transaction could not be used.*Ana.*Bo/);
   await _hvQueueGo();
   expect(asked.filter(({ path }) => path.endsWith('/queue'))).toEqual([]);
 

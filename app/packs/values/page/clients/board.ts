@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, checked, expose, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, card, empty, figure, openTable, pill, tryAgain, waitingRows, type Column } from '#core/page/kit.ts';
+import { button, empty, figure, openTable, pill, tryAgain, waitingRows, type Column } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { shownForm } from '#book/records/shared/calendar-day.ts';
 import { fullMoney, shortMoney } from '#book/records/shared/short-money.ts';
@@ -199,12 +199,11 @@ export function _hvPaint(): void {
     notes.length > 0 &&
     html`<details class="hv-notes"><summary>${counted(notes.length, 'closed transaction')} could not be used</summary>${notes.map(({ name, why }) => html`<p><b>${name}</b>: ${why}</p>`)}</details>`;
   const failure = err && empty({ text: html`<span class="late">${err}</span>`, action: tryAgain(call('_hvLoad', true)), alert: true });
-  mount.innerHTML = card({
-    title: 'Home values',
-    count: rows.length,
-    actions: html`<span id="hvBar"></span>`,
-    body: html`<p class="hv-why">Everyone you put in a home. Each mail is held for you to read before it goes.</p>${failure}${result}${unused}<div id="hvTable"></div>`,
-  }).text;
+  const why = rows.length
+    ? `${counted(rows.length, 'client')} you put in a home. Each mail is held for you to read before it goes.`
+    : 'Everyone you put in a home, with what it is worth.';
+  mount.innerHTML = html`<div class="tools"><span>${why}</span><span class="grow"></span><span id="hvBar"></span></div>
+    ${failure}${result}${unused}<div id="hvTable"></div>`.text;
   paintBar();
   const place = document.getElementById('hvTable');
   if (!place || (err && !rows.length)) return;

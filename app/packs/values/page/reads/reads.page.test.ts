@@ -48,8 +48,7 @@ test('a read is drawn once for each version; a failure keeps it and says why', a
   Object.assign(answers, { '/api/offer-read': { ok: true, read }, '/api/offer-read/html': { ok: true, html: '<b>drawn</b>', read } });
   await _ofRun(key, true);
   expect(words()).toBe('Drawing…');
-  await soon();
-  expect(words()).toBe('drawnWork it out againCopy');
+  await expect.poll(words).toBe('drawnWork it out againCopy');
   _ofPaint(key);
   await soon();
   expect(asked.filter(({ path }) => path === '/api/offer-read/html')).toHaveLength(1);
