@@ -108,6 +108,12 @@ test('an unknown county is found, checked on real rows, and read: its sales beco
   expect(app.use(notes)).toBeDefined();
 });
 
+test('a server that is not there is told in a sentence', async () => {
+  const url = 'https://gis.linn.invalid/FeatureServer/0';
+  const error = 'That layer could not be read: gis.linn.invalid could not be reached.';
+  expect(await app.api(routes.probeCounty, { url })).toEqual({ ok: false, error });
+});
+
 test('owners are filled in for the homes on file, and none is guessed at', async () => {
   const [source] = app.loadConfig().countySources!;
   const add = (address: string, more = {}) =>

@@ -78,6 +78,7 @@ export async function _mlrAgain(): Promise<void> {
     S.spec = firstSpec(answer, seed);
   } else S.err = answer.error || 'could not read what can be mailed';
   _mlrPaint();
+  document.getElementById('mlr_kind')?.focus();
   if (S.opts?.sources.length) await _mlrPreview();
 }
 

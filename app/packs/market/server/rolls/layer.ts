@@ -27,6 +27,15 @@ export interface RestAnswer {
 
 export const bare = (url: string): string => url.trim().replace(/\/+$/, '');
 
+/** A network's own words, such as `getaddrinfo ENOTFOUND`, tell a user nothing. */
+function inSentence(error: unknown, url: string): unknown {
+  const { name, code, cause } = Object(error) as { name?: string; code?: unknown; cause?: { code?: unknown } };
+  const { host } = new URL(url);
+  if (name === 'TimeoutError') return new Error(`${host} did not answer in time.`, { cause: error });
+  const isOfNetwork = [code, cause?.code].some((one) => typeof one === 'string' && /^(?:E[A-Z_]+|UND_ERR_\w+)$/.test(one));
+  return isOfNetwork ? new Error(`${host} could not be reached.`, { cause: error }) : error;
+}
+
 export async function askJson<Answer>(
   app: App,
   url: string,
@@ -34,7 +43,9 @@ export async function askJson<Answer>(
   what: string = purpose,
 ): Promise<{ status: number; body: Answer }> {
   const headers = { 'user-agent': CTY_PULL_UA, accept: 'application/json' };
-  const reply = await app.fetch(what, url, { outside: true, headers, signal: AbortSignal.timeout(patienceMs) });
+  const reply = await app.fetch(what, url, { outside: true, headers, signal: AbortSignal.timeout(patienceMs) }).catch((error: unknown) => {
+    throw inSentence(error, url);
+  });
   const text = (await bodyUpTo(reply, mostBytes)).toString();
   let body: unknown;
   try {
