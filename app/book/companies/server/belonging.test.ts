@@ -3,7 +3,8 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { makeClaim } from '../shared/claim.ts';
-import { companies, type Split } from './door.ts';
+import { splitCompany, type SplitAnswer } from '../shared/split.ts';
+import { companies } from './door.ts';
 import { makeEvidence } from './evidence.ts';
 
 let app: TestApp;
@@ -88,25 +89,23 @@ test('what hangs off a company is counted once for many questions, machines asid
   expect((await _sigMaps())['note']?.get('Comp-1')).toBe(3);
 });
 
-test('mail moves to a company’s twin by its mailbox, and stays where that is unknown', async () => {
-  const mails = { 'Mail-1': 'me@HOME.io ', 'Mail-2': 'me@work.io', 'Mail-3': '', 'Mail-4': 'nobody' };
-  for (const [id, accountEmail] of Object.entries(mails)) await put('email', { id, accountEmail, companyId: 'Comp-1' });
-  await put('mail_order', { id: 'Order-1', emailId: 'Mail-1', companyId: 'Comp-1' });
-  await put('mail_order', { id: 'Order-2', companyId: 'Comp-1' });
-  const sides: { [account: string]: 'work' | 'life' } = { 'me@home.io': 'life', 'me@work.io': 'work' };
-  const split: Split = {
-    from: new Set(['Comp-1']),
-    twinId: 'Comp-9',
-    side: 'life',
-    sideOf: (account) => sides[account] ?? '',
-    accountOf: () => '',
-  };
-  const { restamp } = app.use(companies);
-  expect([await restamp(split, tableName('email'), 'in'), await restamp(split, tableName('mail_order'), 'in')]).toEqual([1, 1]);
-  const moved = (type: string): string[] =>
-    app.store
-      .getAll(tableName(type))
-      .filter((row) => row['companyId'] === 'Comp-9')
-      .map(({ id }) => id);
-  expect([...moved('email'), ...moved('mail_order')]).toEqual(['Mail-1', 'Order-1']);
+test('a company of work and home becomes two, each with the mail of its side’s mailboxes', async () => {
+  await app.saveConfig({ modeAccounts: { 'me@home.io': 'life', 'me@work.io': 'work' } });
+  await put('company', { id: 'Comp-5', companyName: 'Tolland', companyUrl: 'tolland.example' });
+  expect(await app.api(splitCompany, { companyId: 'Comp-5' })).toMatchObject({ ok: false });
+  const mails = { 'Mail-1': 'me@HOME.io ', 'Mail-2': 'me@work.io', 'Mail-3': '' };
+  for (const [id, accountEmail] of Object.entries(mails)) await put('email', { id, accountEmail, companyId: 'Comp-5' });
+  await put('mail_order', { id: 'Order-1', emailId: 'Mail-1', companyId: 'Comp-5' });
+  await put('mail_order', { id: 'Order-2', companyId: 'Comp-5' });
+  const answer = (await app.api(splitCompany, { companyId: 'Comp-5' })) as SplitAnswer;
+  expect(answer).toMatchObject({ ok: true, side: 'life', moved: 2 });
+  const twin = answer.twinId;
+  expect(app.store.get('company', twin)).toMatchObject({ companyName: 'Tolland', companyUrl: 'tolland.example', space: 'life' });
+  expect(app.store.get('company', 'Comp-5')?.space).toBe('work');
+  const moved = ['email', 'mail_order'].flatMap((type) =>
+    app.store.getAll(tableName(type)).flatMap((row) => (row['companyId'] === twin ? row.id : [])),
+  );
+  expect(moved).toEqual(['Mail-1', 'Order-1']);
+  await put('email', { id: 'Mail-4', accountEmail: 'me@home.io', companyId: 'Comp-5' });
+  expect(await app.api(splitCompany, { companyId: 'Comp-5' })).toMatchObject({ twinId: twin, moved: 1 });
 });

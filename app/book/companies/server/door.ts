@@ -1,7 +1,7 @@
 import { service, type Service } from '#core/server/feature.ts';
 import type { AccountPartner } from '../shared/account-partners.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import type { AnyRecord, Table } from '#core/shared/records.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import type { Company } from '../shared/company.ts';
 import type { EnrichProvider } from '../shared/enrich-provider.ts';
@@ -14,7 +14,6 @@ export type Evidence = { readonly [table: string]: ReadonlyMap<string, number> }
 export interface Split {
   /** Every id that the company is known by. */
   from: ReadonlySet<string>;
-  twinId: string;
   /** The side whose mail moves. */
   side: 'work' | 'life';
   sideOf(account: string): 'work' | 'life' | '';
@@ -59,8 +58,6 @@ export interface Companies extends Hierarchy {
   _sigMaps(): Promise<Evidence>;
   /** Gives a function that tells the company of any contact, for a pass over many. */
   contactCompany(): (contact: Contact) => string | null;
-  /** Gives the number of rows moved. A row whose mailbox can't be known stays where it is, in sight of the user. */
-  restamp(split: Split, table: Table, fbDir: 'in' | 'out'): Promise<number>;
 }
 export const companies: Service<Companies> = service('companies');
 

@@ -26,9 +26,9 @@ import { answerNews } from './news/answer-news.ts';
 import { makeNewsWatch } from './news/watch.ts';
 import { grab } from './page-text.ts';
 import { _linkParentBackfill, moveParentLink } from './parent-links.ts';
-import { restamp } from './restamp.ts';
 import { answerSiteFraming } from './site-framing.ts';
 import { answerSiteText } from './site-text.ts';
+import { answerSplit } from './split.ts';
 import { makeOnWrite, type Plan } from './website-rule.ts';
 
 const websiteRule: Service<(write: Write) => Promise<Plan | null>> = service('the website rule');
@@ -43,7 +43,6 @@ export const companies: ServerFeature = {
       contactCompany: () => makeContactCompany(app.store),
       joinNamed: (...given) => joinNamed(app, ...given),
       moveToNamed: (...given) => moveToNamed(app, ...given),
-      restamp: (...given) => restamp(app, ...given),
     })),
     provide(companyPages, (app) => ({ grab: (...given) => grab(app, ...given) })),
     provide(enrichment, makeEnrichment),
@@ -67,6 +66,7 @@ export const companies: ServerFeature = {
     answerCompanyReport,
     answerSiteFraming,
     answerSiteText,
+    answerSplit,
   ],
   tables: { indexed: { company: ['parentCompanyId'] } },
   beforeWrite({ table, record, previous }) {

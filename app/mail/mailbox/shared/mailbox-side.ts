@@ -17,11 +17,15 @@ export function _modeTagOf(address: string, modeAccounts: Config['modeAccounts']
   return isFreeMail(domain) ? 'life' : 'work';
 }
 
-/** The side of the mailbox that received or sent a mail; one that names no mailbox went to or left from an own address. */
-export function _mailAcctSide(message: MailRow, direction: 'in' | 'out', config: Config): Side | '' {
-  if (message.accountEmail) return _modeTagOf(message.accountEmail, config.modeAccounts);
+/** The mailbox that received or sent a mail; for one that names none, the own address that it went to or left from. Else empty. */
+export function mailboxOf(message: Partial<MailRow>, direction: 'in' | 'out', config: Config): string {
+  if (message.accountEmail) return message.accountEmail;
   const lines = direction === 'out' ? [message.from] : [message.to, message.cc];
   const own = new Set(_ownMailIdentity(config).emails);
-  const account = lines.flatMap(_emailHeaderAddrs).find(({ email }) => own.has(email));
-  return account ? _modeTagOf(account.email, config.modeAccounts) : '';
+  return lines.flatMap(_emailHeaderAddrs).find(({ email }) => own.has(email))?.email ?? '';
+}
+
+/** The side of that mailbox. */
+export function _mailAcctSide(message: MailRow, direction: 'in' | 'out', config: Config): Side | '' {
+  return _modeTagOf(mailboxOf(message, direction, config), config.modeAccounts);
 }

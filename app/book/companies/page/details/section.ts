@@ -10,6 +10,7 @@ import { showSitePreview } from '../site-preview.ts';
 import { _coFieldsCandidates, _coFieldsManageSave } from './choice.ts';
 import { _coDetailsSave, companyForm } from './form.ts';
 import { companyView } from './view.ts';
+import { splitSides } from '../split-sides.ts';
 import { convertToPartner } from '../to-partner.ts';
 
 declare module '#core/page/sections.ts' {
@@ -46,6 +47,7 @@ export function _coDetailsMenu(button: Element): void {
       { label: 'Add a division or brand', icon: 'plus', run: () => on._coOrgPick('division', id, name) },
       'line',
       { label: 'Move it to the life side', icon: 'heart', run: () => on._zvMoveEntitySide('company', id, 'life') },
+      { label: 'Split its work and life mail', icon: 'columns', run: () => splitSides(id, name) },
       { label: 'Make it a partner', icon: 'link', run: () => convertToPartner(id, name) },
       { label: 'Delete this company', icon: 'trash', danger: true, run: () => on._etDeleteOpen() },
     ],
