@@ -16,7 +16,7 @@ import { tables } from './tables.ts';
 function forgetOld(cloud: Cloud): void {
   const dayAgo = cloud.now() - 24 * hour;
   cloud.db.prepare('DELETE FROM room_visits WHERE seenMs < ?').run(dayAgo);
-  cloud.db.prepare('DELETE FROM room_codes WHERE sentMs < ?').run(dayAgo);
+  cloud.db.prepare('DELETE FROM room_sent_codes WHERE issuedAt < ?').run(dayAgo);
   forgetApprovals(cloud);
   cloud.db.prepare('DELETE FROM room_counters WHERE untilMs < ?').run(cloud.now());
 }

@@ -24,8 +24,9 @@ export const tables = `
   CREATE INDEX IF NOT EXISTS room_approvals_room ON room_approvals (room);
   -- Readers who signed in by a code and have no personal link.
   CREATE TABLE IF NOT EXISTS room_guests (room TEXT NOT NULL, email TEXT NOT NULL, ref TEXT NOT NULL, name TEXT NOT NULL, PRIMARY KEY (room, email));
-  CREATE TABLE IF NOT EXISTS room_codes (
-    room TEXT NOT NULL, email TEXT NOT NULL, name TEXT NOT NULL, code TEXT NOT NULL, sentMs INTEGER NOT NULL, tries INTEGER NOT NULL,
+  CREATE TABLE IF NOT EXISTS room_sent_codes (
+    room TEXT NOT NULL, email TEXT NOT NULL, name TEXT NOT NULL, codeHash TEXT NOT NULL, expiresAt INTEGER NOT NULL, issuedAt INTEGER NOT NULL,
+    attempts INTEGER NOT NULL,
     PRIMARY KEY (room, email));
   -- One load of the page.
   CREATE TABLE IF NOT EXISTS room_visits (

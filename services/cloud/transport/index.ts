@@ -16,9 +16,9 @@ import { team, teamTables } from './team.ts';
 
 export const transport: CloudService = {
   tables: `
-    CREATE TABLE IF NOT EXISTS transport_codes (
-      email TEXT PRIMARY KEY, hash TEXT NOT NULL, expiresAt INTEGER NOT NULL, tries INTEGER NOT NULL,
-      asked INTEGER NOT NULL, askedSince INTEGER NOT NULL);
+    CREATE TABLE IF NOT EXISTS transport_sent_codes (
+      email TEXT PRIMARY KEY, codeHash TEXT NOT NULL, expiresAt INTEGER NOT NULL, issuedAt INTEGER NOT NULL,
+      attempts INTEGER NOT NULL, asked INTEGER NOT NULL, askedSince INTEGER NOT NULL);
     CREATE TABLE IF NOT EXISTS transport_keys (
       addressKey TEXT NOT NULL, installId TEXT NOT NULL, pub TEXT NOT NULL, at TEXT NOT NULL, isDevice INTEGER NOT NULL,
       PRIMARY KEY (addressKey, installId));

@@ -1,58 +1,56 @@
-import { randomInt } from 'node:crypto';
 import { z } from 'zod';
-import { tokensMatch } from '#core/server/http/secret.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
-import { hashOf } from '../callers.ts';
 import { forAnyone, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
+import { canIssueTwoFA, codeMinutes, genTwoFACode, makeTwoFAEntry, type TwoFactorEntry, verifyTwoFA } from '../mailed-codes.ts';
 import { welcome } from './onboarding.ts';
 import { noteSignup } from './signups.ts';
 
 const path = cloudPaths.transportProxyUrl;
-const codeMinutes = 15;
-const mostTries = 5;
 const mostCodesAnHour = 5;
 const hourMs = 3_600_000;
 
 const email = z.string().max(320).transform(plainAddress).pipe(z.email());
 
-interface Code {
-  hash: string;
-  expiresAt: number;
-  tries: number;
+interface Code extends TwoFactorEntry {
   asked: number;
   askedSince: number;
 }
 const codeOf = ({ db }: Cloud, address: string): Code | undefined =>
-  db.prepare<[string], Code>('SELECT * FROM transport_codes WHERE email = ?').get(address);
+  db.prepare<[string], Code>('SELECT * FROM transport_sent_codes WHERE email = ?').get(address);
 
 async function enroll({ email }: { email: string }, cloud: Cloud): Promise<object> {
   const now = cloud.now();
   const last = codeOf(cloud, email);
+  if (!canIssueTwoFA(last, now)) throw new Refusal(429, 'A code was sent a moment ago. Look for it, or ask again in a minute.');
   const { asked, askedSince } = last && now - last.askedSince < hourMs ? last : { asked: 0, askedSince: now };
   if (asked >= mostCodesAnHour) throw new Refusal(429, 'Too many codes were asked for this address. Try again in an hour.');
-  const code = String(randomInt(1_000_000)).padStart(6, '0');
+  const code = genTwoFACode();
+  const { codeHash, expiresAt, issuedAt, attempts } = makeTwoFAEntry(code, now);
   cloud.db
-    .prepare('INSERT OR REPLACE INTO transport_codes VALUES (?, ?, ?, 0, ?, ?)')
-    .run(email, hashOf(code), now + codeMinutes * 60_000, asked + 1, askedSince);
+    .prepare('INSERT OR REPLACE INTO transport_sent_codes VALUES (?, ?, ?, ?, ?, ?, ?)')
+    .run(email, codeHash, expiresAt, issuedAt, attempts, asked + 1, askedSince);
   try {
     const text = `Your zovira code is ${code}\n\nIt works for ${codeMinutes} minutes. If you did not ask for it, ignore this mail.`;
     await cloud.sendMail({ to: email, subject: 'Your zovira code', text });
     return { ok: true, sent: true };
   } catch (error) {
     cloud.log(`[transport] a code could not be mailed: ${reasonOf(error)}`);
+    cloud.db.prepare('UPDATE transport_sent_codes SET issuedAt = 0, expiresAt = 0 WHERE email = ?').run(email);
     return { ok: true, sent: false };
   }
 }
 
 function verify({ email, code, installId }: { email: string; code: string; installId: string }, cloud: Cloud): object {
   const kept = codeOf(cloud, email);
-  if (!kept || kept.expiresAt <= cloud.now() || kept.tries >= mostTries)
-    throw new Refusal(400, 'That code has expired. Ask for a new one.');
-  const isRight = tokensMatch(code, kept.hash);
-  cloud.db.prepare('UPDATE transport_codes SET tries = ? WHERE email = ?').run(isRight ? mostTries : kept.tries + 1, email);
-  if (!isRight) throw new Refusal(400, 'Invalid code');
+  const { ok, reason } = verifyTwoFA(kept, code, cloud.now());
+  if (!ok) {
+    cloud.db.prepare('UPDATE transport_sent_codes SET attempts = ? WHERE email = ?').run(kept?.attempts, email);
+    throw new Refusal(400, reason === 'mismatch' ? 'Invalid code' : 'That code has expired. Ask for a new one.');
+  }
+  // Good for one use; the row stays, for it counts how many were asked for.
+  cloud.db.prepare('UPDATE transport_sent_codes SET expiresAt = 0, issuedAt = 0 WHERE email = ?').run(email);
   noteSignup(cloud, { email, installId });
   // The install waits for its token, not for a mail.
   void welcome(cloud, email).catch((error: unknown) => cloud.log(`[onboarding] ${reasonOf(error)}`));

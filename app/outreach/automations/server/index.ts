@@ -9,7 +9,7 @@ import { answerDrafts, autoRespond } from './drafts.ts';
 import { makeDuplicateSweeps, sweepTick } from './duplicate-sweeps.ts';
 import { _engResolveEntity, _engRuleMatches, _engRulesEval, _engScopeOk, guardOf } from './engagement-rules.ts';
 import { _autoEvalEvent, lines, raiseFor } from './engine.ts';
-import { backfill } from './own-side.ts';
+import { backfill, scanBackfill } from './own-side.ts';
 import { makeRulesFor, rulesFor, seedRules } from './rule-book.ts';
 
 const minute = 60_000;
@@ -42,6 +42,7 @@ export const automations: ServerFeature = {
     app.every('the scheduled rules', 5 * minute, () => _fieldSweepTick(app));
     app.every('the sweeps for duplicates', 5 * minute, () => sweepTick(app));
     app.after('what the user’s own side set off', 2 * minute, () => backfill(app));
+    app.after('what mail scanners set off', 2 * minute, () => scanBackfill(app));
     app.after('the rules for silence and late tasks', 3 * minute, () => watchLapses(app));
     app.every('the rules for silence and late tasks', 60 * minute, () => watchLapses(app));
   },

@@ -4,7 +4,7 @@ import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
 import { engagementJudge } from './door.ts';
-import { backfill } from './own-side.ts';
+import { backfill, scanBackfill } from './own-side.ts';
 
 async function start() {
   const app = await startTestApp(features);
@@ -72,4 +72,29 @@ test('at the start, what the user’s own side set off is taken back, but nothin
   expect([app.store.get('lead', 'me2')?.hot, app.store.get('activity', 'task-cy')?.status]).toEqual([true, 'open']);
   const [note] = await app.store.find('note', { entityId: 'me' });
   expect(note?.text).toBe('Hot flag removed: this record is your own address.');
+});
+
+test('at the start, what mail scanners set off is taken back once a colleague’s click gave them away', async () => {
+  const app = await start();
+  const [sentAt, at, beside] = ['2026-05-04T08:00:00Z', '2026-05-04T09:00:00Z', '2026-05-04T09:00:01Z'];
+  for (const [id, firstClickAt, opened] of [
+    ['ann', at, false],
+    ['bo', beside, false],
+    ['cy', beside, true],
+  ] as const) {
+    await app.store.patch('contact', id, { hot: true, hotReason: 'Clicked a link' });
+    await app.store.put('email_track', {
+      ...{ id: `t-${id}`, contactId: id, toKey: `${id}@fir.example`, sentAt, firedRules: ['rule_clicked'] },
+      ...{ clickCount: 1, firstClickAt, lastClickAt: firstClickAt, lastUa: 'Gateway' },
+    });
+    await app.store.put('engagement_signal', { id: `sig-${id}`, kind: 'click', contactId: id, entityType: 'contact', entityId: id });
+    if (opened) await app.store.put('email_track', { id: 'read', contactId: id, sentAt, openCount: 1, lastOpenAt: at });
+    await app.store.put('activity', { id: `task-${id}`, entityId: id, source: 'automation', status: 'open', activityType: 'task' });
+  }
+  expect(await scanBackfill(app)).toEqual({ unhot: 2, tasks: 2, signals: 3 });
+  expect(['ann', 'bo', 'cy'].map((id) => app.store.get('contact', id)?.hot)).toEqual([false, false, true]);
+  expect(app.lines.at(-1)).toBe(
+    '[track] scanner clicks: 3 of 3 clicked sends were mail-security scans; 2 hot flags taken back, 2 follow-ups cancelled, 3 feed signals dismissed as scanner',
+  );
+  expect(await scanBackfill(app)).toEqual({ unhot: 0, tasks: 0, signals: 0 });
 });

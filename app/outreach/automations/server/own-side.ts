@@ -1,4 +1,4 @@
-/** Takes back what opens and clicks set off that were never a prospect's, such as those of a colleague. */
+/** Takes back what opens and clicks set off that were never a prospect's, such as those of a colleague or a mail scanner. */
 import type { App } from '#core/server/app.ts';
 import { counted } from '#core/shared/counted.ts';
 import { notes } from '#book/notes/server/door.ts';
@@ -6,6 +6,8 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nameIndex, type Known } from '#book/search/server/door.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { trackingFigures } from '#outreach/tracking/server/door.ts';
+import { genuineOpens } from '#outreach/tracking/shared/scanner-clicks.ts';
 import { guardOf } from './engagement-rules.ts';
 import { bySystem } from './rule-book.ts';
 
@@ -44,6 +46,13 @@ async function ownSide(app: App, guard: ReturnType<typeof guardOf>, { type, id }
   return verdicts.length && verdicts.every(Boolean) ? verdicts[0]!.label : '';
 }
 
+/** Cancels the follow-ups that rules made for somebody; gives their number. */
+async function cancelTasks({ store }: App, id: string): Promise<number> {
+  const tasks = await store.find('activity', { entityId: id, source: 'automation', status: 'open' });
+  for (const task of tasks) await store.patch('activity', task.id, { status: 'cancelled' }, bySystem);
+  return tasks.length;
+}
+
 export async function backfill(app: App): Promise<{ unhot: number; tasks: number }> {
   const { store } = app;
   const guard = guardOf(app);
@@ -55,10 +64,7 @@ export async function backfill(app: App): Promise<{ unhot: number; tasks: number
     const why = await ownSide(app, guard, { type, id });
     if (!why) continue;
     done.unhot += Number(await cool(app, { type, id }, `they are ${why}`));
-    for (const task of await store.find('activity', { entityId: id, source: 'automation', status: 'open' })) {
-      await store.patch('activity', task.id, { status: 'cancelled' }, bySystem);
-      done.tasks += 1;
-    }
+    done.tasks += await cancelTasks(app, id);
     for (const signal of theirs)
       await store.patch('engagement_signal', signal.id, { dismissed: true, dismissedWhy: 'not a prospect' }, bySystem);
   }
@@ -66,5 +72,30 @@ export async function backfill(app: App): Promise<{ unhot: number; tasks: number
     app.log(
       `[engagement] not a prospect: ${counted(done.unhot, 'hot flag')} taken back (your own address, colleagues, event team, zone team, partners), ${counted(done.tasks, 'follow-up')} cancelled`,
     );
+  return done;
+}
+
+/** Whether somebody did more than their mail scanner: answered, or read a mail. */
+async function showedInterest({ store }: App, contactId: string): Promise<boolean> {
+  const [signals, rows] = [await store.find('engagement_signal', { contactId }), await store.find('email_track', { contactId })];
+  return signals.some(({ kind, dismissed }) => kind === 'reply' || !dismissed) || rows.some((row) => genuineOpens(row) > 0);
+}
+
+export async function scanBackfill(app: App): Promise<{ unhot: number; tasks: number; signals: number }> {
+  const { suspect, rows: clicked, scanned, signals } = await app.use(trackingFigures).judgeAll();
+  const done = { unhot: 0, tasks: 0, signals };
+  for (const id of scanned) {
+    const rows = await app.store.find('email_track', { contactId: id });
+    const fired = rows.filter(({ firedRules, takenBack }) => firedRules?.length && !takenBack);
+    if (!fired.length || (await showedInterest(app, id))) continue;
+    for (const row of fired) await app.store.patch('email_track', row.id, { takenBack: true }, bySystem);
+    done.unhot += Number(await cool(app, { type: 'contact', id }, 'only a mail scanner opened the links'));
+    done.tasks += await cancelTasks(app, id);
+  }
+  if (suspect || done.unhot || signals) {
+    const taken = `${counted(done.unhot, 'hot flag')} taken back, ${counted(done.tasks, 'follow-up')} cancelled`;
+    const dismissed = signals ? `, ${counted(signals, 'feed signal')} dismissed as scanner` : '';
+    app.log(`[track] scanner clicks: ${suspect} of ${clicked} clicked sends were mail-security scans; ${taken}${dismissed}`);
+  }
   return done;
 }

@@ -29,9 +29,20 @@ export interface TrackedSends {
 }
 export const trackedSends: Service<TrackedSends> = service('tracked sends');
 
+export interface ScannedClicks {
+  /** Of so many sends with clicks, so many were clicked by a scanner. */
+  suspect: number;
+  rows: number;
+  /** The contacts who never clicked anything themselves. */
+  scanned: string[];
+  /** How many signals were taken back now. */
+  signals: number;
+}
 export interface TrackingFigures {
   /** Registers the signing key and brings in opens, clicks and opt-outs; one at a time, and it never throws. */
   sync(): Promise<{ ok: true; updated: number } | Refused>;
+  /** Judges all clicks on file, those too that came before a colleague's gave the scanner away. */
+  judgeAll(): Promise<ScannedClicks>;
 }
 export const trackingFigures: Service<TrackingFigures> = service('opens and clicks');
 

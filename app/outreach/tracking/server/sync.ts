@@ -1,6 +1,7 @@
 /** Brings the opens and clicks home from the hosted service, and does what follows from them. */
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
+import type { Lite } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { noAddress } from '#core/shared/addresses.ts';
 import type { Refused } from '#core/shared/route.ts';
@@ -11,7 +12,7 @@ import { _trackParseTs } from '../shared/open-suspect.ts';
 import { BURST_MS, classifyRow, domainOf, firstClickOf, genuineOpens, PEER_MS } from '../shared/scanner-clicks.ts';
 import type { EmailTrack } from '../shared/track.ts';
 import { postTo } from './cloud-call.ts';
-import type { TrackingFigures } from './door.ts';
+import type { ScannedClicks, TrackingFigures } from './door.ts';
 import { optOut, peopleAt } from './people.ts';
 import { _trackLinkKeyEnsure, trackingSecret } from './sends.ts';
 
@@ -106,6 +107,27 @@ export async function dismissSignals(
   return written.filter(({ status }) => status === 'fulfilled').length;
 }
 
+/** Judges the clicks that nobody judged yet, and takes back the signals of people whose clicks were all a scanner's. */
+async function judgeAll(app: App): Promise<ScannedClicks> {
+  const { store } = app;
+  const clickedRows = async (): Promise<Lite<'contactId' | 'clickCount' | 'clickSuspect'>[]> =>
+    (await store.findLiteSoon('email_track', ['contactId', 'clickCount', 'clickSuspect'])).filter(
+      ({ clickCount }) => Number(clickCount) > 0,
+    );
+  const unjudged = (await clickedRows()).filter(({ clickSuspect }) => (clickSuspect ?? '') === '');
+  await classify(
+    app,
+    unjudged.flatMap(({ id }) => store.get('email_track', id) ?? []),
+  );
+  const rows = await clickedRows();
+  const scanned = [...Map.groupBy(rows, ({ contactId }) => String(contactId ?? ''))]
+    .filter(([id, theirs]) => id && theirs.every(({ clickSuspect }) => clickSuspect))
+    .map(([id]) => id);
+  const theirs = scanned.length ? await store.findAny('email_track', { contactId: scanned }) : [];
+  const signals = await dismissSignals(app, { scanned, rows: theirs });
+  return { suspect: rows.filter(({ clickSuspect }) => clickSuspect).length, rows: rows.length, scanned, signals };
+}
+
 async function follow(app: App, changed: readonly EmailTrack[]): Promise<void> {
   const { store } = app;
   const stored = (ids: Iterable<string>): EmailTrack[] => [...ids].flatMap((id) => store.get('email_track', id) ?? []);
@@ -165,6 +187,11 @@ export function makeTrackingFigures(app: App): TrackingFigures {
       const synced = last.then(() => pull(app)).catch((error): Refused => ({ ok: false, error: reasonOf(error) }));
       last = synced;
       return synced;
+    },
+    judgeAll() {
+      const judged = last.then(() => judgeAll(app));
+      last = judged.catch(() => {});
+      return judged;
     },
   };
 }

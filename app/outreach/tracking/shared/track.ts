@@ -51,6 +51,8 @@ export interface EmailTrack extends BaseRecord, Partial<Figures> {
   unsubscribedAt?: string;
   /** The engagement rules that have fired for it. */
   firedRules?: string[];
+  /** What those rules did was undone: only a scanner had clicked. */
+  takenBack?: boolean;
   bounce?: { kind: string; at: string };
   bounced?: boolean;
 }

@@ -122,10 +122,14 @@ test('an install that knows only the database signs up with the mailed code, and
     expect(await dee.api(enroll, { email })).toEqual({ ok: true, sent: true });
     return /code is (\d{6})/.exec(world.smtp.deliveries.at(-1)!.source.toString())![1]!;
   }
+  let now = Date.now();
+  world.cloud.now = () => now;
   const first = await mailedCode();
+  expect(await dee.api(enroll, { email })).toMatchObject({ ok: false, error: expect.stringContaining('a moment ago') });
   for (let tries = 0; tries < 5; tries += 1)
     expect(await dee.api(verify, { email, code: 'x' })).toEqual({ ok: false, error: 'Invalid code' });
   expect(await dee.api(verify, { email, code: first })).toMatchObject({ ok: false });
+  now += 60_000;
   const code = await mailedCode();
   expect(await dee.api(verify, { email, code, name: 'Dee' })).toEqual({ ok: true });
   expect(await dee.api(verify, { email, code })).toMatchObject({ ok: false });

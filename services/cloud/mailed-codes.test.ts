@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { canIssueTwoFA, genTwoFACode, makeTwoFAEntry, verifyTwoFA } from './two-factor.ts';
+import { canIssueTwoFA, genTwoFACode, makeTwoFAEntry, verifyTwoFA } from './mailed-codes.ts';
 
 test('a code is six digits, one a minute, good for ten minutes and five tries', () => {
   for (let count = 0; count < 200; count += 1) expect(genTwoFACode()).toMatch(/^\d{6}$/);

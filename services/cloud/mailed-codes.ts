@@ -1,7 +1,10 @@
-import { createHash, randomInt } from 'node:crypto';
+// Somebody shows that an address is theirs by a code that is mailed to it.
+import { randomInt } from 'node:crypto';
 import { sameSecret } from '#core/server/http/secret.ts';
+import { hashOf } from './callers.ts';
 
-const lifeMs = 600_000;
+export const codeMinutes = 10;
+const lifeMs = codeMinutes * 60_000;
 const pauseMs = 60_000;
 const mostAttempts = 5;
 
@@ -13,8 +16,6 @@ export interface TwoFactorEntry {
   attempts: number;
 }
 export type TwoFactorReason = 'ok' | 'no_code' | 'expired' | 'locked' | 'mismatch';
-
-const hashOf = (code: string): string => createHash('sha256').update(code).digest('hex');
 
 export function genTwoFACode(): string {
   return String(randomInt(1_000_000)).padStart(6, '0');
