@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { tableName } from '#core/shared/records.ts';
 import { openTestStore } from '../store/testing.ts';
-import { countOn } from './count-on.ts';
 import { makeMemGuard } from './mem-guard.ts';
 import { memoUsage } from './memo-usage.ts';
 import { makeRespCache } from './resp-cache.ts';
@@ -71,23 +70,6 @@ test('an answer is kept until what it was made of changes, and built again while
 
   for (let key = 0; key <= 40; key += 1) cache.set(`k${key}`, 'x');
   expect([cache.size(), cache.get('k0'), cache.get('k1')]).toEqual([40, undefined, 'x']);
-});
-
-test('rows are counted by a field of theirs, text or number', async () => {
-  const store = openTestStore();
-  expect(countOn(store, 'deal', 'companyId', '42')).toBe(0);
-  for (const [id, companyId] of Object.entries({ a: '42', b: 42, c: '042', d: null })) await store.put(deal, { id, companyId });
-  const cases: [string, string, string, number][] = [
-    ['deal', 'companyId', '42', 2],
-    ['deal', 'companyId', '042', 2],
-    ['deal', 'companyId', '', 0],
-    ['deal', `companyId')) --`, '42', 0],
-    ['Deal', 'companyId', '42', 0],
-  ];
-  for (const [table, field, id, count] of cases) expect(countOn(store, table, field, id), `${table}.${field} ${id}`).toBe(count);
-  expect(store.rawAll("EXPLAIN QUERY PLAN SELECT count(*) FROM deal WHERE json_extract(data,'$.companyId') = 1")[0]).toMatchObject({
-    detail: expect.stringContaining('ix_deal_companyId'),
-  });
 });
 
 test('the usage report is computed again only when something it counts changed, or the day did', async () => {

@@ -14,6 +14,12 @@ settingsCard({
   icon: 'lock',
   open: async (place) => (await import('./lock-card/index.ts')).openLock(place),
 });
+settingsCard({
+  tab: 'security',
+  label: 'Keys of this install',
+  icon: 'key',
+  open: async (place) => (await import('./keys-card.ts')).openKeys(place),
+});
 
 /** A locked server answers every read with 423. So does an organization's policy, which has a screen of its own. */
 async function noticeLock(answer: Response): Promise<void> {

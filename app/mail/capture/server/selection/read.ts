@@ -5,8 +5,10 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { refuse } from '#core/server/reply.ts';
+import { _domainBrand } from '#core/shared/domain.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { _listParseText } from '#book/lists/shared/pasted-links.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -15,6 +17,7 @@ import type { CapturedCompany } from '../../shared/capture.ts';
 import { _captureLinkedIn } from '../../shared/linkedin.ts';
 import { _captureEmail, parseWhen } from '../../shared/pasted-text.ts';
 import * as routes from '../../shared/selection.ts';
+import { discovery } from '../door.ts';
 import { extract, tableIn } from '../extract/extract.ts';
 import { workDomain } from '../extract/people.ts';
 
@@ -92,14 +95,23 @@ async function suggest(app: App, text: string): Promise<routes.CaptureSuggestion
   const found = extract({ text }, new Date(app.now()));
   const profile = _captureLinkedIn(text);
   const [named = { name: '' }] = found.companies;
-  const domain = named.domain || found.contacts.map(({ email }) => workDomain(email)).find(Boolean) || '';
-  const company = table ? null : findCompany(app, named.name, domain);
-  const isNew = !table && !company && named.name;
+  const mailDomain = named.domain || found.contacts.map(({ email }) => workDomain(email)).find(Boolean) || '';
+  const scan = await app.use(discovery).scan();
+  for (const site of table ? [] : _listParseText(text)) scan.pushDS(site.domain);
+  const sites = [...scan.domains];
+  const company = table
+    ? null
+    : (findCompany(app, named.name, mailDomain) ?? sites.map((site) => findCompany(app, '', site)).find(Boolean) ?? null);
+  const domain = mailDomain || sites[0] || '';
+  if (!table && !company) scan._pushNew(named.name || _domainBrand(domain).brand, domain, 'the captured text');
+  const [fresh] = scan.suggestions();
   const person = profile ? await personOf(app, profile) : undefined;
   const meeting = table || profile ? undefined : meetingIn(text);
   return {
     ...(company && { account: { id: company.id, name: displayName('company', company) } }),
-    ...(isNew && { newCompany: { name: named.name, domain, url: domain, phone: named.phone ?? '', address: named.address ?? '' } }),
+    ...(fresh && {
+      newCompany: { name: fresh.name, domain: fresh.domain, url: fresh.url, phone: named.phone ?? '', address: named.address ?? '' },
+    }),
     fields: table ? [] : rowsFor(company, named),
     ...(profile && {
       linkedin: {

@@ -48,6 +48,13 @@ test('a text tells its account and people, or the company that is none yet', asy
   expect(known).toMatchObject({ account: { id: 'harlow', name: 'Harlow Foods' }, people: [{ email: 'ann@harlow.example' }] });
   const fresh = granted(await app.api(routes.suggestCapture, { text: 'Bo Tarn\nTarn Ice Works LLC\nbo@tarn.example' }));
   expect([fresh.account, fresh.newCompany?.domain]).toEqual([undefined, 'tarn.example']);
+  const linked = (text: string) => app.api(routes.suggestCapture, { text }).then(granted);
+  expect(await linked('Have a look at https://www.harlow.example/freezers before Friday')).toMatchObject({ account: { id: 'harlow' } });
+  expect((await linked('They are at tarn-ice.example now, see zoom.us/j/55')).newCompany).toMatchObject({
+    name: 'Tarn Ice',
+    url: 'https://tarn-ice.example',
+  });
+  expect((await linked('Join at https://zoom.us/j/55')).newCompany).toBeUndefined();
   expect(await app.api(routes.readCapture, { text: 'short' })).toMatchObject({ skipped: true });
 });
 
