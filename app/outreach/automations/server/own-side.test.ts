@@ -84,8 +84,15 @@ test('at the start, what mail scanners set off is taken back once a colleague’
   ] as const) {
     await app.store.patch('contact', id, { hot: true, hotReason: 'Clicked a link' });
     await app.store.put('email_track', {
-      ...{ id: `t-${id}`, contactId: id, toKey: `${id}@fir.example`, sentAt, firedRules: ['rule_clicked'] },
-      ...{ clickCount: 1, firstClickAt, lastClickAt: firstClickAt, lastUa: 'Gateway' },
+      id: `t-${id}`,
+      contactId: id,
+      toKey: `${id}@fir.example`,
+      sentAt,
+      firedRules: ['rule_clicked'],
+      clickCount: 1,
+      firstClickAt,
+      lastClickAt: firstClickAt,
+      lastUa: 'Gateway',
     });
     await app.store.put('engagement_signal', { id: `sig-${id}`, kind: 'click', contactId: id, entityType: 'contact', entityId: id });
     if (opened) await app.store.put('email_track', { id: 'read', contactId: id, sentAt, openCount: 1, lastOpenAt: at });
