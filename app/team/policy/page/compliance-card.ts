@@ -8,6 +8,7 @@ import { showToast } from '#core/page/toast.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { complianceMembers, offboardRelease, type Deactivated, type Level, type MemberCompliance, type Met } from '../shared/leaving.ts';
 import { ssoStatus } from '../shared/sso.ts';
+import { timeOf } from './time-of.ts';
 import './sso.css';
 
 const bodyId = 'zvComplianceBody';
@@ -34,12 +35,6 @@ type Answer = { ok: true; members: MemberCompliance[]; deactivated: Deactivated[
 let kept: Answer | undefined;
 let readAt = 0;
 const freshMs = 60_000;
-
-function timeOf(at: number): string {
-  const time = new Date(at);
-  if (!at || Number.isNaN(time.getTime())) return '';
-  return time.toLocaleString([], { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
-}
 
 function cellHtml(met: Met | undefined): Html {
   if (!met) return html`<td class="muted">—</td>`;

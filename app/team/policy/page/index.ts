@@ -3,6 +3,7 @@ import { guardDownloads } from '#core/page/download.ts';
 import { expose, on, wrap } from '#core/page/handlers.ts';
 import { settingsCard } from '#core/page/settings-cards.ts';
 import { exportsState } from '../shared/exports.ts';
+import { lostState } from '../shared/lost.ts';
 import * as handlers from './handlers.ts';
 import { tellMet } from './met.ts';
 
@@ -51,9 +52,18 @@ async function noticeGate(answer: Response): Promise<void> {
   const { policy } = (await answer.json()) as { policy?: boolean };
   if (policy) await on._zvPolicyCheck();
 }
+/** Once this computer has erased itself, each of its windows says so and keeps nothing either. */
+async function lookErased(): Promise<void> {
+  const answer = await ask(lostState, {});
+  if (answer.ok && answer.wiped) (await import('./lost/erased.ts')).showErased(answer.wiped);
+}
+setTimeout(lookErased, 4000);
+setInterval(lookErased, 60_000);
+
 wrap('fetch', 'security policy', (before) => async (input, init) => {
   const answer = await before(input, init);
   if (answer.status === 423) void noticeGate(answer.clone());
+  if (answer.status === 410) void lookErased();
   return answer;
 });
 

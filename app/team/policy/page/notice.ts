@@ -66,7 +66,12 @@ export function paintNotice({ blocked, reasons }: PolicyStatus, wasBlocked: bool
   // What is being typed stays.
   if (shown?.dataset['reasons'] === signature) return;
   lift();
-  const made = Object.assign(document.createElement('dialog'), { id, ariaLabel: 'Security policy', innerHTML: content.text });
+  const made = Object.assign(document.createElement('dialog'), {
+    id,
+    className: 'policy-gate',
+    ariaLabel: 'Security policy',
+    innerHTML: content.text,
+  });
   made.dataset['reasons'] = signature;
   made.addEventListener('cancel', (press) => press.preventDefault());
   made.querySelector('form')?.addEventListener('submit', (sent) => void keepPassphrase(sent));

@@ -13,7 +13,6 @@ import { manages, type OrgInvite, type OrgMember, type Organization } from '../.
 import * as routes from '../../shared/routes.ts';
 import { LEVEL_TEXT } from '#team/policy/shared/leaving.ts';
 import { ssoStatus } from '#team/policy/shared/sso.ts';
-import { neighbours } from '../neighbours.ts';
 import { _zvItBadge, _zvItBtn } from './it-administrator.ts';
 import { _orgRenderTeam } from './people.ts';
 import { _orgAdminData, _orgKeep } from './state.ts';
@@ -38,7 +37,7 @@ function memberRow([installId, member]: [string, OrgMember]): Html {
   return row({
     title: html`<span class="cut ${!isActive && 'muted'}">${name || email || installId}</span> ${marks}`,
     detail: email,
-    actions: html`${!isSelf && change}${_zvItBtn(installId, member, isSelf)}${!isSelf && neighbours._ldBtn?.(installId, name || email)}`,
+    actions: html`${!isSelf && change}${_zvItBtn(installId, member, isSelf)}${!isSelf && on._ldBtn(installId, name || email)}`,
   });
 }
 
@@ -134,7 +133,7 @@ function sectionOf(org: Organization): Html {
   return card({
     title: 'Administration',
     body: html`${waiting(org)}
-      ${sectionHead({ title: 'Members', count: members.length })}${members.map(memberRow)}
+      ${sectionHead({ title: 'Members', count: members.length })}${members.map(memberRow)}<div id="ldLostMount"></div>
       ${sectionHead({ title: 'Invites', count: invites.length })}
       ${invites.length ? invites.map(([code, invite]) => inviteRow(code, invite, org.members)) : empty({ text: 'No invite is out.' })}
       ${inviteForms()}${levers(org)}`,
@@ -164,6 +163,7 @@ export async function _orgAdminLoad(): Promise<void> {
   _orgKeep.admin(answer);
   const self = answer.org?.members[answer.selfInstallId];
   redraw(() => drawInto('orgAdminMount', answer.org && self && manages(self) ? sectionOf(answer.org) : html``));
+  await on._ldRenderLost();
 }
 
 /** Does what was asked for, says how it went, and shows the section as it is then. */

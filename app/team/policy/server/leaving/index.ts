@@ -11,7 +11,6 @@ import { erasedGate, makeErase } from './erase.ts';
 import { makeOffboard, type OffboardKeeper } from './offboard.ts';
 
 export const keeper: Service<OffboardKeeper> = service('the keeper of offboarding');
-const everyMs = 30 * 60_000;
 
 export const offboardReasons = (app: App): Reason[] => app.use(keeper).reasons();
 /** Whoever looks at the lock screen is told what holds now. */
@@ -36,13 +35,9 @@ export const leaving: Required<Pick<ServerFeature, 'services' | 'hooks' | 'route
     complianceRoute,
   ],
   start(app) {
-    const look = async (): Promise<void> => {
-      await app.use(installErase).tell();
-      await app.use(keeper).check('open');
-    };
-    app.after('the seat in the organization', 8000, look);
-    // A backup can't be made while the App Lock is engaged.
-    app.config.whenOpen(() => app.loadConfig().offboard && app.after('the seat in the organization', 1000, look));
-    app.every('the seat in the organization', everyMs, look);
+    // The check for lost computers carries the same question. A backup can't be made while the App Lock is engaged.
+    app.config.whenOpen(
+      () => app.loadConfig().offboard && app.after('the seat in the organization', 1000, () => app.use(keeper).check('unlocked')),
+    );
   },
 };
