@@ -32,21 +32,24 @@ test('a computer marked lost while it is locked erases itself; its records, page
   await exchange(old, ann);
   expect(ann.store.get('company', 'Comp-1')).toMatchObject({ syncedFromInstall: idOf(old) });
 
+  const lost = idOf(old);
   await old.config.setPassphrase('a long enough passphrase');
   old.config.lock();
   expect(await old.use(_lostDevice).check('test')).toEqual({ ok: true, wipe: false });
   expect(await ann.api(markLost, { installId: 'inst_1234567' })).toMatchObject({ ok: false, error: 'installId required' });
-  expect(await ann.api(markLost, { installId: idOf(old), handTo: idOf(fresh) })).toMatchObject({ ok: true, handTo: idOf(fresh) });
+  expect(await ann.api(markLost, { installId: lost, handTo: idOf(fresh) })).toMatchObject({ ok: true, handTo: idOf(fresh) });
 
-  const lost = idOf(old);
-  expect(await old.use(_lostDevice).check('test')).toMatchObject({ ok: true, wipe: true, wiped: { by: 'Ann', org: 'Quill', acked: true } });
+  // Its own timer may have been first.
+  await old.use(_lostDevice).check('test');
+  await expect
+    .poll(() => old.api(lostState, {}), { timeout: 20_000 })
+    .toMatchObject({ wiped: { by: 'Ann', org: 'Quill', oldId: lost, acked: true } });
   expect((await old.request('/api/entity/company')).status).toBe(410);
-  expect(await old.api(lostState, {})).toMatchObject({ wiped: { oldId: lost } });
   expect(old.store.count('company')).toBe(0);
 
-  await expect.poll(async () => (await ann.api(lostList, {})) as object).toMatchObject({ lost: [{ restoredAt: expect.any(Number) }] });
-  await ann.use(_lostDevice).restoreNow('test');
-  expect(await ann.api(lostList, {})).toMatchObject({ lost: [{ name: 'Ben', records: 3, handTo: idOf(fresh), rows: expect.any(Number) }] });
+  await expect
+    .poll(() => ann.api(lostList, {}), { timeout: 20_000 })
+    .toMatchObject({ lost: [{ name: 'Ben', records: 3, handTo: idOf(fresh), rows: expect.any(Number) }] });
   await fresh.use(recordSync).pullCycle();
   expect(fresh.store.get('company', 'Comp-1')).toMatchObject({ companyName: 'Marsvik Seafood' });
   expect(fresh.store.get('company', 'Comp-1')).not.toHaveProperty('syncedFromInstall');
@@ -91,13 +94,15 @@ test('a colleague may carry on for a lost computer: both have their links, and o
   const taking = { op: 'roomTakeOver', room: bens.zone.roomToken! } as const;
   await expect(cy.use(rooms)._roomFnCall(cy.loadConfig(), taking)).rejects.toThrow('room not found');
   const lost = { installId: idOf(ben) };
+  // A new computer on which the lost one's backup was restored has its id as well, and must not take the order for its own.
+  await ben.saveConfig({ restoredAt: new Date(Date.now() + 60_000).toISOString() });
   await ann.api(markLost, lost);
   expect(await ann.api(markLost, { ...lost, handTo: idOf(ben) })).toMatchObject({
     ok: false,
     error: expect.stringContaining('active member'),
   });
   await ann.api(markLost, { ...lost, handTo: idOf(cy) });
-  await expect.poll(() => ann.use(_lostDevice).state().lastRestore?.done.length).toBe(1);
+  await expect.poll(() => ann.use(_lostDevice).state().lastRestore?.done.length, { timeout: 20_000 }).toBe(1);
   await cy.use(recordSync).pullCycle();
   expect(['Of-ben', 'Shared', 'Private', 'To-do'].map((id) => cy.use(anyRecords).find([id]).has(id))).toEqual([true, true, false, false]);
   expect(cy.store.get('company', 'Shared')).toMatchObject({ syncedFromInstall: idOf(ann) });
@@ -107,11 +112,9 @@ test('a colleague may carry on for a lost computer: both have their links, and o
   await cy.use(publishing).republish(bens.zone.id, (content) => ({ ...content, title: 'Now from Cy' }));
   expect(cy.store.get('prospect_room', cys.zone.id)).toMatchObject({ title: 'From Cy' });
 
-  // On a new computer with the lost one's restored settings, its id is no order to erase; taken back, nothing is erased.
-  await ben.saveConfig({ restoredAt: new Date(Date.now() + 1000).toISOString() });
   expect(await ben.use(_lostDevice).check('test')).toEqual({ ok: true, wipe: false });
-  await ben.saveConfig({ restoredAt: undefined });
   await ann.api(markLost, { ...lost, cancel: true });
+  await ben.saveConfig({ restoredAt: undefined });
   expect(await ben.use(_lostDevice).check('test')).toEqual({ ok: true, wipe: false });
   expect(ben.store.get('contact', 'Of-ben')).toMatchObject({ firstName: 'Ana' });
 }, 60_000);
