@@ -11,15 +11,14 @@ const members = {
 const lost = { installId: 'inst_lost', name: 'Ben', email: 'ben@quill.example', by: 'Ann', at: 1, erasedAt: 0, handTo: '', restoredAt: 0 };
 const { answers, asked } = serve({
   '/api/config': {},
-  '/api/org/admin': { ok: true, orgId: 'o', selfInstallId: 'inst_self', paired: true, org: { members } },
   '/api/org/admin/lost': { ok: true, lost: [lost] },
   'POST /api/org/admin/lost-computer': { ok: false, error: 'Only an administrator can do that.' },
 });
 openFrame();
-const { on } = await import('#core/page/handlers.ts');
-await import('#team/organization/page/second-half.ts');
+const { expose, on } = await import('#core/page/handlers.ts');
 await import('../second-half.ts');
-await on._orgAdminLoad();
+// What the organization's page has read.
+expose({ _orgAdminData: { org: { members } }, _orgAdminLoad: () => {}, _orgRenderTeam: () => {} });
 const marks = (): unknown[] => asked.filter(({ path }) => path.endsWith('/lost-computer')).map(({ body }) => body);
 
 test('a refused mark leaves the question open; whoever has the same address is offered first, and nobody inactive', async () => {
