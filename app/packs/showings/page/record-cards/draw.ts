@@ -5,7 +5,7 @@ import { counted } from '#core/shared/counted.ts';
 import type { TeamPerson } from '#packs/events/shared/routes.ts';
 import { minutesOf, timeOf } from '../../shared/clock.ts';
 import { hm as _sdFmt } from '../../shared/day-mails.ts';
-import type { ShowingDay, Stop } from '../../shared/showing-day.ts';
+import type { Hosted, ShowingDay, Stop } from '../../shared/showing-day.ts';
 import { usualMins } from '../../shared/stops.ts';
 import { _SD_MAX_STOPS, _sdStops, heldFields, isUnsaved } from './hand.ts';
 
@@ -62,7 +62,7 @@ function stopRow(stop: Stop, at: number): Html {
     : html`<span class="muted">Saving finds this home on file, or adds it.</span>`;
   const heard =
     listingId && !agentContactId && html`<p class="hint">Nobody is set to hear what is said of this home: its record names no agent.</p>`;
-  return html`<div class="sd-stop" data-sdrow="${at}">
+  return html`<div class="sd-stop" data-sdrow="${at}" ondragover="${call('_sdPhotoOver', event)}" ondrop="${call('_sdPhotoDrop', event, at)}">
     <div class="li">
       <span class="num sd-when" id="${id('hwhen')}">${when}</span>
       <span class="two"><span id="${id('hdr')}" class="cut">${title}</span><span id="${id('hsub')}" class="cut">${sub}</span></span>
@@ -134,15 +134,23 @@ export function _sdPublishHtml(dayId: string, day: ShowingDay, people: readonly 
       actions: html`<a class="btn small" href="${link}" target="_blank" rel="noopener noreferrer" aria-label="Open: ${title}">Open</a>
         ${button({ label: 'Copy link', small: true, press: call('_sdfCopyLink', link), more: { 'aria-label': `Copy link: ${title}` } })}`,
     });
+  const host = day.hosted && (day.hosted.agentName || day.hosted.agentEmail || 'The visiting agent');
+  const agentLink: [string, string] = host ? [host, 'Their page, with a link for their buyers'] : ['You', 'You may rate the homes too'];
   const named = Object.entries(zevirLinks).map(([id, link]) =>
     linkRow(people.find((one) => one.id === id)?.name || 'A buyer', 'Their own link, to rate each home', link),
   );
   return html`${sectionHead({ title: html`Vozi Zevir ${state}`, actions: publish })}
     ${
       zevirToken
-        ? html`${named}${zevirAgentUrl && linkRow('You', 'You may rate the homes too', zevirAgentUrl)}${zevirPreviewUrl && linkRow('A look at the page', 'Keeps no answers', zevirPreviewUrl)}`
+        ? html`${named}${zevirAgentUrl && linkRow(...agentLink, zevirAgentUrl)}${zevirPreviewUrl && linkRow('A look at the page', 'Keeps no answers', zevirPreviewUrl)}`
         : html`<p class="hint sd-line">The page on which each of them rates the homes as you go.</p>`
     }`;
+}
+
+/** Another agent brings buyers who are no contacts here. */
+function hostHtml({ agentName, agentEmail = '', agentPhone, brokerage }: Hosted): Html {
+  const detail = [brokerage, agentEmail, agentPhone].filter(Boolean).join(' · ');
+  return row({ title: `${agentName || agentEmail || 'Another agent'}, with buyers of their own`, detail });
 }
 
 /** The whole card, from the stops in hand. */
@@ -156,8 +164,8 @@ export function dayHtml(day: ShowingDay, people: readonly TeamPerson[]): Html {
       <span class="grow"></span>
       ${button({ label: 'Save the stops', kind: 'line', small: true, press: call('_sdSaveStops', day.id, false), disabled: !isUnsaved(day.id), more: { id: 'sdSave' } })}
     </div>
-    ${sectionHead({ title: 'Who is coming' })}${_sdPeopleHtml(day.id, people)}
+    ${sectionHead({ title: 'Who is coming' })}${day.hosted ? hostHtml(day.hosted) : _sdPeopleHtml(day.id, people)}
     <div id="sdPubWrap">${_sdPublishHtml(day.id, day, people)}</div>
     <div class="sd-says"><p id="sdPubMsg" role="status"></p></div>
-    <p id="sdZoneLine" class="sd-line"></p>`;
+    ${!day.hosted && html`<p id="sdZoneLine" class="sd-line"></p>`}`;
 }

@@ -82,8 +82,7 @@ export function _sdFbContactHtml(days: readonly FeedbackOfDay[]): Html {
 
 export function feedbackHtml(id: string, { forContact, days, advice }: SdFeedback): Html {
   if (forContact) return html`${days.length > 0 && html`<div id="sdFbWrap">${_sdFbContactHtml(days)}</div>`}`;
-  const isRated = days.some(({ stops }) => stops.some(({ said }) => said.length));
-  return html`<div id="sdOut" class="card-foot" ${!isRated && 'hidden'}>
+  return html`<div id="sdOut" class="sd-acts">
       ${button({ label: 'Send each listing agent their feedback', small: true, press: call('_sdFeedbackOut', id, element) })}
       ${button({ label: 'Send the buyers their day summary', small: true, press: call('_sdSummaryOut', id, element) })}</div>
     <div class="sd-says"><p id="sdOutMsg" role="status"></p></div>

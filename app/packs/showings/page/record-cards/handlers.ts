@@ -48,7 +48,9 @@ export {
 } from './questions.ts';
 export {
   _sdHdrRefresh,
+  _sdPhotoDrop,
   _sdPhotoFromFile,
+  _sdPhotoOver,
   _sdPhotoPicked,
   _sdRepaint,
   _sdShrinkPhoto,

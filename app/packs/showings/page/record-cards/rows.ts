@@ -95,6 +95,17 @@ export async function _sdPhotoFromFile(file: File, at: number): Promise<void> {
   if (stops.some((stop) => stop.id === id)) changeStops(stops.map((stop) => (stop.id === id ? { ...stop, photo } : stop)));
 }
 
+/** A photo may be dropped on its row. */
+export function _sdPhotoOver(drag: DragEvent): void {
+  if (drag.dataTransfer?.types.includes('Files')) drag.preventDefault();
+}
+export function _sdPhotoDrop(drag: DragEvent, at: number): void {
+  const file = drag.dataTransfer?.files[0];
+  if (!file) return;
+  drag.preventDefault();
+  void _sdPhotoFromFile(file, at);
+}
+
 export function _sdPhotoPicked({ files }: HTMLInputElement, at: number): void {
   if (files?.[0]) void _sdPhotoFromFile(files[0], at);
 }
