@@ -77,7 +77,7 @@ function formHtml(spec: EditedMailing, options: MailerOptions): Html {
     <div class="card-ticks">${tick('Homes only', 'homesOnly', spec)}${tick('Leave companies out', 'skipCompanies', spec)}
       ${tick('Add “or current resident”', 'orResident', spec)}${tick('Print each address on its card', 'addressed', spec)}</div>
     ${field({ label: 'Heading', ...words('headline'), more: { id: 'mlr_headline', maxlength: 80 } })}
-    ${textArea({ label: 'Words', rows: 5, ...words('message'), more: { id: 'mlr_message', maxlength: 600 } })}
+    ${textArea({ label: 'Words', rows: 7, ...words('message'), more: { id: 'mlr_message', maxlength: 600 } })}
     ${field({ label: 'License line', ...words('license'), more: { id: 'mlr_license', maxlength: 160 } })}
     <div class="card-foot">${agentLine(options)}<span class="grow"></span>${button({ label: S.building ? 'Making the files…' : 'Make the files', kind: 'primary', disabled: S.building, press: call('_mlrBuild', element), more: { id: 'mlrGo' } })}</div>
     <div id="mlrRecent">${recentHtml(options.recent)}</div>`;

@@ -34,6 +34,13 @@ function showDefaults(): void {
   }
 }
 export function _mlrPaintSide(): void {
+  const card = document.querySelector('#mlrSide > .card-shown');
+  if (card && S.busy === 'preview' && S.prev) {
+    // Drawn anew, the card would be blank for a moment.
+    card.classList.add('old');
+    card.setAttribute('aria-busy', 'true');
+    return;
+  }
   drawInto('mlrSide', sideHtml());
   showDefaults();
 }
