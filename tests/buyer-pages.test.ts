@@ -10,8 +10,10 @@ import { buyerPages } from '#packs/homes/server/door.ts';
 import { createBuyerZone, publishBuyerZone, zoneInterest } from '#packs/homes/shared/buyer-zone.ts';
 import { saveFaq } from '#packs/homes/shared/faq.ts';
 import { listingBuyers, queueMatches } from '#packs/homes/shared/matches-routes.ts';
+import { propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { createDay } from '#packs/showings/shared/day-flow.ts';
+import type { DealRead } from '#packs/values/shared/home-reads.ts';
 import { zoneActivity } from '#zones/hub/server/door.ts';
 import { answerQuestion } from '#zones/hub/shared/zone.ts';
 import { startWorld } from '../services/cloud/testing.ts';
@@ -28,6 +30,15 @@ const house = (colour: string): Promise<Buffer> =>
     .toBuffer();
 
 const closing = { mls: 'R-77', zip: '97103', price: 438_000, status: 'Closed', agent: 'ida-7', changed: '2026-03-02T10:00:00Z' } as const;
+const read: DealRead = {
+  at: '2026-03-02T10:00:00Z',
+  mode: 'listing',
+  headline: 'Fairly priced for its size.',
+  summary: 'It asks what its neighbors brought.',
+  ratings: [{ key: 'condition', label: 'Condition', icon: 'wrench', level: 3, word: 'Move-in ready', why: 'New roof' }],
+  good: ['A fenced yard'],
+  watch: [],
+};
 const ownFeed = {
   id: '',
   provider: 'reso',
@@ -50,6 +61,8 @@ test('a buyer’s page follows the records, and what its readers do comes back t
     await ida
       .use(documentFiling)
       .file({ entityType: 'on_market', entityId: juniper.id, filename: `house ${at}.jpg`, mimeType: 'image/jpeg' }, await house(colour));
+  await ida.store.patch('on_market', juniper.id, { dealRead: read });
+  await ida.store.patch('property', propertyIdOf(juniper), { localInsights: { at: read.at, air: { aqi: 31, band: 'Good', at: read.at } } });
   const pages = ida.use(buyerPages);
   await pages.settle();
 
@@ -101,6 +114,11 @@ test('a buyer’s page follows the records, and what its readers do comes back t
   await tile.getByRole('button', { name: 'Ask to see it' }).click();
   await tile.getByRole('button', { name: '✓ Asked to see it' }).waitFor();
   await tile.getByText('More about this home').click();
+  await tile.locator('summary', { hasText: read.headline }).click();
+  await tile.frameLocator('iframe').first().getByText('Move-in ready').waitFor();
+  await tile.locator('summary', { hasText: 'Around this home' }).click();
+  await tile.frameLocator('iframe').last().getByText('Air today').waitFor();
+  if (process.env['PICTURES']) await page.screenshot({ path: 'out/shots/buyer-page-read.png', fullPage: true });
   await tile.getByPlaceholder('Ask about this home…').fill('How old is the roof?');
   await tile.getByRole('button', { name: 'Ask', exact: true }).click();
   await tile.getByText('Sent — the answer comes').waitFor();

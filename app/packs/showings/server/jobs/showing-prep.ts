@@ -1,24 +1,18 @@
 /** Gets a showing day of today or tomorrow ready: its page, its offer reads, the buyers' itineraries and the confirmations. */
 import { createHash } from 'node:crypto';
 import { counted } from '#core/shared/counted.ts';
-import { route, type Route } from '#core/shared/route.ts';
 import { ownName } from '#core/shared/self.ts';
 import type { Executor, Job, JobContext } from '#ai/agents/server/door.ts';
 import { DAY } from '#ai/agents/shared/days.ts';
 import type { Wish } from '#ai/agents/shared/proposal.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { buyers } from '#packs/homes/server/door.ts';
+import { offerRead, offerReadHtml } from '#packs/values/shared/home-reads.ts';
 import { confirmText, dayLabel, itineraryText } from '../../shared/day-mails.ts';
 import { publishDay, type ShowingDay, type Stop } from '../../shared/showing-day.ts';
 import { nameOfDay, showingDays } from './days.ts';
 
 const OFFER_STALE_DAYS = 7;
-
-const keptOfferRead: Route<{ type: string; id: string; theme: 'app' }, { ok: true; read?: { at: string } | null }> = route(
-  'GET',
-  '/api/offer-read/html',
-);
-const readOffer: Route<{ type: string; id: string; force: boolean }, { ok: true }> = route('POST', '/api/offer-read');
 
 /** Changes with any stop's time or place, so that changed stops earn fresh mails. */
 export function stopsVersion(stops: readonly Stop[]): string {
@@ -42,10 +36,10 @@ const publishing: Work = async function* ({ app, queue }, day) {
 };
 
 const offerReads: Work = async function* ({ app, queue, attempt, now }, day) {
-  for (const { listingId: id, listingType, address = 'a stop' } of app.answers(keptOfferRead) ? day.stops : []) {
+  for (const { listingId: id, listingType, address = 'a stop' } of app.answers(offerReadHtml) ? day.stops : []) {
     const [type, stamp] = [listingType || 'on_market', `showing_prep:offer:${day.id}:${id}`];
     if (!id || (await queue.seen(stamp))) continue;
-    const kept = await attempt(`offer read ${id}`, () => queue.self(keptOfferRead, { type, id, theme: 'app' }));
+    const kept = await attempt(`offer read ${id}`, () => queue.self(offerReadHtml, { type, id, theme: 'app' }));
     if (!kept || now - Date.parse(kept.read?.at ?? '') <= OFFER_STALE_DAYS * DAY) continue;
     yield {
       stamp,
@@ -116,7 +110,7 @@ export const prepActions: { readonly [type: string]: Executor } = {
     return { ok: true, note: 'the Vozi Zevir is up' };
   },
   async offer_read(action, _, { self }) {
-    await self(readOffer, { type: firstText(action, 'listingType'), id: firstText(action, 'listingId'), force: true });
+    await self(offerRead, { type: firstText(action, 'listingType'), id: firstText(action, 'listingId'), force: true });
     return { ok: true, note: 'the offer read is fresh' };
   },
 };

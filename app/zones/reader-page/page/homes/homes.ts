@@ -124,7 +124,7 @@ function details(home: HomeCard): Html {
     mdHtml(description),
     facts.length > 0 && figures([...facts, ...costs(home)].map(([label, value]) => [value, label])),
     marketRead?.html
-      ? fold(html`<b>${marketRead.headline}</b>`, pageEmbedHtml({ title: 'A buyer’s read of it', html: marketRead.html, height: 420 }))
+      ? fold(html`<b>${marketRead.headline}</b>`, pageEmbedHtml({ title: 'A buyer’s read of it', html: marketRead.html, height: 320 }))
       : marketRead?.headline && html`<p><b>${marketRead.headline}</b></p>`,
     insights && fold(html`<b>Around this home</b>`, pageEmbedHtml({ title: 'Around this home', html: insights, height: 520 })),
     askedBefore(home),
