@@ -8,7 +8,7 @@ import { _navFixedTop, type Bar, barOf, isPinned, isShortcut, type NavItem } fro
 import { _navAttachBadge, _navAttachIconBadge } from './badges.ts';
 import { _zvNavBarDragProps } from './bar-drag.ts';
 import { _navIconsOnly, _navItemHidden, _navItems } from './items.ts';
-import { _zvUiMode } from './mode.ts';
+import { _zvUiMode, hasPage } from './mode.ts';
 import { refitTopBar } from './top-overflow.ts';
 import { markPage } from './travel.ts';
 
@@ -20,10 +20,17 @@ export function leads(item: NavItem): boolean {
   return isShortcut(item) || panelOf(_navResolvePanelId(item.id)) !== undefined;
 }
 
+/** Whether the current mode has the page of an item: a press would end on the mode's own first page otherwise. */
+function isOfMode(item: NavItem): boolean {
+  return isShortcut(item) || hasPage(_navResolvePanelId(item.id));
+}
+
 /** What a bar shows: lines stand between two groups alone. */
 function itemsOn(bar: Bar): NavItem[] {
   const isLine = (item: NavItem | undefined): boolean => item?.type === 'divider';
-  const shown = _navItems.filter((item) => barOf(item) === bar && !_navItemHidden(item) && (isLine(item) || leads(item)));
+  const shown = _navItems.filter(
+    (item) => barOf(item) === bar && !_navItemHidden(item) && (isLine(item) || (leads(item) && isOfMode(item))),
+  );
   const first = shown.findIndex((item) => !isLine(item));
   return shown.filter((item, at) => !isLine(item) || (at > first && first >= 0 && at + 1 < shown.length && !isLine(shown[at + 1])));
 }
@@ -74,7 +81,7 @@ export function renderHomeNav(): void {
 export function _renderTopbarIcons(): void {
   draw(
     place('topIcons'),
-    _navItems.filter((item) => isPinned(item, _zvUiMode()) && leads(item)),
+    _navItems.filter((item) => isPinned(item, _zvUiMode()) && leads(item) && isOfMode(item)),
     true,
   );
   markPage();

@@ -100,6 +100,10 @@ test('a mode keeps to its own pages, but a record page may be put into any', asy
   await on.goPanel('companies');
   on._zvModeToggle();
   expect([on._activePanel, on._zvModeQ(true)]).toEqual(['home', '?mode=life']);
+  // No button leads to a page that the mode doesn't have, whatever the item's own flags say.
+  delete on._navItems.find(({ id }) => id === 'companies')?.hiddenLife;
+  on.applyNav();
+  expect(document.querySelector('.nav-item[data-panel=companies]')).toBeNull();
   on._zvPanelHostSwitch = 1;
   expect(on._zvModeGatePanel('companies')).toBe('companies');
   on._zvPanelHostSwitch = 0;

@@ -62,11 +62,15 @@ export function _zvModeQ(first?: boolean): string {
   return `${first ? '?' : '&'}mode=${_zvUiMode()}`;
 }
 
+/** Whether the current mode has a page of this name. */
+export function hasPage(name: string): boolean {
+  return !(_zvUiMode() === 'life' ? _ZV_LIFE_HIDE : _ZV_WORK_HIDE).has(name);
+}
+
 /** The page to show in place of one that the current mode doesn't have. */
 export function _zvModeGatePanel(name: string): string {
-  if (on._zvPanelHostSwitch) return name;
-  if (_zvUiMode() === 'life') return _ZV_LIFE_HIDE.has(name) ? 'home' : name;
-  return _ZV_WORK_HIDE.has(name) ? 'summary' : name;
+  if (on._zvPanelHostSwitch || hasPage(name)) return name;
+  return _zvUiMode() === 'life' ? 'home' : 'summary';
 }
 
 function attempt(step: () => unknown): void {

@@ -9,10 +9,12 @@ import { _edtDef, listLabel } from '../types.ts';
 
 const idOf = (type: string): string => `custom:${type}`;
 
-/** New types stand below the others of the left bar. */
-function addEntry(id: string): void {
+/** New types stand below the others of the left bar. Those of a line of work are no part of the personal side. */
+function addEntry(type: string): void {
+  const id = idOf(type);
   const last = on._navItems.findLastIndex((item) => item.id.startsWith('custom:') && item.bar === 'left');
-  const entry: NavItem = { id, label: panelOf(id)?.label ?? id, icon: panelOf(id)?.icon ?? 'grid', bar: 'left' };
+  const ofWork = Boolean(_edtDef(type)?.vertical) && { hiddenLife: true };
+  const entry: NavItem = { id, label: panelOf(id)?.label ?? id, icon: panelOf(id)?.icon ?? 'grid', bar: 'left', ...ofWork };
   on._navItems.splice(last < 0 ? on._navItems.length : last + 1, 0, entry);
 }
 
@@ -53,7 +55,7 @@ export async function _loadCustomEntityNav(): Promise<void> {
   const hasNewPage = await syncTypePanels();
   const types = Object.keys(answer.types);
   const renamed = types.filter(rename);
-  const missing = types.map(idOf).filter((id) => !on._navItems.some((item) => item.id === id));
+  const missing = types.filter((type) => !on._navItems.some(({ id }) => id === idOf(type)));
   missing.forEach(addEntry);
   const isChanged = dropEntries() || missing.length + renamed.length > 0;
   if (isChanged || hasNewPage) on.applyNav();

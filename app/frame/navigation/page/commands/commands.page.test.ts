@@ -20,13 +20,17 @@ const served = serve({
   '/api/opportunities': { opps: [{ id: 'o1', name: 'Renewal', companyId: 'c1' }] },
 });
 const elsewhere = {
-  openCompanyById: vi.fn(),
+  _openEntityPage: vi.fn(),
+  _briefMatchEmail: vi.fn(),
+  _entityEnsureTemplates: vi.fn(),
+  _entityEngageLoadTemplate: vi.fn(),
   openEntity: vi.fn(),
   switchConfigTab: vi.fn(),
   _cfgSub: vi.fn(),
   _updateClearFiltersBtn: vi.fn(),
 };
-const { openCompanyById, openEntity, switchConfigTab, _cfgSub, _updateClearFiltersBtn } = Object.assign(window, elsewhere);
+const { _openEntityPage, _briefMatchEmail, _entityEngageLoadTemplate, openEntity, switchConfigTab, _cfgSub, _updateClearFiltersBtn } =
+  Object.assign(window, elsewhere);
 vi.spyOn(console, 'debug').mockReturnValue();
 await openMenus(['summary', 'companies', 'opportunities', 'config']);
 await vi.waitFor(() => expect(on._activePanel).toBe('summary'));
@@ -89,6 +93,27 @@ test('a deal’s amount is read whole, or refused', async () => {
   expect(lines()[0]).toContain('“$312,00O” is no amount');
 });
 
+test('a person is put into a sequence, or written to from a template, by name', async () => {
+  served.answers['/api/sequences'] = {
+    ok: true,
+    sequences: [
+      { id: 's1', name: 'Welcome' },
+      { id: 's2', name: 'Welcome back' },
+    ],
+  };
+  served.answers['/api/sequence/enroll'] = { ok: true, enrolled: 1, blocked: 0 };
+  type('enroll @Dana Castell in welcome');
+  await on.execCmd();
+  expect([lines(), served.asked.at(-1)?.body]).toEqual([['Dana Castell is in Welcome.'], { contactIds: ['p1'], sequenceId: 's1' }]);
+  type('enroll @Dana Castell in wel');
+  await on.execCmd();
+  expect(lines()).toEqual(['More than one sequence matches “wel”. Write its whole name.']);
+  served.answers['/api/followup-templates'] = { ok: true, followups: [{ id: 't1', name: 'After the visit' }] };
+  type('send @Dana Castell visit');
+  await on.execCmd();
+  expect([_briefMatchEmail.mock.lastCall, _entityEngageLoadTemplate.mock.lastCall]).toEqual([[dana.email, 'Dana Castell', 'p1'], ['t1']]);
+});
+
 test('a name is a contact, else a deal, else the company of a contact', async () => {
   expect(await on.findEntity('renew')).toEqual({ type: 'opportunity', id: 'o1', name: 'Renewal', companyId: 'c1' });
   expect(await on.findEntity('seafood')).toEqual({ type: 'company', key: 'marsvik.example', name: 'Marsvik Seafood', companyId: 'c1' });
@@ -130,7 +155,7 @@ test('record rows name everyone, and open people by their record', async () => {
   ]);
   expect([rows.length, on._buildRecordHtml([]).text]).toEqual([8, '']);
   await on._openCmdRecord(rows[1] as HTMLElement);
-  expect(openCompanyById).toHaveBeenCalledWith('o1');
+  expect(_openEntityPage).toHaveBeenCalledWith('opportunity', 'o1');
   served.answers['/api/allcontacts'] = undefined;
   await on._openCmdRecord(rows[3] as HTMLElement);
   expect(openEntity).toHaveBeenLastCalledWith('contact', {

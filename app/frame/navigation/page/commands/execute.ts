@@ -1,10 +1,14 @@
 import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
 import { domOf } from '#core/shared/domain.ts';
 import type { AnyRecord, RecordType } from '#core/shared/records.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { whyUnread } from '#book/records/shared/typed-field.ts';
+import { followupTemplates } from '#mail/templates/shared/template.ts';
+import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
+import { sequenceList } from '#outreach/sequences/shared/sequence.ts';
 import { finders } from '../palette/cache.ts';
 import { askChat } from './chat.ts';
 import { findEntity, type Found } from './find-entity.ts';
@@ -100,6 +104,43 @@ async function activity(text: string): Promise<void> {
   );
 }
 
+/** The one that is called so, or else the only one whose name holds the words; a sentence where there is none. */
+function oneNamed<Item extends { name?: string | undefined }>(items: readonly Item[], words: string, noun: string): Item | string {
+  const named = (is: (name: string) => boolean): Item[] => items.filter(({ name = '' }) => is(name.toLowerCase().trim()));
+  const wanted = words.toLowerCase().trim();
+  const [exact] = named((name) => name === wanted);
+  const [found, other] = named((name) => name.includes(wanted));
+  if (exact || (found && !other)) return exact ?? (found as Item);
+  return other ? `More than one ${noun} matches “${words}”. Write its whole name.` : `No ${noun} is called “${words}”.`;
+}
+
+async function enroll(text: string): Promise<void> {
+  const [, name = '', wanted = ''] = /^@?(.+?)\s+in\s+(.+)$/i.exec(text) ?? [];
+  const about = name ? await findEntity(name) : undefined;
+  if (!about?.contactId) return said('Write it as: enroll @Name in sequence-name', true);
+  const known = await ask(sequenceList, {});
+  const sequence = known.ok ? oneNamed(known.sequences, wanted, 'sequence') : known.error;
+  if (typeof sequence === 'string') return said(sequence, true);
+  const answer = await ask(enrollContacts, { contactIds: [about.contactId], sequenceId: sequence.id });
+  if ('error' in answer) return said(answer.error, true);
+  if (answer.enrolled) said(`${about.name} is in ${sequence.name}.`);
+  else said(`${about.name} was not enrolled: they are in a sequence already, or may not be written to.`, true);
+}
+
+/** The mail waits in its dialog, written from the template: it goes out when the user sends it there. */
+async function send(text: string): Promise<void> {
+  const found = await parted(text);
+  if (!found?.about.email) return said('Nobody of this name has an address here. Choose one after an @.', true);
+  const known = await ask(followupTemplates, {});
+  const template = known.ok ? oneNamed(known.followups, found.rest, 'template') : known.error;
+  if (typeof template === 'string') return said(template, true);
+  closeCmdBar();
+  const { email, name, contactId = '' } = found.about;
+  await on._briefMatchEmail(email, name, contactId);
+  await on._entityEnsureTemplates();
+  on._entityEngageLoadTemplate(template.id);
+}
+
 function goTo(page: string, filters: Record<string, unknown>): void {
   closeCmdBar();
   _handleCmdNavigation({ page, filters });
@@ -122,6 +163,8 @@ const commands: Command[] = [
   [/^add (?:opp|deal|opportunity)\s+/i, addDeal],
   [/^note\s+/i, note],
   [/^activity\s+/i, activity],
+  [/^enroll?\s+/i, enroll],
+  [/^send\s+/i, send],
   [/^show (?:ops|opps|deals) in\s+/i, (stage) => goTo('opportunities', { stage })],
   [/^show contacts in\s+/i, (state) => goTo('contacts', { personState: state })],
   [/^find\s+/i, find],

@@ -73,6 +73,7 @@ export async function _openCmdRecord(pressed: HTMLElement): Promise<void> {
   const { dataset } = pressed.closest<HTMLElement>('[data-rec-type]') ?? pressed;
   const { recType = '', recId = '', recEmail = '' } = dataset;
   closeCmdBar();
+  if (recType.toLowerCase() === 'opportunity') return void on._openEntityPage('opportunity', recId);
   if (!isPerson(recType.toLowerCase(), recEmail)) return void on.openCompanyById(recId);
   activateContactsPanel();
   on.openEntity('contact', (await findContact(dataset)) ?? contactFromChip(dataset));

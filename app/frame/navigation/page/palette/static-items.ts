@@ -5,7 +5,7 @@ import { settingsCards } from '#core/page/settings-cards.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { _cmdkFuzzy } from '../../shared/rank.ts';
 import { _navItems } from '../items.ts';
-import { _zvUiMode } from '../mode.ts';
+import { _zvUiMode, hasPage } from '../mode.ts';
 import { _navAvailableTargets } from '../travel.ts';
 import { makeRow, marked, type Row } from './row.ts';
 
@@ -48,9 +48,9 @@ function commands(): Command[] {
 
 /** Pages to jump to and commands, those that answer to the term. */
 export function _cmdkStaticItems(term = ''): Row[] {
-  const pages = _navAvailableTargets().map(
-    ({ id, label, icon }) => ({ label, note: 'Page', icon: isIcon(icon) ? icon : 'grid', run: () => on.goPanel(id) }) as Command,
-  );
+  const pages = _navAvailableTargets()
+    .filter(({ id }) => hasPage(id))
+    .map(({ id, label, icon }): Command => ({ label, note: 'Page', icon: isIcon(icon) ? icon : 'grid', run: () => on.goPanel(id) }));
   const settings = settingsCards().map(({ tab, sub, label, icon }): Command => ({
     label,
     note: 'Settings',
