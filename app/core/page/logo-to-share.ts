@@ -21,14 +21,3 @@ wrap('_inboxFooterMailClick', 'shares', (before) => () => {
   if (_zvLogoToShare.waiting()) void _zvLogoToShare.open();
   else before();
 });
-
-document.addEventListener(
-  'click',
-  (press) => {
-    if (!(press.target as Element).closest('#topbar-logo') || !_zvLogoToShare.waiting()) return;
-    press.stopImmediatePropagation();
-    press.preventDefault();
-    void _zvLogoToShare.open();
-  },
-  { capture: true },
-);

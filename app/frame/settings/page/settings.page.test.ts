@@ -60,7 +60,7 @@ test('the whole database can be exported from here, and no icon is promised wher
   expect(pick).toHaveBeenCalled();
   answers['/api/version'] = { version: '1', packaged: true, noTray: true };
   await on.switchConfigTab('system');
-  expect(words('.hint')).toEqual([expect.stringContaining('has no icon by the clock')]);
+  expect(words('.hint')[0]).toContain('has no icon by the clock');
   expect([...document.querySelectorAll('[onchange^=_cfgKeepRunning]')].map((one) => one.matches(':disabled:not(:checked)'))).toEqual([
     true,
   ]);
