@@ -48,8 +48,8 @@ async function zoomCard(): Promise<Html | undefined> {
     ...all.map((size) => ({ value: String(size), label: `${size}%` })),
   ];
   return card({
-    title: 'Windows',
-    body: select({ label: 'Size of every window’s page', value: zoom.chosen ? now : 'fit', choices, change: call('_cfgZoom', value) }),
+    title: 'Size of its windows',
+    body: select({ label: 'Zoom', value: zoom.chosen ? now : 'fit', choices, change: call('_cfgZoom', value) }),
   });
 }
 
