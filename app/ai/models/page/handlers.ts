@@ -9,6 +9,7 @@ export {
 } from './analysis/draft.ts';
 export { _aiaResolvePrompt, _aiaRunKey } from '../shared/analyses.ts';
 export { _aiaLoadActions, _aiaPaneHtml, _aiaRunCardHtml, _aiaSelect } from './analysis/pane.ts';
+export { _aiaAddStaged, _aiaFindPeople, _aiaStaged } from './analysis/people.ts';
 export { _aiaRun, _aiaRunAll, _aiaRunCompetitor } from './analysis/run.ts';
 export { _aiaMenu } from './analysis/section.ts';
 export { _aiMixApply, _aiMixLoad, _aiMixPick, _aiMixPull, _aiMixTest } from './where/card.ts';

@@ -33,7 +33,7 @@ export { _ctMoveBrand, _ctMoveCreateFromDomain, _ctMoveDo, _ctMoveDom, _ctMoveOp
 export { addCustomField, saveHiddenFields, toggleHideFields, unhideField } from './details/own-fields.ts';
 export { _ctFindLinkedIn } from './details/reach.ts';
 export { _ctDetailsMenu } from './details/section.ts';
-export { _autoExtractContactsFromNote, _execFindOpen } from './found-people.ts';
+export { _autoExtractContactsFromNote, _execFindOpen, _foundPeopleHtml, _foundPeopleIn, _foundPersonAdd } from './found-people.ts';
 export { _zvContactPhoto, _zvContactPicture } from './photo/photos.ts';
 export { _zvContactPhotoDecorate } from './photo/spots.ts';
 export { _ctV } from './details/values.ts';

@@ -1,4 +1,4 @@
-import { call, on } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { figure, pill } from '#core/page/kit/marks.ts';
@@ -7,6 +7,7 @@ import { counted } from '#core/shared/counted.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { _aiAnswerHtml } from '../answer.ts';
 import type { Entry } from '../../shared/analyses.ts';
+import { peopleIn } from './people.ts';
 
 const times = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', year: 'numeric', hour: 'numeric', minute: '2-digit' });
 
@@ -49,14 +50,18 @@ export function _aiaPaneHtml(index: number): Html | '' {
     more: { id: 'aiaRunBtn' },
   });
   return html`<div class="aia-head"><h3>${entry.label}</h3>${web}<span class="muted sm">${counted(runs.length, 'run')}</span><span class="grow"></span>${entry.runnable ? run : html`<span class="muted sm">saved runs</span>`}</div>
-    <div id="aiaActions" class="acts">${actions(index)}</div>${content(entry, runs)}`;
+    <div id="aiaActions" class="acts">${actions(index)}</div><div id="aiaPeople">${peopleIn(runs[0])}</div>${content(entry, runs)}`;
 }
 
 /** What else can be done with an analysis. */
 function actions(index: number): Html | '' {
   const entry = on._aiaData?.prompts[index];
   const hasRuns = entry && on._aiaData?.runsByKey[entry.key]?.length;
-  return hasRuns ? button({ label: 'Fill in the record from this', icon: 'wand', small: true, press: call('_aiaEnrichScan', index) }) : '';
+  if (!hasRuns) return '';
+  const people =
+    on._aiaData?.entityType === 'company' &&
+    button({ label: 'Find people in this', icon: 'useradd', small: true, press: call('_aiaFindPeople', index, element) });
+  return html`${button({ label: 'Fill in the record from this', icon: 'wand', small: true, press: call('_aiaEnrichScan', index) })}${people}`;
 }
 
 export function _aiaLoadActions(index: number): void {

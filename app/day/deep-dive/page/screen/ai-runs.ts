@@ -43,7 +43,8 @@ export function _ddResultCard(run: Note, isOpen: boolean): Html {
   const at = Date.parse(timeOf(run));
   return html`<details${attributes({ class: 'dd-run', open: isOpen })}><summary>${at ? shortTime.format(at) : 'A run'}</summary>
     ${on._aiAnswerHtml(textOf(run))}
-    <p class="dd-acts">${button({ label: 'Write an email with it', small: true, press: call('_ddEmailText', run.id) })}</p></details>`;
+    <p class="dd-acts">${button({ label: 'Write an email with it', small: true, press: call('_ddEmailText', run.id) })}
+      ${button({ label: 'Find people in it', small: true, press: call('_ddRecFind', run.id, element) })}</p></details>`;
 }
 
 const advises = /\b(?:next|recommend|should|follow up|ask|send|call|schedule|offer|propose|invite|confirm)\b/i;

@@ -50,6 +50,7 @@ export {
   _ddThreadTab,
   _ddToggleSec,
 } from './emails.ts';
+export { _ddRecAdd, _ddRecFind, _ddRecStaged } from './people-to-add.ts';
 export { _ddEnrollSeq, _ddEnrollSubmit } from './enroll.ts';
 export { _ddLoadHeaderScores, _ddOpenRecord, _ddRenderHeader } from './header.ts';
 export {
