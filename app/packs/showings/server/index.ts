@@ -30,7 +30,7 @@ export const showings: ServerFeature = {
   agentJobs: [showingPrep, afterTheEvent],
   proposedActions: prepActions,
   handOver,
-  tables: { indexed: { showing_day: ['zevirToken'] } },
+  tables: { indexed: { showing_day: ['zevirToken', 'hostedListingId'] } },
   services: [
     provide(showingFeedback, makeShowingFeedback),
     provide(comingShowings, createZoneUpcoming),

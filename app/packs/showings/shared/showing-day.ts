@@ -98,6 +98,8 @@ export interface ShowingDay extends BaseRecord {
   time?: string;
   status?: string;
   stops?: Stop[];
+  /** Of the stops, by which the days of a home are found without their pictures being read. */
+  listingIds?: string[];
   /** What the listing's agent answered, by stop. */
   confirm?: { [stopId: string]: { status: ConfirmState; at?: string } };
   breaks?: Break[];

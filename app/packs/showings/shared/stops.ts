@@ -27,6 +27,7 @@ export function shapeDay(day: ShowingDay): void {
   if (!day.stops) return;
   day.stops = _sdNormalizeStops(day.stops);
   day.time = day.stops[0]?.at ?? '';
+  day.listingIds = day.stops.flatMap(({ listingId }) => listingId || []);
   const ids = new Set(day.stops.map(({ id }) => id));
   for (const field of ['confirm', 'stopNotes'] as const) {
     const known = Object.entries(day[field] ?? {}).filter(([id]) => ids.has(id));

@@ -1,5 +1,6 @@
 // The days on which a home was shown, or which an agent or an agency brought.
 import type { App } from '#core/server/app.ts';
+import type { Lite } from '#core/server/store.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import type { Showing } from '#packs/homes/shared/home-records.ts';
@@ -8,10 +9,12 @@ import { initialsOf, type AgentCard } from '#packs/homes/shared/buyer-zone.ts';
 import { homeLabel, propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { hm } from '../../shared/day-mails.ts';
 import type { DayRow, ShowingsOf } from '../../shared/listing-showings.ts';
-import type { ShowingDay } from '../../shared/showing-day.ts';
+import type { Hosted, ShowingDay } from '../../shared/showing-day.ts';
 
 const mostDays = 100;
 const longestNote = 300;
+/** What tells whose a day is, without its pictures. */
+const known = ['date', 'hosted', 'hostedListingId', 'agentContactId', 'agencyId', 'listingIds'] as const;
 
 /** `Sat, Oct 4 · 11:00 AM`; a day in another form stays as it was written. */
 export function _lsWhen(date: string, time: string): string {
@@ -70,16 +73,16 @@ export async function showingsOf(app: App, { listingId, agentContactId, companyI
   const agency = companyId ? store.get('company', companyId) : null;
   const addresses = [plain(agent?.email), plain(agent?.altEmail)].filter(Boolean);
   const firm = plain(firstText(agency ?? {}, 'companyName', 'name'));
-  const isAsked = (day: ShowingDay): boolean => {
-    const { hosted, stops } = day;
-    if (listingId) return day.hostedListingId === listingId || (stops ?? []).some((stop) => stop.listingId === listingId);
+  const isAsked = (day: Lite<(typeof known)[number]>): boolean => {
+    if (listingId) return day.hostedListingId === listingId || text(day.listingIds).includes(`"${listingId}"`);
+    // An object comes as JSON.
+    const hosted = day.hosted ? (JSON.parse(text(day.hosted)) as Hosted) : undefined;
     if (agentContactId) return hosted ? addresses.includes(plain(hosted.agentEmail)) : day.agentContactId === agentContactId;
     return companyId ? (hosted ? firm !== '' && plain(hosted.brokerage) === firm : day.agencyId === companyId) : false;
   };
   const found: { id: string; date: string }[] = [];
-  await eachInSteps(await store.findLiteSoon('showing_day', ['date']), ({ id, date }) => {
-    const day = store.get('showing_day', id);
-    if (day && isAsked(day)) found.push({ id, date: text(date) });
+  await eachInSteps(await store.findLiteSoon('showing_day', known), (day) => {
+    if (isAsked(day)) found.push({ id: day.id, date: text(day.date) });
   });
   const rows: DayRow[] = [];
   for (const { id } of found.toSorted((a, b) => b.date.localeCompare(a.date)).slice(0, mostDays)) {
