@@ -19,7 +19,7 @@ function pageHtml(key: string, card: SellerCard): Html {
     button({ label: loading ? 'Publishing…' : label, small: true, kind, disabled: loading, press: call('_szPublish', key, element) });
   if (!isSellerPageUp(room)) {
     const down = room?.unpublishedAt && `It was taken down on ${nearDay(room.unpublishedAt)}. `;
-    const text = `${down || ''}A page for the seller shows the showings, what buyers said and where the price sits, and keeps itself up to date.`;
+    const text = `${down || ''}A page for the seller follows the sale by itself.`;
     return empty({ text, action: publish(down ? 'Publish it again' : 'Publish their page', 'line') });
   }
   const { url = '', publishedAt, activity = 0, stillOpen } = room ?? {};
@@ -47,7 +47,7 @@ const noteHtml = ({ from, text, at }: SellerMessage): Html =>
   html`<p class="seller-said"><span class="muted sm">${from === 'agent' ? 'You' : 'The seller'} ${figure(nearDay(at))}</span><span>${text}</span></p>`;
 
 function threadHtml(key: string, { thread }: SellerCard): Html {
-  return html`${sectionHead({ title: 'Notes', count: thread.length })}
+  return html`${sectionHead({ title: 'Notes', count: thread.length || undefined })}
     ${thread.slice(-6).map(noteHtml)}
     <div class="seller-form">${textArea({ label: 'A note to the seller', bare: true, rows: 2, value: drafts[key]?.note, input: call('_szTyped', key, 'note', value), more: { id: `szNote_${key}`, maxlength: 4000, placeholder: 'A note to the seller, dated today' } })}</div>
     <div class="seller-acts"><span class="grow"></span>${button({ label: 'Send the note', small: true, press: call('_szNote', key, element) })}</div>`;
@@ -71,7 +71,7 @@ function docHtml(key: string, isOn: boolean, { id, name, at, from, ok }: SellerD
 function docsHtml(key: string, { docs }: SellerCard): Html {
   if (!docs.length) return html``;
   const picked = drafts[key]?.docs;
-  return html`${sectionHead({ title: 'Documents', count: docs.filter(({ shared }) => shared).length })}
+  return html`${sectionHead({ title: 'Documents', count: docs.filter(({ shared }) => shared).length || undefined })}
     ${docs.map((document) => docHtml(key, picked?.includes(document.id) ?? document.shared, document))}
     <div class="seller-acts"><span class="grow"></span>${button({ label: 'Share what is ticked', small: true, disabled: !picked, press: call('_szDocs', key), more: { id: `szShare_${key}` } })}</div>`;
 }
