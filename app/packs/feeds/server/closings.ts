@@ -1,6 +1,6 @@
 /** What sold in the agent's patch: kept for comparing prices, and noted on the homes that are on file. */
 import type { App } from '#core/server/app.ts';
-import { eachInSteps } from '#core/server/pause.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
 import type { Config } from '#core/shared/config.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { text } from '#book/records/shared/first-text.ts';
@@ -22,6 +22,8 @@ export async function landClosings(app: App, cards: readonly ListingCard[]): Pro
   if (!cards.length) return;
   const [book, known] = [await openAddressBook(app), await readOnFile(app)];
   for (const card of cards) {
+    // Writing waits for nothing, so others must be given their turn.
+    await pause();
     const { address, city, state, zip, closePrice, closeDate, sqft, beds, baths, yearBuilt, propertyType, mls } = card;
     if (!address || !_siteMlsKey(mls)) continue;
     const id = `Closing-${_siteMlsKey(mls)}`;
@@ -64,7 +66,10 @@ export async function landClosings(app: App, cards: readonly ListingCard[]): Pro
     await store.findLiteSoon('mls_closing', ['closeDate']),
     ({ id, closeDate }) => void (text(closeDate) < oldest && stale.push(id)),
   );
-  for (const id of stale) await store.remove('mls_closing', id);
+  for (const id of stale) {
+    await pause();
+    await store.remove('mls_closing', id);
+  }
 }
 
 /** The closings in a zip since a day. */

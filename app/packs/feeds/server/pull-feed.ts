@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import { pause } from '#core/server/pause.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import type { FeedPull, ListingCard, ListingFeed } from '../shared/feeds.ts';
 import { makeFeedService } from './ask-service.ts';
@@ -45,6 +46,7 @@ export function makeFeedPulls(app: App): FeedPulls {
     const cards = await _mlsQueryMine(feed, provider, feed.changedTo);
     const landing = await openLanding(app, 'mls');
     for (const card of cards) {
+      await pause();
       const landed = await landing.land(card);
       if (!landed) continue;
       job.listings += 1;

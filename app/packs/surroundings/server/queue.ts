@@ -1,5 +1,6 @@
 /** Reads the homes of new listings without a press, one at a time, so that the public services get no burst. */
 import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { listings, type Surroundings } from '#packs/homes/server/door.ts';
@@ -74,10 +75,10 @@ export function makeReadQueue(app: App): ReadQueue {
     async sweep() {
       const since = new Date(app.now() - newForMs).toISOString();
       for (const { type } of app.use(listings).onOffer())
-        for (const row of await store.findLiteSoon(type, ['createdAt', 'propertyRef'])) {
+        await eachInSteps(await store.findLiteSoon(type, ['createdAt', 'propertyRef']), (row) => {
           const home = text(row.createdAt) > since ? store.get('property', propertyIdOf(row)) : null;
           if (home && !home.localInsights) _liEnqueue(home.id, type, row.id);
-        }
+        });
     },
   };
 }

@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
@@ -48,13 +49,20 @@ export function makeClientMarks(app: App): ClientMarks {
     const done = { set: 0, cleared: 0 };
     const byContact = Map.groupBy((await app.use(candidates)()).rows, ({ contactId }) => contactId);
     for (const [id, homes] of byContact) {
+      await pause();
       const contact = store.get('contact', id);
       // Another status is the agent's word, also on somebody whom the app had marked before.
       if (!contact || !['', HV_PAST].includes(text(contact.clientStatus))) continue;
       done.set += await write(contact, marksOf(contact, homes));
     }
-    for (const { id, pastClientBy } of await store.findLiteSoon('contact', ['pastClientBy'])) {
-      const contact = pastClientBy === byApp && !byContact.has(id) ? store.get('contact', id) : null;
+    const gone: string[] = [];
+    await eachInSteps(
+      await store.findLiteSoon('contact', ['pastClientBy']),
+      ({ id, pastClientBy }) => void (pastClientBy === byApp && !byContact.has(id) && gone.push(id)),
+    );
+    for (const id of gone) {
+      await pause();
+      const contact = store.get('contact', id);
       if (!contact) continue;
       const clientStatus = text(contact.clientStatus) === HV_PAST ? '' : text(contact.clientStatus);
       done.cleared += await write(contact, { ...noMarks, clientStatus });

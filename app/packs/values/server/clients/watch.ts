@@ -1,6 +1,7 @@
 /** Keeps the agent in touch with the people whom they put in a home: what it is worth, once a month. */
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -13,6 +14,8 @@ import { candidates, type Candidate } from './candidates.ts';
 import { homeValueMail } from './mail.ts';
 import { clientMarks } from './mark.ts';
 import { makeReport, monthOf, monthsReport, reportFor } from './report.ts';
+
+const byName = new Intl.Collator();
 
 export interface QueuedValues {
   queued: { name: string; noValue: string }[];
@@ -135,7 +138,9 @@ export function makeHomeValues(app: App): HomeValues {
     async _hvBoard() {
       app.use(clientMarks)._hvMarkSoon();
       const { rows, notes } = await app.use(candidates)();
-      return { rows: rows.map(rowOf).toSorted((a, b) => a.name.localeCompare(b.name)), notes: [...notes] };
+      const shown: HomeValueRow[] = [];
+      await eachInSteps(rows, (client) => void shown.push(rowOf(client)));
+      return { rows: shown.toSorted((a, b) => byName.compare(a.name, b.name)), notes: [...notes] };
     },
     async refresh(keys) {
       const failed: UnusedTransaction[] = [];
