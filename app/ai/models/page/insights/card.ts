@@ -159,6 +159,8 @@ export function _aiInsightsCardHtml(et: string, recordId?: string): Html {
   </div>`;
 }
 
+const cardFor = (recordType: string): Variant => (recordType === 'company' || recordType === 'contact' ? recordType : 'custom_entity');
+
 registerSection({
   type: 'ai_insights',
   label: 'AI insights',
@@ -167,5 +169,9 @@ registerSection({
   scope: 'record',
   provenance: 'core',
   defaultSize: { w: 6, h: 4 },
-  renderEntity: ({ type, id }) => _aiInsightsCardHtml(type === 'company' || type === 'contact' ? type : 'custom_entity', id),
+  headerActions: ({ type, mode }) =>
+    mode === 'room' || cardFor(type) !== 'custom_entity'
+      ? ''
+      : iconButton({ label: 'Open it large', icon: 'expand', small: true, press: call('_aiInsightsModal') }),
+  renderEntity: ({ type, id }) => _aiInsightsCardHtml(cardFor(type), id),
 });

@@ -53,12 +53,17 @@ export async function _zvLinkCompanyFromText(contactId: string, companyName: str
   const found = await ask(recordSearch, { q: companyName, type: 'company' });
   if ('error' in found) return void on.showToast({ kind: 'error', title: 'Search failed', msg: found.error });
   const [hit] = found.results;
-  if (!hit)
+  if (!hit) {
+    on._edCoCreatePend = { name: companyName, contactId };
     return void on.showToast({
       kind: 'warning',
       title: 'No matching account',
       msg: `Create “${companyName}” from the Companies page, then link.`,
+      actionLabel: 'Create and link it',
+      onclickJs: call('_edCoCreateGo'),
+      duration: 8000,
     });
+  }
   const name = hit.name || hit.label;
   if (!(await on.showConfirm(`Link to existing account “${name}”?`, [], 'Link'))) return;
   const answer = await ask(updateContact, { contactId, updates: { companyId: hit.id } });

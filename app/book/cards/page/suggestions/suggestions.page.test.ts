@@ -106,6 +106,15 @@ test('an address of one’s own is saved plain, and marked as guessed', async ()
   await expect.poll(() => document.getElementById('guessEmail')).toBeNull();
 });
 
+test('an account that a contact names and nobody has on file can be made from the notice', async () => {
+  served.answers['/api/entity-search'] = { ok: true, results: [] };
+  const made = vi.fn();
+  Object.assign(window, { _edCoCreateGo: () => made(on._edCoCreatePend) });
+  await on._zvLinkCompanyFromText('x', 'Marsvik');
+  document.querySelector<HTMLElement>('#toasts .acts button')!.click();
+  expect(made).toHaveBeenCalledWith({ name: 'Marsvik', contactId: 'x' });
+});
+
 test('a saved prompt is run as it was read, and one that is gone says so', async () => {
   await on._zvNaSharedCtx();
   served.answers['/api/entity/record'] = { ok: true, record: { companyName: 'Sea' } };
