@@ -2,11 +2,12 @@ import { expect, test } from 'vitest';
 import { startWorld } from '../services/cloud/testing.ts';
 import { startApp, type RunningApp } from './kit/app.ts';
 
-test('an administrator marks a colleague’s locked computer lost; it erases itself when it opens, and tells so in its window', async () => {
+test('a locked computer that is marked lost erases itself when it opens; its records and its zone go on at a new one', async () => {
   await using world = await startWorld([], []);
   const environment = { ZOVIRA_STAY: '1', ZOVIRA_CLOUD: world.cloud.address };
   await using anns = await startApp({ environment });
   await using bens = await startApp({ companies: 3, environment });
+  await using next = await startApp({ environment });
   const send = async (app: RunningApp, path: string, sent: object = {}): Promise<Record<string, string>> =>
     (await app.request(path, { method: 'POST', body: JSON.stringify(sent) })).json() as Promise<Record<string, string>>;
   const verify = async (app: RunningApp, userEmail: string, userName: string): Promise<void> => {
@@ -14,10 +15,29 @@ test('an administrator marks a colleague’s locked computer lost; it erases its
     const appToken = world.cloud.callers.issue({ email: userEmail, installId });
     await send(app, '/api/config', { userEmail, userName, companyName: 'Quill', appToken });
   };
-  await Promise.all([verify(anns, 'ann@quill.example', 'Ann Lee'), verify(bens, 'ben@quill.example', 'Ben Roth')]);
+  const join = async (app: RunningApp): Promise<void> => {
+    const { invite } = await send(anns, '/api/teamsync/invite', { label: 'Ben', email: 'ben@quill.example' });
+    expect(await send(app, '/api/teamsync/join', { invite })).toMatchObject({ ok: true });
+    await send(app, '/api/recsync/config', { enabled: true });
+  };
+  await Promise.all([
+    verify(anns, 'ann@quill.example', 'Ann Lee'),
+    ...[bens, next].map((app) => verify(app, 'ben@quill.example', 'Ben Roth')),
+  ]);
   await send(anns, '/api/teamsync/key/mint');
-  const { invite } = await send(anns, '/api/teamsync/invite', { label: 'Ben', email: 'ben@quill.example' });
-  expect(await send(bens, '/api/teamsync/join', { invite })).toMatchObject({ ok: true });
+  await send(anns, '/api/recsync/config', { enabled: true });
+  await join(bens);
+  await send(bens, '/api/entity/company', { record: { id: 'company-new', companyName: 'Nordlight' } });
+  const zone = { entityType: 'company', entityId: 'company-new', title: 'Three loggers for Nordlight', overview: 'They ship in May.' };
+  const { url = '' } = await send(bens, '/api/room/publish', zone);
+  expect(await send(bens, '/api/lost/work')).toMatchObject({ handOver: { ok: true } });
+  const companies = async (app: RunningApp): Promise<number> => {
+    await send(app, '/api/recsync/now');
+    const { records } = (await (await app.request('/api/entity/company')).json()) as { records: object[] };
+    return records.length;
+  };
+  await companies(bens);
+  await expect.poll(() => companies(anns), { timeout: 30_000, interval: 1000 }).toBe(4);
   for (const path of ['/api/lock/set', '/api/lock/now']) await send(bens, path, { passphrase: 'correct horse' });
 
   const ann = await anns.open();
@@ -46,6 +66,18 @@ test('an administrator marks a colleague’s locked computer lost; it erases its
   expect(await ben.evaluate('localStorage.length')).toBe(0);
   expect((await bens.request('/api/entity/company')).status).toBe(410);
 
+  await join(next);
   await ann.evaluate(`goPanel('organization')`);
   await ann.getByText(/erased .*: [1-9]\S* records/).waitFor();
+  const list = ann.locator('#ldLostMount');
+  await list.getByLabel('New computer').selectOption({ label: 'Ben Roth · ben@quill.example  (same email — likely the new computer)' });
+  await list.getByRole('button', { name: 'Set' }).click();
+  await ann.locator('.toast').getByText('New computer set').waitFor();
+  await expect.poll(() => companies(next), { timeout: 30_000, interval: 1000 }).toBe(4);
+  expect(await send(next, '/api/lost/work')).toMatchObject({ handOver: { ok: true, took: 1 } });
+  const { rooms } = (await (await next.request('/api/room/list')).json()) as { rooms: object[] };
+  expect(rooms).toMatchObject([{ title: 'Three loggers for Nordlight', entityId: 'company-new', published: true }]);
+  await ben.goto(url);
+  await ben.getByText('They ship in May.').first().waitFor();
+  await picture('zone', ben);
 });

@@ -21,6 +21,9 @@ declare module '#core/shared/records.ts' {
   }
 }
 
+/** A page that its service refuses for so long isn't there any more. */
+const failsForMs = 7 * 24 * 3_600_000;
+
 interface Kept {
   kind: string;
   kept: string;
@@ -61,8 +64,8 @@ export function makeHandOver(app: App): (why: string) => Promise<HandedOver> {
         if (before?.done) continue;
         const firstAt = before?.firstAt ?? app.now();
         const result = await take(app, kept, { from, firstAt, ownPages: _ownPages(app) }).catch((error: unknown) => {
-          log(`[lost] a ${kind} is not taken over yet: ${reasonOf(error)}`);
-          return 'wait' as const;
+          if (!before) log(`[lost] a ${kind} is not taken over yet: ${reasonOf(error)}`);
+          return app.now() - firstAt > failsForMs ? ('have' as const) : ('wait' as const);
         });
         await store.put('inherited', { id, from, kind, firstAt, done: result !== 'wait' });
         if (result === 'took') count.took += 1;

@@ -84,6 +84,8 @@ test('a member’s backup reaches the company’s bucket unreadable, and another
   await fresh.close();
   const restored = await startTestApp(features, { dataDir });
   expect(restored.store.get('company', 'Comp-1')).toMatchObject({ companyName: 'Marsvik Seafood' });
+  // It has Ben's install id now, and an order to the computer that he lost is not for this one.
+  expect(restored.loadConfig()).toMatchObject({ installId: ben.loadConfig().installId, restoredAt: expect.stringMatching(/^\d{4}-/) });
   await restored.close();
 });
 
