@@ -39,6 +39,7 @@ export function listenOnLan(app: App, door: LanDoor, server: Server, addresses: 
     for (const address of wanted) if (!listeners.has(address)) open(address);
   };
   align();
+  app.config.onSave(align);
   app.every('the LAN door', checkMs, align);
   app.every('the last uses of paired phones', flushMs, door._lanFlushSeen);
   server.on('close', () => [...listeners.keys()].forEach(drop));

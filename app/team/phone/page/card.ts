@@ -89,11 +89,12 @@ async function _lanMint(): Promise<void> {
   sayInBox('Minting…', 'muted');
   const minted = await ask(routes.mintLanToken, { label: 'Phone', days: 30 });
   if (!minted.ok) return sayInBox(minted.error || 'mint failed');
-  const { addresses, port, token, expiresAt } = minted;
+  const { addresses, port, token, expiresAt, blocked } = minted;
   if (!addresses[0]) return sayInBox('No private network address — is this Mac on wifi?');
   const link = `http://${addresses[0].address}:${port}/m?lan=${token}`;
   showInBox(html`${await scannable(link, html`<a href="${link}">${link}</a>`)}
     <p>Scan with your phone camera on the same wifi.</p>
+    ${blocked && html`<p class="late">This computer doesn’t answer at that address (${blocked}). If a firewall is on, let zovira through it first.</p>`}
     <p class="hint">Expires ${dayOf(expiresAt)} · shown once — mint another any time.</p>
     ${addresses.length > 1 && html`<p class="hint">This Mac has more than one address; if the scan fails, it is on the other network.</p>`}`);
   await _lanLoad();

@@ -4,7 +4,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { tokenHash } from '#core/server/http/secret.ts';
-import { privateAddresses } from '#core/server/lan/listen.ts';
+import { _lanSelfTest, privateAddresses } from '#core/server/lan/listen.ts';
 import type { LanToken } from '#core/shared/lan.ts';
 import { newId } from '#core/shared/records.ts';
 import { enableLan, lanState, mintLanToken, revokeLanToken, type Whereabouts } from '../shared/devices.ts';
@@ -34,7 +34,9 @@ export const answerLan: Answered[] = [
     async ({ label, days = 30 }, app) => {
       const [token, expiresAt] = [newToken(), new Date(app.now() + days * 86_400_000).toISOString()];
       await changeTokens(app, (tokens) => [...tokens, { id: newId('Lan-'), label: label || 'Phone', hash: tokenHash(token), expiresAt }]);
-      return { ok: true, token, expiresAt, ...whereabouts(app) };
+      const where = whereabouts(app);
+      const { reachable, reason } = await _lanSelfTest(where.port, where.addresses[0]?.address ?? '');
+      return { ok: true, token, expiresAt, ...where, ...(reachable === false && { blocked: reason }) };
     },
   ),
   answer(revokeLanToken, { id: z.string() }, async ({ id }, app) => {

@@ -102,10 +102,14 @@ export interface ListedToken extends Omit<LanToken, 'hash'> {
 }
 export const lanState: Route<object, { ok: true; enabled: boolean; tokens: ListedToken[] }> = route('GET', '/api/lan/state');
 export const enableLan: Route<{ enabled: boolean }, { ok: true }> = route('POST', '/api/lan/enable');
-export const mintLanToken: Route<{ label?: string; days?: number }, { ok: true; token: string; expiresAt: string } & Whereabouts> = route(
-  'POST',
-  '/api/lan/mint',
-);
+export interface MintedToken extends Whereabouts {
+  ok: true;
+  token: string;
+  expiresAt: string;
+  /** Why this computer doesn't reach itself at its address: then no phone does. */
+  blocked?: string;
+}
+export const mintLanToken: Route<{ label?: string; days?: number }, MintedToken> = route('POST', '/api/lan/mint');
 export const revokeLanToken: Route<{ id: string }, { ok: true }> = route('POST', '/api/lan/revoke');
 
 /** Of a sealed bundle, in bytes. */
