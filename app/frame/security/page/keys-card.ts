@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { say } from '#core/page/form-lines.ts';
 import { call, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, card } from '#core/page/kit.ts';
+import { button, card, row } from '#core/page/kit.ts';
 import { rotateKey, type Rotatable } from '../shared/key-rotation.ts';
 
 const status = 'keysCardMsg';
@@ -32,8 +32,13 @@ async function _keyReplace(key: Rotatable): Promise<void> {
 
 function keyLine(key: Rotatable): Html {
   const { name, what } = keys[key];
-  return html`<p><b>${name}</b><br />${what}</p>
-    <div class="acts">${button({ label: 'Replace', kind: 'line', press: call('_keyReplace', key), more: { 'aria-label': `Replace the ${name.toLowerCase()}` } })}</div>`;
+  const replace = {
+    label: 'Replace',
+    small: true,
+    press: call('_keyReplace', key),
+    more: { 'aria-label': `Replace the ${name.toLowerCase()}` },
+  };
+  return row({ title: name, detail: what, actions: button(replace) });
 }
 
 export function openKeys(place: HTMLElement): void {
@@ -41,7 +46,7 @@ export function openKeys(place: HTMLElement): void {
     title: 'Keys of this install',
     body: html`<p>Replace them if a copy of your settings may have left this computer.</p>
       ${keyLine('share')} ${keyLine('track')}
-      <p class="hint">The key that a team shares is replaced under Team, where its members are paired.</p>
+      <p class="hint">The key that a team shares is replaced under Integrations, with “Dave Ridu”.</p>
       <p id="${status}" class="says" role="status"></p>`,
   }).text;
 }
