@@ -1,4 +1,5 @@
 import { firstAddress } from '#core/shared/header-addresses.ts';
+import { _resolveEntityType } from '#book/records/shared/entity-type.ts';
 
 /** What only the assistant can do: it changes something, reasons, counts, or goes on from what was said. */
 export const _NL_AI_PATTERNS: readonly RegExp[] = [
@@ -21,16 +22,6 @@ export function _nlQueryLookup(text: string): boolean {
   return _NL_LOOKUP_PATTERNS.some((pattern) => pattern.test(said)) || (said.length < 40 && /^\w+(\s+\w+){1,2}$/.test(said));
 }
 
-const listTypes: { readonly [plural: string]: string } = {
-  contacts: 'contact',
-  people: 'contact',
-  leads: 'lead',
-  companies: 'company',
-  accounts: 'company',
-  deals: 'opportunity',
-  opportunities: 'opportunity',
-};
-
 export interface Lookup {
   words: string;
   /** Given when a whole list is asked for, narrowed by the words. */
@@ -45,7 +36,7 @@ export function lookupIn(text: string): Lookup {
   const [, plural = '', how = '', value] = listFilter.exec(words) ?? [];
   if (!value) return { words };
   const by = /^(in|from)$/i.test(how) ? 'place' : how.toLowerCase() === 'at' ? 'employer' : 'name';
-  return { words: value, list: { type: listTypes[plural.toLowerCase()] ?? '', by } };
+  return { words: value, list: { type: _resolveEntityType(plural) ?? '', by } };
 }
 
 export interface NewContact {

@@ -68,12 +68,13 @@ export function drawCalendar({ weeks, backlog, counts }: ContentCalendar): Html 
   </div>`;
 }
 
+const deliverable = (id: string, { i, text, done }: DealMoney['deliverables'][number]): Html =>
+  html`<label class="tick"><input type="checkbox" class="chk" data-cdi="${i}" ${done && 'checked'} onchange="${call('_crDeliv', id, element)}" />${text}</label>`;
+
 export function drawDeal(id: string, { rate, paid, balance, paidUp, invoiced, status, deliverables, dates }: DealMoney): Html {
-  const box = ({ i, text, done }: DealMoney['deliverables'][number]): Html =>
-    html`<label class="tick"><input type="checkbox" class="chk" data-cdi="${i}" ${done && 'checked'} onchange="${call('_crDeliv', id, element)}" />${text}</label>`;
   return html`<div class="creator-card" data-crdeal="${id}">
     <p><b>${money(rate)}</b> agreed · ${money(paid)} paid${balance > 0 && ` · ${money(balance)} open`} ${statusPill(status)}</p>
-    ${deliverables.length ? deliverables.map(box) : html`<p class="hint">Write the deliverables into the deal, one a line.</p>`}
+    ${deliverables.length ? deliverables.map((one) => deliverable(id, one)) : html`<p class="hint">Write the deliverables into the deal, one a line.</p>`}
     ${dates.map(({ label, date, days }) => row({ title: label, detail: left(days), figure: figure(dayLabel(date.slice(0, 10))) }))}
     <div class="acts">
       ${!invoiced && !paidUp && button({ label: 'Invoiced', small: true, kind: 'line', press: call('_crDealMark', id, 'invoiced') })}
@@ -132,16 +133,19 @@ export function drawCuts(id: string, { cuts, parent }: Cuts): Html {
 
 function drawDue(due: readonly (Deadline & { money?: DealMoney })[]): Html {
   if (!due.length) return empty({ text: 'Nothing is owed or late.' });
+  const listed = new Set<string>();
   return html`<div class="creator-card">${due.map(({ kind, label, rec, days, money: of }) => {
     const type = kind === 'unpublished' ? 'content_piece' : 'brand_deal';
-    const open = of?.deliverables.filter(({ done }) => !done).map(({ text }) => text);
-    const detail = [label, open?.length && `${open.length} to deliver`].filter(Boolean).join(' · ');
-    return row({
+    const line = row({
       title: String(rec['name'] ?? rec['brand'] ?? rec.id),
-      detail,
+      detail: label,
       figure: figure(left(days), days < 0 ? 'late' : 'soon'),
       press: call('_openEntityPage', type, rec.id),
     });
+    // A deal may owe on several days; what it is to deliver stands under the first.
+    if (!of?.deliverables.length || listed.has(rec.id)) return line;
+    listed.add(rec.id);
+    return html`${line}<div data-crdue="${rec.id}">${of.deliverables.map((one) => deliverable(rec.id, one))}</div>`;
   })}</div>`;
 }
 

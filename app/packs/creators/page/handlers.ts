@@ -14,7 +14,7 @@ async function change(id: string, patch: object, title: string): Promise<DealMon
 }
 
 export async function _crDeliv(dealId: string, box: HTMLInputElement): Promise<void> {
-  const ticked = card('crdeal', dealId)?.querySelectorAll<HTMLElement>('[data-cdi]:checked') ?? [];
+  const ticked = box.closest('[data-crdeal], [data-crdue]')?.querySelectorAll<HTMLElement>('[data-cdi]:checked') ?? [];
   const done = await change(dealId, { deliverablesDone: [...ticked].map(({ dataset }) => Number(dataset['cdi'])) }, 'Deliverables');
   if (!done) box.checked = !box.checked;
 }
