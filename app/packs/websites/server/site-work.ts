@@ -65,7 +65,7 @@ export function statusOf(app: App, site: Website): SiteStatus {
     suggestSite: site.publish.firebaseSite || project,
     project,
     links: consoleLinks(project),
-    contactEmail: site.contact.email || config.userEmail || '',
+    contactEmail: site.contact.email || config.companyEmail?.address || config.userEmail || '',
   };
 }
 
