@@ -1,3 +1,4 @@
+export { _zaVerb } from '../shared/zone-signals.ts';
 export { _bnCoverCache, _bnFillCovers, _reAboutHtml, _reAboutOpen, _reCoversKick } from './covers.ts';
 export * from './gates.ts';
 export { _piHtml, _piShow, _piUpload } from './inspections.ts';

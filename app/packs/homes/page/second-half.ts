@@ -16,7 +16,7 @@ const find: Loader<typeof import('./find/index.ts')> = loader(() => import('./fi
 
 const zones: Loader<typeof import('./zones-page/index.ts')> = loader(() => import('./zones-page/index.ts'));
 const ofZones = ['_reContactHomeZone', '_reZonesLoad', '_reZonesPaintRooms'] as const;
-const ofStart = ['_bzAfterPublish', '_bzPrepareCovers', '_bzTemplateReset', '_bzTemplateSave', '_zvsZoneOpen'] as const;
+const ofStart = ['_bzAfterPublish', '_bzPrepareCovers', '_bzTemplateReset', '_bzTemplateSave', '_zvsZoneOpen', '_zaZone'] as const;
 
 type Handlers = typeof handlers;
 interface Own

@@ -2,7 +2,6 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import type { NewsItem } from '../../shared/news.ts';
-import { neighbours } from '../neighbours.ts';
 import { _zvNotifyColor } from '../launcher/kinds.ts';
 
 /** Says when something happened, as short as it can be told from now. */
@@ -35,9 +34,8 @@ export function _zvChatNewsRender(): void {
 
 /** Where a piece of news leads, the first that applies and is there. */
 function waysTo(type: string, id: string, roomId: string, at: string): ((() => unknown) | undefined)[] {
-  const { _zaZone } = neighbours;
   return [
-    type === 'buyer_zone' && id && _zaZone ? () => _zaZone(id, at) : undefined,
+    type === 'buyer_zone' && id ? () => on._zaZone(id, at) : undefined,
     type === 'work_zone' && id ? () => on._wzOpen(id) : undefined,
     roomId ? () => on._saRiFocus(roomId, at) : undefined,
     type === 'company' && id ? () => on.openCompanyById(id) : undefined,

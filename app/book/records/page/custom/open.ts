@@ -2,14 +2,12 @@ import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { goCustomEntity } from '../lists/panels.ts';
-import { neighbours } from '../neighbours.ts';
 import { customDefinition, customType } from './state.ts';
 
 /** Opens a record of the type on screen on its page. */
 export async function _customEntityOpenDetail(record: AnyRecord | null | undefined): Promise<void> {
   if (!record) return;
   const type = customType();
-  if (type === 'buyer_zone' && neighbours._zaOpenList?.(record)) return;
   await on._openEntityPage(type, record.id, record);
 }
 

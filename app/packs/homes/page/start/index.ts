@@ -13,7 +13,7 @@ export { openBoard, openLBuyers, openMatches, readBoard } from './matches.ts';
 export { openOh } from './open-house.ts';
 export { openAp } from './person.ts';
 export { openSeller, openSellerPages } from './seller-page.ts';
-export { _zvsZoneOpen, newZone, openZone, takeOnce, zoneFor } from './zone.ts';
+export { _zaZone, _zvsZoneOpen, newZone, openZone, takeOnce, zoneFor } from './zone.ts';
 export { mountId, openAfresh, park } from '../zone-edit/editor.ts';
 export { cardHtml, loadCard } from '../zone-card/card.ts';
 export { _bzPrepareCovers } from '../zone-card/in-hand.ts';

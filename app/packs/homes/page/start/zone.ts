@@ -78,6 +78,9 @@ export async function _zvsZoneOpen(id: string, { flash, tab }: Opening & { fromL
   await openZone(id, { replace, ...(flash && { flash }), ...(tab && { tab }) });
 }
 
+/** Their page at the moment of something that they did there. */
+export const _zaZone = (id: string, at: string): Promise<void> => _zvsZoneOpen(id, { flash: at });
+
 async function reload(): Promise<void> {
   const view = mine();
   if (!view) return;

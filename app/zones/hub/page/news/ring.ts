@@ -2,7 +2,6 @@ import type { NewsItem } from '#ai/chat/shared/news.ts';
 import { on } from '#core/page/handlers.ts';
 import { isHousekeeping } from '../../shared/acts.ts';
 import { verbOf, type ZoneEvent } from '../../shared/room-inbox.ts';
-import { neighbours } from '../neighbours.ts';
 
 /** Housekeeping, such as a "Got it" on an update, is no news. */
 export function _zvWzQuiet(event: ZoneEvent): boolean {
@@ -21,7 +20,7 @@ const newest = (events: { at: string }[]): string => events.reduce((latest, { at
 
 function newsOf(event: ZoneEvent): NewsItem {
   const { at, name, roomName, roomId, entityId, entityType } = event;
-  const what = event.did || neighbours._zaVerb?.(event) || verbOf(event.kind);
+  const what = event.did || on._zaVerb(event) || verbOf(event.kind);
   const sub = _zvWzSub(event) || (event.text ?? event.taskLabel ?? event.formTitle ?? event.label ?? '').slice(0, 120).trim();
   const title = `${name?.trim() || 'Someone'} ${what} · ${roomName || 'a zone'}`;
   return {
