@@ -29,14 +29,24 @@ function quit(): void {
 }
 
 /** Covers the window for good: nothing behind it has any data left. */
-export function showErased({ by, org, rows, files }: Wiped): void {
+export function showErased({ why, by, org, rows, files }: Wiped): void {
   if (document.getElementById(id)) return;
   const who = by ? `${by}${org && ` at ${org}`}` : org || 'Your organization';
+  const [what, then] =
+    why === 'offboard'
+      ? [
+          'deactivated this seat',
+          'If this is a mistake, ask your admin for a new invite. A backup of this computer is in your organization’s storage.',
+        ]
+      : [
+          'marked this computer lost',
+          'If this is your computer and it turned up, ask your admin for a new invite. Your book comes back from the team.',
+        ];
   const content = html`<div class="policy-card">
     <p class="policy-label">This computer was removed</p>
     <h1>zovira erased everything it kept here.</h1>
-    <p>${who} marked this computer lost. Its records, documents, mail sign-ins and settings are gone: ${rows.toLocaleString()} records and ${files.toLocaleString()} files and folders.</p>
-    <p>If this is your computer and it turned up, ask your admin for a new invite. Your book comes back from the team.</p>
+    <p>${who} ${what}. Its records, documents, mail sign-ins and settings are gone: ${rows.toLocaleString()} records and ${files.toLocaleString()} files and folders.</p>
+    <p>${then}</p>
     <div>${button({ label: 'Quit zovira', kind: 'primary', more: { 'data-quit': '' } })}</div>
   </div>`;
   const made = Object.assign(document.createElement('dialog'), {

@@ -51,3 +51,18 @@ test('a new computer is named later in the list, which sends nothing while none 
   set().click();
   await expect.poll(() => marks().slice(before)).toEqual([{ installId: 'inst_lost', handTo: 'inst_new' }]);
 });
+
+test('an erased computer names who asked for it, and keeps nothing in its window', async () => {
+  const { showErased } = await import('./erased.ts');
+  localStorage.setItem('draft', 'Marsvik');
+  const wiped = { at: '', rows: 1200, files: 3, revoked: 0, oldId: '', nonce: '', acked: true, by: '', org: '' };
+  const said = (more: object): string => {
+    document.getElementById('ldErased')?.remove();
+    showErased({ ...wiped, why: 'lost', ...more });
+    return document.getElementById('ldErased')?.textContent ?? '';
+  };
+  expect(said({})).toContain('Your organization marked this computer lost.');
+  expect(said({ org: 'Quill', why: 'offboard' })).toContain('Quill deactivated this seat.');
+  expect(said({ by: '<b>Ann', org: 'Quill' })).toContain('<b>Ann at Quill marked');
+  expect(localStorage.getItem('draft')).toBeNull();
+});

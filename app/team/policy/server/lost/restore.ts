@@ -77,15 +77,14 @@ export function makeRestoring(app: App): Restoring {
 
   async function queueLinks(queued: ReadonlySet<string>, handTo: string): Promise<number> {
     let count = 0;
-    for (const a of queued) {
-      await pause();
+    await writeEach(app, [...queued], (a) => {
       // Links stand in both directions; one of them is enough.
       for (const b of store.getLinked(a)) {
         if (a >= b || !queued.has(b)) continue;
         use(recordSync).queue({ qid: `rf:${handTo}:l:${a}|${b}`, k: 'link', a, b, t: app.now(), aud: [handTo], rf: handTo });
         count += 1;
       }
-    }
+    });
     return count;
   }
 
