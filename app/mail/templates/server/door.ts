@@ -1,3 +1,4 @@
+import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { MergeVars } from '../shared/merge-variables.ts';
@@ -8,6 +9,18 @@ export type AccountValues = (
   contactId: string,
 ) => Promise<{ psiVars?: MergeVars; psiTable?: string; componentVars?: MergeVars }>;
 export const accountValues: Service<AccountValues> = service('an account’s values for mail');
+
+/** Tokens whose values a feature works out for each person. */
+export interface PersonTokens {
+  names: readonly string[];
+  /** Called when a mail names one of them. Nothing for somebody of whom the feature knows nothing. */
+  valuesFor(contactId: string, app: App): Promise<{ html: { [name: string]: string }; homes: string[] } | undefined>;
+}
+declare module '#core/server/feature.ts' {
+  interface ServerFeature {
+    mailTokens?: PersonTokens;
+  }
+}
 
 export interface Filling {
   contact: Partial<Contact> | undefined;
@@ -20,6 +33,14 @@ export interface Filling {
   insights?: { [companyId: string]: string };
 }
 
-/** What the tokens of one person's mail stand for, and the table that replaces INSERTTABLE. */
-export const mergeValues: Service<(filling: Filling) => Promise<{ vars: MergeVars; table: string }>> =
-  service('the values of a mail’s tokens');
+/** What the tokens of one person's mail stand for. */
+export interface Filled {
+  vars: MergeVars;
+  /** Replaces INSERTTABLE. */
+  table: string;
+  /** The names whose values are HTML. */
+  markup: string[];
+  /** The homes that the mail tells a buyer of for the first time. */
+  matchListingIds?: string[];
+}
+export const mergeValues: Service<(filling: Filling) => Promise<Filled>> = service('the values of a mail’s tokens');

@@ -106,14 +106,18 @@ export const libraryRoutes: Answered[] = [
     async ({ body, subject = '', fallbackVars = {}, lighthouseType: type, lighthouseId: id, ...who }, app) => {
       const contact = await contactBy(app, who.contactId, who.contactEmail);
       const companyId = who.companyId || contact?.companyId || '';
-      const { vars, table } = await valuesFor(app, {
+      const { vars, table, markup } = await valuesFor(app, {
         contact,
         companyId,
         audited: type && id ? { type, id } : undefined,
         text: subject + body,
       });
       const all = { ...fallbackVars, ...Object.fromEntries(Object.entries(vars).filter(([, value]) => value !== '')) };
-      return { ok: true, rendered: _sub(body, all, table, { into: 'html' }), subject: _sub(subject, all, '', { into: 'subject' }) };
+      return {
+        ok: true,
+        rendered: _sub(body, all, table, { into: 'html', markup }),
+        subject: _sub(subject, all, '', { into: 'subject', markup }),
+      };
     },
   ),
 ];

@@ -4,8 +4,8 @@ import { accountInsights } from '#ai/models/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
 import { signatureHtml } from '#mail/mailbox/shared/signature.ts';
-import { _buildEmailVarMap, type MergeVars } from '../shared/merge-variables.ts';
-import { accountValues, type Filling } from './door.ts';
+import { _buildEmailVarMap } from '../shared/merge-variables.ts';
+import { accountValues, type Filled, type Filling } from './door.ts';
 
 /** Every contact that has an address: the same person may be on file twice. */
 export function contactsWith({ store }: App, names: Names, address = ''): Contact[] {
@@ -16,18 +16,30 @@ export async function contactBy(app: App, id = '', address = ''): Promise<Contac
   return app.store.get('contact', id) ?? contactsWith(app, await app.use(nameIndex)(), address)[0];
 }
 
-export async function valuesFor(app: App, filling: Filling): Promise<{ vars: MergeVars; table: string }> {
+async function personValues(app: App, contactId: string, text: string): Promise<Pick<Filled, 'vars' | 'markup' | 'matchListingIds'>> {
+  const named = (names: readonly string[]): boolean => new RegExp(`\\{\\{\\s*(?:${names.join('|')})\\s*\\}\\}`, 'i').test(text);
+  const wanted = contactId ? app.gather('mailTokens').filter(({ names }) => named(names)) : [];
+  const found = (await Promise.all(wanted.map((tokens) => tokens.valuesFor(contactId, app)))).filter((one) => one !== undefined);
+  const vars = Object.assign({}, ...found.map(({ html }) => html)) as Filled['vars'];
+  const homes = named(['homes']) ? found.flatMap((one) => one.homes) : [];
+  return { vars, markup: Object.keys(vars), ...(homes.length && { matchListingIds: homes }) };
+}
+
+export async function valuesFor(app: App, filling: Filling): Promise<Filled> {
   const { contact = null, companyId, audited = { type: 'company', id: companyId }, text, insights } = filling;
   const config = app.loadConfig();
-  const [aiInsights, more] = await Promise.all([
+  const [aiInsights, more, persons] = await Promise.all([
     /ai_insights/i.test(text)
       ? app.use(accountInsights)._resolveEntityAiInsights(companyId, config, insights ?? {}, { noGenerate: !insights })
       : '',
     audited.id ? app.maybe(accountValues)?.(audited, contact?.id ?? '') : undefined,
+    personValues(app, contact?.id ?? '', text),
   ]);
   const company = app.store.get('company', companyId);
+  const vars = _buildEmailVarMap({ ...more, contact, company, aiInsights, signature: signatureHtml(config) });
   return {
-    vars: _buildEmailVarMap({ ...more, contact, company, aiInsights, signature: signatureHtml(config) }),
+    ...persons,
+    vars: { ...vars, ...persons.vars },
     table: more?.psiTable ?? '',
   };
 }

@@ -104,9 +104,9 @@ async function generate(app: App, recipients: readonly Recipient[], letter: Lett
   const insights = {};
   for (const { contact, name, email } of people) {
     const { id: contactId = '', companyId = '' } = contact;
-    const { vars, table } = await valuesFor(app, { contact, companyId, text: letter.subject + letter.html, insights });
-    const subject = _applyEmailVarMap(letter.subject, vars, '', { into: 'subject' });
-    const filled = _applyEmailVarMap(letter.html, vars, table, { into: 'html' });
+    const { vars, table, markup } = await valuesFor(app, { contact, companyId, text: letter.subject + letter.html, insights });
+    const subject = _applyEmailVarMap(letter.subject, vars, '', { into: 'subject', markup });
+    const filled = _applyEmailVarMap(letter.html, vars, table, { into: 'html', markup });
     // A template file is the user's own and keeps its style sheet; the library holds colleagues' templates too.
     const html = templateRel ? filled : _sanitizeHtmlAllow(filled);
     const written = await writeFile(app, `${name || email} - ${subject}`, { to: [email], subject, html, attachments });

@@ -20,6 +20,7 @@ import { answerIntake } from './intake/answer-intake.ts';
 import { answerPhotos } from './home-photos.ts';
 import { _ifSweep } from './intake/forms.ts';
 import { answerInspections } from './inspections/answer-inspections.ts';
+import { matchTokens } from './mails/match-tokens.ts';
 import { makeSentHomes, sentHomes } from './mails/sent-homes.ts';
 import { answerMatches } from './matching/board.ts';
 import { makeMarket } from './matching/market.ts';
@@ -107,6 +108,7 @@ export const homes: ServerFeature = {
     findBuyers: await app.use(findHome).rows(7),
   }),
   onWrite: (write, app) => app.use(buyerPages)._bpOnWrite(write),
+  mailTokens: matchTokens,
   agentJobs: [findBuyer, quietBuyers, sellerUpdate],
   automationRecipes: homeRecipes,
   briefLines,

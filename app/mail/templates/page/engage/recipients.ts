@@ -185,7 +185,8 @@ export function _engRecipKey(press: KeyboardEvent): void {
 export async function _engRecipPrime(): Promise<void> {
   void on._zvOrgPeople();
   const page = on._entityDetailState;
-  const companyId = page?.type === 'company' && page.id;
+  const { entityType, companyId: dived } = on._ddState;
+  const companyId = page?.type === 'company' ? page.id : entityType === 'company' && dived;
   if (Object.keys(on._entityContactObjs).length || !companyId) return;
   const answer = await ask(companyContacts, { companyId });
   for (const { record, name, entityId } of answer.ok ? answer.links : []) {

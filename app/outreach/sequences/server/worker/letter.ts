@@ -23,6 +23,8 @@ export interface Letter {
   text: string;
   /** The earlier send that it follows. */
   parent: EmailSend | undefined;
+  /** The homes that it tells a buyer of. */
+  matchListingIds?: string[] | undefined;
 }
 
 /** What the AI wrote about each account during one pass. Without it, no AI is asked. */
@@ -74,7 +76,7 @@ export async function composeLetter(app: App, row: ScheduledEmail, contact: Cont
 
   const earlier = await earlierSends(app, row);
   const [parent] = earlier;
-  const { vars, table } = await app.use(mergeValues)({
+  const { vars, table, markup, matchListingIds } = await app.use(mergeValues)({
     contact,
     companyId: contact.companyId ?? '',
     text: subject + source,
@@ -85,14 +87,15 @@ export async function composeLetter(app: App, row: ScheduledEmail, contact: Cont
   const prevSubject = parent?.subject?.replace(/^(?:re:\s*)+/i, '') ?? '';
   const values = { ...vars, prev_subject: prevSubject };
 
-  const filled = applyVars(asHtml(source), values, table, { into: 'html' });
+  const filled = applyVars(asHtml(source), values, table, { into: 'html', markup });
   const body = events && feedback ? events.inject(filled, feedback, String(vars['signature'] ?? '')) : filled;
   const html = await normalizeBodyForEmail(atEndOfBody(body, row.sequenceId ? await historyOf(app, earlier) : ''));
   return {
-    subject: applyVars(subject, values, '', { into: 'subject' }).replace(/\s+/g, ' ').trim(),
+    subject: applyVars(subject, values, '', { into: 'subject', markup }).replace(/\s+/g, ' ').trim(),
     body,
     html,
     text: app.use(mailReading).textOfHtml(html),
     parent,
+    matchListingIds,
   };
 }

@@ -84,7 +84,11 @@ export function makeQueueWorker(app: App): QueueWorker {
     if (!(await claim(row, contact))) return;
     const failed = await deliver(app, { row, to, letter });
     // A send whose end is unknown keeps its claim, until the Sent folder has been looked at.
-    if (!failed || failed.outcome === 'unknown') return;
+    if (!failed || failed.outcome === 'unknown') {
+      // The homes that it told of are no news in the person's next mail.
+      const { matchListingIds } = letter;
+      return matchListingIds && store.patch('scheduled_email', row.id, { matchListingIds });
+    }
     if (!failed.outcome) return fail(row, failed.error);
     if (failed.isOffline) offline.add(sender);
     return settle(row, { status: 'pending', error: failed.error || undefined });

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { renderPreview } from '#mail/templates/shared/template.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
 import { _mqBlock, _mqBody, _mqCompose, _mqEnsureTemplate } from './matches-mail.ts';
 import { sentHomes } from './sent-homes.ts';
 
@@ -44,5 +46,26 @@ test('a home counts as had by the mail that came furthest, and a cancelled one c
   const template = await _mqEnsureTemplate(app);
   await app.store.patch('followup', template!.id, { subject: 'Mine' });
   expect(await _mqEnsureTemplate(app)).toMatchObject({ subject: 'Mine' });
+  await app.close();
+});
+
+test('any template tells a buyer of the homes that fit their search, and of new ones until they were mailed', async () => {
+  const app = await startTestApp(features);
+  await app.api(installPack, { id: 'real_estate', sample: true });
+  const [need] = await app.store.find('buyer_need', { name: 'Ana Whitfield — search' });
+  const contactId = need!.buyerRef!.replace('contact:', '');
+  const preview = async (body: string): Promise<string> => {
+    const answer = await app.api(renderPreview, { body, contactId });
+    return answer.ok ? answer.rendered : answer.error;
+  };
+  expect(await preview('{{high_fits}}')).toMatch(/^<table[^]*<b>18 Juniper Lane<\/b>/);
+  const count = Number(await preview('{{count}}'));
+  expect(await preview('{{intro}}{{homes}}')).toContain('18 Juniper Lane');
+
+  const [juniper] = await app.store.find('on_market', { property: '18 Juniper Lane' });
+  await app.store.put('scheduled_email', { id: 's', sequenceId: 'q', contactId, status: 'sent', matchListingIds: [juniper!.id] });
+  expect(Number(await preview('{{count}}'))).toBe(count - 1);
+  expect(await preview('{{homes}}')).not.toContain('18 Juniper Lane');
+  expect(await preview('{{all_fits}}')).toContain('18 Juniper Lane');
   await app.close();
 });

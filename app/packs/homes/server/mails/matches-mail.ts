@@ -56,10 +56,11 @@ export const _mqSubject = (count: number, firstAddress = ''): string =>
 const grey = 'margin:0;font-size:13px;color:#55607a';
 const around = (inside: string): string =>
   `<div style="font-family:-apple-system,BlinkMacSystemFont,Segoe UI,Helvetica,Arial,sans-serif;font-size:15px;color:#14181f;line-height:1.55">${inside}</div>`;
-const zoneLine = (url: string): string =>
+const lineTo = (url: string): string =>
   `Everything I am watching for you is on <a href="${_mqEsc(url)}" style="color:#7c3aed">your Rudi Zadu</a>.`;
 /** A link that a page or a person gave is one only where it leads to the web. */
 const webAddress = (url = ''): string => (/^https?:\/\//i.test(url) ? url : '');
+export const zoneLine = (url = ''): string => webAddress(url) && lineTo(url);
 
 export function _mqBlock({ address, town, price, beds, baths, sqft, propertyType, why = [], url }: MailedHome): string {
   const facts = [
@@ -85,8 +86,7 @@ export function _mqBlock({ address, town, price, beds, baths, sqft, propertyType
 
 /** The usual body. Every name and note in it is text, whatever it holds. */
 export function _mqBody(first: string, blocks: readonly string[], note = '', zoneUrl = ''): string {
-  const link = webAddress(zoneUrl);
-  const closing = link && `<p style="${grey}">${zoneLine(link)}</p>`;
+  const closing = zoneLine(zoneUrl) && `<p style="${grey}">${zoneLine(zoneUrl)}</p>`;
   const opening = _mqEsc(note.trim() || _mqLead(blocks.length)).replaceAll('\n', '<br>');
   return around(`<p>Hi ${_mqEsc(first.trim() || 'there')},</p><p>${opening}</p>${blocks.join('')}${closing}`);
 }
@@ -111,7 +111,6 @@ export function _mqCompose(template: Pick<Followup, 'subject' | 'body'> | undefi
   const body = template?.body ?? '';
   if (!marksHomes.test(body)) return undefined;
   const name = first.trim() || 'there';
-  const link = webAddress(zoneUrl);
   const vars: MergeVars = {
     FirstName: name,
     firstName: name,
@@ -119,7 +118,7 @@ export function _mqCompose(template: Pick<Followup, 'subject' | 'body'> | undefi
     homeword: count === 1 ? 'home' : 'homes',
     intro: note?.trim() || _mqLead(count),
     homes: blocks.join(''),
-    zone: link && zoneLine(link),
+    zone: zoneLine(zoneUrl),
     signature,
   };
   // The homes, the link and the signature are markup; all else is text.

@@ -29,7 +29,7 @@ export function makeSentHomes({ store }: App): SentHomes {
     const version = store.tableVersion('scheduled_email');
     if (kept?.version === version) return kept.map;
     const map = new Map<string, Map<string, SentHome>>();
-    const ids = store.findLite('scheduled_email', ['kind']).flatMap(({ id, kind }) => (kind === 'matches' ? id : []));
+    const ids = store.findLite('scheduled_email', ['matchListingIds']).flatMap(({ id, matchListingIds }) => (matchListingIds ? id : []));
     for (const { id, contactId, status = '', matchListingIds, processedAt, dueAt, createdAt } of store.findLeanIds(
       'scheduled_email',
       ids,

@@ -27,7 +27,7 @@ import {
 import { _bnScore } from '../../shared/score.ts';
 import { _sdMoney } from '../../shared/zone-content.ts';
 import { buyerPages, personKeys, market, type Home } from '../door.ts';
-import { _mqBlock, _mqBody, _mqCompose, _mqEnsureTemplate, _mqSubject, type MailedHome } from '../mails/matches-mail.ts';
+import { _mqBlock, _mqBody, _mqCompose, _mqEnsureTemplate, _mqSubject } from '../mails/matches-mail.ts';
 import { sentHomes } from '../mails/sent-homes.ts';
 import { searches, type Searcher } from './searches.ts';
 
@@ -210,7 +210,7 @@ async function queue(
       continue;
     }
     const zoneUrl = zoneOf(app, contactId);
-    const blocks = fresh.map(({ home, why }) => _mqBlock(mailed(home, why, zoneUrl)));
+    const blocks = fresh.map(({ home, why }) => homeBlock(home, why, zoneUrl));
     const context = { first: text(contact.firstName), count: fresh.length, blocks, zoneUrl, firstAddress: fresh[0]!.home.address };
     const composed = _mqCompose(template, context);
     if (!composed && template) answer.note = 'The New matches template has no {{homes}} in it, so the usual text was written.';
@@ -235,7 +235,7 @@ async function queue(
 }
 
 /** The buyer's own link to their live page; empty without one. */
-function zoneOf(app: App, contactId: string): string {
+export function zoneOf(app: App, contactId: string): string {
   const live = app
     .use(buyerPages)
     ._mqRooms()
@@ -244,10 +244,11 @@ function zoneOf(app: App, contactId: string): string {
   return text(zone?.zoneLinks?.[contactId]) || text(zone?.zoneUrl);
 }
 
-function mailed({ id, address, town, price, property }: Home, why: string[], zoneUrl: string): MailedHome {
+/** A home as mails to buyers show it. */
+export function homeBlock({ id, address, town, price, property }: Home, why: string[], zoneUrl: string): string {
   const fact = (field: string): string => firstText(property ?? {}, field);
   const url = zoneUrl && `${zoneUrl}#home=${encodeURIComponent(id)}`;
-  return {
+  return _mqBlock({
     address,
     town,
     price: _sdMoney(price),
@@ -257,7 +258,7 @@ function mailed({ id, address, town, price, property }: Home, why: string[], zon
     propertyType: fact('propertyType'),
     why,
     url,
-  };
+  });
 }
 
 const force = z.string().optional();
