@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, field, textArea } from '#core/page/kit.ts';
+import { field, textArea } from '#core/page/kit.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -128,12 +128,6 @@ export async function openNewContactModal(prefill = '', stay = false): Promise<v
       if (!answer.ok) return answer;
       if (at.company && !firstText(answer.record, 'companyId', 'partnerId')) await makeAccount(at.company, answer.id);
       return () => (stay ? on._entityDetailRefresh() : on._openEntityPage('contact', answer.id));
-    },
-    async ofKnown(id) {
-      const { company, companyId } = await employer(open);
-      const known = companyId ? await ask(oneRecord, { type: 'contact', id }) : undefined;
-      if (!companyId || !known?.ok || known.record['companyId'] === companyId) return false;
-      return button({ label: `Move them to ${company}`, small: true, press: call('_ctMoveDo', id, companyId, true) });
     },
   });
   write(account, prefill || open?.name || '');

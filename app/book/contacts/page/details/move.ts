@@ -87,14 +87,14 @@ export function _ctMoveOpen(contactId: string): void {
   _ctMoveSearch(seed);
 }
 
-/** Files a contact, and the notes about them, under a company. `fromDedup` comes from the form in which they were to be added again. */
+/** Files a contact, and the notes about them, under a company. */
 export async function _ctMoveDo(contactId: string, toCompanyId: string, fromDedup = false): Promise<void> {
   on.showToast({ kind: 'info', title: 'Moving contact…', id: 'ctMoving' });
   const answer = await ask(moveContact, { contactId, toCompanyId });
   on.dismissToast('ctMoving');
   if (!answer.ok) return void on.showToast({ kind: 'error', title: answer.error || 'Could not move contact' });
   document.querySelector<HTMLDialogElement>(`#${dialogId}`)?.close();
-  if (fromDedup) on.closeNewEntityModal();
+  if (fromDedup) on._roomCloseMini();
   const { company, notesMoved } = answer;
   const notes = notesMoved > 0 ? ` · ${counted(notesMoved, 'note')} moved` : '';
   on.showToast({ kind: 'success', title: `Moved to ${company.name || 'company'}${notes}` });

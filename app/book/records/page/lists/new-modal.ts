@@ -19,8 +19,6 @@ export interface NewForm {
   fields: Html;
   /** Gives what is to happen once the modal has closed, or why nothing was saved. */
   save(): Promise<(() => unknown) | string | Refused | Repeated>;
-  /** What else can be done when the record is on file already. */
-  ofKnown?(id: string): Promise<Html | false>;
 }
 
 let open: { form: NewForm; dialog: HTMLDialogElement; isSaving: boolean } | undefined;
@@ -68,9 +66,8 @@ export async function saveNewEntity(): Promise<void> {
   }
   const known = typeof outcome === 'object' && 'dupe' in outcome && outcome.dupe.id;
   const way = known && button({ label: 'Open it', small: true, press: call('_newEntityOpenKnown', asked.form.kind, known) });
-  const more = known && (await asked.form.ofKnown?.(known));
   const line = asked.dialog.querySelector('#newEntityError');
-  if (line) line.innerHTML = html`${typeof outcome === 'string' ? outcome : outcome.error} ${way}${more}`.text;
+  if (line) line.innerHTML = html`${typeof outcome === 'string' ? outcome : outcome.error} ${way}`.text;
   show('newEntityError', true);
 }
 
