@@ -26,12 +26,12 @@ const DERIVED: { readonly [type: string]: readonly string[] } = {
     'ownedproducts',
   ],
   contact: ['currentsequence', 'insequence', 'openopp'],
-  lead: ['converted', 'convertedat', 'convertedto', 'leadcreatedat'],
+  lead: ['converted', 'convertedat', 'convertedto', 'leadcreatedat', 'leadletter'],
   opportunity: ['dealscore', 'dealgrade', 'forecastcategory', 'closereason', 'oppcreated'],
 };
 /** The shape of an id that was made: a prefix and digits, or a long run of both. */
 const ID_VAL = /^[a-z]+[-_](?=[a-z-]*\d)[\da-z-]+$|^[\da-f]{8,}(-[\da-f]{4,})*$|^\d{6,}$/i;
-const stamps = /(tried|rated|entered|synced|analyzed|checked|seen|fetched)at$/;
+const stamps = /(tried|rated|entered|synced|analyzed|checked|seen|fetched|hot)at$/;
 const verdicts = ['Why', 'Confidence', 'Auto'];
 
 /** Whether the app keeps a field for itself; the others are there for a person to read. */

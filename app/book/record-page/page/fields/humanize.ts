@@ -12,6 +12,8 @@ const _EDT_WORDS: { readonly [word: string]: string } = {
   sku: 'SKU',
   vat: 'VAT',
   zip: 'ZIP',
+  mls: 'MLS',
+  hoa: 'HOA',
   ai: 'AI',
   crm: 'CRM',
   seo: 'SEO',
