@@ -7,13 +7,11 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, chip, empty, openDialog, tabs, textArea } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { domOf } from '#core/shared/domain.ts';
-import { route, type Route } from '#core/shared/route.ts';
+import { openAssistant } from '#ai/mcp/shared/writing-jobs.ts';
 import { runPrompt } from '#ai/models/shared/run-prompt.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { type ApolloImport, apolloName, apolloPeople, type ApolloPerson, importApolloPeople } from '../../shared/apollo-people.ts';
-
-const openClaude: Route<object, { ok: true }> = route('POST', '/api/ai/claude-open');
 
 const presets = new Map([
   ['exec', ['Executives', 'the executives']],
@@ -185,7 +183,7 @@ export async function _zvFcClaude(): Promise<void> {
   const question = typed('fcQuestion');
   if (!question) return failed('Write your question first');
   const isCopied = await copyText(question);
-  await ask(openClaude, {});
+  await ask(openAssistant, {});
   if (isCopied) showToast({ kind: 'success', title: 'Prompt copied', msg: 'Paste it into Claude, then paste the answer back here.' });
   else showToast({ kind: 'success', title: 'Claude opened', msg: 'Copy the prompt from here into Claude.' });
 }
