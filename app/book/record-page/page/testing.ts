@@ -14,6 +14,8 @@ const others = {
   _edtDefByType: {},
   _entityContactObjs: {},
   _fmFields: {},
+  _fmDeleted: {},
+  _hiddenMetaFields: new Set(),
   _mailCompose: async () => {},
   _navGoBack: () => true,
   _navLocLabel: () => 'Companies',

@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
-import { lists } from '#book/lists/server/door.ts';
+import { listTypeAmong } from '#book/lists/shared/list-type.ts';
 import type { Bundled, Extension, Pack, PackInstalled, PackPlan, PackType } from '../shared/pack.ts';
 
 /** What a pack's type would add to the one that is here; nothing that is there changes or goes. */
@@ -24,9 +24,10 @@ export function extension(shipped: PackType, known: TypeDefinition): Extension {
 const addsNothing = ({ fields, cards, fieldTypes, layout, caps }: Extension): boolean =>
   !layout && [fields, cards, fieldTypes, caps].every((added) => !added.length);
 
-/** Whether what the entry sets up is here; lists may go by another name. */
+/** Whether what the entry sets up is here; lists may go by another name. Stored ones alone have no page, and no way to a new one. */
 export function haveBundled(app: App, { type }: Bundled): boolean {
-  return app.use(customTypes).all().has(type) || (type === 'list' && Boolean(app.use(lists)._listsEntityType()));
+  const types = app.use(customTypes).all();
+  return types.has(type) || (type === 'list' && listTypeAmong([...types.values()]) !== undefined);
 }
 
 export function _vertPlan(app: App, pack: Pack): PackPlan {

@@ -1,7 +1,7 @@
 import { html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
-import { definitionOf, destinations } from './destinations.ts';
+import { customFields, definitionOf, destinations } from './destinations.ts';
 import { find, upload } from './state.ts';
 
 /** Lists the fields that a type takes from a sheet; those that a column goes to are marked. */
@@ -10,9 +10,10 @@ export function renderUploadColRef(type: string): void {
   if (!list) return;
   const { matchKey } = definitionOf(type);
   const taken = new Set(Object.values(upload._headerMapping));
+  const own = new Set(customFields(type));
   const line = (field: string): Html =>
     html`<div role="listitem" class="${taken.has(field) ? '' : 'muted'}">
-      <span class="cut grow" title="${field}">${labelOf(field)}</span>${field === matchKey && html`<span class="muted sm" title="A row whose ${labelOf(field).toLowerCase()} is on file changes that record, and adds none">tells who is on file</span>`}${taken.has(field) && icon('check', 'xs')}
+      <span class="cut grow" title="${field}">${labelOf(field)}</span>${field === matchKey && html`<span class="muted sm" title="A row whose ${labelOf(field).toLowerCase()} is on file changes that record, and adds none">tells who is on file</span>`}${own.has(field) && html`<span class="muted sm" title="You added it">custom</span>`}${taken.has(field) && icon('check', 'xs')}
     </div>`;
   list.innerHTML = html`${destinations(type).map(line)}`.text;
 }

@@ -3,7 +3,8 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, card, icon, iconButton } from '#core/page/kit.ts';
 import { tableFileEndings } from '#core/shared/table-file.ts';
 import { readCustomFields } from './destinations.ts';
-import { readTypes, setUploadEntity } from './entity.ts';
+import { drawTypes, readTypes, setUploadEntity } from './entity.ts';
+import { drawFields } from './fields.ts';
 import { drawStart, showFile } from './file.ts';
 import { find, upload, type Mode } from './state.ts';
 import '../with-side.css';
@@ -91,7 +92,10 @@ function content(): Html {
 /** Shows the import as it was left. */
 export async function openImport(place: HTMLElement): Promise<void> {
   await Promise.all([readTypes(), readCustomFields()]);
-  if (find('uploadDrop')) return;
+  if (find('uploadDrop')) {
+    drawTypes();
+    return drawFields();
+  }
   place.innerHTML = content().text;
   if (!upload._uploadFile) drawStart();
   showFile();

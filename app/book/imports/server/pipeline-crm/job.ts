@@ -98,7 +98,8 @@ function outcomeOf({ now }: App, report: Report, account: JobOptions['account'])
 }
 
 /** A run over the whole book is remembered, also over a restart; one company's is noted on the company. */
-async function keepOutcome({ store, saveConfig }: App, last: PipelineOutcome, { companies, people, deals, notes }: Report): Promise<void> {
+async function keepOutcome({ store, saveConfig }: App, last: PipelineOutcome, report: Report): Promise<void> {
+  const { companies, people, deals, notes, errors } = report;
   const isDone = last.ok && !last.dryRun;
   if (!last.accountId) await saveConfig({ pipelineCrmLast: last });
   else if (isDone) await store.patch(tableName('company'), last.accountId, { pipelineCrmPulledAt: last.at });
@@ -111,12 +112,21 @@ async function keepOutcome({ store, saveConfig }: App, last: PipelineOutcome, { 
     dealsCreated: deals.created,
     notesAdded: notes.added,
   };
+  const updated = companies.filled + people.filled;
   await store.put('import_log', {
     id: `imp_${Date.parse(last.at).toString(36)}`,
     at: last.at,
     source,
+    label: last.account ? `Pipeline CRM: ${last.account}` : 'Pipeline CRM',
     entity: 'company+contact+opportunity+note',
     counts,
+    summary: {
+      created: companies.created + people.created + deals.created + notes.added,
+      updated,
+      duplicate: companies.matched + people.matched + deals.matched + notes.already - updated,
+      failed: errors.length,
+      total: companies.read + people.read + deals.read + notes.read,
+    },
   });
 }
 

@@ -53,6 +53,19 @@ test('a deal shows its other fields plainly, also those that wait to be filled i
   expect([heroStrip, on._zvCoreDesign('boat', {})]).toEqual(['', null]);
 });
 
+test('a field that was taken away shows no more; a contact leaves out those of all types', () => {
+  on._fmDeleted.company = ['Fax'];
+  on._hiddenMetaFields.add('Fax');
+  const record = { fax: '1', lane: 'sea' };
+  expect(['company', 'contact', 'opportunity'].map((type) => on._entityExtraKeys(type, record))).toEqual([
+    ['lane'],
+    ['lane'],
+    ['fax', 'lane'],
+  ]);
+  on._fmDeleted.company = [];
+  on._hiddenMetaFields.clear();
+});
+
 test('a design puts fields among the stats and in groups; those the record lacks leave no gap', () => {
   on._zvCoreCardL = { opportunity: design({ hero: ['REGION', 'gone', 'amount'], groups: [{ label: 'Terms', fields: [['net', 4]] }] }) };
   const drawn = on._zvCoreDesign('opportunity', { amount: 1200, region: 'North', net: 30, lane: 'sea' })!;

@@ -25,6 +25,12 @@ function registeredFields(type: string): string[] {
   return on._fmFields[type] ?? [];
 }
 
+/** The fields that the user took away from a type; their values stay in the records, and come back with them. */
+function removedFields(type: string): Set<string> {
+  const removed = [...(on._fmDeleted[type] ?? []), ...(type === 'contact' ? on._hiddenMetaFields : [])];
+  return new Set(removed.map((key) => key.toLowerCase()));
+}
+
 /** What a record holds beyond the fields that its type's card shows by itself, each field once whatever its capitals. */
 export function _entityExtraKeys(type: string, record: Fields): string[] {
   const taken = new Set([
@@ -36,7 +42,7 @@ export function _entityExtraKeys(type: string, record: Fields): string[] {
     'lastname',
   ]);
   const isOwn = type === 'company' ? isExtraKey : (key: string) => key !== '' && !key.startsWith('_') && !taken.has(key.toLowerCase());
-  const seen = new Set<string>();
+  const seen = removedFields(type);
   return Object.keys(record).filter((key) => {
     const value = record[key];
     if (

@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import type { Html } from '#core/page/html.ts';
+import { serve } from '#core/page/testing.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { _defaultFormatters } from './default-formatters.ts';
 import { _etLiCell, _etLiInfo } from './linkedin.ts';
 import { _entityInitials } from './name-cell.ts';
-import { _renderSeqNameOnly, _renderSeqStatusPill, _seqStatusForRow } from './sequence-status.ts';
+import { _renderSeqNameOnly, _renderSeqStatusPill, _seqStatusForRow, readSequenceNames } from './sequence-status.ts';
 
 function drawn(written: Html): { text: string; classes: string; title: string } {
   const holder = document.createElement('template');
@@ -77,8 +78,9 @@ test('a row is told by its letters', () => {
   for (const [fields, letters] of cases) expect(_entityInitials(row(fields))).toBe(letters);
 });
 
-test('a contact shows where it stands in outreach, and its sequence only while it is in one', () => {
-  vi.stubGlobal('_availableSequences', [{ id: 'seq-1', name: 'Spring' }]);
+test('a contact shows where it stands in outreach, and its sequence only while it is in one', async () => {
+  serve({ '/api/sequences': { ok: true, sequences: [{ id: 'seq-1', name: 'Spring' }] } });
+  await readSequenceNames();
   const cases: [object, label: string, sequence: string][] = [
     [{ currentSequence: 'seq-1' }, 'Active: Spring', 'Spring'],
     [{ Sequence: 'seq-9', status: 'active' }, 'Active: seq-9', 'seq-9'],

@@ -1,6 +1,7 @@
-import { on } from '#core/page/handlers.ts';
+import { ask } from '#core/page/ask.ts';
 import { html, type Html } from '#core/page/html.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { sequenceList } from '#outreach/sequences/shared/sequence.ts';
 import { firstText } from '../../shared/first-text.ts';
 import type { Tone } from './marks.ts';
 
@@ -18,11 +19,17 @@ function isBooked(row: AnyRecord): boolean {
   return /^(yes|true|1)$/i.test(firstText(row, 'call_booked', 'callBooked'));
 }
 
-/** The name of the sequence that a contact's record names, by its id where the sequences are known. */
+const namesById = new Map<string, string>();
+
+/** Reads what the sequences are called; a contact's record names its own by the id. */
+export async function readSequenceNames(): Promise<void> {
+  const answer = await ask(sequenceList, { includeArchived: '1' });
+  if (answer.ok) for (const { id, name = '' } of answer.sequences) namesById.set(id, name);
+}
+
 function sequenceOf(row: AnyRecord): string {
   const reference = firstText(row, 'currentSequence', 'Sequence', 'sequence');
-  const known = /^seq/i.test(reference) ? on._availableSequences?.find(({ id }) => id === reference) : undefined;
-  return known?.name || reference;
+  return namesById.get(reference) || reference;
 }
 
 function state(label: string, tone?: Tone): SequenceStatus {

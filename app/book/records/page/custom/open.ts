@@ -6,9 +6,7 @@ import { customDefinition, customType } from './state.ts';
 
 /** Opens a record of the type on screen on its page. */
 export async function _customEntityOpenDetail(record: AnyRecord | null | undefined): Promise<void> {
-  if (!record) return;
-  const type = customType();
-  await on._openEntityPage(type, record.id, record);
+  if (record) await on._openEntityPage(customType(), record.id, record);
 }
 
 /** Opens the page of a record that another names; a person may be known by their address alone. */

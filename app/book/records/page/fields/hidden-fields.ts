@@ -11,6 +11,7 @@ export function renderHiddenFieldsList(): void {
   place.innerHTML = html`${hidden.length ? hidden.map(chip) : html`<span class="muted">None hidden</span>`}`.text;
 }
 
-export function _fmUnhide(field: string): void {
-  void on.unhideField(field);
+export async function _fmUnhide(field: string): Promise<void> {
+  await on.unhideField(field);
+  renderHiddenFieldsList();
 }

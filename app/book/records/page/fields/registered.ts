@@ -1,6 +1,5 @@
 import { ask } from '#core/page/ask.ts';
 import { wrap } from '#core/page/handlers.ts';
-import { html } from '#core/page/html.ts';
 import { CUSTOM_LISTS } from '../../shared/column-registry.ts';
 import { customColumns } from '../../shared/column-routes.ts';
 
@@ -12,7 +11,7 @@ type ByType = { [Type in FieldType]?: string[] } & { [type: string]: string[] | 
 export const _fmFields: ByType = {};
 /** Those that were removed again and can be restored. */
 export const _fmDeleted: ByType = {};
-/** The fields that no contact's card shows, whichever type they were removed from. */
+/** The fields that no contact's card shows, whichever type they were removed from, but for those that contacts still have. */
 export const _hiddenMetaFields: Set<string> = new Set();
 /** The fields that users added to contacts; undefined until they are known. */
 export let _globalCustomColumns: string[] | undefined;
@@ -37,7 +36,8 @@ export function isProtected(field: string): boolean {
 export function takeRegistered(): void {
   _globalCustomColumns = [...(_fmFields.contact ?? [])];
   _hiddenMetaFields.clear();
-  for (const type of FM_TYPES) for (const field of _fmDeleted[type] ?? []) _hiddenMetaFields.add(field);
+  for (const type of FM_TYPES)
+    for (const field of _fmDeleted[type] ?? []) if (!_globalCustomColumns.includes(field)) _hiddenMetaFields.add(field);
 }
 
 /** Reads the lists anew; gives why when that fails, and leaves them as they were. */
@@ -53,14 +53,10 @@ export async function readRegistered(): Promise<string> {
   return '';
 }
 
-/** Reads the fields of contacts that users added, and lists them where the import shows them. */
+/** Reads the fields of contacts that users added. */
 export async function loadGlobalCustomColumns(): Promise<void> {
   const answer = await ask(customColumns, {});
   _globalCustomColumns = answer.ok ? answer.columns : [];
-  const list = document.getElementById('uploadCustomColsList');
-  if (list)
-    list.innerHTML =
-      html`${_globalCustomColumns.map((field) => html`<div class="li">${field}<span class="muted">custom</span></div>`)}`.text;
 }
 
 /** What is being edited on the screen is not read over. */

@@ -1,10 +1,12 @@
-import { call } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, sectionHead, tryAgain } from '#core/page/kit.ts';
+import { displayName } from '../../shared/record-name.ts';
 import { pluralLabel } from '../../shared/type-label.ts';
 import { _fmCap, drawBuiltIn } from './built-in-fields.ts';
 import { addByEnter, fieldCard } from './card.ts';
 import { loadCustomTypes } from './custom-fields.ts';
+import { renderHiddenFieldsList } from './hidden-fields.ts';
 import { type FieldType, FM_TYPES, readRegistered } from './registered.ts';
 
 function typeCard(type: FieldType): Html {
@@ -19,6 +21,12 @@ function typeCard(type: FieldType): Html {
   });
 }
 
+/** The company or contact that was opened last, which may hide fields of its own. */
+function hiddenOn(): string {
+  const { type = '', record } = on._entityDetailState ?? {};
+  return record && (type === 'company' || type === 'contact') ? displayName(type, record) : '';
+}
+
 function write(): Html {
   const actions = html`<span class="ok" id="fmSaveStatus" role="status" hidden>✓ Saved</span>
     ${button({ label: 'Show deleted', small: true, press: call('_fmToggleDeleted'), more: { id: 'fmShowDeletedBtn', hidden: true } })}
@@ -26,7 +34,8 @@ function write(): Html {
   return html`${sectionHead({ title: 'Built-in types', actions })}
     <div class="field-cards" id="fmBuiltIn">${FM_TYPES.map(typeCard)}</div>
     ${sectionHead({ title: 'Your types' })}
-    <div class="field-cards" id="fmCustom"></div>`;
+    <div class="field-cards" id="fmCustom"></div>
+    ${hiddenOn() && html`${sectionHead({ title: `Hidden on ${hiddenOn()}` })}<div class="chips" id="hiddenFieldsList"></div>`}`;
 }
 
 /** Shows which fields users added to every record type. */
@@ -44,5 +53,6 @@ export async function loadFieldManager(): Promise<void> {
   const again = tryAgain(call('loadFieldManager'));
   place.innerHTML = (failed ? empty({ text: `The fields could not be read. ${failed}`, action: again, alert: true }) : write()).text;
   drawBuiltIn();
+  renderHiddenFieldsList();
   await loadCustomTypes();
 }

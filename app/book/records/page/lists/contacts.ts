@@ -2,7 +2,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { _renderSeqNameOnly, _renderSeqStatusPill } from '../cells/sequence-status.ts';
+import { _renderSeqNameOnly, _renderSeqStatusPill, readSequenceNames } from '../cells/sequence-status.ts';
 import { firstStep, noMatch } from './head.ts';
 import { addList, allRows, drawList, loadList } from './list.ts';
 import { replaceFilters } from './list-filters.ts';
@@ -32,6 +32,7 @@ export function addContacts(): void {
     containerId: 'allContactsList',
     loadingMessage: 'Loading contacts…',
     keeps: wanted,
+    readBeside: readSequenceNames,
     complete(row) {
       row['contactId'] = row.id;
     },

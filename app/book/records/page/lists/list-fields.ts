@@ -17,7 +17,7 @@ const contact = [
   'personState',
 ];
 const byType: { readonly [type: string]: readonly string[] } = {
-  company: ['companyName', 'name', 'companyUrl', 'url', 'companyLogoFrom', 'space', 'contactsCount'],
+  company: ['companyName', 'name', 'companyUrl', 'url', 'companyIndustry', 'companyLogoFrom', 'space', 'contactsCount'],
   contact,
   opportunity: ['name', 'company', 'companyId', 'stage'],
 };
