@@ -23,4 +23,5 @@ export interface QuickFilters {
   /** Lights the user's own records until they choose otherwise. */
   defaultMine: boolean;
 }
-export const quickFilters: Route<{ type: string }, { ok: true } & QuickFilters> = route('GET', '/api/grid/quick-filters');
+/** In a mode, only the companies of its side are counted. */
+export const quickFilters: Route<{ type: string; mode?: string }, { ok: true } & QuickFilters> = route('GET', '/api/grid/quick-filters');

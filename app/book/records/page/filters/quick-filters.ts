@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { call } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { isIcon } from '#core/page/icons/icon.ts';
 import { keep, kept } from '#core/page/kept.ts';
@@ -23,7 +23,8 @@ const memoryKey = (type: string): string => `zv_qf_${type}`;
 export function _qfLoad(type: string): Promise<Answer> {
   if (!type) return Promise.resolve({ ok: false, chips: [] });
   const known =
-    asked.get(type) ?? ask(quickFilters, { type }).then((answer) => (_qfCache[type] = answer.ok ? answer : { ok: false, chips: [] }));
+    asked.get(type) ??
+    ask(quickFilters, { type, mode: on._zvUiMode() }).then((answer) => (_qfCache[type] = answer.ok ? answer : { ok: false, chips: [] }));
   asked.set(type, known);
   return known;
 }
@@ -31,7 +32,7 @@ export function _qfLoad(type: string): Promise<Answer> {
 /** The records changed, and so what the chips count. One that is on stays on, also when it stands for other values now. */
 export async function countAgain(type: string): Promise<void> {
   if (!asked.has(type)) return;
-  const answer = await ask(quickFilters, { type });
+  const answer = await ask(quickFilters, { type, mode: on._zvUiMode() });
   if (!answer.ok) return;
   const lit = new Set(_qfCache[type]?.chips.filter((given) => _qfOn(type, given)).map(({ label }) => label));
   asked.set(type, Promise.resolve((_qfCache[type] = answer)));

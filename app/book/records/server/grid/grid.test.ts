@@ -124,6 +124,16 @@ test('one press leaves the own records, or those of a status', async () => {
     ],
   });
   expect(await app.api(quickFilters, { type: 'quay' })).toEqual({ ok: true, total: 0, defaultMine: false, chips: [] });
+  await app.store.put('company', { id: 'a', customerOverride: 'on' });
+  await app.store.put('company', { id: 'b' });
+  await app.store.put('company', { id: 'c', space: 'life' });
+  expect(await app.api(quickFilters, { type: 'company', mode: 'work' })).toMatchObject({
+    total: 2,
+    chips: [
+      { label: 'Customers', n: 1 },
+      { label: 'Prospects', n: 1 },
+    ],
+  });
 });
 
 test('a shared account leads to the records that came through it', async () => {

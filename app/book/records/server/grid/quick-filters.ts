@@ -5,7 +5,8 @@ import { capital } from '#core/shared/capital.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
-import { customers } from '#mail/filing/server/door.ts';
+import { customers, wall } from '#mail/filing/server/door.ts';
+import { showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
 import { cellTest, type ColumnFilter } from '../../shared/column-filter.ts';
 import { quickFilters, type QuickFilter, type QuickFilters } from '../../shared/quick-filters.ts';
 import { columns, customTypes, rows } from '../door.ts';
@@ -16,19 +17,34 @@ const carriers = ['agent', 'owner', 'nam', 'accountOwner', 'assignedTo', 'rep'];
 const icons: { readonly [type: string]: string } = { company: 'building', contact: 'users', opportunity: 'target', lead: 'users' };
 const mostStatuses = 5;
 
-export const answerQuickFilters: Answered = answer(quickFilters, { type: recordType as z.ZodType<string> }, async ({ type }, app) => ({
-  ok: true,
-  ...(await filtersFor(app, type as Table)),
-}));
+export const answerQuickFilters: Answered = answer(
+  quickFilters,
+  { type: recordType as z.ZodType<string>, mode: z.string().optional() },
+  async ({ type, mode }, app) => ({
+    ok: true,
+    ...(await filtersFor(app, type as Table, mode)),
+  }),
+);
 
-async function filtersFor(app: App, type: Table): Promise<QuickFilters> {
+/** Tells the companies that the list of a mode shows. */
+async function shownIn(app: App, type: Table, mode: string | undefined): Promise<(id: string) => boolean> {
+  if (type !== 'company') return () => true;
+  const sideOf = sideAmong(await app.use(wall).offWork());
+  return (id) => showsIn(sideOf(id), mode);
+}
+
+async function filtersFor(app: App, type: Table, mode: string | undefined): Promise<QuickFilters> {
   const fields = app.use(columns).getEntityAvailableFields(type);
-  const carrier = carriers.find((field) => fields.includes(field));
-  const status = ['stage', 'status'].find((field) => fields.includes(field));
-  const records = await app.use(rows).read(
+  // The types of a pack say whose status it is: `listingStatus`, `listingAgent`.
+  const own = app.use(customTypes).all().has(type) ? fields : [];
+  const carrier = carriers.find((field) => fields.includes(field)) ?? own.find((field) => /agent$/i.test(field));
+  const status = ['stage', 'status'].find((field) => fields.includes(field)) ?? own.find((field) => /status$/i.test(field));
+  const isShown = await shownIn(app, type, mode);
+  const all = await app.use(rows).read(
     type,
     [carrier, status].filter((field) => field !== undefined),
   );
+  const records = all.filter(({ id }) => isShown(id));
   const name = ownName(app.loadConfig());
   const chips: QuickFilter[] = [];
   if (carrier && name) {
@@ -42,18 +58,19 @@ async function filtersFor(app: App, type: Table): Promise<QuickFilters> {
     );
     chips.push(...sets.map((set) => ({ ...set, key: status, status: true, n: countOf(records, status, set) })));
   }
-  if (type === 'company') chips.push(...(await accountTypes(app)));
+  if (type === 'company') chips.push(...(await accountTypes(app, records)));
   const matching = chips.filter(({ n }) => n > 0);
-  return { chips: matching, total: app.store.count(type), defaultMine: carrier === 'agent' && matching.some(({ mine }) => mine) };
+  return { chips: matching, total: records.length, defaultMine: carrier === 'agent' && matching.some(({ mine }) => mine) };
 }
 
 /** A book without customers has nothing to tell apart. */
-async function accountTypes(app: App): Promise<QuickFilter[]> {
-  const size = (await app.maybe(customers)?.ids())?.size;
+async function accountTypes(app: App, records: readonly AnyRecord[]): Promise<QuickFilter[]> {
+  const ids = await app.use(customers).ids();
+  const size = records.filter(({ id }) => ids.has(id)).length;
   if (!size) return [];
   return [
     { key: 'accountType', label: 'Customers', n: size, value: 'customer', status: true },
-    { key: 'accountType', label: 'Prospects', n: app.store.count('company') - size, value: 'prospect', status: true },
+    { key: 'accountType', label: 'Prospects', n: records.length - size, value: 'prospect', status: true },
   ];
 }
 
@@ -67,7 +84,7 @@ function statusSets(field: string, statuses: readonly string[]): { label: string
   const counted = [...Map.groupBy(statuses.filter(Boolean), (status) => status)]
     .sort(([, a], [, b]) => b.length - a.length)
     .map(([status]) => status);
-  if (field === 'status') return counted.slice(0, mostStatuses).map((status) => ({ label: capital(status), vals: [status] }));
+  if (field !== 'stage') return counted.slice(0, mostStatuses).map((status) => ({ label: capital(status), vals: [status] }));
   return Object.entries({ Open: isOpen, Won: isWon, Lost: isLost }).map(([label, test]) => ({
     label,
     vals: counted.filter((stage) => test({ stage })),
