@@ -42,6 +42,7 @@ test('what both buyers say shows unasked on the day and the listing, and reaches
   };
   const page = await open('showing_day', day!.id);
   const listing = await open('on_market', stops[1]!.listingId!);
+  await listing.getByRole('tab', { name: 'Showings' }).click();
   await page.getByRole('button', { name: 'Publish the Vozi Zevir' }).click();
   await page.getByText('Vozi Zevir published').first().waitFor();
 

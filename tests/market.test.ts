@@ -57,6 +57,7 @@ test('what sold in an area becomes a postcard, and a seller’s page that can’
 
   const [home] = await ida.store.find('on_market', { property: '18 Juniper Lane' });
   await page.evaluate(`_openEntityPage("on_market", ${JSON.stringify(home!.id)})`);
+  await page.getByRole('tab', { name: 'Showings' }).click();
   await press('Publish their page');
   const link = page.locator('.seller-page a');
   await link.waitFor();

@@ -100,7 +100,10 @@ export const shippedPages: { readonly [type: string]: readonly ShippedPage[] } =
 /** The shipped pages of a type as a layout; undefined for a type that has none. */
 export function shippedLayout(type: string): LayoutEntry[] | undefined {
   const pages = Object.hasOwn(shippedPages, type) ? shippedPages[type] : undefined;
-  if (!pages) return undefined;
+  return pages && layoutOf(pages);
+}
+
+export function layoutOf(pages: readonly ShippedPage[]): LayoutEntry[] {
   const cards = pages.flatMap(({ id: page, cards: placed }) =>
     Object.entries(placed).map(([section, [x, y, w, h]]): LayoutEntry => ({ type: section, enabled: true, page, x, y, w, h })),
   );

@@ -1,5 +1,5 @@
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
-import type { ShippedPage } from '#book/record-page/shared/shipped-layouts.ts';
+import { layoutOf, type ShippedPage } from '#book/record-page/shared/shipped-layouts.ts';
 
 type Card = readonly [section: string, rows: number];
 
@@ -24,21 +24,51 @@ const activities: Card = ['activities', 3];
 const photos: Card = ['home_photos', 3];
 const inspections: Card = ['home_inspections', 3];
 const buyers: Card = ['matched_buyers', 5];
-const seller: Card = ['seller_zone', 6];
-const fromBuyers: readonly Card[] = [
-  ['listing_feedback', 4],
-  ['listing_faq', 4],
-  ['contact_zone_questions', 4],
-  ['listing_showings', 6],
-];
 const details = (rows: number): Card => ['entity_details', rows];
 
 /** The record pages of the pack's types, where the user has arranged none. */
 export const pageLayouts: { [type: string]: LayoutEntry[] } = {
-  on_market: lanes(
-    [buyers, ['offer_read', 5], ['deal_read', 5], ['local_insights', 5], ['offer_compare', 3], ...fromBuyers, notes, related, activities],
-    [photos, seller, details(7), ['price_check', 4], ['contact_favorites', 4], inspections, ['net_sheet', 5], documents, people],
-  ),
+  on_market: layoutOf([
+    {
+      id: 'pg_main',
+      label: 'Overview',
+      cards: {
+        matched_buyers: [1, 1, 7, 5],
+        notes: [1, 6, 7, 5],
+        activities: [1, 11, 7, 3],
+        related_records: [1, 14, 7, 5],
+        home_photos: [8, 1, 5, 3],
+        entity_details: [8, 4, 5, 7],
+        home_inspections: [8, 11, 5, 3],
+        documents: [8, 14, 5, 3],
+        contacts: [8, 17, 5, 3],
+      },
+    },
+    {
+      id: 'pg_showings',
+      label: 'Showings',
+      cards: {
+        listing_feedback: [1, 1, 7, 4],
+        listing_showings: [1, 5, 7, 6],
+        listing_faq: [1, 11, 7, 4],
+        contact_zone_questions: [1, 15, 7, 4],
+        seller_zone: [8, 1, 5, 6],
+        contact_favorites: [8, 7, 5, 4],
+      },
+    },
+    {
+      id: 'pg_price',
+      label: 'Price',
+      cards: {
+        offer_read: [1, 1, 7, 5],
+        deal_read: [1, 6, 7, 5],
+        offer_compare: [1, 11, 7, 3],
+        price_check: [8, 1, 5, 4],
+        net_sheet: [8, 5, 5, 5],
+      },
+    },
+    { id: 'pg_place', label: 'Place', cards: { local_insights: [1, 1, 12, 8] } },
+  ]),
   property: lanes(
     [buyers, ['local_insights', 5], ['neighbourhood', 5], notes, related, activities],
     [photos, details(7), ['price_check', 4], inspections, documents, people],
