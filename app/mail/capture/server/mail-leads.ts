@@ -14,6 +14,7 @@ import { saveRecord } from '#book/records/shared/record-routes.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { zvSystemAddress } from '#mail/mailbox/shared/system-mail.ts';
 import { _zvBareAddr, domainOf } from '#mail/inbox/shared/turns/names.ts';
 import { leadFromMail, type LeadFields, type LeadFound, readLead, saveLead } from '../shared/mail-clips.ts';
 import { peopleIn } from './extract/people.ts';
@@ -107,6 +108,7 @@ export const answerMailLeads: Answered[] = [
     { ...fields, source: z.literal('email'), appendToLeadId: z.string().optional(), noteOnContactId: z.string().optional() },
     async ({ appendToLeadId, noteOnContactId, source, ...given }, app) => {
       if (!isFullAddress(given.email)) return refuse(400, 'A valid email is required.');
+      if (zvSystemAddress(given.email)) return refuse(400, `${given.email} belongs to zovira’s own services, and to no person.`);
       if (noteOnContactId) {
         const why = await noteOn(app, noteOnContactId, given);
         return why ? refuse(404, why) : { ok: true, notedOnContact: true as const };

@@ -45,7 +45,7 @@ describe('lists', () => {
     await receive('other', 'ann@harlow.example', { subject: 'Quote' });
     await receive('b', dana, { subject: 'Changed', inReplyTo: '<a@mail.example>' });
     await receive('c', 'tom@marsvik.example', { inReplyTo: '<b@mail.example>' });
-    await receive('last', dana);
+    await receive('last', dana, { noreply: true });
     expect(await rows({ threads: 1 })).toEqual(['last', 'c+b+a', 'other']);
     expect(await rows({ threads: 1, offset: 1, limit: 1 })).toEqual(['c+b+a']);
     expect(await rows({ companyId: 'marsvik' })).toEqual(['last', 'c', 'b', 'a']);
@@ -55,6 +55,7 @@ describe('lists', () => {
     expect(await app.api(routes.listMessages, { companyId: 'marsvik', lite: 1 })).toMatchObject({
       domainCompanyId: { 'marsvik.example': 'marsvik' },
       meEmails: ['me@quill.example'],
+      messages: expect.arrayContaining([expect.objectContaining({ id: 'last', noreply: true })]),
     });
   });
 

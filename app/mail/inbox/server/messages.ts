@@ -13,6 +13,7 @@ import { relayLabel } from '#mail/mailbox/shared/account-query.ts';
 import type { IndexedMail, LiteMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import { _emailThreadSegments, beginningOf, type Segment } from '#mail/mailbox/shared/reading/segments.ts';
+import { zvSystemAddress } from '#mail/mailbox/shared/system-mail.ts';
 import type { Attachment, InboxMessage, InlineImage, MessagePerson } from '../shared/message.ts';
 import { readAttachment, readConversation, readMessage, readMessages } from '../shared/routes.ts';
 import { _zvHistoryCutIndex } from '../shared/turns/trimming.ts';
@@ -24,6 +25,13 @@ import { noMail } from './mail.ts';
 const isHtml = (text: string): boolean => /<(?:html|body|div|p|br|table|span)\b[^<>]*>/i.test(text.slice(0, 3000));
 const plain = (app: App, text = ''): string => (isHtml(text) ? app.use(mailReading).textOfHtml(text) : text);
 
+/** A notice of the app's own services shows the person whom it is about, so that an answer reaches them. */
+function senderOf({ dir, addr }: IndexedMail, mail: LiteMail): string {
+  const from = mail.from || mail.fromAddr || (dir === 'in' ? addr : (mail.accountEmail ?? ''));
+  const isNotice = dir === 'in' && addr && zvSystemAddress(from) && !zvSystemAddress(addr);
+  return isNotice ? `"${(mail.fromName ?? '').replaceAll('"', '')}" <${addr}>` : from;
+}
+
 /** Every state is spelled out, since the page lays a new row over the one that it holds. */
 function slim(app: App, place: IndexedMail, mail: LiteMail): InboxMessage {
   const body = plain(app, mail.body);
@@ -31,7 +39,7 @@ function slim(app: App, place: IndexedMail, mail: LiteMail): InboxMessage {
     id: place.id,
     dir: place.dir,
     at: place.at,
-    from: mail.from || mail.fromAddr || (place.dir === 'in' ? place.addr : (mail.accountEmail ?? '')),
+    from: senderOf(place, mail),
     to: [mail.to ?? []].flat().join(', ') || (place.dir === 'out' ? place.addr : ''),
     cc: mail.cc ?? '',
     addr: place.addr,

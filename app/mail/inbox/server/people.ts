@@ -17,6 +17,7 @@ import { nameIndex, type Names } from '#book/search/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import { _ownMailDomains, _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { zvSystemAddress } from '#mail/mailbox/shared/system-mail.ts';
 import { addContact, enrichPeople, linkContact, type PersonInfo } from '../shared/routes.ts';
 import { domainOf, nameFromLocal } from '../shared/turns/names.ts';
 import { accountAt, filingContext, parentsOf } from './lists.ts';
@@ -115,6 +116,7 @@ export const peopleRoutes: Answered[] = [
     const { store } = app;
     const email = firstAddress(sent.email);
     if (!email) return refuse(400, `“${sent.email}” is no email address.`);
+    if (zvSystemAddress(email)) return refuse(400, `${email} belongs to zovira’s own services, and to no person.`);
     const hint = findAccount(store, sent.companyId ?? '') ? (sent.companyId ?? '') : '';
     if (sent.explicitHint && sent.companyId && !hint) return noAccount();
     const existing = async (): Promise<Contact | null> =>

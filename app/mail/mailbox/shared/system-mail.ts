@@ -1,4 +1,4 @@
-import { firstAddress } from '#core/shared/header-addresses.ts';
+import { _emailHeaderAddrs, firstAddress, type HeaderAddress } from '#core/shared/header-addresses.ts';
 
 /** The mail domains of the app's own services, which send notices about zones and events. */
 export const ZV_SYSTEM_DOMAINS: readonly string[] = ['zovira.app', 'zovira.com'];
@@ -22,4 +22,14 @@ export function zvNoticeName(displayName: string): string {
     .replace(/<[^>]*>|['"]/g, '')
     .trim();
   return /^(.*\S)\s+(?:via|from)\s+zovira\b/i.exec(name)?.[1] ?? '';
+}
+
+/**
+ * Whom a notice of the app's own services is about: it comes from a service's address under their name, and answers go to
+ * them. Nothing for any other mail.
+ */
+export function noticeAbout(from: string, replyTo: string): HeaderAddress | undefined {
+  const [sender] = _emailHeaderAddrs(from);
+  const [person] = sender && zvSystemAddress(sender.email) ? _emailHeaderAddrs(replyTo) : [];
+  return person && !zvSystemAddress(person.email) ? { email: person.email, name: zvNoticeName(from) || person.name } : undefined;
 }

@@ -9,12 +9,20 @@ import type { InboxMessage } from '#mail/inbox/shared/message.ts';
 import { readConversation } from '#mail/inbox/shared/routes.ts';
 import { _inboxAddrsIn } from '#mail/inbox/shared/turns/names.ts';
 import { _inboxCleanSubject } from '#mail/inbox/shared/turns/threads.ts';
+import { _bodyCarriesQuote } from '#mail/mailbox/shared/reading/quote.ts';
 import type { AnsweredMail, ComposeMode, ComposeOptions } from '../../shared/compose.ts';
 import { newDraftPrefix, readDraft, type WholeDraft } from '../../shared/routes.ts';
 import { _inboxTextToHtml } from '../../shared/text.ts';
 import { caretAtEnd, composerBody } from '../editor/dom.ts';
 import { openOnBraces } from '../insert/menu.ts';
-import { _inboxQuoteToggle, _zvComposeStyleHint, _zvQuoteLatestMsg, _zvReplyStyle, editorHtml } from '../quote/island.ts';
+import {
+  _inboxQuoteToggle,
+  _zvComposeStyleHint,
+  _zvQuoteFindIsland,
+  _zvQuoteLatestMsg,
+  _zvReplyStyle,
+  editorHtml,
+} from '../quote/island.ts';
 import { composer, drawerId, fieldOf, isReply, type MailContext, type ThreadContext, type Writing } from '../state.ts';
 import { draftIntoComposer } from './ai.ts';
 import { _mailAttachAll, _mailAttRender, _mailDocPick, attachFilesOf } from './attachments.ts';
@@ -135,7 +143,9 @@ export function _inboxThreadCompose(hash: string, mode: ComposeMode = 'new', ai 
 
   editor.innerHTML = editorHtml(context.bodyHtmlOverride) || '<div><br></div>';
   focusFirstMissing(writing);
-  if (context.source !== 'drafts') _inboxQuoteToggle(hash);
+  // A text that was handed over may quote the conversation already, in another program's way.
+  const isQuoted = !_zvQuoteFindIsland(editor) && _bodyCarriesQuote(context.bodyHtmlOverride);
+  if (context.source !== 'drafts' && !isQuoted) _inboxQuoteToggle(hash);
   _zvComposeStyleHint();
   _mailAttRender();
   if (mode !== 'new') void _mailAutoSignature();

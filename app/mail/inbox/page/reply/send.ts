@@ -3,6 +3,7 @@ import { ask, noServer } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { importRoute } from '#mail/mailbox/shared/import.ts';
+import { _bodyCarriesQuote } from '#mail/mailbox/shared/reading/quote.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _msgBubble, _msgvPinToEnd } from '../conversation/bubbles.ts';
 import { _inboxLiveHash, _inboxThreadData, messagesOf } from '../conversation/context.ts';
@@ -57,13 +58,15 @@ export async function _msgvBuild(hash: string): Promise<BuiltReply | { ok: false
     _zvCoLogoPrefetch(context.msgs),
     _zvEnrichPeople([...to, _zvSelfEmailFor(context.msgs)]),
   ]);
+  const isQuoted = _bodyCarriesQuote(note.html);
+  const look = { fields: to, from: _zvSelfEmailFor(context.msgs) };
   const island = (top?: string): string =>
-    `<div data-zvquote="1">${style === 'raw' ? plainQuote(newest) : _zvThreadQuoteHtml(context.msgs, richMap, { fields: to, html: top })}</div>`;
+    `<div data-zvquote="1">${style === 'raw' ? plainQuote(newest) : _zvThreadQuoteHtml(isQuoted ? [] : context.msgs, richMap, { ...look, html: top })}</div>`;
   return {
     ok: true,
     to,
     subject: _msgvSubject(hash),
-    html: style === 'messages' ? island(note.html) : `<div>${note.html}</div>${signature.html}<br>${island()}`,
+    html: style === 'messages' ? island(note.html) : `<div>${note.html}</div>${signature.html}${isQuoted ? '' : `<br>${island()}`}`,
     text: [note.text, signature.text].filter(Boolean).join('\n\n'),
     noteText: note.text,
     answers: newest.id,

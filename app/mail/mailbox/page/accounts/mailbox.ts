@@ -24,6 +24,7 @@ export async function saveEmailConfig(): Promise<void> {
     gmailLoginAs: typed('cfgGmailLoginAs'),
     gmailAppPassword: password() || null,
     ...servers(),
+    imapSentFolder: typed('cfgImapSentFolder'),
   });
   if (!answer.ok) return say(status, `✗ ${answer.error || 'Save failed'}`, 'late');
   say(status, '✓ Saved', 'ok');

@@ -7,7 +7,7 @@ import { button, card, field, icon, select, toggle } from '#core/page/kit.ts';
 import { capital } from '#core/shared/capital.ts';
 import type { Config } from '#core/shared/config.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
-import { microsoftCallback } from '../../shared/sign-ins.ts';
+import { gmailCallback, microsoftCallback } from '../../shared/sign-ins.ts';
 import { _outlookDraftsProgress } from './drafts.ts';
 import { refreshOutlookStatus } from './outlook.ts';
 import { _emailProviderChange, _zvMailProviderInit } from './provider.ts';
@@ -52,8 +52,27 @@ function passwordCard({ gmailEmail, gmailAppPassword, gmailLoginAs, ...config }:
         button({ label: 'Save', kind: 'primary', press: call('_mailSaveAndTry') }),
         button({ label: 'Test the sign-in', press: call('testEmailConfig') }),
         button({ label: 'Send a test message', press: call('sendTestEmail', 'smtp') }),
-      )}`,
+      )}
+      ${gmailClientForm(config.gmail)}`,
   });
+}
+
+/** For a Gmail mailbox that has no app password. */
+function gmailClientForm({ clientId, clientSecret, refreshToken }: NonNullable<Config['gmail']> = {}): Html {
+  return html`<details ${refreshToken && 'open'}>
+    <summary>Read Gmail without an app password</summary>
+    <p class="hint">
+      Needs a Google client of your own, with the redirect address <code id="cfgGmailRedirect">http://localhost:${location.port}${gmailCallback.path}</code>. It reads and files the mailbox; to send from it takes the app
+      password or another mailbox.
+    </p>
+    ${field({ label: 'Client ID', value: clientId, more: { id: 'cfgGmailClientId' } })}
+    ${field({ label: 'Client secret', type: 'password', value: clientSecret, more: { id: 'cfgGmailClientSecret' } })}
+    ${formFoot(
+      'cfgGmailClientStatus',
+      button({ label: 'Connect Gmail', press: call('connectGmail') }),
+      ...(refreshToken ? [button({ label: 'Disconnect', press: call('disconnectGmail') })] : []),
+    )}
+  </details>`;
 }
 
 const providers = [
@@ -68,7 +87,7 @@ const sendMethods = [
   { value: 'outlook', label: 'Outlook' },
 ];
 
-function advanced({ emailProvider, sendMethod, smtpHost, smtpPort, imapHost, imapPort }: Config): Html {
+function advanced({ emailProvider, sendMethod, smtpHost, smtpPort, imapHost, imapPort, imapSentFolder }: Config): Html {
   const server = (label: string, id: string, value: string | number | undefined, type = 'text'): Html =>
     field({ label, value, type, more: { id } });
   return html`<details ${emailProvider === 'custom' && 'open'}>
@@ -88,6 +107,7 @@ function advanced({ emailProvider, sendMethod, smtpHost, smtpPort, imapHost, ima
       ${server('SMTP server', 'cfgSmtpHost', smtpHost)} ${server('SMTP port', 'cfgSmtpPort', smtpPort, 'number')}
       ${server('IMAP server', 'cfgImapHost', imapHost)} ${server('IMAP port', 'cfgImapPort', imapPort, 'number')}
     </div>
+    ${field({ label: 'Folder of sent mail', value: imapSentFolder, more: { id: 'cfgImapSentFolder', placeholder: 'As the server says' } })}
     ${select({ label: 'Send through', value: sendMethod || 'auto', choices: sendMethods, more: { id: 'cfgSendMethod' } })}
   </details>`;
 }

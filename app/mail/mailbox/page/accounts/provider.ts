@@ -15,14 +15,15 @@ const services: Record<string, string> = { gmail: 'Gmail', outlook: 'Outlook' };
 
 /** Names the connected mailbox, or asks for one. */
 export function _zvMailProviderInit(config: Config): void {
-  const { gmailEmail, gmailAppPassword, imapHost, outlookAccount } = config;
+  const { gmail, gmailEmail, gmailAppPassword, imapHost, outlookAccount } = config;
   const byPassword = gmailEmail && gmailAppPassword ? `${gmailEmail} via ${services[_emailProviderEff(config)] ?? imapHost}` : '';
-  const connected = byPassword || (outlookAccount && `${outlookAccount} via Microsoft sign-in`);
+  const byClient = gmail?.refreshToken ? 'Gmail via your own Google client' : '';
+  const connected = byPassword || (outlookAccount && `${outlookAccount} via Microsoft sign-in`) || byClient;
   const banner = document.getElementById('zvMailConnectedText');
   if (banner) banner.textContent = connected ? `Connected: ${connected}` : '';
   show('zvMailConnectedBanner', Boolean(connected));
   show('zvProvChooser', !connected);
-  if (connected) _zvProvPick(byPassword ? 'gmail' : 'outlook');
+  if (connected) _zvProvPick(!byPassword && outlookAccount ? 'outlook' : 'gmail');
   void on._zvSsoIntegrations(config);
 }
 

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
 import { _EMAIL_PROVIDERS, _emailProviderEff } from '../../shared/providers.ts';
 import type { ImapAccount } from './accounts.ts';
+import { reasonOf } from './refusal.ts';
 
 /** The folders that hold messages, each with its use as the server flags it or its name tells in any language. */
 export async function _imapListFolders(client: ImapFlow): Promise<ListResponse[]> {
@@ -46,7 +47,12 @@ export function makeSentFolders(log: App['log']): SentFolders {
     if (chosen) return chosen;
     const key = email.toLowerCase();
     if (!known.has(key)) {
-      const listed = folderFor(await _imapListFolders(client), '\\Sent');
+      const folders = await _imapListFolders(client).catch((error: unknown) => {
+        if (!client.usable) throw error;
+        log(`[sync] ${email}: the folders can't be listed: ${reasonOf(error)}`);
+        return [];
+      });
+      const listed = folderFor(folders, '\\Sent');
       const folder = listed ?? _imapSentFolder(isPrimary ? config : { gmailEmail: email });
       log(`[sync] ${email}: sent mail is in ${folder}, ${listed ? 'as the server lists it' : 'by a guess'}`);
       known.set(key, folder);

@@ -91,7 +91,7 @@ function partyBucket(store: Store, key: string): Facts {
 const liteFields = `messageId inReplyTo references from fromName fromAddr to cc addr subject snippet
   dir direction kind status source via accountEmail sentAt date at createdAt
   companyId contactId contactEmail contactName mailClass listUnsub sequenceName attMeta
-  inboxUnread inboxFolder inboxArchived inboxDone flagColor replied forwarded noReply companyPinned`.split(/\s+/);
+  inboxUnread inboxFolder inboxArchived inboxDone flagColor replied forwarded noreply companyPinned`.split(/\s+/);
 
 /** SQLite picks the fields out of the stored text, so that no mail's HTML or files are parsed. */
 function liteRows(store: Store, table: MailTable, ids: readonly string[]): LiteMail[] {

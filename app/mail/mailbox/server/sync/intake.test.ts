@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { addContact, readMessage } from '#mail/inbox/shared/routes.ts';
 import { mailReading } from '../door.ts';
 import { makeIntake } from './intake.ts';
 import type { Arrival } from './stored-mail.ts';
@@ -39,4 +40,20 @@ test('a mail to oneself is received once the inbox gives it, and stays sent wher
     directions.push(app.store.getAll('email').find((mail) => mail.to === to)?.dir);
   }
   expect(directions).toEqual(['in', 'out']);
+});
+
+test('a notice of the app’s own services is filed under the person whom it is about, who gets the answer', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.store.put('contact', { id: 'ada', email: 'ada@acme.com' });
+  const heads = ['Message-ID: <9@zovira.app>', 'From: "Ada Hale via zovira" <mail@zovira.app>', 'Reply-To: ada@acme.com'];
+  const message = app
+    .use(mailReading)
+    .parseMessage(Buffer.from([...heads, 'To: me@seller.com', 'Subject: A page', '', 'Look'].join('\r\n')));
+  const given = { account: 'me@seller.com', isUnread: true, isFlagged: false, receivedAt: new Date() };
+  await makeIntake(app, {}).take({ message, direction: 'in', handle: { imapUid: '1' }, ...given });
+  const [mail] = app.store.getAll('email');
+  expect(mail).toMatchObject({ addr: 'ada@acme.com', fromName: 'Ada Hale', contactId: 'ada' });
+  expect(await app.api(readMessage, { id: mail!.id })).toMatchObject({ message: { from: '"Ada Hale" <ada@acme.com>' } });
+  expect(await app.api(addContact, { email: 'mail@zovira.app', name: 'Ada Hale' })).toMatchObject({ ok: false });
 });

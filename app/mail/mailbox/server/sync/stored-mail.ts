@@ -4,6 +4,7 @@ import type { Email, StoredFile } from '../../shared/message.ts';
 import { noAnswerAddress } from '../../shared/no-answer.ts';
 import { beginningOf } from '../../shared/reading/segments.ts';
 import { _zvAttMetaOf } from '../../shared/slim-files.ts';
+import { noticeAbout } from '../../shared/system-mail.ts';
 import type { ParsedMessage } from '../mime/parse-message.ts';
 
 /** How a mailbox finds a message again, whichever way the app reaches it. */
@@ -42,7 +43,7 @@ export function mailId({ headers, body }: Pick<ParsedMessage, 'headers' | 'body'
 export function storedMail(arrival: Arrival): Email {
   const { message, direction, account, handle, isUnread, isFlagged } = arrival;
   const header = (name: string): string => message.headers.get(name) ?? '';
-  const [sender] = _emailHeaderAddrs(header('from'));
+  const sender = noticeAbout(header('from'), header('reply-to')) ?? _emailHeaderAddrs(header('from'))[0];
   const other = direction === 'in' ? sender : _emailHeaderAddrs(header('to'))[0];
   const mail: Email = {
     id: mailId(arrival.message),

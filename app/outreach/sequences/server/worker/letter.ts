@@ -8,6 +8,7 @@ import { Refusal } from '#core/server/reply.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
 import { timeOf, type EmailSend } from '#mail/mailbox/shared/message.ts';
+import { _bodyCarriesQuote } from '#mail/mailbox/shared/reading/quote.ts';
 import { holdsTags } from '#mail/mailbox/shared/signature.ts';
 import { mergeValues } from '#mail/templates/server/door.ts';
 import { _applyEmailVarMap as applyVars } from '#mail/templates/shared/merge-variables.ts';
@@ -89,7 +90,9 @@ export async function composeLetter(app: App, row: ScheduledEmail, contact: Cont
 
   const filled = applyVars(asHtml(source), values, table, { into: 'html', markup });
   const body = events && feedback ? events.inject(filled, feedback, String(vars['signature'] ?? '')) : filled;
-  const html = await normalizeBodyForEmail(atEndOfBody(body, row.sequenceId ? await historyOf(app, earlier) : ''));
+  const html = await normalizeBodyForEmail(
+    atEndOfBody(body, row.sequenceId && !_bodyCarriesQuote(body) ? await historyOf(app, earlier) : ''),
+  );
   return {
     subject: applyVars(subject, values, '', { into: 'subject', markup }).replace(/\s+/g, ' ').trim(),
     body,
