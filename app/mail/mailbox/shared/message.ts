@@ -1,5 +1,6 @@
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import type { BaseRecord } from '#core/shared/records.ts';
+import { zvSystemAddress } from './system-mail.ts';
 
 /** A file of a stored mail. Older rows name it `filename`. */
 export interface StoredFile {
@@ -195,7 +196,10 @@ export function _zvSendClass(row: AnyMail): 'sent' | 'handed_off' | 'unsent' {
 
 /** The address of the other party, in lower case; empty when the row names none. */
 export function otherAddress(row: MailRow & { fromAddr?: string; addr?: string }): string {
-  return firstAddress(row.contactEmail || row.from || row.fromAddr || row.addr || '');
+  const sender = row.from || row.fromAddr || '';
+  // A notice of the app's own services is about somebody else.
+  const isNotice = row.addr && zvSystemAddress(sender);
+  return firstAddress(row.contactEmail || (isNotice ? row.addr : sender) || row.addr || '');
 }
 
 /** Whether a synced mail is the user's own, a copy from the Sent folder. */
