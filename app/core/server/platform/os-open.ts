@@ -7,17 +7,17 @@ export interface Command {
   options?: SpawnOptions;
 }
 export interface OsOpen {
-  /** Opens a folder, or a file with its default program; false when nothing was started. */
-  open(target: string): boolean;
+  /** Opens a folder, or a file with its default program; false when nothing was started. A Mac can be told another program. */
+  open(target: string, program?: string): boolean;
   /** Shows a file selected in its folder. */
   reveal(file: string): boolean;
 }
 
 const backslashed = (path: string): string => path.replaceAll('/', '\\');
 
-export function openCmd(target: string, platform: string = process.platform): Command | undefined {
+export function openCmd(target: string, platform: string = process.platform, program = ''): Command | undefined {
   if (!target) return undefined;
-  if (platform === 'darwin') return { program: 'open', args: [target] };
+  if (platform === 'darwin') return { program: 'open', args: [...(program ? ['-a', program] : []), target] };
   if (platform === 'win32') return { program: 'explorer.exe', args: [backslashed(target)] };
   return { program: 'xdg-open', args: [target] };
 }
@@ -43,5 +43,5 @@ export function make(runner: typeof spawn = spawn): OsOpen {
       return false;
     }
   };
-  return { open: (target) => run(openCmd(target)), reveal: (file) => run(revealCmd(file)) };
+  return { open: (target, program) => run(openCmd(target, process.platform, program)), reveal: (file) => run(revealCmd(file)) };
 }

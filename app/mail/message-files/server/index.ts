@@ -47,6 +47,9 @@ function sendsOf({ store }: App, found: readonly (EmailSend & ListedSend)[]): Se
 
 const text = z.string().optional();
 
+/** What a Mac calls the mail programs of the settings. */
+const mailPrograms: { [choice: string]: string | undefined } = { outlook: 'Microsoft Outlook', mail: 'Mail' };
+
 export const messageFileRoutes: ServerFeature = {
   services: [provide(mailProgram, () => make())],
   routes: [
@@ -59,7 +62,9 @@ export const messageFileRoutes: ServerFeature = {
       return { ok: true, content: raw.toString(), preview: { subject, to, date, html: body } };
     }),
     answer(openEml, { path: z.string() }, async ({ path }, app) =>
-      app.use(mailProgram).open(await storedFile(app, path)) ? { ok: true } : { ok: false, error: 'No mail program could be started.' },
+      app.use(mailProgram).open(await storedFile(app, path), mailPrograms[app.loadConfig().preferredMailApp ?? ''])
+        ? { ok: true }
+        : { ok: false, error: 'No mail program could be started.' },
     ),
     answer(sendsForContact, { contactId: text, email: text }, async ({ contactId, email }, app) => {
       const whose = contactId ? { contactId: [contactId] } : { email: email ? [email, email.toLowerCase()] : [] };

@@ -35,4 +35,6 @@ export interface WorkerJob {
   /** The database. */
   path: string;
   reportsFolder: string;
+  /** How many websites it reads side by side. */
+  atOnce: number;
 }

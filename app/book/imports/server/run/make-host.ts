@@ -1,27 +1,38 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { App } from '#core/server/app.ts';
 import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
 import { tableName } from '#core/shared/records.ts';
 import { followUps, statusEffects } from '#outreach/sequences/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import type { Host } from './host.ts';
+import type { Host, PageRead } from './host.ts';
 
 const patienceMs = 12_000;
 const mostBytes = 1024 * 1024;
 /** The worker notes on a company when it read its website, which is no field of it. */
 const companies = tableName('company');
 
-export function makeHost({ fetch, store, use, now }: App): Host {
+export function makeHost({ fetch, loadConfig, store, use, now }: App): Host {
+  async function readOnce(url: string): Promise<PageRead> {
+    const began = performance.now();
+    const took = (): number => Math.round(performance.now() - began);
+    try {
+      const answer = await fetch('website', url, { outside: true, signal: AbortSignal.timeout(patienceMs) });
+      const body = await bodyUpTo(answer, mostBytes);
+      return { status: answer.status, ms: took(), bytes: body.length, url: answer.url || url, html: body.toString('utf8') };
+    } catch {
+      return { status: 0, ms: took(), bytes: 0, url, html: '' };
+    }
+  }
   return {
     async readPage(url) {
-      const began = performance.now();
-      const took = (): number => Math.round(performance.now() - began);
-      try {
-        const answer = await fetch('website', url, { outside: true, signal: AbortSignal.timeout(patienceMs) });
-        const body = await bodyUpTo(answer, mostBytes);
-        return { status: answer.status, ms: took(), bytes: body.length, url: answer.url || url, html: body.toString('utf8') };
-      } catch {
-        return { status: 0, ms: took(), bytes: 0, url, html: '' };
+      const { retries = 2, delay = 350 } = loadConfig();
+      let page = await readOnce(url);
+      // What is not there, or closed to us, stays so; a site that is down may be back in a moment.
+      for (let tries = 0; tries < retries && (!page.status || page.status >= 500); tries++) {
+        await sleep(delay);
+        page = await readOnce(url);
       }
+      return page;
     },
     async fillCompany(id, fields) {
       const company = store.get(companies, id);

@@ -62,7 +62,7 @@ export function makeRuns(app: App): Runs {
     reportsFolder,
     start(mode) {
       if (worker) return 'The worker is already running. Stop it first, or wait until it is done.';
-      const job: WorkerJob = { mode, path: app.store.path, reportsFolder: reportsFolder() };
+      const job: WorkerJob = { mode, path: app.store.path, reportsFolder: reportsFolder(), atOnce: app.loadConfig().concurrency || 10 };
       mkdirSync(job.reportsFolder, { recursive: true });
       for (const table of ['company', 'contact', 'opportunity', 'scheduled_email'] as const) app.store.ensureTable(table);
       worker = fork(script, [JSON.stringify(job)], {

@@ -3,6 +3,7 @@ import { call, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, field, select, textArea } from '#core/page/kit.ts';
 import type { Config } from '#core/shared/config.ts';
+import { onMac } from '#core/page/on-mac.ts';
 import { ownName } from '#core/shared/self.ts';
 import { _cfgRead, _cfgSave } from '../form.ts';
 import { _loadIdentityIntoSettings, identityLines } from './identity.ts';
@@ -37,7 +38,7 @@ function drawOwn(config: Config): Html {
         <datalist id="cfgUserTitleList">${roles.map((role) => html`<option value="${role}"></option>`)}</datalist>
         ${field({ label: 'Phone', type: 'tel', value: config.userPhone, more: { id: 'cfgUserPhone' } })}
         ${field({ label: 'Sending address', type: 'email', value: config.fromEmail, more: { id: 'cfgFromEmail', placeholder: config.gmailEmail } })}
-        ${select({ label: 'Mail program', value: config.preferredMailApp, choices: mailApps, more: { id: 'cfgPreferredMailApp' } })}
+        ${onMac && select({ label: 'Mail program', value: config.preferredMailApp, choices: mailApps, more: { id: 'cfgPreferredMailApp' } })}
         ${field({ label: 'Company', value: orgName || companyName, more: { id: 'cfgCompanyName', autocomplete: 'organization' } })}
         ${field({ label: 'Its website', value: config.companyUrl, more: { id: 'cfgCompanyUrl' } })}
         ${textArea({ label: 'What it does', rows: 2, value: config.companyDescription, more: { id: 'cfgCompanyDesc' } })}

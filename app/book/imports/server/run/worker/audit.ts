@@ -14,11 +14,11 @@ interface Audited extends Website {
 }
 
 /** Visits the websites of the newest companies and reports how each answers. */
-export async function audit(db: Database, reportsFolder: string): Promise<void> {
+export async function audit(db: Database, reportsFolder: string, atOnce: number): Promise<void> {
   const sites = websites(db, '1', mostSites);
   if (!sites.length) return say('No company has a website yet.');
   const found: Audited[] = [];
-  await eachAtOnce(sites, async (site) => void found.push(await auditOne(site)));
+  await eachAtOnce(sites, atOnce, async (site) => void found.push(await auditOne(site)));
   found.sort((a, b) => b.faults.length - a.faults.length || a.name.localeCompare(b.name));
   const rows = found.map(({ name, url, answer, ms, kilobytes, faults }) => [
     name,

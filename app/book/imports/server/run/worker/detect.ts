@@ -10,10 +10,10 @@ const unread = `(data ->> '$._siteReadAt' IS NULL OR data ->> '$._siteReadAt' < 
 const lacking = `(coalesce(data ->> '$.companyPhone', '') = '' OR coalesce(data ->> '$.companyAddress', '') = '')`;
 
 /** Reads the websites of companies for the address and phone that their records lack. */
-export async function detect(db: Database): Promise<void> {
+export async function detect(db: Database, atOnce: number): Promise<void> {
   const sites = websites(db, `${unread} AND ${lacking}`, mostSites);
   say(sites.length ? `Reading ${sites.length} websites…` : 'Every company has its address and phone, or its website was read this month.');
-  await eachAtOnce(sites, detectOne);
+  await eachAtOnce(sites, atOnce, detectOne);
 }
 
 async function detectOne({ id, name, url }: Website): Promise<void> {

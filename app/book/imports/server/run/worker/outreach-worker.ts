@@ -7,13 +7,13 @@ import { say } from './link.ts';
 import { overview } from './overview.ts';
 import { sync } from './sync.ts';
 
-const { mode, path, reportsFolder } = JSON.parse(process.argv[2] ?? '{}') as WorkerJob;
+const { mode, path, reportsFolder, atOnce } = JSON.parse(process.argv[2] ?? '{}') as WorkerJob;
 
 const work: { readonly [mode: string]: (db: Database.Database) => unknown } = {
   sync,
   followups: () => followUps(mode === 'followups'),
-  detect,
-  audit: (db) => audit(db, reportsFolder),
+  detect: (db) => detect(db, atOnce),
+  audit: (db) => audit(db, reportsFolder, atOnce),
   reports: (db) => overview(db, reportsFolder),
 };
 

@@ -7,8 +7,6 @@ export interface Website {
   url: string;
 }
 
-const mostAtOnce = 6;
-
 /** The newest companies that have a website and pass the condition. */
 export function websites(db: Database, condition: string, most: number): Website[] {
   const sql = `SELECT id, coalesce(data ->> '$.companyName', id) AS name, data ->> '$.companyUrl' AS url FROM company
@@ -19,11 +17,11 @@ export function websites(db: Database, condition: string, most: number): Website
     .map((site) => ({ ...site, url: /^https?:/i.test(site.url) ? site.url : `https://${site.url}` }));
 }
 
-/** Does the same with each of many sites, a few at a time. */
-export async function eachAtOnce<Item>(items: readonly Item[], work: (item: Item) => Promise<void>): Promise<void> {
+/** Does the same with each of many sites, `atOnce` at a time. */
+export async function eachAtOnce<Item>(items: readonly Item[], atOnce: number, work: (item: Item) => Promise<void>): Promise<void> {
   const left = [...items];
   const next = async (): Promise<void> => {
     for (let item = left.shift(); item; item = left.shift()) await work(item);
   };
-  await Promise.all(Array.from({ length: mostAtOnce }, next));
+  await Promise.all(Array.from({ length: atOnce }, next));
 }
