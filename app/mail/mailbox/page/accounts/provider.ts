@@ -15,8 +15,9 @@ const services: Record<string, string> = { gmail: 'Gmail', outlook: 'Outlook' };
 
 /** Names the connected mailbox, or asks for one. */
 export function _zvMailProviderInit(config: Config): void {
-  const { gmail, gmailEmail, gmailAppPassword, imapHost, outlookAccount } = config;
-  const byPassword = gmailEmail && gmailAppPassword ? `${gmailEmail} via ${services[_emailProviderEff(config)] ?? imapHost}` : '';
+  const { gmail, gmailEmail, gmailAppPassword, imapHost, smtpHost, outlookAccount } = config;
+  const service = services[_emailProviderEff(config)] ?? (imapHost || smtpHost || 'your own servers');
+  const byPassword = gmailEmail && gmailAppPassword ? `${gmailEmail} via ${service}` : '';
   const byClient = gmail?.refreshToken ? 'Gmail via your own Google client' : '';
   const connected = byPassword || (outlookAccount && `${outlookAccount} via Microsoft sign-in`) || byClient;
   const banner = document.getElementById('zvMailConnectedText');

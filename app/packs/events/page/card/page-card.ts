@@ -6,7 +6,7 @@ import { button, field, figure, iconButton, openMenu, pill, select, textArea } f
 import { registerSection, type CardContext } from '#core/page/sections.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
-import { text } from '#book/records/shared/first-text.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import type { EventRecord } from '../../shared/event.ts';
 import { _evFieldKeysOf, _evTimeParse, eventTimeText, eventZones } from '../../shared/event-time.ts';
@@ -145,14 +145,17 @@ function actions({ evRoom }: CardContext): Html {
 }
 
 export function _epPageMenu(pressed: HTMLButtonElement): void {
-  const { id = '' } = _epRoom ?? {};
+  const { id = '', url } = _epRoom ?? {};
+  const isShared = _epRoom && isLive(_epRoom);
+  const name = firstText(on._entityDetailState?.record ?? {}, 'name');
   openMenu(
     pressed,
     [
+      ...(isShared ? [{ label: 'Show the sign-in code', icon: 'phone', run: () => on._epSignInQr(url, name) } as const] : []),
       { label: 'Pull registrations', icon: 'refresh', run: () => on._epPull(null) },
       { label: 'Reset page views', icon: 'eye', run: () => on._epViewsReset(on._entityDetailState?.id ?? '') },
       'line',
-      ...(_epRoom && isLive(_epRoom) ? [{ label: 'Stop sharing', icon: 'eyeoff', run: () => on._epPageUnpublish(null, id) } as const] : []),
+      ...(isShared ? [{ label: 'Stop sharing', icon: 'eyeoff', run: () => on._epPageUnpublish(null, id) } as const] : []),
       { label: 'Delete page', icon: 'trash', danger: true, run: () => on._epPageDelete(null, id) },
     ],
     'Event page',
