@@ -24,6 +24,7 @@ import { answerReplyTriage, repliesWaiting } from './reply-triage.ts';
 const minute = 60_000;
 
 export const briefs: ServerFeature = {
+  wiping: { along: { company: ['account_brief'] } },
   tables: { unaudited: ['brief_mark'], quiet: ['brief_dismissal', 'brief_snooze'], indexed: { email_send: ['kind'] } },
   routes: [
     ...answerReplyTriage,

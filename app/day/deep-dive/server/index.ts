@@ -5,5 +5,6 @@ import { answerReports } from './report.ts';
 
 export const deepDive: ServerFeature = {
   routes: [answerDeepDiveList, answerDescribe, ...answerReports],
+  wiping: { along: { company: ['account_report'] } },
   tables: { indexed: { account_report: ['companyId'] }, heavy: { account_report: ['html'] } },
 };

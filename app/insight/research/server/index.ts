@@ -6,6 +6,7 @@ export const research: ServerFeature = {
   services: [provide(auditRun, () => ({ isRunning: false, isStopped: false, tried: new Set<string>() })), provide(auditedSites, makeSites)],
   routes: [...answerAudits, answerAuditedCompanies],
   tables: { indexed: { psi_audit: ['companyId'] } },
+  wiping: { along: { company: ['psi_audit'] } },
   start: (app) => app.every('old website audits', 6 * 3_600_000, () => auditAgain(app)),
   config: {
     secrets: ['psiApiKey'],

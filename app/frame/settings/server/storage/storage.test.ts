@@ -21,6 +21,8 @@ test('a wipe needs its word, leaves sequences and settings of columns, and nothi
   await app.store.put(tableName('sequence'), { id: 's1' });
   await app.store.put('entity_def', { id: 'columns' });
   await app.store.link('c1', 's1');
+  for (const table of ['psi_audit', 'account_brief', 'account_report'] as const)
+    await app.store.put(tableName(table), { id: `${table}-1`, companyId: 'c1', companyName: 'Harlow' });
   expect(await app.api(searchAll, { q: 'cold' })).toMatchObject({ results: [{ id: 'n1' }] });
   expect(await app.api(recordSearch, { q: 'harlow' })).toMatchObject({ results: [{ id: 'c1' }] });
   expect(await app.api(wipeAll, { confirm: 'wipe' })).toMatchObject({ ok: false });
