@@ -26,6 +26,7 @@ const others = {
   _hintOnce: () => {},
   _INTRO_COPY: {},
   _navItems: [],
+  _navReservedLabels: () => new Set(),
   _pruneRecentlyViewed: () => {},
   _zvHandOff: () => false,
   _zvRouteOpen: async () => false,

@@ -3,6 +3,7 @@ import { on, wrap } from '#core/page/handlers.ts';
 import { _navIconKey } from '#core/page/icons/stored.ts';
 import { panelOf } from '#core/page/panels.ts';
 import type { NavItem } from '#frame/navigation/shared/nav-item.ts';
+import { _navNormLabel } from '#frame/navigation/shared/page-label.ts';
 import { typeList } from '../../shared/type-routes.ts';
 import { syncTypePanels } from '../lists/panels.ts';
 import { _edtDef, listLabel } from '../types.ts';
@@ -55,7 +56,9 @@ export async function _loadCustomEntityNav(): Promise<void> {
   const hasNewPage = await syncTypePanels();
   const types = Object.keys(answer.types);
   const renamed = types.filter(rename);
-  const missing = types.filter((type) => !on._navItems.some(({ id }) => id === idOf(type)));
+  // A type that is called as a page of the app stays out of the menus, where nobody could tell the two apart.
+  const taken = on._navReservedLabels();
+  const missing = types.filter((type) => !on._navItems.some(({ id }) => id === idOf(type)) && !taken.has(_navNormLabel(listLabel(type))));
   missing.forEach(addEntry);
   const isChanged = dropEntries() || missing.length + renamed.length > 0;
   if (isChanged || hasNewPage) on.applyNav();

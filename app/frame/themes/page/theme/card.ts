@@ -1,6 +1,6 @@
-import { call, value } from '#core/page/handlers.ts';
+import { call, checked, on, value } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
-import { button, card, iconButton, select } from '#core/page/kit.ts';
+import { button, card, iconButton, select, toggle } from '#core/page/kit.ts';
 import { _currentFontSize } from '../font-size.ts';
 import { _frameCurrent } from '../frame/apply.ts';
 import { frameLabels } from '../frame/options.ts';
@@ -19,6 +19,7 @@ export function openLook(place: HTMLElement): void {
         <output id="fontSizeIndicator" class="num">${_currentFontSize}%</output>
         ${iconButton({ label: 'Larger', icon: 'plus', small: true, press: call('_fontSizeStep', 1) })}
       </div>
+      ${toggle({ label: 'Explain what I see for the first time', checked: on._introsOn(), change: call('_introsSet', checked) })}
       <div class="acts">${button({ label: 'Make your own theme', icon: 'palette', kind: 'line', press: call('goPanel', 'look') })}</div>`,
   }).text;
   fillThemeList();
