@@ -4,6 +4,7 @@ import { marsvik } from './accounts.ts';
 import { emailOf, phoneIn } from './companies.ts';
 import { faceOf } from './pictures.ts';
 import { randomOf, type Random } from './random.ts';
+import { mostEnrolled } from './sequences.ts';
 import { cities, firstNames, jobs, lastNames } from './words.ts';
 
 function nameAndJob(inCompany: number, company: Company, random: Random): readonly [name: string, job: string] {
@@ -31,6 +32,7 @@ export function makePerson(at: number, inCompany: number, company: Company): Con
     companyId: company.id,
     rating: random.whole(20, 98),
     ...(photo && { photo }),
+    ...(at < mostEnrolled && { currentSequence: 'sequence-1' }),
     ...(random.chance(0.1) && { status: 'replied' }),
     createdAt: company.createdAt,
     updatedAt: company.updatedAt,

@@ -12,12 +12,15 @@ const quoteSteps = [
   { stepNum: 2, followupId: '', channel: 'text', textBody: 'Hi {{FirstName}}, did the quote reach you? Glad to call.' },
 ];
 
+/** The first people of the book are in the first sequence. */
+export const mostEnrolled = 12;
+
 /** Two sequences, and some people part-way through the first; one of them has answered. Nothing falls due on the book's first day. */
 export function* makeSequences(contacts: number, now: Date): Generator<Entry> {
   const saved = steps.map(({ followupName: _name, ...step }) => step);
   yield { table: 'sequence', record: { id: 'sequence-1', name, description: 'For whoever stores food', delayDays: 4, steps: saved } };
   yield { table: 'sequence', record: { id: 'sequence-2', name: 'Open quotes', delayDays: 7, steps: quoteSteps } };
-  for (let person = 1; person <= Math.min(12, contacts); person += 1) {
+  for (let person = 1; person <= Math.min(mostEnrolled, contacts); person += 1) {
     for (const { waitDays: _wait, ...step } of steps) {
       const days = step.stepNum === 1 ? -2 : step.stepNum - 1 + (person % 5);
       const dueAt = new Date(now.getTime() + days * dayMs + person * 190_000).toISOString();

@@ -79,10 +79,15 @@ export async function enrollCompanyContacts(): Promise<void> {
   if (!sequence || !whom.length || !page) return;
   document.getElementById('companyEnrollBtn')?.toggleAttribute('disabled', true);
   say('companyEnrollStatus', 'Enrolling...', 'soon');
-  let enrolled = 0;
-  for (const { email = '' } of whom) if ((await ask(enrollAddress, { email, sequence, fromAccount })).ok) enrolled += 1;
-  const refused = whom.length - enrolled;
-  const words = refused ? `✓ ${enrolled} enrolled, ${refused} failed` : `✓ Enrolled ${enrolled} in ${sequenceName(sequence)}`;
+  const refusals: string[] = [];
+  for (const { email = '' } of whom) {
+    const answer = await ask(enrollAddress, { email, sequence, fromAccount });
+    if (!answer.ok) refusals.push(answer.error || 'no reason given');
+  }
+  const [refused, enrolled] = [refusals.length, whom.length - refusals.length];
+  const words = refused
+    ? `✓ ${enrolled} enrolled, ${refused} failed (${refusals[0]})`
+    : `✓ Enrolled ${enrolled} in ${sequenceName(sequence)}`;
   const said = (outcome = { id: page.id, words, tone: refused ? ('soon' as const) : ('ok' as const) });
   say('companyEnrollStatus', words, said.tone);
   onContactCheckChange();
@@ -138,11 +143,12 @@ function ofContact({ id, record, upcoming }: CardContext): Html {
   return html`${renderContactSequence(record)}${pickers(id)}${sectionHead({ title: 'Upcoming steps', count: upcoming?.length || undefined })}<div id="contactHistory">${steps}</div>`;
 }
 
-export function renderCompanyStats(contacts: readonly object[]): Html {
+export function renderCompanyStats(contacts: readonly object[]): Html | '' {
   const counts = [...outreachGroups]
     .map(([label, isIn]) => [label, contacts.filter(isIn).length] as const)
     .filter(([, count]) => count > 0);
-  return html`<p class="grades" id="companyStats">${counts.map(([label, count]) => html`<span class="grade"><b>${figure(count)}</b> ${label}</span>`)}</p>`;
+  const drawn = counts.map(([label, count]) => html`<span class="grade"><b>${figure(count)}</b> ${label}</span>`);
+  return drawn.length ? html`<p class="grades" id="companyStats">${drawn}</p>` : '';
 }
 
 function tickRow([contact, checked]: readonly [Contact, boolean]): Html {
