@@ -13,6 +13,8 @@ test.each([
   ['amount', 99_999, 'currency', 'num / $99,999'],
   ['amount', '$100,000', 'currency', 'num / $100K / $100,000'],
   ['amount', 'ask me', 'currency', 'none'],
+  ['budget', '50000', '', 'num / $50,000'],
+  ['budget', 'ask me', '', 'text / ask me'],
   ['seats', 9999, '', 'num / 9,999'],
   ['seats', 10_000, '', 'num / 10K / 10,000'],
   ['seats', '1234567890123456', 'text', 'text / 1234567890123456'],

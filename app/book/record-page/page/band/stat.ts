@@ -1,4 +1,5 @@
 import { on } from '#core/page/handlers.ts';
+import { guessFormat } from '#book/records/shared/field-format.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { fullMoney, shortMoney } from '#book/records/shared/short-money.ts';
 import { _compact, _grp, _num, _trim } from './figures.ts';
@@ -81,6 +82,7 @@ export function _rcStatFmt(key: string, val: unknown, ftype = ''): Stat | undefi
   if (/^(pill|status|tag)$/.test(ftype)) return { kind: 'pill', text, color: _tone(text) };
   const number = _num(val);
   if (ftype === 'currency') return number === undefined ? undefined : numberStat(number, 100_000, fullMoney, shortMoney);
+  if (!ftype && number !== undefined && guessFormat(key) === 'currency') return _rcStatFmt(key, val, 'currency');
   if (ftype === 'percent') return number === undefined ? undefined : { kind: 'num', text: `${_trim(number)}%` };
   const moment = /^date(time)?$/.test(ftype) || (dateKey.test(key) && dayMs.test(text)) ? readMoment(val) : undefined;
   if (moment) return dateStat(key, moment);
