@@ -29,6 +29,15 @@ test('a toast goes by itself, is echoed for a while, and the next echo takes ove
   expect(document.querySelectorAll('.toast')).toHaveLength(0);
 });
 
+test('a toast that takes the place of another stays for its own time', () => {
+  on.showToast({ id: 'undo', title: 'Deleted the first', duration: 8000 });
+  vi.advanceTimersByTime(7000);
+  on.showToast({ id: 'undo', title: 'Deleted the second', duration: 8000 });
+  vi.advanceTimersByTime(7000);
+  expect(document.querySelector('.toast-title')?.textContent).toBe('Deleted the second');
+  expect(document.querySelector('.toast.out')).toBeNull();
+});
+
 test('only the user’s own press says no, and only once', () => {
   const onDismiss = vi.fn();
   const offer = { id: 'offer', title: 'Import it?', persistent: true, onDismiss };

@@ -55,12 +55,11 @@ function toastHtml(id: string, kind: NoticeKind, options: ToastOptions): Html {
   </div>`;
 }
 
-/** A toast that is read or pressed stays until the pointer and the focus have left it. */
-function leaveAfter(id: string, ms: number): void {
+/** A toast that is read or pressed stays until the pointer and the focus have left it. One that took its place has a time of its own. */
+function leaveAfter(toast: Element, ms: number): void {
   setTimeout(() => {
-    const toast = document.getElementById(id);
-    if (toast?.matches(':hover, :focus-within')) leaveAfter(id, 1000);
-    else dismissToast(id);
+    if (toast.matches(':hover, :focus-within')) leaveAfter(toast, 1000);
+    else if (toast.isConnected) dismissToast(toast.id);
   }, ms);
 }
 
@@ -72,8 +71,9 @@ export function showToast(given: ToastOptions | string, kindOfText: ToastOptions
   document.getElementById(id)?.remove();
   dismissals.delete(id);
   if (options.onDismiss) dismissals.set(id, options.onDismiss);
-  stack().insertAdjacentHTML('beforeend', toastHtml(id, kind, options).text);
-  if (!options.persistent) leaveAfter(id, options.duration ?? 4000);
+  const place = stack();
+  place.insertAdjacentHTML('beforeend', toastHtml(id, kind, options).text);
+  if (!options.persistent) leaveAfter(place.lastElementChild!, options.duration ?? 4000);
   _zvFooterEcho(kind, options.title, options.duration);
   return id;
 }

@@ -7,7 +7,6 @@ import { refuse } from '#core/server/reply.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
 import { newId, type AnyRecord } from '#core/shared/records.ts';
-import { route, type Route } from '#core/shared/route.ts';
 import { ownName } from '#core/shared/self.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
@@ -18,17 +17,16 @@ import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import { _ownMailDomains, _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { zvSystemAddress } from '#mail/mailbox/shared/system-mail.ts';
+import { orgRoster } from '#team/organization/shared/routes.ts';
 import { addContact, enrichPeople, linkContact, type PersonInfo } from '../shared/routes.ts';
 import { domainOf, nameFromLocal } from '../shared/turns/names.ts';
 import { accountAt, filingContext, parentsOf } from './lists.ts';
 import { changeMail, findAccount, findMail, messageIds, noAccount, noMail } from './mail.ts';
 
-const roster: Route<object, { people: { email: string; name?: string }[] }> = route('GET', '/api/org/roster');
-
 /** The names of the user's teammates by their address; none outside an organization. */
 async function teammates(app: App): Promise<Map<string, string>> {
-  const listed = app.answers(roster) ? await app.api(roster, {}) : { people: [] };
-  return new Map('people' in listed ? listed.people.map(({ email, name = '' }) => [email.toLowerCase(), name]) : []);
+  const listed = await app.api(orgRoster, {});
+  return new Map(listed.ok ? listed.people.map(({ email, name }) => [email.toLowerCase(), name]) : []);
 }
 
 function named(name: string): PersonInfo {

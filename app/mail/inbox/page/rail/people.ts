@@ -3,10 +3,10 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, iconButton, type MenuEntry, openMenu, row, select } from '#core/page/kit.ts';
-import { route, type Route } from '#core/shared/route.ts';
 import { moveContact } from '#book/contacts/shared/people-routes.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { sequenceList } from '#outreach/sequences/shared/sequence.ts';
+import { addToRoster } from '#team/organization/shared/routes.ts';
 import { isAccountKey } from '../../shared/bucket.ts';
 import { addContact } from '../../shared/routes.ts';
 import { _msgvIsRobot, _zvRicherName, domainOf } from '../../shared/turns/names.ts';
@@ -15,11 +15,6 @@ import { _mailCounterparty, _zvOrgOfDomain, _zvPrettyLocal, accountOfDomain, isO
 import { _inboxPeopleFromMsgs, _zvEnrichPeople, type ThreadPerson } from '../conversation/people.ts';
 import { openPop } from '../conversation/places.ts';
 import { inbox } from '../state.ts';
-
-const addToRoster: Route<{ name: string; email: string; role: string; secret: string }, { ok: true }> = route(
-  'POST',
-  '/api/org/roster/add',
-);
 
 const standings: Record<string, string> = { 'opt-out': 'Opted out', inactive: 'Left the company' };
 
