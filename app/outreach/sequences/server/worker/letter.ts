@@ -83,6 +83,7 @@ export async function composeLetter(app: App, row: ScheduledEmail, contact: Cont
     text: subject + source,
     ...(insights && { insights }),
   });
+  if (/\{\{\s*homes\s*\}\}/i.test(source) && !vars['homes']) throw new Refusal('There is no new home that fits this person’s search.');
   const events = app.maybe(eventMail);
   const feedback = await events?._evFeedbackFor(row, contact);
   const prevSubject = parent?.subject?.replace(/^(?:re:\s*)+/i, '') ?? '';

@@ -58,6 +58,10 @@ test('being offline is tried again, a refusal is not', async () => {
   await pass(app);
   expect((await rowsOf(app, 'ann'))[0]).toMatchObject({ status: 'sent' });
   expect((await rowsOf(app, 'nobody'))[0]).toMatchObject({ status: 'error', error: expect.stringContaining('No such user') });
+  // A mail about new homes has nothing to say while there are none.
+  await app.store.patch('followup', 'Fu-2', { body: 'Have a look: {{homes}}' });
+  await sendStep(app, 2);
+  expect((await rowsOf(app, 'ann'))[1]).toMatchObject({ status: 'error', error: expect.stringContaining('no new home') });
   expect(smtp.deliveries).toHaveLength(1);
 });
 
