@@ -21,18 +21,22 @@ export async function isServedByApp(address: string): Promise<boolean> {
   }
 }
 
-/** Hands the server a spreadsheet that the shell was given. Whether it makes an offer of it is the server's to decide. */
-export async function _sheetPost({ address, key }: Pick<Shell, 'address' | 'key'>, sheet: { path: string; source: string }): Promise<void> {
+/** Tells the server something that only the shell knows; one that is busy or gone misses it. */
+export async function tellServer({ address, key }: Pick<Shell, 'address' | 'key'>, path: string, news: object): Promise<void> {
   const headers = { 'X-ZV-Key': key, 'content-type': 'application/json' };
   try {
-    const answer = await fetch(`${address}/api/sheet/observe`, {
+    const answer = await fetch(address + path, {
       method: 'POST',
       headers,
-      body: JSON.stringify(sheet),
+      body: JSON.stringify(news),
       signal: AbortSignal.timeout(30_000),
     });
     await answer.arrayBuffer();
   } catch {
-    // The file is still where the user keeps it.
+    // What it was about stays where it is: a file with the user, a new version at its address.
   }
 }
+
+/** Hands the server a spreadsheet that the shell was given. Whether it makes an offer of it is the server's to decide. */
+export const _sheetPost = (shell: Pick<Shell, 'address' | 'key'>, sheet: { path: string; source: string }): Promise<void> =>
+  tellServer(shell, '/api/sheet/observe', sheet);

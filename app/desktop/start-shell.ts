@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { isServedByApp } from './ask-server.ts';
+import { isServedByApp, tellServer } from './ask-server.ts';
 import { _armLaunchKey } from './launch-key.ts';
 import { openMainWindow } from './main-window.ts';
 import { startMeetingWatch } from './meetings/watch.ts';
@@ -146,7 +146,7 @@ async function accompany(shell: Shell, session: WindowSession): Promise<void> {
   showAppMenu(platform, zoom);
   session.restoreSession();
   startTray(shell);
-  initAutoUpdate(platform);
+  initAutoUpdate(platform, (version) => tellServer(shell, '/api/share/new-version', { version }));
   startMeetingWatch(shell);
   await startQuickFind(shell);
 }

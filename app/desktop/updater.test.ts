@@ -38,7 +38,10 @@ test('a check that fails says why, and an app that is not installed says so', as
 test('a download is offered with its version where there is one, and a failed check only logged', async () => {
   const log = vi.spyOn(console, 'log').mockImplementation(() => {});
   const { platform, asked, updater } = makePlatform(true, () => Promise.reject(new Error('no net')));
-  initAutoUpdate(platform);
+  const found = vi.fn();
+  initAutoUpdate(platform, found);
+  updater.events.emit('available', '2.0.0');
+  expect(found).toHaveBeenCalledWith('2.0.0');
   updater.events.emit('downloaded', '2.0.0');
   updater.events.emit('downloaded', undefined);
   await vi.waitFor(() => expect(updater.restart).toHaveBeenCalledTimes(2));

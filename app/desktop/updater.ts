@@ -4,12 +4,15 @@ import { messageOf } from './shell.ts';
 const everyMs = 6 * 60 * 60 * 1000;
 
 /** Keeps the installed app current by itself, and offers a restart once a new version is there. */
-export function initAutoUpdate(platform: Platform): void {
+export function initAutoUpdate(platform: Platform, found: (version: string) => unknown): void {
   const { updater } = platform;
   if (!updater) return;
   updater.workAlone();
   updater.events.on('error', (error) => console.log(`[updater] ${error.message}`));
-  updater.events.on('available', (version) => console.log(`[updater] update available: ${version}`));
+  updater.events.on('available', (version) => {
+    console.log(`[updater] update available: ${version}`);
+    found(version);
+  });
   updater.events.on('none', () => console.log('[updater] up to date'));
   updater.events.on('downloaded', async (version) => {
     const pressed = await platform.ask({

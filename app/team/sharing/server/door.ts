@@ -110,6 +110,3 @@ export interface ReceivedShares {
   adopt(entityType: string, payload: Fields, sharedBy: string): Promise<{ id: string; createdNew: boolean }>;
 }
 export const receivedShares: Service<ReceivedShares> = service('received shares');
-
-/** Whoever learns of a newer version of the app provides this; it lights the red signal. */
-export const appUpdate: Service<{ available: boolean; version: string }> = service('news of an update');

@@ -6,7 +6,7 @@ import { answerShares } from './answer-shares.ts';
 import { answerConnections, connectionKinds, makeChatConnections, sendSavedRequests } from './connections.ts';
 import { receivedShares, sharedRoomDesk, shareKeys, shareStamps, transport } from './door.ts';
 import { _shareableTypes, adopt } from './received/adopt.ts';
-import { answerFeed, createSharedUpdate } from './received/feed.ts';
+import { answerFeed, appUpdate, createSharedUpdate } from './received/feed.ts';
 import { answerReceived, receivedKinds } from './received/items.ts';
 import { answerRooms } from './rooms/answer-rooms.ts';
 import { answerAskAi } from './rooms/ask-ai.ts';
@@ -26,6 +26,7 @@ export const sharing: ServerFeature = {
   aiTools: [SHARE_RECORD_TOOL, SEND_TO_SHARED_TOOL],
   services: [
     provide(transport, makeTransport),
+    provide(appUpdate, () => ({ available: false, version: '' })),
     provide(shareKeys, makeShareKeys),
     provide(sharedRoomDesk, (app) => ({
       live: (roomId) => liveRoom(app, roomId),

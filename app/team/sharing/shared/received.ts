@@ -77,6 +77,8 @@ export const shareStatus: Route<object, NotifyState & { ok: true; latestShareAt:
   'GET',
   '/api/share/status',
 );
+/** The desktop app found a newer version, which the share light tells of. */
+export const newVersion: Route<{ version: string }, { ok: true }> = route('POST', '/api/share/new-version');
 export const markRead: Route<{ seenAt: string }, { ok: true }> = route('POST', '/api/share/mark-read');
 export const sharedFeed: Route<object, { ok: true; updates: FeedRow[] }> = route('GET', '/api/shared-updates');
 export const unreadUpdates: Route<object, { ok: true; unread: number }> = route('GET', '/api/shared-updates/count');

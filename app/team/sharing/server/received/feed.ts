@@ -1,7 +1,7 @@
 // The Shared Activity feed, and the light that it turns on.
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { answer, type Answered } from '#core/server/feature.ts';
+import { answer, type Answered, service, type Service } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { newId } from '#core/shared/records.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
@@ -9,6 +9,7 @@ import { resolveNotifyState } from '#frame/security/shared/notify-state.ts';
 import {
   clearFeed,
   markRead,
+  newVersion,
   sharedFeed,
   shareStatus,
   unreadUpdates,
@@ -18,9 +19,11 @@ import {
 } from '../../shared/received.ts';
 import { _transportActive } from '../../shared/transport-settings.ts';
 import { plainAddress, type TransportRecord } from '../../shared/transport.ts';
-import { appUpdate } from '../door.ts';
 
 const mostShown = 300;
+
+/** A newer version of the app, once the desktop has found one; it lights the red signal. */
+export const appUpdate: Service<{ available: boolean; version: string }> = service('news of an update');
 
 const _SU_CATEGORY: ReadonlyMap<string, [label: string, color: string]> = new Map([
   ['record_shared', ['Record shared', '#06b6d4']],
@@ -100,8 +103,12 @@ export const answerFeed: Answered[] = [
   answer(shareStatus, {}, (_, app) => {
     const [config, waiting] = [app.loadConfig(), unread(app)];
     const latestShareAt = waiting.reduce((latest, { createdAt }) => (createdAt > latest ? createdAt : latest), '');
-    const light = resolveNotifyState({ latestShareAt, unread: waiting.length, appUpdate: app.maybe(appUpdate) }, config);
+    const light = resolveNotifyState({ latestShareAt, unread: waiting.length, appUpdate: app.use(appUpdate) }, config);
     return { ok: true, ...light, latestShareAt, enabled: _transportActive(config), hasAny: app.store.count('shared_room') > 0 };
+  }),
+  answer(newVersion, { version: z.string().max(40) }, ({ version }, app) => {
+    Object.assign(app.use(appUpdate), { available: true, version });
+    return { ok: true };
   }),
   answer(markRead, { seenAt: z.string().default('') }, async ({ seenAt }, app) => {
     if (seenAt) await app.saveConfig({ lastSeenShareAt: seenAt });

@@ -5,7 +5,7 @@ import { sendToRoom } from '#ai/chat/shared/conversations.ts';
 import { features } from '#features.server.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { acceptConnection, declineConnection, requestConnection, syncConnections } from '../../shared/connections.ts';
-import { acceptItem, createShare, dismissShare, markRead, shareInbox, shareStatus } from '../../shared/received.ts';
+import { acceptItem, createShare, dismissShare, markRead, newVersion, shareInbox, shareStatus } from '../../shared/received.ts';
 import { transport } from '../door.ts';
 import { _suExtractMessage } from './feed.ts';
 
@@ -36,7 +36,9 @@ test('a shared record lights the signal, is added once, and what was dismissed s
   const { latestShareAt: seenAt, ...light } = await askSelf(ben, shareStatus, {});
   expect(light).toMatchObject({ green: true, count: 1 });
   await ben.api(markRead, { seenAt });
-  expect(await ben.api(shareStatus, {})).toMatchObject({ green: false, count: 0 });
+  expect(await ben.api(shareStatus, {})).toMatchObject({ green: false, count: 0, red: false });
+  await ben.api(newVersion, { version: '2.0.0' });
+  expect(await ben.api(shareStatus, {})).toMatchObject({ red: true, updateVersion: '2.0.0' });
 
   expect(await Promise.all([ben.api(acceptItem, { id }), ben.api(acceptItem, { id })])).toMatchObject([
     { createdNew: true },
