@@ -1,8 +1,11 @@
-// Lists what is declared and leads nowhere: `npm run loose-ends`, or `npm run loose-ends -- app/mail` for a part. It goes by
-// names in the source, so each line is a place to look.
+// Lists what is declared and leads nowhere: `npm run loose-ends`, or `npm run loose-ends -- app/mail` for a part. The routes
+// without an answer and the services without a provider are exact, and fail `npm run check`. The rest goes by names in the
+// source, so each line is a place to look.
 import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { root } from './build-page.ts';
+import type { Route } from '#core/shared/route.ts';
+import { features } from '#features.server.ts';
 import { exportReader } from './second-half-names.ts';
 
 interface Source {
@@ -33,33 +36,48 @@ function named(pattern: RegExp, files = /./): Named[] {
 const namesOf = (pattern: RegExp): Set<string> => new Set(named(pattern).map(({ name }) => name));
 const times = (name: string): number => mentions.get(name) ?? 0;
 
-const routes = named(/^export const (\w+): Route</gm);
 const answered = namesOf(/\banswer\(\s*(?:\w+\.)?(\w+)/g);
-/** Routes that differ only by an `action` in what is sent share one answer. */
-const addresses = new Map(
-  sources.flatMap(({ code }) =>
-    [...code.matchAll(/^export const (\w+): Route<[^]*?= route\(([^)]*)\)/gm)].map(([, name = '', at = '']) => [
-      name,
-      at.replace(/\s/g, ''),
-    ]),
-  ),
-);
-const answeredAt = new Set([...answered].map((name) => addresses.get(name)));
-const provided = namesOf(/\bprovide\(\s*(?:door\.)?(\w+?)(?:Service|Door)?,/g);
 const asMember = namesOf(/(?:\.|[{,] (?=[\w, ]*\} = ))(\w+)/g);
 const { exportsOf } = exportReader(root);
 const pageFunctions = sources
   .filter(({ file }) => /^app\/[^/]+\/[^/]+\/page\/handlers\.ts$/.test(file))
   .flatMap(({ file }) => [...exportsOf(join(root, file))].flatMap(([name, isFunction]) => (isFunction ? { name, file } : [])));
 
+/** What the modules export that `isOne`, in the files that fit. */
+async function exported(pattern: string, isOne: (value: object) => boolean): Promise<(Named & { value: object })[]> {
+  const files = globSync(pattern, { cwd: root, exclude: ['**/*.test.ts'] });
+  const modules = await Promise.all(files.map(async (file) => ({ file, exports: (await import(join(root, file))) as object })));
+  return modules.flatMap(({ file, exports }) =>
+    Object.entries(exports).flatMap(([name, value]) =>
+      typeof value === 'object' && value !== null && isOne(value) ? { name, file, value } : [],
+    ),
+  );
+}
+const hasOnly =
+  (...keys: string[]) =>
+  (value: object): boolean =>
+    Object.keys(value).join() === keys.join();
+const addressOf = (route: object): string => `${(route as Route<unknown, unknown>).method} ${(route as Route<unknown, unknown>).path}`;
+const answers = new Set(features.flatMap(({ routes = [] }) => routes.map(addressOf)));
+const unanswered = (await exported('app/*/*/shared/**/*.ts', hasOnly('method', 'path'))).filter(
+  ({ value }) => !answers.has(addressOf(value)),
+);
+const provided = new Set<object>(features.flatMap(({ services = [] }) => services.map((one) => one.service)));
+const unprovided = (await exported('app/*/*/server/door.ts', hasOnly('name'))).filter(({ value }) => !provided.has(value));
+
 const looseEnds: Record<string, Named[]> = {
-  'Routes that nobody answers': routes.filter(({ name }) => !answeredAt.has(addresses.get(name))),
-  'Routes that nobody asks': routes.filter(({ name }) => times(name) <= (answered.has(name) ? 2 : 1)),
-  'Services that nobody provides': named(/^export const (\w+): Service</gm).filter(({ name }) => !provided.has(name)),
+  'Routes that nobody answers': unanswered,
+  'Routes that nobody asks': named(/^export const (\w+): Route</gm).filter(({ name }) => times(name) <= (answered.has(name) ? 2 : 1)),
+  'Services that nobody provides': unprovided,
   'Methods of doors that nobody calls': named(/^ {2}(\w+)[(<]/gm, /\/door\.ts$/).filter(({ name }) => !asMember.has(name)),
   'Page functions that nobody calls': pageFunctions.filter(({ name }) => times(name) <= 1),
   'Names that wait for a feature': named(/^ {2}(?:readonly )?([\w$]+)\??[(:<]/gm, /^app\/(?!core).*\/neighbours\.ts$/),
 };
+
+if (process.argv.includes('--strict')) {
+  for (const { name, file } of [...unanswered, ...unprovided]) console.error(`${file}: nobody stands behind ${name}.`);
+  process.exit(unanswered.length + unprovided.length && 1);
+}
 
 const within = process.argv.slice(2);
 for (const [title, all] of Object.entries(looseEnds)) {
