@@ -17,7 +17,8 @@ export const gmailCallback: ComeBack = route('GET', '/api/gmail/callback');
 /** The Google account whose calendar the app reads and writes. */
 export const googleAuthUrl: SignInAddress = route('GET', '/api/google/auth-url');
 export const googleCallback: ComeBack = route('GET', '/oauth/google');
-export const googleStatus: Route<object, { connected: boolean; email: string }> = route('GET', '/api/google/status');
+/** `lost` once Google has ended the connection. */
+export const googleStatus: Route<object, { connected: boolean; lost?: true; email: string }> = route('GET', '/api/google/status');
 
 /** Microsoft's sign-in page itself, opened in a window of its own. */
 export const outlookStart: Route<object, never> = route('GET', '/api/outlook/oauth/start');

@@ -32,6 +32,8 @@ export async function _calSettingsOpen(place: HTMLElement): Promise<void> {
     ${['cfgCalStatus', 'googleConnStatus', 'calFeedStatus'].map(line)}`;
   place.innerHTML = card({ title: 'Calendars', body }).text;
   if ('connected' in status && status.connected) connectedAs(status.email);
+  else if ('lost' in status && status.lost)
+    say('googleConnStatus', 'Google ended this connection. Press Connect Google to renew it.', 'late');
   void on._zvSsoIntegrations(config);
 }
 

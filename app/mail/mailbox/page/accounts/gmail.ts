@@ -23,6 +23,7 @@ async function tokenExpiry(): Promise<string | undefined> {
 
 /** The client is stored first: Google calls back with a code that only it can redeem. */
 export async function connectGmail(): Promise<void> {
+  if (!typed('cfgGmailClientId') || !typed('cfgGmailClientSecret')) return say(status, 'Enter the client ID and its secret first.', 'late');
   say(status, 'Opening Google’s sign-in…', 'soon');
   const saved = await ask(writeConfig, { gmail: client() });
   if (!saved.ok) return say(status, saved.error, 'late');

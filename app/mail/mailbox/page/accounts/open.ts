@@ -107,7 +107,7 @@ function advanced({ emailProvider, sendMethod, smtpHost, smtpPort, imapHost, ima
       ${server('SMTP server', 'cfgSmtpHost', smtpHost)} ${server('SMTP port', 'cfgSmtpPort', smtpPort, 'number')}
       ${server('IMAP server', 'cfgImapHost', imapHost)} ${server('IMAP port', 'cfgImapPort', imapPort, 'number')}
     </div>
-    ${field({ label: 'Folder of sent mail', value: imapSentFolder, more: { id: 'cfgImapSentFolder', placeholder: 'As the server says' } })}
+    ${field({ label: 'Sent folder', value: imapSentFolder, more: { id: 'cfgImapSentFolder', placeholder: 'As the server says' } })}
     ${select({ label: 'Send through', value: sendMethod || 'auto', choices: sendMethods, more: { id: 'cfgSendMethod' } })}
   </details>`;
 }

@@ -50,7 +50,7 @@ export const googleRoutes: Answered[] = [
   }),
   comeBack(googleCallback, google),
   answer(googleStatus, {}, (_, app) => {
-    const { refreshToken, email = '' } = app.loadConfig().googleOAuth ?? {};
-    return { connected: Boolean(refreshToken), email };
+    const { refreshToken, email = '', lost } = app.loadConfig().googleOAuth ?? {};
+    return { connected: Boolean(refreshToken && !lost), ...(lost && { lost: true }), email };
   }),
 ];
