@@ -25,6 +25,7 @@ export async function saveEmailConfig(): Promise<void> {
     gmailAppPassword: password() || null,
     ...servers(),
     imapSentFolder: typed('cfgImapSentFolder'),
+    allowedSendFrom: typed('cfgAllowedSendFrom'),
   });
   if (!answer.ok) return say(status, `✗ ${answer.error || 'Save failed'}`, 'late');
   say(status, '✓ Saved', 'ok');

@@ -87,7 +87,7 @@ const sendMethods = [
   { value: 'outlook', label: 'Outlook' },
 ];
 
-function advanced({ emailProvider, sendMethod, smtpHost, smtpPort, imapHost, imapPort, imapSentFolder }: Config): Html {
+function advanced({ emailProvider, sendMethod, smtpHost, smtpPort, imapHost, imapPort, imapSentFolder, allowedSendFrom }: Config): Html {
   const server = (label: string, id: string, value: string | number | undefined, type = 'text'): Html =>
     field({ label, value, type, more: { id } });
   return html`<details ${emailProvider === 'custom' && 'open'}>
@@ -108,6 +108,7 @@ function advanced({ emailProvider, sendMethod, smtpHost, smtpPort, imapHost, ima
       ${server('IMAP server', 'cfgImapHost', imapHost)} ${server('IMAP port', 'cfgImapPort', imapPort, 'number')}
     </div>
     ${field({ label: 'Sent folder', value: imapSentFolder, more: { id: 'cfgImapSentFolder', placeholder: 'As the server says' } })}
+    ${field({ label: 'Your aliases', value: allowedSendFrom, hint: 'Other addresses of yours, between commas: mail from them counts as your own.', more: { id: 'cfgAllowedSendFrom' } })}
     ${select({ label: 'Send through', value: sendMethod || 'auto', choices: sendMethods, more: { id: 'cfgSendMethod' } })}
   </details>`;
 }
