@@ -3,6 +3,7 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { buffer } from 'node:stream/consumers';
+import { cloudPaths } from '#core/shared/addresses.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { trustedCertificate } from '#mail/mailbox/server/testing/certificate.ts';
 import { startSmtp } from '#mail/mailbox/server/testing/smtp.ts';
@@ -44,8 +45,10 @@ const send = async ({ method, path }: { method: string; path: string }, sent?: o
   (await (
     await fetch(server.address + path, { method, headers: { 'x-zv-key': server.key }, ...(sent && { body: JSON.stringify(sent) }) })
   ).json()) as Record<string, string>;
+// This cloud has no key for an AI.
+const aiLacking = { url: cloud.address + cloudPaths.aiProxyUrl, at: new Date().toISOString() };
 const { installId = '', userEmail: email = '' } = await send(readConfig);
-await send(writeConfig, { ...smtp.settings, gmailEmail: email, appToken: cloud.callers.issue({ email, installId }) });
+await send(writeConfig, { ...smtp.settings, gmailEmail: email, appToken: cloud.callers.issue({ email, installId }), aiLacking });
 if (isNew) await send(installPack, { id: 'real_estate', sample: true });
 await server.stop();
 

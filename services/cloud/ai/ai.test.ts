@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { ai, managedAi } from '#ai/models/server/door.ts';
+import { aiReady } from '#ai/models/shared/ready.ts';
 import { features } from '#features.server.ts';
 import { fails, startAi } from '../../stand-ins/ai.ts';
 import { startStandIn } from '../../stand-ins/stand-in.ts';
@@ -24,6 +25,17 @@ test('a verified install is answered on the cloud’s key, until its allowance i
   expect(await ben.use(managedAi).ask('embeddings', { body: { model: 'dearest' } })).toMatchObject(failure('does not offer dearest'));
   await ben.saveConfig({ appToken: 'guessed' });
   expect(await ben.use(ai)._aiGen(long)).toEqual(failure('not verified'));
+});
+
+test('a cloud without a key is taken for no AI once it has said so', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [ann] = world.installs;
+  expect(aiReady(ann.loadConfig())).toBe(true);
+  expect(await ann.use(ai)._aiGen({ task: 'draft', prompt: 'Hi' })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('offers no AI'),
+  });
+  expect(aiReady(ann.loadConfig())).toBe(false);
 });
 
 test('a website is audited and an area looked up through the cloud, but not while AI is kept local', async () => {

@@ -39,7 +39,7 @@ function spend(cloud: Cloud, { email }: Caller, tokens: number): number {
 
 async function askModel(cloud: Cloud, caller: Caller, api: string, body: { model: string }): Promise<Relayed> {
   const key = cloud.setting('AI_KEY');
-  if (!key) throw new Refusal(503, 'This zovira cloud offers no AI. Add a key of your own in Settings → AI.');
+  if (!key) throw new Refusal(503, 'This zovira cloud offers no AI. Add a key of your own in Settings → AI.', { noAi: true });
   const offered = (cloud.setting('AI_MODELS') ?? usualModels).split(/\s*,\s*/);
   if (!offered.includes(body.model))
     throw new Refusal(400, `The zovira AI service does not offer ${body.model}. Choose ${offered[0]} in Settings → AI.`);

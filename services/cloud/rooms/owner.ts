@@ -24,7 +24,7 @@ const tablesOfRoom = [
   'grants',
   'links',
   'guests',
-  'codes',
+  'sent_codes',
   'visits',
   'time',
   'subscribers',

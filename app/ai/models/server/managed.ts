@@ -13,6 +13,13 @@ interface Wrapped<Data> {
   status?: number;
   data?: Data;
   keyProblem?: boolean;
+  noAi?: boolean;
+}
+
+/** Remembers that the service has no AI to offer: the screens then offer to set one up. */
+export async function noteLacking(app: App, said: { noAi?: boolean } | undefined): Promise<void> {
+  if (said?.noAi)
+    await app.saveConfig({ aiLacking: { url: address(app.loadConfig(), 'aiProxyUrl'), at: new Date(app.now()).toISOString() } });
 }
 
 export function makeManagedAi(app: App): ManagedAi {
@@ -34,6 +41,7 @@ export function makeManagedAi(app: App): ManagedAi {
     if (reason) return { ok: false, status: 0, error: reason, refused: true };
     try {
       const { status, said } = await post<Data>('aiproxy', url, envelope(config, op, fields));
+      await noteLacking(app, said);
       if (status >= 300) return { ok: false, status, error: said.error || `The zovira AI service answered ${status}.` };
       if (said.ok === false) return { ok: false, status, error: said.error || 'The AI proxy refused the request.' };
       return { ok: true, status: said.status ?? 200, data: said.data as Data, ...(said.keyProblem && { keyProblem: true }) };

@@ -8,6 +8,7 @@ import { _aiLightModelFor, chosenProvider, defaultModel, heavyBudget, isManaged,
 import type { Destination, Failed, Outcome, Providers, Wanted } from './door.ts';
 import { makeCeilings } from './ceilings.ts';
 import { endpointOf, envelope, jsonIn, ollamaIsDown, type Endpoint } from './endpoints.ts';
+import { noteLacking } from './managed.ts';
 import { asCompletion, ollamaBody, ollamaList, type OllamaAnswer } from './ollama.ts';
 import { _aiRetryErr, _aiWorkspaceHint, _fetchAiWithRetry, type Answered, type Patience } from './retry.ts';
 
@@ -117,7 +118,9 @@ export function makeProviders(app: App, sleep: Patience['sleep'] = (ms) => setTi
         signal: AbortSignal.timeout(seconds * 1000),
       });
       const answered = { status: response.status, headers: response.headers, text: await response.text() };
-      return to.managed ? unwrapped(answered) : answered;
+      if (!to.managed) return answered;
+      if (answered.status >= 300) await noteLacking(app, jsonIn(answered.text));
+      return unwrapped(answered);
     }
 
     try {

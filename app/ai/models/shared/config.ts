@@ -2,6 +2,8 @@ export {};
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
     aiProvider: string;
+    /** The AI service that said it has none to offer, and when; it is asked again after a day. */
+    aiLacking: { url: string; at: string };
     aiModel: string;
     /** Takes the place of the provider's light model. */
     aiModelLight: string;

@@ -54,6 +54,11 @@ export function isManaged(config: Config): boolean {
   return Boolean(address(config, 'aiProxyUrl')) && !config.aiApiKey && !_ownerCapable(config);
 }
 
+const askedAgainMs = 24 * 60 * 60 * 1000;
+/** Whether the product's service said lately that it has no AI to offer; it may still answer other questions. */
+export const lacksAi = (config: Config): boolean =>
+  config.aiLacking?.url === address(config, 'aiProxyUrl') && Date.parse(config.aiLacking.at) > Date.now() - askedAgainMs;
+
 /** The input budget, in characters, of a cloud model that we can't name: a guess too high would fail the request outright. */
 export function heavyBudget({ aiInputCharBudget }: Config): number {
   return Number(aiInputCharBudget) > 0 ? Number(aiInputCharBudget) : _AI_HEAVY_BUDGET;
