@@ -9,18 +9,11 @@ import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import type { OtherZones } from '#zones/hub/shared/work.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import { isForPartner, personKey } from '#zones/work-zones/shared/rules.ts';
+import { okUrl } from '#zones/work-zones/shared/zone-address.ts';
 
 export const TEAMS_MAX = 12;
 export const CUSTOMERS_MAX = 30;
 export const SHARED_MAX = 6;
-
-/** An address of a zone at the service that this app publishes to; `base` is `zoneBase`. */
-export function okUrl(text: unknown, base: string): string {
-  const [given, own] = [URL.parse(cut(text, 400).trim()), URL.parse(base)];
-  const isThere = given && own && given.protocol === own.protocol && given.host.replace(/^www\./, '') === own.host.replace(/^www\./, '');
-  const path = given ? given.href.slice(given.origin.length) : '';
-  return isThere && /^\/[\w/.?=&%-]{4,300}$/.test(path) ? given.href : '';
-}
 
 export interface TeamRow {
   id: string;

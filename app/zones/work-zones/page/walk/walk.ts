@@ -264,9 +264,14 @@ async function publish(state: Walk): Promise<void> {
     [5000, 'Sending the page up…', 80],
     [9000, 'Still sending — the first build writes the summaries, so it takes a moment…', 90],
   ]);
+  // An account of their teams that was once left out comes back only when it is put on the page.
+  const back = person.zoneId ? Object.keys(team).filter((cid) => team[cid] && !person.onPage?.some(({ id }) => id === cid)) : [];
   const answer = await ask(setUpWorkZone, {
     person: { email: person.email, name: person.name, title: person.title, role, outside: role === 'partner' },
-    accounts: added.map(({ id, tell: note }) => ({ cid: id, ...((note || !state.person?.zoneId) && { tell: note }) })),
+    accounts: [
+      ...added.map(({ id, tell: note }) => ({ cid: id, ...((note || !person.zoneId) && { tell: note }) })),
+      ...back.map((cid) => ({ cid })),
+    ],
     excluded: Object.keys(team).filter((cid) => !team[cid]),
     notify,
   });

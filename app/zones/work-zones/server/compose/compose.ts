@@ -340,7 +340,8 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
     const hidden = app.maybe(zoneDefaults)?.hiddenPrompts(zone) ?? [];
     page.blocks = page.blocks.flatMap((block) => hidePrompts(block, hidden) ?? []);
     page.blocks = await withinBudget(page);
-    const { fields, shown } = noteChanges(zone, work, now);
+    // The days of the demonstration page move with the calendar, which is no news.
+    const { fields, shown } = zone.demo ? { fields: {}, shown: [] } : noteChanges(zone, work, now);
     work.updates = shown;
     return { ...page, changes: fields, hash: await hashOf(page) } satisfies Composed;
   };

@@ -47,17 +47,17 @@ function daysOf(items: { at: string; item: LogItem }[], since: number): LogDay[]
 }
 
 /** What models made of calls and notes, day by day. */
-function summaryLog({ calls }: AccountFacts, notes: readonly Note[], since: number): LogDay[] {
+function summaryLog({ calls }: AccountFacts, notes: readonly Note[], since: number, mended: (text: string) => string): LogDay[] {
   const kept = oneMeeting(calls.filter(({ ai, summary }) => ai && summary).map((call) => ({ ...call, title: call.subject })));
   return daysOf(
     [
       ...kept.map(({ at, title, summary, meeting }) => ({
         at,
-        item: { k: meeting ? ('meeting' as const) : ('call' as const), t: title, x: summary, ai: 1 as const },
+        item: { k: meeting ? ('meeting' as const) : ('call' as const), t: title, x: mended(summary), ai: 1 as const },
       })),
       ...notes.filter(isByModel).map((note) => {
         const { title, text } = aiParts({ title: note.title, full: textOf(note), promptName: note.promptName });
-        return { at: noteTime(note), item: { k: 'note' as const, t: title, x: text, ai: 1 as const } };
+        return { at: noteTime(note), item: { k: 'note' as const, t: title, x: mended(text), ai: 1 as const } };
       }),
     ],
     since,
@@ -88,14 +88,14 @@ function activityLog({ calls, mails, meetings }: AccountFacts, notes: readonly N
 }
 
 /** The transcripts themselves stay on file. */
-function callRows({ calls }: AccountFacts): CallLogRow[] {
+function callRows({ calls }: AccountFacts, mended: (text: string) => string): CallLogRow[] {
   return oneMeeting(calls.map((call) => ({ ...call, title: call.subject })))
     .slice(0, mostCalls)
     .map(({ id, title, at, summary, text, ai, transcript }) => ({
       id,
       title: cut(title, 160),
       at,
-      summary: cut(summary || text, 4000),
+      summary: cut(ai ? mended(summary || text) : summary || text, 4000),
       ai,
       has: has({ transcript }),
     }));
@@ -136,7 +136,7 @@ export function makeTeamBlocks(deps: SectionReaders): TeamBlocks {
       meetings,
       { windowDays, includeInternal, nowMs },
     );
-    const summaries = summaryLog(facts, notes, since);
+    const summaries = summaryLog(facts, notes, since, mended);
     const texts: Partial<Block>[] = [
       { title: 'About', body: overview ?? '' },
       {
@@ -160,7 +160,7 @@ export function makeTeamBlocks(deps: SectionReaders): TeamBlocks {
       { title: 'Documents on file', body: docsBody(docs ?? []) },
     ];
     const on = { kind: 'section', tab: name, cid };
-    const rows = callRows(facts);
+    const rows = callRows(facts, mended);
     return [
       ...texts.flatMap((section) => (section.body || section.log?.length ? { ...on, ...section } : [])),
       ...(rows.length ? [{ kind: 'calllog', tab: name, cid, title: 'Calls', calls: rows }] : []),

@@ -1,16 +1,14 @@
 /** The sections of an account on a Work Zone, written from its records. */
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import type { AccountBrief, Fact } from '#day/briefs/shared/account-brief.ts';
 import { firstOf } from '#zones/hub/shared/cut.ts';
-import type { AccountCall, ThreadDigest } from '#zones/hub/shared/material.ts';
-import { meetingRows, type MeetingRow } from '../meetings.ts';
+import type { AccountCall } from '#zones/hub/shared/material.ts';
+import type { MeetingRow } from '../meetings.ts';
 import { amountOf } from '../rules.ts';
-import { emailsBody } from './emails.ts';
 import { day, inLine, plural, withoutSource } from './lines.ts';
 import { liveSummary, stepsOf } from './live-dates.ts';
 
@@ -182,52 +180,4 @@ export function logsBody(
   });
   const listed = rows.slice(0, mostLogged).map(({ at, line }) => `- ${day(at)} · ${line}`);
   return [`${counts.join(' · ')} · last ${day(rows[0]!.at)}`, '', ...listed].join('\n');
-}
-
-interface Readers {
-  now?(): number;
-  people?(accountId: string): unknown;
-  docs?(accountId: string): unknown;
-  emails?(accountId: string): unknown;
-  [reader: string]: ((accountId: string) => unknown) | (() => number) | undefined;
-}
-
-export interface TeamBlocks {
-  briefBody(brief: Brief, tell?: string): string;
-  dealsBody(deals: readonly Deal[], contacts: readonly Contact[], brief: Brief): string;
-  dealPeople: typeof dealPeople;
-  docsBody: typeof docsBody;
-  meetingRows(activities: readonly Activity[]): MeetingRow[];
-  logsBody(
-    threads: Parameters<typeof logsBody>[0],
-    notes: Parameters<typeof logsBody>[1],
-    calls: Parameters<typeof logsBody>[2],
-    meetings: readonly MeetingRow[],
-    windowDays?: number,
-    includeInternal?: boolean,
-  ): string;
-  emailsBody(mails: readonly ThreadDigest[], windowDays?: number): string;
-  /** What a reader gives of an account; null where it is missing or fails, which never stops a page. */
-  get<Result = unknown>(reader: string, accountId: string): Promise<Result | null>;
-}
-
-export function makeTeamBlocks(deps: Readers): TeamBlocks {
-  const now = deps.now ?? Date.now;
-  return {
-    briefBody: (brief, tell) => briefBody(brief, tell, now()),
-    dealsBody: (deals, contacts, brief) => dealsBody(deals, contacts, brief, now()),
-    dealPeople,
-    docsBody,
-    meetingRows: (activities) => meetingRows(activities, now()),
-    logsBody: (threads, notes, calls, meetings, windowDays = 90, includeInternal = false) =>
-      logsBody(threads, notes, calls, meetings, { windowDays, includeInternal, nowMs: now() }),
-    emailsBody: (mails, windowDays) => emailsBody(mails, windowDays, now(), day),
-    async get<Result>(reader: string, accountId: string) {
-      try {
-        return ((await deps[reader]?.(accountId)) as Result | undefined) ?? null;
-      } catch {
-        return null;
-      }
-    },
-  };
 }
