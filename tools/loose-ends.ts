@@ -71,7 +71,6 @@ const looseEnds: Record<string, Named[]> = {
   'Services that nobody provides': unprovided,
   'Methods of doors that nobody calls': named(/^ {2}(\w+)[(<]/gm, /\/door\.ts$/).filter(({ name }) => !asMember.has(name)),
   'Page functions that nobody calls': pageFunctions.filter(({ name }) => times(name) <= 1),
-  'Names that wait for a feature': named(/^ {2}(?:readonly )?([\w$]+)\??[(:<]/gm, /^app\/(?!core).*\/neighbours\.ts$/),
 };
 
 if (process.argv.includes('--strict')) {

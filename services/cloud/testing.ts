@@ -47,7 +47,7 @@ export async function startWorld<const People extends readonly string[]>(
   async function install(email: string): Promise<TestApp> {
     const app = await startTestApp(features, { cloud: cloud.address, ...given });
     const [name = ''] = email.split('@');
-    const installId = (await app.maybe(installIdentity)?._ensureInstallId()) ?? `install-${name}`;
+    const installId = await app.use(installIdentity)._ensureInstallId();
     const own = { userEmail: email, gmailEmail: email, userName: name.replace(/^./, (first) => first.toUpperCase()) };
     await app.saveConfig({ ...smtp.settings, ...own, installId, appToken: cloud.callers.issue({ email, installId }) });
     return app;

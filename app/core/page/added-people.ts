@@ -1,5 +1,7 @@
 import { _zvCardRefresh } from './card-refresh.ts';
-import { neighbours, type StagedPerson, wrapNeighbour } from './neighbours.ts';
+import { on, wrap } from './handlers.ts';
+
+type StagedPerson = (typeof on)['_aiaStaged'][number];
 
 /** The people whom this window has added from a list of suggestions, by record id. */
 export const _zvPeopleAdded: Set<string> = new Set();
@@ -44,7 +46,7 @@ function sweep(): void {
   for (const { add, staged } of lists) {
     for (const button of document.querySelectorAll<HTMLButtonElement>(`button[onclick^="${add}("]`)) {
       const index = /\((\d+)/.exec(button.getAttribute('onclick') ?? '')?.[1];
-      markPerson(button, neighbours[staged]?.[Number(index ?? -1)]);
+      markPerson(button, on[staged]?.[Number(index ?? -1)]);
     }
   }
 }
@@ -61,32 +63,32 @@ function settle(id: string, into: Set<string>): void {
 
 /** Whether a saved record is a contact of the company whose page is open. */
 function belongsHere(type: string, saved: Record<string, unknown> = {}): boolean {
-  const page = neighbours._entityDetailState;
+  const page = on._entityDetailState;
   const company = page && (page.record['companyId'] || page.record['id'] || page.id);
   return type === 'contact' && Boolean(company) && saved['companyId'] === company;
 }
 
 for (const { add, staged } of lists) {
-  wrapNeighbour(add, 'added people', (before) => (index, button) => {
-    noteAdd(neighbours[staged]?.[index]);
+  wrap(add, 'added people', (before) => (index, button) => {
+    noteAdd(on[staged]?.[index]);
     return before(index, button);
   });
 }
-wrapNeighbour('_ccmNavigateToRecord', 'added people', (before) => (type, id, record) => {
+wrap('_ccmNavigateToRecord', 'added people', (before) => (type, id, record) => {
   if (id === pending?.id) settle(id, _zvPeopleAdded);
   if (!belongsHere(type, record)) return before(type, id, record);
   sweep();
-  return _zvCardRefresh(['contacts']);
+  return _zvCardRefresh(['contacts']).then(() => undefined);
 });
-wrapNeighbour('_ccmConfirm', 'added people', (before) => async () => {
-  const id = neighbours._ccmState?.entityId;
+wrap('_ccmConfirm', 'added people', (before) => async () => {
+  const id = on._ccmState?.entityId;
   await before();
-  const movedOn = neighbours._ccmState?.entityId !== id;
-  if (id && movedOn && (!reviewShows() || neighbours._ccmDone?.includes(id))) settle(id, _zvPeopleAdded);
+  const movedOn = on._ccmState?.entityId !== id;
+  if (id && movedOn && (!reviewShows() || on._ccmDone?.includes(id))) settle(id, _zvPeopleAdded);
   sweep();
 });
-wrapNeighbour('_ccmReject', 'added people', (before) => async () => {
-  const id = neighbours._ccmState?.entityId;
+wrap('_ccmReject', 'added people', (before) => async () => {
+  const id = on._ccmState?.entityId;
   await before();
   if (id) settle(id, skipped);
   sweep();

@@ -1,6 +1,5 @@
 import { dim, glow, lineColour, lineIsIdle, pulse, writeLine, writeStep } from './footer-line.ts';
 import { on } from './handlers.ts';
-import { neighbours } from './neighbours.ts';
 
 /** The labels of the jobs that run, the latest last. */
 const running: string[] = [];
@@ -25,7 +24,7 @@ function release(): void {
 
 /** Writes the footer anew from the jobs that run. A script run has the footer to itself. */
 export function _busyApply(): void {
-  if (neighbours.isRunning) return;
+  if (on.isRunning) return;
   if (!running.length) {
     pulse();
     dim('running');

@@ -2,7 +2,6 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { call, expose, on } from './handlers.ts';
 import { html } from './html.ts';
 import { openDialog } from './kit/dialog.ts';
-import { neighbours, type RecordPage } from './neighbours.ts';
 import { registerSection } from './sections.ts';
 import { openFrame } from './testing.ts';
 
@@ -24,7 +23,7 @@ registerSection({
     html`<p style="height:900px">${String(all)}</p>${all?.map((name) => html`<button type="button" aria-label="${name}">Open</button>`)}`,
 });
 registerSection({ type: 'notes', label: 'Notes' });
-const page: RecordPage = { type: 'company', id: 'Comp-1', record: { id: 'Comp-1' } };
+const page: NonNullable<typeof on._entityDetailState> = { type: 'company', id: 'Comp-1', record: { id: 'Comp-1' } };
 
 expose({
   _entityDetailRefresh: refreshWhole,
@@ -35,7 +34,7 @@ expose({
   },
   _ccmNavigateToRecord: navigate,
   async _ccmReject() {
-    neighbours._ccmState = null;
+    on._ccmState = null;
   },
 });
 
@@ -57,7 +56,7 @@ beforeEach(() => {
     '<div id="people"></div><section class="card" data-edkey="contacts"><header></header><div style="height:100px;overflow:auto"></div></section><section class="card" data-edkey="notes"><div></div></section>',
   );
   drawPeople();
-  neighbours._entityDetailState = page;
+  on._entityDetailState = page;
   refreshWhole.mockClear();
 });
 
@@ -71,7 +70,7 @@ test('a card is drawn in place and keeps its scroll; what can’t be is left to 
   expect(refreshWhole).not.toHaveBeenCalled();
 
   expect(await on._zvCardRefresh(['notes'])).toBe(false);
-  neighbours._entityDetailState = { ...page, scope: 'room' };
+  on._entityDetailState = { ...page, scope: 'room' };
   expect(await on._zvCardRefresh(['contacts'])).toBe(false);
   expect(refreshWhole).toHaveBeenCalledTimes(2);
 });
@@ -99,10 +98,10 @@ test('the focus stays on what it was on, and a form that is open keeps what is t
 
 test('a person who was added or passed over stays marked, and the page stays', async () => {
   add(0).click();
-  await neighbours._ccmNavigateToRecord?.('contact', 'Cont-1', { companyId: 'Comp-1' });
+  await on._ccmNavigateToRecord('contact', 'Cont-1', { id: 'Cont-1', companyId: 'Comp-1' });
   expect(navigate).not.toHaveBeenCalled();
-  neighbours._ccmState = { entityId: 'Cont-2' };
-  await neighbours._ccmReject?.();
+  on._ccmState = { entityType: 'contact', entityId: 'Cont-2', record: {} };
+  await on._ccmReject();
   drawPeople();
   vi.advanceTimersByTime(700);
   expect([0, 1, 2].map((at) => [add(at).textContent, add(at).disabled])).toEqual([
@@ -115,6 +114,6 @@ test('a person who was added or passed over stays marked, and the page stays', a
   expect(add(2).textContent).toBe('…');
   vi.advanceTimersByTime(2800);
   expect([add(2).textContent, add(2).disabled]).toEqual(['+ Add', false]);
-  neighbours._ccmNavigateToRecord?.('contact', 'Cont-9', { companyId: 'Comp-2' });
+  on._ccmNavigateToRecord('contact', 'Cont-9', { id: 'Cont-9', companyId: 'Comp-2' });
   expect(navigate).toHaveBeenCalledOnce();
 });

@@ -1,10 +1,12 @@
 import { rememberFocus } from './focus-again.ts';
 import { drawRowsInView, fillRows } from './late-rows.ts';
-import { neighbours, type RecordPage } from './neighbours.ts';
+import { on } from './handlers.ts';
 import { type CardContext, SECTION_REGISTRY } from './sections.ts';
 
+type RecordPage = NonNullable<typeof on._entityDetailState>;
+
 function stillOpen({ type, id }: RecordPage): boolean {
-  const now = neighbours._entityDetailState;
+  const now = on._entityDetailState;
   return now?.type === type && now.id === id;
 }
 
@@ -18,7 +20,7 @@ async function redraw(page: RecordPage, type: string): Promise<boolean> {
   const root = page.mountEl ?? document;
   const card = root.querySelector(`.card[data-edkey="${CSS.escape(type)}"]`);
   // A card that had nothing to show is not on the page; it may have now.
-  if (!card) return !neighbours._edEmptyCards?.[type];
+  if (!card) return !on._edEmptyCards?.[type];
   const section = SECTION_REGISTRY[type];
   if (isTypedIn(card)) return true;
   const body = card.lastElementChild;
@@ -33,7 +35,7 @@ async function redraw(page: RecordPage, type: string): Promise<boolean> {
   const { scrollTop } = body;
   const focusAgain = rememberFocus();
   body.innerHTML = content;
-  neighbours._edCardHead?.(card, context);
+  on._edCardHead?.(card, context);
   if (scrollTop) fillRows(body);
   else drawRowsInView(body);
   body.scrollTop = scrollTop;
@@ -47,7 +49,7 @@ async function redraw(page: RecordPage, type: string): Promise<boolean> {
 }
 
 async function redrawAll(types: string[]): Promise<boolean> {
-  const page = neighbours._entityDetailState;
+  const page = on._entityDetailState;
   if (!page || page.scope === 'room') return false;
   let whole = true;
   for (const type of types) {
@@ -60,6 +62,6 @@ async function redrawAll(types: string[]): Promise<boolean> {
 /** Draws the named cards of the open record page in place; when one can't be, it redraws the whole page and answers false. */
 export async function _zvCardRefresh(types: string[]): Promise<boolean> {
   const inPlace = await redrawAll(types);
-  if (!inPlace) await neighbours._entityDetailRefresh?.();
+  if (!inPlace) await on._entityDetailRefresh?.();
   return inPlace;
 }

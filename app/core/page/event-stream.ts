@@ -1,7 +1,6 @@
 import type { ServerEvent } from '#core/shared/events.ts';
 import { serverFound, serverLost } from './away.ts';
 import { on } from './handlers.ts';
-import { neighbours } from './neighbours.ts';
 import { dropSharedReads } from './shared-reads.ts';
 import { completePage, isWhole } from './whole-page.ts';
 
@@ -31,7 +30,7 @@ export function onEvent(event: ServerEvent): void {
   if (event.type === 'data') {
     dropSharedReads();
     on._zvDataChanged(event.tables, event.by);
-  } else if (event.type === 'log') neighbours.appendLog?.(event.text, event.level);
+  } else if (event.type === 'log') on.appendLog?.(event.text, event.level);
 }
 
 async function read(text: string): Promise<void> {

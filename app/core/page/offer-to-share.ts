@@ -1,4 +1,4 @@
-import { neighbours } from './neighbours.ts';
+import { on } from './handlers.ts';
 
 /** Something new on an account, which its shared views may have a standing rule for. */
 export interface Shareable {
@@ -13,5 +13,5 @@ export interface Shareable {
 
 /** Shares what was just added, in silence, where the user has a standing rule for it. */
 export function offerToShare(item: Shareable): void {
-  neighbours._maybeShare?.({ ...item, label: item.label.slice(0, 100), auto: true });
+  on._maybeShare?.({ ...item, label: item.label.slice(0, 100), auto: true });
 }

@@ -1,7 +1,6 @@
 import { place } from './frame.ts';
-import { call, expose } from './handlers.ts';
+import { call, expose, on } from './handlers.ts';
 import type { IconKey } from './icons/icon.ts';
-import { neighbours } from './neighbours.ts';
 import { empty, tryAgain, waitingRows } from './kit/waiting.ts';
 import { completePage, isWhole } from './whole-page.ts';
 
@@ -134,7 +133,7 @@ export async function showPanel(key: string): Promise<boolean> {
 
 /** Goes to a page as the user would, with its stop in the history. */
 export function goTo(key: string): void {
-  if (neighbours.goPanel) neighbours.goPanel(key);
+  if (on.goPanel) on.goPanel(key);
   else void showPanel(key);
 }
 

@@ -6,7 +6,6 @@ window.fetch = ((path: string, init?: RequestInit) => {
   asked.push([path, init?.body]);
   return Promise.resolve(Response.json({ ok: true }));
 }) as typeof fetch;
-const { neighbours } = await import('./neighbours.ts');
 const { on } = await import('./handlers.ts');
 const { openFrame } = await import('./testing.ts');
 const { placeTip } = await import('./quick-tips.ts');
@@ -19,7 +18,7 @@ beforeEach(() => {
 
 test('the product’s mark opens what was shared while something waits, else goes home', async () => {
   const goPanel = vi.fn();
-  Object.assign(neighbours, {
+  Object.assign(on, {
     goPanel,
     _shareGreen: true,
     _shareLatest: '2026-10-22',
@@ -28,7 +27,7 @@ test('the product’s mark opens what was shared while something waits, else goe
   on._inboxFooterMailClick();
   await expect.poll(() => goPanel.mock.calls).toEqual([['shared']]);
   expect(asked).toEqual([['/api/share/mark-read', '{"seenAt":"2026-10-22"}']]);
-  neighbours._shareGreen = false;
+  on._shareGreen = false;
   on._inboxFooterMailClick();
   expect(goPanel).toHaveBeenLastCalledWith('summary');
 });

@@ -27,8 +27,6 @@ export interface App {
   now(): number;
   /** The service, built on first use and kept; a maker that fails is tried again at the next call. */
   use<Type>(service: Service<Type>): Type;
-  /** The same for a service whose feature may be absent; the step that needs it is left out then. */
-  maybe<Type>(service: Service<Type>): Type | undefined;
   /**
    * What the features bring under one key, in their order. A feature that keeps a list for others to add to declares its
    * key in `ServerFeature`, in its door, and reads the list here.
@@ -47,7 +45,7 @@ export interface App {
 }
 
 /** The ways to what the features provide; of two makers for one service the later counts. */
-export function joinServices(app: App, features: ServerFeature[]): Pick<App, 'use' | 'maybe' | 'gather'> {
+export function joinServices(app: App, features: ServerFeature[]): Pick<App, 'use' | 'gather'> {
   const makers = new Map(features.flatMap((feature) => feature.services ?? []).map((given) => [given.service, given.make]));
   const built = new Map<Service<unknown>, unknown>();
   const use = <Type>(key: Service<Type>): Type => {
@@ -60,7 +58,6 @@ export function joinServices(app: App, features: ServerFeature[]): Pick<App, 'us
   };
   return {
     use,
-    maybe: (key) => (makers.has(key) ? use(key) : undefined),
     gather: (key) => features.map((feature) => feature[key]).filter((brought) => brought !== undefined),
   };
 }

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { route, type Route } from '#core/shared/route.ts';
 import { callerMark } from './caller-mark.ts';
-import { answer, service, type ServerFeature } from './feature.ts';
+import { answer, type ServerFeature } from './feature.ts';
 import { makeSystemPrograms } from './platform/system-programs.ts';
 import { retries, type Retried } from './retries.ts';
 import type { Settings } from './start.ts';
@@ -27,12 +27,11 @@ test('a caller’s mark travels through the routes that its request asks, and re
   expect(await app.api(inner, {})).toEqual({ mark: '' });
 });
 
-test('features hear of links that came or went, and may ask for a service that nobody provides', async () => {
+test('features hear of links that came or went', async () => {
   const heard: LinkChange[] = [];
   const app = await started({ onLink: (change) => heard.push(change) });
   for (const action of ['link', 'link', 'unlink', 'unlink'] as const) await app.store[action]('a', 'b');
   expect(heard.map(({ action }) => action)).toEqual(['link', 'unlink']);
-  expect(app.maybe(service('absent'))).toBeUndefined();
 });
 
 test('a cloud gives its addresses to the services that have none', async () => {

@@ -59,7 +59,7 @@ async function answerQuestion(question: Question, app: App): Promise<AssistantAn
   const system = [
     `${role}\nToday is ${localDay(new Date(app.now()))}.`,
     context,
-    await app.maybe(documentation)?.forAssistant(text, pageHelp),
+    await app.use(documentation).forAssistant(text, pageHelp),
     mention && app.use(mentions).resolveMentionContext([{ ...mention, label: mention.label ?? '' }]),
     await recordsBlock(app, about),
     _knowledgeLibraryExtra(app.loadConfig()),
@@ -73,7 +73,7 @@ async function answerQuestion(question: Question, app: App): Promise<AssistantAn
     entityId,
     who,
   });
-  const guided = !turn.ok && turn.needsSetup ? await app.maybe(documentation)?.withoutAi(text) : undefined;
+  const guided = !turn.ok && turn.needsSetup ? await app.use(documentation).withoutAi(text) : undefined;
   if (guided) return guided;
   return { ...turn, actions: turn.actions.filter(({ type }) => type !== 'search_results'), hits: hitsIn(app, turn.actions) };
 }

@@ -13,7 +13,7 @@ const mostOffered = 12;
 
 function matesOf(app: App): Teammate[] {
   const { installId = '', userEmail = '' } = app.loadConfig();
-  return teammates(app.maybe(chatConnections)?.organization() ?? null, installId, userEmail);
+  return teammates(app.use(chatConnections).organization(), installId, userEmail);
 }
 
 async function peopleFor(app: App, query: string): Promise<Addressee[]> {
@@ -28,8 +28,7 @@ async function peopleFor(app: App, query: string): Promise<Addressee[]> {
 
 /** Teammates need no invitation. Whoever can't be connected now is tried again the next time. */
 export async function connectTeammates(app: App): Promise<void> {
-  const way = app.maybe(chatConnections);
-  if (!way) return;
+  const way = app.use(chatConnections);
   for (const { email, name } of plan(matesOf(app), way.connections(), way.removed())) await way.connect({ email, name, team: true });
 }
 
@@ -41,8 +40,7 @@ export const answerPeople: Answered[] = [
   answer(startDirect, { email: z.string(), name: z.string() }, (person, app) => {
     const email = person.email.trim().toLowerCase();
     if (!isFullAddress(email)) return refuse(400, 'That is no full email address.');
-    const way = app.maybe(chatConnections);
-    if (!way) return refuse(409, 'Messages to people travel by sharing, which this install does not have.');
+    const way = app.use(chatConnections);
     const roomId = roomWith(way.connections(), email);
     if (roomId) return { ok: true, roomId, invited: false };
     return way.connect({ email, name: person.name, team: matesOf(app).some((mate) => mate.email === email) });

@@ -22,9 +22,9 @@ export async function remindOfUnread(app: App): Promise<void> {
 
   const text = due.map(({ title, unread }) => `${counted(unread, 'unread message')} from ${title}`).join('\n');
   if (chatNotifyEmail && userEmail) {
-    const sent = await app.maybe(systemMail)?._sendSystemEmail(config, { to: userEmail, subject: 'New messages in zovira', text });
+    const sent = await app.use(systemMail)._sendSystemEmail(config, { to: userEmail, subject: 'New messages in zovira', text });
     if (sent?.ok === false) app.log(`[chat] the reminder was not mailed: ${sent.error}`);
   }
-  if (chatNotifyPhone && !(await app.maybe(messages)?._imsgSendText(chatNotifyPhone, `zovira: ${text}`, 'imessage')))
+  if (chatNotifyPhone && !(await app.use(messages)._imsgSendText(chatNotifyPhone, `zovira: ${text}`, 'imessage')))
     app.log('[chat] the reminder was not texted');
 }

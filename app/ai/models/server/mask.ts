@@ -25,7 +25,7 @@ const longestName = 200;
 
 /** The people whom a text names in full: those of the book, and those whose place tells that they are people. */
 export async function peopleIn(app: App, text: string): Promise<Set<string>> {
-  const names = await app.maybe(nameIndex)?.();
+  const names = await app.use(nameIndex)();
   const people = new Set<string>();
   const starts = Array.from({ length: Math.ceil(text.length / pieceSize) }, (_, place) => place * pieceSize);
   await eachInSteps(starts, (start) => {

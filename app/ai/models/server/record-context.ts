@@ -27,9 +27,9 @@ function factLines(record: object, isUsersOwn: (field: string) => boolean = () =
   return facts.flatMap(([key, value]) => phrase(`${labelOf(key)}: `, _ccFlattenServer(value).slice(0, longestFact)) || []);
 }
 
-function ownFacts({ use, maybe }: App, type: string, record: AnyRecord): string[] {
-  const defined = maybe(columns)?.loadCustomColumnRegistry().fieldDefs ?? {};
-  const listed = maybe(customTypes)?.all().get(type)?.fields ?? [];
+function ownFacts({ use }: App, type: string, record: AnyRecord): string[] {
+  const defined = use(columns).loadCustomColumnRegistry().fieldDefs;
+  const listed = use(customTypes).all().get(type)?.fields ?? [];
   const facts = factLines(record, (field) => `${type}:${field}` in defined || listed.includes(field));
   const place = listed.length && !firstText(record, 'address') ? use(recordAddresses)._zvRecordAddress(type, record, true) : '';
   return place ? [...facts, `Address: ${place}`] : facts;

@@ -87,8 +87,8 @@ export const answerDealReport: Answered = answer(dealReport, sent, async ({ oppI
   const deal = app.store.get('opportunity', oppId);
   if (!deal) return refuse(404, 'That deal is not on file.');
   if (!force && deal.dealReport?.html) return { ok: true, saved: true, ...deal.dealReport };
-  const outside = app.maybe(outsideWriting);
-  const held = claudeFirst && (await outside?._cfHold('deal_report', oppId, deal.name ?? ''));
+  const outside = app.use(outsideWriting);
+  const held = claudeFirst && (await outside._cfHold('deal_report', oppId, deal.name ?? ''));
   if (held) return held;
 
   const since = app.now();
@@ -103,8 +103,7 @@ export const answerDealReport: Answered = answer(dealReport, sent, async ({ oppI
   if (!said.ok) return said;
   const markdown = _reportDedupe(said.text);
   if (!markdown) return { ok: false, error: 'The AI gave no report. Try again.' };
-  if (outside?.savedSince('deal_report', oppId, since))
-    return { ok: true, saved: true, ...app.store.get('opportunity', oppId)?.dealReport };
+  if (outside.savedSince('deal_report', oppId, since)) return { ok: true, saved: true, ...app.store.get('opportunity', oppId)?.dealReport };
   const report = await rendered(app, deal, markdown);
   const kept = await keep(app, oppId, report).catch((error: unknown) => app.log(`[deals] a report was not saved: ${reasonOf(error)}`));
   return { ok: true, saved: Boolean(kept), ...report };

@@ -10,7 +10,7 @@ import { importLog, type ImportLogs } from './door.ts';
 const mostEntries = 100;
 const mostItems = 500;
 
-export function makeImportLog({ store, now, log, maybe }: App): ImportLogs {
+export function makeImportLog({ store, now, log, use }: App): ImportLogs {
   const newestFirst = (): ImportLog[] => store.getAll('import_log').sort((a, b) => String(b.at).localeCompare(String(a.at)));
   return {
     newest: (most) => newestFirst().slice(0, most),
@@ -18,7 +18,7 @@ export function makeImportLog({ store, now, log, maybe }: App): ImportLogs {
       try {
         const rec = await store.put('import_log', { ...complete(entry), id: newId('imp'), at: new Date(now()).toISOString() });
         for (const old of newestFirst().slice(mostEntries)) await store.remove('import_log', old.id);
-        void maybe(rules)?._autoEvalEvent('import.completed', { type: 'import_log', rec });
+        void use(rules)._autoEvalEvent('import.completed', { type: 'import_log', rec });
         return rec.id;
       } catch (error) {
         log(`[import] not noted in the history: ${(error as Error).message}`);

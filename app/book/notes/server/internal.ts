@@ -87,7 +87,7 @@ async function sumUp(
     .use(assistant)
     .answer({ task: 'summarize', text: `${order}\n\nThe account: ${name}\n\n${text.slice(0, longestText)}`, history: [], context: '' });
   if (!said.ok) return said;
-  const wasOvertaken = field === 'internalSummary' && app.maybe(outsideWriting)?.savedSince('account_summary', companyId, since);
+  const wasOvertaken = field === 'internalSummary' && app.use(outsideWriting).savedSince('account_summary', companyId, since);
   const theirs = wasOvertaken && app.store.get('company', companyId)?.internalSummary;
   const written = theirs || { text: _zvShapeSummary(said.text), generatedAt: new Date(app.now()).toISOString() };
   if (!written.text) return { ok: false, error: 'The AI gave no summary. Try again.' };
@@ -117,7 +117,7 @@ export const answerInternal: Answered[] = [
   answer(internalSummary, { ...account, claudeFirst: z.boolean().optional() }, async (about, app) => {
     const { notes } = await find(app, about.companyId);
     if (!notes.length) return refuse(400, 'There are no internal notes about this account yet.');
-    const held = about.claudeFirst && (await app.maybe(outsideWriting)?._cfHold('account_summary', about.companyId, about.name));
+    const held = about.claudeFirst && (await app.use(outsideWriting)._cfHold('account_summary', about.companyId, about.name));
     return held || sumUp(app, 'internalSummary', about, notes);
   }),
   answer(notesSummary, account, async (about, app) => {

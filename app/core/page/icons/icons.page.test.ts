@@ -1,5 +1,4 @@
 import { beforeEach, expect, test } from 'vitest';
-import { neighbours } from '../neighbours.ts';
 import { on } from '../handlers.ts';
 import { openFrame } from '../testing.ts';
 import type { IconItem } from './stored.ts';
@@ -15,7 +14,7 @@ test.each<[IconItem, string]>([
   [{ id: 'custom:other' }, 'grid'],
   [{ id: 'companies' }, 'building'],
 ])('the icon of %o is %s', (item, key) => {
-  neighbours._edtDef = (type) => (type === 'tour' ? { icon: '🚚' } : undefined);
+  on._edtDef = (type) => (type === 'tour' ? { type, icon: '🚚' } : undefined);
   expect(on._navIconKey(item)).toBe(key);
 });
 

@@ -1,5 +1,5 @@
 import { escape, html, type Html, trusted } from '../html.ts';
-import { neighbours } from '../neighbours.ts';
+import { on } from '../handlers.ts';
 import { panelOf } from '../panels.ts';
 import { _ICON_LIBRARY, icon, iconKeys, isIcon, type IconKey } from './icon.ts';
 
@@ -152,7 +152,7 @@ export function _navIconSvg(key: string, size = 16): Html {
 export function _navIconKey({ id, icon: stored }: IconItem): IconKey {
   // an older menu saved the rocket for the calendar
   if (id === 'activities' && (!stored || stored === 'rocket' || stored === 'calendar')) return 'calendarday';
-  const ofType = id.startsWith('custom:') ? known(neighbours._edtDef?.(id.slice('custom:'.length))?.icon) : undefined;
+  const ofType = id.startsWith('custom:') ? known(on._edtDef?.(id.slice('custom:'.length))?.icon) : undefined;
   return known(stored) ?? ofType ?? _PANEL_DEFAULT_ICON[id] ?? panelOf(id)?.icon ?? 'grid';
 }
 

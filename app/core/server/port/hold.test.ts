@@ -6,16 +6,18 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { holdPort } from './hold.ts';
+import { holdPort, type Holding } from './hold.ts';
 
-const times = { probeMs: 100, whoMs: 100, waitMs: 5, reclaimedMs: 5 };
+const noWaits = { waitMs: 5, reclaimedMs: 5 };
+/** Only a holder that never answers is given up on early: a live one may take its time on a busy machine. */
+const silent = { ...noWaits, probeMs: 100, whoMs: 100 };
 
 function listen(server: Server, port: number): Promise<unknown> {
   server.listen(port, '127.0.0.1');
   return once(server, 'listening');
 }
 
-async function hold(port: number, script = 'none'): Promise<string[]> {
+async function hold(port: number, script = 'none', times: Holding['times'] = silent): Promise<string[]> {
   const server = createServer();
   const lines: string[] = [];
   onTestFinished(() => void server.close());
@@ -44,12 +46,12 @@ test('a live holder is waited for, then left alone', async () => {
   const holder = createServer((_, res) => void res.writeHead(403).end());
   await listen(holder, 0);
   const { port } = holder.address() as AddressInfo;
-  await expect(hold(port)).rejects.toMatchObject({
+  await expect(hold(port, 'none', noWaits)).rejects.toMatchObject({
     exitCode: 75,
     message: `  Port ${port} is already serving zovira — leaving the running instance alone.`,
   });
   holder.on('request', () => holder.close());
-  expect(await hold(port)).toEqual([`  Port ${port} is busy — waiting for the previous instance to let go…`]);
+  expect(await hold(port, 'none', noWaits)).toEqual([`  Port ${port} is busy — waiting for the previous instance to let go…`]);
 });
 
 test('a silent holder is ended only when it runs this very script', async () => {

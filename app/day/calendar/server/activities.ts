@@ -103,7 +103,7 @@ function edits(app: App, { action, updates = {} }: Change, activity: Activity): 
 async function apply(app: App, sent: Change): Promise<Stored | { ok: true } | Reply> {
   const { store } = app;
   if (sent.action === 'create') {
-    const meeting = await app.maybe(meetingFold)?.fold(sent.activity ?? {});
+    const meeting = await app.use(meetingFold).fold(sent.activity ?? {});
     if (meeting) return { ok: true, activity: meeting, foldedInto: meeting.id };
     const id = sent.activity?.id || newId('Act-');
     const activity = await store.put('activity', {

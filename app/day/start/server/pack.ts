@@ -112,15 +112,14 @@ export function startPack({ reg, chosen, listings, packs }: Given): StartPack {
 
 /** Whether this install has homes that somebody sells. */
 export function hasListings(app: App): boolean {
-  return (app.maybe(homesForSale)?.types().length ?? 0) > 0;
+  return app.use(homesForSale).types().length > 0;
 }
 
 export function packOf(app: App): StartPack {
-  const known = app.maybe(registry);
-  const shipped = known?.VERTICAL_PACKS ?? new Map<string, Pack>();
+  const known = app.use(registry);
   // One renewed from the website may say nothing of this page.
   const packs = new Map(
-    [...shipped].map(([id, pack]) => [id, { ...pack, ...known?.getPack(id), start: known?.getPack(id)?.start ?? pack.start! }]),
+    [...known.VERTICAL_PACKS].map(([id, pack]) => [id, { ...pack, ...known.getPack(id), start: known.getPack(id)?.start ?? pack.start! }]),
   );
   return startPack({
     reg: new Set(app.use(customTypes).all().keys()),

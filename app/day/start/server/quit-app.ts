@@ -21,7 +21,7 @@ export function askAppToQuit(own: { parentPort?: { postMessage?(message: ToShell
 export const quitRoutes: Answered[] = [
   answer(quitApp, {}, () => (askAppToQuit(process as object) ? { ok: true } : refuse(409, 'No desktop app runs around this server.'))),
   answer(shutdown, {}, (_, app, { res }) => {
-    const end = app.maybe(stop);
+    const end = app.use(stop);
     if (!end) return refuse(409, 'The desktop app looks after this server: quit that instead.');
     res.once('close', end);
     return { ok: true };

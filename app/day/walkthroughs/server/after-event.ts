@@ -51,7 +51,7 @@ async function listEvents(app: App): Promise<EventSummary[]> {
   );
   const now = app.now();
   const events: { at: number; summary: EventSummary }[] = [];
-  for (const type of app.maybe(eventRecords)?.types() ?? [])
+  for (const type of app.use(eventRecords).types())
     await eachInSteps(await store.findLiteSoon(type, eventFields), (row) => {
       const at = _evDateOf(row)?.getTime();
       if (at === undefined) return;
@@ -117,7 +117,7 @@ async function invitedTo(app: App, { rec }: FoundEvent, leads: readonly Lead[]):
 }
 
 async function readEvent(app: App, id: string): Promise<({ ok: true } & EventToFollow) | Refused> {
-  const found = app.maybe(eventRecords)?.byId(id);
+  const found = app.use(eventRecords).byId(id);
   if (!found) return { ok: false, error: 'event not found' };
   const { rec, type } = found;
   const leads = await app.store.find('lead', { eventId: id });
@@ -193,7 +193,7 @@ async function enrol(app: App, asked: ToEnroll, key: 'clicked' | 'invited'): Pro
 }
 
 async function run(app: App, plan: AfterEventPlan): Promise<{ ok: true; event: string; parts: EventPart[] } | Reply> {
-  const found = app.maybe(eventRecords)?.byId(plan.event);
+  const found = app.use(eventRecords).byId(plan.event);
   if (!found) return refuse(400, 'event not found');
   const parts: EventPart[] = [];
   for (const key of ['attended', 'noshow'] as const) if (plan[key]?.length) parts.push(await mark(app, plan.event, plan[key], key));

@@ -21,8 +21,8 @@ interface Step {
 function stepsOf(app: App): Step[] {
   const { store } = app;
   const config = app.loadConfig();
-  const set = app.maybe(setupWork)?.() ?? {};
-  const inUse = app.maybe(packs)?._packsInstalledIds() ?? [];
+  const set = app.use(setupWork)();
+  const inUse = app.use(packs)._packsInstalledIds();
   const [companies, products] = [store.count('company'), store.count('product')];
   return [
     {

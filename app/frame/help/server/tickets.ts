@@ -11,8 +11,8 @@ import { supportLog } from './door.ts';
 /** Why the request did not reach support; empty when the relay accepted it. */
 async function mail(app: App, ticket: Ticket): Promise<string> {
   const config = app.loadConfig();
-  const [to, relay] = [config.supportEmail?.trim(), app.maybe(systemMail)];
-  if (!to || !relay) return 'no support address is set';
+  const [to, relay] = [config.supportEmail?.trim(), app.use(systemMail)];
+  if (!to) return 'no support address is set';
   const { id, type, subject, details, severity, page, includeLog, logLines } = ticket;
   const replyTo = ticket.email || config.userEmail || '';
   const facts = [`Request: ${id}`, phrase('From: ', replyTo), phrase('Severity: ', severity), phrase('Page: ', page)];

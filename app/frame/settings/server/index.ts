@@ -36,7 +36,7 @@ export const settings: ServerFeature = {
       };
     }),
     answer(restartRoute, {}, (_, app, { res }) => {
-      const again = app.maybe(restart);
+      const again = app.use(restart);
       if (!again) return refuse(409, 'This server was started by hand: nothing would start it again.');
       res.once('close', again);
       return { ok: true };

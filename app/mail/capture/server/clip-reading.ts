@@ -107,7 +107,7 @@ async function readClip(app: App, id: string): Promise<void> {
   await readProfile(app, clip);
   const read = store.get('clip', id);
   if (read?.companyId && read.summary)
-    await app.maybe(accountBriefs)?._briefFold(read.companyId, [{ kind: 'clip', rec: { ...read }, at: read.capturedAt ?? '' }]);
+    await app.use(accountBriefs)._briefFold(read.companyId, [{ kind: 'clip', rec: { ...read }, at: read.capturedAt ?? '' }]);
 }
 
 /** A company's page on a network names it. */

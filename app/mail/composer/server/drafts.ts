@@ -114,13 +114,13 @@ export const draftRoutes: Answered[] = [
     const row = app.store.get('email_send', id);
     return row && isDraft(row) ? { ok: true, draft: await whole(app, row) } : refuse(404, 'That draft was sent or discarded.');
   }),
-  answer(autoDrafts, {}, async (_, { store, maybe }) => {
+  answer(autoDrafts, {}, async (_, { store, use }) => {
     const [own, prepared] = [[] as EmailSend[], [] as EmailSend[]];
     await eachInSteps(
       await store.findAny('email_send', { status: waiting }),
       (row) => void (isDraft(row) && (row.kind === 'user_draft' ? own : prepared).push(row)),
     );
-    const fresh = (await maybe(waitingDrafts)?.notStale(prepared)) ?? prepared;
+    const fresh = await use(waitingDrafts).notStale(prepared);
     const drafts = [...own, ...fresh].map(listed);
     return { ok: true, drafts: drafts.toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt)) };
   }),

@@ -91,7 +91,7 @@ export const writingRoutes: Answered[] = [
       return { ok: false, error: 'That record is not on file any more.' };
     const purpose = intent?.trim() || 'the most useful next step, judged by what happened last';
     const known = await app.use(recordContext)(entityType, entityId);
-    const { text: resources = '', ...shelf } = (await app.maybe(draftShelf)?.forDraft({ entityType, entityId, intent })) ?? {
+    const { text: resources = '', ...shelf } = (await app.use(draftShelf).forDraft({ entityType, entityId, intent })) ?? {
       sources: [],
       note: '',
     };

@@ -32,7 +32,7 @@ export async function valuesFor(app: App, filling: Filling): Promise<Filled> {
     /ai_insights/i.test(text)
       ? app.use(accountInsights)._resolveEntityAiInsights(companyId, config, insights ?? {}, { noGenerate: !insights })
       : '',
-    audited.id ? app.maybe(accountValues)?.(audited, contact?.id ?? '') : undefined,
+    audited.id ? app.use(accountValues)(audited, contact?.id ?? '') : undefined,
     personValues(app, contact?.id ?? '', text),
   ]);
   const company = app.store.get('company', companyId);

@@ -28,7 +28,7 @@ import {
 import { actionParameters, faultOf, type Rule } from '../shared/rule.ts';
 import { settle } from './approvals.ts';
 import { runScheduled } from './clock.ts';
-import { duplicateSweeps, type EngagementRow } from './door.ts';
+import type { EngagementRow } from './door.ts';
 import { dryRun } from './dry-run.ts';
 import { _engRulesEval } from './engagement-rules.ts';
 import { ruleActionsOf } from './engine.ts';
@@ -112,7 +112,7 @@ async function overview(app: App): Promise<Automations> {
     lists: lists.ok ? lists.lists.map(({ id, name }) => ({ id, name })) : [],
     events: events.ok ? events.events.map(({ id, name }) => ({ id, name })) : [],
     people: await assignees(app),
-    actionTypes: [...ruleActionsOf(app).keys(), ...(app.maybe(duplicateSweeps) ? ['find_duplicates'] : [])],
+    actionTypes: [...ruleActionsOf(app).keys(), 'find_duplicates'],
     kinds: kindsOf(app),
     pending: (await waitingApprovals(app)).toSorted(newestFirst),
     runs: store.getAll('automation_run').toSorted(newestFirst).slice(0, mostRuns),

@@ -22,8 +22,7 @@ function _dismissStamp(app: App, { reason, dismissReason, reasonNote }: Settling
 
 async function carryOut(app: App, row: Approval): Promise<Settled | Refused> {
   const { kind, ruleId = '', ruleName = '', entityType = '', entityId = '', event = '', changes = [], details } = row;
-  if (kind === 'merge')
-    return (await app.maybe(duplicateSweeps)?.approvePending(row, true)) ?? refused('This install can’t merge from here.');
+  if (kind === 'merge') return app.use(duplicateSweeps).approvePending(row, true);
   if (kind === 'field_sweep') {
     const applied = await _fieldSweepApply(app, changes, { id: ruleId, name: ruleName });
     const left = changes.length - applied;
@@ -52,7 +51,7 @@ export async function settle(app: App, asked: Settling): Promise<Settled | Refus
   }
   if (dismiss) {
     await change({ status: 'dismissed', resolvedAt: nowOf(app), ..._dismissStamp(app, asked) });
-    if (row.kind === 'merge') await app.maybe(duplicateSweeps)?.approvePending(row, false);
+    if (row.kind === 'merge') await app.use(duplicateSweeps).approvePending(row, false);
     return { ok: true };
   }
   await change({ status: 'ran', resolvedAt: nowOf(app) });

@@ -37,11 +37,7 @@ async function actOnEach(app: App, rule: Rule): Promise<{ applied: number; propo
 
 /** One pass of a scheduled rule. It counts whatever came of it, so a broken rule waits for its next turn. */
 export async function runScheduled(app: App, rule: Rule): Promise<RanNow> {
-  if (isDuplicateSweep(rule)) {
-    const sweeps = app.maybe(duplicateSweeps);
-    if (!sweeps) throw new Refusal('This install can’t scan for duplicates on a schedule.');
-    return { ok: true, ...(await sweeps.run(rule, { dry: false })) };
-  }
+  if (isDuplicateSweep(rule)) return { ok: true, ...(await app.use(duplicateSweeps).run(rule, { dry: false })) };
   const underWay = app.use(sweeping);
   if (underWay.has(rule.id)) throw new Refusal('That automation is running already.');
   underWay.add(rule.id);

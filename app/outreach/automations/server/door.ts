@@ -16,7 +16,7 @@ export interface Subject {
 /** A tracked mail whose figures changed, or the one that a reply answers; a reply to an untracked mail has an id that is not stored. */
 export type EngagementRow = EmailTrack & { _isReply?: boolean; _engsim?: boolean };
 
-/** The user's own rules. Ask with `app.maybe`; nothing here throws. */
+/** The user's own rules. Nothing here throws. */
 export interface Rules {
   /**
    * Runs or queues every rule whose trigger is `event`, such as `email.bounced`. `meta` holds what the trigger's parameters are

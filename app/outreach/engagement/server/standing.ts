@@ -139,11 +139,11 @@ export const answerStanding: Answered[] = [
   answer(companyRelationship, account, ({ companyId }, app) => standingOf(app, companyId)),
   answer(companyDealRatings, account, async ({ companyId }, app) => {
     const found = await app.store.find('opportunity', { companyId });
-    const rater = app.maybe(deals);
+    const rater = app.use(deals);
     let left = mostRated;
     const rated: DealRating[] = [];
     for (const deal of found) {
-      const now = rater && isOpen(deal) && left-- > 0 ? await rater._computeOppRating(deal) : undefined;
+      const now = isOpen(deal) && left-- > 0 ? await rater._computeOppRating(deal) : undefined;
       const [grade, score] = now ? [now.letter, now.score] : [deal.dealGrade, Number(deal.dealScore) || 0];
       if (grade) rated.push({ id: deal.id, name: displayName('opportunity', deal), grade: String(grade), score });
     }

@@ -84,7 +84,7 @@ export function makeBounces(app: App): Bounces {
       const retargeted = !exhausted && (isInUse || wasGuess) && !_doNotContact(contact);
       if (retargeted) await _requeueBouncedStep(contact, send);
       const cancelled = exhausted ? await cancelPending(contactId) : 0;
-      await app.maybe(rules)?._autoEvalEvent('email.bounced', { type: 'contact', rec: patched ?? contact }, { address });
+      await app.use(rules)._autoEvalEvent('email.bounced', { type: 'contact', rec: patched ?? contact }, { address });
       return { retargeted, exhausted, cancelled };
     },
     async retry(contactId) {

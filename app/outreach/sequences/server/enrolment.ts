@@ -16,7 +16,7 @@ import { personOf } from './person.ts';
 import { outOfSequence } from './status-effects.ts';
 
 export function _seqTimingDeps(app: App, sequence: Sequence): Timing {
-  const { record = null, date = null } = (sequence.eventId && app.maybe(eventMail)?.eventOf(sequence)) || {};
+  const { record = null, date = null } = (sequence.eventId && app.use(eventMail).eventOf(sequence)) || {};
   const day = date && ([date.getFullYear(), date.getMonth(), date.getDate()] as const);
   return {
     sched: app.loadConfig().sendSchedule ?? {},

@@ -66,6 +66,6 @@ export function makeQueueWatch(app: App): (row: ScheduledEmail, stored: Schedule
   return (row, stored) => {
     if (!writes++) app.after('the news of the queue', noticeMs, tellWindows);
     if (stored?.status === 'handed' && !hasStatus(row, ['handed', 'sent']))
-      app.after('taking a mail back from the cloud', 0, () => app.maybe(eventMail)?.leftHanded(row, stored));
+      app.after('taking a mail back from the cloud', 0, () => app.use(eventMail).leftHanded(row, stored));
   };
 }

@@ -82,7 +82,7 @@ async function takeReply(app: App, mail: Email, people: readonly Person[], send:
 
   if (!send && !(await wroteFromMailbox(app, addr))) return;
   const row = app.store.get('email_track', send?.trackId ?? '') ?? { id: `reply-${mail.id}`, toKey: addr, contactId, subject };
-  await app.maybe(rules)?._engRulesEval([{ ...row, _isReply: true }]);
+  await app.use(rules)._engRulesEval([{ ...row, _isReply: true }]);
 }
 
 export async function onInbound(mail: Email, app: App): Promise<void> {

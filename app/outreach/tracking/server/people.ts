@@ -26,6 +26,6 @@ export async function optOut(app: App, people: readonly Person[], how: string): 
     const changed = await app.store.patch(type, rec.id, { status: 'opt-out' }, { actor: 'system', reason: 'unsubscribed' });
     await app.use(statusEffects).after(rec.id);
     await app.use(notes).addNoteToEntity(type, rec.id, { text: `Unsubscribed ${how}`, kind: 'unsubscribe', system: true });
-    await app.maybe(rules)?._autoEvalEvent('email.unsubscribed', { type, rec: changed ?? rec });
+    await app.use(rules)._autoEvalEvent('email.unsubscribed', { type, rec: changed ?? rec });
   }
 }

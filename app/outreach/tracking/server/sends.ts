@@ -115,8 +115,8 @@ export function makeTrackedSends(app: App): TrackedSends {
       } catch (error) {
         app.log(`[track] a sent mail has no tracked row: ${reasonOf(error)}`);
       }
-      const team = app.maybe(teamMail);
-      if (!team || info.sendAt) return;
+      if (info.sendAt) return;
+      const team = app.use(teamMail);
       app.after('the team’s journal', 0, () => team._tsJournalEmailOut(info));
       // By then the sender has put the mail on file.
       app.after('the sync of a sent mail', 3000, () => team._rsQueueMailAfterSend(info));

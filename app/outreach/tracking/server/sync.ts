@@ -141,7 +141,7 @@ async function follow(app: App, changed: readonly EmailTrack[]): Promise<void> {
     const clicked = theirs.filter(wasClicked);
     if (clicked.length && clicked.every(({ clickSuspect }) => clickSuspect)) scanned.push(contactId);
   }
-  await app.maybe(rules)?._engRulesEval(stored(changed.map(({ id }) => id)));
+  await app.use(rules)._engRulesEval(stored(changed.map(({ id }) => id)));
   await dismissSignals(app, { scanned, rows });
 }
 

@@ -28,7 +28,7 @@ export async function markOne(app: App, event: EventRecord, lead: Lead, mode: Mo
   await cutSends(app, ids, others, mode === 'clear' ? 'attendance cleared' : 'attendance changed');
   const contact = ids.map((id) => app.store.get('contact', id)).find(Boolean);
   const subject = contact ? { type: 'contact', rec: contact } : { type: 'lead', rec: lead };
-  if (mode !== 'clear') await app.maybe(rules)?._autoEvalEvent(`event.${mode}`, subject, { eventId: event.id });
+  if (mode !== 'clear') await app.use(rules)._autoEvalEvent(`event.${mode}`, subject, { eventId: event.id });
   if (!next) return false;
   try {
     return (await app.use(enrolment).enroll([lead.contactId || (ids[0] ?? lead.id)], next, { force: true })).enrolled > 0;

@@ -105,7 +105,7 @@ async function land(app: App, sent: SentForm): Promise<boolean> {
     { id, source: 'website', status: 'new', webLeadId, registeredAt: new Date(at).toISOString(), ...fields },
     { actor: 'system' },
   );
-  await app.maybe(siteForms)?.formLanded(lead, { message, p, r });
+  await app.use(siteForms).formLanded(lead, { message, p, r });
   return true;
 }
 

@@ -170,7 +170,7 @@ export async function openLanding(app: App, source: PhotoSource, whose = 'me'): 
       const property = store.get('property', home!.id);
       if (isClosed(card.status) && property)
         await app.use(sales).propertySold(property, { source, price: card.closePrice, closeDate: card.closeDate });
-      else app.maybe(surroundings)?._liEnqueue(home!.id, landed.type, landed.id);
+      else app.use(surroundings)._liEnqueue(home!.id, landed.type, landed.id);
       return landed;
     },
   };

@@ -20,9 +20,9 @@ const facts = (record: object, keys: readonly string[], length: number): string[
   keys.flatMap((key) => phrase(`${key}: `, cut(firstText(record, key), length)) || []);
 
 export async function dayBlock(app: App, dayId: string): Promise<string[]> {
-  const feedback = app.maybe(showingFeedback);
-  const day = await feedback?._sdDayFeedback(dayId);
-  if (!feedback || !day) return [];
+  const feedback = app.use(showingFeedback);
+  const day = await feedback._sdDayFeedback(dayId);
+  if (!day) return [];
   const rating = phrase(' - day rating ', day.score, '/100 (100 = every answer was the best one)');
   const stops = day.stops.flatMap((stop) => [
     `- ${phrase('', stop.at, ' ')}${stop.label || 'a stop'}${phrase(' [listing ', stop.listingId, ']')}${phrase(' - rated ', stop.score, `/100 by ${stop.said.length}`) || ' - no feedback yet'}`,

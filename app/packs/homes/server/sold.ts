@@ -56,8 +56,8 @@ export function makeSales(app: App): Sales {
       if (amount)
         app.after('the deal read of a sale', dealReadAfterMs, () =>
           app
-            .maybe(homeReads)
-            ?._dealEval(type, listing.id, 'sold', true)
+            .use(homeReads)
+            ._dealEval(type, listing.id, 'sold', true)
             .catch((error: unknown) => app.log(`[deal-read] sold ${listing.id}: ${reasonOf(error)}`)),
         );
       return { listing: changed, property: homeChanged };

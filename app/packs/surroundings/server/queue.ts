@@ -35,10 +35,10 @@ export function makeReadQueue(app: App): ReadQueue {
     } catch (error) {
       app.log(`[insights] ${id}: ${reasonOf(error)}`);
     }
-    const reads = app.maybe(homeReads);
-    await reads?._priceCheck('property', id, false).catch(() => undefined);
+    const reads = app.use(homeReads);
+    await reads._priceCheck('property', id, false).catch(() => undefined);
     const listing = _liQueueMeta.get(id);
-    if (!reads || !listing) return true;
+    if (!listing) return true;
     _liQueueMeta.delete(id);
     try {
       const read = await reads._dealEval(listing.type, listing.id, 'listing', false);

@@ -82,7 +82,7 @@ export async function _liFor(app: App, type: string, id: string, force: boolean,
     throw error instanceof Refusal ? error : new Refusal(`This home could not be placed: ${reasonOf(error)}.`);
   }
   await app.store.patch('property', home.id, { localInsights: insights }, { actor: 'system', reason: 'local-insights' });
-  void app.maybe(packReads)?._packStat('area');
+  void app.use(packReads)._packStat('area');
   app.use(buyerPages)._bzSoon(`area read for ${firstText(home, 'address', 'id')}`);
   return { insights, cached: false, propertyId: home.id };
 }

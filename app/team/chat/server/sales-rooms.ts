@@ -65,8 +65,8 @@ export const scorecards: TransportKind = {
 /** The viewer's numbers go to the board: their own install folds them, or the manager's does. Nobody waits for it. */
 async function bringOwn(app: App, room: SharedRoom): Promise<void> {
   try {
-    if (!manages(app, room)) return void (await app.maybe(teamStats)?.pushTeamStats());
-    const card = await app.maybe(computeScorecard)?.();
+    if (!manages(app, room)) return void (await app.use(teamStats).pushTeamStats());
+    const card = await app.use(computeScorecard)();
     if (card) await fold(app, room.id, plainAddress(card.email), card);
   } catch (error) {
     app.log(`[team_stats] the own scorecard did not reach the board: ${reasonOf(error)}`);

@@ -65,7 +65,7 @@ export const pairingRoutes: Answered[] = [
     app.use(standing).changed();
     return answered;
   }),
-  answer(routes.pullJournal, { force: z.boolean().optional() }, async (_, app) => toldOf(await app.maybe(teamJournal)?.pullAsHub())),
-  answer(routes.pushJournal, { force: z.boolean().optional() }, async (_, app) => toldOf(await app.maybe(teamJournal)?.push())),
+  answer(routes.pullJournal, { force: z.boolean().optional() }, async (_, app) => toldOf(await app.use(teamJournal).pullAsHub())),
+  answer(routes.pushJournal, { force: z.boolean().optional() }, async (_, app) => toldOf(await app.use(teamJournal).push())),
   answer(routes.teamEvents, { limit: z.coerce.number().int().positive().max(200).optional() }, ({ limit = 50 }, app) => latest(app, limit)),
 ];

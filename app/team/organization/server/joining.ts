@@ -157,7 +157,7 @@ export async function leaveTheOrganization(app: App): Promise<void> {
   const answer = await heard(app, 'Leave your organization', 'leave', { orgId });
   // One that is gone needs no leave.
   if (!answer.ok && answer._status !== 404) throw new Refusal(answer.error || 'Could not leave.');
-  await app.maybe(orgRecords)?._rsPurgeOrgData();
+  await app.use(orgRecords)._rsPurgeOrgData();
   const gone = { orgSyncKey: undefined, orgSyncOrgId: undefined, orgSyncKeyAt: undefined, orgSyncEnabled: false, orgSyncHub: false };
   await app.saveConfig({ ...gone, claimedOrgId: undefined, orgId: undefined, tsPendingJoin: undefined });
 }

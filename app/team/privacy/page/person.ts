@@ -4,7 +4,6 @@ import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, row } from '#core/page/kit.ts';
-import { neighbours } from '#core/page/neighbours.ts';
 import { type Asked, erasePerson, exportPerson, findPerson, type PersonHit, type Report, reportPerson } from '../shared/privacy.ts';
 import { _zvPrivacyLoad, _zvPrivacyMount } from './requests.ts';
 import { areasTable, elsewhereLines, note, totalOf } from './parts.ts';
@@ -56,7 +55,7 @@ function reportHtml({ people, addresses, areas, elsewhere, own, errors }: Report
 /** Shows all that is held about a person; also called from elsewhere in the app. */
 export async function _zvPrivacyOpen(type: string, id: string, email: string): Promise<void> {
   if (!document.getElementById('zvPrivRep')) {
-    await neighbours.goPanel?.('privacy');
+    await on.goPanel('privacy');
     await _zvPrivacyMount();
   }
   const mine = ++turn;

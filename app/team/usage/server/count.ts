@@ -144,7 +144,7 @@ export function makeCount(app: App): () => Promise<UsageCounts> {
 }
 
 export function packsOf(app: App): UsageCounts['packs'] {
-  const loaded = [...(app.maybe(packs)?.loaded ?? [])];
+  const loaded = [...app.use(packs).loaded];
   const syncedAt = loaded
     .map(([, { at }]) => at)
     .sort()

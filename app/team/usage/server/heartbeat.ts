@@ -57,8 +57,8 @@ export function makeHeartbeat(app: App): (bootErrors: BootError[]) => Promise<Be
     else await reports.pushUsageReport(report, config);
     await app.use(registration).tell(config);
     await app
-      .maybe(teamStats)
-      ?.pushTeamStats()
+      .use(teamStats)
+      .pushTeamStats()
       .catch((error: unknown) => app.log(`[usage] the team scorecard did not go out: ${reasonOf(error)}`));
     return { ok: true, ...(report.partial && { partial: true, error: report.computeError }) };
   }

@@ -39,7 +39,7 @@ export function readersOf(zone: Zone): Reader[] {
   }));
 }
 
-export async function usageOf({ store, maybe }: App, zone: Zone): Promise<Usage> {
+export async function usageOf({ store, use }: App, zone: Zone): Promise<Usage> {
   const unlisted = (zone.activity ?? []).filter(({ kind, ref }) => kind === 'view' && !viewerOf(zone, ref));
   return {
     ok: true,
@@ -52,7 +52,7 @@ export async function usageOf({ store, maybe }: App, zone: Zone): Promise<Usage>
     readers: readersOf(zone),
     others: [...Map.groupBy(unlisted, (act) => authorOf(zone, act))].map(([name, acts]) => ({ name, ...presenceOf(acts) })),
     shares: await store.find('zone_share', { zoneId: zone.id }),
-    series: maybe(seriesResults)?.sentFor(zone.id) ?? [],
+    series: use(seriesResults).sentFor(zone.id),
   };
 }
 

@@ -41,9 +41,9 @@ export function makeWorkZoneHelpers(app: App): WorkZoneHelpers {
   }
 
   async function approve(roomId: string, oks: readonly unknown[]): Promise<void> {
-    const rules = app.maybe(teammateApprovals);
+    const rules = app.use(teammateApprovals);
     const [workZone] = await store.find(workZones, { roomId });
-    if (!rules || !workZone || !rules.todo(workZone, oks).length) return;
+    if (!workZone || !rules.todo(workZone, oks).length) return;
     const results = await rules.apply(workZone, oks, app.api);
     // Adding a teammate has saved the record meanwhile.
     const fresh = results.some(({ done }) => done) && store.get(workZones, workZone.id);
@@ -102,7 +102,7 @@ export function makeWorkZoneHelpers(app: App): WorkZoneHelpers {
         brief,
         calls,
         about,
-        draft: app.maybe(demoPlans)?.firstDraft({ brief, opps, calls, agenda: [], upcoming: [], now: app.now() }),
+        draft: app.use(demoPlans).firstDraft({ brief, opps, calls, agenda: [], upcoming: [], now: app.now() }),
       };
     },
     visitsOf({ roomId = '', email = '', name = '' }) {

@@ -18,9 +18,9 @@ async function moveEvent(app: App, id: string, link: LinkHolder): Promise<void> 
     eventRooms: config.eventRooms?.map((room) => (room.id === id ? { ...room, ...link } : room)),
   }));
   const room = eventRooms?.find((one) => one.id === id);
-  const events = app.maybe(eventPages);
-  const event = room?.token ? await events?.eventRecByToken(room.token) : undefined;
-  if (!room || !events || !event) return;
+  const events = app.use(eventPages);
+  const event = room?.token ? await events.eventRecByToken(room.token) : undefined;
+  if (!room || !event) return;
   const { url = '', linkName } = link;
   const rec = await app.store.patch(event.type, event.rec.id, { eventUrl: url, registrationUrl: url, linkName });
   if (rec)

@@ -112,7 +112,7 @@ async function activeZones(app: App, ids: string[], since: string): Promise<{ se
     const zone = app.store.get('prospect_room', id);
     if (!zone) continue;
     const acts = (fresh.get(id) ?? []).filter((act) => act.kind !== 'answer' && !_roomInternalView(zone, config, act));
-    const series = app.maybe(seriesResults)?.digestActs(id, since) ?? [];
+    const series = app.use(seriesResults).digestActs(id, since);
     const people = peopleOf(zone, acts, invites.get(zone.entityId) ?? [], since, series);
     if (people.length) sections.set(id, sectionOf(zone, acts, people, app.now()));
   }

@@ -56,8 +56,7 @@ async function assetsFor(app: App, { content = {}, entityId = '' }: Zone, ownAdd
 
 export async function inviteMailing(app: App, zone: Zone, note = ''): Promise<Mailing> {
   const kind = 'zone_invite';
-  const ownInvite = zone.entityType === 'work_zone' && app.maybe(workZoneInvites);
-  if (ownInvite) return { kind, write: (reader, url) => ownInvite(zone, reader, url) };
+  if (zone.entityType === 'work_zone') return { kind, write: (reader, url) => app.use(workZoneInvites)(zone, reader, url) };
 
   const { content = {}, title = '', passwordSet: hasPassword } = zone;
   const config = app.loadConfig();

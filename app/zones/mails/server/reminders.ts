@@ -15,7 +15,7 @@ async function build(app: App, zone: Zone, reader: DueReader): Promise<Letter & 
   const isWork = zone.entityType === 'work_zone';
   const work = isWork
     ? await app
-        .maybe(workZoneFacts)?.(zone)
+        .use(workZoneFacts)(zone)
         .catch(() => undefined)
     : undefined;
   const letter = mailFor({

@@ -2,27 +2,16 @@ import { answer, provide, service, type ServerFeature, type Service } from '#cor
 import { readsParts } from '#team/dashboard/server/door.ts';
 import { readsStatus } from '../shared/routes.ts';
 import { buildDemo } from './demo/build.ts';
-import { make, MAX_A_RUN, STALE_HOURS, type Upkeep } from './reads-upkeep.ts';
+import { make, type Upkeep } from './reads-upkeep.ts';
 import { recordOf } from './record.ts';
 
 const minute = 60_000;
-const upkeep: Service<Upkeep | undefined> = service('the upkeep of the reads on managers’ pages');
+const upkeep: Service<Upkeep> = service('the upkeep of the reads on managers’ pages');
 
 /** A manager's page: each rep's pipeline, forecast and track record. */
 export const salesZones: ServerFeature = {
-  services: [
-    provide(upkeep, (app) => {
-      const parts = app.maybe(readsParts);
-      return parts && make(parts, () => app.now());
-    }),
-  ],
-  routes: [
-    answer(
-      readsStatus,
-      {},
-      (_, app) => app.use(upkeep)?.status() ?? { ok: true, on: false, why: '', staleHours: STALE_HOURS, max: MAX_A_RUN },
-    ),
-  ],
+  services: [provide(upkeep, (app) => make(app.use(readsParts), () => app.now()))],
+  routes: [answer(readsStatus, {}, (_, app) => app.use(upkeep).status())],
   workZones: {
     async compose(page, app) {
       if (page.zone.demo) {

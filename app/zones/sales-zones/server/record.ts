@@ -80,9 +80,9 @@ async function withReports({ store }: App, record: Record_): Promise<Opportunity
 }
 
 export async function recordOf(app: App, { accounts, now }: Composing): Promise<Pick<Sender, 'record' | 'forecast'>> {
-  const { store, loadConfig, maybe } = app;
+  const { store, loadConfig, use } = app;
   const { quotaAmount: amount, quotaPeriod: period } = loadConfig();
-  const from = maybe(_tsFiscalStart)?.() ?? null;
+  const from = use(_tsFiscalStart)() ?? null;
   const deals = await ownDeals(app);
   const closedAccounts = deals.filter(isClosed).map(({ companyId = '' }) => companyId);
   const names = new Map(

@@ -31,9 +31,7 @@ async function raise(app: App, zone: Zone, event: string, ref: string | undefine
   const subject = company ? { type: 'company', rec: company } : own && { type, rec: own };
   const zoneKind = kindOf((await app.use(zoneDesk).rows()).find(({ id }) => id === zone.id));
   if (subject)
-    await app
-      .maybe(rules)
-      ?._autoEvalEvent(event, subject, { zoneId: zone.id, zoneKind, email: viewerOf(zone, ref)?.email ?? '', ...details });
+    await app.use(rules)._autoEvalEvent(event, subject, { zoneId: zone.id, zoneKind, email: viewerOf(zone, ref)?.email ?? '', ...details });
 }
 
 async function tellOfActs({ zone, news }: Arrival, app: App): Promise<void> {

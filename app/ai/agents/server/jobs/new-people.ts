@@ -166,12 +166,12 @@ export const newPeople: Job = {
         .slice(0, longestText);
       const read = await ctx.attempt(`people of ${companyId}`, () => ctx.json({ task: 'extract', system: instructions(company), prompt }));
       if (read === undefined) continue;
-      const side = app.maybe(ownSide);
+      const side = app.use(ownSide);
       const config = app.loadConfig();
-      const ofOwnSide = side?._zvInternalMatcher(app.store.get('company', companyId) ?? {}, config, await side._zvOwnRoster(config));
+      const ofOwnSide = side._zvInternalMatcher(app.store.get('company', companyId) ?? {}, config, await side._zvOwnRoster(config));
       const known = new Set([...(own ??= await ownNames(ctx)), ...(await app.store.find('contact', { companyId })).map(keyOf)]);
       for (const { name, firstName, lastName, title, email, quote } of vet([read?.['people'] ?? []].flat(), prompt, known, company)) {
-        if (ofOwnSide?.reason(firstName, lastName, email)) continue;
+        if (ofOwnSide.reason(firstName, lastName, email)) continue;
         const stamp = `new_person:${companyId}:${nameKey(name)}`;
         if (await queue.seen(stamp)) continue;
         yield {

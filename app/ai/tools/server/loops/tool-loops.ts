@@ -52,9 +52,9 @@ async function turn(app: App, asked: ToolTurn): Promise<LoopAnswer> {
   }
   if (asked.tools) return runLoop(app, to, dialect, { ...asked, tools: asked.tools, webSearch, maxTokens });
   const { list, hints } = app.use(aiTools);
-  const connected = app.maybe(connectedTools);
-  const system = [personaContext(app.loadConfig()), asked.system, ...hints(), connected?.hint()].filter(Boolean).join('\n\n');
-  return runLoop(app, to, dialect, { ...asked, system, tools: list(), extraTools: await connected?.tools(), webSearch, maxTokens });
+  const connected = app.use(connectedTools);
+  const system = [personaContext(app.loadConfig()), asked.system, ...hints(), connected.hint()].filter(Boolean).join('\n\n');
+  return runLoop(app, to, dialect, { ...asked, system, tools: list(), extraTools: await connected.tools(), webSearch, maxTokens });
 }
 
 async function aiSearch(app: App, system: string, prompt: string, maxTokens = 900, task = 'draft'): Promise<Searched> {

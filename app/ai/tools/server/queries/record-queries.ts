@@ -15,8 +15,8 @@ const sampleSize = 300;
 async function withScores(app: App, type: string, records: AnyRecord[]): Promise<AnyRecord[]> {
   if (type === 'lead')
     await app
-      .maybe(leadScores)
-      ?._attachLeadScores(records)
+      .use(leadScores)
+      ._attachLeadScores(records)
       .catch(() => {});
   return records;
 }

@@ -25,14 +25,14 @@ const most = { people: 200, companies: 50 };
 
 const enrichContacts: Route<{ companyId: string }, { ok: true; enriched: number }> = route('POST', '/api/apollo/contacts-enrich');
 
-const hasProvider = (app: App): boolean => app.maybe(enrichment)?.enrichProvider() !== undefined;
+const hasProvider = (app: App): boolean => app.use(enrichment).enrichProvider() !== undefined;
 const lacksAny = (record: object, fields: readonly string[]): boolean => fields.some((field) => !firstText(record, field));
 const some = (names: readonly string[]): string =>
   names.slice(0, 15).join(', ') + (names.length > 15 ? ` and ${names.length - 15} more` : '');
 
 /** A company by its id or its name. */
 async function resolveCompany(app: App, ref: string): Promise<Company | null> {
-  return (await app.maybe(enrichment)?._apolloCo(ref)) ?? app.store.get('company', await findCompany(app, ref));
+  return (await app.use(enrichment)._apolloCo(ref)) ?? app.store.get('company', await findCompany(app, ref));
 }
 
 /** Adds one person, unless they are on file; gives the reason when it did not. */

@@ -32,7 +32,7 @@ async function dueNow(app: App): Promise<Due[]> {
 async function look(app: App, { type, id }: Due): Promise<void> {
   const found = await _newsRefreshRecord(app, type, id);
   const rec = found.ok && found.fresh ? app.store.get(type, id) : null;
-  if (found.ok && rec) await app.maybe(rules)?._autoEvalEvent('news.found', { type, rec }, { count: found.fresh, q: found.q });
+  if (found.ok && rec) await app.use(rules)._autoEvalEvent('news.found', { type, rec }, { count: found.fresh, q: found.q });
 }
 
 /** Fetches the news of those watched records that were not looked at for a day, the longest unseen first; one run at a time. */

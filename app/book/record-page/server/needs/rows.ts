@@ -61,7 +61,7 @@ async function replyRows(app: App, { people }: Scope, waiting: readonly Proposal
   const open = all.filter(({ id, category }) => ['interested', 'question', 'reply'].includes(category) && !drafted.has(id));
   // Nobody waits for the AI: it keeps what it reads on the mail, and the card follows that.
   const unread = idsOf(open.filter(({ asks }) => !asks));
-  if (unread.length && app.use(ai)._aiReady()) void app.maybe(askReader)?._triageAsksFor(unread);
+  if (unread.length && app.use(ai)._aiReady()) void app.use(askReader)._triageAsksFor(unread);
   return open.map(({ id, name, subject, snippet, date, asks }) => ({
     kind: 'reply',
     title: `${name} is waiting for a reply${phrase(': ', subject)}`,
@@ -92,7 +92,7 @@ const isStillOpen = ({ status }: Activity): boolean => (status || 'open') === 'o
 
 /** The meetings of the next days: those on the books, and the next one that stands on the user's calendar alone. */
 function meetingRows(app: App, { type, id: recordId }: Scope, activities: readonly Activity[]): Row[] {
-  const next = app.maybe(comingMeetings)?.nextFor(type, recordId).meeting;
+  const next = app.use(comingMeetings).nextFor(type, recordId).meeting;
   const known = activities.map(({ id, subject = 'Meeting', meetingStart = '' }) => ({ id, subject, meetingStart }));
   const onCalendar = next && !next.id.startsWith('act:') ? [{ id: next.id, subject: next.subject, meetingStart: next.startsAt }] : [];
   const now = app.now();
@@ -154,7 +154,7 @@ async function zoneRows(app: App, scope: Scope): Promise<Row[]> {
         action: { arg: zone.id },
       })),
   );
-  const signals = (await app.maybe(zoneSignals)?.signals())?.filter((signal) => entityId.includes(signal.entityId)) ?? [];
+  const signals = (await app.use(zoneSignals).signals()).filter((signal) => entityId.includes(signal.entityId));
   const ofSignals = signals.map(({ id, name, section, zone, at, roomId }): Row => ({
     kind: 'signal',
     key: `signal|${roomId}|${id}`,

@@ -34,7 +34,7 @@ export const answerLinks: Answered[] = [
   answer(recordDeals, { id: z.string(), type: recordType.optional() }, async ({ id, type = 'company' }, app) => {
     const field = dealField[type];
     const naming = field ? await app.store.find('opportunity', { [field]: id }) : [];
-    const loose = type === 'company' ? ((await app.maybe(dealsDoor)?.dealsOfAccount(id)) ?? []) : [];
+    const loose = type === 'company' ? await app.use(dealsDoor).dealsOfAccount(id) : [];
     const ids = new Set([...naming.map((deal) => deal.id), ...app.store.getLinked(id), ...loose]);
     const deals = app.store.findLeanIds(tableName('opportunity'), [...ids]);
     return { ok: true, links: deals.map((record) => entryOf(app, { type: tableName('opportunity'), record })) };

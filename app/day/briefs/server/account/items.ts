@@ -81,9 +81,9 @@ const longestThread = 5000;
 /** One item for each person with texts; a newer text makes it a new one. */
 export async function textItem(app: App, contact: Contact): Promise<BriefItem | null> {
   const phones = _smsPhonesOf(contact);
-  const reader = app.maybe(messages);
-  for (const { digits } of reader ? phones : []) {
-    const thread = await reader!._smsThread(digits);
+  const reader = app.use(messages);
+  for (const { digits } of phones) {
+    const thread = await reader._smsThread(digits);
     const rows = thread.ok ? thread.rows.filter(({ text }) => text?.trim()) : [];
     const [first, last] = [rows[0], rows.at(-1)];
     if (!first || !last) continue;
@@ -100,7 +100,7 @@ export async function textItem(app: App, contact: Contact): Promise<BriefItem | 
 }
 
 async function textsOf(app: App, accountId: string): Promise<BriefItem[]> {
-  const members = app.maybe(messages) ? await app.use(people).of({ companyId: accountId }) : [];
+  const members = await app.use(people).of({ companyId: accountId });
   const items: BriefItem[] = [];
   for (const { record } of members.slice(0, 100)) {
     const item = await textItem(app, record).catch(() => null);

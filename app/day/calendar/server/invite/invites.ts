@@ -115,6 +115,6 @@ export const inviteRoutes: Answered[] = [
     const folder = join(app.dataDir, 'out', 'invites', file.replace(/[^\w-]/g, ''));
     await mkdir(folder, { recursive: true, mode: 0o700 });
     await writeFile(join(folder, 'invite.ics'), found);
-    return { ok: true, opened: app.maybe(mailProgram)?.open(join(folder, 'invite.ics')) ?? false };
+    return { ok: true, opened: app.use(mailProgram).open(join(folder, 'invite.ics')) };
   }),
 ];

@@ -8,7 +8,7 @@ import { _rosterNamesFromLines, canonicalName, type ReadName } from './roster-na
 const contactFields = ['firstName', 'lastName', 'name', 'companyId', 'partnerId', 'jobTitle'] as const;
 
 async function teamOf(app: App): Promise<TeamMember[]> {
-  const members = (await app.maybe(teammates)?.members()) ?? {};
+  const members = await app.use(teammates).members();
   return Object.entries(members).map(([id, { name = '' }]) => ({ id, name }));
 }
 

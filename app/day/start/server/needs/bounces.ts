@@ -37,7 +37,7 @@ function bouncedPeople({ store }: App): Bounced[] {
 async function opens(app: App, people: readonly Bounced[]): Promise<NeedOpens> {
   const [first] = people;
   if (first?.contactId && people.length === 1) return { rec: { type: 'contact', id: first.contactId } };
-  const event = first && (await app.maybe(eventRecords)?.eventOfTrack(first.bounces[0]!.id));
+  const event = first && (await app.use(eventRecords).eventOfTrack(first.bounces[0]!.id));
   return event ? { rec: { type: 'marketing_event', id: event } } : { panel: 'activities' };
 }
 

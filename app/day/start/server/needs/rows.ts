@@ -41,7 +41,7 @@ const others = (count: number): string => (count > 1 ? ` (+${count - 1} more)` :
 const quote: Maker = {
   from: ['prospect_room'],
   async make(app) {
-    const open = (await app.maybe(openRequests)?.()) ?? [];
+    const open = await app.use(openRequests)();
     const [first] = open;
     if (!first) return undefined;
     const { name, account, at, roomId, fields } = first;

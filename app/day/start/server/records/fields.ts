@@ -220,8 +220,8 @@ function plannedValue(app: App, type: Table, record: AnyRecord, { key, label, ki
 
 /** The people of a home hear of a new price, state or day. */
 async function noticeOf(app: App, type: Table, record: AnyRecord, changes: UpdatePlan['changes']): Promise<UpdatePlan['notify']> {
-  const homes = app.maybe(homesForSale);
-  if (!homes?.types().some((one) => one.type === type)) return undefined;
+  const homes = app.use(homesForSale);
+  if (!homes.types().some((one) => one.type === type)) return undefined;
   const kinds = new Map(definedFields(app, type).map(({ key, kind }) => [key, kind]));
   const told = Object.entries(changes).filter(([key]) => ['currency', 'date', 'pill'].includes(kinds.get(key) ?? ''));
   const me = (await homes.me())?.id;
@@ -249,7 +249,7 @@ export const answerFields: Answered[] = [
     const own = await fieldsOf(app, type, record);
     // The price of a home is that of its listing.
     const isOther = field.toLowerCase() in hintTable && !own.hints[field.toLowerCase()];
-    const offered = isOther ? await app.maybe(homesForSale)?.offered(record, type) : undefined;
+    const offered = isOther ? await app.use(homesForSale).offered(record, type) : undefined;
     return { ok: true, ...(offered ? await fieldsOf(app, offered.type, offered.record) : own) };
   }),
   answer(

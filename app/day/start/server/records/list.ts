@@ -95,7 +95,7 @@ async function listOf(app: App, type: Table, filter: ListFilter): Promise<Record
     (one) => one !== undefined,
   );
   const wanted = wordsIn(q);
-  const buying = buyers && (await app.maybe(homesForSale)?.buyers());
+  const buying = buyers && (await app.use(homesForSale).buyers());
   const found: { row: Row; amount: number | undefined }[] = [];
   const stateOf = (row: Row): string => (stateField ? firstText(row, stateField) : '');
   let sum = 0;

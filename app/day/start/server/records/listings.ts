@@ -27,13 +27,13 @@ const mostHistory = 20;
 
 const typeOf = (app: App, type: Table): ListingType | undefined =>
   app
-    .maybe(homesForSale)
-    ?.types()
+    .use(homesForSale)
+    .types()
     .find((one) => one.type === type);
 
 /** The home that a record holds, where somebody sells it. */
 export function listingOf(app: App, type: Table, record: AnyRecord): HomeSummary | undefined {
-  return typeOf(app, type) && app.maybe(homesForSale)?.summary(record, type);
+  return typeOf(app, type) && app.use(homesForSale).summary(record, type);
 }
 
 const numberOf = (value: unknown): number => readAmount(value) ?? 0;
@@ -68,17 +68,17 @@ async function newest({ store }: App, { type }: ListingType, most: number): Prom
 }
 
 async function findListings(app: App, f: ListingFilter): Promise<{ rows: ListingRow[]; total: number }> {
-  const homes = app.maybe(homesForSale);
+  const homes = app.use(homesForSale);
   const rows: ListingRow[] = [];
   let [total, left] = [0, mostRead];
-  const me = f.mine && (await homes?.me());
-  for (const of of homes?.types() ?? []) {
+  const me = f.mine && (await homes.me());
+  for (const of of homes.types()) {
     for (const record of await newest(app, of, left)) {
       await pause();
       left -= 1;
       if (f.mine && !(me && of.agents.some((key) => text(record[`${key}Ref`]).includes(`contact:${me.id}`)))) continue;
-      const home = homes!.summary(record, of.type);
-      if (!home || !fits(homes!, home, f)) continue;
+      const home = homes.summary(record, of.type);
+      if (!home || !fits(homes, home, f)) continue;
       total += 1;
       if (rows.length < mostRows) rows.push({ ...home, type: of.type, id: record.id, typeLabel: of.label });
     }

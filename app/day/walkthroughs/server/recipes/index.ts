@@ -62,7 +62,7 @@ const flag = z.literal('1').optional().catch(undefined);
 
 export const recipeRoutes: Answered[] = [
   answer(listRecipes, { re: flag, events: flag }, async ({ re, events }, app) => {
-    await app.maybe(firstRules)?.();
+    await app.use(firstRules)();
     await dropAbandoned(app);
     const tests = app.gather('recipeGates').flatMap((gates) => Object.entries(gates));
     const gates = { ...Object.fromEntries(tests.map(([gate, isOpen]) => [gate, isOpen(app)])), re: re === '1', events: events === '1' };

@@ -79,7 +79,7 @@ export async function addMeasures(app: App, type: string, rows: AnyRecord[], { c
   const evidence = counted.some((field) => activity.includes(field)) ? await gatherEvidence(app, isInWindow) : undefined;
   const contacts: Person[] = type === 'company' ? await app.use(recordRows).read('contact', ['companyId', 'email', 'nam']) : [];
   const peopleOf = await groupInSteps(contacts, ({ companyId }) => companyId);
-  const customerIds = counted.includes('accountType') ? await app.maybe(customers)?.ids() : undefined;
+  const customerIds = counted.includes('accountType') ? await app.use(customers).ids() : undefined;
   await eachInSteps(rows, (row) => {
     if (customerIds) row['accountType'] = customerIds.has(row.id) ? 'customer' : 'prospect';
     const company = type === 'company' ? { id: row.id, domain: domOf(row['companyUrl'] || row['url']) } : undefined;

@@ -30,8 +30,8 @@ export function aboutOf({ contactId, sequenceId, sequenceName, stepNum, totalSte
 
 /** The events' side of the queue, where this row goes through their relay. */
 export function relayFor(app: App, row: ScheduledEmail): EventMail | undefined {
-  const events = !row.channel && app.loadConfig().eventSendVia === 'relay' ? app.maybe(eventMail) : undefined;
-  return events?.isEventMail(row) ? events : undefined;
+  const events = app.use(eventMail);
+  return !row.channel && app.loadConfig().eventSendVia === 'relay' && events.isEventMail(row) ? events : undefined;
 }
 
 export function senderOf({ store }: App, { fromAccount, sequenceId = '' }: ScheduledEmail): string {
@@ -97,7 +97,7 @@ function threadOf(
 
 function filesFor(app: App, row: ScheduledEmail, to: string, fromAccount: string): OutgoingFile[] {
   const { gmailEmail = '', userEmail = '' } = app.loadConfig();
-  return row.channel ? [] : (app.maybe(eventMail)?.filesFor(row, to, fromAccount || gmailEmail || userEmail) ?? []);
+  return row.channel ? [] : app.use(eventMail).filesFor(row, to, fromAccount || gmailEmail || userEmail);
 }
 
 async function byMailbox(app: App, parcel: Parcel): Delivery {

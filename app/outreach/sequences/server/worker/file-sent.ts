@@ -68,5 +68,5 @@ export async function noteFinish(app: App, { contactId = '', sequenceId }: Sched
   const [first] = steps.flatMap(({ sentAt }) => sentAt || []).toSorted();
   if (!first) return;
   const answers = (await store.find('email', { contactId })).filter((mail) => !wasSent(mail) && !mail.mailClass && timeOf(mail) >= first);
-  if (!answers.length) await app.maybe(rules)?._autoEvalEvent('sequence.finished', { type: 'contact', rec: contact }, { sequenceId });
+  if (!answers.length) await app.use(rules)._autoEvalEvent('sequence.finished', { type: 'contact', rec: contact }, { sequenceId });
 }

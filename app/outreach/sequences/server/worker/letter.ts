@@ -84,13 +84,13 @@ export async function composeLetter(app: App, row: ScheduledEmail, contact: Cont
     ...(insights && { insights }),
   });
   if (/\{\{\s*homes\s*\}\}/i.test(source) && !vars['homes']) throw new Refusal('There is no new home that fits this person’s search.');
-  const events = app.maybe(eventMail);
-  const feedback = await events?._evFeedbackFor(row, contact);
+  const events = app.use(eventMail);
+  const feedback = await events._evFeedbackFor(row, contact);
   const prevSubject = parent?.subject?.replace(/^(?:re:\s*)+/i, '') ?? '';
   const values = { ...vars, prev_subject: prevSubject };
 
   const filled = applyVars(asHtml(source), values, table, { into: 'html', markup });
-  const body = events && feedback ? events.inject(filled, feedback, String(vars['signature'] ?? '')) : filled;
+  const body = feedback ? events.inject(filled, feedback, String(vars['signature'] ?? '')) : filled;
   const html = await normalizeBodyForEmail(
     atEndOfBody(body, row.sequenceId && !_bodyCarriesQuote(body) ? await historyOf(app, earlier) : ''),
   );

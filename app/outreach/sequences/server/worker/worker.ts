@@ -56,13 +56,11 @@ export function makeQueueWorker(app: App): QueueWorker {
   }
 
   async function sendText(row: ScheduledEmail, contact: Contact): Promise<unknown> {
-    const texts = app.maybe(textSteps);
-    if (!texts) return fail(row, 'Texts can’t be sent from this app.');
     const companyId = contact.companyId ?? '';
     const { vars } = await app.use(mergeValues)({ contact, companyId, text: row.textBody ?? '' });
     const fillVars = (message: string): string => applyVars(message, { ...vars, signature: '' }, '', { into: 'text' });
     if (!(await claim(row, contact, true))) return;
-    const outcome = await texts.runTextStep({ sch: row, contact, company: store.get('company', companyId), fillVars });
+    const outcome = await app.use(textSteps).runTextStep({ sch: row, contact, company: store.get('company', companyId), fillVars });
     if (outcome.status === 'sent') return done(row);
     if (outcome.status === 'deferred') return settle(row, { status: 'pending', dueAt: outcome.dueAt });
     return outcome.status === 'skipped' ? drop(row, outcome.reason) : fail(row, outcome.reason);
@@ -96,7 +94,7 @@ export function makeQueueWorker(app: App): QueueWorker {
 
   /** The row with the template that goes now: the waiting list's invite, or its arm of a test. */
   async function withTemplate(row: ScheduledEmail): Promise<ScheduledEmail | null> {
-    const change = row.channel ? null : ((await app.maybe(eventMail)?.swap(row)) ?? (await armFor(app, row)));
+    const change = row.channel ? null : ((await app.use(eventMail).swap(row)) ?? (await armFor(app, row)));
     if (change) await queue.change(row.id, ['pending'], change);
     return store.get('scheduled_email', row.id);
   }
@@ -114,7 +112,7 @@ export function makeQueueWorker(app: App): QueueWorker {
   }
 
   async function dueRows(): Promise<ScheduledEmail[]> {
-    const aheadMs = app.loadConfig().eventSendVia === 'relay' ? (app.maybe(eventMail)?.handOffMs ?? 0) : 0;
+    const aheadMs = app.loadConfig().eventSendVia === 'relay' ? app.use(eventMail).handOffMs : 0;
     const due: ScheduledEmail[] = [];
     for (const { id, dueMs } of await app.use(pendingRows)()) {
       if (dueMs > app.now() + aheadMs) break;
@@ -127,12 +125,12 @@ export function makeQueueWorker(app: App): QueueWorker {
 
   async function runPass(): Promise<void> {
     await settleClaims(app);
-    await app.maybe(teamStops)?.bringIn();
+    await app.use(teamStops).bringIn();
     const due = await dueRows();
     if (!due.length) return;
     // Somebody may have unsubscribed since the last look.
     if (store.count('email_track')) await app.use(trackingFigures).sync();
-    await app.maybe(eventMail)?.prePull(due);
+    await app.use(eventMail).prePull(due);
     const pass: Pass = { insights: {}, offline: new Set() };
     for (const row of due) {
       await pause();

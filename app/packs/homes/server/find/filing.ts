@@ -200,10 +200,10 @@ export function noteText({ count = 1, words, profile, answers, contact }: BuyerA
 
 /** One proposal at most waits for each buyer: a newer one takes the place of the last. */
 async function tellAgent(app: App, row: FindInbox, name: string): Promise<string> {
-  const queue = app.maybe(proposals);
+  const queue = app.use(proposals);
   const stamp = `find:${row.id}:${row.version}`;
   try {
-    if (!queue || (await queue.seen(stamp))) return '';
+    if (await queue.seen(stamp)) return '';
     const resolvedAt = new Date(app.now()).toISOString();
     for (const { id, action } of await queue.pending())
       if (action?.['rowId'] === row.id)

@@ -259,8 +259,8 @@ async function send(app: App, id: string): Promise<NonNullable<typeof sendFind.a
   const texted =
     row.textOk &&
     (await app
-      .maybe(messages)
-      ?._imsgSendText(text(contact.phone), `Hi ${first}, your home search page is ready: ${url}`)
+      .use(messages)
+      ._imsgSendText(text(contact.phone), `Hi ${first}, your home search page is ready: ${url}`)
       .catch(() => false));
   return { ok: true, note: `emailed to ${contact.email}${texted ? ' and texted' : ''}` };
 }

@@ -159,7 +159,7 @@ export function makeSearches(app: App): Searches {
 
   async function _bnSearchers(): Promise<Searcher[]> {
     const rule = await app
-      .maybe(_tradeIds)?.()
+      .use(_tradeIds)()
       .catch(() => noTrade);
     return (await store.find('buyer_need')).flatMap((need) => {
       const contact = isSearching(need) ? _bpContactOf(need) : null;

@@ -75,7 +75,7 @@ export async function _bzHistory(app: App, buyers: readonly Pick<Buyer, 'id' | '
       if (home) Object.assign(stop, { home, sub: home.sub || stop.sub });
     }
     try {
-      const recap = await app.maybe(showingFeedback)?._bzDaySummary(day.id, said, run);
+      const recap = await app.use(showingFeedback)._bzDaySummary(day.id, said, run);
       day.summary = recap?.summary ?? '';
       if (recap?.summaryPending) day.isOld = true;
     } catch (error) {

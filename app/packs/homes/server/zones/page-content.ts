@@ -93,7 +93,7 @@ export async function homesContent(
     stage: text(zone.stage),
     agent,
     requestTo: _bzZoneTeamEmails(zone, config),
-    comingDays: app.maybe(comingShowings)?.upcoming(buyers) ?? [],
+    comingDays: app.use(comingShowings).upcoming(buyers),
     pastDays: await _bzHistory(app, buyers, { bake }),
   };
   for (const part of pageParts) Object.assign(content, await part(zone, app, config));

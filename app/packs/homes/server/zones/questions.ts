@@ -178,7 +178,7 @@ const oneLine = (given: string, most: number): string => given.replaceAll(/\s+/g
 
 /** Texts the agent each new question once, through the Messages app of their Mac; gives how many went. */
 export async function _bzQuestionText(app: App, config: Config, zone: Zone, questions: readonly Act[]): Promise<number> {
-  const texts = app.use(systemPrograms).platform === 'darwin' ? app.maybe(messages) : undefined;
+  const texts = app.use(systemPrograms).platform === 'darwin' ? app.use(messages) : undefined;
   const phone = texts ? await _bzQTextPhone(app, config) : '';
   if (!texts || !phone) return 0;
   const record = app.store.get('buyer_zone', zone.entityId ?? '');
@@ -222,7 +222,7 @@ const plainReplyMs = 3_600_000;
 
 /** Publishes the answers that the agent texted back; gives their number. */
 export async function readReplies(app: App): Promise<number> {
-  const texts = app.use(systemPrograms).platform === 'darwin' ? app.maybe(messages) : undefined;
+  const texts = app.use(systemPrograms).platform === 'darwin' ? app.use(messages) : undefined;
   if (!texts) return 0;
   const alerted = (await app.store.find('prospect_room', { entityType: 'buyer_zone' })).filter(({ qTexts }) => qTexts?.length);
   const waiting = alerted.flatMap((room) => {

@@ -52,7 +52,7 @@ const offerReads: Work = async function* ({ app, queue, attempt, now }, day) {
 };
 
 const itineraries: Work = async function* (ctx, day) {
-  const people = ctx.app.maybe(buyers)?._bzBuyers(day.id) ?? [];
+  const people = ctx.app.use(buyers)._bzBuyers(day.id);
   for (const buyer of ctx.people(people.map(({ id }) => ({ contactId: id })))) {
     const stamp = `showing_prep:itinerary:${day.id}:${buyer.contactId}:${day.date}:${stopsVersion(day.stops)}`;
     if (await ctx.queue.seen(stamp)) continue;

@@ -27,7 +27,7 @@ async function keep(app: App, message: ChatMessage): Promise<void> {
 /** Texts the message too, where the user asked for that in this conversation. */
 async function textRecipient(app: App, { roomId, text }: ChatMessage): Promise<boolean> {
   const { enabled, phone, service } = app.store.get('chat_mark', roomId)?.recipient ?? {};
-  return Boolean(enabled && phone && text && (await app.maybe(messages)?._imsgSendText(phone, text, service)));
+  return Boolean(enabled && phone && text && (await app.use(messages)._imsgSendText(phone, text, service)));
 }
 
 /** A message whose room is not here stays on the hub: it comes once the user has accepted the connection. */

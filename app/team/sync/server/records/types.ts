@@ -55,7 +55,7 @@ function isTaken(app: App, type: string): boolean {
     return [...unaudited, ...quiet, ...Object.keys(heavy), ...Object.keys(indexed)];
   });
   // A type of a pack is no table of the app's own, whether the pack is set up here or not.
-  if ([...(app.maybe(packs)?.VERTICAL_PACKS.values() ?? [])].some(({ types = [] }) => types.some((one) => one.type === type))) return false;
+  if ([...app.use(packs).VERTICAL_PACKS.values()].some(({ types = [] }) => types.some((one) => one.type === type))) return false;
   return isBuiltIn(type) || ruled.includes(type) || app.store.rawAll<{ name: string }>(recordTablesSql).some(({ name }) => name === type);
 }
 

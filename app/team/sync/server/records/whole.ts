@@ -79,7 +79,7 @@ export function makeOrgRecords(app: App): OrgRecords {
         const { orgSyncOrgId: paired, claimedOrgId } = app.loadConfig();
         // A membership elsewhere is a wrong pairing, and nobody was removed.
         if (!paired || (claimedOrgId && claimedOrgId !== paired)) return;
-        if (await app.maybe(purgeHold)?.holdPurge()) return;
+        if (await app.use(purgeHold).holdPurge()) return;
         await app.use(orgRecords)._rsPurgeOrgData(`Removed from ${paired} (${where})`);
       } catch (error) {
         app.log(`[teamsync] the records of an organization that was left are still here: ${reasonOf(error)}`);

@@ -85,7 +85,7 @@ export async function surroundings(app: App, zone: About): Promise<Surroundings>
   const industryOf = (companyId: string): string => firstText(store.get('company', companyId) ?? {}, 'industry').slice(0, 80);
   const [campaign, records] = await Promise.all([
     app
-      .maybe(zoneCampaigns)?.(zone.id)
+      .use(zoneCampaigns)(zone.id)
       .catch(() => null),
     store.find(tableName('product')).catch(() => []),
   ]);
@@ -109,7 +109,7 @@ export async function surroundings(app: App, zone: About): Promise<Surroundings>
 
 export async function contextFor(app: App, zone: Zone): Promise<AskContext> {
   const [around, documents] = await Promise.all([surroundings(app, zone), tickedDocuments(app, zone).catch((): Ticked[] => [])]);
-  const shared = app.maybe(zoneDefaults)?.forZone({}, 'ask') ?? [];
+  const shared = app.use(zoneDefaults).forZone({}, 'ask');
   // What every zone answers from comes after this zone's own ticks.
   const others = await read(
     app,

@@ -337,7 +337,7 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
       Object.assign(work, withoutMoneyIn(rest, known));
     }
     for (const hooks of app.gather('workZones')) await hooks.compose?.(page, app);
-    const hidden = app.maybe(zoneDefaults)?.hiddenPrompts(zone) ?? [];
+    const hidden = app.use(zoneDefaults).hiddenPrompts(zone);
     page.blocks = page.blocks.flatMap((block) => hidePrompts(block, hidden) ?? []);
     page.blocks = await withinBudget(page);
     // The days of the demonstration page move with the calendar, which is no news.

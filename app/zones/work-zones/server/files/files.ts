@@ -24,9 +24,9 @@ export async function namesOf(app: App, zone: WorkZone): Promise<Names> {
 }
 
 /** What reaches a page from elsewhere: the organization's choice for every zone, and the files that its accounts give. */
-export function accountDocs({ store, maybe }: App, zone: WorkZone, which: Which, cids: Iterable<string>): string[] {
+export function accountDocs({ store, use }: App, zone: WorkZone, which: Which, cids: Iterable<string>): string[] {
   const own = [...cids].flatMap((cid) => applies(store.get('account_share', shareIdOf(cid)), which, zone));
-  return [...new Set([...(maybe(zoneDefaults)?.forZone(zone, which) ?? []), ...own])];
+  return [...new Set([...use(zoneDefaults).forZone(zone, which), ...own])];
 }
 
 /** These documents, as far as they may be on this page. */
