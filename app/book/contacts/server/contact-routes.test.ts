@@ -41,3 +41,18 @@ test('who wants no more mail gets none, and it can be taken back', async () => {
   );
   expect(await app.api(updateStatus, { email: 'nobody@x.example', status: 'opt-out' })).toMatchObject({ updated: 0 });
 });
+
+test('an address counts as guessed until another is typed', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const marks = { emailIsGuess: true, emailGuessed: true };
+  const marksAfter = async (updates: object): Promise<(boolean | undefined)[]> => {
+    await app.api(updateContact, { contactId: 'p1', updates: { ...updates } });
+    const { emailIsGuess, emailGuessed } = app.store.get('contact', 'p1') ?? {};
+    return [emailIsGuess, emailGuessed];
+  };
+  await app.store.put('contact', { id: 'p1', firstName: 'Ada', email: 'ada@x.example', ...marks });
+  expect(await marksAfter({ jobTitle: 'Buyer' })).toEqual([true, true]);
+  expect(await marksAfter({ email: 'a@x.example', ...marks })).toEqual([true, true]);
+  expect(await marksAfter({ email: 'lovelace@x.example' })).toEqual([undefined, undefined]);
+});

@@ -4,6 +4,7 @@ import { notes } from '#book/notes/server/door.ts';
 import { fieldFormats } from '#book/records/server/door.ts';
 import { contactById, updateContact } from '../shared/contact-routes.ts';
 import type { Contact } from '../shared/contact.ts';
+import { isGuessed } from '../shared/guessed-address.ts';
 
 /** The keys under which a person's LinkedIn page may stand. They are one field: what one is set to holds for all. */
 const linkedInKeys = ['linkedinProfile', 'linkedIn', 'linkedin_url', 'linkedinUrl'];
@@ -27,7 +28,11 @@ export const answerContacts: Answered[] = [
       if (!stored) return { ok: false, error: 'This contact is not on file any more.' };
       const read = use(fieldFormats).readTyped('contact', updates, stored);
       if (typeof read === 'string') return { ok: false, error: read };
-      await store.patch('contact', stored.id, { ...inOneField(read, stored), id: stored.id });
+      const saved = await store.patch('contact', stored.id, { ...inOneField(read, stored), id: stored.id });
+      // One guess in another's place is marked anew.
+      const { emailIsGuess, emailGuessed }: Partial<Contact> = read;
+      if (saved && isGuessed({ emailIsGuess, emailGuessed }) && !isGuessed(saved))
+        await store.patch('contact', stored.id, { emailIsGuess, emailGuessed });
       return { ok: true };
     },
   ),

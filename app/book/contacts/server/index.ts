@@ -1,5 +1,6 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { linkContactsToAccounts } from './ai-tool.ts';
+import { keepGuessMark } from '../shared/guessed-address.ts';
 import { answerAddresses } from './addresses/answer-addresses.ts';
 import { _buildEmailCandidates, _inferAccountEmailProfile, makeResolveAcctDomain } from './addresses/guesses.ts';
 import { _canonicalizeContact, keepOneName } from './canonical.ts';
@@ -52,7 +53,9 @@ export const contacts: ServerFeature = {
     });
   },
   beforeWrite({ table, record, previous }) {
-    if (table === 'contact') _canonicalizeContact(record, previous);
-    else if (table === 'lead' && previous) keepOneName(record, previous);
+    if (table === 'contact') {
+      _canonicalizeContact(record, previous);
+      if (previous) keepGuessMark(record, previous);
+    } else if (table === 'lead' && previous) keepOneName(record, previous);
   },
 };

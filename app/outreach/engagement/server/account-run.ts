@@ -130,9 +130,8 @@ export function makeAccountEngagement(app: App): AccountEngagement {
   return {
     all,
     async forZone(id) {
-      if (!id) return null;
-      await all().catch(() => []);
-      const stored = app.store.get('account_engagement', id);
+      // A run over all accounts takes too long for one page; the alert of returns has one made every half hour.
+      const stored = id ? app.store.get('account_engagement', id) : null;
       return forPage(stored && app.now() - Date.parse(stored.updatedAt ?? '') <= DAY ? stored : await afresh(id));
     },
     async setBaselines(sent) {

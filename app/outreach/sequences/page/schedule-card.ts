@@ -1,7 +1,8 @@
 import { formFoot, isTicked, typed } from '#core/page/form-lines.ts';
 import { call, expose, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
-import { button, card, select, toggle } from '#core/page/kit.ts';
+import { button, card, field, select, toggle } from '#core/page/kit.ts';
+import { DEFAULT_DAILY_CAP } from '#outreach/texts/shared/routes.ts';
 
 const hours = Array.from({ length: 24 }, (_, hour) => ({ value: String(hour), label: `${hour % 12 || 12} ${hour < 12 ? 'AM' : 'PM'}` }));
 
@@ -10,7 +11,7 @@ function _schedTzList(): string[] {
 }
 
 export async function _loadSendSchedule(place: HTMLElement): Promise<void> {
-  const { sendSchedule: { tz, sendHour, skipWeekends, countWeekends } = {} } = await on._cfgRead();
+  const { sendSchedule: { tz, sendHour, skipWeekends, countWeekends } = {}, textDailyCap } = await on._cfgRead();
   const zone = tz || new Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC';
   const zones = _schedTzList().includes(zone) ? _schedTzList() : [zone, ..._schedTzList()];
   place.innerHTML = card({
@@ -19,6 +20,7 @@ export async function _loadSendSchedule(place: HTMLElement): Promise<void> {
       ${select({ label: 'Later steps at', value: sendHour ?? '', choices: [{ value: '', label: '(no preferred hour)' }, ...hours], more: { id: 'cfgSchedHour' } })}
       ${toggle({ label: 'Send nothing on weekends', checked: skipWeekends === true, more: { id: 'cfgSchedSkipWeekends' } })}
       ${toggle({ label: 'Count weekends among the days to wait', checked: countWeekends !== false, more: { id: 'cfgSchedCountWeekends' } })}
+      ${field({ label: 'Texts a day, at most', type: 'number', value: textDailyCap || '', more: { id: 'cfgTextDailyCap', min: 1, placeholder: DEFAULT_DAILY_CAP } })}
       ${formFoot('cfgSchedStatus', button({ label: 'Save', kind: 'line', press: call('_saveSendSchedule') }))}`,
   }).text;
 }
@@ -27,7 +29,10 @@ async function _saveSendSchedule(): Promise<void> {
   const hour = typed('cfgSchedHour');
   const weekends = { skipWeekends: isTicked('cfgSchedSkipWeekends'), countWeekends: isTicked('cfgSchedCountWeekends') };
   await on._cfgSave(
-    { sendSchedule: { tz: typed('cfgSchedTz') || 'UTC', sendHour: hour ? Number(hour) : null, ...weekends } },
+    {
+      sendSchedule: { tz: typed('cfgSchedTz') || 'UTC', sendHour: hour ? Number(hour) : null, ...weekends },
+      textDailyCap: typed('cfgTextDailyCap'),
+    },
     'cfgSchedStatus',
     { saved: 'Saved', ms: 2500 },
   );

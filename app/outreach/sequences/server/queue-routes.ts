@@ -137,7 +137,7 @@ async function actOn(app: App, ids: readonly string[], action: BulkAction, addDa
 }
 
 async function preview(app: App, row: ScheduledEmail): Promise<{ ok: true; to: string; subject: string; html: string } | Reply> {
-  const [send, contact] = [app.store.get('email_send', row.sendId ?? ''), app.store.get('contact', row.contactId ?? '')];
+  const [send, contact] = [app.store.get('email_send', row.sendId ?? ''), personOf(app.store, row.contactId ?? '')];
   if (send) return { ok: true, to: String(send.to ?? ''), subject: send.subject ?? '', html: send.html || asHtml(send.body ?? '') };
   if (!contact) return refuse(404, 'That contact is not on file any more.');
   const to = displayName('contact', contact);

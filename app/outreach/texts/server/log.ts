@@ -1,20 +1,11 @@
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
+import { once } from '#book/contacts/shared/sms-once.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import type { TextLine } from '../shared/routes.ts';
 
 const keyOf = ({ id, at, text = '' }: TextLine): string => id || `${at}|${text}`;
-const gist = ({ text = '' }: TextLine): string => text.trim().replace(/\s+/g, ' ').toLowerCase();
-
-/** Messages can hold one text twice: sent again by another service, or to a second number. */
-function once(lines: readonly TextLine[]): TextLine[] {
-  const kept: TextLine[] = [];
-  const repeats = (line: TextLine, earlier: TextLine): boolean =>
-    !line.fromMe === !earlier.fromMe && gist(line) === gist(earlier) && Date.parse(line.at) - Date.parse(earlier.at) <= 120_000;
-  for (const line of lines) if (!gist(line) || !kept.some((earlier) => repeats(line, earlier))) kept.push(line);
-  return kept;
-}
 
 function written({ at, fromMe, text }: TextLine, name: string): string {
   const time = new Date(at);

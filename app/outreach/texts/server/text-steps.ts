@@ -9,6 +9,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { activeStatuses } from '#outreach/sequences/shared/scheduled-email.ts';
 import { _smsPhonesOf, lastTen } from '../shared/phone.ts';
+import { DEFAULT_DAILY_CAP } from '../shared/routes.ts';
 import type { InboundOutcome, TextOutcome, TextStep } from './door.ts';
 import { lineOf, messagesDb, numberOf, selectMessages, type Message } from './messages-db.ts';
 import { deliver, unsure } from './send.ts';
@@ -23,7 +24,6 @@ declare module '#core/shared/records.ts' {
 
 export const QUIET_END = 9;
 const QUIET_START = 20;
-export const DEFAULT_DAILY_CAP = 40;
 const bySystem = { actor: 'system' } as const;
 
 export const isStopText = (text: string): boolean =>

@@ -2,6 +2,8 @@ import { route, type Route } from '#core/shared/route.ts';
 import type { Document } from '#book/documents/shared/document.ts';
 import type { Phone } from './phone.ts';
 
+export const DEFAULT_DAILY_CAP = 40;
+
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
     /** The id of the Messages account that texts leave from; the main Apple ID when empty. */

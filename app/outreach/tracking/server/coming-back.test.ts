@@ -58,7 +58,7 @@ const report = (to: string, action: string, status: string): [string, string] =>
 ];
 
 test('a scanner’s clicks are set apart and opt nobody out; a person’s reach the rules once', async () => {
-  await app.store.put('contact', { id: 'ben', email: 'ben@other.example' });
+  await app.store.put('contact', { id: 'ben', email: 'ben@other.example', emailIsGuess: true });
   await startSequence(app, ['ann', 'ben']);
   await sendStep(app, 1);
   await app.store.put('engagement_signal', { id: 's', kind: 'click', contactId: 'ann' });
@@ -74,6 +74,7 @@ test('a scanner’s clicks are set apart and opt nobody out; a person’s reach 
     ['ben', false],
   ]);
   expect(app.store.get('contact', 'ben')).toMatchObject({ emailOpened: true, emailClicked: true });
+  expect(app.store.get('contact', 'ben')?.emailIsGuess).toBeUndefined();
   expect(app.store.get('contact', 'ann')?.emailClicked).toBeUndefined();
   expect(['ann', 'ben'].map((id) => app.store.get('contact', id)?.hot)).toEqual([undefined, true]);
   expect(await app.store.find('activity', { activityType: 'task' })).toMatchObject([{ contactId: 'ben' }]);

@@ -1,4 +1,6 @@
 /** What a received mail does to the outreach: a bounce, an absence, a reply. */
+import { isGuessed, noGuess } from '#book/contacts/shared/guessed-address.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import type { App } from '#core/server/app.ts';
 import { timeOf, wasSent, type Email, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { rules } from '#outreach/automations/server/door.ts';
@@ -79,6 +81,7 @@ async function takeReply(app: App, mail: Email, people: readonly Person[], send:
   const signer = (await peopleAt(app, addr)).find(({ type }) => type === 'contact');
   const contact = app.store.get('contact', signer?.rec.id ?? '');
   if (contact) await _sigHarvestApply(app, contact, mail);
+  if (contact && isGuessed(contact) && comparable(contact.email) === addr) await app.store.patch('contact', contact.id, noGuess, bySystem);
 
   if (!send && !(await wroteFromMailbox(app, addr))) return;
   const row = app.store.get('email_track', send?.trackId ?? '') ?? { id: `reply-${mail.id}`, toKey: addr, contactId, subject };

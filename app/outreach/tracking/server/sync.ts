@@ -1,4 +1,6 @@
 /** Brings the opens and clicks home from the hosted service, and does what follows from them. */
+import { isGuessed, noGuess } from '#book/contacts/shared/guessed-address.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import type { Lite } from '#core/server/store.ts';
@@ -79,7 +81,11 @@ async function stamp({ store }: App, contactId: string, rows: readonly EmailTrac
   });
   const contact = store.get('contact', contactId);
   if (!contact || (contact.lastEmailOpenAt === openedAt && contact.lastEmailClickAt === clickedAt)) return;
-  await store.patch('contact', contactId, stamps(openedAt, clickedAt), bySystem);
+  const hasArrived = rows.some(
+    (row) => row.toKey === comparable(contact.email) && (genuineOpens(row) || (wasClicked(row) && !row.clickSuspect)),
+  );
+  const proof = isGuessed(contact) && hasArrived && noGuess;
+  await store.patch('contact', contactId, { ...stamps(openedAt, clickedAt), ...proof }, bySystem);
   const company = store.get('company', contact.companyId ?? '');
   if (company)
     await store.patch(

@@ -12,7 +12,8 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
-import { forPage } from '#outreach/engagement/shared/account-engagement.ts';
+import { accountEngagement } from '#outreach/engagement/server/door.ts';
+import type { PageView } from '#outreach/engagement/shared/account-engagement.ts';
 import { zoneDefaults } from '#zones/defaults/server/door.ts';
 import { hidePrompts } from '#zones/defaults/shared/zone-defaults.ts';
 import { workZoneHelpers } from '#zones/hub/server/door.ts';
@@ -134,16 +135,16 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
 
   /** The facts beside the sections: a line each. */
   function asides(
-    { cid, facts }: PageAccount,
+    { facts }: PageAccount,
     zone: WorkZone,
     partners: readonly { name: string; url?: string; type?: string }[],
+    engaged: PageView | null,
   ): Partial<WorkAccount> {
     const noMail = isForPartner(zone);
     const { mails, meetings } = facts;
     const isMeetingAhead = meetings.some(({ done }) => !done);
     const notes = notesFor(facts, { includeInternal: zone.includeInternal, forPartner: noMail }).filter(({ system }) => !system);
     const newest = notes.toSorted((a, b) => (b.date || b.createdAt || '').localeCompare(a.date || a.createdAt || ''));
-    const engaged = noMail ? null : forPage(app.store.get('account_engagement', cid));
     const lists: { [field in 'prep' | 'mailTop' | 'noteTop' | 'partners' | 'engagement' | 'related']: WorkFact[] } = {
       engagement: engaged ? [{ title: `${engaged.score} of 10 — ${engaged.label}`, text: engaged.compare }] : [],
       related: noMail ? [] : relatedTo(facts),
@@ -273,17 +274,25 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
       .catch(() => []);
     const offered = offersOf(account, zone, row.sender?.name ?? '', page.now);
     const own = readersPart(account, zone);
-    Object.assign(row, standingOf(facts, page.now, page.forPartner), meetingsOf(facts, page.now), own, asides(account, zone, partners), {
-      counts: countsOf(facts),
-      deal: await dealCard(account, page.forPartner ? [] : partners),
-      todos: [...(own.todos ?? []), ...offered],
-      contacts: facts.contacts.slice(0, mostContacts).map((one) => ({
-        name: displayName('contact', one),
-        title: firstText(one, 'jobTitle', 'title'),
-        email: one.email ?? '',
-        photo: firstText(one, 'photo', 'photoUrl'),
-      })),
-    });
+    const engaged = isForPartner(zone) ? null : await app.use(accountEngagement).forZone(cid);
+    Object.assign(
+      row,
+      standingOf(facts, page.now, page.forPartner),
+      meetingsOf(facts, page.now),
+      own,
+      asides(account, zone, partners, engaged),
+      {
+        counts: countsOf(facts),
+        deal: await dealCard(account, page.forPartner ? [] : partners),
+        todos: [...(own.todos ?? []), ...offered],
+        contacts: facts.contacts.slice(0, mostContacts).map((one) => ({
+          name: displayName('contact', one),
+          title: firstText(one, 'jobTitle', 'title'),
+          email: one.email ?? '',
+          photo: firstText(one, 'photo', 'photoUrl'),
+        })),
+      },
+    );
     const known = page.forPartner ? facts.opps.map(amountOf).filter(Boolean) : [];
     const sections = await blocks.build(account, { ...zone, forPartner: page.forPartner });
     page.blocks.push(...(page.forPartner ? sections.map((block) => forPartner(block, false, known)) : sections));
