@@ -108,7 +108,9 @@ export async function _bzInspectionsFile(app: App, zoneId: string, blocks: reado
   for (const row of blocks.flatMap(({ kind, rows = [] }) => (kind === 'bz_inspections' ? (rows as InspectionRow[]) : []))) {
     if (!/^listing:[\w-]{1,32}$/.test(text(row.home))) continue;
     const { item, when, who, result, note, items, url, pages } = row;
-    const given = { item, when, who, result, note, items: items as Finding[] | undefined, url, pages } as Filing['row'];
+    // Pages that the service has already are on file here.
+    const fresh = pages?.filter((page) => page.startsWith('data:'));
+    const given = { item, when, who, result, note, items: items as Finding[] | undefined, url, pages: fresh } as Filing['row'];
     const filed = await _inspFile(app, { home: row.home!, row: given, zoneId }).catch(() => undefined);
     if (!filed) continue;
     row.inspId = filed.inspId;
@@ -143,12 +145,19 @@ export function inspectionsOn(app: App, homes: readonly Pick<HomeCard, 'id' | 'l
 }
 
 /** The homes that a payload shows, those of its showing days among them. */
-function homesOn({ listings: own = [], fits = [], ...rest }: ZonePayload): { id: string; label: string }[] {
-  const { history = [] } = rest as { history?: { stops?: { listingId?: string; label?: string; address?: string }[] }[] };
-  const toured = history.flatMap(({ stops = [] }) =>
-    stops.flatMap(({ listingId: id, label, address = '' }) => (id ? { id, label: label ?? address } : [])),
-  );
+function homesOn({ listings: own = [], fits = [], pastDays = [] }: ZonePayload): { id: string; label: string }[] {
+  const toured = pastDays.flatMap(({ stops }) => stops.flatMap(({ home, label }) => (home ? { id: home.id, label } : [])));
   return [...new Map([...toured, ...fits, ...own].map(({ id, label }) => [id, { id, label }])).values()];
+}
+
+const saidIn = ({ note, result, items, pagesOnFile = 0 }: InspectionRow): string => JSON.stringify([note, result, items, pagesOnFile]);
+
+/** The pages of the reports go out with their rows. */
+export function addReportPages({ store }: App, { blocks = [] }: ZonePayload): void {
+  for (const row of blocks.flatMap(({ kind, rows = [] }) => (kind === 'bz_inspections' ? (rows as InspectionRow[]) : []))) {
+    const filed = row.inspId && !row.pages?.length ? store.get('inspection_pages', row.inspId) : null;
+    if (filed?.pages.length) row.pages = filed.pages;
+  }
 }
 
 /** Puts into a page the inspections of its homes that it lacks; gives how many. */
@@ -160,8 +169,8 @@ export function _bzInspectionsMerge(app: App, payload: ZonePayload): number {
   for (const row of inspectionsOn(app, homesOn(payload))) {
     const before = known.get(text(row.inspId)) ?? known.get(`${row.home}|${_inspKey(text(row.item), text(row.when))}`);
     if (!before) rows.push(row);
-    else if (JSON.stringify([before.note, before.result, before.items]) === JSON.stringify([row.note, row.result, row.items])) continue;
-    else Object.assign(before, { ...row, url: row.url || before.url });
+    else if (saidIn(before) === saidIn(row)) continue;
+    else Object.assign(before, { ...row, url: row.url || before.url, pages: undefined });
     added += 1;
   }
   if (!added) return 0;
@@ -189,6 +198,7 @@ export async function _bzInspectionsRefresh(app: App, listingId: string, why = '
         roomId,
         (now) => {
           added = _bzInspectionsMerge(app, now);
+          if (added) addReportPages(app, now);
           return added ? { ...now, publishedAt: at } : undefined;
         },
         { fields },

@@ -2,8 +2,10 @@ import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
+import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { inspectionsFor } from '../../shared/inspection.ts';
-import { _bzInspectionsFile, _inspFile } from './filing.ts';
+import type { SeenHome } from '../../shared/past-day.ts';
+import { _bzInspectionsFile, _bzInspectionsMerge, _inspFile, addReportPages } from './filing.ts';
 import { _inspNorm, _inspStrip, _inspSummary, readReport } from './report.ts';
 
 const page = (number: number): string[] => [`Page ${number} of 4`, 'Harbor Home Inspections', '(503) 555-0111'];
@@ -75,5 +77,15 @@ test('an inspection stands on the listing and its property; filed again, it keep
     rows: kept,
   });
   expect(await _inspFile(app, { home: 'listing:gone', row: {} })).toBeUndefined();
+
+  // The report's pages go out with their row, also on a page that shows the home only as one that was seen.
+  const pages = ['data:image/png;base64,AA=='];
+  await _inspFile(app, { home: `listing:${home!.id}`, row: { kind: 'Roof', when: '2030-03-08' }, pages });
+  const stop = { key: '1', at: '', label: '18 Juniper Lane', sub: '', said: [], home: { id: home!.id } as SeenHome };
+  const payload: ZonePayload = { pastDays: [{ id: 'd', date: '', name: '', summary: '', stops: [stop] }] };
+  expect(_bzInspectionsMerge(app, payload)).toBe(1);
+  addReportPages(app, payload);
+  expect(payload.blocks).toMatchObject([{ kind: 'bz_inspections', rows: [{ home: `listing:${home!.id}`, pages }] }]);
+  expect(_bzInspectionsMerge(app, payload)).toBe(0);
   await app.close();
 });

@@ -10,7 +10,7 @@ import { personName } from '#book/records/shared/record-name.ts';
 import { addTypeField } from '#book/records/shared/type-routes.ts';
 import { _tradeIds } from '#outreach/engagement/server/door.ts';
 import { _isTrade, noTrade } from '#outreach/engagement/shared/trade.ts';
-import { _bnCriteria, type Criteria } from '../../shared/criteria.ts';
+import { _bnCriteria, BN_NUM, type Criteria } from '../../shared/criteria.ts';
 import type { BakedMatches, BuyerNeed, FitCounts, Listing, MatchRow } from '../../shared/home-records.ts';
 import { contactIdOf } from '../../shared/listing.ts';
 import { _bnScore, _bzBandFor } from '../../shared/score.ts';
@@ -105,7 +105,7 @@ function matchRow(
     price,
     beds: fact('beds'),
     baths: fact('baths'),
-    sqft: Number(fact('sqft')) || 0,
+    sqft: BN_NUM(fact('sqft')),
     propertyType: fact('propertyType'),
     status: firstText(listing, 'listingStatus', 'status'),
     mine: me !== '' && agentRef === me,

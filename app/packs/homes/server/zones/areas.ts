@@ -9,6 +9,9 @@ import type {} from '#packs/areas/shared/area-page.ts';
 import type { AreaCover, HomeAreas } from '../door.ts';
 import { _bzHeroPhoto, photosOf, pictureOf } from './photos.ts';
 
+/** The large one, and those beside it. */
+export const mostAreaPhotos = 4;
+
 /** Whose picture it is, as it must stand beside it. */
 const creditOf = ({ credit = '', license = '' }: Pick<Document, 'credit' | 'license'>): string =>
   [credit, license].filter(Boolean).join(' · ');
@@ -19,7 +22,7 @@ async function _areaCoverOpts(app: App, area: Area): Promise<AreaCover> {
   const [first, ...others] = await photosOf(app, 'area', area.id, area).catch(() => []);
   const credit = first && creditOf(first);
   const more: NonNullable<AreaCover['more']> = [];
-  for (const one of others.slice(0, 3)) {
+  for (const one of others.slice(0, mostAreaPhotos - 1)) {
     const src = await pictureOf(app, one.id);
     if (src) more.push({ src, credit: creditOf(one) });
   }
@@ -60,7 +63,6 @@ export function areasOnPage(app: App, properties: readonly Property[]): AreaOnPa
   return [...new Map(found.map((area) => [area.id, area])).values()].map((area) => ({
     id: area.id,
     name: firstText(area, 'name'),
-    ...(area.photoOrder?.length && { heroKey: area.photoOrder.slice(0, 4).join() }),
     parts: areaSections.flatMap(([key, label]): AreaOnPage['parts'] => (text(area[key]) ? [[label, text(area[key])]] : [])),
   }));
 }

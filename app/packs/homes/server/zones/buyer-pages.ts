@@ -9,13 +9,13 @@ import { firstText, text, type Fields } from '#book/records/shared/first-text.ts
 import { personName } from '#book/records/shared/record-name.ts';
 import { publishing } from '#zones/hub/server/door.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
-import { BN_NUM } from '../../shared/criteria.ts';
+import { _bnCriteria, BN_NUM } from '../../shared/criteria.ts';
 import type { BuyerNeed, MatchRow } from '../../shared/home-records.ts';
 import { isOnMarket } from '../../shared/listing.ts';
 import { isPhoto } from '../../shared/photos.ts';
 import { _bzBuyers } from '../buyers.ts';
 import { listings, type BriefRow, type BuyerPages, type FreshMatches, type LiveZone } from '../door.ts';
-import { _bpGood, searches } from '../matching/searches.ts';
+import { _bpGood, isSearching, searches } from '../matching/searches.ts';
 import { homesContent, homesSignature, readOwnHomes, type OwnHomes } from './page-content.ts';
 import { followAnswers } from './questions.ts';
 import { _bzRoomDown, noteRoomUp } from './zone-records.ts';
@@ -25,12 +25,14 @@ const quietMs = 3000;
 const patienceMs = 60_000;
 const homeFacts = ['beds', 'baths', 'sqft', 'lotSize', 'yearBuilt', 'propertyType', 'garage', 'hoaFee', 'annualTax', 'photoOrder'];
 const asText = (value: unknown): string => JSON.stringify(value ?? '');
+/** What the number of searches that fit a home depends on. */
+const wishesOf = (need: object): string => JSON.stringify([isSearching(need), _bnCriteria(need)]);
 const priceOf = (listing: object): number => BN_NUM(firstText(listing, 'listPrice', 'price'));
 
 export function makeBuyerPages(app: App): BuyerPages {
   const { store } = app;
   const isoNow = (): string => new Date(app.now()).toISOString();
-  const due = { sweep: '', refresh: '' };
+  const due = { sweep: '', refresh: '', bake: '' };
   let isPlanned = false;
   let running: Promise<void> = Promise.resolve();
   let rooms: { version: string; list: LiveZone[] } | undefined;
@@ -69,10 +71,15 @@ export function makeBuyerPages(app: App): BuyerPages {
   function run(): Promise<void> {
     isPlanned = false;
     return (running = running.then(async () => {
-      const { sweep, refresh } = due;
-      Object.assign(due, { sweep: '', refresh: '' });
+      const { sweep, refresh, bake } = due;
+      Object.assign(due, { sweep: '', refresh: '', bake: '' });
       // The sweep goes first: what is new to a page is told to its readers, not slipped in.
       if (sweep) await _bpSweep(sweep).catch((error: unknown) => app.log(`[buyer-profile] new matches not looked for: ${reasonOf(error)}`));
+      else if (bake)
+        await app
+          .use(searches)
+          ._bnFitBake()
+          .catch((error: unknown) => app.log(`[matches] fits not counted after ${bake}: ${reasonOf(error)}`));
       if (refresh) await _bzRefresh(refresh).catch((error: unknown) => app.log(`[buyer-profile] pages not refreshed: ${reasonOf(error)}`));
     }));
   }
@@ -82,7 +89,7 @@ export function makeBuyerPages(app: App): BuyerPages {
       due[job] ||= reason;
       plan();
     };
-  const [_bzSoon, _bpSoon] = [wake('refresh'), wake('sweep')];
+  const [_bzSoon, _bpSoon, bakeSoon] = [wake('refresh'), wake('sweep'), wake('bake')];
 
   /** The types of homes on offer, whatever the user calls them. */
   const _bpCarried = (): Set<string> =>
@@ -104,7 +111,11 @@ export function makeBuyerPages(app: App): BuyerPages {
     if (table === 'showing_day')
       return before && !changed('date', 'status', 'stops', 'breaks') ? undefined : _bzSoon(`showing day ${name}`);
     if (table === 'showing') return _bzSoon(`what was said of a home ${name}`);
-    if (table === 'buyer_need') return before && !changed('areas') ? undefined : _bzSoon(`buyer profile areas ${name}`);
+    if (table === 'buyer_need') {
+      if (!before || wishesOf(record) !== wishesOf(before)) bakeSoon(`a change of ${name}`);
+      return before && !changed('areas') ? undefined : _bzSoon(`buyer profile areas ${name}`);
+    }
+    if (table === 'buyer_zone') return before && changed('starredHomes', 'requestedHomes') ? bakeSoon(`stars on ${name}`) : undefined;
     if (table === 'document') {
       const { entityType, entityId } = next;
       const isOfHome = entityType === 'area' || entityType === 'property' || isOffered(entityType);
@@ -269,7 +280,7 @@ export function makeBuyerPages(app: App): BuyerPages {
     _bzSoon,
     _bpSoon,
     async settle() {
-      while (due.sweep || due.refresh) await run();
+      while (due.sweep || due.refresh || due.bake) await run();
       await running;
     },
     _mqRooms,

@@ -4,7 +4,7 @@ import type { Act } from '#zones/hub/shared/acts.ts';
 import type { ZoneHooks } from '#zones/hub/server/door.ts';
 import type { PublishBody, ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
-import { _bzInspectionsFile, _bzInspectionsMerge } from '../inspections/filing.ts';
+import { _bzInspectionsFile, addReportPages, _bzInspectionsMerge } from '../inspections/filing.ts';
 import { landSellerActs } from '../sellers/publish.ts';
 import { homesContent } from './page-content.ts';
 import { _bzQuestionsFile, _bzQuestionText, landInterest } from './questions.ts';
@@ -28,6 +28,7 @@ export const zoneHooks: ZoneHooks = {
     await addHomes(app, payload, body, app.store.get('prospect_room', fields.id ?? '')?.content, true);
     await _bzInspectionsFile(app, body.entityId, payload.blocks ?? []);
     if (payload.blocks?.some(({ kind }) => kind === 'bz_inspections')) _bzInspectionsMerge(app, payload);
+    addReportPages(app, payload);
   },
   beforePreview: (payload, stored, app, body) => addHomes(app, payload, body, stored?.content, false),
   async onActs({ zone, added, news }, app) {

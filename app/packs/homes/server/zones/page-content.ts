@@ -11,10 +11,10 @@ import { _bzProcessFor, _bzZoneTeamEmails } from '../../shared/zone-content.ts';
 import type { HomesPayload } from '../../shared/zone-payload.ts';
 import { _bzBuyers } from '../buyers.ts';
 import { homeAreas, listings } from '../door.ts';
-import { areasOnPage } from './areas.ts';
+import { areasOnPage, mostAreaPhotos } from './areas.ts';
 import { _bzFits, _bzListings } from './fits.ts';
 import { _bzHistory } from './history.ts';
-import { pictureOf } from './photos.ts';
+import { photosOf, pictureOf } from './photos.ts';
 import { _sdAgentCard } from './zone-records.ts';
 
 /** What else a feature of the pack shows on every Rudi Zadu. */
@@ -78,6 +78,9 @@ export async function homesContent(
   });
   const areas = areasOnPage(app, homes);
   for (const area of areas) {
+    const photos = await photosOf(app, 'area', area.id).catch(() => []);
+    const keys = photos.slice(0, mostAreaPhotos).map(({ id }) => id);
+    if (keys.length) area.heroKey = keys.join();
     const same = published.areas?.find(({ id, heroKey, hero }) => id === area.id && heroKey && heroKey === area.heroKey && hero);
     const record = same ? null : app.store.get('area', area.id);
     const cover = record && (await app.use(homeAreas)._areaCoverOpts(record));
