@@ -7,7 +7,8 @@ import { text } from '#book/records/shared/first-text.ts';
 import { _digits } from '#book/records/shared/phone-number.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 
-const fields = ['firstName', 'lastName', 'name', 'email', 'altEmail', 'phone', 'mobile'] as const;
+const phones = ['phone', 'mobile', 'mobilePhone', 'cellPhone', 'workPhone'] as const;
+const fields = ['firstName', 'lastName', 'name', 'email', 'altEmail', ...phones] as const;
 
 /** Ids of contacts by what people write of them. Of two with the same, the one stored first. */
 export interface ContactIndex {
@@ -29,23 +30,23 @@ export function makeContactIndex(app: App): () => Promise<ContactIndex> {
     'contacts by address, phone and name',
     () => app.store.tableVersion('contact'),
     async () => {
-      const [emails, phones] = [new LargeMap<string>(), new LargeMap<string>()];
+      const [emails, numbers] = [new LargeMap<string>(), new LargeMap<string>()];
       const names = new LargeMap<string[]>();
       const ids = new LargeMap<true>();
       const add = (map: LargeMap<string>, key: string, id: string): void => {
         if (key && !map.has(key)) map.set(key, id);
       };
       await eachInSteps(await app.store.findLiteSoon('contact', fields), (contact) => {
-        const { id, email, altEmail, phone, mobile } = contact;
+        const { id, email, altEmail } = contact;
         ids.set(id, true);
         for (const address of [email, altEmail]) add(emails, plain(address), id);
-        for (const typed of [phone, mobile]) add(phones, number(typed), id);
+        for (const field of phones) add(numbers, number(contact[field]), id);
         const name = plain(personName(contact) || contact.name);
         if (name) names.set(name, [...(names.get(name) ?? []), id]);
       });
       return {
         byEmail: (address) => emails.get(plain(address)),
-        byPhone: (typed) => phones.get(number(typed)),
+        byPhone: (typed) => numbers.get(number(typed)),
         byName: (name) => names.get(plain(name)) ?? [],
         has: (id) => ids.has(id),
       };

@@ -1,4 +1,5 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import { homesForSale } from '#day/start/server/door.ts';
 import type {} from '#day/briefs/server/door.ts';
 import type {} from '#zones/builder/server/door.ts';
@@ -31,7 +32,7 @@ import { finishExample } from './pack/finish-example.ts';
 import { REAL_ESTATE } from './pack/real-estate.ts';
 import { makePlaces } from './places.ts';
 import { homeRecipes } from './recipes.ts';
-import { makeSales } from './sold.ts';
+import { makeSales, noteOwnSale } from './sold.ts';
 import { answerReport } from './report/listing-report.ts';
 import { answerSellers } from './sellers/answer-sellers.ts';
 import { around, makeAround } from './sellers/around.ts';
@@ -107,7 +108,10 @@ export const homes: ServerFeature = {
     newMatches: (await app.use(buyerPages)._bpBriefRows()).map(briefTile),
     findBuyers: await app.use(findHome).rows(7),
   }),
-  onWrite: (write, app) => app.use(buyerPages)._bpOnWrite(write),
+  onWrite(write, app) {
+    app.use(buyerPages)._bpOnWrite(write);
+    void noteOwnSale(app, write).catch((error: unknown) => app.log(`[homes] a sale was not noted on its home: ${reasonOf(error)}`));
+  },
   mailTokens: matchTokens,
   agentJobs: [findBuyer, quietBuyers, sellerUpdate],
   automationRecipes: homeRecipes,

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
 import { openAddressBook, sales } from './door.ts';
 
 test('a better source’s word on a sale replaces a lesser one’s, and what is missing is always filled', async () => {
@@ -26,6 +27,20 @@ test('a better source’s word on a sale replaces a lesser one’s, and what is 
 
   await app.store.put('on_market', { id: 'l', propertyRef: 'property:gone', listingStatus: 'Closed' });
   expect(await sold({})).toEqual({ listing: false, property: false });
+  await app.close();
+});
+
+test('a sale that the user enters is noted on the home, and no county writes over it', async () => {
+  const app = await startTestApp(features);
+  await app.api(installPack, { id: 'real_estate', sample: false });
+  await app.store.put('property', { id: 'p', address: '12 Main St' });
+  await app.store.put('on_market', { id: 'l', propertyRef: 'property:p', listingStatus: 'Active' });
+  await app.store.patch('on_market', 'l', { listingStatus: 'Sold', soldPrice: 402_000, closeDate: '2026-05-04' });
+  await expect
+    .poll(() => app.store.get('property', 'p'))
+    .toMatchObject({ status: 'Off market', lastSalePrice: 402_000, saleSource: 'agent' });
+  const [type, county] = [tableName('on_market'), { source: 'county', price: 390_000, closeDate: '2026-05-09' }];
+  expect(await app.use(sales)._listingSold(type, app.store.get('on_market', 'l')!, county)).toEqual({ listing: false, property: false });
   await app.close();
 });
 

@@ -1,11 +1,12 @@
 import type { App } from '#core/server/app.ts';
+import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
 import { homeReads } from '#packs/values/server/door.ts';
 import { BN_NUM } from '../shared/criteria.ts';
 import type { Listing, Property } from '../shared/home-records.ts';
 import { propertyIdOf } from '../shared/listing.ts';
-import { buyerPages, type Sale, type Sales } from './door.ts';
+import { buyerPages, listings, sales, type Sale, type Sales } from './door.ts';
 
 /** Whose word on a sale holds against whose: the user's own before any service's. */
 export const _SALE_RANK: { readonly [source: string]: number } = { site: 1, county: 2, mls: 3, agent: 4 };
@@ -15,6 +16,27 @@ const storedRank = (source: unknown): number => rankOf(text(source)) || -1;
 
 const dealReadAfterMs = 4000;
 const dayOf = (value: unknown): string => /^\d{4}-\d{2}-\d{2}/.exec(text(value))?.[0] ?? '';
+
+const isSold = (listing: object | undefined): boolean => /sold|closed/i.test(firstText(listing ?? {}, 'listingStatus'));
+
+/** A sale that the user enters on a listing is noted on its home too, as theirs: no service writes over it. */
+export async function noteOwnSale(app: App, { action, table, record, previous, actor }: Write): Promise<void> {
+  const offered = app
+    .use(listings)
+    .onOffer()
+    .find(({ type }) => type === table);
+  if (!offered || actor !== 'user' || action === 'delete' || !isSold(record)) return;
+  const [listing, before] = [record as Listing, previous as Listing | undefined];
+  const isNew = (key: 'soldPrice' | 'closeDate'): boolean => !isSold(before) || text(before?.[key]) !== text(listing[key]);
+  if (!isNew('soldPrice') && !isNew('closeDate')) return;
+  if (text(listing.soldPrice) || text(listing.closeDate))
+    await app.store.patch(offered.type, listing.id, { saleSource: 'agent' } as object, { actor: 'system', onlyChanges: true });
+  const sale = { ...(isNew('soldPrice') && { price: listing.soldPrice }), closeDate: listing.closeDate };
+  const property = app.store.get('property', propertyIdOf(listing));
+  if (before) await app.use(sales)._listingSold(offered.type, listing, sale);
+  // An import brings many at once, and none of them is news.
+  else if (property) await app.use(sales).propertySold(property, sale);
+}
 
 export function makeSales(app: App): Sales {
   const { store } = app;
