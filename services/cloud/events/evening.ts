@@ -109,6 +109,24 @@ function entered<Entry extends { byEmail: string; byName: string }>(list: readon
   return [...list.filter(({ byEmail, byName }) => byEmail !== own.byEmail || byName !== own.byName), own];
 }
 
+interface Marks {
+  attended?: boolean | null | undefined;
+  rating?: string | undefined;
+  note?: string | undefined;
+}
+/** A guest with what a host says of them now; what is absent stays. */
+function marked(person: CheckinPerson, host: Host, { attended, rating: rated, note: said }: Marks): CheckinPerson {
+  const by = { byEmail: host.email, byName: host.name };
+  return {
+    ...person,
+    ...(attended !== undefined && { attended, markedBy: attended === null ? '' : host.name }),
+    ...(rated !== undefined && { ratings: entered(person.ratings, { ...by, rating: rated }).filter((one) => one.rating) }),
+    ...(said !== undefined && { notes: entered(person.notes, { ...by, by: host.id, text: said.trim() }) }),
+  };
+}
+
+const rating = z.enum(['', ...ratingValues]);
+const note = z.string().max(2000);
 const place = z.string().regex(/^[\w-]{1,100}$/);
 const key = z.string().max(100);
 const name = cutTo(140);
@@ -183,21 +201,15 @@ export const eveningEndpoints: Endpoint[] = [
       key,
       id: place,
       attended: z.boolean().nullish(),
-      rating: z.enum(['', ...ratingValues]).optional(),
-      note: z.string().max(2000).optional(),
+      rating: rating.optional(),
+      note: note.optional(),
     },
-    ({ eventToken, key: secret, id, attended, rating, note }, cloud) => {
+    ({ eventToken, key: secret, id, ...given }, cloud) => {
       const host = hostOf(cloud, eventToken, secret);
-      const by = { byEmail: host.email, byName: host.name };
       return cloud.db.transaction(() => {
         const before = peopleOf(cloud, eventToken).find((one) => one.id === id);
         if (!before) throw new Refusal(404, 'This guest is not on the list any more.');
-        const person: CheckinPerson = {
-          ...before,
-          ...(attended !== undefined && { attended, markedBy: attended === null ? '' : host.name }),
-          ...(rating !== undefined && { ratings: entered(before.ratings, { ...by, rating }).filter((one) => one.rating) }),
-          ...(note !== undefined && { notes: entered(before.notes, { ...by, by: host.id, text: note.trim() }) }),
-        };
+        const person = marked(before, host, given);
         keep(cloud, eventToken, person);
         return { person };
       })();
@@ -205,18 +217,26 @@ export const eveningEndpoints: Endpoint[] = [
   ),
   forGuests(
     'checkinWalkIn',
-    { eventToken: token, key, name, email: z.union([z.literal(''), mailAddress]), company: name },
-    ({ eventToken, key: secret, ...given }, cloud) => {
+    {
+      eventToken: token,
+      key,
+      name,
+      email: z.union([z.literal(''), mailAddress]),
+      company: name,
+      rating: rating.default(''),
+      note: note.default(''),
+    },
+    ({ eventToken, key: secret, rating: rated, note: said, ...given }, cloud) => {
       const host = hostOf(cloud, eventToken, secret);
       if (!given.name && !given.email) throw new Refusal(400, 'Enter a name.');
       spend(cloud, `walk-ins of ${eventToken}`, mostWalkIns);
       // Who registered after all is checked in, and no second guest.
       const known = given.email ? peopleOf(cloud, eventToken).find(({ email }) => email.toLowerCase() === given.email) : undefined;
-      const person = {
-        ...(known ?? { ...unmarked({ id: `walk-${randomHex(8)}`, ...given }), walkIn: true }),
+      const person = marked(known ?? { ...unmarked({ id: `walk-${randomHex(8)}`, ...given }), walkIn: true }, host, {
         attended: true,
-        markedBy: host.name,
-      };
+        ...(rated && { rating: rated }),
+        ...(said.trim() && { note: said }),
+      });
       keep(cloud, eventToken, person);
       return { person };
     },

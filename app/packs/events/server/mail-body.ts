@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import { _evDateOf, _evGcalLink } from '../shared/clock.ts';
 import type { EventRecord } from '../shared/event.ts';
 import { _evFieldKeysOf } from '../shared/event-time.ts';
 import type { EventBrand, HostGroup } from '../shared/page-design.ts';
@@ -79,6 +80,8 @@ export interface MailKind {
   tells?: boolean;
   /** Leaves day and place out, once the event is over. */
   isOver?: boolean;
+  /** Offers to put the day on the guest's calendar. */
+  calendar?: boolean;
 }
 
 /** What the mails of one event share. */
@@ -117,6 +120,8 @@ export function mailOf(look: MailLook, kind: MailKind): { subject: string; body:
   }
   const facts = kind.isOver ? [] : [when, place].filter(Boolean).map((fact) => `<div style="font-weight:bold">${xmlText(fact)}</div>`);
   const join = joinUrl && !kind.isOver && !kind.tells ? `<div><a href="${xmlText(joinUrl)}">Join online</a></div>` : '';
+  const entry = kind.calendar ? _evGcalLink(name, _evDateOf(event), place || joinUrl, url) : '';
+  const calendar = entry && `<div><a href="${xmlText(entry)}">Add it to your calendar</a></div>`;
   const button =
     kind.button && url
       ? `<p style="margin:20px 0"><a href="${xmlText(url)}" style="display:inline-block;padding:12px 20px;background:${brand.accent};color:#ffffff;font-weight:bold;text-decoration:none">${xmlText(kind.button)}</a></p>`
@@ -125,7 +130,7 @@ export function mailOf(look: MailLook, kind: MailKind): { subject: string; body:
 <div style="height:4px;background:${brand.accent}"></div>
 ${logo ? `<img src="${xmlText(logo)}" alt="" style="display:block;max-width:180px;max-height:48px;margin:20px 0 0">` : ''}
 <h1 style="margin:20px 0 16px;font-size:24px;line-height:1.25">${xmlText(name)}</h1>
-${_evRichText(kind.words(name))}${facts.length || join ? `<div style="margin:0 0 14px">${facts.join('')}${join}</div>` : ''}
+${_evRichText(kind.words(name))}${facts.length || join ? `<div style="margin:0 0 14px">${facts.join('')}${join}${calendar}</div>` : ''}
 ${button}${kind.tells ? _evRichText(text(event.description)) + _evPeopleCards(groups) : ''}
 <div style="margin-top:16px">{{signature}}</div>
 <div style="border-top:1px solid #e3e8f2;margin-top:22px;padding-top:12px;font-size:12px;color:#5b6475">${xmlText(brand.footer || name)}</div>

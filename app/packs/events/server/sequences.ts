@@ -44,6 +44,7 @@ export const kinds: Readonly<Record<string, MailKind>> = {
     subject: (name) => `You’re registered — ${name}`,
     words: () => `${hi}You have a seat. We look forward to seeing you.`,
     button: 'See the event page',
+    calendar: true,
   },
   week: {
     tail: 'Reminder (1 week)',

@@ -6,7 +6,7 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { NotProspect, Subject } from '#outreach/automations/server/door.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
-import { eventTeam } from './page-payload.ts';
+import { _evPartnersFor, eventTeam } from './page-payload.ts';
 import { _evRecById } from './records.ts';
 
 interface Team {
@@ -24,7 +24,9 @@ export const provideTeams: Provided = provide(kept, () => new Map());
 async function readTeam(app: App, eventId: string): Promise<Team | null> {
   const found = _evRecById(app, eventId);
   if (!found) return null;
-  const team = await eventTeam(app, found.rec);
+  // A firm that supports the event opens its mail as its people do.
+  const firms = (await _evPartnersFor(app, eventId)).map(({ id, type }) => ({ id, type, role: '' }));
+  const team = [...firms, ...(await eventTeam(app, found.rec))];
   const records = team.map(({ id, type }) => app.store.get(tableName(type), id) ?? {});
   const addresses = records.flatMap((record) =>
     ['email', 'contactEmail', 'primaryEmail'].map((field) => comparable(firstText(record, field))),

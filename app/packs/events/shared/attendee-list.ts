@@ -7,7 +7,7 @@ import { text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Sheet } from '#book/records/shared/sheet-files.ts';
 import { registrationState } from './event.ts';
-import { fieldKey, type FormField } from './page-design.ts';
+import { alwaysAsked, fieldKey, type FormField } from './page-design.ts';
 
 type ForEvent = { recordId: string };
 export type AttendeeTable = Pick<Sheet, 'headings'> & { rows: string[][] };
@@ -30,8 +30,6 @@ export const sendAttendeeList: Route<ForEvent & { to: string[]; message: string 
   '/api/events/attendee-list-send',
 );
 
-/** Questions that the fixed columns answer. */
-const fixed = ['name', 'full_name', 'email', 'email_address', 'company'];
 const headings = ['Name', 'First name', 'Last name', 'Email', 'Company', 'Status'];
 
 const titled = (key: string): string => key.replaceAll('_', ' ').replace(/^./, (letter) => letter.toUpperCase());
@@ -41,7 +39,7 @@ function questionsOf(fields: readonly Partial<FormField>[]): Map<string, string>
   const columns = new Map<string, string>();
   for (const field of fields) {
     const key = fieldKey(text(field?.key) || text(field?.label));
-    if (key && !fixed.includes(key) && !columns.has(key)) columns.set(key, text(field.label) || titled(key));
+    if (key && !alwaysAsked.includes(key) && !columns.has(key)) columns.set(key, text(field.label) || titled(key));
   }
   return columns;
 }

@@ -64,6 +64,9 @@ export interface FormField {
   options?: string[];
 }
 
+/** The keys of what every guest is asked, whatever the form holds. */
+export const alwaysAsked: readonly string[] = ['name', 'full_name', 'email', 'email_address', 'company'];
+
 /** The rule by which a question's label becomes its key. */
 export function fieldKey(label: string): string {
   return label

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { PageView } from '../../shared/page-design.ts';
 import { zvEventBlocks } from './blocks.ts';
+import { registrationForm } from './form.ts';
 import { richText } from './render.ts';
 
 const { defaults, normalize, render, tick, videoEmbed } = zvEventBlocks;
@@ -50,6 +51,19 @@ test('the page of a new event shows day, description, place and hosts, each as i
   const page = { virtual, orgLogo: '', orgName: '', partners: [], hostLogos: {}, hostGroups: [] };
   const online = drawn([], { location: '', brand: { ...brand, page } });
   expect(online.querySelector('[data-kind=map]')?.textContent?.trim()).toBe('Online · Zoom');
+});
+
+test('a form that lists the company too asks for it once, and may require it', () => {
+  const place = document.createElement('div');
+  const asked = (key: string, required: boolean) => ({ key, label: key, type: 'text' as const, required });
+  place.innerHTML = registrationForm({ form: [asked('company', true), asked('title', false)], contactEmail: '' }).text;
+  const inputs = [...place.querySelectorAll('input')].map(({ name, required }) => [name, required]);
+  expect(inputs).toEqual([
+    ['name', true],
+    ['email', true],
+    ['company', true],
+    ['answer.title', false],
+  ]);
 });
 
 test.each([

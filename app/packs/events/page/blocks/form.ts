@@ -1,6 +1,6 @@
 // The form of a registration page, as guests fill it in and as the previews show it.
 import { html, trusted, type Html } from '#core/page/html.ts';
-import type { FormField } from '../../shared/page-design.ts';
+import { alwaysAsked, type FormField } from '../../shared/page-design.ts';
 
 function question({ key, label, type, required, options = [] }: FormField): Html {
   const must = required ? trusted(' required') : '';
@@ -31,6 +31,8 @@ export function registrationForm({ form: fields, full, closed, contactEmail, wal
   const contact = contactEmail ? html`<p class="ev-quiet">Questions? <a href="mailto:${contactEmail}">${contactEmail}</a></p>` : '';
   if (closed) return html`<h2>Registration is closed</h2>${contact}`;
   if (walkIn && !atDoor) return html`<h2>Come by any time</h2><p>No need to register.</p>${contact}`;
+  // A host who lists them too means these three, and may want the company in any case.
+  const company = fields.find(({ key }) => key === 'company');
   const deed = full ? 'Join the waiting list' : walkIn ? 'Sign in' : 'Register';
   return html`<form id="register">
     ${!walkIn && html`<p class="state">${full ? '● Waiting list open' : '● Open registration'}</p>`}
@@ -38,8 +40,8 @@ export function registrationForm({ form: fields, full, closed, contactEmail, wal
     ${full ? html`<p>All seats are taken. Leave your name, and your host writes to you when one is free.</p>` : ''}
     <label>Name<input name="name" autocomplete="name" required /></label>
     <label>Email<input name="email" type="email" autocomplete="email" required /></label>
-    <label>Company <small>optional</small><input name="company" autocomplete="organization" /></label>
-    ${fields.map(question)}
+    <label>Company${!company?.required && html` <small>optional</small>`}<input name="company" autocomplete="organization"${company?.required && trusted(' required')} /></label>
+    ${fields.filter(({ key }) => !alwaysAsked.includes(key)).map(question)}
     <p class="fault" role="alert"></p>
     <button>${deed}</button>
     ${contact}

@@ -5,6 +5,9 @@ import type { EventRoom } from '../../shared/room.ts';
 export let _epRoom: EventRoom | null = null;
 export let _epRegs: Lead[] = [];
 
-export function showsPage(room: EventRoom | null, guests: Lead[]): void {
-  [_epRoom, _epRegs] = [room, guests];
+export function showsPage(room: EventRoom | null): void {
+  _epRoom = room;
+}
+export function guestsShown(guests: Lead[]): void {
+  _epRegs = guests;
 }

@@ -237,7 +237,7 @@ registerSection({
   },
   headerActions: actions,
   renderEntity({ type, record, evRoom = null, evRegs = [], evFromDefault = '' }) {
-    showsPage(evRoom, evRegs);
+    showsPage(evRoom);
     picturesOf(record.id);
     return html`<div class="event-page">${state(evRoom, evRegs)}${fields(record as EventRecord, type, evFromDefault)}</div>`;
   },

@@ -9,6 +9,7 @@ import type { Lead } from '#book/leads/shared/lead.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _evRollupRating, rlOf, ZV_RATE_LABEL } from '../../shared/evening/ratings.ts';
 import { cancelRegistration, eventRegistrants, eventSeats, type SeatsAnswer } from '../../shared/routes.ts';
+import { guestsShown } from './open-page.ts';
 import { _evWlBlock, _evWlHead } from './waiting-list.ts';
 
 declare module '#core/page/sections.ts' {
@@ -79,6 +80,7 @@ registerSection({
   headerActions: () => button({ label: '↻ Pull registrations', small: true, press: call('_epPull', element) }),
   renderEntity(context) {
     const { evRegs = [], evUnreg = [] } = context;
+    guestsShown(evRegs);
     const none = empty({ text: 'Nobody has registered yet.' });
     const left = evUnreg.map((lead) =>
       row({ title: displayName('lead', lead), detail: detailOf(lead), press: call('_openEntityPage', 'lead', lead.id) }),

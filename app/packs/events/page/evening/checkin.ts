@@ -83,6 +83,13 @@ function draw({ title, when, accent, host: own, people: all }: CheckinPage): voi
       <label>Name<input name="name" autocomplete="off" /></label>
       <label>Email<input name="email" type="email" autocomplete="off" /></label>
       <label>Company<input name="company" autocomplete="off" /></label>
+      <fieldset>
+        <legend>Your rating</legend>
+        <div class="choices">
+          ${ratingValues.map((one) => html`<button type="button" data-first="${one}" aria-pressed="false">${ZV_RATE_LABEL[one]}</button>`)}
+        </div>
+      </fieldset>
+      <label>Note<textarea name="note" rows="2" maxlength="2000" placeholder="What you talked about"></textarea></label>
       <button class="main">Add and check in</button>
     </form>`.text;
   list();
@@ -101,12 +108,21 @@ function draw({ title, when, accent, host: own, people: all }: CheckinPage): voi
     const id = target instanceof HTMLTextAreaElement ? target.closest<HTMLElement>('.person')?.dataset['id'] : undefined;
     if (id) take(await ask('checkinSave', { id, note: (target as HTMLTextAreaElement).value }));
   });
+  const first = [...root.querySelectorAll<HTMLButtonElement>('[data-first]')];
+  const rate = (pressed?: HTMLButtonElement): void => {
+    for (const one of first) one.ariaPressed = String(one === pressed && one.ariaPressed !== 'true');
+  };
+  for (const one of first) one.addEventListener('click', () => rate(one));
   root.querySelector('form')!.addEventListener('submit', async (event) => {
     event.preventDefault();
     const form = event.currentTarget as HTMLFormElement;
     const typed = new FormData(form);
     const of = (name: string): string => String(typed.get(name) ?? '');
-    if (take(await ask('checkinWalkIn', { name: of('name'), email: of('email'), company: of('company') }))) form.reset();
+    const rating = first.find(({ ariaPressed }) => ariaPressed === 'true')?.dataset['first'] ?? '';
+    const sent = { name: of('name'), email: of('email'), company: of('company'), rating, note: of('note') };
+    if (!take(await ask('checkinWalkIn', sent))) return;
+    form.reset();
+    rate();
   });
 }
 

@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { copyText } from '#core/page/copy-text.ts';
-import { call, element, on } from '#core/page/handlers.ts';
+import { call, element, event, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field } from '#core/page/kit.ts';
 import type { Refused, Route } from '#core/shared/route.ts';
@@ -39,16 +39,17 @@ async function sending<Sent, Answer extends { ok: true }>(
 export function _epCostForm(recId: string): void {
   const place = document.getElementById(`epCostAdd_${recId}`);
   if (!place) return;
-  place.innerHTML = html`<form class="event-cost" onsubmit="${call('_epCostSave', recId)};return false">
+  place.innerHTML = html`<form class="event-cost" onsubmit="${call('_epCostSave', recId, event)}">
     ${field({ label: 'What (venue, catering…)', more: { id: `epCostWhat_${recId}`, maxlength: 80 } })}
     ${field({ label: 'Amount', more: { id: `epCostAmount_${recId}`, inputmode: 'decimal' } })}
-    ${button({ label: 'Add', small: true, kind: 'primary', press: call('_epCostSave', recId) })}
+    ${button({ label: 'Add', small: true, kind: 'primary', more: { type: 'submit' } })}
     ${button({ label: 'cancel', small: true, press: call('_entityDetailRefresh') })}
   </form>`.text;
   document.getElementById(`epCostWhat_${recId}`)?.focus();
 }
 
-export async function _epCostSave(recId: string): Promise<void> {
+export async function _epCostSave(recId: string, submit?: Event): Promise<void> {
+  submit?.preventDefault();
   const typed = (id: string): string => document.querySelector<HTMLInputElement>(`#${CSS.escape(`${id}_${recId}`)}`)?.value ?? '';
   const answer = await ask(addCost, { recordId: recId, what: typed('epCostWhat'), amount: typed('epCostAmount') });
   if (!answer.ok) return fail('Not added', answer);

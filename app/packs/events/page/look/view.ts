@@ -5,7 +5,7 @@ import { text } from '#book/records/shared/first-text.ts';
 import { usualKit } from '#insight/reports/shared/brand-kit.ts';
 import type { EventRecord } from '../../shared/event.ts';
 import { _evFieldKeysOf, eventTimeText } from '../../shared/event-time.ts';
-import { defaultBlocks, type FormField, type PageBlock, type PageView } from '../../shared/page-design.ts';
+import { defaultBlocks, fieldKey, type FormField, type PageBlock, type PageView } from '../../shared/page-design.ts';
 import { _evVirtualOf, withScheme } from '../../shared/virtual.ts';
 import { registrationForm } from '../blocks/form.ts';
 import { pageLook, pageMain } from '../blocks/page.ts';
@@ -99,7 +99,7 @@ export interface PreviewOptions {
 
 /** The whole page as a document for a preview's frame. */
 export function _epPreviewDoc({ ev, blocks = defaultBlocks(), fields, img, accent = usualAccent }: PreviewOptions): string {
-  const form = fields.map((field, at) => ({ ...field, key: field.key || `f${at}` }));
+  const form = fields.map((field, at) => ({ ...field, key: field.key || fieldKey(field.label) || `f${at}` }));
   const page = { ...ev, brand: { ...ev.brand, accent }, blocks, headerImage: img };
   const style = Object.entries(pageLook(page.brand)).map(([property, given]) => `${property}:${given}`);
   const card = registrationForm({ form, contactEmail: ev.contactEmail });

@@ -33,14 +33,22 @@ async function register(given: HTMLFormElement, event: GuestPage): Promise<void>
   const [button, fault] = [given.querySelector('button')!, given.querySelector<HTMLElement>('.fault')!];
   const typed = [...new FormData(given)].map(([key, value]) => [key, String(value)] as const);
   const of = (key: string): string => typed.find(([name]) => name === key)?.[1] ?? '';
-  const answers = Object.fromEntries(typed.flatMap(([key, value]) => (key.startsWith('answer.') ? [[key.slice(7), value]] : [])));
+  const [name, email, company] = [of('name'), of('email'), of('company')];
+  const answers = {
+    name,
+    full_name: name,
+    email,
+    email_address: email,
+    company,
+    ...Object.fromEntries(typed.flatMap(([key, value]) => (key.startsWith('answer.') ? [[key.slice(7), value]] : []))),
+  };
   button.disabled = true;
   fault.textContent = '';
   const sent = {
     eventToken: event.eventToken,
-    name: of('name'),
-    email: of('email'),
-    company: of('company'),
+    name,
+    email,
+    company,
     answers,
     ref: query.get('ref') ?? '',
   };
@@ -53,7 +61,7 @@ async function register(given: HTMLFormElement, event: GuestPage): Promise<void>
     return void setTimeout(() => location.reload(), 4000);
   }
   const closing = event.blocks.find((block) => block.kind === 'closing' && block.on);
-  const mailed = answer.mailed ? `We sent the details to ${of('email')}.` : 'We could not send you an email, but your host has your name.';
+  const mailed = answer.mailed ? `We sent the details to ${email}.` : 'We could not send you an email, but your host has your name.';
   if (answer.status === 'waitlist') return say('You’re on the waiting list', `You are number ${answer.position}.`, mailed);
   const words = closing?.kind === 'closing' && closing.text ? [richText(closing.text)] : [];
   const join = answer.joinUrl ? [joinButton(event.brand, answer.joinUrl)] : [];

@@ -102,12 +102,20 @@ test('what two hosts mark at the door and what a guest says comes into the book,
   const { id } = people[0]!;
   await ask('checkinSave', { ...ann, id, attended: true, rating: 'hot', note: 'Wants a visit' });
   await ask('checkinSave', { ...bo, id, rating: 'ice' });
-  await ask('checkinWalkIn', { ...bo, name: 'Di Elm', email: 'di@elm.example', company: '' });
+  await ask('checkinWalkIn', { ...bo, name: 'Di Elm', email: 'di@elm.example', company: '', rating: 'warm', note: 'Asked for a sample' });
   await app.api(pullRegistrations, {});
 
   const [lead] = await app.store.find('lead', { email: 'cy@fir.example' });
   expect(lead).toMatchObject({ attended: true, attendanceMarkedBy: 'Ann', eventRatingList: [{ rating: 'hot' }, { rating: 'ice' }] });
-  expect(await app.store.find('lead', { email: 'di@elm.example' })).toMatchObject([{ walkIn: true, attended: true, eventId: 'dinner' }]);
+  expect(await app.store.find('lead', { email: 'di@elm.example' })).toMatchObject([
+    {
+      walkIn: true,
+      attended: true,
+      eventId: 'dinner',
+      eventRatingList: [{ rating: 'warm' }],
+      eventNoteList: [{ text: 'Asked for a sample' }],
+    },
+  ]);
   const summary = (): string => app.store.get('note', summaryKey('dinner'))?.text ?? '';
   expect(summary()).toContain('2 of 2 registered guests came');
   const [note] = await app.store.find('note', { entityId: 'cy', kind: 'event_checkin' });

@@ -62,7 +62,10 @@ declare module '../function.ts' {
       },
       { person: CheckinPerson },
     ];
-    checkinWalkIn: [{ eventToken: string; key: string; name: string; email: string; company: string }, { person: CheckinPerson }];
+    checkinWalkIn: [
+      { eventToken: string; key: string; name: string; email: string; company: string; rating: string; note: string },
+      { person: CheckinPerson },
+    ];
     feedbackSubmit: [{ e: string; r: string } & Pick<FeedbackAnswer, 'rating' | 'again' | 'question' | 'comment'>, object];
   }
 }

@@ -1,4 +1,4 @@
-import { call, element, value } from '#core/page/handlers.ts';
+import { call, element, event, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, iconButton, pageHead, radio, row, sectionHead, select, tabs } from '#core/page/kit.ts';
 import type { Block, Page, Post } from '../../shared/website.ts';
@@ -74,7 +74,7 @@ function pagesTab(): Html {
     }),
   );
   return html`${list}
-    <form class="row ws-new" onsubmit="${call('_wsAddPage')}">
+    <form class="row ws-new" onsubmit="${call('_wsAddPage', event)}">
       ${field({ label: 'A new page', bare: true, more: { id: 'wsNewPage', placeholder: 'Title of a new page' } })}
       ${button({ label: 'Add page', small: true, more: { type: 'submit' } })}
     </form>
