@@ -1,28 +1,15 @@
 import { expect, test } from 'vitest';
 import { provide } from '#core/server/feature.ts';
 import { startTestApp } from '#core/server/testing.ts';
-import { newId } from '#core/shared/records.ts';
-import { notes, type Notes } from '#book/notes/server/door.ts';
+import { features } from '#features.server.ts';
 import { runPrompt } from '../shared/run-prompt.ts';
 import { type Asked, assistant, type Said } from './door.ts';
-import { models } from './index.ts';
 
 test('a prompt is answered from what the book holds about its record, and the answer kept there', async () => {
   const asked: Asked[] = [];
   let said: Said = { ok: true, text: 'They run three cold rooms.' };
   const answers = { services: [provide(assistant, () => ({ answer: (question: Asked) => (asked.push(question), said) }))] };
-  const writer = {
-    services: [
-      provide(
-        notes,
-        ({ store }) =>
-          ({
-            addNoteToEntity: (entityType, entityId, note) => store.put('note', { ...note, id: newId('n-'), entityType, entityId }),
-          }) as Notes,
-      ),
-    ],
-  };
-  const app = await startTestApp([writer, models, answers]);
+  const app = await startTestApp([...features, answers]);
   await app.store.put('company', { id: 'sea', companyName: 'Marsvik', companyCity: 'Astoria' });
   await app.store.put('note', { id: 'n1', entityType: 'company', entityId: 'sea', companyId: 'sea', text: 'Room 2 drifts' });
   const run = {

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
 import { companyDealRatings, companyRelationship } from '../shared/relationship-routes.ts';
-import { engagement } from './index.ts';
 
 const ago = (days: number): string => new Date(Date.now() - days * 86_400_000).toISOString();
 
 test('an account’s standing is made of what went back and forth with each of its people', async () => {
-  const app = await startTestApp([engagement]);
+  const app = await startTestApp(features);
   const { store } = app;
   const companyId = 'sea';
   await store.put('contact', { id: 'ann', companyId, firstName: 'Ann', lastName: 'Lee', email: 'Ann@sea.example', jobTitle: 'COO' });
@@ -45,8 +45,8 @@ test('an account’s standing is made of what went back and forth with each of i
   });
   expect(await ask()).toMatchObject({ ghosted: false, metrics: { engagedCount: 2 } });
 
-  await store.put('opportunity', { id: 'd1', companyId, name: 'Loggers', dealGrade: 'B', dealScore: '71' });
-  await store.put('opportunity', { id: 'd2', companyId, name: 'Unrated' });
+  await store.put('opportunity', { id: 'd1', companyId, name: 'Loggers', stage: 'Closed Won', dealGrade: 'B', dealScore: '71' });
+  await store.put('opportunity', { id: 'd2', companyId, name: 'Unrated', stage: 'Closed Lost' });
   expect(await app.api(companyDealRatings, { companyId })).toEqual({
     ok: true,
     deals: [{ id: 'd1', name: 'Loggers', grade: 'B', score: 71 }],
