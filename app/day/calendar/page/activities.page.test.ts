@@ -2,7 +2,6 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { inviteFile } from '../shared/invite.ts';
 import { dueLabel } from '../shared/due.ts';
 
 openFrame();
@@ -45,7 +44,7 @@ beforeEach(async () => {
     '/api/company-contacts': {
       ok: true,
       links: [
-        { entityId: 'c1', name: 'Dana', record: { id: 'c1' } },
+        { entityId: 'c1', name: 'Dana', record: { id: 'c1', email: 'dana@marsvik.example' } },
         { entityId: 'c2', name: 'Tomas W', record: { id: 'c2' } },
       ],
     },
@@ -140,25 +139,18 @@ test('a moved meeting keeps its length; without a time it leaves the calendar', 
   expect(field('actEditStatus').textContent).toBe('Locked.');
 });
 
-test('the invitation to a video call holds the link to join it', async () => {
-  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementationOnce(() => {});
-  const made = vi.spyOn(URL, 'createObjectURL');
-  answers['/api/activities/video-meeting'] = { ok: true, joinUrl: 'https://teams.example/join' };
+test('the people tagged on a meeting are invited to it by the mailbox, where Google sends nothing', async () => {
+  Object.assign(answers, {
+    '/api/email/send-ready': { ready: true, from: 'me@quill.example' },
+    'POST /api/calendar/ics': { ok: true, url: '/api/calendar/ics?file=f' },
+    'GET /api/calendar/ics': new Response('BEGIN:VCALENDAR'),
+    '/api/email/send': { ok: true },
+  });
   for (const [id, value] of Object.entries({ actNewType: 'meeting', actNewDue: dayIn(1), actNewTime: '10:00' })) field(id).value = value;
+  press('Dana');
   field('actNewVideo').checked = true;
   await on._activityInvite(card().querySelector('#actInviteBtn')!);
-  expect(await (made.mock.lastCall![0] as Blob).text()).toContain('LOCATION:https://teams.example/join');
-});
-
-test('an invitation is a calendar file whose texts can’t break out of their line', () => {
-  const file = inviteFile(
-    { ...meeting, subject: 'Demo, part 2;\nATTENDEE:x' },
-    [{ name: 'Da"na\r\nX:y', email: 'dana@marsvik.example' }, { name: 'No mail' }],
-    '',
-    0,
-  );
-  expect(file).toContain('SUMMARY:Demo\\, part 2\\;\\nATTENDEE:x\r\n');
-  expect(file.split('\r\n').filter((line) => line.startsWith('ATTENDEE'))).toEqual([
-    'ATTENDEE;CN="DanaX:y";RSVP=TRUE:mailto:dana@marsvik.example',
-  ]);
+  const bodyOf = (path: string): unknown => asked.findLast((one) => one.path === path && one.body)?.body;
+  expect(bodyOf('/api/calendar/ics')).toMatchObject({ activityId: 'a2', emails: ['dana@marsvik.example'], video: 'teams' });
+  expect(bodyOf('/api/email/send')).toMatchObject({ to: ['dana@marsvik.example'], attachments: [{ name: 'invite.ics' }] });
 });

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { activitiesFor, activityList, createActivity, settleActivity, updateActivity, videoMeeting } from '../shared/activity-routes.ts';
+import { activitiesFor, activityList, createActivity, settleActivity, updateActivity } from '../shared/activity-routes.ts';
 
 let app: TestApp;
 beforeAll(async () => {
@@ -54,9 +54,4 @@ test('activities are done, taken up again and deleted', async () => {
   expect(app.store.get('activity', activityId)).not.toHaveProperty('completedAt');
   expect(await app.api(settleActivity, { action: 'delete', activityId })).toEqual({ ok: true });
   expect(await app.api(settleActivity, { action: 'delete', activityId })).toMatchObject({ ok: false, error: expect.any(String) });
-});
-
-test('a meeting gets no link to join while Outlook is not connected, and is told so', async () => {
-  const activityId = await add({ meetingStart: '2026-03-04T14:00:00Z', meetingEnd: '2026-03-04T14:30:00Z' });
-  expect(await app.api(videoMeeting, { activityId })).toEqual({ ok: false, error: 'Outlook is not connected' });
 });

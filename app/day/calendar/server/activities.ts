@@ -9,8 +9,7 @@ import { newId } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { sending } from '#mail/mailbox/server/door.ts';
-import { activityList, createActivity, videoMeeting, type ActivityQuery, type Stored } from '../shared/activity-routes.ts';
+import { activityList, createActivity, type ActivityQuery, type Stored } from '../shared/activity-routes.ts';
 import { daysOf } from '../shared/activity-days.ts';
 import { googleCal, meetingFold } from './door.ts';
 
@@ -149,11 +148,4 @@ export const answerActivities: Answered[] = [
     },
     (sent, app) => apply(app, sent),
   ),
-  answer(videoMeeting, { activityId: z.string() }, async ({ activityId }, { store, use }) => {
-    const { id, subject = '', meetingStart: start, meetingEnd: end } = store.get('activity', activityId) ?? {};
-    if (!id || !start || !end) return refuse(404, 'This meeting is not there any more, or has no time.');
-    const made = await use(sending)._graphTeamsMeeting({ subject, start, end });
-    if (made.ok) await store.patch('activity', id, { joinUrl: made.joinUrl });
-    return made;
-  }),
 ];

@@ -48,9 +48,6 @@ export const settleActivity: Route<{ action: 'complete' | 'reopen' | 'delete'; a
   '/api/activities',
 );
 
-/** Makes a Teams meeting for the time of an activity, and keeps its link there. */
-export const videoMeeting: Route<{ activityId: string }, Done & { joinUrl: string }> = route('POST', '/api/activities/video-meeting');
-
 export interface BusyEvent {
   start: string;
   end: string;

@@ -11,7 +11,7 @@ export function typeChoices(chosen = ''): Choice[] {
   return !chosen || known.some(({ value }) => value === chosen) ? known : [...known, { value: chosen, label: chosen }];
 }
 
-const invite = 'Invite sends the meeting to your calendar program, with the people tagged.';
+const invite = 'Invite sends the people tagged an invitation.';
 const log = 'Without a due date it is logged as done.';
 
 /** Who takes part; the people of a large account wait behind their title. */

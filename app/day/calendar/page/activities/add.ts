@@ -1,11 +1,9 @@
 import { ask } from '#core/page/ask.ts';
-import { handOver } from '#core/page/download.ts';
 import { on } from '#core/page/handlers.ts';
 import { offerToShare } from '#core/page/offer-to-share.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
-import { createActivity, settleActivity, videoMeeting } from '../../shared/activity-routes.ts';
+import { createActivity, settleActivity } from '../../shared/activity-routes.ts';
 import { _isMeetingType } from '../../shared/activity-types.ts';
-import { inviteFile } from '../../shared/invite.ts';
 import { leaveForm } from './add-form.ts';
 import { peopleBy } from './cache.ts';
 import { newSlot, valueOf } from './conflicts.ts';
@@ -79,22 +77,14 @@ export async function _activityAdd(button: HTMLButtonElement): Promise<void> {
   if (await add(button)) await refresh();
 }
 
-/** Where a video call is joined. The invitation goes out without a link when none can be had. */
-async function videoLink({ id }: Activity): Promise<string> {
-  const answer = await ask(videoMeeting, { activityId: id });
-  if (answer.ok) return answer.joinUrl;
-  on.showToast({ kind: 'warning', title: 'The invitation has no link to join', msg: answer.error });
-  return 'Video call';
-}
-
-/** Puts the meeting on the record and hands its invitation to the user's calendar program. */
+/** Puts the meeting on the record, and invites the people who are tagged. */
 export async function _activityInvite(button: HTMLButtonElement): Promise<void> {
   if (!newSlot()) return void on.showToast({ kind: 'error', title: 'Choose a day and a time first' });
   const isVideo = (document.getElementById('actNewVideo') as HTMLInputElement | null)?.checked === true;
   const guests = peopleBy(chosenPeople());
   const meeting = await add(button);
   if (!meeting) return;
-  handOver('invite.ics', new Blob([inviteFile(meeting, guests, isVideo ? await videoLink(meeting) : '')], { type: 'text/calendar' }));
+  await on._zvInviteFor(meeting, guests, isVideo);
   await refresh();
 }
 

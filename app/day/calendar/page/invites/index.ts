@@ -6,6 +6,7 @@ import * as atOnce from './at-once.ts';
 const invite: Loader<typeof import('./new.ts')> = loader(() => import('./new.ts'));
 const ofInvite = [
   '_inboxCreateInvite',
+  '_zvInviteFor',
   '_zvInviteGuestOff',
   '_zvInviteGuestPick',
   '_zvInviteGuestType',

@@ -6,18 +6,19 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, chip, field, openDialog, row, select, textArea } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
-import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { firstAddress, isFullAddress } from '#core/shared/header-addresses.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
-import { sendEmail, sendReady } from '#mail/mailbox/shared/sending.ts';
+import { sendReady } from '#mail/mailbox/shared/sending.ts';
 import { createActivity, updateActivity } from '../../shared/activity-routes.ts';
 import { googleStatus } from '../../shared/google.ts';
-import { type InviteMade, type InviteRequest, makeInvite } from '../../shared/invites.ts';
+import { type InviteRequest, makeInvite } from '../../shared/invites.ts';
 import { _actDateKeyLocal } from '../panel/days.ts';
-import { openFile, readFile } from './calendar-file.ts';
-import { buildInvite, type InviteGuest, inviteMail } from './build.ts';
+import { buildInvite, type InviteGuest } from './build.ts';
+import { deliver } from './deliver.ts';
+
+export { _zvInviteFor } from './deliver.ts';
 
 const mostGuests = 50;
 const windowId = 'zvInviteWin';
@@ -260,33 +261,7 @@ export async function _zvInviteSend(): Promise<void> {
   if (!made.ok) return stop(made.error || 'The invite could not be made. The meeting is on your calendar here; nothing was sent.');
   own.busy = false;
   if (isOpen(own)) loneDialog()?.close();
-  await finish(own, invite, made);
-}
-
-async function finish({ mail }: State, invite: InviteRequest, { gcal, meetUrl, url = '', teamsError }: InviteMade): Promise<void> {
-  const who = counted(invite.emails.length, 'guest');
-  if (gcal) {
-    const msg = `Google Calendar emailed ${who}${meetUrl ? ' with a Meet link' : ''}.`;
-    return void on.showToast({ kind: 'success', title: 'Invite sent', msg });
-  }
-  const reason = mail && url ? await mailFile(invite, url) : '';
-  if (mail && url && !reason) {
-    const from = mail.from && ` from ${mail.from}`;
-    const msg = `zovira emailed ${who} the invitation${from}. The meeting is on your calendar here.`;
-    return void on.showToast({ kind: 'success', title: 'Invite sent', msg });
-  }
-  if (url) await openFile(url);
-  const [failed, noLink] = [reason && `zovira could not email it (${reason}). `, teamsError ? ` (${teamsError})` : ''];
-  const msg = `${failed}It is opening in your calendar app with ${who} filled in. Press Send there.${noLink}`;
-  on.showToast({ kind: failed || noLink ? 'warning' : 'success', title: 'Invite made, not sent yet', msg });
-}
-
-/** Mails the calendar file to the guests; why not, or an empty text. */
-async function mailFile(invite: InviteRequest, url: string): Promise<string> {
-  const file = await readFile(url);
-  if (!file) return 'the calendar file could not be read';
-  const answer = await ask(sendEmail, inviteMail(invite, file));
-  return answer.ok ? '' : answer.error || 'the mailbox refused it';
+  await deliver(invite, made, own.mail);
 }
 
 /** Invites everybody on a mail conversation. */

@@ -12,6 +12,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { slotOf } from '#day/calendar/shared/slot.ts';
 import { _zvBareAddr } from '#mail/inbox/shared/turns/names.ts';
 import { _ddState, type DeepDiveMessage } from '../state.ts';
+import { peopleHere } from './contacts.ts';
 import { addActivity, durations } from './tasks.ts';
 
 export interface InviteSuggestion {
@@ -119,12 +120,12 @@ export function _ddCreateInviteFromRec(): void {
   );
 }
 
-/** Puts the meeting on the record and hands its invitation to the user's calendar program. */
+/** Puts the meeting on the record and invites whom it is with. */
 export async function _ddInviteSave(pressed: HTMLButtonElement): Promise<void> {
   const slot = slotOf(typed('ddInvDate'), typed('ddInvTime'), Number(typed('ddInvDur')));
   if (pressed.disabled) return;
   if (!slot) return void showToast({ kind: 'error', title: 'Choose a day and a time first' });
-  const { contactId = '', contactEmail: email = '', contactName = '' } = _ddInviteSuggestion ?? {};
+  const { contactId = '', contactEmail } = _ddInviteSuggestion ?? {};
   const meeting = {
     activityType: 'meeting',
     subject: typed('ddInvSubj') || 'Meeting',
@@ -135,9 +136,10 @@ export async function _ddInviteSave(pressed: HTMLButtonElement): Promise<void> {
     ...(contactId && { contactId, contactIds: [contactId] }),
   };
   const done = atWork(pressed, 'Creating…');
-  const failed = await addActivity(meeting, [{ name: contactName || email, email }]);
+  // A note names a person without their address.
+  const email = contactEmail || firstText((await peopleHere()).find(({ id }) => id === contactId) ?? {}, 'email');
+  const failed = await addActivity(meeting, [{ email }]);
   done();
   if (failed) return void showToast({ kind: 'error', title: 'The meeting was not created', msg: failed });
   on._ddCloseModal();
-  showToast({ kind: 'success', title: 'Invite created', msg: 'Open the file to send it from your calendar.' });
 }

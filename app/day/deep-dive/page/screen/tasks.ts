@@ -1,16 +1,15 @@
 /** The task form: in a dialog for the record, and in the last column for a thread. */
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
-import { handOver } from '#core/page/download.ts';
 import { show, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, select } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { createActivity } from '#day/calendar/shared/activity-routes.ts';
 import { typesFrom } from '#day/calendar/shared/activity-types.ts';
-import { type Guest, inviteFile } from '#day/calendar/shared/invite.ts';
 import { slotOf } from '#day/calendar/shared/slot.ts';
 import { showAgain } from './place.ts';
 import { _ddState } from '../state.ts';
@@ -35,7 +34,7 @@ function formHtml(form: Form, subject = ''): Html {
     ${field({ label: 'What', value: subject, more: { id: `${form}Subj`, autofocus: true } })}
     ${field({ label: 'Due', type: 'date', more: { id: `${form}Due` } })}
     <div id="${form}MeetingRow" hidden>${field({ label: 'Time', type: 'time', more: { id: `${form}Time` } })}${select({ label: 'Duration', value: '30', choices: durations, more: { id: `${form}Dur` } })}</div>
-    <p id="${form}MeetingHint" class="hint" hidden>Invite sends the meeting to your calendar program.</p>
+    <p id="${form}MeetingHint" class="hint" hidden>Invite sends an invitation too.</p>
     <p class="dd-acts"><span class="grow"></span>
       ${button({ label: 'Cancel', small: true, press: form === 'ddTask' ? call('_ddCloseModal') : call('_ddWsBack') })}
       ${button({ label: 'Invite', icon: 'calendar', small: true, press: call('_ddTaskSave', form, true, element), more: { id: `${form}InviteBtn`, hidden: true } })}
@@ -66,8 +65,8 @@ export function threadTaskHtml(subject: string): Html {
   return html`<div class="dd-form">${formHtml('ddCt', subject)}</div>`;
 }
 
-/** Puts an activity on the chosen record. With `guests` its invitation goes to the user's calendar program. Gives the sentence of a refusal. */
-export async function addActivity(activity: Partial<Activity>, guests?: readonly Guest[]): Promise<string> {
+/** Puts an activity on the chosen record, and invites `guests` to it. Gives the sentence of a refusal. */
+export async function addActivity(activity: Partial<Activity>, guests?: readonly { email: string }[]): Promise<string> {
   const { entityType, entityId, companyId } = filedHere();
   const place = entityType === 'contact' ? { contactId: entityId } : {};
   const answer = await ask(createActivity, {
@@ -83,8 +82,16 @@ export async function addActivity(activity: Partial<Activity>, guests?: readonly
     },
   });
   if (!answer.ok) return answer.error || 'That could not be added.';
-  if (guests) handOver('invite.ics', new Blob([inviteFile(answer.activity, guests, '')], { type: 'text/calendar' }));
+  if (guests) await on._zvInviteFor(answer.activity, guests);
   return '';
+}
+
+/** Those who are written to in the thread beside the form, or the chosen person. */
+function guestsFor(form: Form): { email: string }[] {
+  const thread = form === 'ddCt' && _ddState.threads[_ddState.threadSel];
+  if (!thread) return _ddState.entityType === 'contact' ? [{ email: firstText(_ddState.record ?? {}, 'email') }] : [];
+  const own = on._zvMeSet();
+  return on._ddThreadPeople(thread).filter(({ email }) => !own[email]);
 }
 
 export async function _ddTaskSave(form: Form, invite: boolean, pressed: HTMLButtonElement): Promise<void> {
@@ -100,7 +107,7 @@ export async function _ddTaskSave(form: Form, invite: boolean, pressed: HTMLButt
   if (invite && !slot) return void showToast({ kind: 'error', title: 'Choose a day and a time first' });
   const times = slot && { meetingStart: slot.start.toISOString(), meetingEnd: slot.end.toISOString(), meetingTime: time };
   const done = atWork(pressed, 'Adding…');
-  const failed = await addActivity({ activityType, subject, dueDate, ...times }, invite ? [] : undefined);
+  const failed = await addActivity({ activityType, subject, dueDate, ...times }, invite ? guestsFor(form) : undefined);
   done();
   if (failed) return void showToast({ kind: 'error', title: 'The task was not added', msg: failed });
   showToast({ kind: 'success', title: 'Task added' });
