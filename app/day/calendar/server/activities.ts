@@ -4,12 +4,14 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { listReply } from '#core/server/list-reply.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
-import type { Cells, Store } from '#core/server/store.ts';
+import type { Cells, Lite, Store } from '#core/server/store.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { activityList, createActivity, type ActivityQuery, type Stored } from '../shared/activity-routes.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { activityList, createActivity, type ActivityQuery, type ShownActivity, type Stored } from '../shared/activity-routes.ts';
 import { daysOf } from '../shared/activity-days.ts';
 import { googleCal, meetingFold } from './door.ts';
 
@@ -62,6 +64,32 @@ async function activitiesOf(app: App, query: ActivityQuery): Promise<Activity[]>
     people.length ? tagging(app, people) : [],
   ]);
   return [...new Map(found.flat().map((activity) => [activity.id, activity])).values()];
+}
+
+/** Each with the names of whom it is for, as lists that span records show them. */
+async function named({ store }: App, activities: readonly Activity[]): Promise<ShownActivity[]> {
+  const read = new Map<string, object | null>();
+  function about(type: 'contact' | 'company', id: string): { name: string; companyId: string } {
+    const record = read.has(id) ? read.get(id) : id ? store.get(type, id) : null;
+    read.set(id, record ?? null);
+    return record ? { name: displayName(type, record), companyId: firstText(record, 'companyId') } : { name: '', companyId: '' };
+  }
+  const shown: ShownActivity[] = [];
+  await eachInSteps(activities, (activity) => {
+    const { contactId, companyId, entityType = '', entityId = '' } = activity;
+    const person = about('contact', contactId || (entityType === 'contact' ? entityId : ''));
+    const company = about('company', companyId || (entityType === 'company' ? entityId : person.companyId));
+    shown.push({ ...activity, ...(person.name && { _contactName: person.name }), ...(company.name && { _companyName: company.name }) });
+  });
+  return shown;
+}
+
+const isOpen = ({ status, dueDate }: Lite<'status' | 'dueDate'>): boolean =>
+  status === 'open' || (Boolean(dueDate) && !/^(?:done|cancelled|completed|closed)$/.test(String(status ?? '')));
+
+async function openActivities({ store }: App): Promise<Activity[]> {
+  const open = (await store.findLiteSoon('activity', ['status', 'dueDate'])).filter(isOpen);
+  return store.findAny('activity', { id: open.map(({ id }) => id) });
 }
 
 async function activitiesBetween({ store }: App, from: string, to: string): Promise<Activity[]> {
@@ -129,10 +157,11 @@ const key = z.string().optional();
 export const answerActivities: Answered[] = [
   answer(
     activityList,
-    { companyId: key, rollup: key, name: key, contactId: key, oppId: key, entityId: key, from: key, to: key },
+    { companyId: key, rollup: key, name: key, contactId: key, oppId: key, entityId: key, from: key, to: key, open: key },
     async (query, app, asked) => {
       const { store } = app;
-      if (query.from && query.to) return { ok: true, activities: await activitiesBetween(app, query.from, query.to) };
+      if (query.from && query.to) return { ok: true, activities: await named(app, await activitiesBetween(app, query.from, query.to)) };
+      if (query.open) return { ok: true, activities: await named(app, await openActivities(app)) };
       if (query.companyId || query.contactId || query.oppId || query.entityId)
         return { ok: true, activities: await activitiesOf(app, query) };
       return listReply(asked, 'activities', `activity.${store.tableVersion('activity')}`, () => store.texts('activity'));

@@ -6,11 +6,10 @@ import type { EventAdded, EventToAdd } from '../shared/google.ts';
 import type { CalendarRead, Meeting } from '../shared/meeting.ts';
 
 export { BLOCK_RE, keyOf } from './google/events.ts';
-export { _calIcsDate } from './feeds/dates.ts';
 export { _tzNormalize } from '../shared/time-zones.ts';
 export { startingBetween } from './starting.ts';
 export { agendaOf } from './ics/agenda.ts';
-export { parseCalendar } from './ics/calendar.ts';
+export { parseFeed } from './ics/calendar.ts';
 export { meetingsFromIcs, meetingsOf, type Occurrence } from './ics/occurrences.ts';
 
 type Address = Pick<CalendarFeed, 'id' | 'url'>;

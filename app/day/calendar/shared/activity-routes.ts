@@ -17,6 +17,13 @@ export interface ActivityQuery {
   /** With `to`: those on the calendar from this day to that one, whosever they are. */
   from?: string;
   to?: string;
+  /** `1` gives those that are still to be done, whosever they are. */
+  open?: string;
+}
+/** With the names of the person and the account that it is for; only the lists that span records have them. */
+export interface ShownActivity extends Activity {
+  _contactName?: string;
+  _companyName?: string;
 }
 /** Whose activities a record's page shows; an account's are also those of its people and deals. */
 export function activitiesFor(type: string, id: string): ActivityQuery {
@@ -29,7 +36,7 @@ export function placeOn(entityType: string, { id, companyId }: { id: string; com
   const own = entityType === 'contact' ? { contactId: id } : entityType === 'opportunity' ? { opportunityId: id } : {};
   return { entityType, entityId: id, ...own, ...(account && { companyId: account }) };
 }
-export const activityList: Route<ActivityQuery, Done & { activities: Activity[] }> = route('GET', '/api/activities');
+export const activityList: Route<ActivityQuery, Done & { activities: ShownActivity[] }> = route('GET', '/api/activities');
 
 export interface Stored extends Done {
   activity: Activity;

@@ -42,7 +42,7 @@ export const meetings: ServerFeature = {
       transcript: ['status'],
       document: ['prepMeetingId'],
       note: ['activityId', 'transcriptId', 'date', 'createdAt'],
-      activity: ['completedAt', 'createdAt'],
+      activity: ['completedAt', 'createdAt', 'dueDate'],
     },
   },
   calls: { _txFileTranscriptNote },

@@ -1,6 +1,7 @@
 import { type Handlers, on } from '#core/page/handlers.ts';
 import type { AnsweredMail, ComposeMode, ComposeOptions, MailAttachment, ReplyStyle } from '../shared/compose.ts';
-import type { OpenDeals, SavedEvent } from '../shared/inserts.ts';
+import type { KeptEvent } from '#day/calendar/shared/events.ts';
+import type { OpenDeals } from '../shared/inserts.ts';
 
 export type ThreadContext = Handlers['_inboxThreadData'][string];
 
@@ -39,7 +40,7 @@ interface ComposerState {
   _evtEventsOnly: boolean;
   _evtSavedRange: Range | null;
   /** The saved events and the open deals, as the insert menu last read them. */
-  _evtCache: { [id: string]: SavedEvent };
+  _evtCache: { [id: string]: KeptEvent };
   _zvOppTbl: OpenDeals | null;
 }
 declare module '#core/page/handlers.ts' {

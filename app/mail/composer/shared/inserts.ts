@@ -25,18 +25,4 @@ export interface OpenDeals {
 }
 export const openDeals: Route<object, OpenDeals> = route('GET', '/api/opps/open-table');
 
-export interface SavedEvent {
-  id: string;
-  name?: string;
-  startsAt?: string;
-}
-export const savedEvents: Route<object, { events: SavedEvent[] }> = route('GET', '/api/events');
 export const areaOverview: Route<{ id: string }, { ok: true; html?: string }> = route('GET', '/api/area/html');
-
-export interface Teammate {
-  email: string;
-  name: string;
-  role: string;
-  isSelf: boolean;
-}
-export const orgRoster: Route<object, { people: Partial<Teammate>[] }> = route('GET', '/api/org/roster');

@@ -28,8 +28,6 @@ test('open tasks are listed by their day, and one is added only for a day that t
   const today = localDay(new Date());
   const activities = [
     { id: 'undated', status: 'open' },
-    { id: 'note' },
-    { id: 'done', status: 'done', dueDate: today },
     { id: 'late', subject: 'Call', dueDate: '2020-02-03', _contactName: 'Dana', _companyName: 'Harlow' },
   ];
   const answers = {

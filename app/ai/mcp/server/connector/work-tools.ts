@@ -1,10 +1,9 @@
 import { draftFromOutside, proposalQueue } from '#ai/agents/shared/queue-routes.ts';
 import type { Proposal } from '#ai/agents/shared/proposal.ts';
 import { aFlag, aText, inputOf, someTexts } from '#ai/tools/shared/tool.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
-import { activityList, createActivity } from '#day/calendar/shared/activity-routes.ts';
+import { activityList, createActivity, type ShownActivity } from '#day/calendar/shared/activity-routes.ts';
 import { savePrompt, type PromptToSave } from '../../shared/library.ts';
 import { describeJobs, saveAiWork, writingJobList } from '../../shared/writing-jobs.ts';
 import { nameOfRecord } from './save-file.ts';
@@ -15,13 +14,7 @@ const idFields = { contact: 'contactId', company: 'companyId', opportunity: 'opp
 const workKinds = ['account_summary', 'deal_report', 'email_summary'] as const;
 const mostTasks = 200;
 
-type Task = Activity & { title?: string; _contactName?: string; _companyName?: string };
-
-function isOpenTask({ status = '', dueDate }: Task): boolean {
-  return !/^(done|cancelled|completed|closed)$/.test(status) && (status === 'open' || Boolean(dueDate));
-}
-
-function taskLine({ id, dueDate = '', subject, title, _contactName, _companyName }: Task, today: string): string {
+function taskLine({ id, dueDate = '', subject, title, _contactName, _companyName }: ShownActivity, today: string): string {
   const due = _cfDayOf(dueDate);
   const names = [_contactName, _companyName].filter(Boolean).join(', ');
   return `- [${id}] ${due && due < today ? `OVERDUE ${due}` : due || 'no date'} · ${subject || title || '(no subject)'}${names && ` — ${names}`}`;
@@ -43,8 +36,8 @@ export const TOOLS: OutsideTool[] = [
     input_schema: inputOf(),
     presses: [activityList],
     async run(_, io) {
-      const due = ({ dueDate }: Task): string => dueDate || '9999';
-      const open = (await io.api(activityList, {})).activities.filter(isOpenTask).sort((a, b) => due(a).localeCompare(due(b)));
+      const due = ({ dueDate }: ShownActivity): string => dueDate || '9999';
+      const open = (await io.api(activityList, { open: '1' })).activities.sort((a, b) => due(a).localeCompare(due(b)));
       const today = localDay(new Date());
       const more = open.length > mostTasks && `…and ${open.length - mostTasks} more, due later.`;
       return (

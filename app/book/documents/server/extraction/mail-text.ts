@@ -1,39 +1,15 @@
 import { readFile, stat } from 'node:fs/promises';
 import type ICAL from 'ical.js';
 import type { App } from '#core/server/app.ts';
+import { _tzNormalize, momentIn } from '#day/calendar/shared/time-zones.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
 import type { Extraction } from '../../shared/extraction.ts';
 import type { Invite } from '../../shared/invite.ts';
 
-/** The zones that Windows names most often in an invitation that doesn't define them. */
-const windowsZones = new Map(
-  Object.entries({
-    Pacific: 'America/Los_Angeles',
-    Mountain: 'America/Denver',
-    Central: 'America/Chicago',
-    Eastern: 'America/New_York',
-    GMT: 'Europe/London',
-    'W. Europe': 'Europe/Berlin',
-    Romance: 'Europe/Paris',
-    'Central Europe': 'Europe/Budapest',
-    'Central European': 'Europe/Warsaw',
-    India: 'Asia/Kolkata',
-    China: 'Asia/Shanghai',
-    Tokyo: 'Asia/Tokyo',
-    'AUS Eastern': 'Australia/Sydney',
-  }).map(([name, zone]) => [`${name} Standard Time`, zone]),
-);
-
 /** The moment at which a zone's clocks show this time; nothing for an unknown zone. */
 function inZone({ year, month, day, hour, minute, second }: ICAL.Time, tzid: string): Date | undefined {
-  const wall = Date.UTC(year, month - 1, day, hour, minute, second);
-  try {
-    const format = new Intl.DateTimeFormat('sv', { timeZone: windowsZones.get(tzid) ?? tzid, dateStyle: 'short', timeStyle: 'medium' });
-    const offsetAt = (time: number): number => Date.parse(`${format.format(time).replace(' ', 'T')}Z`) - time;
-    return new Date(wall - offsetAt(wall - offsetAt(wall)));
-  } catch {
-    return undefined;
-  }
+  const zone = _tzNormalize(tzid);
+  return zone ? new Date(momentIn(zone, Date.UTC(year, month - 1, day, hour, minute, second))) : undefined;
 }
 
 /** Empty for a time that is missing or can't be read. */

@@ -90,7 +90,8 @@ test('the meeting of a mail goes onto the calendar at the moment that its zone m
 
 test('an event goes into a mail as a plain block, and counts its use', async () => {
   await on._mailCompose({ hash: '__compose__1', mode: 'new', to: '', subject: '', title: 'New' });
-  on._evtCache = { e1: { id: 'e1', name: '<b>Fair</b>', startsAt: '2027-03-04T13:00' } };
+  const event = { id: 'e1', name: '<b>Fair</b>', startsAt: '2027-03-04T13:00', endsAt: '' };
+  on._evtCache = { e1: { ...event, description: '', venue: '', url: '', notes: '', sourceEmailId: '' } };
   on._evtTargetRte = '';
   await on._evtInsertEvent('gone');
   await on._evtInsertEvent('e1');

@@ -1,5 +1,6 @@
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { daysOf } from '../../shared/activity-days.ts';
+import type { ShownActivity } from '../../shared/activity-routes.ts';
 import { wordsOf } from '../../shared/activity-types.ts';
 import type { ShownEvent, ShownFeed } from '../../shared/feeds.ts';
 import { _actDateKeyLocal, _actDaySpan, daysAfter, noonOf } from './days.ts';
@@ -67,7 +68,7 @@ export function _actActivityColor(activity: Activity): string {
   return type.includes('email') ? '#a78bfa' : ownSource.color;
 }
 
-function ofActivity(activity: Activity): Entry {
+function ofActivity(activity: ShownActivity): Entry {
   const [days, start] = [daysOf(activity), Date.parse(activity.meetingStart ?? '')];
   const allDay = activity.allDay === true || Number.isNaN(start);
   return {
@@ -82,7 +83,7 @@ function ofActivity(activity: Activity): Entry {
     title: activity.subject || activity.title || wordsOf(typeOf(activity)) || 'Activity',
     color: _actActivityColor(activity),
     done: isDone(activity),
-    sub: activity.entityName ?? '',
+    sub: [activity._contactName, activity._companyName].filter(Boolean).join(' · ') || (activity.entityName ?? ''),
   };
 }
 
@@ -106,7 +107,7 @@ function ofFeed({ start, end, feedId, location, title, ...facts }: ShownEvent): 
   };
 }
 
-export function _actBuildEvents(activities: readonly Activity[], feedEvents: readonly ShownEvent[]): Entry[] {
+export function _actBuildEvents(activities: readonly ShownActivity[], feedEvents: readonly ShownEvent[]): Entry[] {
   const entries = [...activities.map(ofActivity).filter(({ dateKey }) => dateKey), ...feedEvents.map(ofFeed)];
   return on._zvCalMerge(entries).map((entry, _i) => Object.assign(entry, { _i }));
 }

@@ -4,7 +4,6 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
-import { route, type Route } from '#core/shared/route.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -12,6 +11,7 @@ import { nameIndex } from '#book/search/server/door.ts';
 import { mailFiling, sending } from '#mail/mailbox/server/door.ts';
 import type { MailToSend } from '#mail/mailbox/shared/outgoing.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { orgRoster } from '#team/organization/shared/routes.ts';
 import { zoneActivity } from '#zones/hub/server/door.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
@@ -58,13 +58,11 @@ function bookingOf({ at, fields = {}, name = '' }: Act): Booking | undefined {
 
 const isBooking = ({ kind, formTitle }: Act): boolean => kind === 'form' && formTitle === 'booking';
 
-const roster: Route<object, { people: { email: string }[] }> = route('GET', '/api/org/roster');
-
 async function isColleague(app: App, email: string): Promise<boolean> {
   const { emails, domains } = _ownMailIdentity(app.loadConfig());
   if (emails.includes(email) || domains.includes(email.split('@')[1] ?? '')) return true;
-  const listed = app.answers(roster) ? await app.api(roster, {}) : { people: [] };
-  return 'people' in listed && listed.people.some((one) => one.email.toLowerCase() === email);
+  const listed = await app.api(orgRoster, {});
+  return listed.ok && listed.people.some((one) => one.email.toLowerCase() === email);
 }
 
 /** The booker as a contact, on the account that their mail belongs to. */

@@ -20,21 +20,22 @@ const LOOK_DAYS = 14;
 /** A transcript may be filed the day after its meeting. */
 const latest = 36 * hour;
 
-/** The rows with a time since then in one of these indexed fields. */
-function since(store: Store, table: 'note' | 'activity', fields: readonly string[], from: string): string[] {
+/** The rows with a time between two others in one of these indexed fields. */
+function between(store: Store, table: 'note' | 'activity', fields: readonly string[], span: readonly [string, string]): string[] {
   store.ensureTable(table);
-  const sql = fields.map((field) => `SELECT id FROM ${table} WHERE ${indexedValue(field)} >= ?`).join(' UNION ');
+  const sql = fields.map((field) => `SELECT id FROM ${table} WHERE ${indexedValue(field)} BETWEEN ? AND ?`).join(' UNION ');
   return store
     .rawAll<{ id: string }>(
       sql,
-      fields.map(() => from),
+      fields.flatMap(() => span),
     )
     .map(({ id }) => id);
 }
 
 const timeOfNote = ({ meetingDate, date, createdAt }: Partial<Note>): number => instantOf(meetingDate || date || createdAt || '');
-const timeOfMeeting = ({ meetingStart, completedAt, date, createdAt }: Partial<Activity>): number =>
-  instantOf(meetingStart || completedAt || date || createdAt || '');
+/** One without an hour is on the day for which it was planned, however early it was written down. */
+const timeOfMeeting = ({ meetingStart, dueDate, completedAt, date, createdAt }: Partial<Activity>): number =>
+  instantOf(meetingStart || dueDate || completedAt || date || createdAt || '');
 const accountOfNote = ({ companyId, entityType, entityId = '' }: Partial<Note>): string =>
   companyId || (entityType === 'company' ? entityId : '');
 
@@ -79,9 +80,14 @@ export interface Linked {
 }
 
 export async function linkRecent(store: Store, nowMs: number = Date.now()): Promise<Linked> {
-  const from = new Date(nowMs - LOOK_DAYS * 24 * hour).toISOString();
+  // Nothing was written yet about the days to come.
+  const [from, until] = [nowMs - LOOK_DAYS * 24 * hour, nowMs + 24 * hour].map((at) => new Date(at).toISOString()) as [string, string];
   const counts = { linked: 0, cleared: 0 };
-  const recent = await readAll(store, 'activity', since(store, 'activity', ['completedAt', 'meetingStart', 'createdAt'], from));
+  const recent = await readAll(
+    store,
+    'activity',
+    between(store, 'activity', ['completedAt', 'meetingStart', 'dueDate', 'createdAt'], [from, until]),
+  );
   const isRecent = (activity: Activity): boolean =>
     firstText(activity, 'completedAt', 'meetingStart', 'date', 'createdAt') >= from ||
     (activity.dueDate ?? '').slice(0, 10) >= from.slice(0, 10);
@@ -96,7 +102,7 @@ export async function linkRecent(store: Store, nowMs: number = Date.now()): Prom
     counts.cleared += 1;
   }
 
-  const written = await readAll(store, 'note', since(store, 'note', ['date', 'createdAt'], from));
+  const written = await readAll(store, 'note', between(store, 'note', ['date', 'createdAt'], [from, until]));
   const notes = written.filter((note) => (note.date || note.createdAt || '') >= from);
   const tied = { actor: 'system', reason: 'a meeting and its transcript, linked' };
   for (const [noteId, meetingId] of pairs(notes, meetings)) {

@@ -101,6 +101,20 @@ test('a transcript that came as a note is tied to its meeting until it is delete
   await app.store.remove('note', 'tx');
   expect(await linkRecent(app.store)).toEqual({ linked: 0, cleared: 1 });
   expect(get('a')).not.toHaveProperty('transcriptId');
+
+  // One that was planned weeks ago for a day, without an hour.
+  await app.store.remove('activity', 'a');
+  const planned = ago(30 * 24);
+  await app.store.put('activity', {
+    id: 'day',
+    activityType: 'meeting',
+    companyId: 'harlow',
+    date: planned,
+    createdAt: planned,
+    dueDate: localDay(new Date(ago(3))),
+  });
+  await app.store.put('note', { id: 'tx2', ...note, text: 'Dana: hello', isTranscript: true });
+  expect(await linkRecent(app.store)).toEqual({ linked: 1, cleared: 0 });
 });
 
 test('what is logged just now goes onto the meeting of today, and two rows of one meeting become one', async () => {

@@ -4,7 +4,7 @@ import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { systemPrograms, type SystemPrograms } from '#core/server/platform/system-programs.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { agendaOf, BLOCK_RE, googleCal, keyOf, meetingsOf, parseCalendar, type Occurrence } from '#day/calendar/server/door.ts';
+import { agendaOf, BLOCK_RE, googleCal, keyOf, meetingsOf, parseFeed, type Occurrence } from '#day/calendar/server/door.ts';
 import type { CalendarRead, Meeting } from '#day/calendar/shared/meeting.ts';
 
 const hour = 3_600_000;
@@ -68,7 +68,7 @@ export async function rowsFromFeed(
 ): Promise<FeedRows> {
   if (!/BEGIN:V(?:CALENDAR|EVENT)/.test(text)) return { ok: false, error: 'not a calendar feed', others: 0, rows: [] };
   const rows = new Map<string, Meeting>();
-  await eachInSteps(meetingsOf(parseCalendar(text), fromMs, toMs), (dates) => {
+  await eachInSteps(meetingsOf(await parseFeed(text), fromMs, toMs), (dates) => {
     for (const occurrence of dates.filter(isMeeting)) {
       const row = rowOf(occurrence, via, label);
       if (!rows.has(sameMeeting(row))) rows.set(sameMeeting(row), row);

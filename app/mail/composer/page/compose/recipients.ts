@@ -7,7 +7,7 @@ import { typedSearch } from '#core/page/typing-pause.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { _inboxAddrsIn } from '#mail/inbox/shared/turns/names.ts';
-import { orgRoster, type Teammate } from '../../shared/inserts.ts';
+import { orgRoster, type RosterPerson } from '#team/organization/shared/routes.ts';
 import { announceInput, byId } from '../editor/dom.ts';
 
 /** The mailboxes that can send, the primary first. */
@@ -126,6 +126,7 @@ export function _inbEmailACKey(press: KeyboardEvent, field: HTMLInputElement): v
   act();
 }
 
+type Teammate = Pick<RosterPerson, 'email' | 'name' | 'role' | 'isSelf'>;
 const rosterFreshMs = 5 * 60_000;
 export let _zvOrgRoster: Teammate[] = [];
 export let _zvOrgByEmail: { [address: string]: Teammate } = {};

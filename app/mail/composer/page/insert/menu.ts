@@ -11,7 +11,8 @@ import { tableName } from '#core/shared/records.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { recordList } from '#book/records/shared/record-routes.ts';
 import { logoOf } from '#mail/mailbox/shared/signature.ts';
-import { areaOverview, savedEvents } from '../../shared/inserts.ts';
+import { listEvents } from '#day/calendar/shared/events.ts';
+import { areaOverview } from '../../shared/inserts.ts';
 import { recipientValues } from '../../shared/routes.ts';
 import { _mailInsertSignature, readSigning } from '../compose/signature.ts';
 import { run } from '../editor/commands.ts';
@@ -92,7 +93,7 @@ async function areaEntries(): Promise<MenuEntry[]> {
 }
 
 async function eventEntries(): Promise<MenuEntry[]> {
-  const answer = await ask(savedEvents, {});
+  const answer = await ask(listEvents, {});
   const events = answer && 'events' in answer ? answer.events : [];
   on._evtCache = Object.fromEntries(events.map((event) => [event.id, event]));
   const entries = events.map(({ id, name, startsAt = '' }): MenuEntry => ({
