@@ -2,7 +2,8 @@ import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
 import { isTableName } from '#core/shared/records.ts';
 import type { Note } from '#book/notes/shared/note.ts';
-import { text } from '#book/records/shared/first-text.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { readRef } from '#book/records/shared/ref-routes.ts';
 import { listings } from '#packs/homes/server/door.ts';
 import { propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { _sdMoney } from '#packs/homes/shared/zone-content.ts';
@@ -30,6 +31,16 @@ export async function _sdOwnDay(app: App, config: Config, day: ShowingDay | null
     );
   if (agentId) await app.store.unlink(day.id, agentId).catch(() => undefined);
   return { changed: before[0] !== day.agentContactId || before[1] !== day.agencyId, linked };
+}
+
+const namedBy = ['listingRef', 'propertyRef', 'buyerRef', 'buyerAgentRef'] as const;
+
+/** Links a showing with the home and the people that it names, so that their pages list it. */
+export async function linkShowing({ store }: App, showing: { id: string }): Promise<void> {
+  for (const field of namedBy) {
+    const [type = '', id = ''] = readRef(firstText(showing, field)) ?? [];
+    if (isTableName(type) && store.get(type, id)) await store.link(showing.id, id);
+  }
 }
 
 const plain = (part: string): string => part.replaceAll(/\W/g, '');

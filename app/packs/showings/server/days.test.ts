@@ -96,6 +96,8 @@ test('a day is created with its page, and what its buyers say there comes back o
     ['Ana Whitfield', 'Want it', 'Bright'],
     ['Marcus Whitfield', 'Maybe', ''],
   ]);
+  for (const id of [anaId, day.stops![0]!.listingId!])
+    expect(store.getLinked(id)).toContain(said.find(({ buyer }) => buyer === 'Ana Whitfield')?.id);
   expect(store.get('on_market', day.stops![0]!.listingId!)?.sdFeedback).toMatchObject({
     structured: { n: 2, byField: { how_interested_are_you: { counts: { want_it: 1, maybe: 1 } } } },
     narrative: [{ text: 'Bright' }],

@@ -15,6 +15,7 @@ export interface DayRow {
   /** Empty on a listing's own card. */
   listing: string;
   listingId: string;
+  listingType: string;
   /** The user drove. */
   driven?: true;
   agentUrl?: string;

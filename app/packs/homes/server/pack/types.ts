@@ -96,6 +96,7 @@ export const types: TypeSketch[] = [
     icon: 'eye',
     description: 'What one person said of one home',
     hero: ['interestLevel', 'priceReaction', 'showingDate'],
+    hiddenFields: ['buyerKey', 'role'],
     groups: {
       Showing: { listing: 'ref:on_market', property: 'ref:property', buyer: 'ref:contact', showingDate: 'date', status: 'pill' },
       Feedback: { interestLevel: 'pill', priceReaction: 'pill', feedback: '' },

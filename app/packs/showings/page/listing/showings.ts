@@ -121,7 +121,7 @@ export async function _lsManageAgent(_listingType: string, id: string, isOn: boo
 type Scope = 'listing' | 'agent' | 'agency';
 
 function showingRow(day: DayRow, scope: Scope, type: string, recordId: string): Html {
-  const { id, when, hosted, listing, listingId, agentUrl = '', answers, driven, feedback } = day;
+  const { id, when, hosted, listing, listingId, listingType, agentUrl = '', answers, driven, feedback } = day;
   const who = hosted.agentName || hosted.agentEmail || 'An agent';
   const said = answers ? counted(answers, 'answer') : '';
   const about = [scope === 'listing' ? hosted.brokerage : who, scope === 'listing' ? '' : hosted.brokerage, said]
@@ -136,7 +136,7 @@ function showingRow(day: DayRow, scope: Scope, type: string, recordId: string): 
   const press =
     driven || !listingId || scope === 'listing'
       ? call('_openEntityPage', 'showing_day', id)
-      : call('_openEntityPage', 'on_market', listingId);
+      : call('_openEntityPage', listingType, listingId);
   return html`${row({ title: scope === 'listing' ? who : listing || 'A home', detail: about, figure: when, press, ...(acts && { actions: acts }) })}
     ${feedback.map(({ who: name, interest, price, note }) => {
       const words = [interest, price].filter(Boolean).join(' · ');

@@ -53,6 +53,7 @@ export function dayRow(day: ShowingDay, said: readonly Showing[], isOfListing: b
     ...(hosted
       ? { hosted, listingId: hostedListingId, agentUrl: firstText(day, 'zevirAgentUrl') }
       : { hosted: { status: 'booked', agentName: text(day.name) || 'Your showing day', driven: true }, listingId: '', driven: true }),
+    listingType: stops[0]?.listingType || 'on_market',
     listing: isOfListing ? '' : hosted ? label : driven,
     zevirToken: text(day.zevirToken),
     answers: said.length,

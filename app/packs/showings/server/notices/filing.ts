@@ -15,6 +15,7 @@ import type { Email } from '#mail/mailbox/shared/message.ts';
 import { contactIndex, listingAgents, listings, places } from '#packs/homes/server/door.ts';
 import { _siteAddrKey, _siteNorm } from '#packs/homes/shared/address-key.ts';
 import { propertyIdOf } from '#packs/homes/shared/listing.ts';
+import { linkShowing } from '../day-records.ts';
 import { _stIsShowingTime, parseNotice, type ParsedNotice } from '../../shared/notice.ts';
 
 declare module '#core/shared/config.ts' {
@@ -143,6 +144,7 @@ export function makeShowingNotices(app: App): ShowingNotices {
     // A first sync may bring an appointment's mails in any order: the newest tells how it stands, and tells it once.
     if (stored && text(stored['noticeAt']) >= fields.noticeAt) return id;
     await store.put(type, { ...stored, ...fields, id } as AnyRecord & { id: string }, bySystem);
+    await linkShowing(app, { ...fields, id });
     return id;
   }
 

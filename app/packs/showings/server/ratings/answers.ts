@@ -11,7 +11,7 @@ import { turns } from '#zones/hub/server/door.ts';
 import { _sdBankFor } from '../../shared/questions.ts';
 import type { FiledRating } from '../../shared/rating-page.ts';
 import type { Question, ShowingDay, Stop } from '../../shared/showing-day.ts';
-import { _sdLogShown } from '../day-records.ts';
+import { _sdLogShown, linkShowing } from '../day-records.ts';
 import { pooled, type RatedShowing } from './pool.ts';
 import { agentRef, askService } from './publish.ts';
 
@@ -84,6 +84,7 @@ async function fileOne(app: App, day: ShowingDay, stop: Stop, { person, answers,
     ratedAt: at,
   } as RatedShowing;
   await store.put(showings, showing as RatedShowing, { actor: 'system' });
+  await linkShowing(app, showing);
 }
 
 /** What everybody said of a home, on all days, as its listing shows it. */
