@@ -126,6 +126,11 @@ export const homes: ServerFeature = {
     app.every('the pages of sellers', sellersEveryMs, makeFollower(app));
     app.after('buyers by your link, first look', 55_000, () => lookAfterLink(app, 'boot'));
     app.every('buyers by your link', 3 * 60_000, () => lookAfterLink(app, 'timer'));
+    app.after('what changed just before the app was closed', 90_000, () => {
+      if (!app.store.count('buyer_need')) return;
+      app.use(buyerPages)._bpSoon('since the last start');
+      app.use(buyerPages)._bzSoon('since the last start');
+    });
     app.after('renaming what goes by another word now', 3000, () => _hzWordsMigrate(app));
   },
 };
