@@ -25,6 +25,7 @@ test.each([
   ['Dana Castell', 'Dana', 'Castell'],
   ['Ødegård, Kari', 'Kari', 'Ødegård'],
   [' Ida  van Dyke', 'Ida', 'van Dyke'],
+  ['Dr. Mara Lind', 'Dr. Mara', 'Lind'],
   ['Cher', 'Cher', ''],
   ['Lee, Jr.', 'Lee, Jr.', ''],
 ])('the whole name %o has its parts', (whole, first, last) => expect(splitName(whole)).toEqual({ first, last }));

@@ -17,10 +17,12 @@ export function _normPersonParts(first: unknown, last: unknown): PersonParts {
   return { first: trimCommas(parts.first), last: trimCommas(parts.last) };
 }
 
-/** A whole name as lists have it in one column; a single word is a first name. */
+const wholeName = /^((?:(?:dr|prof|mrs?|ms)\.?\s+)?[^\s,]+)\s+([^,]+)$/i;
+
+/** A whole name as lists have it in one column; a single word is a first name. A title alone is none, so it stays with the next word. */
 export function splitName(whole: string): PersonParts {
   const parts = _normPersonParts(whole, '');
-  const [, first = parts.first, last = parts.last] = (!parts.last && /^([^\s,]+)\s+([^,]+)$/.exec(parts.first)) || [];
+  const [, first = parts.first, last = parts.last] = (!parts.last && wholeName.exec(parts.first)) || [];
   return { first, last };
 }
 

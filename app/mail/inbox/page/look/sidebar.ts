@@ -25,6 +25,8 @@ show(kept(lookKey) === 'a');
 export function _zvInbLookToggle(): void {
   show(!_zvInbLookOn());
   keep(lookKey, _zvInbLookOn() ? 'a' : '');
+  // Only the sidebar leads to the replies, and away from them.
+  if (!_zvInbLookOn() && inbox._inboxBox === 'replies') return void on._inboxSetBox('inbox');
   on._inboxRender();
   if (inbox._inboxCurKey) on._inboxWorkColFill(inbox._inboxCurKey);
   if (inbox._inboxOpenMsgObj) void on._inboxBubbleRepaint();

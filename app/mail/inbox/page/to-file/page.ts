@@ -54,9 +54,9 @@ const chooseButton = (ids: readonly string[]): Html =>
     more: { class: 'btn small zvF-b', title: 'File these under an account you pick' },
   });
 
-function senderLine({ addr, name, ids, latest }: SenderGroup): Html {
+function senderLine({ addr, name, ids, latest }: SenderGroup, address = ''): Html {
   const own = { type: 'button', title: 'Read it', onclick: call('_zvInbAToFileOpen', latest.id) };
-  return html`<button${attributes(own)}><b class="cut">${name || addr}${ids.length > 1 && ` (${ids.length})`}</b><span class="cut grow">${latest.subject || '(no subject)'}</span><span class="num">${when(latest.at)}</span></button>`;
+  return html`<button${attributes(own)}><b class="cut">${name || addr}${ids.length > 1 && ` (${ids.length})`}</b><span class="cut grow">${address && `${address} · `}${latest.subject || '(no subject)'}</span><span class="num">${when(latest.at)}</span></button>`;
 }
 
 function companyCard({ dom, title, senders, count, latest, sg }: CompanyGroup): Html {
@@ -78,13 +78,13 @@ function companyCard({ dom, title, senders, count, latest, sg }: CompanyGroup): 
       ${chooseButton(ids)}${deleteButton(ids)}
       <label class="zvF-rem"><input${attributes(remember)} /> Remember</label>
     </div>
-    <details><summary>See the ${emails} ›</summary>${senders.map(senderLine)}</details>
+    <details><summary>See the ${emails} ›</summary>${senders.map((sender) => senderLine(sender))}</details>
   </article>`;
 }
 
 function personRow(sender: SenderGroup): Html {
   const { addr, ids } = sender;
-  return html`<div class="zvC-p zvF-card" data-addr="${addr}">${senderLine(sender)}<span class="zvF-act">${chooseButton(ids)}${deleteButton(ids)}</span></div>`;
+  return html`<div class="zvC-p zvF-card" data-addr="${addr}">${senderLine(sender, addr)}<span class="zvF-act">${chooseButton(ids)}${deleteButton(ids)}</span></div>`;
 }
 
 function listHtml(): Html {
