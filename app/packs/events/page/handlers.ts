@@ -19,6 +19,7 @@ export { _evAlDownload, _evAlForm, _evAlSend, _evAlState } from './attendees/lis
 export { _epAttAdd, _epAttRs, _epAttSearch, _epAttUnlink, _epLinkCredit } from './card/people.ts';
 export {
   _epCopyRegLink,
+  _epLinkName,
   _epPageDelete,
   _epPageUnpublish,
   _epPublish,

@@ -54,6 +54,7 @@ export { _zvRiDigestHtml, _zvRiDigestToggle } from './list/visitors.ts';
 export { _zvProgressClose, zvProgress } from './progress.ts';
 export {
   _roomCopyLink,
+  _roomLinkName,
   _roomLinkReset,
   _roomReminders,
   _roomShare,

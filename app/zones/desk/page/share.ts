@@ -22,9 +22,10 @@ function showAnew(options: DialogOptions & { id: string }): void {
   openDialog(options);
 }
 
-function linkPane({ url, readers, passwordSet }: Usage): Html {
+function linkPane(id: string, { url, linkName, readers, passwordSet }: Usage): Html {
   const copy = (link: string): Html => button({ label: 'Copy', icon: 'copy', small: true, press: call('_roomCopyLink', link) });
-  return html`${field({ label: 'The link', value: url, end: copy(url), more: { readonly: true }, hint: passwordSet ? 'It asks for the password; send that separately.' : 'Anybody with this link can open the page.' })}
+  const name = button({ label: linkName ? 'Rename' : 'Name it', small: true, press: call('_roomLinkName', id, linkName) });
+  return html`${field({ label: 'The link', value: url, end: html`${name}${copy(url)}`, more: { readonly: true }, hint: passwordSet ? 'It asks for the password; send that separately.' : 'Anybody with this link can open the page.' })}
     ${readers.length > 0 && sectionHead({ title: 'Personal links', count: readers.length })}
     ${readers.map(({ name, email, link }) => row({ mark: avatar({ name }), title: name, detail: email, actions: copy(link) }))}`;
 }
@@ -45,7 +46,7 @@ function teamPane(id: string, { shares, title }: Usage, known: Colleague[]): Htm
 export async function _roomShare(id: string): Promise<void> {
   const [usage, known] = await Promise.all([ask(zoneUsage, { id }), ask(colleagues, {})]);
   if (!usage.ok) return sayFailed('Could not share', usage);
-  const body = html`<div id="rsPaneA">${linkPane(usage)}</div><div id="rsPaneB" hidden>${teamPane(id, usage, known.ok ? known.people : [])}</div>`;
+  const body = html`<div id="rsPaneA">${linkPane(id, usage)}</div><div id="rsPaneB" hidden>${teamPane(id, usage, known.ok ? known.people : [])}</div>`;
   const flip = button({ label: flipWords.a, press: call('_roomShareTab', ''), more: { id: 'rsTabB' } });
   showAnew({
     id: 'roomShareModal',
@@ -69,6 +70,10 @@ export function _roomShareKey(press: KeyboardEvent): void {
   if (press.key !== 'Enter') return;
   press.preventDefault();
   document.getElementById('rsShare')?.click();
+}
+
+export async function _roomLinkName(id: string, linkName: string): Promise<void> {
+  if (await on._linkNameAsk('zone', id, linkName)) await _roomShare(id);
 }
 
 export async function _roomCopyLink(link: string): Promise<void> {

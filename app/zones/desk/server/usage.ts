@@ -45,6 +45,7 @@ export async function usageOf({ store, use }: App, zone: Zone): Promise<Usage> {
     ok: true,
     title: zoneName(zone),
     url: zone.url ?? '',
+    linkName: zone.linkName ?? '',
     live: isLive(zone),
     mine: !zone.teamZone,
     passwordSet: zone.passwordSet === true,

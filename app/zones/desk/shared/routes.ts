@@ -105,6 +105,8 @@ export interface Usage {
   ok: true;
   title: string;
   url: string;
+  /** The name that the user gave the link. */
+  linkName: string;
   live: boolean;
   /** False for a zone that a teammate shared. */
   mine: boolean;

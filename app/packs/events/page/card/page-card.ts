@@ -145,13 +145,14 @@ function actions({ evRoom }: CardContext): Html {
 }
 
 export function _epPageMenu(pressed: HTMLButtonElement): void {
-  const { id = '', url } = _epRoom ?? {};
+  const { id = '', url, linkName } = _epRoom ?? {};
   const isShared = _epRoom && isLive(_epRoom);
   const name = firstText(on._entityDetailState?.record ?? {}, 'name');
   openMenu(
     pressed,
     [
       ...(isShared ? [{ label: 'Show the sign-in code', icon: 'phone', run: () => on._epSignInQr(url, name) } as const] : []),
+      ...(isShared ? [{ label: 'Name its link…', icon: 'link', run: () => on._epLinkName(id, linkName) } as const] : []),
       { label: 'Pull registrations', icon: 'refresh', run: () => on._epPull(null) },
       { label: 'Reset page views', icon: 'eye', run: () => on._epViewsReset(on._entityDetailState?.id ?? '') },
       'line',

@@ -114,6 +114,10 @@ export async function _eventRoomCopy(id: string, button: Element | null): Promis
   if (room?.url && (await copyText(room.url))) sayOn(button, '✓ Copied', 1400);
 }
 
+export async function _epLinkName(id: string, linkName: string | undefined): Promise<void> {
+  if (await on._linkNameAsk('event', id, linkName)) await redraw();
+}
+
 export async function _epCopyRegLink(given: Element | null, link: string): Promise<void> {
   if (!(await copyText(link))) return;
   sayOn(given, '✓', 1200);
