@@ -60,8 +60,8 @@ function typed(dialog: ParentNode): Partial<Opportunity> | string {
   };
 }
 
-/** Gives the sentence that says why the deal could not be added; empty once it is. */
-async function add(dialog: ParentNode, home: Home): Promise<string> {
+/** Gives the deal, or the sentence that says why it could not be added. */
+async function add(dialog: ParentNode, home: Home): Promise<Opportunity | string> {
   const deal = typed(dialog);
   if (typeof deal === 'string') return deal;
   const own = belongsTo(home);
@@ -72,7 +72,7 @@ async function add(dialog: ParentNode, home: Home): Promise<string> {
   if (home.type === 'contact')
     await on._logStatusEvent(`Opportunity created: ${deal.name}${deal.amount === undefined ? '' : ` (${fmtAmount(deal.amount)})`}`);
   on.showToast({ kind: 'success', title: `${deal.name} was added` });
-  return '';
+  return answer.opp;
 }
 
 /** `who` stands after the name. */
@@ -109,6 +109,7 @@ export async function openNewDeal(): Promise<void> {
 /** Asks for a new deal and puts it on the record. */
 export async function openAddDeal(type: string, id: string): Promise<void> {
   const page = on._entityDetailState;
+  const isInRoom = Boolean(page?.roomId) && page?.roomId === on._oppAddRoomCtx?.roomId;
   const home = { type, id, record: page?.id === id ? page.record : { id } };
   const own = belongsTo(home);
   const { people, products } = await readChoices(own.companyId ?? '');
@@ -125,12 +126,15 @@ export async function openAddDeal(type: string, id: string): Promise<void> {
   });
   dialog.querySelector('form')?.addEventListener('submit', (sent) => {
     sent.preventDefault();
-    void add(dialog, home).then(async (why) => {
+    void add(dialog, home).then(async (added) => {
       const place = dialog.querySelector('#oppWhy');
-      if (place) place.textContent = why;
-      if (why) return;
+      if (place) place.textContent = typeof added === 'string' ? added : '';
+      if (typeof added === 'string') return;
       dialog.close();
       await on._entityDetailRefresh();
+      // The deal is on the user's own record; the others see it once it is shared.
+      const item = { kind: 'opportunities', entityType: 'opportunity', record: added, label: added.name ?? '' };
+      if (isInRoom) await on._maybeShare({ accountId: id, rootType: type, ...item });
     });
   });
 }
