@@ -13,6 +13,7 @@ import { startCloud } from '../services/cloud/start.ts';
 import { buildApp, serverBundle } from './build-server.ts';
 import { runServer } from './run-server.ts';
 import { sizeFor } from './sample-book/book.ts';
+import { publishZones } from './sample-book/live-zones.ts';
 import { writeBook } from './sample-book/write.ts';
 
 const dataDir = resolve('demo');
@@ -49,7 +50,10 @@ const send = async ({ method, path }: { method: string; path: string }, sent?: o
 const aiLacking = { url: cloud.address + cloudPaths.aiProxyUrl, at: new Date().toISOString() };
 const { installId = '', userEmail: email = '' } = await send(readConfig);
 await send(writeConfig, { ...smtp.settings, gmailEmail: email, appToken: cloud.callers.issue({ email, installId }), aiLacking });
-if (isNew) await send(installPack, { id: 'real_estate', sample: true });
+if (isNew) {
+  await send(installPack, { id: 'real_estate', sample: true });
+  await publishZones(cloud, email, send);
+}
 await server.stop();
 
 Object.assign(process.env, environment, { ZOVIRA_DATA_DIR: dataDir });

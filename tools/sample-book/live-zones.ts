@@ -1,0 +1,23 @@
+// Brings the book's published zones up on a cloud of one's own, with what readers did there.
+import type { AnyRecord } from '#core/shared/records.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
+import { isLive } from '#zones/hub/shared/zone.ts';
+import type { Cloud } from '../../services/cloud/cloud.ts';
+
+type Ask = (route: { method: string; path: string }, sent?: object) => Promise<object>;
+
+export async function publishZones({ db, address }: Cloud, owner: string, ask: Ask): Promise<void> {
+  const table = '/api/entity/prospect_room';
+  const { records } = (await ask({ method: 'GET', path: table })) as { records: AnyRecord[] };
+  const zones = (records as Zone[]).filter(isLive);
+  const room = db.prepare(
+    "INSERT INTO rooms (token, owner, previewKey, build, viewers, createdAt, updatedAt) VALUES (?, ?, ?, '', '{}', ?, '')",
+  );
+  const act = db.prepare('INSERT OR IGNORE INTO room_acts VALUES (?, ?, ?, ?)');
+  for (const { id, roomToken = '', publishedAt, activity = [] } of zones) {
+    room.run(roomToken, owner, roomToken, publishedAt);
+    for (const done of activity) act.run(roomToken, done.at, done.kind, JSON.stringify(done));
+    await ask({ method: 'POST', path: table }, { record: { id, url: `${address}/r/${roomToken}`, previewKey: roomToken } });
+  }
+  await ask({ method: 'POST', path: '/api/zones-home/bulk' }, { op: 'update', ids: zones.map(({ id }) => id) });
+}
