@@ -122,6 +122,7 @@ export { _ROOM_HIDDEN_CARDS, _zvRoomCan, _zvRoomDrawable, _zvRoomFollowing, _zvR
 export { _ensureMyIdentity, _myIdentity, _roomDirectionBadge, _roomIsMine, _siteBeacon, _siteBeaconMade } from './view/identity.ts';
 export { _roomCloseMini, _roomMiniModal } from './view/mini-modal.ts';
 export {
+  _portalNew,
   _portalPreview,
   _portalRender,
   _ptlCard,

@@ -13,7 +13,7 @@ import { answerAskAi } from './rooms/ask-ai.ts';
 import { answerChat, chatKind } from './rooms/chat.ts';
 import { _fanoutRoomChange, liveRoom, recordDelivery, roomDelivery, sendWhole } from './rooms/delivery.ts';
 import { roomKinds } from './rooms/inbound.ts';
-import { pushItem, removeItem } from './rooms/items.ts';
+import { followOrganization, pushItem, removeItem } from './rooms/items.ts';
 import { answerLayoutFollow } from './rooms/layout-follow.ts';
 import { answerPeople } from './rooms/people.ts';
 import { answerIdentity } from './identity.ts';
@@ -69,6 +69,9 @@ export const sharing: ServerFeature = {
   },
   transportKinds: { ...receivedKinds, ...roomKinds, ...connectionKinds, room_chat: chatKind },
   retried: [recordDelivery, roomDelivery],
+  onWrite({ table, record }, app) {
+    return table === 'org' ? followOrganization(app, record) : undefined;
+  },
   cardContracts: { sharing: sharingCard },
   start(app) {
     keepTakingIn(app);

@@ -15,6 +15,7 @@ export const _SHARE_PAYLOAD_ALLOW: ReadonlyMap<string, readonly string[]> = new 
       companyAddress companyCity companyState companyZip companyCountry companyLinkedinUrl companyRevenue companyEmployees companyIndustry
       companyDescription`),
   ],
+  ['org', words('id name url description productInfo')],
   ['contact', person],
   ['lead', person],
   ['opportunity', words('id name amount value stage status closeDate product products company contactName createdAt')],

@@ -134,8 +134,8 @@ export const previewShare: Route<ShareRequest, Done & { sections: PreviewSection
   'POST',
   '/api/shared/preview',
 );
-/** Sends a draft to its recipients. */
-export const sendRoom: Route<OfRoom, Sent> = route('POST', '/api/shared/room/send');
+/** Sends a draft to its recipients; who has no zovira yet gets an invitation by mail. */
+export const sendRoom: Route<OfRoom, Sent & { mailErrors: string[] }> = route('POST', '/api/shared/room/send');
 export const readRoom: Route<OfRoom, Done & { room: SharedRoom; nodes: SharedNode[] }> = route('GET', '/api/shared/room');
 
 export const stoppedRooms: Route<object, Done & { rooms: SharedRoom[] }> = route('GET', '/api/shared/rooms/stopped');

@@ -27,10 +27,17 @@ function liveWays({ type, id, record }: Open, noun: string): MenuItem[] {
     label: 'Put it on a teammate’s page',
     detail: 'their Work Zone: the accounts you share, in any browser, kept current',
   };
+  const portal: MenuItem = {
+    id: 'edPortal',
+    icon: 'send',
+    label: 'Open a portal for them',
+    detail: 'what you sell and your materials, in their own zovira',
+  };
   return [
     { ...teammate, run: () => on.openShareAccountModal(type, id, name) },
     ...(/^(?:company|contact|opportunity|lead)$/.test(type) ? [{ ...page, run: () => on._tzOpen(id, type) }] : []),
     ...(type === 'company' ? [{ ...zone, run: () => on._zvZoneLaunch(id) }] : []),
+    ...(type === 'company' ? [{ ...portal, run: () => on._portalNew(id, name) }] : []),
   ];
 }
 

@@ -25,8 +25,9 @@ export async function loadSharedRoom(roomId: string, mount: HTMLElement | null =
   if (!answer.ok) return void (mount.innerHTML = empty({ text: answer.error, alert: true }).text);
   const room = answer.record as SharedRoom;
   const context = contextOf(room);
-  if (isPortal(room) && !isSender(room)) {
-    _portalRender(room, context.nodes, context.shared, context.prov, mount, 'live');
+  if (isPortal(room)) {
+    if (isSender(room)) mount.innerHTML = sellersPortal(context).text;
+    else _portalRender(room, context.nodes, context.shared, context.prov, mount, 'live');
     return mount.insertAdjacentHTML('afterbegin', roomBar(room, false).text);
   }
   const type = room.rootType || 'company';
@@ -37,7 +38,7 @@ export async function loadSharedRoom(roomId: string, mount: HTMLElement | null =
   // Somebody went back to the record meanwhile, whose page keeps its buttons.
   if (!mount.isConnected || mount.closest('[hidden]')) return;
   on._entityDetailState = { type, id: roomId, roomId, scope: 'room', record: { ...room }, layout, mountEl: mount };
-  mount.innerHTML = html`${roomBar(room)}${roomTools(context)}${isPortal(room) && sellersPortal(context)}
+  mount.innerHTML = html`${roomBar(room)}${roomTools(context)}
     ${on._edViewBoard(layout, cardContext(context))}${_roomContextHtml(room, context.nodes)}`.text;
   placeFollowMark(roomId, type, mount);
 }

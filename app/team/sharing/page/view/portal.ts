@@ -10,7 +10,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { removeRoomItem, type SharedNode } from '../../shared/room-view.ts';
-import { sendRoom, type SharedRoom } from '../../shared/share-routes.ts';
+import { createRoom, sendRoom, type SharedRoom } from '../../shared/share-routes.ts';
 import { closeDialog, say, tellUndelivered, typedIn } from '../pieces.ts';
 import { contextOf, type RoomContext } from './context.ts';
 import { _roomFetch, _roomPush, changed } from './push.ts';
@@ -52,6 +52,16 @@ export function _roomPortalToolsHtml({ id, draft, sentAt, partnerRef }: SharedRo
     <p class="share-status muted">${guidance}</p>`;
 }
 
+/** Starts a portal for one person of a company. They see nothing of it until it is sent. */
+export async function _portalNew(partnerCompanyId: string, partnerRef: string): Promise<void> {
+  const person = await on._zvContactPick({ title: `Who at ${partnerRef} is the portal for?`, companyId: partnerCompanyId });
+  if (!person) return;
+  const asked = { rootType: 'org', rootId: 'org_main', includeContactIds: [], recipientMeta: [], message: '', draft: true };
+  const answer = await ask(createRoom, { ...asked, recipientContactIds: [person.id], partnerCompanyId, partnerRef });
+  if (!answer.ok) return say('error', 'Could not start the portal', answer.error);
+  await on._saOpenRoom(answer.roomId);
+}
+
 export async function _roomPortalSend(roomId: string, pressed?: HTMLButtonElement): Promise<void> {
   if (!roomId) return;
   const label = pressed?.innerHTML;
@@ -59,13 +69,12 @@ export async function _roomPortalSend(roomId: string, pressed?: HTMLButtonElemen
   const answer = await ask(sendRoom, { roomId });
   Object.assign(pressed ?? {}, { disabled: false, innerHTML: label });
   if (!answer.ok) return say('error', answer.error || 'Send failed');
-  tellUndelivered(answer);
-  const { sentTo } = answer;
-  await changed(
-    roomId,
-    'Sent',
-    sentTo === undefined ? 'The prospect can now access the portal.' : `Delivered to ${counted(sentTo, 'recipient')}.`,
-  );
+  const { sentTo, waiting, mailErrors } = answer;
+  tellUndelivered({ failed: answer.failed });
+  if (mailErrors.length) say('warning', 'An invitation did not go', mailErrors.join(' · '));
+  const invited = waiting.length > 0 && `${waiting.join(', ')} gets an invitation, and the portal once zovira is set up there.`;
+  const delivered = sentTo === undefined ? 'The prospect can now access the portal.' : `Delivered to ${counted(sentTo, 'recipient')}.`;
+  await changed(roomId, 'Sent', invited || delivered);
 }
 
 /** Only a web address becomes a link: the other side wrote it. */

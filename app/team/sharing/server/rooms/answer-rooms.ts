@@ -72,6 +72,7 @@ async function create(app: App, request: NewShare): Promise<Delivery & { roomId:
       rootLabel: nodes[0].label,
       rootType,
       rootOriginId,
+      ...(rootType === 'org' && { portal: true }),
       ownerInstallId: me.installId,
       ownerEmail: myAddress(app),
       ownerName: me.name,
@@ -164,10 +165,12 @@ export const answerRooms: Answered[] = [
     needTransport(app);
     const room = ownRoom(app, sent.roomId, 'send it');
     if (!room.collaborators?.length) throw new Refusal('Add a recipient first.');
-    return {
-      ok: true,
-      ...(await changeAndSend(app, room, { draft: undefined, sentAt: room.sentAt ?? nowText(app), ownerEmail: myAddress(app) })),
-    };
+    const change = { draft: undefined, sentAt: room.sentAt ?? nowText(app), ownerEmail: myAddress(app) };
+    const delivery = await changeAndSend(app, room, change);
+    // Who has no zovira yet would not hear of it otherwise.
+    const invited = room.draft ? delivery.waiting : [];
+    const mailErrors = (await Promise.all(invited.map((to) => invite(app, to, room, room.message ?? '')))).flat();
+    return { ok: true, ...delivery, mailErrors };
   }),
   answer(acceptRoom, { roomId, copyToOwn: flag, merge: flag }, async (sent, app) => {
     const room = liveRoom(app, sent.roomId);

@@ -24,6 +24,8 @@ export function _senderIdentity(config: Config): Record<'company' | 'url' | 'des
   };
 }
 
+export const organizationId = 'org_main';
+
 export function labelOf(type: string, record: Fields): string {
   const label =
     firstText(record, 'label') || displayName(type, record) || firstText(record, 'subject', 'filename', 'text', 'content', 'description');
@@ -44,7 +46,16 @@ export function newNode(app: App, share: NonNullable<SharedNode['share']>, entit
   };
 }
 
+/** What a prospect's portal shows: the user's own organization, as it describes itself. */
+function ownOrganization(app: App): AnyRecord {
+  const { company, url, description } = _senderIdentity(app.loadConfig());
+  const { name = '', productInfo = '' } = app.store.get('org', organizationId) ?? {};
+  if (!name && !company) throw new Refusal('Your organization has no name yet. Give it one on the Organization page.');
+  return { id: organizationId, name: name || company, url, description, productInfo };
+}
+
 export function rootRecord(app: App, type: string, id: string): AnyRecord {
+  if (type === 'org') return ownOrganization(app);
   if (!isTableName(type) || ![..._shareableTypes(app), 'list'].includes(type)) throw new Refusal('Records of that kind can’t be shared.');
   const record = app.store.get(type, id);
   if (!record) throw new Refusal(id ? 'That record is not on file any more.' : 'Pick the account to share.');

@@ -4,13 +4,14 @@ import { Refusal } from '#core/server/reply.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import type { OrgRecord } from '#team/organization/shared/routes.ts';
 import { _shareProjectPayload } from '../../shared/payload.ts';
-import { _roomOwnedByMe, rootNodeOf } from '../../shared/room-rules.ts';
+import { _roomOwnedByMe, isStopped, rootNodeOf } from '../../shared/room-rules.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
 import type { Delivery, SharedRoom } from '../../shared/share-routes.ts';
 import { shareStamps } from '../door.ts';
 import { _fanoutRoomChange, liveRoom, myAddress, nowText, ownRoom, sendWhole } from './delivery.ts';
-import { newNode } from './graph.ts';
+import { newNode, organizationId } from './graph.ts';
 import { makeRoomNotes } from './room-notes.ts';
 
 const mostRemembered = 2000;
@@ -84,6 +85,13 @@ export async function changeRoot(app: App, roomId: string, fields: Record<string
   const room = liveRoom(app, roomId);
   await writeRoot(app, room, fields);
   await _fanoutRoomChange(app, room, { kind: 'room_item', rootFields: fields });
+}
+
+/** Prospects' portals show what the organization says of itself now. */
+export async function followOrganization(app: App, { name = '', productInfo = '' }: OrgRecord): Promise<void> {
+  const portals = await app.store.find('shared_room', { rootOriginId: organizationId });
+  const own = portals.filter((room) => room.rootType === 'org' && !isStopped(room) && _roomOwnedByMe(room, app.loadConfig()));
+  for (const { id } of own) await changeRoot(app, id, { ...(name && { name }), productInfo });
 }
 
 /** A field that was shared already keeps its value, which the others may have changed. */

@@ -5,6 +5,7 @@ import type { TestApp } from '#core/server/testing.ts';
 import { sendToRoom } from '#ai/chat/shared/conversations.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { features } from '#features.server.ts';
+import { changeOrg } from '#team/organization/shared/routes.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { removeRoomItem } from '../../shared/room-view.ts';
 import * as routes from '../../shared/share-routes.ts';
@@ -151,6 +152,28 @@ test('nobody changes a room beyond their part in it, or plants one in the userâ€
   await cy.use(transport).shareHubPush({ kind: 'room_sync', id: 'bait', roomId: 'bait', toEmail: annAt, room: bait });
   await takeIn(ann);
   expect([labelsIn(ann, 'bait'), ann.store.get('shared_room', 'bait')?.shareSettings, notesOf(ann)]).toEqual([['Planted'], undefined, []]);
+});
+
+test('a prospect gets the portal once it is sent, and it follows what the organization says of itself', async () => {
+  await using world = await startWorld(features, [annAt, benAt]);
+  const [ann, ben] = world.installs;
+  await takeIn(ann, ben);
+  await ann.api(changeOrg, { name: 'Quill', productInfo: 'Pens' });
+  await ann.store.put('contact', { id: 'ben', firstName: 'Ben', email: benAt });
+  const request = { rootType: 'org', rootId: 'org_main', includeContactIds: [], recipientContactIds: ['ben'], recipientMeta: [] };
+  const portal = { ...request, message: '', partnerCompanyId: 'birch', partnerRef: 'Birch', draft: true };
+  const { roomId } = await askSelf(ann, routes.createRoom, portal);
+  await takeIn(ben);
+  expect(ben.store.get('shared_room', roomId)).toBeNull();
+  await ann.api(routes.sendRoom, { roomId });
+  const said = async (): Promise<unknown> => {
+    await takeIn(ben);
+    const room = ben.store.get('shared_room', roomId);
+    return [room?.portal, room?.nodes?.[0]?.payload?.['productInfo']];
+  };
+  expect(await said()).toEqual([true, 'Pens']);
+  await ann.api(changeOrg, { productInfo: 'Pens and ink' });
+  await expect.poll(said).toEqual([true, 'Pens and ink']);
 });
 
 test('a draft goes once it is sent; a stopped share takes nothing until it is allowed again; what the hub missed follows', async () => {
