@@ -14,9 +14,11 @@ export async function publishZones({ db, address }: Cloud, owner: string, ask: A
     "INSERT INTO rooms (token, owner, previewKey, build, viewers, createdAt, updatedAt) VALUES (?, ?, ?, '', '{}', ?, '')",
   );
   const act = db.prepare('INSERT OR IGNORE INTO room_acts VALUES (?, ?, ?, ?)');
-  for (const { id, roomToken = '', publishedAt, activity = [] } of zones) {
+  const time = db.prepare("INSERT INTO room_time VALUES (?, ?, '', ?)");
+  for (const { id, roomToken = '', publishedAt, activity = [], engage = {} } of zones) {
     room.run(roomToken, owner, roomToken, publishedAt);
     for (const done of activity) act.run(roomToken, done.at, done.kind, JSON.stringify(done));
+    for (const [ref, ms] of Object.entries(engage)) time.run(roomToken, ref, ms);
     await ask({ method: 'POST', path: table }, { record: { id, url: `${address}/r/${roomToken}`, previewKey: roomToken } });
   }
   await ask({ method: 'POST', path: '/api/zones-home/bulk' }, { op: 'update', ids: zones.map(({ id }) => id) });

@@ -34,7 +34,11 @@ test('one preview allows one share, for half an hour, and outlasts a failure', a
   expect(await share('ann lee', true)).toBe('Tool error: No line.');
   isDown = false;
   const both = await Promise.all([share('ANN@x.test', true), share('ANN@x.test', true)]);
-  expect(both).toEqual(['Shared company "Harlow" with ann@x.test. Invite sent · shared account R.', expect.stringMatching(notShown)]);
+  // Which of the two comes first is open.
+  expect(both.toSorted()).toEqual([
+    expect.stringMatching(notShown),
+    'Shared company "Harlow" with ann@x.test. Invite sent · shared account R.',
+  ]);
 
   await share('bo@x.test');
   app.now = () => Date.now() + 31 * 60_000;

@@ -29,10 +29,11 @@ function asWords(type: string): string {
 
 /** The usual title of a card on the open record's page. */
 export function _sectionLabelScoped(type: string, entityScope = false): string {
-  const recordType = on._entityDetailState?.type;
+  const { type: recordType, scope } = on._entityDetailState ?? {};
   const section = SECTION_REGISTRY[type];
   const here = recordType && titleHere(type, recordType);
-  return here || (entityScope && section?.labelEntity) || section?.label || asWords(type);
+  // In a shared view a card holds what was shared, and not what its page's title says.
+  return here || (entityScope && scope !== 'room' && section?.labelEntity) || section?.label || asWords(type);
 }
 
 /** A card's title: the user's own, else the usual one. */

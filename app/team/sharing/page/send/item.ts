@@ -80,6 +80,7 @@ export async function _pushShare(roomId: string, { entityType, kind, record, lab
   if (!answer.ok) return say('error', 'Share failed', answer.error);
   say('success', 'Shared', `${label} is now in the shared account.`);
   tellUndelivered(answer);
+  await on.loadSharedRoom(roomId);
 }
 
 export async function _maybeShare(item: ItemToShare): Promise<void> {
