@@ -2,6 +2,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, facts } from '#core/page/kit.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { wordsOf } from '../../shared/activity-types.ts';
 import { labelOfType } from '../activities/card.ts';
 import { dayTitle } from './days.ts';
@@ -27,8 +28,14 @@ function link(url: string | undefined): Html | '' {
   return url && /^https?:\/\//i.test(url) ? html`<a href="${url}" target="_blank" rel="noopener noreferrer">${url}</a>` : '';
 }
 
+/** Those who are invited, by name; a meeting on the books may hold them as bare texts. */
+function invitedTo({ guests, ref }: Entry): string[] {
+  const all: unknown[] = guests ?? (Array.isArray(ref?.attendees) ? ref.attendees : []);
+  return all.flatMap((one) => (typeof one === 'string' ? one : firstText(Object(one), 'name', 'email')) || []);
+}
+
 function detailsOf(entry: Entry): Html {
-  const { ref, dateKey, endKey, calName, sub } = entry;
+  const { ref, dateKey, endKey, calName, sub, guests } = entry;
   const block = on._zvCalDetailHtml(entry);
   const lines: [string, unknown][] = [
     ['When', `${dayTitle(dateKey)}${endKey && ` – ${dayTitle(endKey)}`} · ${timesOf(entry)}`],
@@ -38,7 +45,7 @@ function detailsOf(entry: Entry): Html {
     [ref ? 'For' : 'Where', sub],
     ['Join', !block && link(ref?.meetingUrl || ref?.joinUrl || entry.meetUrl)],
     ['Link', !block && link(entry.url)],
-    ['Guests', !block && entry.guests?.map(({ name, email }) => name || email).join(', ')],
+    ['Guests', !(block && (guests?.length || ref?.gcalResponses?.length)) && invitedTo(entry).join(', ')],
   ];
   const notes = ref ? notesOf(ref) : !block && entry.description;
   return html`${facts(lines.filter(([, value]) => value))}${notes && html`<p class="cal-notes">${notes}</p>`}${block}${ref && withOthers(ref)}`;

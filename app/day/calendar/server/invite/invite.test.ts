@@ -142,6 +142,7 @@ test('an invitation goes through Google, else as a file that calendar programs o
     tomorrow,
   ]);
   expect(event.attendees.map((one) => one.getFirstValue())).toEqual(['mailto:elin@marsvik.example']);
+  expect(app.store.get('activity', 'five')?.attendees).toEqual([{ email: 'elin@marsvik.example', name: '' }]);
 
   await app.saveConfig({ googleOAuth: signIn });
   const sent = { ok: true, gcal: true, meetUrl: 'https://meet.google.com/event1' };

@@ -50,9 +50,11 @@ async function invite(app: App, asked: InviteRequest): Promise<InviteMade | { ok
   const earlier = app.store.get('activity', activityId);
   // A second press, after an answer that was lost, sends no second invitation.
   if (earlier?.gcalEventId && !earlier.gcalCancelledAt) return { ok: true, gcal: true, meetUrl: earlier.meetingUrl ?? '' };
+  // Prep, the meeting log and the thank-you ask the meeting who is there.
+  const attendees = guests.map(({ email, name = '' }) => ({ email, name }));
+  if (earlier && guests.length) await app.store.patch('activity', activityId, { attendees });
   // Where an Outlook is connected, Google takes none; without one it gives a meeting by video its link.
   if (google.takesInvite(undefined, guests.length)) {
-    const attendees = guests.map(({ email, name }) => ({ email, ...(name && { name }) }));
     const sent = await google.invite({ subject, start, end, description, location, attendees, meet, activityId });
     return sent.ok ? { ok: true, gcal: true, meetUrl: sent.meetUrl } : sent;
   }

@@ -2,7 +2,9 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { memGuard } from '#core/server/perf/mem-guard.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Attendee, Meeting } from '#day/calendar/shared/meeting.ts';
 import { _ownMailIdentity, type MailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -32,12 +34,19 @@ export const aheadOf: Service<Ahead> = service('whom the meetings ahead are with
 
 const listOf = (attendees: unknown): Attendee[] =>
   (Array.isArray(attendees) ? attendees : []).flatMap((one) => {
-    const { email, name } = typeof one === 'string' ? { email: one, name: '' } : (Object(one) as Partial<Attendee>);
-    return email?.includes('@') ? [{ email, name: name ?? '' }] : [];
+    if (typeof one === 'string') return _emailHeaderAddrs(one);
+    const { email, name = '' } = Object(one) as Partial<Attendee>;
+    return email?.includes('@') ? [{ email, name }] : [];
   });
 
+/** Who was invited to a meeting on the books, and who is tagged on it. */
+function peopleOn({ store }: App, { attendees, contactId, contactIds = [] }: Activity): Attendee[] {
+  const tagged = store.findLeanIds('contact', [...new Set([...(contactId ? [contactId] : []), ...contactIds])]);
+  return [...listOf(attendees), ...tagged.map((person) => ({ email: person.email ?? '', name: displayName('contact', person) }))];
+}
+
 function meetingOf(activity: Activity): Meeting {
-  const { id, subject, meetingStart: startsAt, meetingEnd: endsAt, meetingUrl, joinUrl, attendees, notes } = activity;
+  const { id, subject, meetingStart: startsAt, meetingEnd: endsAt, meetingUrl, joinUrl, notes } = activity;
   return {
     id: ofActivity + id,
     source: 'activity',
@@ -45,7 +54,6 @@ function meetingOf(activity: Activity): Meeting {
     ...(startsAt && { startsAt }),
     ...(endsAt && { endsAt }),
     url: joinUrl || meetingUrl || '',
-    attendees: listOf(attendees),
     ...(notes && { agenda: notes }),
   };
 }
@@ -90,7 +98,14 @@ export function makeAhead(app: App): Ahead {
     const record = id && store.get(type, id);
     if (!record) return undefined;
     const name = displayName(type, record);
-    return { type, id, name, company: type === 'company' ? name : String(Reflect.get(record, 'company') ?? ''), companyId };
+    // A person's account is what the meeting is about, too.
+    return {
+      type,
+      id,
+      name,
+      company: type === 'company' ? name : firstText(record, 'company'),
+      companyId: companyId || firstText(record, 'companyId'),
+    };
   }
 
   function joined(meeting: Meeting, book: Book, direct?: RecordRef): MeetingCandidate {
@@ -137,7 +152,7 @@ export function makeAhead(app: App): Ahead {
       }
       for (const activity of alone(rows, activities)) {
         await pause();
-        found.push(joined(meetingOf(activity), book, recordOf(activity)));
+        found.push(joined({ ...meetingOf(activity), attendees: peopleOn(app, activity) }, book, recordOf(activity)));
       }
       return inOrder(found);
     },

@@ -157,9 +157,11 @@ test('a meeting on the books, or none at all, is prepared for the record that is
     activityType: 'meeting',
     subject: 'Site visit',
     companyId: 'harlow',
+    contactIds: ['dana'],
     meetingStart: '2026-03-21T09:00:00Z',
   });
   expect(await app.api(writePrep, { meetingId: 'Act-1' })).toMatchObject({ prep: { id: 'act:Act-1', rec: { id: 'harlow' } } });
+  expect(asked.at(-1)?.text).toContain('Attending from their side: Dana Lee (Buyer)');
   expect(app.store.get('activity', 'Act-1')?.prepAt).toBeTruthy();
   const alone = await app.api(writePrep, { type: 'contact', id: 'dana', name: 'Dana Lee', title: 'Lunch', when: '2026-03-21T12:00:00Z' });
   expect(alone).toMatchObject({ prep: { rec: { type: 'contact', id: 'dana', companyId: 'harlow' }, doc: { via: 'sections' } } });
