@@ -1,9 +1,9 @@
 // Rows of deals, with their grades, and the full report on the account of one.
 import { ask } from '#core/page/ask.ts';
 import { drawInto } from '#core/page/form-lines.ts';
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, trusted, type Html } from '#core/page/html.ts';
-import { button, pill } from '#core/page/kit.ts';
+import { button } from '#core/page/kit.ts';
 import { companyReport } from '#book/record-page/shared/report-routes.ts';
 import { dealRating, type RatedDeal } from '#book/deals/shared/rating-routes.ts';
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
@@ -48,11 +48,14 @@ export function dealEnd(deal: DealOnScreen): { grade: Html; report: Html | '' } 
   };
 }
 
-const toneOf = (grade: string): 'green' | 'amber' | 'red' => (/^[AB]/.test(grade) ? 'green' : grade.startsWith('C') ? 'amber' : 'red');
-function badge({ grade, score }: Partial<RatedDeal>): Html {
+function badge({ grade = '', score }: Partial<RatedDeal>): Html {
   const title = `Deal grade ${grade}${score === undefined ? '' : ` · ${score}/100`}`;
-  return html`<span title="${title}">${pill(grade ?? '', toneOf(grade ?? ''))}</span>`;
+  return html`<span class="pill ${on._gradeTone(grade)}" title="${title}">${grade}</span>`;
 }
+
+/** The deals that were graded since the page was last opened; the grades of others show until they are read again. */
+const graded = new Set<string>();
+export const renewGrades = (): void => graded.clear();
 
 /** Grades the deals on screen, one after the other; one that can't be graded stays without. */
 export async function _tdDealGrades(): Promise<void> {
@@ -60,9 +63,11 @@ export async function _tdDealGrades(): Promise<void> {
   const deals = [...new Set(rows.flatMap(({ oppId }) => oppId || []))].slice(0, mostGraded);
   for (const oppId of deals) {
     if (rows !== _tdDealIx) return;
-    const rating = _tdRatings[oppId] ?? (await ask(dealRating, { oppId }));
+    const known = graded.has(oppId) && _tdRatings[oppId];
+    const rating = known || (await ask(dealRating, { oppId }));
     if (!rating.ok || !rating.grade) continue;
     _tdRatings[oppId] = rating;
+    graded.add(oppId);
     for (const [at, row] of rows.entries()) {
       const cell = row.oppId === oppId && rows === _tdDealIx && document.querySelector(`[data-td-grade="${at}"]`);
       if (cell) cell.innerHTML = badge(rating).text;

@@ -18,6 +18,7 @@ export {
   _tdForecastLoad,
   _tdQbrApply,
   _tdQbrData,
+  _tdQbrDiscard,
   _tdQbrDraft,
   _tdQbrHtml,
   _tdQbrLoad,

@@ -51,15 +51,15 @@ export async function _tdRosterOpen(): Promise<void> {
     body: html`<p class="muted">The dashboard counts these people. Until somebody is here, it counts everyone in your organization.</p>
       ${members.length ? members.map(memberRow) : empty({ text: 'Nobody yet.' })}
       ${suggested.length > 0 && html`${sectionHead({ title: 'They may belong here', count: suggested.length })}${suggested.slice(0, 12).map(suggestedRow)}`}
-      ${sectionHead({ title: 'Somebody else' })}${field({ label: 'Email', type: 'email', more: { id: 'tdRosterEmail' } })}${field({ label: 'Name', more: { id: 'tdRosterName' } })}
+      ${sectionHead({ title: 'Somebody else' })}${field({ label: 'Email', type: 'email', more: { id: 'tdRosterEmail' } })}${field({ label: 'Name', more: { id: 'tdRosterName' } })}${field({ label: 'Also called', more: { id: 'tdRosterAlias', placeholder: 'Another spelling, as deals name their owner' } })}
       <div class="acts">${button({ label: 'Add', kind: 'line', press: call('_tdRosterAddTyped') })}</div><p id="tdRosterMsg" class="late" role="alert"></p>`,
     actions: button({ label: 'Done', kind: 'primary', press: call('_dialogClose', element) }),
   });
 }
 
 export function _tdRosterAddTyped(): Promise<void> {
-  const [email, name] = [typed('tdRosterEmail'), typed('tdRosterName')];
-  if (email || name) return _tdRosterPost({ email, name, source: 'typed' });
+  const [email, name, alias] = [typed('tdRosterEmail'), typed('tdRosterName'), typed('tdRosterAlias')];
+  if (email || name) return _tdRosterPost({ email, name, source: 'typed', ...(alias && { aliases: [alias] }) });
   drawInto('tdRosterMsg', html`Enter an email address, or a name if you only have that.`);
   return Promise.resolve();
 }

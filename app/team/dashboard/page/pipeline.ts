@@ -31,6 +31,9 @@ export let _tdQbrData: QbrAnswer | null = null;
 const drafts = new Map<string, Drafted>();
 export let _tdFc: ForecastAnswer | null = null;
 export const dropForecast = (): void => void (_tdFc = null);
+/** What was read before the page was last opened; it shows until it is read again. */
+let [isReviewOld, isForecastOld] = [false, false];
+export const renewPipeline = (): void => void ([isReviewOld, isForecastOld] = [true, true]);
 
 const body = 'tdTab';
 const tell = (kind: 'success' | 'error' | 'info', title: string, msg?: string): void => void on.showToast({ kind, title, msg });
@@ -54,7 +57,16 @@ function qbrRow(row: QbrRow): Html {
       <span>${account(company, companyId)}</span><span class="grow"></span><span class="muted">${stage}${rep && ` · ${rep}`}</span>${figure(closeDate, 'muted')}<b class="num">${_tdMoney(amount)}</b></header>
     <dl class="td-fields">${fields}</dl>
     <div class="acts">${isBlank && button({ label: 'Draft the blanks', icon: 'sparkle', small: true, press: call('_tdQbrDraft', oppId) })}${report}</div>
-    <div id="tdDraft_${oppId}"></div></article>`;
+    <div id="tdDraft_${oppId}">${draftBox(oppId)}</div></article>`;
+}
+
+/** What was drafted for a deal and is not saved yet. */
+function draftBox(oppId: string): Html | '' {
+  const drafted = drafts.get(oppId);
+  if (!drafted) return '';
+  return html`<div class="td-draft"><h4>Drafted from this deal’s notes — not saved</h4>
+      ${Object.entries(drafted).map(([key, said]) => html`<p><b>${labels[key] ?? key}</b> ${said}</p>`)}
+      <div class="acts">${button({ label: 'Save to the deal', kind: 'line', press: call('_tdQbrApply', oppId) })}${button({ label: 'Discard', press: call('_tdQbrDiscard', oppId) })}</div></div>`;
 }
 
 export function _tdQbrHtml(): Html {
@@ -77,10 +89,11 @@ export function _tdQbrHtml(): Html {
 }
 
 export async function _tdQbrLoad(force = false): Promise<void> {
-  if (!_tdQbrData || force) {
-    drawInto(body, waitingRows({ title: 'Reading the open deals…', rows: 6, marks: false }));
+  if (!_tdQbrData || force || isReviewOld) {
+    drawInto(body, _tdQbrData && !force ? _tdQbrHtml() : waitingRows({ title: 'Reading the open deals…', rows: 6, marks: false }));
     const answer = await ask(qbr, { rep: _tdQbrRep });
     _tdQbrData = answer.ok ? answer : null;
+    isReviewOld = false;
   }
   if (_tdTab !== 'qbr') return;
   drawInto(body, _tdQbrHtml());
@@ -105,12 +118,11 @@ export async function _tdQbrDraft(oppId: string): Promise<void> {
   if (!Object.keys(drafted).length)
     return drawInto(place, html`<p class="muted">${note || 'Nothing on this deal supports filling those in'} — they stay blank.</p>`);
   drafts.set(oppId, drafted);
-  drawInto(
-    place,
-    html`<div class="td-draft"><h4>Drafted from this deal’s notes — not saved</h4>
-      ${Object.entries(drafted).map(([key, said]) => html`<p><b>${labels[key] ?? key}</b> ${said}</p>`)}
-      <div class="acts">${button({ label: 'Save to the deal', kind: 'line', press: call('_tdQbrApply', oppId) })}${button({ label: 'Discard', press: call('_tdQbrLoad', true) })}</div></div>`,
-  );
+  drawInto(place, html`${draftBox(oppId)}`);
+}
+export function _tdQbrDiscard(oppId: string): Promise<void> {
+  drafts.delete(oppId);
+  return _tdQbrLoad(true);
 }
 
 export async function _tdQbrApply(oppId: string): Promise<void> {
@@ -199,10 +211,11 @@ export function _tdForecastHtml(): Html {
 }
 
 export async function _tdForecastLoad(force = false): Promise<void> {
-  if (!_tdFc || force) {
-    drawInto(body, waitingRows({ title: 'Reading the pipeline…', rows: 6, marks: false }));
+  if (!_tdFc || force || isForecastOld) {
+    drawInto(body, _tdFc && !force ? _tdForecastHtml() : waitingRows({ title: 'Reading the pipeline…', rows: 6, marks: false }));
     const answer = await ask(forecast, {});
     _tdFc = answer.ok ? answer : null;
+    isForecastOld = false;
   }
   if (_tdTab === 'forecast') drawInto(body, _tdForecastHtml());
 }

@@ -16,6 +16,7 @@ import { counters, type Counter, type RepRow } from '../shared/reps.ts';
 import { managerNumbers, type ManagerAnswer, type MonthPoint } from '../shared/routes.ts';
 import { ranges } from '../shared/windows.ts';
 import * as activity from './activity.ts';
+import { renewGrades } from './deals.ts';
 import * as pipeline from './pipeline.ts';
 import * as read from './read.ts';
 import * as state from './state.ts';
@@ -98,7 +99,8 @@ function scoreboard({ reps, months, hasRoster, paired }: ManagerAnswer): Html {
   const table = html`<div class="et td-table"><table><thead><tr><th>Rep</th>${columns.map((counter) => html`<th class="r">${counters[counter]}</th>`)}<th class="r">Last seen</th></tr></thead><tbody>${reps.map(line)}</tbody></table></div>`;
   const hint =
     !hasRoster && paired && html`<p class="hint td-pad">Everyone in your organization counts, until you say who is on your team.</p>`;
-  return html`${card({ title: 'Reps', count: reps.length, actions: views, body: reps.length ? html`${table}${hint}` : empty({ text: 'Nobody is on the team yet.', action: button({ label: 'Build the team', small: true, press: call('_tdRosterOpen') }) }) })}
+  const all = state._tdRep && button({ label: 'Clear filter', small: true, press: call('_tdSetRep', '') });
+  return html`${card({ title: 'Reps', count: reps.length, actions: html`${all}${views}`, body: reps.length ? html`${table}${hint}` : empty({ text: 'Nobody is on the team yet.', action: button({ label: 'Build the team', small: true, press: call('_tdRosterOpen') }) }) })}
     ${card({ title: 'Closed won by month', body: _tdMonthChart(months) || empty({ text: 'Nothing yet.' }) })}`;
 }
 
@@ -169,6 +171,8 @@ export async function _tdLoad(): Promise<void> {
   if (key !== _tdViewQS()) return;
   set({ data: answer.ok ? answer : null });
   activity.dropActivity();
+  pipeline.renewPipeline();
+  renewGrades();
   _tdRender();
 }
 

@@ -79,9 +79,9 @@ const answers: Answered[] = [
       await store.put('team_member', {
         ...known,
         id: known?.id ?? newId('Member-'),
-        name: called,
-        email: address,
-        ...(aliases && { aliases }),
+        name: called || (known?.name ?? ''),
+        email: address || (known?.email ?? ''),
+        ...(aliases && { aliases: [...new Set([...(known?.aliases ?? []), ...aliases.map((alias) => alias.trim()).filter(Boolean)])] }),
       });
       return { ok: true };
     },
