@@ -76,7 +76,7 @@ test('a Sales Room’s goals, quotas and rewards are worked out from the latest 
   );
   expect(await text(on._wrRewardsSection(room, card('ben', 600)))).toContain('You’re 400 pts from “Trip”');
   const chart = String(await on._wrPointsChart(Array.from({ length: 12 }, (_, at) => card(`m${at}`, 0))));
-  expect([chart.match(/class="wr-col/g)?.length, chart.match(/height:2%/g)?.length]).toEqual([10, 10]);
+  expect([chart.match(/class="wr-col/g)?.length, chart.match(/--share:2"/g)?.length]).toEqual([10, 10]);
   expect(rewardsIn('500 Lunch\n\n1,000 pts: A day off')).toEqual([
     { threshold: 500, reward: 'Lunch' },
     { threshold: 1000, reward: 'A day off' },

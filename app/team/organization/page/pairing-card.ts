@@ -1,4 +1,5 @@
 // The Dave Ridu card of the settings: the organization's key, the hub, and what the team has done lately.
+import './pairing-card.css';
 import { ask } from '#core/page/ask.ts';
 import { drawInto, formFoot, say, typed } from '#core/page/form-lines.ts';
 import { call, checked, element, on } from '#core/page/handlers.ts';
@@ -79,6 +80,11 @@ async function settle<Answer extends { ok: true }>(
 }
 const success = (title: string, msg?: string): void => void on.showToast({ kind: 'success', title, msg });
 
+/** Shows the card, and whatever else depends on the organization's key, as they are now. */
+async function keyChanged(): Promise<void> {
+  await Promise.all([_tsPanelRender(), on._rsBootStatus(), on._rsPanelRender()]);
+}
+
 export async function _tsImportKey(force: boolean): Promise<void> {
   const invite = typed('tsInvite');
   if (!invite) return _tsMsg('Paste the team invite or pairing string from your org admin first.', true);
@@ -93,14 +99,14 @@ export async function _tsImportKey(force: boolean): Promise<void> {
       success(`${outcome} · paired with ${orgName || orgId || 'your org'}`, `Dave Ridu is on. Key ${fingerprint}.`);
     }
     _tsMsg('');
-    await _tsPanelRender();
+    await keyChanged();
   });
 }
 
 export const _tsMintKey = (): Promise<void> =>
   settle(ask(routes.mintKey, {}), 'Could not mint the key.', ({ fingerprint }) => {
     success('Org key minted', `Fingerprint ${fingerprint}`);
-    return _tsPanelRender();
+    return keyChanged();
   });
 
 export async function _tsShowPairing(): Promise<void> {
@@ -181,7 +187,7 @@ export async function _zvTsCheckJoin(pressed: HTMLButtonElement): Promise<void> 
       `Approved · paired with ${answer.orgName || answer.orgId || 'your org'}`,
       answer.fingerprint && `Dave Ridu is on. Key ${answer.fingerprint}.`,
     );
-    return _tsPanelRender();
+    return keyChanged();
   }
   if (!answer.ok && (answer as { declined?: boolean }).declined) {
     on.showToast({ kind: 'error', title: 'Not approved', msg: answer.error });

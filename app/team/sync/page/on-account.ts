@@ -69,15 +69,16 @@ function told({ kind, entityRef: { name, email }, payload }: TeamNews): string {
     case 'note_retract':
       return 'retracted a note';
     default:
-      return '';
+      return text(payload['subject']) || name || '';
   }
 }
 
 function newsRow(news: TeamNews): Html {
   const { kind, who, t } = news;
+  const [what, said] = [kind.replaceAll('_', ' '), told(news)];
   return row({
-    title: told(news) || kind.replaceAll('_', ' '),
-    detail: `${kind.replaceAll('_', ' ')} · ${who}`,
+    title: said || what,
+    detail: said ? `${what} · ${who}` : who,
     figure: nearDay(new Date(t)),
   });
 }

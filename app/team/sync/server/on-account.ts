@@ -33,9 +33,12 @@ export async function teamOn(app: App, type: TableName, id: string): Promise<{ t
       isSubscribed: Boolean(tsSubs[member.installId]),
     }));
   const entries = record ? await newsOf(app, _rsRootOf(app, type, record).rec.id) : [];
-  const news = entries.slice(0, mostNews).map(({ eid, installId, kind, entityRef, payload, t }) => {
+  const news = entries.slice(0, mostNews).map(({ eid, installId, kind, entityRef, payload, t, authorEmail }) => {
     const mine = installId === view.installId;
-    return { eid, installId, kind, entityRef, payload, t, mine, who: mine ? 'you' : _rsMemberLabel(members, installId) };
+    const isMember = members.some((member) => member.installId === installId);
+    // Whoever has left is still known by the address that they wrote with.
+    const who = mine ? 'you' : (!isMember && authorEmail) || _rsMemberLabel(members, installId);
+    return { eid, installId, kind, entityRef, payload, t, mine, who };
   });
   return { teammates, news };
 }

@@ -30,7 +30,7 @@ function team({ id, accountTeam, accountOwner, nam }: Fields): Html {
   );
   const add = html`<button type="button" class="link" onclick="${call('_teamPickOpen', String(id), element)}">+ Add</button>`;
   const fromLog = html`<button type="button" class="link" onclick="${call('_teamFromNam', String(id))}">⇧ From ZUD field</button>`;
-  return line('Account team', html`<span title="${names.join(', ')}">${chips}</span> ${add}${Boolean(nam) && html` ${fromLog}`}`);
+  return html`<div><dt class="cut">Account team</dt><dd class="own-team"><span class="cut" title="${names.join(', ')}">${chips}</span>${add}${Boolean(nam) && fromLog}</dd></div>`;
 }
 
 function kin({ id, name }: Kin, at: number): Html {

@@ -66,7 +66,8 @@ export async function _orgLeave(): Promise<void> {
   on.showToast({ kind: 'success', title: 'Left organization', msg: 'Dave Ridu for that org is cleared too. Join another with its code.' });
   await drawAgain();
   drawAgainLater(1800);
-  on._tsPanelRender();
+  void on._tsPanelRender();
+  void on._rsBootStatus();
 }
 
 export async function _orgOpenPairing(): Promise<void> {
