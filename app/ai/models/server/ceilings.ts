@@ -11,7 +11,7 @@ export interface Ceilings {
 }
 
 const minute = 60_000;
-const charsPerToken = 4;
+export const charsPerToken = 4;
 /** The share of a ceiling that input may take; the rest is for the answer and for what the estimate misses. */
 const safeShare = 0.8;
 

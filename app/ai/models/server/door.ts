@@ -113,6 +113,8 @@ export interface Providers {
   _aiBudgetForModel(provider: string, model: string): number;
   /** Waits until so many tokens fit into this minute's allowance; for those who read a long text in several passes. */
   _aiTpmGate(provider: string, model: string, needTokens: number, label?: string): Promise<void>;
+  /** A long text in parts that a model can read at once, each given when there is room for it in this minute's allowance. */
+  inPasses(text: string, wanted: Wanted): AsyncIterable<string>;
 }
 export const providers: Service<Providers> = service('AI providers');
 

@@ -3,10 +3,11 @@ import type { App } from '#core/server/app.ts';
 import { causeOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
+import { partsOf } from '../shared/parts-of.ts';
 import { _aiEgressBlocked, _aiFallbackChain, _aiRoute, localModel, localWindow, runsHere } from '../shared/routing.ts';
 import { _aiLightModelFor, chosenProvider, defaultModel, heavyBudget, isManaged, isOllama, isOwnServer, keyOf } from '../shared/vendors.ts';
 import type { Destination, Failed, Outcome, Providers, Wanted } from './door.ts';
-import { makeCeilings } from './ceilings.ts';
+import { charsPerToken, makeCeilings } from './ceilings.ts';
 import { endpointOf, envelope, jsonIn, ollamaIsDown, type Endpoint } from './endpoints.ts';
 import { noteLacking } from './managed.ts';
 import { asCompletion, ollamaBody, ollamaList, type OllamaAnswer } from './ollama.ts';
@@ -152,5 +153,13 @@ export function makeProviders(app: App, sleep: Patience['sleep'] = (ms) => setTi
     ollamaList: (baseUrl) => ollamaList(app, baseUrl),
     _aiBudgetForModel,
     _aiTpmGate: ceilings._aiTpmGate,
+    async *inPasses(text, wanted) {
+      const parts = partsOf(text);
+      for (const part of parts) {
+        const { provider, model } = destination({ ...wanted, chars: part.length });
+        if (parts.length > 1) await ceilings._aiTpmGate(provider, model, Math.ceil(part.length / charsPerToken), wanted.task);
+        yield part;
+      }
+    },
   };
 }

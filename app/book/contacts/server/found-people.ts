@@ -1,7 +1,6 @@
 import { z } from 'zod';
-import { assistant } from '#ai/models/server/door.ts';
+import { assistant, providers } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
-import { partsOf } from '#ai/models/shared/parts-of.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { newId } from '#core/shared/records.ts';
@@ -33,7 +32,7 @@ function personIn(given: unknown): Named[] {
 
 async function namedIn(app: App, text: string): Promise<Named[] | Refused> {
   const found: Named[] = [];
-  for (const part of partsOf(text)) {
+  for await (const part of app.use(providers).inPasses(text, { task: 'extract', tier: 'light' })) {
     const said = await app
       .use(assistant)
       .answer({ task: 'extract', kind: 'json', tier: 'light', text: `${task}\n\n${part}`, history: [], context: '' });

@@ -1,7 +1,6 @@
 import { z } from 'zod';
-import { assistant } from '#ai/models/server/door.ts';
+import { assistant, providers } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
-import { partsOf } from '#ai/models/shared/parts-of.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
@@ -56,7 +55,7 @@ export const answerEvaluate: Answered = answer(evaluateMeeting, { noteId: z.stri
   const text = textOf(note);
   if (!text.trim()) return refuse(400, 'This note has no text to evaluate.');
   const readings: Reading[] = [];
-  for (const part of partsOf(_transcriptForModel(text).text)) {
+  for await (const part of app.use(providers).inPasses(_transcriptForModel(text).text, { task: 'analyze' })) {
     const reading = await read(app, part);
     if ('error' in reading) return reading;
     readings.push(reading);

@@ -17,6 +17,7 @@ export function _privClock(stamp = ''): string {
 export function _aiAuditEgress({ actionType, details }: AiAuditLine): Html {
   if (actionType !== 'model_call') return html``;
   const { local, leftTheMachine, host, provider, model, promptChars, tools, ms, ok, error } = details;
+  const { truncated, cut = 0, charsBefore = 0, budget = 0 } = details;
   const where = local
     ? pill('ON THIS MAC', 'green')
     : leftTheMachine === false
@@ -25,6 +26,7 @@ export function _aiAuditEgress({ actionType, details }: AiAuditLine): Html {
   const facts = [
     [provider, model].filter(Boolean).join(' · '),
     promptChars && `${promptChars.toLocaleString()} chars sent`,
+    truncated && `${cut.toLocaleString()} of ${charsBefore.toLocaleString()} cut to fit ${budget.toLocaleString()}`,
     tools && `${tools} tools`,
     ms && `${Math.round(ms / 100) / 10}s`,
   ];
