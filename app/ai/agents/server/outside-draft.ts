@@ -4,6 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { mailReading } from '#mail/mailbox/server/door.ts';
 import { CLAUDE_DRAFT } from '../shared/kinds.ts';
 import { draftFromOutside, type Drafted, type OutsideDraft } from '../shared/queue-routes.ts';
 import { proposals } from './door.ts';
@@ -42,7 +43,7 @@ async function make(input: OutsideDraft, app: App): Promise<Drafted | Reply> {
   const given = { entityType: firstText(input, 'entity_type', 'entityType'), entityId: firstText(input, 'entity_id', 'entityId') };
   const about = given.entityType && given.entityId ? given : { entityType: first.contactId && 'contact', entityId: first.contactId };
   const html = /<[a-z]/i.test(written) ? written : '';
-  const body = html ? oneLine(html.replace(/<[^>]*>/g, ' ')) : written;
+  const body = html ? oneLine(app.use(mailReading).textOfHtml(html)) : written;
   const to = recipients.map(({ email }) => email).join(', ');
   const id = newId('ClaudeDraft-', 5);
   const mail = { id, ...about, contactId: first.contactId, contactEmail: first.email, to, subject, body, html };

@@ -33,7 +33,7 @@ export function dryRunText(run: DryRun): string {
   const sentences = [
     `Tried on ${sample.who} (${sample.type}): ${wouldRun ? `it would fire -- ${actions.join('; ')}` : 'it would NOT fire for them'}`,
     gates.length && `Conditions: ${gates.map(({ pass, label }) => `${pass ? 'pass' : 'FAIL'} ${label}`).join(', ')}`,
-    sampleNote,
+    sampleNote?.replace(/\.$/, ''),
     'Nothing was done.',
   ];
   return sentences.filter(Boolean).join('. ');

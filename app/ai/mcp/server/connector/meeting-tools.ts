@@ -12,6 +12,7 @@ import {
 } from '#day/meetings/shared/after.ts';
 import { correctMeeting as correct, decideMeeting as decide } from '#day/meetings/shared/log.ts';
 import {
+  buildPrepDoc as buildPrepDocument,
   prepCandidates as upcoming,
   readPrepDoc as prepDocument,
   writePrep as prepare,
@@ -84,7 +85,7 @@ export const TOOLS: OutsideTool[] = [
       { meeting_id: aText('From list_meetings.'), build: aFlag('Have it written when there is none yet.') },
       'meeting_id',
     ),
-    presses: [prepDocument, upcoming, prepare],
+    presses: [prepDocument, upcoming, prepare, buildPrepDocument],
     async run(args, io) {
       const meetingId = required(args, 'meeting_id');
       const saved = (await io.api(prepDocument, { meetingId })).doc?.text;
@@ -92,8 +93,9 @@ export const TOOLS: OutsideTool[] = [
         return saved || 'No prep document for this meeting yet. Call again with build true, or write one from get_record_context.';
       const meeting = (await io.api(upcoming, {})).meetings.find(({ id }) => id === meetingId);
       if (!meeting) throw new Error(`no upcoming meeting with id ${meetingId}. Use list_meetings.`);
-      await io.api(prepare, { meetingId, ...meeting.rec, title: meeting.subject, when: meeting.startsAt });
-      return (await io.api(prepDocument, { meetingId })).doc?.text || 'The prep ran, but gave no document.';
+      const { prep } = await io.api(prepare, { meetingId, ...meeting.rec, title: meeting.subject, when: meeting.startsAt });
+      if (prep.error) throw new Error(`The prep was not written: ${prep.error}`);
+      return (await io.api(prepDocument, { meetingId })).doc?.text || (await io.api(buildPrepDocument, { meetingId })).doc.text;
     },
   },
   {

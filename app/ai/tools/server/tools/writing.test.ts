@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { withCallerMark } from '#core/server/caller-mark.ts';
 import { tableName } from '#core/shared/records.ts';
+import { outsideMark } from '#ai/mcp/shared/allow.ts';
 import { columns } from '#book/records/server/door.ts';
 import { confirmRecord } from '#book/records/shared/review-routes.ts';
 import type { PendingCreate, ToolInput } from '../../shared/tool.ts';
@@ -45,6 +47,14 @@ test('a new record waits for its review, under its account and with what it may 
     fields: { name: 'Quill', State: 'OR', relationship: 'customer' },
   });
   expect(account.actions).toMatchObject([{ record: { companyName: 'Quill', companyState: 'Oregon', customerOverride: 'on' } }]);
+
+  // An outside assistant has no review card.
+  const outside = await withCallerMark(outsideMark, () =>
+    app.call('create_record', { entityType: 'company', fields: { name: 'Fenwick' } }),
+  );
+  expect(outside).toMatchObject({ result: expect.stringContaining('✓ Added the company Fenwick'), actions: [] });
+  const [added] = await app.store.find('company', { companyName: 'Fenwick' });
+  expect(added).not.toHaveProperty('_pendingConfirm');
 });
 
 test.each([

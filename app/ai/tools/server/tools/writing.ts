@@ -3,6 +3,7 @@ import { askSelf } from '#core/server/own-route.ts';
 import { callerMark } from '#core/server/caller-mark.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { outsideMark } from '#ai/mcp/shared/allow.ts';
 import { aiAudit } from '#ai/models/server/door.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { updateDeal } from '#book/deals/shared/deal-routes.ts';
@@ -79,7 +80,7 @@ async function readNew(app: App, type: TableName, given: Fields): Promise<Fields
 const createRecord: AiTool = {
   name: 'create_record',
   description:
-    'Stages one new record of any type. It is saved only when the user confirms it in the review card, so say that it waits there. Call it once for each record. For a contact give firstName, lastName and company.',
+    'Creates one new record of any type. Where the answer says that it is staged, it waits in the review card for the user’s yes: say so. Call it once for each record. For a contact give firstName, lastName and company.',
   input_schema: inputOf({ entityType: aRecord['entity_type'], fields: anObject('The fields, by name.') }, 'entityType', 'fields'),
   async run(input, { app, actions }) {
     const type = typeNamed(app, typeIn(input));
@@ -89,11 +90,15 @@ const createRecord: AiTool = {
     if (!label) throw new ToolRefusal(`Nothing was staged: give the ${type} a name.`);
     const repeats = await app.use(duplicates)._findDuplicates(type, fields);
     const id = newId(`${type.slice(0, 1).toUpperCase()}${type.slice(1, 4)}-`, 8);
-    const record = await app.store.put(type, { ...fields, id, _pendingConfirm: true }, { reason: 'staged by the AI' });
-    audit(app, 'create', { type, record, label }, { staged: true });
-    actions.push({ type: 'pending_create', entityType: type, entityId: id, label, record, duplicates: repeats });
+    // The review card belongs to the chat. An outside assistant asks in its own window, before it calls.
+    const staged = callerMark() !== outsideMark;
+    const row = staged ? { ...fields, id, _pendingConfirm: true } : { ...fields, id };
+    const record = await app.store.put(type, row, { reason: `${staged ? 'staged' : 'added'} by the AI` });
+    audit(app, 'create', { type, record, label }, { staged });
+    if (staged) actions.push({ type: 'pending_create', entityType: type, entityId: id, label, record, duplicates: repeats });
     const known = repeats.map((one) => `${displayName(type, one.record)} (id: ${one.id})`).join(', ');
-    return `✓ Staged the ${type} ${label}${phrase(' at ', type !== 'company' && record['company'])} for review (id: ${id}).${phrase(' It may repeat: ', known, '.')}`;
+    const place = phrase(' at ', type !== 'company' && record['company']);
+    return `✓ ${staged ? 'Staged' : 'Added'} the ${type} ${label}${place}${staged ? ' for review' : ''} (id: ${id}).${phrase(' It may repeat: ', known, '.')}`;
   },
 };
 
