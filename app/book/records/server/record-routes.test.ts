@@ -193,6 +193,8 @@ test('a record that waits for its review is no duplicate, and is confirmed or go
   const confirmed = app.store.get('contact', 'p2');
   expect(confirmed).toMatchObject({ jobTitle: 'Buyer', tags: ['vip'], accountTeam: [{ name: 'Cem' }] });
   expect(confirmed).not.toHaveProperty('_pendingConfirm');
+  const late = { entityType: 'contact', entityId: 'p2', record: staged, edits: {} } as const;
+  expect(await app.api(confirmRecord, late)).toMatchObject({ ok: false });
   const reject = (entityId: string): Promise<object> => app.api(rejectRecord, { entityType: 'contact', entityId });
   expect([await reject('p2'), await reject('p3')]).toMatchObject([{ ok: false }, { ok: true }]);
   expect(app.store.getAll('contact').map(({ id }) => id)).toEqual(['p1', 'p2']);

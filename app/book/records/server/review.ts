@@ -2,6 +2,8 @@ import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { companies } from '#book/companies/server/door.ts';
+import { isJoined } from '#book/companies/shared/joined.ts';
 import type { Fields } from '../shared/first-text.ts';
 import { confirmRecord, preCheck, rejectRecord } from '../shared/review-routes.ts';
 import { duplicates, fieldFormats } from './door.ts';
@@ -17,13 +19,20 @@ export const answerReview: Answered[] = [
   })),
   answer(confirmRecord, { ...place, record: recordFields, edits: z.record(z.string(), z.string()) }, async (sent, { store, use }) => {
     const type = tableName(sent.entityType);
-    const staged: AnyRecord = { ...store.get(type, sent.entityId), ...sent.record, id: sent.entityId };
+    const stored = store.get(type, sent.entityId);
+    // An old review must not write over what was changed since.
+    if (stored && !stored['_pendingConfirm']) return refuse(409, 'This record was saved already: change it on its own page.');
+    const staged: AnyRecord = { ...stored, ...sent.record, id: sent.entityId };
     const edits = use(fieldFormats).readTyped<Fields>(type, sent.edits, staged);
     if (typeof edits === 'string') return refuse(400, edits);
     for (const [field, value] of Object.entries(edits))
       if (field !== 'id') staged[field] = typeof value === 'string' ? (typedValue(staged[field], value) ?? staged[field]) : value;
     delete staged['_pendingConfirm'];
-    return { ok: true, record: await store.put(type, staged, { reason: 'confirmed' }) };
+    const record = await store.put(type, staged, { reason: 'confirmed' });
+    const isRenamed = (edits['company'] ?? sent.record['company']) !== sent.record['company'];
+    if (!isRenamed || !isJoined(sent.entityType)) return { ok: true, record };
+    await use(companies).moveToNamed(sent.entityType, [sent.entityId]);
+    return { ok: true, record: store.get(type, sent.entityId) ?? record };
   }),
   answer(rejectRecord, place, async ({ entityType, entityId }, { store }) => {
     const record = store.get(tableName(entityType), entityId);

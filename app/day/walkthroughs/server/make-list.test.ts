@@ -51,7 +51,7 @@ test('a list is made of what its filter matches, and says whom it enrolled and w
   const thin = await app.api(thinAccounts, { ids: 'c1' });
   expect(thin).toMatchObject({ companies: [{ id: 'c1', contacts: 2 }, { id: 'c3', domain: 'nobody.example' }, { id: 'c2' }], empty: 1 });
   expect(await app.api(addPeople, { people: [] })).toMatchObject({ parts: [{ ok: null, text: 'Nobody was ticked.' }] });
-  const staged = { id: newId('Cont-'), firstName: 'Dee', lastName: 'Vance', companyId: 'c3' };
+  const staged = { id: newId('Cont-'), firstName: 'Dee', lastName: 'Vance', companyId: 'c3', _pendingConfirm: true };
   await store.put('contact', staged);
   const people = [{ entityId: staged.id, record: staged }];
   expect(await app.api(addPeople, { people })).toMatchObject({ added: 1, failed: 0, parts: [{ ok: true }] });

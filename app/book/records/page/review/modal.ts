@@ -1,4 +1,4 @@
-import { call } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, icon, openDialog, textArea } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
@@ -6,7 +6,7 @@ import { labelOf } from '../../shared/columns.ts';
 import { singularLabel } from '../../shared/type-label.ts';
 import { pressOnEnter } from '../press-on-enter.ts';
 import { _edtDef } from '../types.ts';
-import { _ccmQueue, _ccmState, review, type Staged } from './state.ts';
+import { _ccmDone, _ccmQueue, _ccmState, review, type Staged } from './state.ts';
 
 /** What the app keeps for itself. */
 export const ownFields: ReadonlySet<string> = new Set(['id', 'cardId', 'createdAt', 'updatedAt', '_pendingConfirm']);
@@ -18,8 +18,10 @@ function inputFor([key, value]: [string, unknown]): Html {
 }
 
 function fieldsOf(record: Partial<AnyRecord>): Html[] {
+  // A name that is made of others follows them, and an account is chosen by its name.
+  const follows = (key: string): boolean => key === 'name' && ['firstName', 'lastName', 'companyName'].some((part) => record[part]);
   const isPlain = ([key, value]: [string, unknown]): boolean =>
-    !ownFields.has(key) && !/^_|InstallId$|^createdBy$/.test(key) && (typeof value !== 'object' || value === null);
+    !ownFields.has(key) && !/^_|Id$|^createdBy$/.test(key) && !follows(key) && (typeof value !== 'object' || value === null);
   return Object.entries(record).filter(isPlain).map(inputFor);
 }
 
@@ -30,6 +32,7 @@ function repeats(duplicates: Staged['duplicates'] = []): Html | false {
 
 /** Shows a proposed record, to be put right, saved or discarded. Closing it leaves the record waiting. */
 export function _ccmOpen(entityType: string, entityId: string, record: Partial<AnyRecord>, duplicates: Staged['duplicates'] = []): void {
+  if (_ccmDone.includes(entityId)) return void on._ccmNavigateToRecord(entityType, entityId);
   document.querySelector<HTMLDialogElement>('#confirmCreateModal')?.remove();
   const staged = { entityType, entityId, record, duplicates };
   review(staged);

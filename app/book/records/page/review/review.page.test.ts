@@ -27,11 +27,7 @@ beforeEach(() => {
 test('a proposed record is saved as it was put right; a refusal keeps what was typed', async () => {
   await on._ccmOpen('contact', 'c1', dana, [{ name: 'dana castell', score: 92 }]);
   expect(find('#confirmCreateModal').textContent).toContain('dana castell (92%)');
-  expect([...document.querySelectorAll('#confirmCreateModal input')].map(({ id }) => id)).toEqual([
-    'ccmf_firstName',
-    'ccmf_company',
-    'ccmf_partnerId',
-  ]);
+  expect([...document.querySelectorAll('#confirmCreateModal input')].map(({ id }) => id)).toEqual(['ccmf_firstName', 'ccmf_company']);
   find<HTMLInputElement>('#ccmf_company').value = ' Harbor ';
   answers['/api/entity/confirm'] = { ok: false, error: '' };
   await on._ccmConfirm();
@@ -51,6 +47,10 @@ test('a proposed record is saved as it was put right; a refusal keeps what was t
   });
   expect([on._ccmState, on._ccmDone]).toEqual([null, ['c1']]);
   await vi.waitFor(() => expect(seen).toHaveBeenCalledExactlyOnceWith('opened', 'contact', 'c1'));
+
+  await on._ccmOpen('contact', 'c1', dana);
+  await vi.waitFor(() => expect(seen).toHaveBeenCalledTimes(2));
+  expect(on._ccmState).toBeNull();
 });
 
 test('people who were found for the open company come one after another, and the user stays there', async () => {
