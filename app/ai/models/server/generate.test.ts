@@ -155,7 +155,8 @@ test('a ceiling that the provider announced shortens the next request, and a lon
   expect(slept).toEqual([]);
   await app.use(providers)._aiTpmGate('openai', 'gpt-4o', 4000, 'transcript');
   expect(slept).toHaveLength(4);
-  for await (const part of app.use(providers).inPasses('word '.repeat(20_000), { task: 'analyze' })) expect(part.length).toBeLessThan(60_001);
+  for await (const part of app.use(providers).inPasses('word '.repeat(20_000), { task: 'analyze' }))
+    expect(part.length).toBeLessThan(60_001);
   expect(slept).toHaveLength(12);
 });
 
