@@ -6,6 +6,7 @@ import { xmlText } from '#core/shared/xml-text.ts';
 import { clean, type FeedbackAnswer } from '#packs/events/shared/evening/feedback.ts';
 import type { CheckinPerson, EveningPage } from '#packs/events/shared/evening/hosted.ts';
 import { ratingValues } from '#packs/events/shared/evening/ratings.ts';
+import { whenLine } from '#packs/events/shared/when-line.ts';
 import type { EventOperations } from '#packs/events/shared/function.ts';
 import type { Caller } from '../callers.ts';
 import { forAnyone, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
@@ -192,7 +193,7 @@ export const eveningEndpoints: Endpoint[] = [
     const page = findPage(cloud, eventToken);
     if (!page) throw new Refusal(404, noLink);
     const { title, when, brand } = contentOf(page);
-    return { title, when, accent: brand.accent, host: { id, name: who }, people: peopleOf(cloud, eventToken) };
+    return { title, when: whenLine(when), accent: brand.accent, host: { id, name: who }, people: peopleOf(cloud, eventToken) };
   }),
   forGuests(
     'checkinSave',
@@ -254,7 +255,7 @@ export const eveningEndpoints: Endpoint[] = [
     const [guest, page] = [askedGuest(cloud, e, r), findPage(cloud, e)!];
     const { title, when, brand } = contentOf(page);
     const { rating = 0, again = '', question = '', comment = '' } = answerOf(cloud, e, r) ?? {};
-    return { ok: true, title, when, accent: brand.accent, name: guest.name, rating, again, question, comment };
+    return { ok: true, title, when: whenLine(when), accent: brand.accent, name: guest.name, rating, again, question, comment };
   }),
   forGuests(
     'feedbackSubmit',

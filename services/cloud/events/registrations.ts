@@ -218,7 +218,7 @@ async function addWaiting(
   caller: Caller,
 ): Promise<EventOperations['waitlistAdd'][1]> {
   const content = contentOf(ownPage(cloud, caller, sent.eventToken));
-  const { guest, isNew } = signUp(cloud, sent.eventToken, content, { ...sent, answers: {}, ref: '' }, true);
+  const { guest, isNew } = signUp(cloud, sent.eventToken, content, { ...sent.guest, answers: {}, ref: '' }, true);
   if (guest.status === 'registered') throw new Refusal(409, `${guest.name || guest.email} is registered already.`, { registered: true });
   const mailed = sent.notify && isNew && (await tell(cloud, content, guest));
   return { registration: asRegistration(guest), already: !isNew, position: positionOf(cloud, guest), mailed };
@@ -252,7 +252,7 @@ export const registrationEndpoints: Endpoint[] = [
   forHosts('promote', { eventToken: token, id, over: z.boolean() }, promote),
   forHosts(
     'waitlistAdd',
-    { eventToken: token, name: cutTo(140), email: mailAddress, company: cutTo(140), notify: z.boolean() },
+    { eventToken: token, guest: z.object({ name: cutTo(140), email: mailAddress, company: cutTo(140) }), notify: z.boolean() },
     addWaiting,
   ),
 ];

@@ -163,9 +163,9 @@ export const onboarding: Endpoint[] = [
     keepSetting(cloud, 'onboardingMails', sent.emails);
     return { ok: true, emails: mailsOf(cloud) };
   }),
-  forInstalls(operation(path, 'onboardNotice'), { ownerSecret, email: z.union([z.literal(''), z.email()]) }, (sent, cloud) => {
+  forInstalls(operation(path, 'onboardNotice'), { ownerSecret, noticeEmail: z.union([z.literal(''), z.email()]) }, (sent, cloud) => {
     ownersOnly(sent.ownerSecret, cloud);
-    keepSetting(cloud, 'onboardingNotice', sent.email);
+    keepSetting(cloud, 'onboardingNotice', sent.noticeEmail);
     return { ok: true };
   }),
   forInstalls(operation(path, 'onboardPreview'), { ownerSecret, tpl: mail, sampleName: z.string().max(100) }, (sent, cloud) => {

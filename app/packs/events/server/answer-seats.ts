@@ -112,7 +112,8 @@ export const answerSeats: Answered[] = [
         const added = await addHere(app, event, person);
         return 'ok' in added ? { ...added, invitesStopped: await invitesStopped() } : added;
       }
-      const answered = await askEvents(app, 'waitlistAdd', { eventToken: room.token, ...person });
+      const { notify, ...guest } = person;
+      const answered = await askEvents(app, 'waitlistAdd', { eventToken: room.token, guest, notify });
       if (!answered.ok) return refuse(answered.status === 409 ? 409 : 502, answered.error, { registered: answered.status === 409 });
       const stopped = await invitesStopped();
       await takeRegistration(app, answered.registration, event);

@@ -176,6 +176,8 @@ test('a guest of the page who is moved up is confirmed once, by the page', async
   const guests = await app.api(eventRegistrants, { recordId: 'dinner' });
   const [cy, dee] = guests.ok ? [guests.registrants[0], guests.waitlist[0]] : [];
   expect([cy?.contactId, dee?.contactId]).toEqual(['cy', 'dee']);
+  const eli = { name: 'Eli', email: 'eli@fir.example', company: '', notify: false };
+  expect(await app.api(waitlistAdd, { recordId: 'dinner', ...eli })).toMatchObject({ ok: true, already: false, position: 2 });
   expect(await app.api(promoteGuest, { leadId: dee!.id, over: false })).toMatchObject({ ok: false, full: true });
   expect(await app.api(cancelRegistration, { leadId: cy!.id })).toEqual({ ok: true });
   expect(await app.api(promoteGuest, { leadId: dee!.id, over: false })).toEqual({ ok: true, confirmed: true, over: false });

@@ -138,12 +138,14 @@ async function mailFor({ app, event, look, mails, rebuild }: Made, key: keyof ty
   const kind = kinds[key]!;
   const known = mails.find((mail) => tailOf(mail) === kind.tail);
   if (known && !rebuild) return known.id;
-  const made = mailOf(await look(), kind);
+  const eventName = firstText(event, 'name', 'title');
+  // The library keeps the mails of each event in a folder of that name.
+  const made = { ...mailOf(await look(), kind), eventName };
   if (known) {
     await app.store.patch('followup', known.id, { ...made, blocks: null });
     return known.id;
   }
-  const name = `${firstText(event, 'name', 'title').replaceAll(' — ', ' – ')} — ${kind.tail}`;
+  const name = `${eventName.replaceAll(' — ', ' – ')} — ${kind.tail}`;
   const fixed = { defaultDelayDays: 3, mode: 'template' as const, source: 'event', eventId: event.id };
   const mail = await app.store.put('followup', {
     id: newId('Fu-'),

@@ -83,7 +83,8 @@ export interface EventOperations {
   promote: [{ eventToken: string; id: string; over: boolean }, { registration: Registration; confirmed: boolean; over: boolean }];
   /** Refused with `registered` where the guest has a seat. */
   waitlistAdd: [
-    { eventToken: string; name: string; email: string; company: string; notify: boolean },
+    // The guest stands apart, for each request bears the host's own address as `email`.
+    { eventToken: string; guest: { name: string; email: string; company: string }; notify: boolean },
     { registration: Registration; already: boolean; position: number; mailed: boolean },
   ];
 }

@@ -46,8 +46,8 @@ export const onboardingRoutes: Answered[] = [
   ownerAnswer(setDrip, { key: z.string(), action: z.enum(['pause', 'resume', 'restart']) }, (sent, app, ownerSecret) =>
     ask<Ok>(app, 'onboardDrip', { ...sent, ownerSecret }),
   ),
-  ownerAnswer(setNotifyEmail, { email: z.string().trim().max(320) }, (sent, app, ownerSecret) =>
-    ask<Ok>(app, 'onboardNotice', { ...sent, ownerSecret }),
+  ownerAnswer(setNotifyEmail, { email: z.string().trim().max(320) }, ({ email: noticeEmail }, app, ownerSecret) =>
+    ask<Ok>(app, 'onboardNotice', { noticeEmail, ownerSecret }),
   ),
   ownerAnswer(previewOnboarding, { which, tpl: mail, sampleName: z.string() }, ({ tpl, sampleName }, app, ownerSecret) =>
     ask<Ok & { html: string }>(app, 'onboardPreview', { tpl, sampleName, ownerSecret }),

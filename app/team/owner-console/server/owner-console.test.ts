@@ -140,6 +140,8 @@ test('a new sign-up is welcomed once, and later mails come on their days unless 
   const listed = await owner.api(routes.ownerOnboard, {});
   expect(listed).toMatchObject({ leadsCreated: 1, signups: [{ email, installIds: expect.any(Array), mailed: ['welcome1'] }] });
   expect((listed as { signups: { installIds: string[] }[] }).signups[0]?.installIds).toHaveLength(2);
+  await owner.api(routes.setNotifyEmail, { email: 'desk@harlow.example' });
+  expect(await owner.api(routes.ownerOnboard, {})).toMatchObject({ notifyEmail: 'desk@harlow.example' });
 
   const { sendDue } = await import('../../../../services/cloud/transport/onboarding.ts');
   const now = Date.now();

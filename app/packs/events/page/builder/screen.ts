@@ -371,5 +371,7 @@ export function openBuilder(type: string, rec: EventRecord): void {
   keepsTyped(dialog, () => D.dirty);
   letDrag(byId('epdList')!);
   draw();
+  // Else the preview has the focus, and with it every key.
+  byId('epdList')?.querySelector('button')?.focus();
   void _epHostsLoad(rec.id, false, () => byId('epdPrev') && paintPreview());
 }

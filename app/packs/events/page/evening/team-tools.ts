@@ -54,13 +54,13 @@ export async function _epCostSave(recId: string, submit?: Event): Promise<void> 
   const answer = await ask(addCost, { recordId: recId, what: typed('epCostWhat'), amount: typed('epCostAmount') });
   if (!answer.ok) return fail('Not added', answer);
   on.showToast({ kind: 'success', title: 'Cost added', msg: `${dollars(answer.amount)} — the event now costs ${dollars(answer.total)}.` });
-  await on._entityDetailRefresh();
+  await on._entityReloadRecord();
 }
 
 export async function _epTeamRole(recId: string, personId: string, role: string): Promise<void> {
   const answer = await ask(setTeamRole, { recordId: recId, personId, role });
   if (!answer.ok) return fail('Role not saved', answer);
-  await on._entityDetailRefresh();
+  await on._entityReloadRecord();
 }
 
 export async function _epCheckinInvite(pressed: Button): Promise<void> {
@@ -118,7 +118,7 @@ export async function _epRegsCopy(pressed: Button): Promise<void> {
 export async function _epSummaryTo(recId: string, personId: string, isOn: boolean): Promise<void> {
   const answer = await ask(summaryTo, { recordId: recId, personId, on: isOn });
   if (!answer.ok) return fail('Not saved', answer);
-  await on._entityDetailRefresh();
+  await on._entityReloadRecord();
 }
 
 export async function _epSummaryPreview(recId: string): Promise<void> {

@@ -7,7 +7,7 @@ export function _wkInvNote(template?: Followup | null): void {
   let line = document.getElementById('wkInvNote');
   if (!line) {
     line = Object.assign(document.createElement('p'), { id: 'wkInvNote', className: 'hint', hidden: true });
-    subject.after(line);
+    (subject.closest('.field') ?? subject).after(line);
   }
   line.hidden = template?.attachInvite !== true;
   line.textContent = line.hidden

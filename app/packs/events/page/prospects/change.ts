@@ -108,6 +108,7 @@ export async function _epProspectEnrollAll(pressed: HTMLButtonElement): Promise<
     showToast({ kind: 'success', title: `Invited ${counted(enrolled, 'prospect')}`, msg });
   } else showToast({ kind: 'warning', title: 'No one enrolled', msg: held || 'Nothing to do.' });
   await _epProsRerender();
+  await on._zvCardRefresh(['event_emails']);
 }
 
 const aboutReset =
@@ -121,6 +122,7 @@ export async function _epProspectResetInvites(pressed: HTMLButtonElement): Promi
   const msg = `${counted(contacts, 'contact')} back to Prospect · ${counted(cancelled, 'pending send')} cancelled.`;
   showToast({ kind: 'success', title: 'Invite history reset', msg });
   await _epProsRerender();
+  await on._zvCardRefresh(['event_emails']);
 }
 
 const aboutClear =
