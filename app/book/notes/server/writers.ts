@@ -20,7 +20,8 @@ function filed<Type extends { id?: string; cardId?: string; date?: string }>(
 export function makeWriters({ store, log }: App): Pick<Notes, 'addNoteToEntity' | 'addActivityToEntity'> {
   function accountOf(entityType: string, entityId: string): string | undefined {
     if (entityType === 'company') return entityId;
-    if (entityType === 'contact' || entityType === 'opportunity') return store.get(entityType, entityId)?.companyId;
+    if (entityType === 'contact' || entityType === 'opportunity' || entityType === 'lead')
+      return store.get(entityType, entityId)?.companyId;
     return undefined;
   }
   function orNull(name: string): (error: Error) => null {

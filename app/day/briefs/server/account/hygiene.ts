@@ -40,10 +40,10 @@ export function ownNamesOf({ companyName, orgName, userEmail, gmailEmail, workEm
 const isOver = (stage: string): boolean => isLost({ stage }) || /dead|disqualif/i.test(stage);
 
 export async function contextOf({ store, loadConfig, now }: App, accountId: string, name: string): Promise<AccountContext> {
-  const [own, activities] = await Promise.all([
-    store.find('opportunity', { companyId: accountId }),
-    store.find('activity', { companyId: accountId }),
-  ]);
+  const own = await store.find('opportunity', { companyId: accountId });
+  const dealIds = own.map(({ id }) => id);
+  // One that was made on a deal may name no account.
+  const activities = await store.findAny('activity', { companyId: [accountId], opportunityId: dealIds, oppId: dealIds });
   const deals = own.map((deal): ContextDeal => {
     const stage = deal.stage ?? '';
     const won = isWon({ stage });

@@ -55,6 +55,15 @@ test('a follow-up is written once, follows the guidance, and goes out once as it
   expect(await draftIds(app)).toEqual([]);
 });
 
+test('a draft to a lead who opted out goes nowhere', async () => {
+  const app = await startApp();
+  const smtp = await withMailbox(app);
+  await app.store.put('lead', { id: 'bo', name: 'Bo Lund', email: 'bo@harlow.example', unsubscribed: true } as object as { id: string });
+  await app.store.put('email_send', { id: 'd', to: 'Bo Lund <bo@harlow.example>', subject: 'Hi', body: 'Hello', status: 'generated' });
+  expect(await app.api(sendDraft, { id: 'd' })).toMatchObject({ ok: false, error: expect.stringContaining('Bo Lund') });
+  expect(smtp.deliveries).toEqual([]);
+});
+
 test('a draft is written anew, and waits for its time', async () => {
   const app = await startApp();
   const [ai, smtp] = [await scriptAi(app, 'Subject: One\n\nFirst take'), await withMailbox(app)];

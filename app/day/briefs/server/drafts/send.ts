@@ -4,7 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
-import { notes } from '#book/notes/server/door.ts';
+import { nameIndex, type Names } from '#book/search/server/door.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import type { EmailSend } from '#mail/mailbox/shared/message.ts';
@@ -22,13 +22,17 @@ export async function discard({ store, use }: App, id: string): Promise<number |
   return use(sendQueue).cancel(await store.find('scheduled_email', { status: 'pending', parentSendId: id }), 'its draft was discarded');
 }
 
-function optedOut({ store, use }: App, { contactId = '' }: EmailSend, to: readonly string[]): string | undefined {
-  const contacts = [contactId, ...to.map((address) => use(notes).getContactIdByEmail(address) ?? '')].map((id) => store.get('contact', id));
-  const blocked = contacts.find(_doNotContact);
+/** Who of the recipients must not be written to, whether they are a contact or a lead. */
+function optedOut({ store }: App, names: Names, { contactId = '' }: EmailSend, to: readonly string[]): string | undefined {
+  const known = to
+    .flatMap((address) => names.withAddress(address))
+    .flatMap(({ type, id }) => (type === 'company' ? [] : store.get(type, id)));
+  const blocked = [store.get('contact', contactId), ...known].find(_doNotContact);
   return blocked ? blocked.name || blocked.email || 'That person' : undefined;
 }
 
 async function send(app: App, id: string): Promise<DraftSent | Reply> {
+  const names = await app.use(nameIndex)();
   const draft = app.store.get('email_send', id);
   if (draft?.status === 'superseded' && draft.sentAt) return { ok: true, already: true };
   if (draft?.status === 'sent') return { ok: true, already: true };
@@ -36,7 +40,7 @@ async function send(app: App, id: string): Promise<DraftSent | Reply> {
 
   const to = _emailHeaderAddrs(String(draft.to || draft.contactEmail || '')).map(({ email }) => email);
   if (!to.length) return refuse(400, 'That draft has no recipient.');
-  const blocked = optedOut(app, draft, to);
+  const blocked = optedOut(app, names, draft, to);
   if (blocked) return refuse(409, `${blocked} asked not to be written to, so nothing was sent.`);
 
   const config = app.loadConfig();

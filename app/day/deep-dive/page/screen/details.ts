@@ -17,8 +17,8 @@ import { saveEditor } from './save.ts';
 import type { DeepDiveSection } from './section.ts';
 
 const never = new Set(
-  `cardid id type createdat updatedat count primarycontactid name updatedbyinstallid createdbyinstallid installid ownerinstallid instanceid
-  icp icpscore icpgrade icpfit icpanalyzedat hasicp lighthouse lighthousesummary lighthousedata lighthousescores emailed lastemailed
+  `cardid id type createdat updatedat count primarycontactid name createdby updatedbyinstallid createdbyinstallid installid ownerinstallid
+  instanceid icp icpscore icpgrade icpfit icpanalyzedat hasicp lighthouse lighthousesummary lighthousedata lighthousescores emailed lastemailed
   lastactivityat lastinat accountteam starred starredcompanies
   customeroverride space inboxgroup ownedproducts rowtype notessummary`.split(/\s+/),
 );

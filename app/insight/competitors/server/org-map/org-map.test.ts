@@ -7,6 +7,7 @@ import { updateDeal } from '#book/deals/shared/deal-routes.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { battleCards } from '../../shared/competitor.ts';
 import { addToOrg, orgMap, researchOrg } from '../../shared/org-map.ts';
+import { addCompetitor } from '../../shared/setup.ts';
 
 test('a research seats the contacts and keeps its findings on the account; only the user adds somebody', async () => {
   const app = await startTestApp(features);
@@ -47,4 +48,12 @@ test('a deal’s battle cards are of the competitors that it links or names, and
   expect(await app.api(battleCards, { oppId: 'd1' })).toMatchObject({ competitors: [{ isLinked: false }, { isLinked: true }] });
   await app.api(updateDeal, { action: 'update', oppId: 'd1', updates: { stage: 'Closed Won' } });
   await expect.poll(() => app.store.getAll(rivals).map((rival) => rival['dealsWon'])).toEqual([1, 1, undefined]);
+});
+
+test('the first competitor brings the record type by which deals find it', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.store.put('opportunity', { id: 'd1', stage: 'Proposal', competition: 'Coldline' });
+  expect(await app.api(addCompetitor, { name: 'Coldline' })).toMatchObject({ ok: true, existed: false });
+  expect(await app.api(battleCards, { oppId: 'd1' })).toMatchObject({ noType: false, competitors: [{ record: { name: 'Coldline' } }] });
 });

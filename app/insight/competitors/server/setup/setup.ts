@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { newId, tableName, type TableName } from '#core/shared/records.ts';
 import { chosenProvider, isManaged, keyOf } from '#ai/models/shared/vendors.ts';
+import { customTypes } from '#book/records/server/door.ts';
 import { compose, documentFiling, fileName, normUrl, webReader } from '#book/documents/server/door.ts';
 import { nameOf, type Document } from '#book/documents/shared/document.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -16,6 +17,23 @@ import { _compTypes, names } from '../known.ts';
 
 const KEYS = Object.keys(COMPETITOR_KNOWLEDGE);
 const most = { name: 80, suggestions: 12, files: 25, searched: 200, text: 200_000, attached: 50 };
+
+const counted = ['status', 'dealsFaced', 'dealsWon', 'dealsLost', 'winRate', 'researchedDate', 'researchSources'];
+
+/** The first competitor brings the type with it: without one it has no page, and no deal or note is ever matched with it. */
+async function ensureType(app: App): Promise<void> {
+  if (_compTypes(app).length) return;
+  const own = {
+    type: 'competitor',
+    label: 'Competitors',
+    labelSingular: 'Competitor',
+    icon: 'swords',
+    fields: ['name', ...KEYS, ...counted],
+  };
+  const fieldTypes = { website: 'url', status: 'pill', winRate: 'percent', researchedDate: 'date' };
+  const createdAt = new Date(app.now()).toISOString();
+  await app.use(customTypes).change((types) => void types.set(own.type, { ...own, fieldTypes, createdAt }));
+}
 
 const typesOf = (app: App): TableName[] => {
   const types = _compTypes(app);
@@ -93,6 +111,7 @@ export async function add(
   const name = given.name.trim().slice(0, most.name).trim();
   if (name.length < 2) throw new Error('Give it a name.');
   if (genericName(name)) throw new Error(`“${name}” is not a company name.`);
+  await ensureType(app);
   const types = typesOf(app);
   const type = types.find((one) => one === given.type) ?? types[0]!;
   const known = app.store.findLite(type, ['name']).find((row) => nameKey(firstText(row, 'name')) === nameKey(name));
