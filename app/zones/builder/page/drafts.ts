@@ -28,7 +28,7 @@ const isTick = ({ type }: HTMLInputElement): boolean => type === 'checkbox' || t
 
 function controls(): [key: string, control: HTMLInputElement][] {
   return boxes(
-    ':is(input, textarea, select):not(#roomPassword, #roomTplSel, #roomProduct, #rbTeamQ, #rbCanvas *, #rbLooks *, [type=file], [type=button], [type=submit])',
+    ':is(input, textarea, select):not(#roomPassword, #roomTplSel, #roomProduct, #rbTeamQ, #rbCanvas *, #rbAsked *, #rbLooks *, [type=file], [type=button], [type=submit])',
   ).flatMap((control) => {
     const family = families.find((name) => control.classList.contains(name));
     const key = control.id ? `id:${control.id}` : family && `cls:${family}:${control.value}`;

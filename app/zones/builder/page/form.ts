@@ -8,6 +8,7 @@ import { isLive } from '#zones/hub/shared/zone.ts';
 import { customerZone } from '../shared/ask/rules.ts';
 import { projection } from '../shared/blocks.ts';
 import { _roomDefaultTitle } from '../shared/title.ts';
+import { askedHtml } from './asked.ts';
 import { _rbPeople, _rbTeamSeen, peopleBlock, team, teamReaders } from './people.ts';
 import { productRow } from './suggest.ts';
 import { buyerTemplateRow, templateRow } from './templates.ts';
@@ -74,7 +75,7 @@ export function formHtml(): Html {
   return html`${head()}<div class="rb-sides"><div id="rbLeft"><div id="rbDraftBanner" hidden></div><input type="hidden" id="rbBasedOn" value="${pf.room?.content?.publishedAt}" />
     ${box('roomTitle', 'Title', entityType === 'buyer_zone' ? pf.room?.title || pf.company?.name : _roomDefaultTitle(pf, variant))}
     ${sectionHead({ title: 'The page', actions: button({ label: 'Add a block', icon: 'plus', kind: 'line', small: true, press: call('_rbAddMenu', element) }) })}
-    ${entityType === 'buyer_zone' ? buyerTemplateRow() : templateRow()}<div id="rbCanvas"></div>${productRow()}${peopleBlock()}
+    ${entityType === 'buyer_zone' ? buyerTemplateRow() : templateRow()}<div id="rbCanvas"></div><div id="rbAsked">${askedHtml()}</div>${productRow()}${peopleBlock()}
     ${textArea({ label: 'More teammates', over: true, rows: 2, more: { id: 'roomTeam', placeholder: 'Name | role | e-mail, one a line' } })}
     ${box('roomPhone', 'Your phone', content.sharedBy?.phone, 'tel')}
     ${sectionHead({ title: 'Goal' })}${box('roomGoalLabel', 'Goal', content.goal?.label)}${box('roomGoalDate', 'By', content.goal?.date, 'date')}

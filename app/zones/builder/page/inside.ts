@@ -1,5 +1,6 @@
 // What the open builder's own controls call by name.
 export { _roomDefaultTitle } from '../shared/title.ts';
+export { _rbAskedSend, _rbAskedType } from './asked.ts';
 export * from './canvas.ts';
 export {
   _rbDraftApply,
