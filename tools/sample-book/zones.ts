@@ -225,6 +225,7 @@ export function* makeZones(clients: Client[], calendar: Calendar): Generator<Ent
         tasks,
         highlights,
         viewers: Object.fromEntries(readers.map((reader, place) => [`r${place}`, reader])),
+        contactIds: readers.map(({ id }) => id),
       },
       engage: { r0: 1_260_000, r1: 420_000 },
       activity,

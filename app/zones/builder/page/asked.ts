@@ -29,7 +29,7 @@ function question({ at, q, by, a }: Asked): Html {
   const id = boxOf(at);
   const send = button({ label: a ? 'Update the answer' : 'Answer', small: true, kind: 'line', press: call('_rbAskedSend', at, element) });
   return html`<p><b>${by}</b> ${q} ${!a && pill('Waiting', 'amber')}</p>
-    ${textArea({ label: `Your answer to ${by}`, bare: true, rows: 2, value: typed.get(id) ?? a, end: send, input: call('_rbAskedType', element), more: { id } })}`;
+    ${textArea({ label: `Your answer to ${by}`, bare: true, rows: 2, value: typed.get(id) ?? a, end: send, input: call('_rbAskedType', element), more: { id, placeholder: 'Answer on the zone…' } })}`;
 }
 
 export function askedHtml(): Html {

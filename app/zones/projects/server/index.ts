@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { answer, type ServerFeature } from '#core/server/feature.ts';
 import type {} from '#zones/builder/server/door.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
-import { _roomInternalView, isOwn } from '#zones/hub/shared/acts.ts';
+import { _roomInternalView, isOwn, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
 import { projectPhotos, type Tick } from '../shared/project.ts';
 import { applyApprovals, customerBlocks, gather, photosFor, projectBlocks } from './project-zone.ts';
 
@@ -30,7 +30,11 @@ export const projectZones: ServerFeature = {
       const ticks = (zone.activity ?? []).filter(
         (act) => act?.kind === 'task' && act.taskId && !isOwn(zone, act, me) && !_roomInternalView(zone, config, act),
       );
-      const taskState: Record<string, Tick> = Object.fromEntries(ticks.map(({ taskId, done, at, name }) => [taskId, { done, at, name }]));
+      // The page's word for a reader it can't name signs nothing.
+      const nameOf = ({ name, ref }: Act): string | undefined => (name === 'Prospect' ? viewerOf(zone, ref)?.name : name);
+      const taskState: Record<string, Tick> = Object.fromEntries(
+        ticks.map((act) => [act.taskId, { done: act.done, at: act.at, name: nameOf(act) }]),
+      );
       const steps = [
         ...(zone.content?.tasks ?? []),
         ...(zone.content?.blocks ?? []).flatMap(({ kind, rows = [] }) => (kind === 'tasks' ? rows : [])),

@@ -75,8 +75,8 @@ export async function photosFor({ store }: App, { project, daily_log: logs }: Pi
 }
 
 const decided = {
-  change_order: /approv|declin|reject|void|cancel|closed|complete/i,
-  bid: /accept|won|award|lost|declin|reject|withdraw|closed/i,
+  change_order: /\b(?:approved|declined|rejected|void|cancell?ed|closed|completed?)\b/i,
+  bid: /\b(?:accepted|won|awarded|lost|declined|rejected|withdrawn|closed)\b/i,
 };
 export function isUndecided(type: 'change_order' | 'bid', record: object): boolean {
   const state = type === 'bid' ? firstText(record, 'status', 'outcome') : firstText(record, 'status');
@@ -133,7 +133,7 @@ export function projectBlocks({
   bid: bids,
   daily_log: logs,
   punch_item: punches,
-  permit: permits,
+  inspection: inspections,
 }: Gathered): Block[] {
   const block = (kind: string, title: string, more: Partial<Block>): Block => ({ id: _rbId(), kind, title, audIds: [], ...more });
   const asked = (type: 'change_order' | 'bid', records: AnyRecord[], verb: string): BlockRow[] =>
@@ -144,17 +144,22 @@ export function projectBlocks({
         return { id: approvalId(type, record.id), label, due: '', done: false };
       });
   const approvals = [...asked('change_order', orders, 'Approve the change'), ...asked('bid', bids, 'Approve the estimate')];
-  const list = (records: AnyRecord[], type: string): string =>
-    records.map((record) => `- ${[displayName(type, record), firstText(record, 'status')].filter(Boolean).join(' · ')}`).join('\n');
+  const list = (lines: string[][]): string => lines.map((parts) => `- ${parts.filter(Boolean).join(' · ')}`).join('\n');
+  const permit = firstText(project, 'permitNumber');
+  const checks = inspections.map((one) => [
+    displayName('inspection', one),
+    shownDay(firstText(one, 'scheduledDate')),
+    firstText(one, 'status'),
+  ]);
   const days = logs
-    .map((log) => ({ day: firstText(log, 'date', 'day', 'createdAt'), text: firstText(log, 'summary', 'notes', 'work', 'name') }))
+    .map((log) => ({ day: firstText(log, 'logDate', 'date', 'createdAt'), text: firstText(log, 'workDone', 'notes', 'name') }))
     .toSorted((a, b) => b.day.localeCompare(a.day))
     .slice(0, most.lines)
     .map(({ day, text }) => `**${shownDay(day)}**\n${text}`);
   const texts: [string, string][] = [
     ['Daily log', days.join('\n\n')],
-    ['Punch list', list(punches, 'punch_item')],
-    ['Permits', list(permits, 'permit')],
+    ['Punch list', list(punches.map((one) => [displayName('punch_item', one), firstText(one, 'status')]))],
+    ['Permits and inspections', list([...(permit ? [[`Permit ${permit}`]] : []), ...checks])],
   ];
   return [
     block('overview', 'Where the job stands', { body: lineOf(project) }),

@@ -18,7 +18,7 @@ async function start() {
   await store.put(project, { id: 'p1', name: 'Cold Room 4', client: 'marsvik seafood', phase: 'Framing', targetCompletion: '2026-05-01' });
   await store.put(log, { id: 'l1', project: 'COLD room 4', date: '2026-02-03', notes: 'Walls up' });
   await store.put(log, { id: 'l2', projectId: 'p2', notes: 'Elsewhere' });
-  await store.put(order, { id: 'c1', name: 'Thicker door', projectId: 'p1', amount: 900, status: 'Pending' });
+  await store.put(order, { id: 'c1', name: 'Thicker door', projectId: 'p1', amount: 900, status: 'Waiting for approval' });
   await store.put(order, { id: 'c2', name: 'Window', project: 'p1', status: 'Approved', approvedDate: '2026-01-01' });
   await store.put(bid, { id: 'b1', name: 'Floor', project: 'p1' });
   return app;

@@ -2,7 +2,7 @@
 import { route, type Route } from '#core/shared/route.ts';
 
 /** The record types whose records belong to a project; the pack for contractors brings them. */
-export const projectTypes = ['daily_log', 'change_order', 'bid', 'punch_item', 'permit'] as const;
+export const projectTypes = ['daily_log', 'change_order', 'bid', 'punch_item', 'inspection'] as const;
 export type ProjectType = (typeof projectTypes)[number];
 
 /** A reader's tick on a step that asks for an approval. */

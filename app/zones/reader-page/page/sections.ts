@@ -45,9 +45,14 @@ export function blocksOf({ blocks, overview, sections = [], cards = [], docs = [
   return (blocks?.length ? blocks : older).filter((block) => isShown(block, today));
 }
 
+const plain = new Set(['overview', 'section', 'docs', 'links', 'video']);
+/** The seller left the block as it came. */
+const isUnwritten = ({ kind, body, note, url, rows, items, calls, log, docs }: Block): boolean =>
+  plain.has(kind) && !body?.trim() && !note && !url && ![rows, items, calls, log, docs].some((list) => list?.length);
+
 export function blockPanes(blocks: Block[]): Pane[] {
   const tabs = new Map<string, Block[]>();
-  for (const block of blocks.filter(({ kind, col }) => kind !== 'qa' && col !== 'side')) {
+  for (const block of blocks.filter((one) => one.kind !== 'qa' && one.col !== 'side' && !isUnwritten(one))) {
     const label = tabOf(block);
     if (label) tabs.set(label, [...(tabs.get(label) ?? []), block]);
   }
