@@ -9,7 +9,7 @@ import { readMessage } from '#mail/inbox/shared/routes.ts';
 import { sendEmail, testLogin, type LoginToTest } from '#mail/mailbox/shared/sending.ts';
 import { outlookStart, outlookStatus } from '#mail/mailbox/shared/sign-ins.ts';
 import { syncRoute } from '#mail/mailbox/shared/sync.ts';
-import { ssoStatus } from '../../shared/sso.ts';
+import { ssoStatus } from '#team/policy/shared/sso.ts';
 import { _zvsWizFlow, type Walkthrough } from '../flow.ts';
 import { setupChanged } from '../guide.ts';
 import { _zvsWizKit as kit } from '../kit.ts';
@@ -45,7 +45,7 @@ async function open(): Promise<{ o: Options } | { ok: false; error: string }> {
   const [config, microsoft, sso] = await Promise.all([ask(readConfig, {}), ask(outlookStatus, {}), ask(ssoStatus, {})]);
   if ('error' in config) return { ok: false, error: String(config.error) };
   const ms = 'connected' in microsoft ? microsoft : { connected: false, account: '', clientIdSet: true };
-  const { mailOn = false, googleEmail, email } = 'ok' in sso && sso.ok === false ? {} : (sso as NonNullable<(typeof ssoStatus)['answer']>);
+  const { mailOn = false, googleEmail, email } = sso.ok ? sso : {};
   return {
     o: {
       provider: providerOf(config, ms.connected),
