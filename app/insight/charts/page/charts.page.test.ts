@@ -19,7 +19,7 @@ test('the best column is the highest that rests on enough, and the scale ends at
   const place = drawn(on.zvChart.rateColumns(columns));
   expect(place.querySelector('.best b')?.textContent).toBe('40%');
   expect([...place.querySelectorAll('.zvc-axis small')].map(({ textContent }) => textContent)).toEqual(['90%', '45%', '0%']);
-  expect(place.querySelector('.empty')?.getAttribute('data-tip')).toBe('11: no sends');
+  expect(place.querySelector('.unused')?.getAttribute('data-tip')).toBe('11: no sends');
   expect(drawn(on.zvChart.rateColumns(columns.slice(1))).querySelector('.best')).toBeNull();
 });
 

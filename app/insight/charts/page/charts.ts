@@ -60,9 +60,9 @@ function rateColumns(columns: readonly RateColumn[], least = 3): Html {
   const every = Math.ceil(columns.length / 12);
   const column = (one: RateColumn, at: number): Html => {
     const { label, rate, n } = one;
-    const state = !n ? 'empty' : one === best ? 'best' : '';
+    const state = !n ? 'unused' : one === best ? 'best' : '';
     return html`<div class="${state}" data-tip="${label}: ${n ? `${percent(rate)} of ${n}` : 'no sends'}">
-      ${one === best && html`<b>${percent(rate)}</b>`}<i style="height:${n ? Math.min(100, (rate / top) * 100) : 1}%"></i>
+      <span><i style="height:${n ? Math.min(100, (rate / top) * 100) : 1}%">${one === best && html`<b>${percent(rate)}</b>`}</i></span>
       <small>${at % every === 0 && label}</small>
     </div>`;
   };
@@ -74,14 +74,19 @@ function rateColumns(columns: readonly RateColumn[], least = 3): Html {
 
 const height = 120;
 
-/** Columns with lines over them, on one scale, one place for each label. */
+/** Columns with lines over them, one place for each label; all but rates share one scale. */
 function series(labels: readonly string[], columns: Line, lines: readonly Line[]): Html {
   if (!labels.length) return nothing('Nothing yet.');
-  const most = Math.max(...[columns, ...lines].flatMap(({ values }) => values), 1);
-  const y = (value = 0): number => height - (value / most) * (height - 8);
-  const path = ({ values }: Line): string => values.map((value, at) => `${at ? 'L' : 'M'}${at * 10 + 5} ${y(value).toFixed(1)}`).join('');
+  const counts = [columns, ...lines].filter(({ isRate }) => !isRate);
+  const most = Math.max(...counts.flatMap(({ values }) => values), 1);
+  const y = (value = 0, scale = most): number => height - (value / scale) * (height - 8);
+  const path = ({ values, isRate }: Line): string => {
+    const scale = isRate ? Math.max(...values, 0.01) : most;
+    return values.map((value, at) => `${at ? 'L' : 'M'}${at * 10 + 5} ${y(value, scale).toFixed(1)}`).join('');
+  };
+  const written = ({ values, isRate }: Line, at: number): string => (isRate ? percent(values[at] ?? 0) : String(values[at] ?? 0));
   const tip = (label: string, at: number): string =>
-    [label, ...[columns, ...lines].map((one) => `${one.label}: ${one.values[at] ?? 0}`)].join('\n');
+    [label, ...[columns, ...lines].map((one) => `${one.label}: ${written(one, at)}`)].join('\n');
   const every = Math.ceil(labels.length / 8);
   return html`<div class="zvc-series">
     <svg viewBox="0 0 ${labels.length * 10} ${height}" preserveAspectRatio="none" role="img" aria-label="${[columns, ...lines].map(({ label }) => label).join(', ')}">

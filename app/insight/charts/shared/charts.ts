@@ -33,4 +33,6 @@ export interface RateColumn {
 export interface Line {
   label: string;
   values: readonly number[];
+  /** Shares from 0 to 1, on a scale of their own. */
+  isRate?: boolean;
 }

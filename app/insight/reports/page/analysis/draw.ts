@@ -201,7 +201,7 @@ export function drawMail(sends: SendAnalytics): Html {
         'Subject lines',
         'by click rate; sent at least twice',
         ranked(
-          twice(subjects).toSorted((a, b) => (b.clickScore || b.openRate) - (a.clickScore || a.openRate)),
+          twice(subjects).toSorted((a, b) => b.clickScore - a.clickScore || b.openRate - a.openRate),
           'No subject has gone out twice yet.',
         ),
       )}
@@ -215,9 +215,20 @@ export function drawMail(sends: SendAnalytics): Html {
       )}
     </div>
     ${titled('What moves the click rate', 'subject-line traits, with vs without', drawClickFactors(sends))}
-    ${drawTests(sends)}
+    ${drawTests(sends)}${_epTrendChart(series)}
     <div class="zva-pair">${drawSequences(sends.sequences)}${drawReplyFactors(sends.factors)}</div>
     ${_epTable('Opening words', 'The first word that you chose for the subject.', sends.openings, 'Word')}`;
+}
+
+/** How many got an answer, through time. */
+function _epTrendChart(buckets: SendAnalytics['series']): Html {
+  if (buckets.length < 2) return html``;
+  const chart = on.zvChart.series(
+    buckets.map(({ at }) => day(at)),
+    { label: 'Tracked sends', values: buckets.map(({ n }) => n) },
+    [{ label: 'Reply rate', values: buckets.map(({ replyRate }) => replyRate), isRate: true }],
+  );
+  return titled('Trend', 'Bars = tracked sends per period · line = reply rate. Hover any bar or point for the numbers.', chart);
 }
 
 /** The running A/B tests; another feature may draw them. */
@@ -296,10 +307,16 @@ export function drawLeads({ totals, rates, avgDays, bySource }: LeadFunnel): Htm
     </div>`;
 }
 
+const advice = html`Turn on <b>Track opens & clicks</b> in Settings and send a few emails.`;
+
 export function drawNothing(): Html {
-  const text =
-    page.trouble || html`<span>No tracking data yet. Turn on <b>Track opens & clicks</b> in Settings and send a few emails.</span>`;
-  return html`${pageHead({ title: 'Analysis' })}${empty({ text })}`;
+  return html`${pageHead({ title: 'Analysis' })}${empty({ text: page.trouble || html`<span>No tracking data yet. ${advice}</span>` })}`;
+}
+
+/** In place of the mail's part: deals and leads are there without a tracked mail. */
+export function drawNoMail(): Html {
+  const none = isAllTime(page.days) ? 'No tracking data yet.' : 'No tracked sends in this time.';
+  return html`${sectionHead({ title: 'Email' })}${empty({ text: html`<span>${none} ${advice}</span>` })}`;
 }
 
 export const skeleton = (): Html =>

@@ -3,7 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import type { Stage } from '#insight/charts/shared/charts.ts';
 import { dealsRetrospective, deliverability, leadFunnel, pipelineAnalytics, sendAnalytics } from '../../shared/analysis.ts';
-import { dealTiles, drawHead, drawLeads, drawMail, drawNothing, drawPipeline, mailTiles, skeleton } from './draw.ts';
+import { dealTiles, drawHead, drawLeads, drawMail, drawNoMail, drawNothing, drawPipeline, mailTiles, skeleton } from './draw.ts';
 import { page } from './state.ts';
 
 /** Of two loads that run at once only the later one may store and draw. */
@@ -23,10 +23,10 @@ export function _epRender(): boolean {
   const place = mount();
   if (!place) return false;
   const { sends, mail, pipeline, leads, isLoading } = page;
-  place.toggleAttribute('aria-busy', isLoading);
+  place.setAttribute('aria-busy', String(isLoading));
   place.innerHTML = (
     sends
-      ? html`${drawHead(sends)}${drawMail(sends)}${pipeline && drawPipeline(pipeline)}${leads && drawLeads(leads)}`
+      ? html`${drawHead(sends)}${sends.window.sends ? drawMail(sends) : drawNoMail()}${pipeline && drawPipeline(pipeline)}${leads && drawLeads(leads)}`
       : isLoading
         ? skeleton()
         : drawNothing()
@@ -72,8 +72,7 @@ export async function _epLoad(days?: number): Promise<void> {
   ]);
   const sends = await ask(sendAnalytics, scope);
   if (load !== loads) return;
-  page.sends =
-    sends.ok && (sends.window.sends > 0 || sends.seqNames.length > 0 || page.seq !== 'all' || page.acct !== 'all') ? sends : undefined;
+  page.sends = sends.ok ? sends : undefined;
   page.trouble = sends.ok ? '' : sends.error;
   if (page.sends) _epRender();
   const [leads, pipeline, reasons] = await others;

@@ -180,12 +180,13 @@ export async function exportReportEml(): Promise<void> {
   if (recipient === null) return;
   const { days, value, page: htmlBody } = report;
   const name = value || 'Activity Report';
+  const time = days >= allTime ? 'all time' : `last ${days} days`;
   say('rptExportStatus', 'Generating PDF + EML...');
   const answer = await ask(accountMail, {
     nam: value || 'Custom',
     recipient,
-    subject: `${value ? `Weekly Report — ${value}` : name} (last ${days} days)`,
-    textBody: `${name} — last ${days} days. See attached PDF or HTML body for the full report.`,
+    subject: `${value ? `Weekly Report — ${value}` : name} (${time})`,
+    textBody: `${name} — ${time}. See attached PDF or HTML body for the full report.`,
     htmlBody,
     attachPdf: true,
   });

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { tableName } from '#core/shared/records.ts';
-import { leadFunnel, pipelineAnalytics, sendAnalytics } from '../../shared/analysis.ts';
+import { deliverability, leadFunnel, pipelineAnalytics, sendAnalytics } from '../../shared/analysis.ts';
 import { openingWord, series } from './analytics.ts';
 import { lintOne, readDns } from './deliverability.ts';
 import { makeMemo } from './memo.ts';
@@ -48,6 +48,19 @@ test('sends are told by person, sequence and trait; a scanner’s open is none',
     acctNames: ['ann@quill.example'],
   });
   expect(await app.api(sendAnalytics, { days: 30, seq: '__none__' })).toMatchObject({ totals: { n: 1, opens: 0 } });
+});
+
+test('mail came back only where a report says that the address failed for good', async () => {
+  const app = await start();
+  const at = new Date().toISOString();
+  const track = (id: string, more: object): Promise<unknown> =>
+    app.store.put('email_track', { id, toKey: `${id}@quill.example`, sentAt: at, ...more });
+  await track('away', { bounce: { kind: 'ooo', at } });
+  await track('gone', { bounce: { kind: 'hard', at }, bounced: true });
+  await track('old', {});
+  const emailCandidates = [{ address: 'Old@quill.example', deliverable: 'bounced' }];
+  await app.store.put('contact', { id: 'c', email: 'new@quill.example', emailCandidates });
+  expect(await app.api(deliverability, {})).toMatchObject({ sending: { sends: 3, bounced: 2, undeliverableContacts: 0 } });
 });
 
 test('a silent resolver is no missing record, and is asked again', async () => {

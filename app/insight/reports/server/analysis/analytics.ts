@@ -15,7 +15,7 @@ export function raw(sends: readonly Tracked[]): Rates {
 
 /** The lower end of where a rate may truly lie: 1 of 1 is worth less than 30 of 40. */
 function believed(hits: number, n: number): number {
-  if (!n) return 0;
+  if (!hits) return 0;
   const [z, rate] = [1.64, hits / n];
   const spread = z * Math.sqrt((rate * (1 - rate) + (z * z) / (4 * n)) / n);
   return (rate + (z * z) / (2 * n) - spread) / (1 + (z * z) / n);

@@ -1,6 +1,10 @@
 import { Resolver } from 'node:dns/promises';
 import type { App } from '#core/server/app.ts';
 import { address } from '#core/shared/addresses.ts';
+import { rows as recordRows } from '#book/records/server/door.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { primaryMailbox } from '#mail/mailbox/shared/account-query.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { Deliverability, DnsBlock, Finding } from '../../shared/analysis.ts';
 import { makeMemo } from './memo.ts';
@@ -158,20 +162,18 @@ export function lintOne(where: string, subject: string, body: string): { finding
 
 export async function checkDeliverability(app: App, days: number): Promise<Deliverability> {
   const { store } = app;
-  const { fromEmail, userEmail, gmailEmail } = app.loadConfig();
-  const account = String(fromEmail || gmailEmail || userEmail || '').toLowerCase();
+  const config = app.loadConfig();
+  const account = String(config.fromEmail || primaryMailbox(config) || config.googleOAuth?.email || config.userEmail || '').toLowerCase();
   const domain = account.split('@')[1] ?? '';
   const dns = domain ? dnsOf(app, domain, account) : null;
   const all = await trackedSends(app);
   const sends = all.filter(({ time }) => time >= app.now() - days * dayMs);
   const engaged = new Set(all.flatMap(({ opened, clicked, address: to }) => (opened || clicked ? to : [])));
-  const contacts = await store.findLiteSoon('contact', ['email', 'status']);
-  const dead = new Set(
-    contacts.flatMap(({ email, status }) =>
-      /^(?:undeliverable|bounced)$/i.test(String(status ?? '')) ? String(email ?? '').toLowerCase() : [],
-    ),
-  );
-  const hasBounced = ({ bounce, bounced, address: to }: (typeof sends)[number]): boolean => Boolean(bounce || bounced || dead.has(to));
+  const contacts = (await app.use(recordRows).read('contact', ['email', 'status', 'emailCandidates'])) as readonly Partial<Contact>[];
+  const undeliverable = contacts.filter(({ status }) => /^(?:undeliverable|bounced)$/i.test(status ?? ''));
+  const given = contacts.flatMap(({ emailCandidates }) => (emailCandidates ?? []).filter(({ deliverable }) => deliverable === 'bounced'));
+  const dead = new Set([...undeliverable.map(({ email }) => email), ...given.map((one) => one.address)].map(comparable).filter(Boolean));
+  const hasBounced = ({ bounced, address: to }: (typeof sends)[number]): boolean => Boolean(bounced) || dead.has(to);
   const bounced = sends.filter(hasBounced).length;
   const neverEngaged = sends.filter(({ address: to }) => !engaged.has(to)).length;
   const perDomain = Map.groupBy(sends, ({ address: to }) => (to.indexOf('@') > 0 ? to.slice(to.indexOf('@') + 1) : ''));
@@ -186,7 +188,7 @@ export async function checkDeliverability(app: App, days: number): Promise<Deliv
       replied: sends.filter(({ replied }) => replied).length,
       bounced,
       bounceRate: sends.length && bounced / sends.length,
-      undeliverableContacts: dead.size,
+      undeliverableContacts: undeliverable.length,
       neverEngaged,
       neverEngagedShare: sends.length && neverEngaged / sends.length,
       byDay: Object.fromEntries(
