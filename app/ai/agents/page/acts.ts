@@ -30,7 +30,7 @@ export async function _qvlRunNow(button?: HTMLButtonElement): Promise<void> {
   showToast({
     kind: trouble ? 'error' : 'success',
     title: `Quorvel · ${counted(proposals, 'proposal')}${dry ? ' (dry run)' : ''}${auto ? `, ${auto} done without asking` : ''}`,
-    msg: [trouble, looked.length > 0 && `Looked at ${looked.join('; ')}.`].filter(Boolean).join(' '),
+    msg: [trouble && `${trouble}.`, looked.length > 0 && `Looked at ${looked.join('; ')}.`].filter(Boolean).join(' '),
   });
   await reload();
 }

@@ -103,7 +103,7 @@ function stateHtml({ dry, running, last, settings }: AgentStatus): Html {
   const trouble = last && qvlTrouble(last);
   const schedule = `They run at ${settings.hour}:00 and after ${settings.idleMin} idle minutes`;
   return html`<p class="qvl-note muted">
-      ${dry ? html`<span class="qvl-dry">The agents are off: a run only shows what they would do, and nothing they proposed can be approved.</span>` : html`<button type="button" class="qvl-link" onclick="${call('_qvlSettings')}">${schedule}</button>.`}
+      ${dry ? html`<span class="qvl-dry">The agents are off: a run only shows what they would do, and nothing they proposed can be approved.</span>` : html`<button type="button" class="qvl-link" onclick="${call('_qvlSettings')}">${schedule}.</button>`}
       ${running ? 'Running now…' : last && `Last run ${agentsAgo(last.endedAt)}: ${counted(last.proposals, 'proposal')}.`}
     </p>
     ${trouble && html`<p class="qvl-note qvl-failed" role="alert">${trouble}</p>`}`;

@@ -74,7 +74,7 @@ async function movedToday({ store }: App, today: string): Promise<EveningWrap['d
   // A deal that was made today entered its first stage, and moved nowhere.
   return store
     .findLeanIds('opportunity', moved)
-    .filter((deal) => historyOf(deal).length > 1 || localDay(new Date(deal.createdAt ?? '')) !== today)
+    .filter((deal) => historyOf(deal).at(-1)?.from || localDay(new Date(deal.createdAt ?? '')) !== today)
     .map(({ id, name = '', company = '', stage = '' }) => ({ type: 'opportunity', id, name, company, stage }));
 }
 

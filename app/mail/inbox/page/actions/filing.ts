@@ -48,12 +48,12 @@ export function _inboxSetThis(press: MouseEvent | undefined, id: string): void {
   _inboxFileIds(press, _inboxCtxIds(id));
 }
 
-export function _inboxFileIds(press: MouseEvent | undefined, ids: readonly string[]): void {
+export function _inboxFileIds(press: MouseEvent | undefined, ids: readonly string[], remembers = false): void {
   _zvSetThisIds = [...ids];
   const title = ids.length > 1 ? `File ${ids.length} emails under` : 'File under';
   const more = { placeholder: 'Type to find a company…', onkeydown: call('_inboxSetThisKey', event) };
   const content = html`<h3>${title}</h3>${field({ label: 'Company', bare: true, input: call('_inboxSetThisFind', value), more })}
-    ${checkbox({ label: 'Remember this sender', more: { id: 'zvSetThisLearn' } })}
+    ${checkbox({ label: 'Remember this sender', checked: remembers, more: { id: 'zvSetThisLearn' } })}
     <div id="zvSetThisList" class="inb-choices"></div>
     <p class="row"><span class="muted grow">Or create new</span>
       ${button({ label: '+ Company', small: true, press: call('_inboxFileNew', 'company') })}

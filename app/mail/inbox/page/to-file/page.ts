@@ -174,8 +174,11 @@ export async function _zvInbAFile(idsCsv: string, companyId: string, name: strin
   await on.loadInboxPage();
 }
 
-/** Files the mail under any account; the popover asks whether to remember the sender. */
-export const _zvInbAChoose = (idsCsv: string, press: MouseEvent): void => void on._inboxFileIds(press, idsCsv.split(','));
+/** Files the mail under any account; what the card's Remember says holds there too. */
+export function _zvInbAChoose(idsCsv: string, press: MouseEvent): void {
+  const card = (press.target as Element).closest('.zvF-card');
+  on._inboxFileIds(press, idsCsv.split(','), card?.querySelector<HTMLInputElement>('.zvF-remc')?.checked);
+}
 
 export async function _zvToFileDelete(idsCsv: string, pressed: HTMLButtonElement): Promise<number> {
   const ids = idsCsv.split(',').filter(Boolean);
