@@ -100,7 +100,7 @@ async function _mobileActionRun(id: string, dismiss: boolean): Promise<void> {
 async function _mobileLogReassign(at: number): Promise<void> {
   const row = loaded[at];
   if (!row) return;
-  const guess = (row.filedTo?.label || row.parse?.company?.name || '').replace(/^unfiled$/i, '');
+  const guess = row.companyName || row.parse?.company?.name || '';
   const account = await on._zvCompanyPick({ title: 'File this note under which account?', guess });
   if (!account || 'create' in account) return;
   const moved = await ask(reassignNote, { noteId: row.id, entityType: 'company', entityId: account.id });
