@@ -52,19 +52,21 @@ function lostItsRecord(app: App, { entityType, entityId }: Proposal): boolean {
 }
 
 /** Ends a row's wait, unless somebody acted on it since it was read; tells whether it did. */
-async function retire(app: App, { id }: Approval, fields: Partial<Proposal>): Promise<boolean> {
+async function retire(app: App, { id }: Pick<Approval, 'id'>, fields: Partial<Proposal>): Promise<boolean> {
   const row = stored(app, id);
   if (row?.status !== 'pending' || row.claimedAt) return false;
   await change(app, id, fields);
   return true;
 }
 
+const end = (app: App, id: string, expiredReason: string): Promise<boolean> =>
+  retire(app, { id }, { status: 'expired', resolvedAt: nowOf(app), expiredReason });
+
 async function pending(app: App): Promise<Proposal[]> {
   const [kept, orphans]: [Proposal[], Proposal[]] = [[], []];
   const waiting = (await app.store.find('automation_pending', { status: 'pending' })).filter(isProposal);
   await eachInSteps(waiting, (proposal) => (lostItsRecord(app, proposal) ? orphans : kept).push(proposal));
-  for (const orphan of orphans)
-    await retire(app, orphan, { status: 'expired', expiredReason: 'the record it was about was deleted' }).catch(() => false);
+  for (const { id } of orphans) await end(app, id, 'the record it was about was deleted').catch(() => false);
   return kept;
 }
 
@@ -104,6 +106,7 @@ export function makeQueue(app: App): Proposals {
     seen: async (stamp) => stamp !== '' && (await app.store.find('automation_pending', { stamp })).length > 0,
     busy: (wish) => busy(app, wish),
     collapse: () => collapse(app),
+    end: (id, reason) => end(app, id, reason),
     expire: () => expire(app),
     resolve: (id, verb) => resolve(app, id, verb),
     execute: (id, how) => execute(app, id, how),

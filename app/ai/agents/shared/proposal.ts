@@ -39,7 +39,7 @@ export interface TaskToAdd {
 export type Arm = Record<'key' | 'subject' | 'name', string> & Record<'n' | 'openRate' | 'clickRate' | 'replyRate', number>;
 export interface FoundCompany extends Partial<Record<'domain' | 'industry' | 'city' | 'state' | 'why' | 'existingId', string>> {
   name: string;
-  employees?: string | number;
+  employees?: number | null;
 }
 /** The part of a template that is tuned. */
 export interface Copy {

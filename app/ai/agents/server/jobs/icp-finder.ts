@@ -1,12 +1,12 @@
 /** Once a week, proposes as a target list new companies that are like the user's best accounts. */
 import { counted } from '#core/shared/counted.ts';
 import { domOf } from '#core/shared/domain.ts';
-import { route, type Route } from '#core/shared/route.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
+import { askForTargets, saveTargetList, searchTargets, type TargetRun } from '#day/walkthroughs/shared/target-list.ts';
 import { dayFrom, isoWeek, isoWeekday } from '../../shared/days.ts';
 import type { FoundCompany } from '../../shared/proposal.ts';
 import type { Job, JobContext } from '../door.ts';
@@ -20,13 +20,6 @@ interface Criteria {
   minEmployees?: number | undefined;
   maxEmployees?: number | undefined;
 }
-type Search = Route<Criteria & { size?: string; want: number }, { ok: true; companies: FoundCompany[] }>;
-const providerSearch: Search = route('POST', '/api/start/target-list/companies');
-const aiSearch: Search = route('POST', '/api/start/target-list/ai-companies');
-const saveList: Route<
-  { listName: string; description: string; companies: unknown },
-  { ok: true; listId?: string; companyIds?: string[]; parts?: { ok: boolean; key: string; text: string }[] }
-> = route('POST', '/api/start/target-list/run');
 
 export async function best({ rows }: Pick<JobContext, 'rows'>): Promise<{ ids: string[]; basis: string }> {
   const deals = await rows('opportunity', ['companyId', 'stage', 'status']);
@@ -73,9 +66,9 @@ async function criteriaFor(ctx: JobContext, ids: readonly string[]): Promise<Cri
 async function newCompanies({ app, queue, spend }: JobContext, criteria: Criteria): Promise<FoundCompany[]> {
   const asked = { ...criteria, want: 3 * PER_WEEK };
   // The provider's search refuses where none is connected.
-  const { companies } = await queue.self(providerSearch, asked).catch(() => {
+  const { companies } = await queue.self(searchTargets, asked).catch(() => {
     spend();
-    return queue.self(aiSearch, { ...asked, size: [criteria.minEmployees, criteria.maxEmployees].filter(Boolean).join('-') });
+    return queue.self(askForTargets, { ...asked, size: [criteria.minEmployees, criteria.maxEmployees].filter(Boolean).join('-') });
   });
   const keyOf = ({ domain, name }: FoundCompany): string => domOf(domain) || comparable(name);
   const earlier = await app.store.find('automation_pending', { entityId: '', kind });
@@ -92,7 +85,7 @@ export const icpFinder: Job = {
   kind,
   async *propose(ctx) {
     const stamp = `icp:${isoWeek(ctx.now)}`;
-    if (!ctx.app.answers(saveList) || (await ctx.queue.seen(stamp))) return;
+    if (await ctx.queue.seen(stamp)) return;
     const { ids, basis } = await best(ctx);
     ctx.looked(ids.length, counted(ids.length, 'best account'));
     if (!ids.length) return;
@@ -120,7 +113,8 @@ export const icpFinder: Job = {
     const { keywords = [] } = Object(action['criteria']) as Partial<Criteria>;
     const description = `Found by Quorvel agents: companies like your best accounts (${keywords.join(', ')})`;
     const listName = firstText(action, 'listName') || 'ICP finds';
-    const { listId, companyIds = [], parts = [] } = await self(saveList, { listName, description, companies: action['companies'] });
+    const companies = action['companies'] as TargetRun['companies'];
+    const { listId, companyIds, parts } = await self(saveTargetList, { listName, description, companies });
     const said = (some: typeof parts): string => some.map((part) => part.text).join('; ');
     if (!listId) throw new Error(said(parts.filter(({ ok }) => !ok)) || 'the list was not saved');
     return {

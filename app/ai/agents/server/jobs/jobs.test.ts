@@ -21,6 +21,9 @@ test('a request for a meeting is answered with times, and gets no plain reply be
   expect(await app.runFor('meeting_reply', 'reply_draft')).toMatchObject([
     { title: 'Offer Ann Lee 3 times to meet', preview: { subject: 'Re: Demo', body: expect.stringMatching(/^Hi Ann,\n\nI can’t make/) } },
   ]);
+  await app.receive('own', 1, { dir: 'out', from: 'elin@quill.example', to: 'ann@harlow.example', inReplyTo: '<m1@x>' });
+  await app.runFor('meeting_reply', 'reply_draft');
+  expect(await app.use(proposals).pending()).toEqual([]);
 });
 
 test('a fact is proposed on its evidence, read once, and never written over a newer value', async () => {
@@ -154,7 +157,11 @@ test('new companies are found once a week, by the AI where no provider is connec
     routes: [
       answering('POST', '/api/start/target-list/companies', () => ({ ok: false, error: 'No provider.' })),
       answering('POST', '/api/start/target-list/ai-companies', () => ({ ok: true, companies })),
-      answering('POST', '/api/start/target-list/run', () => ({ ok: true, parts: [{ ok: false, key: 'list', text: 'The disk is full' }] })),
+      answering('POST', '/api/start/target-list/run', () => ({
+        ok: true,
+        parts: [{ ok: false, key: 'list', text: 'The disk is full' }],
+        companyIds: [],
+      })),
     ],
   });
   await scriptAi(app, { json: { keywords: ['seafood'] } });

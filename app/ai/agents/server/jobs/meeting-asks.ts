@@ -10,7 +10,7 @@ import { dayFrom, HOUR, isWorkday } from '../../shared/days.ts';
 import { meetingBooked } from '../../shared/mail-book.ts';
 import type { Job, JobContext } from '../door.ts';
 import { bodyOnly } from './facts-from-mail.ts';
-import { meetingStamp, unanswered } from './reply-drafts.ts';
+import { endAnswered, meetingStamp, unanswered } from './reply-drafts.ts';
 
 const kind = 'qvl.meeting_reply';
 const MAX_PER_RUN = 6;
@@ -105,12 +105,19 @@ function answerText({ offers, minutes, theirs }: Plan, sender: string): string {
   return `Hi {{first_name}},\n\n${times}\n\nBest,\n${sender}`.trim();
 }
 
+async function isBooked({ app, mail }: JobContext, id: string, email: string, since: number): Promise<boolean> {
+  const { companyId = '' } = app.store.get('contact', id) ?? {};
+  const activities = await app.store.findAny('activity', { contactId: [id], companyId: companyId ? [companyId] : [] });
+  return meetingBooked((await mail()).received, activities, { id, email, companyId }, since);
+}
+
 export const meetingAsks: Job = {
   name: 'meeting_asks',
   kind,
   forAccounts: true,
   async *propose(ctx) {
     const { app, queue, now } = ctx;
+    await endAnswered(ctx, kind, ({ entityId }, { from, at }) => isBooked(ctx, entityId, from, at));
     const asking = (await unanswered(ctx)).filter(({ mail }) => mayAsk.test(bodyOnly(mail.row)));
     ctx.looked(asking.length, counted(asking.length, 'email about a meeting', 'emails about a meeting'));
     let busy: Busy[] | undefined;
@@ -119,9 +126,7 @@ export const meetingAsks: Job = {
       const [stamp, readStamp] = [meetingStamp(id), `meeting_read:${id}`];
       const seen = await Promise.all([stamp, readStamp, `reply:${id}`].map(queue.seen));
       if (seen.includes(true) || (await ctx.waits(kind, entId))) continue;
-      const { companyId = '' } = app.store.get('contact', entId) ?? {};
-      const activities = await app.store.findAny('activity', { contactId: [entId], companyId: companyId ? [companyId] : [] });
-      if (meetingBooked((await ctx.mail()).received, activities, { id: entId, email: from, companyId }, mail.at)) continue;
+      if (await isBooked(ctx, entId, from, mail.at)) continue;
       if (++tried > MAX_PER_RUN) return;
 
       const prompt = `Written on ${new Date(mail.at).toDateString()}.\nSubject: ${subject}\n\n${bodyOnly(mail.row).slice(0, 3000)}`;

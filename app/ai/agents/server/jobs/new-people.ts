@@ -203,8 +203,9 @@ export const newPeople: Job = {
       contact = await contactNamed(db, companyId, name);
       if (!contact) throw new Error(result || 'the contact was not created');
     }
-    // The tool only stages a record, and this approval is its review.
-    await self(confirmRecord, { entityType: 'contact', entityId: contact.id, record: { ...contact }, edits: {} });
+    // For most callers the tool only stages a record, and this approval is its review.
+    if (Reflect.get(contact, '_pendingConfirm'))
+      await self(confirmRecord, { entityType: 'contact', entityId: contact.id, record: { ...contact }, edits: {} });
     return { ok: true, note: `${name} added to ${company}` };
   },
 };

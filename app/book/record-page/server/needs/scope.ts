@@ -17,7 +17,8 @@ export interface Scope {
   deals: Opportunity[];
 }
 
-const peopleOn = (deal: Opportunity): string[] =>
+/** Those whom the deal itself names; others are only linked to it. */
+const namedOn = (deal: Opportunity): string[] =>
   [deal.contactId, Reflect.get(deal, 'primaryContactId'), Reflect.get(deal, 'contactIds'), deal.people].flat().map(text).filter(Boolean);
 
 /** Null when the record is not on file. */
@@ -31,10 +32,12 @@ export async function scopeOf({ store }: App, type: NeedsPage, id: string): Prom
   }
   if (type === 'opportunity') {
     const deal = store.get(type, id);
-    return deal && { type, id, people: store.findLeanIds('contact', peopleOn(deal)), deals: [deal] };
+    return deal && { type, id, people: store.findLeanIds('contact', [...namedOn(deal), ...store.getLinked(id)]), deals: [deal] };
   }
   const person = store.get(type, id);
   if (!person || type === 'lead') return person && { type, id, people: [person], deals: [] };
   const near = await store.findAny('opportunity', { contactId: [id], companyId: person.companyId ? [person.companyId] : [] });
-  return { type, id, people: [person], deals: near.filter((deal) => peopleOn(deal).includes(id)) };
+  const linked = store.findLeanIds('opportunity', store.getLinked(id));
+  const theirs = new Map([...near.filter((deal) => namedOn(deal).includes(id)), ...linked].map((deal) => [deal.id, deal]));
+  return { type, id, people: [person], deals: [...theirs.values()] };
 }
