@@ -29,6 +29,6 @@ export function doneLabel({ how = '', status = 'pending' }: Proposal): string {
 export function worthHtml(worth: Rollup | { ok: false }): Html {
   if (!worth.ok) return html`Not available.`;
   if (!worth.count) return html`Nothing done yet this week. Approve what is waiting and it lands here.`;
-  const parts = Object.values(worth.byKind).map(({ count, label }) => `${count} ${label.toLowerCase()}`);
-  return html`This week zovira did ${parts.join(', ')} — about <b>${worth.hours} ${worth.hours === 1 ? 'hour' : 'hours'}</b>.`;
+  const parts = Object.values(worth.byKind).map(({ count, label }) => `${label} ${count}`);
+  return html`This week: ${parts.join(' · ')} — about <b>${worth.hours} ${worth.hours === 1 ? 'hour' : 'hours'}</b> saved.`;
 }

@@ -84,7 +84,8 @@ export function _dashSlotClick(index: number, control?: Element): void {
   const place = control ?? document.getElementById(`dashSlot${index}`) ?? { clientX: 120, clientY: 120 };
   const entries: MenuEntry[] = [];
   let group = '';
-  for (const entry of _zvWidgetCatalog()) {
+  const isPage = (entry: CatalogEntry): number => Number(entry.group === 'pages');
+  for (const entry of _zvWidgetCatalog().toSorted((a, b) => isPage(a) - isPage(b))) {
     if (!entry.slot) continue;
     const heading = entry.group === 'pages' ? 'Pages' : 'Widgets';
     if (heading !== group) entries.push({ heading });
