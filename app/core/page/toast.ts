@@ -35,6 +35,7 @@ function stack(): HTMLElement {
     found = document.createElement('section');
     found.id = 'toasts';
     found.ariaLabel = 'Notices';
+    found.addEventListener('click', leaveWhenPressed);
   }
   if (found.parentElement !== topmost()) topmost().append(found);
   return found;
@@ -44,7 +45,7 @@ function toastHtml(id: string, kind: NoticeKind, options: ToastOptions): Html {
   const message = options.msg ?? options.message ?? options.body;
   const { actionLabel, onclickJs, actions = [] } = options;
   const all = actionLabel && onclickJs ? [{ label: actionLabel, js: onclickJs }, ...actions] : actions;
-  return html`<div${attributes({ id, class: `toast ${kind}`, role: kind === 'error' ? 'alert' : 'status' })}>
+  return html`<div${attributes({ id, class: `toast ${kind}`, role: kind === 'error' ? 'alert' : 'status', 'data-stays': options.persistent })}>
     ${icon(icons[kind])}
     <div class="grow">
       <div class="toast-title">${options.title}</div>
@@ -61,6 +62,12 @@ function leaveAfter(toast: Element, ms: number): void {
     if (toast.matches(':hover, :focus-within')) leaveAfter(toast, 1000);
     else if (toast.isConnected) dismissToast(toast.id);
   }, ms);
+}
+
+/** What was offered for a while is offered no more once it was taken. */
+function leaveWhenPressed({ target }: Event): void {
+  const toast = target instanceof Element && target.closest('.acts button') && target.closest('.toast:not([data-stays])');
+  if (toast && toast.isConnected) dismissToast(toast.id);
 }
 
 /** Shows a short card over the page and repeats it in the status line. Gives the id by which it can be closed. */

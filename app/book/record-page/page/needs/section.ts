@@ -5,6 +5,7 @@ import { html, type Call, type Html } from '#core/page/html.ts';
 import { button, empty, icon, iconButton, row, type IconKey } from '#core/page/kit.ts';
 import { registerSection, SECTION_REGISTRY, type CardContext } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
+import { kindOf } from '#ai/agents/shared/kinds.ts';
 import { accountSummary, type AccountSummary, type Done } from '#ai/agents/shared/runs.ts';
 import { needsOf, needsPages, type Need, type NeedKind, type Needs } from '../../shared/needs.ts';
 import { canPick, pickable, pickBox, selectButton } from './bulk.ts';
@@ -49,8 +50,9 @@ function needRow(need: Need, at: number, picks: boolean, { id }: CardContext): H
   });
 }
 
-function verdictOf({ status, how }: Done): string {
-  return status === 'ran' ? (how === 'auto' ? 'done on its own' : 'sent') : status;
+function verdictOf({ status, how, kind }: Done): string {
+  if (status !== 'ran') return status;
+  return how === 'auto' ? 'done on its own' : kindOf(kind).verb === 'Send' ? 'sent' : 'done';
 }
 
 function lastLook({ running, cid, lastHere, lastBook }: AccountSummary): Html | string {
