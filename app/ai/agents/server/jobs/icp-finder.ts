@@ -115,7 +115,7 @@ export const icpFinder: Job = {
     const listName = firstText(action, 'listName') || 'ICP finds';
     const companies = action['companies'] as TargetRun['companies'];
     const { listId, companyIds, parts } = await self(saveTargetList, { listName, description, companies });
-    const said = (some: typeof parts): string => some.map((part) => part.text).join('; ');
+    const said = (some: typeof parts): string => some.map((part) => part.text).join(' ');
     if (!listId) throw new Error(said(parts.filter(({ ok }) => !ok)) || 'the list was not saved');
     return {
       ok: true,
