@@ -6,6 +6,7 @@ import type { Executor, Job, JobContext } from '#ai/agents/server/door.ts';
 import { DAY } from '#ai/agents/shared/days.ts';
 import type { Wish } from '#ai/agents/shared/proposal.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { buyers } from '#packs/homes/server/door.ts';
 import { offerRead, offerReadHtml } from '#packs/values/shared/home-reads.ts';
 import { confirmText, dayLabel, itineraryText } from '../../shared/day-mails.ts';
@@ -68,11 +69,13 @@ const itineraries: Work = async function* (ctx, day) {
 };
 
 const confirmations: Work = async function* (ctx, day) {
+  const own = _ownMailIdentity(ctx.app.loadConfig()).emails;
   const open = day.stops.filter(({ id, agentContactId }) => agentContactId && day.confirm?.[id]?.status !== 'declined');
   for (const stop of open) {
     const [agent] = ctx.people([{ contactId: stop.agentContactId ?? '' }]);
     const stamp = `showing_prep:confirm:${day.id}:${day.date}:${stopsVersion([stop])}`;
-    if (!agent || day.confirm?.[stop.id]?.status === 'confirmed' || (await ctx.queue.seen(stamp))) continue;
+    // Nobody asks themselves about a listing of their own.
+    if (!agent || own.includes(agent.email) || day.confirm?.[stop.id]?.status === 'confirmed' || (await ctx.queue.seen(stamp))) continue;
     const [place, body] = [stop.address || 'your listing', confirmText(day, stop, agent.firstName, ownName(ctx.app.loadConfig()))];
     yield {
       stamp,
