@@ -1,5 +1,6 @@
 // Measures what people wait for on a large book: `npm run bench`. `-- mail start` measures these sections alone,
-// `--strict` fails where a target is missed, `--fresh` makes the book anew.
+// `--strict` fails where a target is missed, `--fresh` makes the book anew. `--sweep` measures no figure, but tells what is
+// slowest of all that the app can be asked.
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
@@ -30,7 +31,8 @@ const plan: Record<string, { title: string; measures: Measure[] }> = {
   mail: { title: 'Mail', measures: [mailFigures] },
 };
 
-const { values, positionals } = parseArgs({ options: { strict: { type: 'boolean' }, fresh: { type: 'boolean' } }, allowPositionals: true });
+const flag = { type: 'boolean' } as const;
+const { values, positionals } = parseArgs({ options: { strict: flag, fresh: flag, sweep: flag }, allowPositionals: true });
 
 /** Each section has a process of its own: what one leaves in memory would be cleaned up at the cost of the next. */
 async function measureApart(name: string): Promise<Figure[]> {
@@ -64,4 +66,9 @@ async function measureAll(): Promise<void> {
   if (values.strict && !sections.every(({ figures }) => figures.every(isKept))) process.exitCode = 1;
 }
 
-await (process.send ? measureHere(positionals[0] ?? '') : measureAll());
+async function sweepAll(): Promise<void> {
+  await buildApp();
+  await (await import('./sweep.ts')).sweep();
+}
+
+await (process.send ? measureHere(positionals[0] ?? '') : values.sweep ? sweepAll() : measureAll());

@@ -1,7 +1,7 @@
 import { isProtected } from '#book/records/shared/columns.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 
-const lockedKeys = /^(id|cardid|createdat|updatedat|entitytype|entityid|links|stagehistory|syncedfrominstall)$/;
+const lockedKeys = /^(id|cardid|createdat|updatedat|entitytype|entityid|links|stagehistory|syncedfrominstall|vertical)$/;
 /** The app sets it itself, and nobody ever types it. */
 export function _zvFieldLocked(key: string): boolean {
   return isProtected(key) || lockedKeys.test(key.toLowerCase());

@@ -1,0 +1,116 @@
+// Asks every route that reads, runs every timer's job and opens every main screen on the large book, and prints what held
+// the server longest and what took longest: `npm run bench -- --sweep`.
+import { cpSync, globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { request, type Route } from '#core/shared/route.ts';
+import { root } from '../tools/build-page.ts';
+import { runServer } from '../tools/run-server.ts';
+import { startApp } from '../tests/kit/app.ts';
+import { settled } from '../tests/kit/settled.ts';
+import { largeBook } from './book.ts';
+import { longestHold, readingRoutes, runTimerJob, timerJobs } from './sweep-routes.ts';
+
+interface Seen {
+  what: string;
+  tookMs: number;
+  heldMs?: number;
+}
+/** What the parameters of most routes are about. Any other is left out. */
+const given: Record<string, string> = {
+  type: 'company',
+  entityType: 'company',
+  recordType: 'company',
+  id: 'company-1',
+  entityId: 'company-1',
+  recordId: 'company-1',
+  companyId: 'company-1',
+  accountId: 'company-1',
+  contactId: 'contact-1',
+  oppId: 'opportunity-1',
+  dealId: 'opportunity-1',
+  email: 'ann@harlow.example',
+  q: 'ann',
+  query: 'ann',
+  fields: '["name"]',
+};
+/** These answer for as long as somebody listens. */
+const endless = /^\/events|stream/;
+const patience = 120_000;
+
+async function sweepServer(dataDir: string): Promise<Seen[]> {
+  const server = await runServer({ dataDir, environment: { ZOVIRA_STAY: '1' }, script: join(import.meta.dirname, 'sweep-server.ts') });
+  const ask = async <Sent, Answer>(route: Route<Sent, Answer>, sent: Sent): Promise<Answer> => {
+    const { path, body } = request(route, sent);
+    const init = { headers: { 'x-zv-key': server.key }, signal: AbortSignal.timeout(patience) };
+    const answer = await fetch(server.address + path, { ...init, ...(body && { method: route.method, body }) });
+    const text = await answer.text();
+    return (text.startsWith('{') || text.startsWith('[') || /^[\d.]+$/.test(text) ? JSON.parse(text) : null) as Answer;
+  };
+  const seen: Seen[] = [];
+  async function measure(what: string, work: () => Promise<unknown>): Promise<void> {
+    await ask(longestHold, {});
+    const began = performance.now();
+    const failed = await work().then(
+      () => '',
+      () => ' (no answer)',
+    );
+    const tookMs = performance.now() - began;
+    seen.push({ what: what + failed, tookMs, heldMs: await ask(longestHold, {}) });
+  }
+  for (const { path, keys } of await ask(readingRoutes, {})) {
+    if (endless.test(path)) continue;
+    const sent = Object.fromEntries(keys.flatMap((key) => (key in given ? [[key, given[key]]] : [])));
+    await measure(`GET ${path}`, () => ask({ method: 'GET', path }, sent));
+  }
+  for (const name of await ask(timerJobs, {})) await measure(`the timer of ${name}`, () => ask(runTimerJob, { name }));
+  await server.stop('SIGKILL');
+  return seen;
+}
+
+const keysOfPages = (): string[] =>
+  globSync('app/**/page/**/*.ts', { cwd: root, exclude: ['**/*.test.ts'] }).flatMap((file) =>
+    [...readFileSync(join(root, file), 'utf8').matchAll(/\bpanel\(\{\s*key: '([\w-]+)'/g)].map(([, key = '']) => key),
+  );
+
+/** Each page a second time, when all that it needs is loaded: until nothing has changed for a moment. */
+async function sweepScreens(dataDir: string): Promise<Seen[]> {
+  await using app = await startApp({ dataDir });
+  const page = await app.open();
+  const seen: Seen[] = [];
+  const open = async (key: string): Promise<number> =>
+    page.evaluate(`(async () => {
+      const began = performance.now();
+      let changed = began;
+      const watch = new MutationObserver(() => (changed = performance.now()));
+      watch.observe(document, { subtree: true, childList: true });
+      void goPanel(${JSON.stringify(key)});
+      await ${settled};
+      watch.disconnect();
+      return changed - began;
+    })()`);
+  for (const key of keysOfPages()) {
+    await open(key);
+    await open('dashboard');
+    seen.push({ what: `the screen ${key}`, tookMs: await open(key) });
+  }
+  return seen;
+}
+
+function print(title: string, seen: readonly Seen[], by: 'tookMs' | 'heldMs'): void {
+  console.log(`\n${title}`);
+  const slowest = seen.toSorted((a, b) => (b[by] ?? 0) - (a[by] ?? 0)).slice(0, 40);
+  for (const { what, tookMs, heldMs } of slowest)
+    console.log(`${String(Math.round(heldMs ?? 0)).padStart(7)} ms held  ${String(Math.round(tookMs)).padStart(7)} ms  ${what}`);
+}
+
+/** On a copy, which the jobs may change. */
+export async function sweep(): Promise<void> {
+  const dataDir = mkdtempSync(join(tmpdir(), 'zovira-sweep-'));
+  cpSync(await largeBook(false), dataDir, { recursive: true });
+  const asked = await sweepServer(dataDir);
+  print('What held the server longest', asked, 'heldMs');
+  print('What took longest', asked, 'tookMs');
+  print('The slowest screens', await sweepScreens(dataDir), 'tookMs');
+  rmSync(dataDir, { recursive: true, force: true });
+}
