@@ -21,8 +21,10 @@ interface QaExport {
 
 const zoneTitle = (): string => zone.PAYLOAD?.title || 'Shared workspace';
 
+/** What nobody has answered yet stands last. */
 export function _qaExportModel(): QaExport {
-  const rows = threadsShown().map(({ q, name, answers }) => ({ q, asker: name, answers }));
+  const threads = threadsShown().toSorted((a, b) => Number(!a.answers.length) - Number(!b.answers.length));
+  const rows = threads.map(({ q, name, answers }) => ({ q, asker: name, answers }));
   return { title: zoneTitle(), company: zone.PAYLOAD?.companyName ?? '', when: nowText(), rows };
 }
 

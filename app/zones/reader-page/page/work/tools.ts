@@ -1,5 +1,6 @@
 // The tools with which a reader works an account together with its rep.
 import { html, type Call, type Html } from '#core/page/html.ts';
+import { OPP_STAGES } from '#book/deals/shared/stages.ts';
 import type { Sender, WorkAccount } from '#zones/hub/shared/work.ts';
 import { act, element, event } from '../base/act.ts';
 import { send } from '../base/api.ts';
@@ -141,13 +142,10 @@ export async function wzLog(box: HTMLFormElement): Promise<void> {
   await sendText(box, 'wz_log', { accountId: cid, who, channel, text, key: wzKey('l') });
 }
 
-/** The usual stages, and those that the page's deals are in. */
+/** The stages of the app, and those that the page's deals are in. */
 export function stageNames(): [string, string][] {
   const used = zone.PAYLOAD?.work?.lists?.pipeline?.flatMap(({ stage }) => stage || []) ?? [];
-  return [...new Set(['Prospecting', 'Qualification', 'Proposal', 'Negotiation', ...used, 'Closed Won', 'Closed Lost'])].map((stage) => [
-    stage,
-    stage,
-  ]);
+  return [...new Set([...OPP_STAGES.slice(0, -2), ...used, ...OPP_STAGES.slice(-2)])].map((stage) => [stage, stage]);
 }
 
 export function wzProposeHtml(account: WorkAccount): Markup {
