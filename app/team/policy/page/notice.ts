@@ -3,7 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field } from '#core/page/kit.ts';
 import { setPassphrase } from '#frame/security/shared/lock.ts';
-import type { PolicyStatus, Reason } from '../shared/policy.ts';
+import { askedBy, type PolicyStatus, type Reason, unreadRules } from '../shared/policy.ts';
 import { metFlag } from './met.ts';
 import './policy.css';
 
@@ -17,14 +17,14 @@ addEventListener('focus', () => {
   if (isUp()) void on._zvPolicyCheck(true);
 });
 
-function reasonHtml({ code, text, how }: Reason): Html {
+function reasonHtml({ code, text, how }: Reason, status: PolicyStatus): Html {
   const passphrase = html`<div class="policy-pass">
     ${field({ label: 'Passphrase', type: 'password', over: true, more: { name: 'passphrase', autocomplete: 'new-password', required: true } })}
     ${field({ label: 'Once more', type: 'password', over: true, more: { name: 'again', autocomplete: 'new-password', required: true } })}
     ${button({ label: 'Set the passphrase', kind: 'primary', more: { type: 'submit' } })}
   </div>`;
   const signIn = html`<div>${button({ label: 'Sign in with your company', kind: 'primary', more: { 'data-sso': '' } })}</div>`;
-  return html`<li><b>${text}</b><span class="muted">${how}</span>${code === 'applock' && passphrase}${code === 'sso' && signIn}</li>`;
+  return html`<li><b>${text}</b><span class="muted">${how} ${askedBy(status, code)}</span>${code === 'applock' && passphrase}${code === 'sso' && signIn}</li>`;
 }
 
 async function keepPassphrase(sent: SubmitEvent): Promise<void> {
@@ -46,7 +46,8 @@ function lift(): void {
 }
 
 /** Covers the app while the server serves no data. */
-export function paintNotice({ blocked, reasons }: PolicyStatus, wasBlocked: boolean): void {
+export function paintNotice(status: PolicyStatus, wasBlocked: boolean): void {
+  const { blocked, reasons } = status;
   if (!blocked) {
     lift();
     if (!wasBlocked) return;
@@ -55,10 +56,12 @@ export function paintNotice({ blocked, reasons }: PolicyStatus, wasBlocked: bool
     return location.reload();
   }
   const hasLeft = reasons.some(({ code }) => code === 'offboard');
+  const unread = unreadRules(status);
   const content = html`<div class="policy-card">
     <h1>${hasLeft ? 'zovira is locked' : 'Before zovira opens'}</h1>
-    ${!hasLeft && html`<p>Your organization’s rules for this computer are not met yet. Your data is safe and stays where it is.</p>`}
-    <form><ul>${reasons.map(reasonHtml)}</ul><p class="says late" role="alert"></p></form>
+    ${!hasLeft && html`<p>The rules for this computer are not met yet. Your data is safe and stays where it is.</p>`}
+    <form><ul>${reasons.map((reason) => reasonHtml(reason, status))}</ul><p class="says late" role="alert"></p></form>
+    ${unread && html`<p class="muted">${unread}</p>`}
     <div class="row">${button({ label: 'Check again', kind: 'line', more: { 'data-check': '' } })}</div>
   </div>`;
   const shown = document.getElementById(id);

@@ -3,7 +3,7 @@ import { drawInto, say } from '#core/page/form-lines.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { card, facts, toggle } from '#core/page/kit.ts';
 import { managedStatus, type ManagedStatus } from '../shared/managed.ts';
-import { policyStatus, setPolicy, type PolicyStatus, type PolicySwitches } from '../shared/policy.ts';
+import { policyStatus, setPolicy, switchKeys, type PolicyStatus, type PolicySwitches, unreadRules } from '../shared/policy.ts';
 
 const body = 'zvPolicyBlock';
 const status = 'zvPolicyMsg';
@@ -20,25 +20,29 @@ function managedHtml({ managed, orgName, note, error }: ManagedStatus): Html | f
   );
 }
 
-function draw({ policy, disk, appLock, managedPath }: PolicyStatus, managed: ManagedStatus | undefined): void {
+const mark = (isMet: boolean, text: string): Html => html`<span class="${isMet ? 'ok' : 'soon'}">${text}</span>`;
+
+function draw(found: PolicyStatus, managed: ManagedStatus | undefined): void {
+  const { policy, disk, appLock, managedPath, reasons } = found;
+  const others = reasons.filter(({ code }) => code !== 'disk' && code !== 'applock');
+  const unread = unreadRules(found);
   const { org, source } = policy;
   const heldOn = { requireDiskEncryption: org.requireDiskEncryption, requireAppLock: org.requireAppLock, strictDiskCheck: false };
-  const switches = (Object.keys(names) as (keyof PolicySwitches)[]).map((key) =>
-    toggle({
-      label: heldOn[key] ? `${names[key]} (your organization asks for it)` : names[key],
-      checked: policy[key],
-      disabled: heldOn[key],
-      more: { 'data-rule': key },
-    }),
-  );
+  const named = (key: keyof PolicySwitches): string => (heldOn[key] ? `${names[key]} (your organization asks for it)` : names[key]);
+  const rules =
+    source === 'managed'
+      ? html`<p>These rules are managed by <span class="num">${managedPath}</span>.</p>
+          ${switchKeys.filter((key) => policy[key]).map((key) => html`<p class="muted">${named(key)}</p>`)}`
+      : switchKeys.map((key) => toggle({ label: named(key), checked: policy[key], disabled: heldOn[key], more: { 'data-rule': key } }));
   drawInto(
     body,
     html`${facts([
-      ['Disk', disk.detail],
-      ['App Lock', appLock.set ? 'A passphrase is set' : 'No passphrase'],
+      ['Disk', mark(disk.state === 'on', disk.detail)],
+      ['App Lock', mark(appLock.set, appLock.set ? 'A passphrase is set' : 'No passphrase')],
     ])}
-    ${source === 'managed' ? html`<p>These rules are managed by <span class="num">${managedPath}</span>.</p>` : switches}
-    ${managed && managedHtml(managed)}
+    ${others.map(({ text }) => html`<p class="soon">${text}</p>`)}
+    ${rules}
+    ${unread && html`<p class="soon">${unread}</p>`}${managed && managedHtml(managed)}
     <p id="${status}" class="says" role="status"></p>`,
   );
 }

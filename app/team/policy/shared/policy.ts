@@ -81,5 +81,18 @@ export interface Gated extends Refused {
   reasons: Reason[];
 }
 
+/** Who asks for what a reason says is missing, and where IT's rules could not all be read. The other reasons name the organization. */
+export function askedBy({ policy: { org, source }, managedPath }: PolicyStatus, code: string): string {
+  if (code !== 'disk' && code !== 'applock') return '';
+  if (code === 'disk' ? org.requireDiskEncryption : org.requireAppLock) return 'Your organization asks for it.';
+  return source === 'managed'
+    ? `Your administrator asks for it, in ${managedPath}.`
+    : 'It was chosen on this computer, in Settings, Security.';
+}
+
+export function unreadRules({ policy: { broken, files = [] } }: PolicyStatus): string {
+  return broken ? `What your administrator left here could not all be read: ${files.join(', ')}.` : '';
+}
+
 export const policyStatus: Route<{ recheck?: string }, PolicyStatus> = route('GET', '/api/policy/status');
 export const setPolicy: Route<Partial<PolicySwitches>, PolicyStatus> = route('POST', '/api/policy/set');

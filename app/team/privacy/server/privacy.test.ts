@@ -119,6 +119,22 @@ test('an erased person leaves no byte in the database, and a colleague with a lo
   expect(await app.api(reportPerson, { email: address })).toMatchObject({ ok: true, errors: 1 });
 });
 
+test('records that name a person by reference lose them, and colleagues still hear of the erase', async () => {
+  const { store, ...app } = await book();
+  await store.put('contact', { id: 'Cont-ann', firstName: 'Ann', email: address });
+  const buyer = { buyer: 'Ann', buyerRef: 'contact:Cont-ann' };
+  await store.put('buyer_need', { id: 'need', ...buyer, motivation: 'A new job' });
+  await store.put('showing', { id: 'showing', ...buyer, property: '12 Pier St' });
+  const waits = { type: 'contact', rid: 'Cont-ann', t: 1, aud: 'org' as const };
+  const erase = await store.put('rec_outbox', { id: 'contact:Cont-ann', change: { k: 'del', ...waits } });
+  await store.put('rec_outbox', { id: 'rf:x', change: { k: 'rec', ...waits, f: { phone: '5035550148' }, ft: {} } });
+  expect(await app.api(erasePerson, { id: 'Cont-ann', confirm: 'ERASE' })).toMatchObject({ ok: true, receipt: { errors: 0 } });
+  expect(store.getAll('rec_outbox')).toEqual([erase]);
+  expect(store.get('buyer_need', 'need')).toBeNull();
+  expect(store.get('showing', 'showing')).toMatchObject({ buyerRef: '', property: '12 Pier St' });
+  expect(store.get('showing', 'showing')).not.toHaveProperty('buyer');
+});
+
 test('who is past the retention period is due, unless something about any of their records keeps them', async () => {
   const app = await book();
   const { store } = app;

@@ -31,10 +31,12 @@ function scrubObject(object: object, subject: Subject, depth: number): object {
   const entries = Object.entries(object);
   const isTop = depth === 0;
   const pointsAtThem = isTop && pointers.some((field) => holds(subject.ids, (object as AnyRecord)[field]));
+  /** The words beside a reference: `buyer` of `buyerRef`. */
+  const namesThem = (key: string): boolean => isTop && holds(subject.ids, (object as AnyRecord)[`${key}Ref`]);
   const kept: [string, unknown][] = [];
   for (const [key, value] of entries) {
     if (key === 'vec' || depth >= deepest || (isTop && key === 'id')) kept.push([key, value]);
-    else if (!subject.ids.has(key) && !subject.emails.has(key.toLowerCase()) && !(pointsAtThem && siblings.has(key))) {
+    else if (!subject.ids.has(key) && !subject.emails.has(key.toLowerCase()) && !(pointsAtThem && siblings.has(key)) && !namesThem(key)) {
       const left = scrub(value, subject, depth + 1);
       if (left !== gone) kept.push([key, left]);
       else if (isTop) kept.push([key, '']);

@@ -3,6 +3,7 @@ import type { Person } from './people.ts';
 
 /** What one request is about: the records of a person, and all by which rows name them. */
 export interface Subject {
+  /** Of their records, bare and as a reference: `Con-1` and `contact:Con-1`. */
   ids: ReadonlySet<string>;
   emails: ReadonlySet<string>;
   people: SubjectPerson[];
@@ -33,7 +34,7 @@ function tester(pattern: string, flags = 'iu'): (text: string) => boolean {
 
 /** Null when there is nothing to look for. */
 export function subjectOf(people: readonly Person[], asked: Iterable<string> = []): Subject | null {
-  const ids = new Set(people.map(({ id }) => id));
+  const ids = new Set(people.flatMap(({ type, id }) => [id, `${type}:${id}`]));
   const emails = new Set(people.flatMap((person) => person.emails));
   for (const address of asked) if (address.indexOf('@') > 0) emails.add(address.toLowerCase());
   if (!ids.size && !emails.size) return null;
@@ -46,7 +47,7 @@ export function subjectOf(people: readonly Person[], asked: Iterable<string> = [
   const addressed = wholeAddress(either([...emails].map(literal)));
   const inJson = (text: string): string => JSON.stringify(text).slice(1, -1);
 
-  const mayHold = tester(either([...ids, ...emails].map((one) => literal(inJson(one)))), 'i');
+  const mayHold = tester(either([...people.map(({ id }) => id), ...emails].map((one) => literal(inJson(one)))), 'i');
   const mayName = tester(either(names.map((name) => spaced(inJson(name), String.raw`(?:\s|\\[nrtu]\w*)+`))));
   const mayHoldAddress = tester(either([...emails].map(literal)), 'i');
   const isAddressed = emails.size ? tester(addressed) : () => false;

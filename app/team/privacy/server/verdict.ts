@@ -7,7 +7,7 @@ import type { Subject } from './subject.ts';
 /** How deep a row is looked into and changed. */
 export const deepest = 7;
 /** Fields that point to a person's record. */
-export const pointers: readonly string[] = ['contactId', 'leadId', 'personId', 'recipientId', 'entityId'];
+export const pointers: readonly string[] = ['contactId', 'leadId', 'personId', 'recipientId', 'entityId', 'buyerRef', 'rk'];
 const addressFields = ['email', 'addr', 'contactEmail', 'toKey', 'toEmail', 'recipientEmail', 'withEmail'];
 /** Rows that belong to one person. */
 const owned = new Set([
@@ -22,6 +22,11 @@ const owned = new Set([
   'sync_link',
   'sync_outbox',
   'sync_conflict',
+  'rec_hold',
+  'brief_snooze',
+  'automation_pending',
+  'buyer_need',
+  'find_inbox',
 ]);
 /** Worked out from other rows, and so worked out again without the person. */
 const derived = new Set(['thread_summary', 'account_engagement', 'brief_dismissal', 'needs_dismiss', 'sync_plan', 'merge_rejection']);
@@ -112,6 +117,13 @@ function ownedVerdict(row: AnyRecord, subject: Subject): Verdict {
   return isTheirs ? 'delete' : 'scrub';
 }
 
+/** A change that waits for colleagues. That they are to delete the person as well still goes out. */
+function waitingVerdict(row: AnyRecord, { ids }: Subject): Verdict | undefined {
+  const { k, rid, a, b } = Object(row['change']) as { readonly [field: string]: unknown };
+  if (k === 'del' || k === 'unlink') return undefined;
+  return [rid, a, b].some((id) => ids.has(String(id))) ? 'delete' : 'scrub';
+}
+
 /** What an erase does with a row; nothing for one that doesn't concern the person. */
 export function verdictOn(table: string, row: AnyRecord, subject: Subject, own: ReadonlySet<string>): Verdict | undefined {
   if (row['erased'] === true) return undefined;
@@ -120,6 +132,7 @@ export function verdictOn(table: string, row: AnyRecord, subject: Subject, own: 
   if (isPersonTable(table)) return subject.ids.has(row.id) ? 'delete' : isMeant ? 'scrub' : undefined;
   if (!isMeant && !(mentions.name && namedIn.has(table))) return undefined;
   if (table !== 'document' && Object.hasOwn(reviewed, table)) return 'review';
+  if (table === 'rec_outbox') return waitingVerdict(row, subject);
   if (derived.has(table)) return 'delete';
   const isOnPerson = isPersonTable(row['entityType']) && subject.ids.has(String(row['entityId'] ?? ''));
   if (table === 'note') return isOnPerson ? 'delete' : noteVerdict(row, subject);
