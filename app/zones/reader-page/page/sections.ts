@@ -45,10 +45,10 @@ export function blocksOf({ blocks, overview, sections = [], cards = [], docs = [
   return (blocks?.length ? blocks : older).filter((block) => isShown(block, today));
 }
 
-const plain = new Set(['overview', 'section', 'docs', 'links', 'video']);
+const plain = new Set(['overview', 'section', 'docs', 'links', 'video', 'schedule']);
 /** The seller left the block as it came. */
-const isUnwritten = ({ kind, body, note, url, rows, items, calls, log, docs }: Block): boolean =>
-  plain.has(kind) && !body?.trim() && !note && !url && ![rows, items, calls, log, docs].some((list) => list?.length);
+const isUnwritten = ({ kind, body, note, url, calUrl, rows, items, slots, calls, log, docs }: Block): boolean =>
+  plain.has(kind) && !body?.trim() && !note && !url && !calUrl && ![rows, items, slots, calls, log, docs].some((list) => list?.length);
 
 export function blockPanes(blocks: Block[]): Pane[] {
   const tabs = new Map<string, Block[]>();

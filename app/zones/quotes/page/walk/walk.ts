@@ -95,7 +95,7 @@ function proposalPart(walk: Walk, { opps }: ListedRequest): Html {
     }),
   );
   const state = deal?.version ? `Version ${deal.version} of its proposal is what they will get.` : 'It has no proposal yet.';
-  return html`<div role="radiogroup" aria-label="Deal">${choices}</div><p>${state}</p>
+  return html`<div class="quote-deals" role="radiogroup" aria-label="Deal">${choices}</div><p>${state}</p>
     ${button({ label: deal?.version ? 'Adjust the proposal' : 'Build the proposal', kind: 'line', press: call('_qwBuild') })}
     ${Boolean(deal?.version) && !deal?.rows.length && html`<p class="soon">No line of it has a price and a name.</p>`}`;
 }
