@@ -22,24 +22,19 @@ import { stateCode } from '../shared/us-states.ts';
 import { actOnMany, fillDomains, findFits } from './actions.ts';
 import { mapKitToken } from './apple-token.ts';
 import { answerCensusTest } from './census.ts';
+import { mapHomes } from './door.ts';
 import { drawTerritory, mapTables } from './territory.ts';
 
-declare module '#core/server/feature.ts' {
-  interface ServerFeature {
-    /** The homes that a pack keeps, for the map. */
-    mapHomes?(app: App): Promise<MapHome[]>;
-  }
-}
-
 /** The whole map is worked out once for as long as none of its records changes. */
-const kept = new WeakMap<App, { key: string; map: Promise<MapData> }>();
+const kept = new WeakMap<App, { key: string; homes: readonly MapHome[]; map: Promise<MapData> }>();
 
-function territory(app: App): Promise<MapData> {
+async function territory(app: App): Promise<MapData> {
+  const homes = await app.use(mapHomes)();
   const key = [...mapTables.map((table) => app.store.tableVersion(table)), Math.floor(app.now() / 3_600_000)].join();
   const known = kept.get(app);
-  if (known?.key === key) return known.map;
-  const map = drawTerritory(app, undefined);
-  kept.set(app, { key, map });
+  if (known?.key === key && known.homes === homes) return known.map;
+  const map = drawTerritory(app, homes);
+  kept.set(app, { key, homes, map });
   map.catch(() => kept.delete(app));
   return map;
 }
@@ -56,7 +51,9 @@ export const maps: ServerFeature = {
   },
   routes: [
     answerCensusTest,
-    answer(geoMap, { ids: z.array(z.string()).optional() }, ({ ids }, app) => (ids ? drawTerritory(app, ids) : territory(app))),
+    answer(geoMap, { ids: z.array(z.string()).optional() }, async ({ ids }, app) =>
+      ids ? drawTerritory(app, await app.use(mapHomes)(), ids) : territory(app),
+    ),
     answer(zipCities, { zip: z.string().regex(/^\d{5}$/) }, async ({ zip }, { store }) => {
       const rows = await store.findLiteSoon('company', ['companyZip', 'zip', 'companyCity', 'city']);
       const there = rows.filter(({ companyZip, zip: older }) => String(companyZip ?? older ?? '').startsWith(zip));
@@ -79,8 +76,7 @@ export const maps: ServerFeature = {
     ),
     answer(homesOnMap, { states: z.string() }, async ({ states }, app) => {
       const wanted = new Set(states.split(','));
-      const homes = await Promise.all(app.gather('mapHomes').map((homesOf) => homesOf(app)));
-      return { ok: true, homes: homes.flat().filter(({ state }) => wanted.has(stateCode(state) ?? '')) };
+      return { ok: true, homes: (await app.use(mapHomes)()).filter(({ state }) => wanted.has(stateCode(state) ?? '')) };
     }),
     answer(
       placeHome,

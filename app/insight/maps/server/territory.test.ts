@@ -45,6 +45,16 @@ test('records stand where they say, else where their company is; a focus counts 
   expect(app.store.getAll(tableName('activity'))).toMatchObject([{ subject: 'Call', companyId: 'b' }]);
 });
 
+test('a home stands on the map, also alone', async () => {
+  const app = await start();
+  await app.store.put(tableName('property'), { id: 'h', address: '7 Mill Court', city: 'Reno', state: 'NV' });
+  expect((await mapOf(app)).states['NV']?.cities['reno']?.by['homes']).toEqual([
+    { id: 'h', type: 'property', name: '7 Mill Court', co: '' },
+  ]);
+  const focused = await mapOf(app, ['h']);
+  expect([focused.scanned, focused.layers.at(-1)?.total]).toEqual([1, 1]);
+});
+
 test('next moves name the accounts that each is about', async () => {
   const now = Date.parse('2026-03-02T09:00:00Z');
   const city = { city: 'Reno', state: 'NV' };

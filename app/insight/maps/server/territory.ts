@@ -5,21 +5,29 @@ import { customers } from '#mail/filing/server/door.ts';
 import { packs } from '#packs/registry/server/door.ts';
 import { _geoParseLoc } from '../shared/location.ts';
 import { nextMoves } from '../shared/moves.ts';
-import { mostListed, noCity, type MapCity, type MapData, type MapLayer, type MapState } from '../shared/territory.ts';
+import {
+  homesLayer,
+  mostListed,
+  noCity,
+  type MapCity,
+  type MapData,
+  type MapHome,
+  type MapLayer,
+  type MapState,
+} from '../shared/territory.ts';
 import { stateCode } from '../shared/us-states.ts';
 
 type Row = { readonly id: string } & { readonly [field: string]: unknown };
-interface Layer extends Omit<MapLayer, 'total'> {
-  table: Table;
-}
+type Layer = Omit<MapLayer, 'total'>;
 
 const layers: readonly Layer[] = [
-  { id: 'customers', label: 'Customers', color: '#16a34a', entity: 'company', table: 'company' },
-  { id: 'prospects', label: 'Prospects', color: '#7c3aed', entity: 'company', table: 'company' },
-  { id: 'contacts', label: 'Contacts', color: '#2563eb', entity: 'contact', table: 'contact' },
-  { id: 'leads', label: 'Leads', color: '#d97706', entity: 'lead', table: 'lead' },
-  { id: 'deals', label: 'Open deals', color: '#db2777', entity: 'opportunity', table: 'opportunity' },
-  { id: 'events', label: 'Events', color: '#0d9488', entity: 'marketing_event', table: tableName('marketing_event') },
+  { id: 'customers', label: 'Customers', color: '#16a34a', entity: 'company' },
+  { id: 'prospects', label: 'Prospects', color: '#7c3aed', entity: 'company' },
+  { id: 'contacts', label: 'Contacts', color: '#2563eb', entity: 'contact' },
+  { id: 'leads', label: 'Leads', color: '#d97706', entity: 'lead' },
+  { id: 'deals', label: 'Open deals', color: '#db2777', entity: 'opportunity' },
+  { id: 'events', label: 'Events', color: '#0d9488', entity: 'marketing_event' },
+  { id: homesLayer, label: 'Homes', color: '#b45309', entity: 'property' },
 ];
 
 const fields = {
@@ -108,12 +116,13 @@ function tally(focus: ReadonlySet<string> | undefined): Pick<MapData, 'states' |
       const person = `${text(row['firstName'])} ${text(row['lastName'])}`.trim();
       const co = entity === 'company' ? '' : first(row, 'company', 'companyName');
       const name = first(row, ...(entity === 'company' ? ['companyName', 'name', 'title'] : ['name', 'title'])) || person;
-      rows.push({ id: row.id, name: name || text(row['email']) || row.id, co });
+      const type = text(row['_type']);
+      rows.push({ id: row.id, name: name || text(row['email']) || row.id, co, ...(type && { type }) });
     },
   });
 }
 
-export async function drawTerritory(app: App, ids: readonly string[] | undefined): Promise<MapData> {
+export async function drawTerritory(app: App, homes: readonly MapHome[], ids?: readonly string[]): Promise<MapData> {
   const read = async (table: keyof typeof fields): Promise<readonly Row[]> => app.store.findLiteSoon(tableName(table), fields[table]);
   const [companies, contacts, leads, deals, events, activities] = (await Promise.all(tables.map(read))) as [
     Row[],
@@ -147,6 +156,10 @@ export async function drawTerritory(app: App, ids: readonly string[] | undefined
     const layer = layerOf(id);
     await eachInSteps(rows, (row) => found.add(layer, row, placeOf(row), placeById.get(companyOf(row))));
   }
+  await eachInSteps(homes, ({ type, id, propertyId, address, city, state }) => {
+    const shown = propertyId && focus?.has(propertyId) ? { _type: 'property', id: propertyId } : { _type: type, id };
+    found.add(layerOf(homesLayer), { ...shown, name: address }, { city, state: stateCode(state) ?? '' }, undefined);
+  });
 
   const withPeople = new Set<string>();
   await eachInSteps(contacts, (row) => withPeople.add(companyOf(row)));
@@ -180,7 +193,7 @@ export async function drawTerritory(app: App, ids: readonly string[] | undefined
     states,
     unplaced,
     scanned,
-    layers: layers.map(({ id, label, color, entity }) => ({ id, label, color, entity, total: totals[id] ?? 0 })),
+    layers: layers.flatMap((layer) => (layer.id === homesLayer && !homes.length ? [] : { ...layer, total: totals[layer.id] ?? 0 })),
     gaps,
     noDomain: companies.filter(({ companyUrl }) => !text(companyUrl)).length,
     moves,

@@ -3,12 +3,15 @@ import { route, type Route } from '#core/shared/route.ts';
 /** The most records that are listed of one layer in one city. */
 export const mostListed = 400;
 export const noCity = '(no city)';
+export const homesLayer = 'homes';
 
 export interface MapRow {
   id: string;
   name: string;
   /** The company of a person, a lead or a deal; empty for a company. */
   co: string;
+  /** Where it is of another type than its layer. */
+  type?: string;
 }
 export interface MapCity {
   /** As it was first written. */

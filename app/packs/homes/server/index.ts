@@ -1,6 +1,7 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { homesForSale } from '#day/start/server/door.ts';
+import { mapHomes } from '#insight/maps/server/door.ts';
 import type {} from '#day/briefs/server/door.ts';
 import type {} from '#zones/builder/server/door.ts';
 import { _reContextForAI } from './ai-context.ts';
@@ -26,6 +27,7 @@ import { makeSentHomes, sentHomes } from './mails/sent-homes.ts';
 import { answerMatches } from './matching/board.ts';
 import { makeMarket } from './matching/market.ts';
 import { makeSearches, searches } from './matching/searches.ts';
+import { makeHomesOnMap } from './on-map.ts';
 import { ownTrade } from './own-trade.ts';
 import { answerFind, findHome, lookAfterLink, makeFindHome } from './find/find.ts';
 import { finishExample } from './pack/finish-example.ts';
@@ -76,6 +78,7 @@ export const homes: ServerFeature = {
     provide(homeAreas, makeHomeAreas),
     provide(listingAgents, makeListingAgents),
     provide(homesForSale, makeHomesForSale),
+    provide(mapHomes, makeHomesOnMap),
     provide(market, makeMarket),
     provide(searches, makeSearches),
     provide(zoneStars, makeZoneStars),

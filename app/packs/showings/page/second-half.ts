@@ -1,7 +1,7 @@
 import { call, expose, later, type LaterOf, type Loader, loader, on } from '#core/page/handlers.ts';
 import { addToHead } from '#core/page/head-actions.ts';
 import { html } from '#core/page/html.ts';
-import { button } from '#core/page/kit.ts';
+import { button, iconButton } from '#core/page/kit.ts';
 import { cards } from './cards.ts';
 import * as handlers from './handlers.ts';
 import { fillNext, joinHome } from './home-slot.ts';
@@ -24,6 +24,6 @@ on._zvsOpens('showing_day', (id) => void on._sdfDay(id));
 
 addToHead(({ type, id }) =>
   type === 'showing_day'
-    ? html`${button({ label: 'See the day', icon: 'route', small: true, press: call('_sdfDay', id) })}${button({ label: 'Mark as done', small: true, press: call('_sdSetStatus', id, 'Completed') })}${button({ label: 'Cancel the day', small: true, press: call('_sdSetStatus', id, 'Cancelled', true) })}`
+    ? html`${button({ label: 'See the day', icon: 'route', small: true, press: call('_sdfDay', id) })}${button({ label: 'Mark as done', small: true, press: call('_sdSetStatus', id, 'Completed') })}${button({ label: 'Cancel the day', small: true, press: call('_sdSetStatus', id, 'Cancelled', true) })}${iconButton({ label: 'Show on the map', icon: 'place', small: true, press: call('_geoMapThis', type, id) })}`
     : '',
 );

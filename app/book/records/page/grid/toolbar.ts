@@ -39,7 +39,8 @@ function filterSummary({ type, colFilters = {} }: GridOptions): Html {
 }
 
 /** The types whose records the Mapper can place. */
-const isOnMap = (type: string): boolean => ['company', 'contact', 'lead', 'opportunity', 'marketing_event'].includes(type);
+const isOnMap = (type: string): boolean =>
+  ['company', 'contact', 'lead', 'opportunity', 'marketing_event', 'on_market', 'property'].includes(type);
 
 function write(options: GridOptions): Html {
   const { type, tools, enableColFilters } = options;

@@ -1,9 +1,9 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
-import { noCity, homesOnMap, placeHome, type MapHome, type MapRow } from '../../shared/territory.ts';
+import { homesLayer, homesOnMap, noCity, placeHome, type MapHome, type MapRow } from '../../shared/territory.ts';
 import { _geoGridRepaint } from '../mapper/grid.ts';
-import { _geoLayerBy, _geoOnIds, _geoPlaceIsZip, _geoScopeStates, geo } from '../mapper/state.ts';
+import { _geoLayerBy, _geoLayerOn, _geoOnIds, _geoPlaceIsZip, _geoScopeStates, geo } from '../mapper/state.ts';
 import { _mkGeocode, _mkLoad, _mkScheme, type AppleMap, type MapKit, type Marker } from './library.ts';
 
 interface CityPin {
@@ -21,7 +21,8 @@ const usual = '#7c3aed';
 /** A pin for each city in scope, the fullest first. */
 export function _mkCities(): CityPin[] {
   if (_geoPlaceIsZip()) return [];
-  const layers = _geoOnIds();
+  // Homes have pins of their own.
+  const layers = _geoOnIds().filter((id) => id !== homesLayer);
   const pins = _geoScopeStates().flatMap((st) =>
     Object.entries(geo.data?.states[st]?.cities ?? {}).flatMap(([key, { label, counts, by }]): CityPin[] => {
       const count = (id: string): number => counts[id] ?? by[id]?.length ?? 0;
@@ -92,9 +93,12 @@ function price(value: MapHome['price']): string {
 }
 
 async function placeHomes(library: MapKit, map: AppleMap, isCurrent: () => boolean): Promise<void> {
+  if (!_geoLayerOn(homesLayer)) return;
   const answer = await ask(homesOnMap, { states: _geoScopeStates().join(',') });
+  const focus = geo.focus && new Set(geo.focus.ids);
   for (const home of answer.ok ? answer.homes : []) {
-    const { type, id, address, city, state, zip, lat, lon, status = '', propertyId } = home;
+    const { type, id, address, city, state, zip, lat, lon, status = '', propertyId = '' } = home;
+    if (focus && !focus.has(id) && !focus.has(propertyId)) continue;
     const stored = lat && lon ? { lat, lng: lon } : undefined;
     const at = stored ?? (await _mkGeocode([address, city, state, zip].filter(Boolean).join(', ')));
     if (!isCurrent()) return;

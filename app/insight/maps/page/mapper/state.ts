@@ -149,9 +149,9 @@ function scopeRows(): GeoRow[] {
   for (const st of states) {
     for (const { label, by } of Object.values(geo.data?.states[st]?.cities ?? {})) {
       for (const layer of layers) {
-        const { entity: type, label: layerLabel, color } = _geoLayerBy(layer)!;
+        const { entity, label: layerLabel, color } = _geoLayerBy(layer)!;
         const city = label === noCity ? '' : label;
-        for (const { id, name, co } of by[layer] ?? []) {
+        for (const { id, name, co, type = entity } of by[layer] ?? []) {
           rows.push({ type, layer, layerLabel, color, id, name, co: co || (type === 'company' ? name : ''), city, st });
         }
       }
