@@ -54,14 +54,13 @@ export const maps: ServerFeature = {
     answer(geoMap, { ids: z.array(z.string()).optional() }, async ({ ids }, app) =>
       ids ? drawTerritory(app, await app.use(mapHomes)(), ids) : territory(app),
     ),
-    answer(zipCities, { zip: z.string().regex(/^\d{5}$/) }, async ({ zip }, { store }) => {
-      const rows = await store.findLiteSoon('company', ['companyZip', 'zip', 'companyCity', 'city']);
-      const there = rows.filter(({ companyZip, zip: older }) => String(companyZip ?? older ?? '').startsWith(zip));
-      const cities = there.map(({ companyCity, city }) =>
-        String(companyCity ?? city ?? '')
-          .trim()
-          .toLowerCase(),
-      );
+    answer(zipCities, { zip: z.string().regex(/^\d{5}$/) }, async ({ zip }, { store, use }) => {
+      const companies = await store.findLiteSoon('company', ['companyZip', 'zip', 'companyCity', 'city']);
+      const addresses = [
+        ...companies.map(({ companyZip, zip: older, companyCity, city }) => [companyZip ?? older, companyCity ?? city]),
+        ...(await use(mapHomes)()).map((home) => [home.zip, home.city]),
+      ].map(([code, city]) => [String(code ?? ''), String(city ?? '')] as const);
+      const cities = addresses.flatMap(([code, city]) => (code.startsWith(zip) ? city.trim().toLowerCase() : []));
       return { ok: true, cities: [...new Set(cities)].filter(Boolean) };
     }),
     answer(icpFind, { state: z.string() }, ({ state }, app) => {

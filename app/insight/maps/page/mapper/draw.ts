@@ -14,7 +14,7 @@ export function _geoViewBox(): ViewBox {
   return viewOf(_geoTerrList());
 }
 
-function statePath(state: string, most: number): Html {
+function statePath(state: string, most: number, scale: number): Html {
   const outline = _US_MAP.paths[state]!;
   if (!_geoTerrHas(state)) {
     if (insets.includes(state)) return html``;
@@ -24,7 +24,9 @@ function statePath(state: string, most: number): Html {
   const isPicked = Boolean(geo.selStates[state]);
   const fill = n ? `rgba(${hue},${(0.14 + (0.6 * Math.log(1 + n)) / Math.log(1 + most)).toFixed(2)})` : 'none';
   const tip = `${state}${n ? `: ${counted(n, 'record')}` : ''}${isPicked ? ' — selected' : ''}`;
-  const look = isPicked ? 'stroke="var(--accent)" stroke-width="2.5" filter="url(#geoGlow)"' : 'stroke="transparent" stroke-width="1"';
+  const look = isPicked
+    ? `stroke="var(--accent)" stroke-width="${2.5 * scale}" filter="url(#geoGlow)"`
+    : 'stroke="transparent" stroke-width="1"';
   return html`<path class="geoSt" d="${outline}" fill="${fill}" ${trusted(look)} pointer-events="all" style="cursor:${n ? 'pointer' : 'default'}"
     onclick="${call('_geoPickState', state)}"><title>${tip}</title></path>`;
 }
@@ -79,7 +81,7 @@ export function drawMap(): Html {
   return html`<svg id="geoSvg" viewBox="${[x, y, w, h].map((n) => n.toFixed(1)).join(' ')}" role="img" aria-label="Records by state">
     <filter id="geoGlow"><feDropShadow dx="0" dy="0" stdDeviation="${3 * k}" flood-color="var(--accent)" /></filter>
     <g class="geo-borders" stroke-width="${0.8 * k}" pointer-events="none">${states.filter(_geoTerrHas).map((state) => html`<path d="${_US_MAP.paths[state]}" />`)}</g>
-    ${states.map((state) => statePath(state, most))}
+    ${states.map((state) => statePath(state, most, k))}
     <g pointer-events="none">${cityDots(k)}</g>
     ${alone && [_geoInsetFrame(4, 452, 205, 154, 'ALASKA'), _geoInsetFrame(216, 516, 124, 90, 'HAWAII'), _geoLegendStrip(486, 574)]}
   </svg>`;

@@ -16,6 +16,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import type { CapturedCompany } from '../../shared/capture.ts';
 import { _captureLinkedIn } from '../../shared/linkedin.ts';
 import { _captureEmail, parseWhen } from '../../shared/pasted-text.ts';
+import { _capturePricing } from '../../shared/pricing.ts';
 import * as routes from '../../shared/selection.ts';
 import { discovery } from '../door.ts';
 import { extract, tableIn } from '../extract/extract.ts';
@@ -90,6 +91,16 @@ function meetingIn(text: string): routes.CaptureSuggestion['meeting'] {
   };
 }
 
+/** What a quote or a price list asks, by contract year and in all. A table that was copied has tabs between its cells. */
+function priceRows(text: string): routes.FieldRow[] {
+  const [headers = [], ...rows] = text.split(/\r?\n/).flatMap((line) => (line.includes('\t') ? [line.split('\t')] : []));
+  const price = _capturePricing(text, { headers, rows });
+  if (!price) return [];
+  const { format } = new Intl.NumberFormat('en-US', { style: 'currency', currency: price.currency, maximumFractionDigits: 0 });
+  const all = price.total ? [{ label: 'Amount', amount: price.total }] : [];
+  return [...price.years, ...all].map(({ label, amount }) => ({ key: label, label, value: format(amount), current: '' }));
+}
+
 async function suggest(app: App, text: string): Promise<routes.CaptureSuggestion> {
   const table = tableIn(text);
   const found = extract({ text }, new Date(app.now()));
@@ -125,7 +136,7 @@ async function suggest(app: App, text: string): Promise<routes.CaptureSuggestion
     people: found.contacts.filter(({ email }) => email),
     ...(table && { list: { rows: table.rows.length, people: table.people } }),
     ...(meeting && { meeting }),
-    dealFields: [],
+    dealFields: table ? [] : priceRows(text),
   };
 }
 
