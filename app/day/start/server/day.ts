@@ -101,10 +101,10 @@ function wordFor(date: string, today: string): string {
 }
 
 /** When the next of these begins, or that all are over. */
-function nextNote(entries: readonly DayEntry[]): string {
+function nextNote(entries: readonly DayEntry[], isToday: boolean): string {
   const [first] = entries;
   const next = entries.find(({ past, done }) => !past && !done);
-  if (!first) return '';
+  if (!first || (!next && !isToday)) return '';
   if (!next) return entries.length === 1 ? 'Done for today' : `${entries.length} done for today`;
   if (next.time === anyTime) return '';
   return `${next === first ? 'First' : 'Next'} at ${next.time.split(' – ')[0]}`;
@@ -131,7 +131,7 @@ export async function dayOf(app: App, date: string, most: number = Infinity): Pr
   const word = wordFor(date, today);
   const count = (go: 'meetings' | 'events', label: string): CountBox => {
     const own = items.filter(({ of }) => of === go);
-    return { go, label: `${label} ${word}`, value: String(own.length), note: nextNote(own) };
+    return { go, label: `${label} ${word}`, value: String(own.length), note: nextNote(own, date === today) };
   };
   const overdue = tasks.filter((task) => dueDay(task) < today).length;
   const metrics: CountBox[] = [
@@ -143,8 +143,15 @@ export async function dayOf(app: App, date: string, most: number = Infinity): Pr
       value: String(tasks.length),
       ...(overdue > 0 && { note: `${overdue} overdue`, warn: true }),
     },
-    { go: 'emails', label: `Emails sent ${word}`, value: String(sent.length), note: sent[0] ? `Last to ${sent[0].to}` : '' },
   ];
+  // None can have gone out on a day to come.
+  if (date <= today)
+    metrics.push({
+      go: 'emails',
+      label: `Emails sent ${word}`,
+      value: String(sent.length),
+      note: sent[0] ? `Last to ${sent[0].to}` : '',
+    });
   return { date, metrics, items, sent, emailGroups: groupsOf(sent) };
 }
 

@@ -46,6 +46,7 @@ on._zvsAction('open_house', async ({ id = '', who }) => (await start()).openOh(i
 on._zvsAction('add_buyer', async ({ who }) => (await start()).openAp('buyer', who));
 on._zvsAction('add_seller', async ({ who }) => (await start()).openAp('seller', who));
 on._zvsAction('seller_page', async ({ who }) => (await start()).openSeller(who));
+on._zvsAction('zones', () => on.goPanel('re-zones'));
 on._zvsAction('seller_pages', async () => (await start()).openSellerPages());
 on._zvsAction('matches', async ({ id = '' }) => (await start()).openMatches(id));
 on._zvsAction('buyers', async ({ id = '' }) => (await start()).openLBuyers(id));

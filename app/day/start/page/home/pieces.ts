@@ -72,7 +72,7 @@ export function recents(most = 8): Recent[] {
 
 export function recentChips(records: readonly Recent[]): Html {
   const one = ({ type, id, label, sub }: Recent): Html =>
-    html`<button type="button" class="chip" onclick="${call('_zvsRec', type, id)}">${label}${sub && html`<span class="muted"> · ${sub.slice(0, 28)}</span>`}</button>`;
+    html`<button type="button" class="chip" onclick="${call('_zvsRec', type, id)}"><span class="cut">${label}${sub && html`<span class="muted"> · ${sub.slice(0, 28)}</span>`}</span></button>`;
   return html`<div class="zvs-chips">${records.map(one)}</div>`;
 }
 

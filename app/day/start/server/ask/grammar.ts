@@ -79,6 +79,7 @@ const sayings: readonly (readonly [act: string, words: RegExp])[] = [
     'tasks_due',
     /^(?:(?:show|see|open|what are) )?(?:me )?(?:my |the )?(?:open |overdue |due )?(?:tasks?|to-?dos?)(?: (?:that are )?due)?(?: today)?$|^what(?:'s| is) (?:due|overdue)(?: today)?$/,
   ],
+  ['seller_pages', /^(?:(?:show|see|open) )?(?:me )?(?:my |the |all )*seller pages$/],
   ['backup', /^back ?up(?: (?:my|the) (?:data|book|records))?(?: now)?$/],
   ['connect_mail', /^connect (?:my |a )?(?:e-?mail|mail|mailbox|inbox|gmail|outlook)$/],
   ['find_execs', /^find (?:me )?(?:new |more )?(?:executives|execs|decision makers)$/],
@@ -119,7 +120,7 @@ const act: Reader = (text, _, typed) => {
 // A list of records
 
 const states = ['open', 'won', 'lost', 'closed', 'active', 'inactive', 'pending', 'hot', 'paid', 'unpaid', 'draft'];
-const lead = /^(?:(?:show|list|see|find|give|get|all|me|my|our|the|of|every|which|what) +)*/;
+const lead = /^(?:(?:bring up|pull up|show|list|see|find|give|get|all|me|my|our|the|of|every|which|what) +)*/;
 const clause = /^(?:(?:in|at|near|from|with|named|called|about|for|by|matching|like) +)(.+)$/;
 
 interface Noun {

@@ -51,8 +51,9 @@ export interface SellerView extends ViewState {
 
 const mine = (): SellerView | undefined => current<SellerView>('seller');
 const capital = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
-const sellerName = ({ seller }: SellerHome): string =>
-  (seller?.name && !seller.name.includes('@') ? (seller.name.split(' ')[0] ?? '') : '') || 'the seller';
+/** Of some sellers nothing but an address is known. */
+const firstName = ({ seller }: SellerHome): string => (seller && !seller.name.includes('@') ? (seller.name.split(' ')[0] ?? '') : '');
+const sellerName = (home: SellerHome): string => firstName(home) || 'the seller';
 
 export async function openSeller(who = ''): Promise<void> {
   const place = waiting(who ? `seller page for ${who}` : 'create a seller page');
@@ -178,7 +179,7 @@ export function _zvsSfEmail(): void {
   const { home, s, result, url } = view ?? {};
   if (!view || !s || !home?.seller) return;
   const lines = [
-    `Hi ${home.seller.name.split(' ')[0]},`,
+    `Hi ${firstName(home) || 'there'},`,
     `Here is a page for ${home.addr} that shows where things stand: showings, feedback, offers and what comes next. It keeps itself up to date, so you can check it any time.`,
     result?.url || url || '',
     ...(s.code.trim() ? [`The access code is ${s.code.trim()}.`] : []),
