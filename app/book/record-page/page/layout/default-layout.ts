@@ -38,6 +38,9 @@ const ownCards = new Map<string, readonly (readonly [section: string, rows: numb
   ],
 ]);
 
+/** A partner has people, deals and mail as an account has, and no definition that says so. */
+const ofPartner: readonly Capability[] = ['notes', 'email_history', 'contacts', 'opportunities', 'activities', 'documents'];
+
 function lane(x: number, w: number, cards: readonly (readonly [section: string, rows: number])[]): LayoutEntry[] {
   let y = 1;
   return cards.map(([type, h]) => {
@@ -51,7 +54,8 @@ function lane(x: number, w: number, cards: readonly (readonly [section: string, 
 export function _defaultEntityLayout(type: string, capabilities: readonly string[] = []): LayoutEntry[] {
   const shipped = shippedLayout(type);
   if (shipped) return shipped;
-  const has = ([name]: readonly [Capability, number]): boolean => capabilities.includes(name);
+  const all = type === 'partner' ? [...ofPartner, ...capabilities] : capabilities;
+  const has = ([name]: readonly [Capability, number]): boolean => all.includes(name);
   const own = ownCards.get(type) ?? [['entity_details', 5] as const];
   const main = left.filter(has);
   if (!main.length) return lane(1, 12, [...own, ...right.filter(has)]);
