@@ -131,7 +131,7 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
     if (!row || !verdict) return;
     const shows = areas.hasRoom(table) && (!apply || verdict === 'review');
     const kept = shows ? keep(table, row, verdict) : undefined;
-    const { url, zoneUrl, publishedAt, unpublishedAt = '', title, entityName, name } = row as { [field: string]: string | undefined };
+    const { url, publishedAt, unpublishedAt = '', title, entityName } = row as { [field: string]: string | undefined };
     if (apply && verdict !== 'review') {
       try {
         await change(table, row, verdict);
@@ -145,10 +145,9 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
     areas.add(table, verdict, kept);
     done.totals[verdict] += 1;
     done.counts[table] = (done.counts[table] ?? 0) + 1;
-    if (table !== 'prospect_room' && table !== 'buyer_zone') return;
+    if (table !== 'prospect_room') return;
     done.zones += 1;
-    if ((url || zoneUrl) && publishedAt && publishedAt > unpublishedAt)
-      done.live.push(subject.without(title || entityName || name || 'a page'));
+    if (url && publishedAt && publishedAt > unpublishedAt) done.live.push(subject.without(title || entityName || 'a page'));
   }
 
   const names = store.rawAll<{ name: string }>(recordTablesSql).map(({ name }) => name);
