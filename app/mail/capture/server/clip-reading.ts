@@ -96,12 +96,21 @@ async function readProfile(app: App, clip: Clip): Promise<void> {
   await _clipPersonIntel(app, read, contact.id);
 }
 
+/** What a company's page on LinkedIn tells beside its name. */
+function companyPageFacts({ url, title = '', description, text: words = '' }: Clip): ClippedFacts {
+  const page = _liClipCoIdentity(url, title, description);
+  const { hq = '', ...panel } = _liCoFacts(words);
+  if (!page) return fields(panel, ['website']);
+  const [city = '', state = ''] = hq.split(',').map((part) => part.trim());
+  return { ...panel, city, state, linkedIn: page.companyUrl, about: page.about };
+}
+
 async function readClip(app: App, id: string): Promise<void> {
   const { store } = app;
   const before = store.get('clip', id);
   if (!before) return;
   const found = await reading(app, before);
-  const onPage: ClippedFacts = { ...fields(_liCoFacts(before.text ?? ''), ['website']), ...found.companyFacts };
+  const onPage: ClippedFacts = { ...companyPageFacts(before), ...found.companyFacts };
   const clip = await store.patch('clip', id, { ...found, companyFacts: onPage });
   if (!clip) return;
   await readProfile(app, clip);

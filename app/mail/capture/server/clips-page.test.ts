@@ -63,6 +63,21 @@ test('a clipped page is read, filed by its site, and gives the account and the c
   ]);
 });
 
+test('a company’s page on LinkedIn offers what its panel says', async () => {
+  const text = 'Overview\nIndustry\nFood production\nCompany size\n51-200 employees\nHeadquarters\nAstoria, Oregon';
+  await clip({ url: 'https://www.linkedin.com/company/harlow/about/', title: 'Harlow: About | LinkedIn', text });
+  const offers = async (): Promise<unknown> => (await clips())[0]?.offers.map(({ label, value }) => `${label}: ${value}`);
+  await expect
+    .poll(offers)
+    .toEqual([
+      'City: Astoria',
+      'State: Oregon',
+      'Industry: Food production',
+      'Employees: 51-200',
+      'LinkedIn: https://www.linkedin.com/company/harlow/',
+    ]);
+});
+
 test('without an AI a page of nobody’s waits to be filed, and a profile leaves its title on the contact', async () => {
   await clip({ url: 'https://news.example/a', text: 'Ann Orr\nBuyer\nann@orr.example' });
   await expect.poll(clips).toMatchObject([{ company: '', people: [{ name: 'Ann Orr' }] }]);

@@ -13,6 +13,7 @@ const address = /(\d{1,6}[ \t]+[A-Za-z\d .'-]{3,40},\s*[A-Za-z .'-]{2,30}),\s*([
 const phone = /(?<!\d)(?:\+1[\s.-]?)?\(?\d{3}\)?[\s.-]\d{3}[\s.-]\d{4}(?!\d)/;
 const mostText = 4000;
 const longestValue = 160;
+const longestAbout = 800;
 
 /** The company's facts that a page shows and its record lacks. */
 export function _clipFieldSuggestions(clip: Told | null | undefined, company: Company | null | undefined): FieldSuggestion[] {
@@ -27,9 +28,13 @@ export function _clipFieldSuggestions(clip: Told | null | undefined, company: Co
     ['companyZip', 'Zip', place.zip],
     ['companyPhone', 'Phone', known.phone || phone.exec(words)?.[0]],
     ['companyUrl', 'Website', known.website],
+    ['companyIndustry', 'Industry', known.industry],
+    ['companyEmployees', 'Employees', known.employees],
+    ['companyLinkedinUrl', 'LinkedIn', known.linkedIn],
+    ['companyDescription', 'Description', known.about],
   ];
   return found.flatMap(([field, label, given]) => {
-    const value = (given ?? '').trim().slice(0, longestValue);
+    const value = (given ?? '').trim().slice(0, field === 'companyDescription' ? longestAbout : longestValue);
     return value && !String(company[field] ?? '').trim() ? [{ field, label, value }] : [];
   });
 }

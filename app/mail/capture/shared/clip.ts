@@ -18,6 +18,12 @@ export interface ClippedFacts {
   zip?: string;
   phone?: string;
   website?: string;
+  industry?: string;
+  /** A number or a range. */
+  employees?: string;
+  /** Its page there, and what it says of itself on it. */
+  linkedIn?: string;
+  about?: string;
 }
 /** A web page that the user clipped, and whom it is about. */
 export interface Clip extends BaseRecord {

@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { newId } from '#core/shared/records.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
-import { _siteAddrKey, mayBeSameTown, townKey, type Town } from '../shared/address-key.ts';
+import { homeKey, mayBeSameTown, townKey, type Town } from '../shared/address-key.ts';
 import type { Property } from '../shared/home-records.ts';
 
 interface Known extends Town {
@@ -27,7 +27,7 @@ export async function openAddressBook(app: App): Promise<AddressBook> {
   const { store } = app;
   const byKey = new Map<string, Known[]>();
   const add = (id: string, address: string, town: Town): void => {
-    const key = _siteAddrKey(address);
+    const key = homeKey(address);
     if (key) byKey.set(key, [...(byKey.get(key) ?? []), { id, ...town }]);
   };
   await eachInSteps(await store.findLiteSoon('property', ['address', 'name', 'city', 'zip']), (row) =>
@@ -36,7 +36,7 @@ export async function openAddressBook(app: App): Promise<AddressBook> {
 
   function find(address: string, { city = '', zip = '' }: Partial<Town>): string | undefined {
     const here = { city, zip };
-    const known = (byKey.get(_siteAddrKey(address)) ?? []).filter((home) => mayBeSameTown(home, here));
+    const known = (byKey.get(homeKey(address)) ?? []).filter((home) => mayBeSameTown(home, here));
     const sure = known.find((home) => city && townKey(home.city) === townKey(city)) ?? known.find((home) => zip && home.zip === zip);
     return (sure ?? (known.every((home) => mayBeSameTown(home, known[0]!)) ? known[0] : undefined))?.id;
   }

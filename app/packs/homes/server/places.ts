@@ -7,7 +7,7 @@ import { isTableName, newId, tableName, type TableName } from '#core/shared/reco
 import { customTypes } from '#book/records/server/door.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { turns } from '#zones/hub/server/door.ts';
-import { _siteAddrKey, _siteNorm } from '../shared/address-key.ts';
+import { _siteAddrKey, _siteNorm, homeKey } from '../shared/address-key.ts';
 import { _siteLive, homeLabel, propertyIdOf } from '../shared/listing.ts';
 import type { PlaceRow } from '../shared/places.ts';
 import { _sdMoney } from '../shared/zone-content.ts';
@@ -18,6 +18,8 @@ const mostMatches = 8;
 interface Place extends PlaceRow {
   /** The address as it is compared. */
   key: string;
+  /** The home's own key. */
+  home: string;
   norm: string;
 }
 const byName = new Intl.Collator(undefined, { numeric: true });
@@ -76,7 +78,12 @@ function readPlaces(app: App): () => Promise<readonly Place[]> {
     const homes = new Map<string, Fields>();
     const add = (record: Candidate, property: Fields | null): void => {
       const { address, city } = homeOf(record, property);
-      found.push({ ...rowOut(record, property), key: _siteAddrKey(address), norm: _siteNorm(`${address} ${city}`) });
+      found.push({
+        ...rowOut(record, property),
+        key: _siteAddrKey(address),
+        home: homeKey(address),
+        norm: _siteNorm(`${address} ${city}`),
+      });
     };
     await eachInSteps(await store.findLiteSoon('property', propertyFields), (property) => {
       homes.set(property.id, property);
@@ -100,15 +107,15 @@ export function score({ key, norm, kind, live }: Pick<Place, 'key' | 'norm' | 'k
   return base && base + (kind === 'listing' ? 5 : 0) + (kind === 'property' || live ? 2 : 0);
 }
 
-const rowOf = ({ key: _key, norm: _norm, ...row }: Place): PlaceRow => row;
+const rowOf = ({ key: _key, home: _home, norm: _norm, ...row }: Place): PlaceRow => row;
 
 export function makePlaces(app: App): Places {
   const all = readPlaces(app);
 
   async function makeAt(address: string): ReturnType<Places['at']> {
-    const key = _siteAddrKey(address);
-    if (!key) throw new Refusal('Type the address of the home.');
-    const known = (await all()).filter((place) => place.key === key).toSorted((a, b) => score(b, key, '') - score(a, key, ''));
+    const home = homeKey(address);
+    if (!home) throw new Refusal('Type the address of the home.');
+    const known = (await all()).filter((place) => place.home === home).toSorted((a, b) => score(b, b.key, '') - score(a, a.key, ''));
     if (known[0]) return { place: { id: known[0].id, type: known[0].type, label: known[0].label }, created: false };
     const [offered] = app.use(listings).onOffer();
     if (!offered) throw new Refusal('There is no type of record for homes on offer. Add the real estate pack first.');

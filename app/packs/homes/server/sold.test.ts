@@ -53,5 +53,7 @@ test('a home is found by its address in its own town only', async () => {
   expect(found).toEqual(['a', 'b', undefined, undefined]);
   expect(await book.home({ address: '12 Main St', city: 'Seaside', beds: '3' }, 'test')).toMatchObject({ created: true });
   expect(await book.home({ address: '12 Main', city: 'Seaside', beds: '4' }, 'test')).toMatchObject({ created: false, changed: false });
+  expect(await book.home({ address: '500 N. Main St' }, 'test')).toMatchObject({ created: true });
+  expect(await book.home({ address: '500 North Main Street' }, 'test')).toMatchObject({ created: false });
   await app.close();
 });

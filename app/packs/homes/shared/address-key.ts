@@ -1,4 +1,5 @@
 // One home written in several ways has one key.
+import { _addrKey } from '#book/records/shared/address-key.ts';
 
 const words = (list: string): ReadonlySet<string> => new Set(list.split(' '));
 const SITE_UNIT = words('apt apartment unit ste suite no number spc space');
@@ -24,6 +25,9 @@ export function _siteAddrKey(address: string): string {
     at > 0 && hasNumber && SITE_SUFFIX.has(word) && (at === parts.length - 1 || /^\d+[a-z]?$/.test(parts[at + 1]!));
   return parts.filter((word, at) => !isSuffix(word, at)).join(' ');
 }
+
+/** The same for "500 N Main" and "500 North Main"; no part of it matches a part of an address. */
+export const homeKey = (address: string): string => _siteAddrKey(_addrKey(address));
 
 const TOWN_WORDS: { readonly [short: string]: string } = {
   st: 'saint',

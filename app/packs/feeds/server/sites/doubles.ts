@@ -4,7 +4,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { tableName, type TableName } from '#core/shared/records.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { merges } from '#book/records/server/door.ts';
-import { _siteAddrKey, mayBeSameTown, townKey, type Town } from '#packs/homes/shared/address-key.ts';
+import { homeKey, mayBeSameTown, townKey, type Town } from '#packs/homes/shared/address-key.ts';
 import type { Listing } from '#packs/homes/shared/home-records.ts';
 import { _siteLive, propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { _sdMoney } from '#packs/homes/shared/zone-content.ts';
@@ -48,7 +48,7 @@ async function findGroups({ store }: App, type: TableName): Promise<Groups> {
 
     const byKey = new Map<string, Home[]>();
     await eachInSteps(await store.findLiteSoon('property', ['address', 'name', 'city', 'zip']), (row) => {
-      const key = _siteAddrKey(firstText(row, 'address', 'name'));
+      const key = homeKey(firstText(row, 'address', 'name'));
       if (key) byKey.set(key, [...(byKey.get(key) ?? []), { id: row.id, city: text(row.city), zip: text(row.zip) }]);
     });
     for (const [key, homes] of byKey)
