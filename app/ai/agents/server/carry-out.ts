@@ -9,7 +9,7 @@ import { kindOf, mayBeAutomatic, needsAgents } from '../shared/kinds.ts';
 import { isProposal, type How, type Outcome, type Proposal, type ProposedAction } from '../shared/proposal.ts';
 import type { Acted, Verb } from '../shared/queue-routes.ts';
 import type { ActionEnv } from './door.ts';
-import { change, nowOf, proposalOf } from './rows.ts';
+import { change, dropDraft, nowOf, proposalOf } from './rows.ts';
 
 const refused = (error: string): Refused => ({ ok: false, error });
 const hows: { readonly [verb in Exclude<Verb, 'skip'>]: How } = { approve: 'approved', edit: 'edited', eml: 'eml' };
@@ -27,6 +27,7 @@ export async function resolve(app: App, id: string, verb: Verb): Promise<Acted> 
   if ('ok' in proposal) return proposal;
   if (verb === 'skip') {
     await change(app, id, { status: 'skipped', resolvedAt: nowOf(app) });
+    await dropDraft(app, proposal);
     return { ok: true, note: 'declined' };
   }
   if (needsAgents(proposal.kind) && !app.loadConfig().qvl?.enabled)

@@ -155,4 +155,8 @@ test('an outside assistant drafts and declines; only the user sends, with the ag
   expect(await queue.resolve(await reply(), 'approve')).toMatchObject({ ok: false });
   expect(await queue.resolve(id, 'approve')).toMatchObject({ ok: true });
   expect(sent).toHaveLength(1);
+
+  const unwanted = await draft({});
+  if (unwanted.ok) await queue.resolve(unwanted.proposal.id, 'skip');
+  expect(unwanted.ok && app.store.get('email_send', unwanted.draft.id)?.status).toBe('discarded');
 });

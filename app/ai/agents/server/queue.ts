@@ -7,7 +7,7 @@ import { CLAUDE_DRAFT } from '../shared/kinds.ts';
 import { deedOf, EXPIRE_DAYS, isProposal, type Approval, type Proposal, type Wish } from '../shared/proposal.ts';
 import { execute, resolve } from './carry-out.ts';
 import type { Proposals } from './door.ts';
-import { change, nowOf, stored } from './rows.ts';
+import { change, dropDraft, nowOf, stored } from './rows.ts';
 
 const day = 86_400_000;
 const mostReasons = 6;
@@ -56,6 +56,8 @@ async function retire(app: App, { id }: Pick<Approval, 'id'>, fields: Partial<Pr
   const row = stored(app, id);
   if (row?.status !== 'pending' || row.claimedAt) return false;
   await change(app, id, fields);
+  // The user asked for the outside assistant's drafts, so those stay among the others.
+  if (row.kind !== CLAUDE_DRAFT) await dropDraft(app, row);
   return true;
 }
 

@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { isWaitingDraft } from '#day/briefs/shared/send-draft.ts';
 import { isProposal, type Proposal } from '../shared/proposal.ts';
 
 export const nowOf = (app: App): string => new Date(app.now()).toISOString();
@@ -11,6 +12,13 @@ export function stored({ store }: App, id: string): Partial<Proposal> | null {
 export function proposalOf({ store }: App, id: string): Proposal | null {
   const row = store.get('automation_pending', id);
   return isProposal(row) ? row : null;
+}
+
+/** A mail that was let go must not turn up among the drafts that are ready to send. */
+export async function dropDraft({ store }: App, { action }: Partial<Proposal>): Promise<void> {
+  const draft = store.get('email_send', action?.draftId ?? '');
+  if (draft && isWaitingDraft(draft) && draft.kind !== 'user_draft')
+    await store.patch('email_send', draft.id, { status: 'discarded' }, { actor: 'system' });
 }
 
 export async function change({ store }: App, id: string, fields: Partial<Proposal>): Promise<void> {
