@@ -49,6 +49,7 @@ async function sweepServer(dataDir: string): Promise<Seen[]> {
   };
   const seen: Seen[] = [];
   async function measure(what: string, work: () => Promise<unknown>): Promise<void> {
+    process.stdout.write(`\r\x1b[K${what}`);
     await ask(longestHold, {});
     const began = performance.now();
     const failed = await work().then(
@@ -64,6 +65,7 @@ async function sweepServer(dataDir: string): Promise<Seen[]> {
     await measure(`GET ${path}`, () => ask({ method: 'GET', path }, sent));
   }
   for (const name of await ask(timerJobs, {})) await measure(`the timer of ${name}`, () => ask(runTimerJob, { name }));
+  process.stdout.write('\r\x1b[K');
   await server.stop('SIGKILL');
   return seen;
 }
