@@ -80,7 +80,10 @@ async function converse(text: string, picked: Suggestion | null): Promise<void> 
   else _dashHistory.splice(_dashHistory.indexOf(turn), 1);
   on._dashAddMsg('ai', shown);
   const cards = answer.actions?.flatMap((action) => (action.type === 'home_card' ? action.card : []));
-  if (cards?.length) on._dashShowCards(cards);
+  if (!cards?.length) return;
+  on._dashShowCards(cards);
+  // They take their room from the answer above them.
+  if (on._zvChatAiHtml === null) scrollToEnd();
 }
 
 /** Sends what the chat box holds to whoever the chat shows: a colleague, the help library or the assistant. */
