@@ -41,6 +41,8 @@ export interface Endpoint extends Limits {
   /** `:name` stands for a key of what is sent. */
   path: string;
   op?: string;
+  /** What it takes beside the caller's proof. */
+  sent: z.ZodType;
   /** Answers with an object, which leaves as JSON, or with a `Reply`. */
   work(given: Record<string, unknown>, cloud: Cloud, asked: Asked): unknown;
 }
@@ -71,13 +73,15 @@ export function operation(path: string, op: string, limits: Limits = {}): Place 
   return { method: 'POST', path, op, ...limits };
 }
 
-function checker<Sent>(shape: Shape<Sent> | z.ZodType<Sent>): (given: unknown) => Sent {
-  const schema = shape instanceof z.ZodType ? shape : z.object(shape as z.ZodRawShape);
-  return (given) => {
-    const sent = schema.safeParse(given);
-    if (sent.success) return sent.data as Sent;
-    throw new Refusal(400, sent.error.issues.map(({ path, message }) => `${path.join('.')}: ${message}`).join('; '));
-  };
+/** What was sent as the schema has it, or a refusal that says what is wrong. */
+export function checked<Sent>(schema: z.ZodType<Sent>, given: unknown): Sent {
+  const sent = schema.safeParse(given);
+  if (sent.success) return sent.data;
+  throw new Refusal(400, sent.error.issues.map(({ path, message }) => `${path.join('.')}: ${message}`).join('; '));
+}
+
+function schemaOf<Sent>(shape: Shape<Sent> | z.ZodType<Sent>): z.ZodType<Sent> {
+  return shape instanceof z.ZodType ? shape : (z.object(shape as z.ZodRawShape) as unknown as z.ZodType<Sent>);
 }
 
 /** For readers, mail programs and forms: whoever asks proves their right, if any is needed, by what they send. */
@@ -86,8 +90,8 @@ export function forAnyone<Sent>(
   shape: Shape<Sent> | z.ZodType<Sent>,
   work: (sent: Sent, cloud: Cloud, asked: Asked) => unknown,
 ): Endpoint {
-  const check = checker(shape);
-  return { ...place, work: (given, cloud, asked) => work(check(given), cloud, asked) };
+  const sent = schemaOf(shape);
+  return { ...place, sent, work: (given, cloud, asked) => work(checked(sent, given), cloud, asked) };
 }
 
 /** For the app: `email` and `token` must be an address and an app token that was issued to it. */
@@ -96,13 +100,14 @@ export function forInstalls<Sent>(
   shape: Shape<Sent> | z.ZodType<Sent>,
   work: (sent: Sent, cloud: Cloud, caller: Caller, asked: Asked) => unknown,
 ): Endpoint {
-  const check = checker(shape);
+  const sent = schemaOf(shape);
   return {
     ...place,
+    sent,
     work(given, cloud, asked) {
       const caller = cloud.callers.check(given);
       if (!caller) throw new Refusal(401, 'This install is not verified. Verify your e-mail address in the settings.');
-      return work(check(given), cloud, caller, asked);
+      return work(checked(sent, given), cloud, caller, asked);
     },
   };
 }

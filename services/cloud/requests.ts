@@ -1,5 +1,5 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
-import { readObject } from '#core/server/http/body.ts';
+import { readObject, refusalOfDepth } from '#core/server/http/body.ts';
 import { makeRouter } from '#core/server/http/router.ts';
 import { write } from '#core/server/http/write.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
@@ -55,6 +55,8 @@ export function answerRequests(endpoints: Endpoint[], cloud: Cloud): RequestList
   function failed(error: unknown, { method, url = '' }: IncomingMessage): Reply {
     if (error instanceof Refusal) return refuse(error.status, error.message, error.more);
     if (error instanceof URIError) return refuse(400, 'This address can’t be read.');
+    const tooDeep = refusalOfDepth(error);
+    if (tooDeep) return tooDeep;
     // Only the service is named: the rest of an address may be a secret.
     cloud.log(`[cloud] ${method} /${url.split(/[/?]/)[1]} failed: ${error instanceof Error ? error.stack : error}`);
     return refuse(500, 'The service failed. Try again later.');

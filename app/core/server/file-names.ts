@@ -1,3 +1,6 @@
+/** Systems take 255 bytes, and some letters need four. Room is left for an ending, or for what tells two files apart. */
+const mostBytes = 240;
+
 /** A name that any system takes as one part of a path; empty when nothing of it is left. */
 export function safeFileName(given: string, longest = 200): string {
   const name = given
@@ -5,7 +8,12 @@ export function safeFileName(given: string, longest = 200): string {
     .replace(/[\u0000-\u001f\u007f<>:"/\\|?*]/g, ' ')
     .replace(/\s+/g, ' ')
     .replace(/^[. ]+|[. ]+$/g, '');
-  return [...name].slice(0, longest).join('').trimEnd();
+  let room = mostBytes;
+  return [...name]
+    .slice(0, longest)
+    .filter((letter) => (room -= Buffer.byteLength(letter)) >= 0)
+    .join('')
+    .trimEnd();
 }
 
 /** The header that names a file which is sent: to be saved, or to be shown where the browser can. */

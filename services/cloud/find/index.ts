@@ -77,8 +77,9 @@ function pull(_: object, cloud: Cloud, caller: Caller): object {
 }
 
 function ack({ ids, updatedAt }: { ids: string[]; updatedAt: Record<string, number> }, cloud: Cloud, caller: Caller): object {
+  const versions = new Map(Object.entries(updatedAt));
   const note = cloud.db.prepare('UPDATE find_answers SET acked = max(acked, ?) WHERE id = ? AND owner = ?');
-  return { ok: true, acked: ids.reduce((sum, id) => sum + note.run(updatedAt[id] ?? 0, id, ownerOf(caller)).changes, 0) };
+  return { ok: true, acked: ids.reduce((sum, id) => sum + note.run(versions.get(id) ?? 0, id, ownerOf(caller)).changes, 0) };
 }
 
 /** Somebody who writes again changes what they sent before. */

@@ -7,7 +7,7 @@ import { Reply, type Asked } from '#core/server/reply.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import type { LeadOperations, SentForm, SiteVisits } from '#packs/events/shared/web-leads.ts';
 import type { Caller } from '../callers.ts';
-import { forAnyone, forInstalls, Refusal, type Cloud, type CloudService, type Endpoint } from '../cloud.ts';
+import { checked, forAnyone, forInstalls, Refusal, type Cloud, type CloudService, type Endpoint } from '../cloud.ts';
 import { cutTo, hour, randomHex, spend } from '../rooms/room.ts';
 
 const base = cloudPaths.leadsPullUrl;
@@ -60,7 +60,7 @@ const form = z.object({
 });
 
 async function submit(_: object, cloud: Cloud, asked: Asked): Promise<object> {
-  const { key, ...sent } = form.parse(await sentBy(asked));
+  const { key, ...sent } = checked(form, await sentBy(asked));
   const owner = ownerOf(cloud, key, 'form');
   if (!sent.email && !sent.phone) throw new Refusal(400, 'Please leave an email address or a phone number.');
   spend(cloud, `forms of ${key}`, formsOfKey);
@@ -73,7 +73,7 @@ async function submit(_: object, cloud: Cloud, asked: Asked): Promise<object> {
 const isoDay = (ms: number): string => new Date(ms).toISOString().slice(0, 10);
 
 async function look(_: object, cloud: Cloud, asked: Asked): Promise<object> {
-  const { key, p, r } = form.pick({ key: true, p: true, r: true }).parse(await sentBy(asked));
+  const { key, p, r } = checked(form.pick({ key: true, p: true, r: true }), await sentBy(asked));
   const owner = ownerOf(cloud, key, 'beacon');
   spend(cloud, `looks of ${key}`, looksOfKey);
   const [page, from] = [URL.parse(p), URL.parse(r)];

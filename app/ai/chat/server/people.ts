@@ -33,7 +33,7 @@ export async function connectTeammates(app: App): Promise<void> {
 }
 
 export const answerPeople: Answered[] = [
-  answer(chatPeople, { q: z.string() }, async ({ q }, app) => ({
+  answer(chatPeople, { q: z.string().max(1000) }, async ({ q }, app) => ({
     ok: true,
     people: (await peopleFor(app, q.trim().toLowerCase())).slice(0, mostOffered),
   })),

@@ -27,6 +27,8 @@ export function wordsOf(term: string): string[] {
   return term.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
 }
 
+const phrase = (words: string): string => `"${words.replaceAll('"', '""')}"`;
+
 /** How long a search waits for the index to take in what was just written. */
 const patienceMs = 100;
 
@@ -88,7 +90,7 @@ export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
 
   async function find(words: readonly string[], most: number, table = ''): Promise<Found[]> {
     await freshen();
-    return _ftsEnsure() ? newest(words.map((word) => `"${word}"*`).join(' '), most, table) : scan(words, most, table);
+    return _ftsEnsure() ? newest(words.map((word) => `${phrase(word)}*`).join(' '), most, table) : scan(words, most, table);
   }
 
   function scan(words: readonly string[], most: number, only: string): Found[] {
@@ -109,21 +111,23 @@ export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
     find,
     async findTitled(words, most) {
       await freshen();
-      const titled = _ftsEnsure() ? newest(`title : (${words.map((word) => `"${word}"*`).join(' ')})`, most) : [];
+      const titled = _ftsEnsure() ? newest(`title : (${words.map((word) => `${phrase(word)}*`).join(' ')})`, most) : [];
       if (titled.length === most) return titled;
       const known = new Set(titled.map(({ table, id }) => `${table}/${id}`));
       return [...titled, ...(await find(words, most)).filter(({ table, id }) => !known.has(`${table}/${id}`))].slice(0, most);
     },
     async begin(words, others, most) {
       await freshen();
-      return _ftsEnsure() ? newest([`title : ^ "${words.join(' ')}" *`, ...others.map((word) => `"${word}"`)].join(' AND '), most) : [];
+      return _ftsEnsure()
+        ? newest([`title : ^ ${phrase(words.join(' '))} *`, ...others.map((word) => phrase(word))].join(' AND '), most)
+        : [];
     },
     async idsHolding(words, tables, most) {
       await freshen();
       if (!_ftsEnsure()) return tables.flatMap((table) => scan(words, most, table)).map(({ id }) => id);
       const found = store.rawAll<{ id: string }>(
         `SELECT rid AS id FROM ${name} WHERE ${name} MATCH ? AND rtype IN (SELECT value FROM json_each(?)) ORDER BY rowid DESC LIMIT ?`,
-        [words.map((word) => `"${word}"*`).join(' '), JSON.stringify(tables), most],
+        [words.map((word) => `${phrase(word)}*`).join(' '), JSON.stringify(tables), most],
       );
       return found.map(({ id }) => id);
     },

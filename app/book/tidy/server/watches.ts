@@ -44,7 +44,8 @@ export function _watchResolve(app: App, typed: string): { ok: true; path: string
     return { ok: true, path };
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException;
-    return { ok: false, error: code === 'ENOENT' ? `There is no folder at ${path}.` : `zovira cannot read ${path} (${code}).` };
+    const isThere = code !== 'ENOENT' && code !== 'ENOTDIR' && code !== 'ENAMETOOLONG';
+    return { ok: false, error: isThere ? `zovira cannot read ${path}.` : `There is no folder at ${path}.` };
   }
 }
 

@@ -36,6 +36,13 @@ export async function readObject(req: IncomingMessage, maxBytes?: number): Promi
   return refuse(400, 'What was sent is not a JSON object.');
 }
 
+/** What an error means that only a text nested thousands of levels deep can cause; it reads well, and no function gets to its bottom. */
+export function refusalOfDepth(error: unknown): Reply | undefined {
+  return error instanceof RangeError && error.message.includes('call stack')
+    ? refuse(400, 'What was sent is nested too deeply.')
+    : undefined;
+}
+
 /** SQLite's text functions stop at a null character: what follows it would be stored and never found. */
 function holdsNull(json: string): boolean {
   return json.includes('\\u0000') && /(?<!\\)(?:\\\\)*\\u0000/.test(json);

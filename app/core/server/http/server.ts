@@ -7,7 +7,7 @@ import { isLoopback } from '../outbound/address.ts';
 import { inOrderOfArrival } from '../pause.ts';
 import { Refusal, refuse, Reply, type Asked } from '../reply.ts';
 import { reasonOf } from '../trouble.ts';
-import { readObject } from './body.ts';
+import { readObject, refusalOfDepth } from './body.ts';
 import type { Guard } from './guard.ts';
 import type { Page } from './page.ts';
 import { makeRouter, type Found } from './router.ts';
@@ -78,7 +78,7 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
       if (error instanceof Refusal && !res.headersSent) return void write(res, refuse(409, error.message, error.more));
       app.log(`[server] ${req.method} ${url?.pathname} failed: ${error instanceof Error ? error.stack : error}`);
       if (res.headersSent) res.destroy();
-      else void write(res, refuse(500, reasonOf(error)));
+      else void write(res, refusalOfDepth(error) ?? refuse(500, reasonOf(error)));
     };
     try {
       const said = url

@@ -39,7 +39,7 @@ export interface Organization {
 /** The user's own business. */
 export function _deriveOrg(config: Config): Organization {
   const names = [config.orgName, config.company, config.companyName, config.userCompany];
-  const orgName = names.map((name) => name?.trim()).find(Boolean) ?? '';
+  const orgName = names.map((name) => (typeof name === 'string' ? name.trim() : '')).find(Boolean) ?? '';
   const domain = _domainFromEmail(config.userEmail);
   const orgDomain = config.orgDomain?.trim().toLowerCase() || (isFreeMail(domain) ? '' : domain);
   const slug = orgName

@@ -55,7 +55,7 @@ export const answerTemplates: Answered[] = [
     replaceFile(path, await fileText(app, typed, await readFile(path)));
     return { ok: true };
   }),
-  answer(newTemplate, { name: z.string(), folder: text, subject: text, htmlBody: text }, async ({ name, folder, ...typed }, app) => {
+  answer(newTemplate, { name: z.string(), folder: z.string().max(500).default(''), subject: text, htmlBody: text }, async ({ name, folder, ...typed }, app) => {
     const file = safeFileName(name.replace(/\.eml$/i, ''));
     if (!file) return refuse(400, 'Please enter a filename');
     const folders = folder

@@ -45,7 +45,7 @@ export function _smsPhonesOf(contact: object): Phone[] {
 /** Writes each number of a field in its display form. One with words beside it stays as typed, or the words would be lost. */
 export function _zvPhoneFieldFmt(value: unknown): string {
   const text = String(value ?? '')
-    .replace(/\s*(?:<tel:[^>]*>|\(tel:[^)]*\))/g, '')
+    .replace(/(?<!\s)\s*(?:<tel:[^>]*>|\(tel:[^)]*\))/g, '')
     .trim();
   const segments = text.split(separators);
   const written = segments.map((segment) => {

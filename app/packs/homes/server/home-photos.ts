@@ -34,7 +34,7 @@ async function sourceFor(app: App, id: string): Promise<PhotoSource | null> {
 
 function asImage(picture: string, seconds: number): Reply {
   const [, mime, b64 = ''] = /^data:(image\/(?:png|jpe?g|webp|gif));base64,(.+)$/is.exec(picture) ?? [];
-  return mime ? imageReply(mime, Buffer.from(b64, 'base64'), seconds) : new Reply(404, {}, '');
+  return mime ? imageReply(mime, Buffer.from(b64, 'base64'), seconds) : refuse(404, 'There is no picture.');
 }
 
 /** A picture of a home as it is shown in lists: that on its record as long as its cover is the same, else the cover made small. */
@@ -42,7 +42,7 @@ async function thumb(app: App, type: string, id: string): Promise<Reply> {
   const typed = /^[a-z][a-z\d_]*$/.test(type) && isTableName(type) ? app.store.get(type, id) : null;
   const listing = typed ? undefined : app.use(listings)._bzFindListing(id);
   const record = (typed ?? listing) as (AnyRecord & { zoneHero?: Hero }) | undefined;
-  if (!record) return new Reply(404, {}, '');
+  if (!record) return refuse(404, 'There is no picture.');
   const [cover] = await photosOf(app, (listing?._type ?? type) as Table, id, record);
   const kept = firstText(!cover || record.zoneHero?.key === cover.id ? Object(record.zoneHero) : {}, 'url');
   const picture = kept || (cover && (await pictureOf(app, cover.id))) || firstText(record, 'photo', 'coverPhoto');

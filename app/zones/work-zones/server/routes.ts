@@ -69,7 +69,7 @@ export const answerWorkZones: Answered[] = [
     };
   }),
   answer(routes.workZonePeople, {}, async (_, app) => ({ ok: true, people: await candidates(app, app.use(workZones)) })),
-  answer(routes.findAccounts, { q: z.string() }, async ({ q }, app) => ({ ok: true, companies: await search(app, q) })),
+  answer(routes.findAccounts, { q: z.string().max(1000) }, async ({ q }, app) => ({ ok: true, companies: await search(app, q) })),
   answer(
     routes.shareWorkZone,
     { person, accountId: text, accountName: text, tell: text, forYou: text, by: text, lens: text, demo: text },

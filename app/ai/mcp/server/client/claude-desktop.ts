@@ -1,8 +1,9 @@
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import { replaceFile } from '#core/server/files.ts';
 import { homeFolder, isTemporary } from '#core/server/home-folder.ts';
 
 /** The name of the app's own server among Claude Desktop's. */
@@ -57,8 +58,7 @@ export function openClaudeDesktop(app: App): ClaudeDesktop {
       await mkdir(dirname(path), { recursive: true });
       // It holds the keys of other servers, and half a file would lose them.
       const changed = { ...settings, mcpServers: { ...settings.mcpServers, [ownName]: definition } };
-      await writeFile(`${path}.new`, `${JSON.stringify(changed, null, 2)}\n`, { mode: 0o600 });
-      await rename(`${path}.new`, path);
+      replaceFile(path, `${JSON.stringify(changed, null, 2)}\n`);
     },
   };
 }

@@ -20,14 +20,9 @@ const _VAULT_TYPE_FOLDERS = new Map([
   [orgShelf.entityType, 'Org Resources'],
 ]);
 
-/** What a path's part may weigh, with room left for what tells two files apart. */
-const longestBytes = 240;
-
 /** Any text as one part of a path; may be empty. */
 export function _vaultSafe(text: string): string {
-  const letters = [...safeFileName(text)];
-  while (Buffer.byteLength(letters.join('')) > longestBytes) letters.pop();
-  return letters.join('').trimEnd();
+  return safeFileName(text);
 }
 const _vaultTitle = (text: string): string =>
   text

@@ -282,7 +282,7 @@ export const answerFind: Answered[] = [
       return refuse(409, reasonOf(error));
     }
   }),
-  answer(findRows, { days: z.coerce.number().optional() }, async ({ days = 7 }, app) => ({
+  answer(findRows, { days: z.coerce.number().max(3660).optional() }, async ({ days = 7 }, app) => ({
     rows: await app.use(findHome).rows(days),
     month: monthOf(app),
   })),
