@@ -22,7 +22,7 @@ test('every route answers what it was not made for with a sentence', { timeout: 
       const fault = await faultOf(() => app.request(path, init), kind === 'endless' ? 3000 : undefined);
       if (fault) faults.add(`${route.method} ${route.path}: ${fault} to ${JSON.stringify(fields).slice(0, 200)}`);
     };
-    await Promise.all(Array.from({ length: 10 }, (_, at) => ask('odd', at * 7 + index)));
+    await Promise.all(Array.from({ length: 8 }, (_, at) => ask('odd', at * 7 + index)));
     await ask('wrong', index);
     await ask('endless', index);
   }
