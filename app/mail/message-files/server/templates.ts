@@ -55,23 +55,27 @@ export const answerTemplates: Answered[] = [
     replaceFile(path, await fileText(app, typed, await readFile(path)));
     return { ok: true };
   }),
-  answer(newTemplate, { name: z.string(), folder: z.string().max(500).default(''), subject: text, htmlBody: text }, async ({ name, folder, ...typed }, app) => {
-    const file = safeFileName(name.replace(/\.eml$/i, ''));
-    if (!file) return refuse(400, 'Please enter a filename');
-    const folders = folder
-      .split(/[/\\]/)
-      .map((part) => safeFileName(part))
-      .filter(Boolean);
-    const rel = [...folders, `${file}.eml`].join('/');
-    await mkdir(join(folderOf(app), ...folders), { recursive: true });
-    if (folders.length && !(await insideFolder(folderOf(app), join(...folders))))
-      return refuse(400, 'That folder lies outside the templates.');
-    try {
-      await writeFile(join(folderOf(app), rel), await fileText(app, { ...typed, plainBody: '' }), { flag: 'wx', mode: 0o600 });
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-      return refuse(409, `There is a template ${rel} already.`);
-    }
-    return { ok: true, rel };
-  }),
+  answer(
+    newTemplate,
+    { name: z.string(), folder: z.string().max(500).default(''), subject: text, htmlBody: text },
+    async ({ name, folder, ...typed }, app) => {
+      const file = safeFileName(name.replace(/\.eml$/i, ''));
+      if (!file) return refuse(400, 'Please enter a filename');
+      const folders = folder
+        .split(/[/\\]/)
+        .map((part) => safeFileName(part))
+        .filter(Boolean);
+      const rel = [...folders, `${file}.eml`].join('/');
+      await mkdir(join(folderOf(app), ...folders), { recursive: true });
+      if (folders.length && !(await insideFolder(folderOf(app), join(...folders))))
+        return refuse(400, 'That folder lies outside the templates.');
+      try {
+        await writeFile(join(folderOf(app), rel), await fileText(app, { ...typed, plainBody: '' }), { flag: 'wx', mode: 0o600 });
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+        return refuse(409, `There is a template ${rel} already.`);
+      }
+      return { ok: true, rel };
+    },
+  ),
 ];
