@@ -18,7 +18,7 @@ const right: readonly (readonly [Capability, rows: number])[] = [
   ['documents', 3],
 ];
 
-/** What a quote needs stands with the product that it is about, and what a sale leaves with its listing. */
+/** What a quote needs stands with the product that it is about, what a sale leaves with its listing, and news with a competitor. */
 const ownCards = new Map<string, readonly (readonly [section: string, rows: number])[]>([
   [
     'product',
@@ -26,6 +26,13 @@ const ownCards = new Map<string, readonly (readonly [section: string, rows: numb
       ['entity_details', 3],
       ['pricing_metrics', 5],
       ['pricing_tiers', 3],
+    ],
+  ],
+  [
+    'competitor',
+    [
+      ['entity_details', 5],
+      ['news', 4],
     ],
   ],
   [
