@@ -1,4 +1,4 @@
-import { ask } from '#core/page/ask.ts';
+import { ask, noServer } from '#core/page/ask.ts';
 import { isTicked, say, typed } from '#core/page/form-lines.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -45,9 +45,10 @@ export function _sysMsgCardHtml(message: SystemMessage | null, isOwner: boolean)
 /** Shows what the maker tells everybody, on the home page. */
 export async function _renderSystemMessage(): Promise<void> {
   if (!document.getElementById('dashSysMsgSlot')) return;
-  const answer = await ask(systemMessage, {}).catch(() => undefined);
+  const answer = await ask(systemMessage, {});
   const slot = document.getElementById('dashSysMsgSlot');
-  if (!slot || !answer) return;
+  // While the server is away, what was told still stands.
+  if (!slot || (!answer.ok && answer.error === noServer)) return;
   if (!answer.ok) return slot.replaceChildren();
   _sysMsg = answer.message;
   _sysMsgOwner = answer.owner === true;

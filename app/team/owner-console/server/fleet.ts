@@ -45,7 +45,8 @@ async function usageOf(app: App, ownerSecret: string): Promise<OwnerUsage> {
   await owner.collect();
   await owner._backfillLastUsed();
   await owner._upsertCustomers();
-  const { ok, signups, error = '' } = await app.use(syncSignupLeads)(app.loadConfig(), ownerSecret);
+  // The card of the sign-ups makes the leads, and tells how many.
+  const { ok, signups, error = '' } = await app.use(syncSignupLeads)(app.loadConfig(), ownerSecret, true);
 
   const [reports, history, removed] = [
     (await store.find('usage_report')).filter((report) => report.installId),

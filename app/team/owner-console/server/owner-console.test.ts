@@ -133,10 +133,15 @@ test('a new sign-up is welcomed once, and later mails come on their days unless 
       .map(({ source }) => /^Subject: (.*)$/m.exec(source.toString())?.[1]?.trim() ?? '');
   for (const installId of ['inst_0000000000000001', 'inst_0000000000000002']) {
     await world.post(at, { op: 'enroll', email });
-    const code = /code is (\d{6})/.exec(world.smtp.deliveries.findLast(({ to }) => to.includes(email))?.source.toString() ?? '')?.[1];
-    expect(await world.post(at, { op: 'verify', email, code, installId })).toMatchObject({ ok: true });
+    // The welcome may come after the second code.
+    const code = world.smtp.deliveries.flatMap(({ to, source }) =>
+      to.includes(email) ? (/code is (\d{6})/.exec(source.toString())?.[1] ?? []) : [],
+    );
+    expect(await world.post(at, { op: 'verify', email, code: code.at(-1), installId })).toMatchObject({ ok: true });
   }
   await expect.poll(() => subjects().filter((subject) => subject.startsWith('Welcome'))).toHaveLength(1);
+  // The console reads its installs first; the leads are for the card that tells of them.
+  await owner.api(routes.ownerUsage, {});
   const listed = await owner.api(routes.ownerOnboard, {});
   expect(listed).toMatchObject({ leadsCreated: 1, signups: [{ email, installIds: expect.any(Array), mailed: ['welcome1'] }] });
   expect((listed as { signups: { installIds: string[] }[] }).signups[0]?.installIds).toHaveLength(2);

@@ -48,5 +48,6 @@ export interface SignupLeads {
   signups: Signup[];
   error?: string;
 }
-/** On the owner's install: reads who signed up, and makes a lead of each who is in no list yet. Never throws. */
-export const syncSignupLeads: Service<(config: Config, ownerSecret: string) => Promise<SignupLeads>> = service('leads from sign-ups');
+/** On the owner's install: reads who signed up, and unless `onlyReads` makes a lead of each who is in no list yet. Never throws. */
+export const syncSignupLeads: Service<(config: Config, ownerSecret: string, onlyReads?: boolean) => Promise<SignupLeads>> =
+  service('leads from sign-ups');

@@ -28,10 +28,10 @@ function notesOf({ verifiedAt, installId }: Signup): string {
 }
 
 /** Makes a lead of everybody who verified an address and is in no list yet. One run waits for the last. */
-export function makeSignupLeads(app: App): (config: Config, ownerSecret: string) => Promise<SignupLeads> {
+export function makeSignupLeads(app: App): (config: Config, ownerSecret: string, onlyReads?: boolean) => Promise<SignupLeads> {
   let last: Promise<unknown> = Promise.resolve();
 
-  async function sync(config: Config, ownerSecret: string): Promise<SignupLeads> {
+  async function sync(config: Config, ownerSecret: string, onlyReads: boolean): Promise<SignupLeads> {
     const none = { ok: false, created: 0, signups: [] };
     if (!_transportProxyUrl(config) || !ownerSecret) return none;
     let signups: Signup[];
@@ -41,6 +41,7 @@ export function makeSignupLeads(app: App): (config: Config, ownerSecret: string)
     } catch (error) {
       return { ...none, error: reasonOf(error) };
     }
+    if (onlyReads) return { ok: true, created: 0, signups };
     const known = await onFile(app, new Set(signups.map(({ email }) => plainAddress(email))));
     known.add(plainAddress(config.userEmail));
     let created = 0;
@@ -74,8 +75,8 @@ export function makeSignupLeads(app: App): (config: Config, ownerSecret: string)
     return { ok: true, created, signups };
   }
 
-  return (config, ownerSecret) => {
-    const next = last.then(() => sync(config, ownerSecret));
+  return (config, ownerSecret, onlyReads = false) => {
+    const next = last.then(() => sync(config, ownerSecret, onlyReads));
     last = next.catch(() => {});
     return next;
   };

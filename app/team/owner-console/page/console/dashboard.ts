@@ -48,7 +48,7 @@ export async function loadOwnerDashboard(): Promise<void> {
 export function _ownerRenderSetup(mount: HTMLElement): void {
   fill(
     mount,
-    html`${pageHead({ title: 'Owner' })}
+    html`${pageHead({ title: 'Set up owner mode' })}
       <form class="own-alone" onsubmit="${call('_ownerSetup', event)}">
         <p>This install can be set up as the owner. Claim it by setting a secret key. Shipped instances leave this off, so the admin plane stays hidden for everyone else.</p>
         ${field({ label: 'Owner secret', type: 'password', over: true, more: { id: 'ownerSetupSecret', placeholder: 'Choose an owner secret key' } })}
@@ -138,7 +138,7 @@ function installLine(row: InstallRow, report: StoredReport | undefined, labels: 
     more: { 'data-iid': installId },
   });
   return html`<tr>
-    <td><button type="button" class="own-open" onclick="${call('_ownerInstallOpen', installId)}">${name || email || _ownerShort(installId)}</button><small class="muted">${[company, email].filter(Boolean).join(' · ')}</small></td>
+    <td><button type="button" class="own-open" onclick="${call('_ownerInstallOpen', installId)}">${name || email || _ownerShort(installId)}</button><small class="muted">${[company, name && email].filter(Boolean).join(' · ')}</small></td>
     <td>${_ownerSeenChip(daysSinceSeen)}</td><td>${_ownerUsedChip(daysSinceUsed, daysSinceSeen)}</td>${changes}
     <td>${report && _ownerPacksCell(report)}</td><td class="num">${appVersion}</td><td>${remove}</td>
   </tr>`;
