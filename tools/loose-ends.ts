@@ -37,7 +37,9 @@ const namesOf = (pattern: RegExp): Set<string> => new Set(named(pattern).map(({ 
 const times = (name: string): number => mentions.get(name) ?? 0;
 
 const answered = namesOf(/\banswer\(\s*(?:\w+\.)?(\w+)/g);
-const asMember = namesOf(/(?:\.|[{,] (?=[\w, ]*\} = ))(\w+)/g);
+const asMember = namesOf(/(?:\.|[{,] (?=[\w, ]*\}(?: = |[,)]|: \w)))(\w+)/g);
+/** Others stand on the page under a name that only their handlers file gives them. */
+const declared = namesOf(/\b(?:function\*?|const|let|class) (\w+)/g);
 const { exportsOf } = exportReader(root);
 const pageFunctions = sources
   .filter(({ file }) => /^app\/[^/]+\/[^/]+\/page\/handlers\.ts$/.test(file))
@@ -70,7 +72,7 @@ const looseEnds: Record<string, Named[]> = {
   'Routes that nobody asks': named(/^export const (\w+): Route</gm).filter(({ name }) => times(name) <= (answered.has(name) ? 2 : 1)),
   'Services that nobody provides': unprovided,
   'Methods of doors that nobody calls': named(/^ {2}(\w+)[(<]/gm, /\/door\.ts$/).filter(({ name }) => !asMember.has(name)),
-  'Page functions that nobody calls': pageFunctions.filter(({ name }) => times(name) <= 1),
+  'Page functions that nobody calls': pageFunctions.filter(({ name }) => times(name) <= (declared.has(name) ? 1 : 0)),
 };
 
 if (process.argv.includes('--strict')) {

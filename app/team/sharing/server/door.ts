@@ -1,7 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
-import type { Alert } from '../shared/received.ts';
 import type { Delivery, SharedRoom } from '../shared/share-routes.ts';
 import type { RecipientKey, TransportRecord } from '../shared/transport.ts';
 
@@ -96,14 +95,11 @@ export interface SharedRoomDesk {
   _fanoutRoomChange(room: SharedRoom, record: { kind: string; id?: string; [field: string]: unknown }): Promise<Delivery>;
   /** Sends one of the user's own rooms, as it is stored, to every other participant. */
   sendWhole(roomId: string): Promise<Delivery>;
-  pushItem(roomId: string, entityType: string, kind: string, record: Fields): Promise<Delivery>;
   removeItem(roomId: string, nodeId: string): Promise<void>;
 }
 export const sharedRoomDesk: Service<SharedRoomDesk> = service('shared rooms');
 
 export interface ReceivedShares {
-  /** Writes one alert into the Shared Activity feed, and gives its id. */
-  createSharedUpdate(alert: Alert): Promise<string>;
   /** The only types whose records may be written from what another install sent. */
   _shareableTypes(): string[];
   /** Makes a record that was shared one of the user's own, or finds the one that matches. Throws a refusal for any other type. */

@@ -6,14 +6,14 @@ import { answerShares } from './answer-shares.ts';
 import { answerConnections, connectionKinds, makeChatConnections, sendSavedRequests } from './connections.ts';
 import { receivedShares, sharedRoomDesk, shareKeys, shareStamps, transport } from './door.ts';
 import { _shareableTypes, adopt } from './received/adopt.ts';
-import { answerFeed, appUpdate, createSharedUpdate } from './received/feed.ts';
+import { answerFeed, appUpdate } from './received/feed.ts';
 import { answerReceived, receivedKinds } from './received/items.ts';
 import { answerRooms } from './rooms/answer-rooms.ts';
 import { answerAskAi } from './rooms/ask-ai.ts';
 import { answerChat, chatKind } from './rooms/chat.ts';
 import { _fanoutRoomChange, liveRoom, recordDelivery, roomDelivery, sendWhole } from './rooms/delivery.ts';
 import { roomKinds } from './rooms/inbound.ts';
-import { followOrganization, pushItem, removeItem } from './rooms/items.ts';
+import { followOrganization, removeItem } from './rooms/items.ts';
 import { answerLayoutFollow } from './rooms/layout-follow.ts';
 import { answerPeople } from './rooms/people.ts';
 import { answerIdentity } from './identity.ts';
@@ -32,11 +32,9 @@ export const sharing: ServerFeature = {
       live: (roomId) => liveRoom(app, roomId),
       _fanoutRoomChange: (...given) => _fanoutRoomChange(app, ...given),
       sendWhole: (roomId) => sendWhole(app, roomId),
-      pushItem: (...given) => pushItem(app, ...given),
       removeItem: (...given) => removeItem(app, ...given),
     })),
     provide(receivedShares, (app) => ({
-      createSharedUpdate: (alert) => createSharedUpdate(app, alert),
       _shareableTypes: () => _shareableTypes(app),
       adopt: (...given) => adopt(app, ...given),
     })),
