@@ -15,3 +15,14 @@ test('a long answer gives others their turn, however fast it is taken', async ()
   await write(Object.assign(greedy, { writeHead: () => {} }) as unknown as ServerResponse, storedJson(pieces()));
   expect(othersHadTheirTurn).toBe(true);
 });
+
+test('a long answer is the same text as in one piece', async () => {
+  const rows = Array.from({ length: 500 }, (_, at) => ({ id: at, left: undefined, on: new Date(at), 'a "key"': [null, undefined, NaN] }));
+  const book = Object.fromEntries(rows.map((row) => [row.id, row]));
+  for (const said of [rows, { ok: true, left: undefined, rows, book }, { deep: [{ rows }], none: [], when: new Date(0) }]) {
+    const written: string[] = [];
+    const taker = new Writable({ write: (chunk, _encoding, done) => (written.push(String(chunk)), done()) });
+    await write(Object.assign(taker, { writeHead: () => taker }) as unknown as ServerResponse, said);
+    expect(written.join('')).toBe(JSON.stringify(said));
+  }
+});

@@ -9,11 +9,60 @@ const chunkLength = 64 * 1024;
 /** Writes what a route answered: a `Reply` as it says, anything else as JSON with status 200. */
 export function write(res: ServerResponse, said: unknown): void | Promise<void> {
   if (said === undefined) throw new Error('This address gave no answer.');
-  if (!(said instanceof Reply)) return writeText(res, 200, { 'content-type': 'application/json' }, JSON.stringify(said));
+  if (!(said instanceof Reply)) return writeJson(res, said);
   const { status, headers, body } = said;
   if (typeof body === 'string' || body instanceof Uint8Array) return writeText(res, status, headers, body);
   res.writeHead(status, headers);
   return body instanceof Readable ? pipeline(body, res) : writePieces(res, body);
+}
+
+function writeJson(res: ServerResponse, said: unknown): void | Promise<void> {
+  const headers = { 'content-type': 'application/json' };
+  if (!isLong(said)) return writeText(res, 200, headers, JSON.stringify(said));
+  res.writeHead(200, headers);
+  return writePieces(res, jsonPieces(said));
+}
+
+/** About as many values are written in a tenth of a millisecond. */
+const mostAtOnce = 1000;
+
+/** How many of so many values are left when those in `value` are taken; none when it holds more. */
+function leftAfter(value: unknown, most: number): number {
+  let left = most - 1;
+  if (Array.isArray(value)) {
+    if (value.length >= left) return 0;
+    for (const item of value) if (left > 0) left = leftAfter(item, left);
+  } else if (typeof value === 'object' && value) for (const key in value) if (left > 0) left = leftAfter(Reflect.get(value, key), left);
+  return left;
+}
+
+function isLong(value: unknown): value is object {
+  if (typeof value !== 'object' || value === null || 'toJSON' in value) return false;
+  return leftAfter(value, mostAtOnce) <= 0;
+}
+
+/** The text that `JSON.stringify` gives, with whatever is long an item at a time. */
+function* jsonPieces(value: object): Iterable<string> {
+  let before = '';
+  if (Array.isArray(value)) {
+    yield '[';
+    for (const item of value.slice()) {
+      const text = isLong(item) ? '' : ((JSON.stringify(item) as string | undefined) ?? 'null');
+      yield before + text;
+      if (!text) yield* jsonPieces(item as object);
+      before = ',';
+    }
+    return yield ']';
+  }
+  yield '{';
+  for (const [key, item] of Object.entries(value)) {
+    const text = isLong(item) ? '' : (JSON.stringify(item) as string | undefined);
+    if (text === undefined) continue;
+    yield `${before}${JSON.stringify(key)}:${text}`;
+    if (!text) yield* jsonPieces(item as object);
+    before = ',';
+  }
+  yield '}';
 }
 
 function writeText(res: ServerResponse, status: number, headers: Record<string, string>, body: string | Uint8Array): void {

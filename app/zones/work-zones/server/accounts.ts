@@ -1,6 +1,7 @@
 // Which accounts the pages can hold: by their teams, and by the deals that are open.
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -31,11 +32,14 @@ function membersOf(text: unknown): Member[] {
 }
 
 export function makeAccountTeams({ store }: App): () => Promise<AccountTeams> {
-  let kept: { version: number; people: Promise<Map<string, TeamPerson>> } | undefined;
+  let kept: { version: number; book: Promise<AccountTeams> } | undefined;
 
-  async function read(): Promise<Map<string, TeamPerson>> {
+  async function read(): Promise<AccountTeams> {
     const people = new Map<string, TeamPerson>();
-    await eachInSteps(await store.findLiteSoon('company', ['accountTeam']), ({ id, accountTeam }) => {
+    const names = new LargeMap<string>();
+    const fields = ['accountTeam', 'companyName', 'name', 'title', 'label'] as const;
+    await eachInSteps(await store.findLiteSoon('company', fields), ({ id, accountTeam, ...company }) => {
+      names.set(id, displayName('company', company));
       if (!String(accountTeam ?? '').includes('@')) return;
       for (const { email, name = '', role = '', title = '' } of membersOf(accountTeam)) {
         const key = personKey(email);
@@ -44,28 +48,21 @@ export function makeAccountTeams({ store }: App): () => Promise<AccountTeams> {
         people.set(key, person);
         person.name ||= name;
         person.title ||= title || (/^internal$/i.test(role) ? '' : role);
-        if (!person.cids.includes(id)) person.cids.push(id);
+        // Each account comes once: were it there, it would be the last.
+        if (person.cids.at(-1) !== id) person.cids.push(id);
       }
     });
-    return people;
+    return { people, withMember: (email) => people.get(email)?.cids ?? [], nameOf: (cid) => names.get(cid) };
   }
 
   return async () => {
     const version = store.tableVersion('company');
-    if (kept?.version !== version) kept = { version, people: read() };
+    if (kept?.version !== version) kept = { version, book: read() };
     const asked = kept;
-    const people = await asked.people.catch((error: unknown) => {
+    return asked.book.catch((error: unknown) => {
       if (kept === asked) kept = undefined;
       throw error;
     });
-    return {
-      people,
-      withMember: (email) => people.get(email)?.cids ?? [],
-      nameOf(cid) {
-        const company = store.get('company', cid);
-        return company ? displayName('company', company) : undefined;
-      },
-    };
   };
 }
 

@@ -1,5 +1,7 @@
 // The one instance of everything about Work Zones.
 import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { tableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
@@ -35,6 +37,10 @@ const firstName = (name = ''): string => name.trim().split(/\s+/)[0] ?? '';
 
 export const shown = ({ cid, name, source, tell }: ResolvedAccount): ShownAccount => ({ cid, name, source, tell });
 
+const { compare } = new Intl.Collator();
+const byName = (accounts: readonly ResolvedAccount[]): Promise<ResolvedAccount[]> =>
+  sortInSteps(accounts, (a, b) => compare(a.name, b.name));
+
 export function makeWorkZone(app: App): WorkZones {
   const record = makeRecord(app);
   const { all, find, get, upsert, addAccount, change, setNotify } = record;
@@ -43,7 +49,7 @@ export function makeWorkZone(app: App): WorkZones {
     // The demonstration page shows none of the user's own.
     if (zone.demo) return [];
     const teams = await app.use(accountTeams)();
-    return resolve(zone, teams, zone.lens === 'manager' ? await pipelineIds(app).catch(() => []) : []);
+    return byName(resolve(zone, teams, zone.lens === 'manager' ? await pipelineIds(app).catch(() => []) : []));
   }
 
   function titleFor({ lens, name, email, partnerId, partnerName }: WorkZone): string {
@@ -58,44 +64,34 @@ export function makeWorkZone(app: App): WorkZones {
     const teams = await app.use(accountTeams)();
     const zones = all();
     const pipeline = zones.some(({ lens }) => lens === 'manager') ? await pipelineIds(app).catch(() => []) : [];
-    return zones
-      .map((zone): ZoneListRow => {
-        const {
-          id,
-          email,
-          name = '',
-          title = '',
-          role = '',
-          lens = 'team',
-          partnerId = '',
-          partnerName = '',
-          url = '',
-          roomId = '',
-        } = zone;
-        const { publishedAt = '', expiresAt = '', unpublishedAt = '', updatesMailedAt = '', updates = [] } = zone;
-        return {
-          id,
-          email,
-          name,
-          title: titleFor(zone),
-          jobTitle: title,
-          role,
-          lens,
-          partnerId,
-          partnerName,
-          readers: readersOf(zone),
-          url,
-          roomId,
-          publishedAt,
-          expiresAt,
-          unpublishedAt,
-          notify: notifyOf(zone),
-          updatesMailedAt,
-          updates: updates.length,
-          accounts: zone.demo ? [] : resolve(zone, teams, pipeline).map(shown),
-        };
-      })
-      .sort((a, b) => b.publishedAt.localeCompare(a.publishedAt));
+    const rows: ZoneListRow[] = [];
+    for (const zone of zones) {
+      const { id, email, name = '', title = '', role = '', lens = 'team', partnerId = '', partnerName = '', url = '', roomId = '' } = zone;
+      const { publishedAt = '', expiresAt = '', unpublishedAt = '', updatesMailedAt = '', updates = [] } = zone;
+      const accounts = zone.demo ? [] : await byName(resolve(zone, teams, pipeline));
+      rows.push({
+        id,
+        email,
+        name,
+        title: titleFor(zone),
+        jobTitle: title,
+        role,
+        lens,
+        partnerId,
+        partnerName,
+        readers: readersOf(zone),
+        url,
+        roomId,
+        publishedAt,
+        expiresAt,
+        unpublishedAt,
+        notify: notifyOf(zone),
+        updatesMailedAt,
+        updates: updates.length,
+        accounts: accounts.map(shown),
+      });
+    }
+    return rows.sort((a, b) => b.publishedAt.localeCompare(a.publishedAt));
   }
 
   const blocks = makeTeamBlocks({
@@ -170,8 +166,11 @@ export async function candidates(app: App, zones: WorkZones): Promise<Candidate[
   const teams = await app.use(accountTeams)();
   const config = app.loadConfig();
   const people = new Map<string, Candidate>();
-  for (const { email, name, title, cids } of teams.people.values())
-    people.set(email, { email, name, title, accounts: cids.flatMap((id) => ({ id, name: teams.nameOf(id) ?? id })) });
+  for (const { email, name, title, cids } of teams.people.values()) {
+    const accounts: Candidate['accounts'] = [];
+    await eachInSteps(cids, (id) => accounts.push({ id, name: teams.nameOf(id) ?? id }));
+    people.set(email, { email, name, title, accounts });
+  }
   const roster = [Reflect.get(config, 'localOrgRoster'), app.store.get(tableName('org'), 'org_main')?.['accountTeam']] as RosterPerson[][];
   for (const { email: given, name = '', title, role } of roster.flatMap((list) => firstOf(list, Infinity))) {
     const email = personKey(given);

@@ -70,26 +70,27 @@ export interface ResolvedAccount extends Partial<PlacedAccount> {
   tell: string;
 }
 
+/** In no order. */
 export function accountsOf(
   zone: Pick<WorkZone, 'accounts' | 'excluded' | 'filter' | 'email' | 'lens'>,
   book: AccountBook,
   pipelineIds: readonly string[] = [],
 ): ResolvedAccount[] {
   const isManagers = zone.lens === 'manager';
-  const found = new Map<string, Omit<ResolvedAccount, 'name'>>();
-  for (const row of zone.accounts) found.set(row.cid, { ...row, tell: row.tell ?? '', source: 'added' });
-  const join = (ids: readonly string[], source: 'team' | 'pipeline'): void => {
-    for (const cid of ids) if (!found.has(cid)) found.set(cid, { cid, source, addedAt: '', tell: '' });
+  const left = new Set(zone.excluded);
+  const found: ResolvedAccount[] = [];
+  const take = (row: Omit<ResolvedAccount, 'name'>): void => {
+    const name = left.has(row.cid) ? undefined : book.nameOf(row.cid);
+    left.add(row.cid);
+    if (name !== undefined) found.push({ ...row, name: cut(name || row.cid, 120) });
   };
-  if (isManagers) join(pipelineIds, 'pipeline');
-  else if (zone.filter?.accountTeam !== false && personKey(zone.email)) join(book.withMember(personKey(zone.email)), 'team');
-  for (const cid of zone.excluded) found.delete(cid);
-  return [...found.values()]
-    .flatMap((row) => {
-      const name = book.nameOf(row.cid);
-      return name === undefined ? [] : { ...row, name: cut(name || row.cid, 120) };
-    })
-    .sort((a, b) => a.name.localeCompare(b.name));
+  // An account that was added twice stands as it was added last.
+  for (const row of new Map(zone.accounts.map((one) => [one.cid, one])).values()) take({ ...row, tell: row.tell ?? '', source: 'added' });
+  const own = personKey(zone.email);
+  const source = isManagers ? 'pipeline' : 'team';
+  const joined = isManagers ? pipelineIds : zone.filter?.accountTeam !== false && own ? book.withMember(own) : [];
+  for (const cid of joined) take({ cid, source, addedAt: '', tell: '' });
+  return found;
 }
 
 export interface Standing {

@@ -1,12 +1,15 @@
 import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import type { Lite } from '#core/server/store.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { historyOf, isLost, isOpen, isWon, OPP_STAGES, stageName } from '#book/deals/shared/stages.ts';
 import { isCompetitorType } from '#insight/competitors/shared/competitor.ts';
 import { customTypes } from '#book/records/server/door.ts';
-import { isTableName, tableName } from '#core/shared/records.ts';
+import { isTableName, tableName, type Table } from '#core/shared/records.ts';
 import type { LeadFunnel, PipelineAnalytics, Reason, SourceRow } from '../../shared/analysis.ts';
+import { groupInSteps } from '../reports/filed-items.ts';
 import { dayMs } from './sends.ts';
 
 const text = (value: unknown): string => String(value ?? '').trim();
@@ -14,10 +17,12 @@ const time = (value: unknown): number => Date.parse(text(value));
 const percent = (part: number, whole: number): number => (whole ? Math.round((part / whole) * 1000) / 10 : 0);
 const mean = (list: readonly number[]): number | null => (list.length ? list.reduce((sum, one) => sum + one, 0) / list.length : null);
 function median(list: readonly number[]): number | null {
-  const sorted = list.toSorted((a, b) => a - b);
+  const sorted = Float64Array.from(list).sort();
   const middle = sorted.length >> 1;
   return sorted.length ? (sorted.length % 2 ? sorted[middle]! : (sorted[middle - 1]! + sorted[middle]!) / 2) : null;
 }
+
+const outcomeOf = (deal: Opportunity): 'won' | 'lost' | 'open' => (isWon(deal) ? 'won' : isLost(deal) ? 'lost' : 'open');
 
 export function paWonAt(deal: Opportunity): number | undefined {
   const won = historyOf(deal).findLast(({ stage, at }) => stage === 'Closed Won' && !Number.isNaN(time(at)));
@@ -25,23 +30,26 @@ export function paWonAt(deal: Opportunity): number | undefined {
 }
 
 /** Deals by what the function gives of them; the sources of the most won deals come first. */
-export function srcAgg(deals: readonly Opportunity[], keyOf: (deal: Opportunity) => string): SourceRow[] {
-  return [...Map.groupBy(deals, (deal) => keyOf(deal).trim() || 'Unknown')]
-    .map(([source, list]): SourceRow => {
-      const won = list.filter(isWon);
-      const lost = list.filter((deal) => !isWon(deal) && isLost(deal)).length;
-      const cycles = won.map((deal) => (paWonAt(deal) ?? Number.NaN) - time(deal.createdAt)).filter((ms) => ms >= 0);
-      return {
-        source,
-        deals: list.length,
-        open: list.length - won.length - lost,
-        won: won.length,
-        lost,
-        winRate: percent(won.length, won.length + lost),
-        wonValue: Math.round(won.reduce((sum, deal) => sum + amountOf(deal), 0)),
-        avgCycleDays: (mean(cycles) ?? 0) / dayMs,
-      };
-    })
+export async function srcAgg(deals: readonly Opportunity[], keyOf: (deal: Opportunity) => string): Promise<SourceRow[]> {
+  const rows = new Map<string, SourceRow & { cycles: number[] }>();
+  await eachInSteps(deals, (deal) => {
+    const source = keyOf(deal).trim() || 'Unknown';
+    const row = rows.get(source) ?? { source, deals: 0, open: 0, won: 0, lost: 0, winRate: 0, wonValue: 0, avgCycleDays: 0, cycles: [] };
+    rows.set(source, row);
+    row.deals += 1;
+    row[outcomeOf(deal)] += 1;
+    if (!isWon(deal)) return;
+    row.wonValue += amountOf(deal);
+    const cycle = (paWonAt(deal) ?? Number.NaN) - time(deal.createdAt);
+    if (cycle >= 0) row.cycles.push(cycle);
+  });
+  return [...rows.values()]
+    .map(({ cycles, ...row }) => ({
+      ...row,
+      winRate: percent(row.won, row.won + row.lost),
+      wonValue: Math.round(row.wonValue),
+      avgCycleDays: (mean(cycles) ?? 0) / dayMs,
+    }))
     .toSorted((a, b) => b.won - a.won || b.deals - a.deals);
 }
 
@@ -90,85 +98,149 @@ const rivalsOf = ({ competitor, competition }: Opportunity): string[] => [
   ),
 ];
 
+/** What the analyses look at in a deal. */
+const dealFields =
+  'name company companyId contactId partnerName stage stageHistory amount source createdAt startedAt updatedAt closeDate closedAt ' +
+  'lostAt competitor competition closeReason wonReason lostReason';
+const dealsOf = async ({ store }: App): Promise<readonly Opportunity[]> =>
+  (await store.findLiteSoon('opportunity', dealFields.split(' '))) as readonly Readonly<Lite>[] as readonly Opportunity[];
+
+const idsAtOnce = 100;
+/** Rows by their ids, read a few at a time. */
+async function rowsOf<Field extends string>(
+  { store }: App,
+  type: Table,
+  fields: readonly Field[],
+  ids: Iterable<string>,
+): Promise<Map<string, Lite<Field>>> {
+  const found = new Map<string, Lite<Field>>();
+  let wanted = new Set<string>();
+  const read = (): void => {
+    for (const row of store.findLiteIds(type, fields, [...wanted])) found.set(row.id, row);
+    wanted = new Set();
+  };
+  await eachInSteps(ids, (id) => {
+    if (id && !found.has(id)) wanted.add(id);
+    if (wanted.size >= idsAtOnce) read();
+  });
+  read();
+  return found;
+}
+
+/** Where a deal's account or person came from, in the words of whoever noted it first. */
+async function leadSources(app: App, deals: readonly Opportunity[]): Promise<(deal: Opportunity) => string> {
+  const idsIn = (field: 'contactId' | 'companyId'): string[] => deals.map((deal) => deal[field] ?? '');
+  const contacts = await rowsOf(app, 'contact', ['source', 'leadId'], idsIn('contactId'));
+  const leads = await rowsOf(
+    app,
+    'lead',
+    ['source'],
+    [...contacts.values()].map(({ leadId }) => text(leadId)),
+  );
+  const accounts = await rowsOf(app, 'company', ['source'], idsIn('companyId'));
+  return (deal) => {
+    const contact = contacts.get(deal.contactId ?? '');
+    return (
+      text(contact?.source) ||
+      text(leads.get(text(contact?.leadId))?.source) ||
+      text(accounts.get(deal.companyId ?? '')?.source) ||
+      text(deal.source)
+    );
+  };
+}
+
+interface Results {
+  deals: number;
+  won: number;
+  lost: number;
+  winRate: number;
+}
+
 export async function analysePipeline(app: App, days: number): Promise<PipelineAnalytics> {
   const { store, now, use } = app;
   const since = now() - days * dayMs;
-  const all = await store.find('opportunity');
-  const deals = all.filter(
-    (deal) =>
-      isOpen(deal) ||
-      (isWon(deal) ? (paWonAt(deal) ?? 0) : time(deal.closedAt || deal.lostAt || deal.closeDate || deal.updatedAt)) >= since,
-  );
-  const [won, lost, open] = [deals.filter(isWon), deals.filter((deal) => !isWon(deal) && isLost(deal)), deals.filter(isOpen)];
-  const value = (list: readonly Opportunity[]): number => Math.round(list.reduce((sum, deal) => sum + amountOf(deal), 0));
-  const cycles = won
-    .map((deal) => ((paWonAt(deal) ?? Number.NaN) - time(deal.startedAt || deal.createdAt)) / dayMs)
-    .filter((length) => length >= 0);
-
-  const reached = new Map(OPP_STAGES.map((stage) => [stage, 0]));
-  const spent = new Map<string, number[]>();
-  for (const deal of deals) {
-    const history = historyOf(deal);
-    const stages = new Set([...history.map(({ stage }) => stageName({ stage })), stageName(deal)]);
-    const furthest = Math.max(
-      ...[...stages].map((stage) => OPP_STAGES.indexOf(stage)).filter((at) => at < OPP_STAGES.indexOf('Closed Lost')),
-      0,
-    );
-    // Whoever got far also stood in the stages before; a lost deal reached what it reached.
-    for (const [at, stage] of OPP_STAGES.entries())
-      if (at <= furthest && stage !== 'Closed Lost') reached.set(stage, (reached.get(stage) ?? 0) + 1);
-    for (const [at, { stage, at: entered }] of history.entries()) {
-      const length = (time(history[at + 1]?.at) - time(entered)) / dayMs;
-      if (length >= 0) spent.set(stageName({ stage }), [...(spent.get(stageName({ stage })) ?? []), length]);
-    }
-  }
-
   const types = [...use(customTypes).all()].filter(([type, definition]) => isTableName(type) && isCompetitorType(type, definition));
   const listed = types.flatMap(([type]) => store.findLite(tableName(type), ['name']).map(({ name }) => text(name)));
   const known = new Map(listed.filter(Boolean).map((name) => [keyOf(name), name]));
   const buckets = new Map<string, Bucket>();
-  for (const deal of deals) {
-    for (const bucket of new Set(rivalsOf(deal).map((name) => _paCompBucket(buckets, known, name)))) {
-      bucket.deals += 1;
-      if (isWon(deal)) bucket.won += 1;
-      else if (isLost(deal)) bucket.lost += 1;
-      if (isWon(deal)) bucket.wonValue += amountOf(deal);
+  /** By the name as it was typed: most deals name the same few. */
+  const bucketOf = new Map<string, Bucket>();
+
+  const deals: Opportunity[] = [];
+  const count = { open: 0, won: 0, lost: 0 };
+  const value = { open: 0, won: 0, lost: 0 };
+  const cycles: number[] = [];
+  const reached = OPP_STAGES.map(() => 0);
+  const spent = new Map<string, number[]>();
+  const [contested, uncontested] = [0, 1].map((): Results => ({ deals: 0, won: 0, lost: 0, winRate: 0 })) as [Results, Results];
+  const partners = new Map<string, { partner: string; deals: number; wonValue: number }>();
+
+  function follow(deal: Opportunity): void {
+    const history = historyOf(deal);
+    const stages = [...history.map(({ stage }) => stageName({ stage })), stageName(deal)].map((stage) => OPP_STAGES.indexOf(stage));
+    // Whoever got far also stood in the stages before; a lost deal reached what it reached.
+    const furthest = Math.max(...stages.filter((at) => at < OPP_STAGES.indexOf('Closed Lost')), 0);
+    for (let at = 0; at <= furthest; at += 1) reached[at]! += 1;
+    for (const [at, { stage, at: entered }] of history.entries()) {
+      const length = (time(history[at + 1]?.at) - time(entered)) / dayMs;
+      if (!(length >= 0)) continue;
+      const ofStage = spent.get(stageName({ stage })) ?? [];
+      spent.set(stageName({ stage }), ofStage);
+      ofStage.push(length);
     }
   }
-  const results = (list: readonly Opportunity[]): { deals: number; won: number; lost: number; winRate: number } => {
-    const [good, bad] = [list.filter(isWon).length, list.filter((deal) => !isWon(deal) && isLost(deal)).length];
-    return { deals: list.length, won: good, lost: bad, winRate: percent(good, good + bad) };
-  };
 
-  const contactIds = [...new Set(deals.flatMap(({ contactId }) => contactId || []))];
-  const contacts = new Map(store.findLiteIds('contact', ['source', 'leadId'], contactIds).map((row) => [row.id, row]));
-  const leadIds = [...contacts.values()].flatMap(({ leadId }) => (leadId ? String(leadId) : []));
-  const leads = new Map(store.findLiteIds('lead', ['source'], leadIds).map(({ id, source }) => [id, text(source)]));
-  const accounts = store.findLiteIds('company', ['source'], [...new Set(deals.flatMap(({ companyId }) => companyId || []))]);
-  const accountSource = new Map(accounts.map(({ id, source }) => [id, text(source)]));
-  const leadSourceOf = (deal: Opportunity): string => {
-    const contact = contacts.get(deal.contactId ?? '');
-    return (
-      text(contact?.source) ||
-      leads.get(text(contact?.leadId)) ||
-      accountSource.get(deal.companyId ?? '') ||
-      text((deal as { source?: string }).source)
-    );
-  };
-  const withPartner = Map.groupBy(deals, ({ partnerName }) => text(partnerName));
+  await eachInSteps(await dealsOf(app), (deal) => {
+    const wonAt = isWon(deal) ? paWonAt(deal) : undefined;
+    const closed = isWon(deal) ? (wonAt ?? 0) : time(deal.closedAt || deal.lostAt || deal.closeDate || deal.updatedAt);
+    if (!isOpen(deal) && !(closed >= since)) return;
+    deals.push(deal);
+    follow(deal);
+    const [outcome, amount] = [outcomeOf(deal), amountOf(deal)];
+    // Closed in some other way than won or lost, a deal counts as neither.
+    if (outcome !== 'open' || isOpen(deal)) {
+      count[outcome] += 1;
+      value[outcome] += amount;
+    }
+    const cycle = ((wonAt ?? Number.NaN) - time(deal.startedAt || deal.createdAt)) / dayMs;
+    if (cycle >= 0) cycles.push(cycle);
+
+    const rivals = rivalsOf(deal);
+    const met = rivals.map((name) => {
+      const bucket = bucketOf.get(name) ?? _paCompBucket(buckets, known, name);
+      bucketOf.set(name, bucket);
+      return bucket;
+    });
+    for (const row of [rivals.length ? contested : uncontested, ...new Set(met)]) {
+      row.deals += 1;
+      if (outcome !== 'open') row[outcome] += 1;
+      if (outcome === 'won' && 'wonValue' in row) row.wonValue += amount;
+    }
+    const partner = text(deal.partnerName);
+    if (!partner) return;
+    const own = partners.get(partner) ?? { partner, deals: 0, wonValue: 0 };
+    partners.set(partner, own);
+    own.deals += 1;
+    if (outcome === 'won') own.wonValue += amount;
+  });
+
+  const withRate = <Row extends { won: number; lost: number }>(row: Row): Row & { winRate: number } => ({
+    ...row,
+    winRate: percent(row.won, row.won + row.lost),
+  });
   return {
     ok: true,
     totals: {
-      open: open.length,
-      openValue: value(open),
-      won: won.length,
-      wonValue: value(won),
-      lost: lost.length,
-      winRate: percent(won.length, won.length + lost.length),
+      open: count.open,
+      openValue: Math.round(value.open),
+      won: count.won,
+      wonValue: Math.round(value.won),
+      lost: count.lost,
+      winRate: percent(count.won, count.won + count.lost),
       avgCycleDays: mean(cycles),
       medianCycleDays: median(cycles),
     },
-    funnel: [...reached].filter(([stage]) => stage !== 'Closed Lost').map(([stage, count]) => ({ stage, reached: count })),
+    funnel: OPP_STAGES.flatMap((stage, at) => (stage === 'Closed Lost' ? [] : { stage, reached: reached[at]! })),
     velocity: OPP_STAGES.map((stage) => ({
       stage,
       n: spent.get(stage)?.length ?? 0,
@@ -176,55 +248,53 @@ export async function analysePipeline(app: App, days: number): Promise<PipelineA
       medianDays: median(spent.get(stage) ?? []) ?? 0,
     })),
     competition: {
-      contested: results(deals.filter((deal) => rivalsOf(deal).length > 0)),
-      uncontested: results(deals.filter((deal) => !rivalsOf(deal).length)),
-      byCompetitor: [...buckets.values()]
-        .map((bucket) => ({ ...bucket, winRate: percent(bucket.won, bucket.won + bucket.lost) }))
-        .toSorted((a, b) => b.deals - a.deals),
+      contested: withRate(contested),
+      uncontested: withRate(uncontested),
+      byCompetitor: [...buckets.values()].map(withRate).toSorted((a, b) => b.deals - a.deals),
     },
-    byPartner: [...withPartner]
-      .filter(([partner]) => partner)
-      .map(([partner, list]) => ({ partner, deals: list.length, wonValue: value(list.filter(isWon)) }))
+    byPartner: [...partners.values()]
+      .map((row) => ({ ...row, wonValue: Math.round(row.wonValue) }))
       .toSorted((a, b) => b.wonValue - a.wonValue || b.deals - a.deals),
-    sources: srcAgg(deals, leadSourceOf),
+    sources: await srcAgg(deals, await leadSources(app, deals)),
   };
 }
 
-export async function readReasons({ store, now }: App, days: number): Promise<{ ok: true; won: Reason[]; lost: Reason[] }> {
-  const since = now() - days * dayMs;
-  const reasons = (list: readonly Opportunity[], of: (deal: Opportunity) => string | undefined): Reason[] =>
-    list
-      .map((deal) => ({
-        reason: text(of(deal) || deal.closeReason),
-        deal: text(deal.name),
-        company: text(deal.company),
-        amount: amountOf(deal),
-        date: text(deal.closedAt || deal.closeDate).slice(0, 10),
-      }))
-      .filter(({ reason, date }) => reason && !(time(date) < since))
-      .toSorted((a, b) => b.date.localeCompare(a.date));
-  const deals = await store.find('opportunity');
-  return {
-    ok: true,
-    won: reasons(deals.filter(isWon), ({ wonReason }) => wonReason),
-    lost: reasons(
-      deals.filter((deal) => !isWon(deal) && isLost(deal)),
-      ({ lostReason }) => lostReason,
-    ),
-  };
+export async function readReasons(app: App, days: number): Promise<{ ok: true; won: Reason[]; lost: Reason[] }> {
+  const since = app.now() - days * dayMs;
+  const reasons: Record<'won' | 'lost', Reason[]> = { won: [], lost: [] };
+  await eachInSteps(await dealsOf(app), (deal) => {
+    const outcome = outcomeOf(deal);
+    if (outcome === 'open') return;
+    const reason = text((outcome === 'won' ? deal.wonReason : deal.lostReason) || deal.closeReason);
+    const date = text(deal.closedAt || deal.closeDate).slice(0, 10);
+    if (reason && !(time(date) < since))
+      reasons[outcome].push({ reason, deal: text(deal.name), company: text(deal.company), amount: amountOf(deal), date });
+  });
+  const newestFirst = (list: Reason[]): Reason[] => list.toSorted((a, b) => (a.date < b.date ? 1 : a.date > b.date ? -1 : 0));
+  return { ok: true, won: newestFirst(reasons.won), lost: newestFirst(reasons.lost) };
 }
+
+const contactFields = ['leadId', 'convertedAt', 'companyId', 'firstName', 'lastName', 'name', 'email'] as const;
+type Converted = Readonly<Lite<(typeof contactFields)[number]>>;
 
 /** Follows every lead to its contact, its deal and the end of that. */
-export async function followLeads({ store }: App): Promise<LeadFunnel> {
-  const [leads, contacts, deals] = await Promise.all([
-    store.find('lead'),
-    store.findLiteSoon('contact', ['leadId', 'convertedAt', 'companyId', 'firstName', 'lastName', 'name', 'email']),
-    store.find('opportunity'),
+export async function followLeads(app: App): Promise<LeadFunnel> {
+  const { store } = app;
+  const leads = await store.find('lead');
+  const named = new Set(leads.map((lead) => text(Reflect.get(lead, 'contactId'))).filter(Boolean));
+  const [byId, byLead] = [new Map<string, Converted>(), new Map<string, Converted>()];
+  await eachInSteps(await store.findLiteSoon('contact', contactFields), (contact) => {
+    if (named.has(contact.id)) byId.set(contact.id, contact);
+    if (contact.leadId) byLead.set(String(contact.leadId), contact);
+  });
+  const people = [...byId.values(), ...byLead.values()];
+  const wanted = new Set([
+    ...people.flatMap(({ id, companyId }) => [id, text(companyId)]),
+    ...leads.map((lead) => text(Reflect.get(lead, 'companyId'))),
   ]);
-  const byId = new Map(contacts.map((contact) => [contact.id, contact]));
-  const byLead = new Map(contacts.flatMap((contact) => (contact.leadId ? [[String(contact.leadId), contact] as const] : [])));
-  const ofContact = Map.groupBy(deals, ({ contactId = '' }) => contactId);
-  const ofCompany = Map.groupBy(deals, ({ companyId = '' }) => companyId);
+  const deals = await dealsOf(app);
+  const ofContact = await groupInSteps(deals, ({ contactId }) => (contactId && wanted.has(contactId) ? contactId : ''));
+  const ofCompany = await groupInSteps(deals, ({ companyId }) => (companyId && wanted.has(companyId) ? companyId : ''));
   const totals = { leads: 0, converted: 0, opp: 0, closed: 0, won: 0, lost: 0 };
   const sources = new Map<string, LeadFunnel['bySource'][number]>();
   const [toContact, toDeal, toClose]: number[][] = [[], [], []];
@@ -262,7 +332,7 @@ export async function followLeads({ store }: App): Promise<LeadFunnel> {
     row.opp += 1;
     const firstAt = time(own.toSorted((a, b) => text(a.createdAt).localeCompare(text(b.createdAt)))[0]?.createdAt);
     between(toDeal!, at, firstAt);
-    const closed = own.find(({ stage = '' }) => /closed/i.test(stage));
+    const closed = own.find(({ stage }) => /closed/i.test(stage ?? ''));
     if (!closed) continue;
     totals.closed += 1;
     row.closed += 1;
