@@ -16,7 +16,8 @@ test('a new install asks for the line of work and leads through the setup, up to
   const [smtp, mailbox] = await Promise.all([startSmtp(), startMailbox()]);
   await using app = await startApp({
     greets: true,
-    environment: { ZOVIRA_STAY: '1', NODE_EXTRA_CA_CERTS: join(folder, 'cert.pem') },
+    // Where no cloud is known, nobody is asked for a company's code.
+    environment: { ZOVIRA_STAY: '1', NODE_EXTRA_CA_CERTS: join(folder, 'cert.pem'), ZOVIRA_CLOUD: 'http://127.0.0.1:9' },
   });
   const config = async (): Promise<object> => (await (await app.request('/api/config')).json()) as object;
 

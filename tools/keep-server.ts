@@ -16,18 +16,18 @@ export async function keepServer(given: ServerSettings): Promise<void> {
     void server?.stop();
   };
   process.once('SIGINT', end).once('SIGTERM', end);
-  console.log(`Open ${await server.invite()} in a browser.`);
+  console.log(`\nOpen ${await server.invite()} in a browser.\n`);
   const same = { ...settings, port: Number(new URL(server.address).port), key: server.key };
-  for (
-    let wait = firstWaitMs;
-    !isAsked && !(server && (await endedWell(server)));
-    wait = server ? firstWaitMs : Math.min(2 * wait, longestWaitMs)
-  ) {
+  for (let wait = firstWaitMs; ; wait = server ? firstWaitMs : Math.min(2 * wait, longestWaitMs)) {
+    const isWell = server && (await endedWell(server));
+    // Ctrl+C reaches the server too, at times before this process.
+    if (isAsked || isWell) return;
     console.log('The server ended and is started again.');
     await pause(wait);
+    if (isAsked) return;
     server = await runServer(same).catch(() => undefined);
+    if (isAsked) return server?.stop();
   }
-  if (isAsked) await server?.stop();
 }
 
 async function endedWell({ process }: RunningServer): Promise<boolean> {

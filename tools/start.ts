@@ -1,5 +1,6 @@
 // Opens the app: `npm start`.
 import { once } from 'node:events';
+import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { openDesktop } from '../app/desktop/launch.ts';
 import { buildApp, serverBundle } from './build-server.ts';
@@ -10,6 +11,7 @@ const { ZOVIRA_DATA_DIR = 'data', ZOVIRA_PORT = '3131', DISPLAY, WAYLAND_DISPLAY
 const settings = { dataDir: resolve(ZOVIRA_DATA_DIR), port: Number(ZOVIRA_PORT) };
 const say = (line: string): void => console.log(line);
 
+if (!existsSync(serverBundle)) say('Building the app, which takes half a minute the first time…');
 await buildApp();
 const hasScreen = process.platform !== 'linux' || DISPLAY || WAYLAND_DISPLAY;
 const shell = hasScreen ? await openDesktop({ ...settings, browser: findProgram(chromium), say }) : undefined;

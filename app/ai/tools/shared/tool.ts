@@ -57,6 +57,12 @@ export interface WalkthroughOffer {
   key: string;
   label: string;
 }
+/** A page of the app, or a part of the settings, where the user does it. */
+export interface PlaceOffer {
+  type: 'place';
+  at: { page: string; tab?: string; sub?: string };
+  label: string;
+}
 /** What the screen shows after a turn, beside its words. A feature whose tool has a kind of its own declares it here. */
 export interface AiActions {
   pending: PendingCreate;
@@ -65,6 +71,7 @@ export interface AiActions {
   file: ReportFile;
   touched: RecordTouched;
   walkthrough: WalkthroughOffer;
+  place: PlaceOffer;
 }
 export type AiAction = AiActions[keyof AiActions];
 

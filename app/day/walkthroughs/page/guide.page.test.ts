@@ -47,3 +47,20 @@ test('the bar shows what comes next until all is done, and a failed read leaves 
   await on._zvGuidePaint();
   expect(slot.childElementCount).toBe(0);
 });
+
+test('the bar goes on with the step itself while no AI is there to talk it through', async () => {
+  const [path, opened] = ['/api/onboarding/state', [] as unknown[]];
+  Object.assign(own, { _zvsWizOpen: (key: string) => opened.push(key), _handleCmdNavigation: (at: object) => opened.push(at) });
+  const next = { title: '', why: '', ask: '' };
+  answers[path] = { ok: true, next: { ...next, open: 'backup' } };
+  await on._zvGuideGo();
+  answers[path] = { ok: true, next: { ...next, at: { page: 'companies' } } };
+  await on._zvGuideGo();
+  sent.length = 0;
+  answers[path] = { ok: true, talks: true, next: { ...next, open: 'backup' } };
+  await on._zvGuideGo();
+  expect([opened, sent]).toEqual([
+    ['backup', { page: 'companies' }],
+    ['chat', 'What should I set up next?'],
+  ]);
+});

@@ -44,6 +44,14 @@ export async function _zvGuideOpen(question: string = ''): Promise<void> {
   await sent;
 }
 
+/** Goes on with the setup: with the assistant, or on the next step's own screen while no AI is there to talk. */
+export async function _zvGuideGo(): Promise<void> {
+  const { talks, next } = (await _zvGuideFetch(true)) ?? {};
+  if (!talks && next?.open) await on._zvsWizOpen(next.open);
+  else if (!talks && next?.at) on._handleCmdNavigation(next.at);
+  else await _zvGuideOpen('What should I set up next?');
+}
+
 export async function _zvGuideFetch(force: boolean = false): Promise<SetupState | undefined> {
   if (!force && _zvGuideState && Date.now() - _zvGuideState._at < freshMs) return _zvGuideState;
   const state = await ask(setupState, {});
@@ -58,7 +66,7 @@ export function _zvGuideBarHtml(state?: SetupState): string {
   return html`<div id="zvGuideBar">
     ${figure(`${done}/${total}`)}
     <div>${progress('How much is set up', done / total)}<small class="cut">Next: ${next?.title}</small></div>
-    ${button({ label: 'Continue', kind: 'primary', small: true, press: call('_zvGuideOpen', 'What should I set up next?') })}
+    ${button({ label: 'Continue', kind: 'primary', small: true, press: call('_zvGuideGo') })}
     ${iconButton({ label: 'Hide this until next time you open the app', icon: 'close', small: true, press: call('_zvGuideHide') })}
   </div>`.text;
 }

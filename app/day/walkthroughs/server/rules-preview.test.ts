@@ -28,7 +28,7 @@ test('the preview names the people whom the live rules then flag, and writes not
       ...(id === 'out' && { optedOut: true }),
     });
   const sends = {
-    dana: { clickCount: 2, lastClickAt: ago(1) },
+    dana: { clickCount: 2, lastClickAt: ago(1, 60) },
     colleague: { clickCount: 1 },
     ignored: { clickCount: 1 },
     machine: { openCount: 4, firstOpenAt: ago(2, 3), lastOpenAt: ago(2, 4) },

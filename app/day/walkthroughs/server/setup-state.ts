@@ -5,17 +5,18 @@ import { counted } from '#core/shared/counted.ts';
 import { ownName } from '#core/shared/self.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { setupWork } from '#day/start/server/door.ts';
-import { setupState, type SetupState } from '#frame/help/shared/docs.ts';
+import { setupState, type SetupPlace, type SetupState } from '#frame/help/shared/docs.ts';
 import { packs } from '#packs/registry/server/door.ts';
 
 interface Step {
   title: string;
   done: boolean;
   detail?: string;
-  /** Why it matters, what to ask the user, and the walkthrough that does it. */
+  /** Why it matters, what to ask the user, and the walkthrough or the page that does it. */
   why: string;
   ask: string;
   open?: string;
+  at?: SetupPlace;
 }
 
 function stepsOf(app: App): Step[] {
@@ -39,6 +40,7 @@ function stepsOf(app: App): Step[] {
       detail: companies ? counted(companies, 'company', 'companies') : '',
       why: 'Everything else hangs on them. A spreadsheet or another CRM can be imported from the Companies page.',
       ask: 'Where do you keep your customers today?',
+      at: { page: 'companies' },
     },
     {
       title: 'Choose your line of work',
@@ -46,6 +48,7 @@ function stepsOf(app: App): Step[] {
       detail: inUse.join(', '),
       why: 'It brings the record types and pages that your work needs. They are under Settings, Record types.',
       ask: 'What do you sell, and to whom?',
+      at: { page: 'config', tab: 'data', sub: 'entities' },
     },
     {
       title: 'Say who you are',
@@ -53,12 +56,14 @@ function stepsOf(app: App): Step[] {
       detail: ownName(config),
       why: 'Your name stands under your mail and in what is written for you. It is asked for in Settings, My Info.',
       ask: 'What name should your customers read?',
+      at: { page: 'config', tab: 'me' },
     },
     {
       title: 'Connect an AI',
       done: app.use(ai)._aiReady(),
       why: 'It answers questions about your records, writes drafts and keeps the briefs. It is chosen in Settings, Integrations.',
       ask: 'Do you have a key of an AI provider, or should a model run on this computer?',
+      at: { page: 'config', tab: 'integrations', sub: 'ai' },
     },
     {
       title: 'Back up your data',
@@ -80,6 +85,7 @@ function stepsOf(app: App): Step[] {
       detail: products ? counted(products, 'product') : '',
       why: 'Deals, quotes and the reading of an account’s engagement go by product. They have a page of their own.',
       ask: 'Which products or services do your deals name?',
+      at: { page: 'custom:product' },
     },
     {
       title: 'Decide what happens when people react',
@@ -91,6 +97,8 @@ function stepsOf(app: App): Step[] {
   ];
 }
 
+const nextOf = ({ title, why, ask, open, at }: Step): SetupState['next'] => ({ title, why, ask, ...(open && { open }), ...(at && { at }) });
+
 export const answerSetupState: Answered = answer(setupState, {}, (_, app): { ok: true } & SetupState => {
   const steps = stepsOf(app);
   const next = steps.find(({ done }) => !done);
@@ -100,6 +108,7 @@ export const answerSetupState: Answered = answer(setupState, {}, (_, app): { ok:
     done: steps.filter(({ done }) => done).length,
     total: steps.length,
     complete: !next,
-    ...(next && { next: { title: next.title, why: next.why, ask: next.ask, ...(next.open && { open: next.open }) } }),
+    talks: app.use(ai)._aiReady(),
+    ...(next && { next: nextOf(next) }),
   };
 });

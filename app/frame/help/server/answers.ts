@@ -38,7 +38,9 @@ export function makeDocumentation(app: App): Documentation {
         `${done} of ${total} steps are done. Still to come:`,
         left.map(({ title }, at) => `${at + 1}. ${title}`).join('\n'),
       ].join('\n\n');
-      return { ok: true, text, actions: next.open ? [{ type: 'walkthrough', key: next.open, label: next.title }] : [] };
+      const label = next.title;
+      if (next.open) return { ok: true, text, actions: [{ type: 'walkthrough', key: next.open, label }] };
+      return { ok: true, text, actions: next.at ? [{ type: 'place', at: next.at, label }] : [] };
     },
     async forAssistant(question, help) {
       const intro = help && [`About the page "${help.title}": ${help.body}`, ...help.tips].join('\n- ');

@@ -35,8 +35,16 @@ export interface SetupState {
   total: number;
   /** Every step is done. */
   complete?: boolean;
-  /** `open` is the key of the walkthrough that does it. */
-  next?: { title: string; why: string; ask: string; open?: string } | null;
+  /** `open` is the key of the walkthrough that does it; any other step is done on a page. */
+  next?: { title: string; why: string; ask: string; open?: string; at?: SetupPlace } | null;
+  /** An AI can talk it through with the user. */
+  talks?: boolean;
+}
+/** A page, and of the settings a tab with its part. */
+export interface SetupPlace {
+  page: string;
+  tab?: string;
+  sub?: string;
 }
 /** Answered by the setup guide, where the app has one. */
 export const setupState: Route<object, { ok: true } & SetupState> = route('GET', '/api/onboarding/state');

@@ -93,7 +93,8 @@ export async function _packInstall(
   if (!answer.ok) return answer;
   const presets = await on._etEnablePackPresets(pack.presets);
   await Promise.all([on._etRenderList(), on._loadCustomEntityNav(), readPackWords()]);
-  return { ok: true, label: answer.label || pack.label, text: [told(answer), ...presets].join(' · ') };
+  const text = presets.length ? `${told(answer)}, and with them ${presets.join(', ')}` : told(answer);
+  return { ok: true, label: answer.label || pack.label, text };
 }
 
 export async function _vpInstall(id: string): Promise<void> {

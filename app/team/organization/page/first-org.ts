@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
+import { address } from '#core/shared/addresses.ts';
 import { button, field, openDialog } from '#core/page/kit.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import '../shared/config.ts';
@@ -20,7 +21,8 @@ export async function _zvFirstOrg(): Promise<boolean> {
   if (isUp()) return true;
   const config = (await ask(readConfig, {})) as Record<string, unknown>;
   const settled = ['firstOrgAsked', 'claimedOrgId', 'orgId', 'orgSyncOrgId', 'setupPackChosen', 'setupPackSkipped'];
-  if (config['ok'] === false || settled.some((key) => config[key])) return false;
+  // Where no organization can be reached, a code would lead nowhere.
+  if (config['ok'] === false || settled.some((key) => config[key]) || !address(config, 'organizationUrl')) return false;
   [next, isAsking] = ['setup', false];
   const body = html`<div id="firstOrgBody" aria-live="polite"></div>`;
   const dialog = openDialog({ id: dialogId, title: 'Your company', width: 520, body, closed: () => void goOn() });

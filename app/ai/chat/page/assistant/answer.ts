@@ -101,6 +101,8 @@ function actionHtml(action: AiAction): Html | '' {
       return html`<button type="button" class="chip" title="Filed under Reports" onclick="${call('_zvTlDocOpen', action.docId, action.filename ?? action.label, action.mimeType ?? '')}">${icon('file', 's')}${action.label}</button>`;
     case 'walkthrough':
       return button({ label: action.label, icon: 'steps', small: true, kind: 'line', press: call('_zvsWizOpen', action.key) });
+    case 'place':
+      return button({ label: action.label, icon: 'steps', small: true, kind: 'line', press: call('_handleCmdNavigation', action.at) });
     case 'sequence_enroll':
       return open('📋', `Enrolled: ${action.sequenceName ?? ''}`);
     default:

@@ -134,8 +134,9 @@ export function _zvSetupBack(): void {
 /** A failed write leaves the question open: it would come back at the next start without a word. */
 export async function _zvSetupSkip(): Promise<void> {
   const saved = await ask(writeConfig, { setupPackSkipped: true });
-  if (saved.ok) document.querySelector<HTMLDialogElement>('#zvSetupOv')?.close();
-  else show({ said: saved.error, failed: true });
+  if (!saved.ok) return show({ said: saved.error, failed: true });
+  document.querySelector<HTMLDialogElement>('#zvSetupOv')?.close();
+  void setupChanged();
 }
 
 export async function _zvSetupInstall(): Promise<void> {

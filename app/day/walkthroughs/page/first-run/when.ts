@@ -23,9 +23,10 @@ export async function _zvSetupOpen(force: boolean = false): Promise<void> {
 }
 
 const newsWait = { ms: 2000, most: 60 };
-const firstWait = { ms: 1400, most: 5 };
+/** News never come to an install that is still to be asked, so the first screen is all that is waited for. */
+const firstWait = { ms: 1400, most: 1 };
 
-/** Opens the question once nothing else is on the screen; a screen that isn't up yet gets a few moments to come first. */
+/** Opens the question once nothing else is on the screen. */
 export function _zvSetupWhenFree(tries: number = 0): void {
   const again = (ms: number): unknown => setTimeout(() => _zvSetupWhenFree(tries + 1), ms);
   if (showsNews()) {
