@@ -15,7 +15,7 @@ export async function _briefRoomsLoad(body: HTMLElement): Promise<void> {
   place.hidden = !active.length;
   if (!active.length) return;
   const lines = active.slice(0, mostShown).map(({ id, title = '', entityName = '', newCount, unanswered }) => {
-    const news = [newCount > 0 && `${newCount} new`, unanswered > 0 && `${counted(unanswered, 'question')} waiting`];
+    const news = [title && entityName, newCount > 0 && `${newCount} new`, unanswered > 0 && `${counted(unanswered, 'question')} waiting`];
     return row({
       title: title || entityName || 'A zone',
       detail: news.filter(Boolean).join(' · '),
