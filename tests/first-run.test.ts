@@ -16,9 +16,10 @@ test('a new install asks for the line of work and leads through the setup, up to
   const [smtp, mailbox] = await Promise.all([startSmtp(), startMailbox()]);
   await using app = await startApp({
     greets: true,
-    // Where no cloud is known, nobody is asked for a company's code.
-    environment: { ZOVIRA_STAY: '1', NODE_EXTRA_CA_CERTS: join(folder, 'cert.pem'), ZOVIRA_CLOUD: 'http://127.0.0.1:9' },
+    environment: { ZOVIRA_STAY: '1', NODE_EXTRA_CA_CERTS: join(folder, 'cert.pem') },
   });
+  // Where no organization can be reached, nobody is asked for a company's code.
+  await app.request('/api/config', { method: 'POST', body: '{"organizationUrl":"http://127.0.0.1:9"}' });
   const config = async (): Promise<object> => (await (await app.request('/api/config')).json()) as object;
 
   const page = await app.open();
@@ -43,7 +44,7 @@ test('a new install asks for the line of work and leads through the setup, up to
   const press = (name: string | RegExp): Promise<void> => stage.locator('.wiz-card').getByRole('button', { name }).click();
   await press(/^Another mailbox/);
   await type('Address', 'me@quill.example');
-  await type('App password', 'wrong');
+  await type('Password', 'wrong');
   await type('Sending: SMTP host', 'localhost');
   await type('Its port', smtp.settings.smtpPort);
   await type('Receiving: IMAP host', 'localhost');
@@ -53,7 +54,7 @@ test('a new install asks for the line of work and leads through the setup, up to
   expect(await stage.getByRole('button', { name: 'Continue' }).count()).toBe(0);
 
   await press('Back');
-  await type('App password', 'right');
+  await type('Password', 'right');
   await press('Continue');
   await stage.getByText('It works.').nth(1).waitFor();
   await press('Continue');

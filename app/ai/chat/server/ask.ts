@@ -73,7 +73,8 @@ async function answerQuestion(question: Question, app: App): Promise<AssistantAn
     entityId,
     who,
   });
-  const guided = !turn.ok && turn.needsSetup ? await app.use(documentation).withoutAi(text) : undefined;
+  // The setup can be told without an AI, also where one does not answer.
+  const guided = !turn.ok && !turn.actions.length ? await app.use(documentation).withoutAi(text) : undefined;
   if (guided) return guided;
   return { ...turn, actions: turn.actions.filter(({ type }) => type !== 'search_results'), hits: hitsIn(app, turn.actions) };
 }

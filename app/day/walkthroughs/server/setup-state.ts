@@ -46,7 +46,7 @@ function stepsOf(app: App): Step[] {
       title: 'Choose your line of work',
       done: Boolean(config.setupPackChosen) || config.setupPackSkipped === true || inUse.length > 0,
       detail: inUse.join(', '),
-      why: 'It brings the record types and pages that your work needs. They are under Settings, Record types.',
+      why: 'It brings the record types and pages that your work needs. They are under Settings, Data.',
       ask: 'What do you sell, and to whom?',
       at: { page: 'config', tab: 'data', sub: 'entities' },
     },

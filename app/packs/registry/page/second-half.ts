@@ -19,7 +19,7 @@ wrap('onEvent', 'industry packs', (before) => (event) => {
     showToast({
       kind: 'info',
       title: `The ${label} pack has something new`,
-      msg: `${counted(adds, 'record type')} to add or extend, under Settings → Record types.`,
+      msg: `${counted(adds, 'record type')} to add or extend, under Settings → Data.`,
     });
   }
 });

@@ -108,7 +108,7 @@ export function _zvSetupStep2(): Html {
 function step3(): Html {
   const close = button({ label: 'Start working', kind: 'primary', press: call('_dialogClose', element) });
   return html`${head(`${picked()?.label} is set up`, _zvSetupState.said)}
-    <p>More packs, and all record types, are under Settings, Record types.</p>
+    <p>More packs, and all record types, are under Settings, Data.</p>
     ${foot(html``, close)}`;
 }
 

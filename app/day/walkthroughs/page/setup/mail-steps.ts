@@ -76,7 +76,7 @@ function passwordPart(o: Options): Html {
   const kept = o.pwSaved && 'Leave it empty to use the one that is saved.';
   const how = isGmail && 'Google gives each program a password of its own, once 2-Step Verification is on. It has 16 letters.';
   return html`${line(o, 'email', 'Address', { type: 'email' } as object)}
-    ${line(o, 'pw', 'App password', { type: 'password', hint: kept || how || undefined, ...getOne, more: { autocomplete: 'new-password' } } as object)}
+    ${line(o, 'pw', o.provider === 'custom' ? 'Password' : 'App password', { type: 'password', hint: kept || how || undefined, ...getOne, more: { autocomplete: 'new-password' } } as object)}
     ${
       o.provider === 'custom' &&
       html`${line(o, 'smtpHost', 'Sending: SMTP host')}${line(o, 'smtpPort', 'Its port', { more: { inputmode: 'numeric', placeholder: '465' } })}
