@@ -31,7 +31,7 @@ function fields(form: Form, { type = 'task', subject, day, time, until, notes }:
     html`${whom}`,
     field({ label: 'Day', type: 'date', value: day, more: { id: `${form}Due` } }),
     field({ label: 'Time', type: 'time', value: time, more: { id: `${form}Time` } }),
-    field({ label: 'runs until', type: 'date', value: until, more: { id: `${form}End`, title: untilTip } }),
+    field({ label: 'Runs until', type: 'date', value: until, more: { id: `${form}End`, title: untilTip } }),
     textArea({ label: 'Notes', value: notes, more: { id: `${form}Notes`, placeholder: 'Notes / details…' } }),
   ];
 }

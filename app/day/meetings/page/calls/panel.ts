@@ -4,6 +4,7 @@ import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, iconButton, openMenu, pageHead, pill, row, sectionHead, select, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { keep, kept } from '#core/page/kept.ts';
+import { onMac } from '#core/page/on-mac.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { listCalls, transcribeStatus, type Call, type SpeechTools } from '../../shared/calls.ts';
 import { recentMeetings, type RecentMeetings } from '../../shared/detected.ts';
@@ -51,16 +52,18 @@ export function _txChooseDevice(deviceId: string): void {
   keep(chosenInput, deviceId);
 }
 
+/** What runs here runs on any system; only meetings are noticed on a Mac alone. */
+const here = onMac ? 'this Mac' : 'this computer';
 const refresh = button({ label: 'Refresh', icon: 'refresh', small: true, press: call('_txStatus') });
 
 function readyLine({ model, needsFfmpeg }: SpeechTools): Html {
   const missing = needsFfmpeg && html`<br />ffmpeg is missing — only 16&nbsp;kHz WAV files will work until you install it.`;
-  return html`<p class="ok">● Ready. Transcribing with <b>${model.split(/[\\/]/).at(-1)}</b> on this Mac.${missing}</p>`;
+  return html`<p class="ok">● Ready. Transcribing with <b>${model.split(/[\\/]/).at(-1)}</b> on ${here}.${missing}</p>`;
 }
 
 function setUpSteps({ whisper, model, ffmpeg, install }: SpeechTools): Html {
   return html`<div class="calls-steps">
-    <p><b>Transcription isn’t set up yet.</b> It runs entirely on this Mac — nothing is uploaded — but it needs two things installed once:</p>
+    <p><b>Transcription isn’t set up yet.</b> It runs entirely on ${here} — nothing is uploaded — but it needs two things installed once:</p>
     ${!whisper && html`<p>1. <code>${install.whisper}</code></p>`}
     ${!model && html`<p>2. Get a model (base.en, 148&nbsp;MB): <code>mkdir -p ~/.cache/whisper && ${install.model}</code></p>`}
     ${!ffmpeg && html`<p>3. <code>${install.ffmpeg}</code> (to read anything but plain WAV)</p>`}
@@ -158,7 +161,7 @@ function recentRow({ id, app, title, companyName, state, startedAt, durationMin,
 export async function _zvMeetRecentLoad(): Promise<void> {
   if (!document.getElementById('zvMeetRecent')) return;
   const answer = await ask(recentMeetings, {});
-  const head = sectionHead({ title: 'Meetings noticed on this Mac', ...(answer.ok && { count: answer.recent.length }) });
+  const head = sectionHead({ title: onMac ? 'Meetings noticed on this Mac' : 'Meetings noticed', ...(answer.ok && { count: answer.recent.length }) });
   if (!answer.ok)
     return drawInto(
       'zvMeetRecent',

@@ -24,7 +24,7 @@ function spokenIn({ segments = [], text = '' }: Transcript): string {
 export function _txModalBody(transcript: Transcript, body: string): Html {
   const { createdAt = '', durationMs, status, participants = [], summary } = transcript;
   const facts = [
-    createdAt.slice(0, 16).replace('T', ' '),
+    createdAt && new Date(createdAt).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' }),
     durationMs ? `${Math.round(durationMs / 60_000)} min` : '',
     status === 'done' ? '' : status,
     participants.map(nameOf).filter(Boolean).join(', '),
