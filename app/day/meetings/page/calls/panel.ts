@@ -161,7 +161,10 @@ function recentRow({ id, app, title, companyName, state, startedAt, durationMin,
 export async function _zvMeetRecentLoad(): Promise<void> {
   if (!document.getElementById('zvMeetRecent')) return;
   const answer = await ask(recentMeetings, {});
-  const head = sectionHead({ title: onMac ? 'Meetings noticed on this Mac' : 'Meetings noticed', ...(answer.ok && { count: answer.recent.length }) });
+  const head = sectionHead({
+    title: onMac ? 'Meetings noticed on this Mac' : 'Meetings noticed',
+    ...(answer.ok && { count: answer.recent.length }),
+  });
   if (!answer.ok)
     return drawInto(
       'zvMeetRecent',
