@@ -66,7 +66,7 @@ export interface CallHooks {
   _txFileTranscriptNote?(transcript: Transcript, options: { source: 'recording' }, app: App): unknown;
   /** Folds the call into its account's brief. */
   _briefFold?(companyId: string, transcript: Transcript, app: App): unknown;
-  /** Tells teammates of a call whose words came as text. */
+  /** Tells teammates of a call that was read. Called again once a call is filed, and must tell once. */
   _tsJournalCall?(transcript: Transcript, app: App): unknown;
 }
 declare module '#core/server/feature.ts' {

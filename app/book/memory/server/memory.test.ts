@@ -16,7 +16,11 @@ const told: string[] = [];
 const sentences = (count: number): string =>
   Array.from({ length: count }, (_, at) => `Dock number ${at} needs a quiet compressor.`).join(' ');
 beforeAll(async () => {
-  const calls = { _txFileTranscriptNote: () => told.push('note'), _briefFold: () => told.push('fold') };
+  const calls = {
+    _txFileTranscriptNote: () => told.push('note'),
+    _briefFold: () => told.push('fold'),
+    _tsJournalCall: () => told.push('team'),
+  };
   app = await startTestApp([...features, { calls }]);
   model = await scriptAi(app, 'They want halibut [1].');
   await app.store.put('company', { id: 'co-1', companyName: 'Marsvik' });
@@ -140,7 +144,7 @@ test('a recording keeps its words and gets its note, whatever the AI does', asyn
     1200,
     12,
     [],
-    ['note', 'fold', 'note'],
+    ['note', 'fold', 'team', 'note'],
   ]);
   expect([await run('t2'), told]).toMatchObject([{ status: 'done', text: 'Hello', aiError: expect.stringMatching(/./) }, ['note']]);
   expect(await run('t3', () => Promise.reject(new Error('No model.')))).toMatchObject({ status: 'failed', aiError: 'No model.' });

@@ -53,6 +53,7 @@ export function makeTranscriptJobs(app: App): TranscriptJobs {
     const reading = said.ok && readingIn(said.text);
     return Boolean(reading && (await store.patch('transcript', id, { ...reading, aiError: '' })));
   }
+  const journal = (id: string): Promise<void> => tell(id, (hooks, call) => hooks._tsJournalCall?.(call, app));
   const readQuietly = (id: string): Promise<boolean> =>
     read(id).catch((error: unknown) => (app.log(`[memory] the call ${id} was not read: ${reasonOf(error)}`), false));
 
@@ -86,6 +87,7 @@ export function makeTranscriptJobs(app: App): TranscriptJobs {
         // The note first: it must not be lost, and the fold takes long.
         await fileNote(id);
         await fold(id);
+        void journal(id);
       }
       await fileNote(id);
       app.use(memory).invalidateCache();
@@ -94,7 +96,7 @@ export function makeTranscriptJobs(app: App): TranscriptJobs {
     async extract(id) {
       if (await readQuietly(id)) {
         await fold(id);
-        void tell(id, (hooks, call) => hooks._tsJournalCall?.(call, app));
+        void journal(id);
       }
       app.use(memory).invalidateCache();
     },

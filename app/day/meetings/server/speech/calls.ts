@@ -178,6 +178,7 @@ async function afterFiling(app: App, id: string): Promise<void> {
     .flatMap((hooks) => [
       (call: Transcript) => hooks._txFileTranscriptNote?.(call, { source: 'recording' }, app),
       (call: Transcript) => call.summary && hooks._briefFold?.(call.companyId ?? '', call, app),
+      (call: Transcript) => call.summary && hooks._tsJournalCall?.(call, app),
     ]);
   for (const step of steps) {
     try {

@@ -103,6 +103,7 @@ export async function _tsJournalCall(app: App, call: Transcript): Promise<void> 
   const record: AnyRecord = { ...call };
   const companyId = call.companyId || _tsCompanyFor(app, record['contactId'], record['entityType'], record['entityId']);
   if (!isTold(app, companyId)) return;
+  if ((await app.store.find('journal', { about: call.id })).some(({ kind }) => kind === 'call_summary')) return;
   const payload = {
     summary: cut(call.summary, 1200),
     durationMs: Number(call.durationMs) || 0,
