@@ -69,6 +69,7 @@ export const teamSync: ServerFeature = {
   ],
   routes: answerSync,
   config: { secrets: ['orgSyncKey'] },
+  syncTables: ['corp_journal', 'rec_hold', 'rec_offer', 'rec_outbox', 'rec_clock'],
   tables: {
     unaudited: ['journal', 'corp_journal', 'rec_outbox', 'rec_clock', 'rec_hold', 'rec_offer', 'sync_state', 'sync_log', 'org_stop'],
     indexed: {

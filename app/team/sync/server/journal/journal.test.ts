@@ -1,6 +1,8 @@
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
+import { snapshots } from '#book/backup/server/door.ts';
 import { features } from '#features.server.ts';
 import { installIdentity } from '#frame/security/server/door.ts';
 import { queueWorker } from '#outreach/sequences/server/door.ts';
@@ -127,4 +129,12 @@ test('an opt-out that one install records stops the other’s queued mail, also 
   await written(ben);
   expect(ben.store.get('contact', 'Contact-late')).toMatchObject({ status: 'opt-out' });
   expect(ben.use(journal)._tsIdentGet().email).toBe('ben@quill.example');
+});
+
+test('the backup of a member holds nothing of what the team told', async () => {
+  const app = await start();
+  await app.store.put(tableName('corp_journal'), { id: 'inst_b:1', kind: 'note', payload: { body: 'Theirs' } });
+  await app.saveConfig({ orgSyncOrgId: 'harbor', orgSyncKey: Buffer.alloc(32).toString('base64') });
+  const { removed } = await app.use(snapshots).write(app.loadConfig(), join(app.dataDir, 'member.zip'));
+  expect(removed).toMatchObject({ corp_journal: 1 });
 });
