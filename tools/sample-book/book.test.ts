@@ -1,8 +1,9 @@
 import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { homeFolder } from '#core/server/home-folder.ts';
 import { openStore } from '#core/server/store/open.ts';
 import { orgShelf } from '#book/documents/shared/document.ts';
 import { makeBook, sizeFor, type Row } from './book.ts';
@@ -42,4 +43,11 @@ test('what is written many at a time is what the store itself would have written
   expect(store.getLinked('list-1').length).toBeGreaterThan(0);
   await expect(writeBook(folder, size, now)).rejects.toThrow('holds a book already');
   store.close();
+});
+
+test('an invented book leaves the user’s own folders alone, wherever it lies', () => {
+  for (const name of ['TMPDIR', 'TEMP', 'TMP']) vi.stubEnv(name, join(folder, 'elsewhere'));
+  expect(homeFolder({ dataDir: folder })).toBe(join(folder, 'home'));
+  expect(homeFolder({ dataDir: join(folder, 'documents') })).toBe(homedir());
+  vi.unstubAllEnvs();
 });

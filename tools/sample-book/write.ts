@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { openConfig } from '#core/server/config/open.ts';
+import { ownHome } from '#core/server/home-folder.ts';
 import type { Store } from '#core/server/store.ts';
 import { openStore } from '#core/server/store/open.ts';
 import { makeBook, type Entry, type Row, type Size } from './book.ts';
@@ -86,6 +87,7 @@ export async function writeBook(dataDir: string, size: Size, now: Date = new Dat
   } finally {
     store.close();
   }
+  await mkdir(ownHome(dataDir), { recursive: true });
   await mkdir(join(dataDir, 'Emails'), { recursive: true });
   await writeFile(join(dataDir, 'Emails', 'Introduction.eml'), introduction);
   await writeDocumentFiles(dataDir);

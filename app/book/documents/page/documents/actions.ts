@@ -62,8 +62,8 @@ export async function _zvDocReextract(docId: string, fromFiles = false): Promise
 }
 
 export async function _zvDocRename(docId: string, current: string, fromFiles = false): Promise<void> {
-  const title = 'Rename this file\n\nThis renames the real file in the account folder on your Mac, not just the label here.';
-  const filename = (await on._zvAskP(title, current, { ok: 'Rename' }))?.trim();
+  const hint = 'This renames the real file in the account folder on your Mac, not just the label here.';
+  const filename = (await on._zvAskP('Rename this file', current, { ok: 'Rename', hint }))?.trim();
   if (!filename || filename === current) return;
   const answer = await ask(routes.renameDocument, { id: docId, filename });
   if (!answer.ok) return tell.failed('Not renamed', answer.error);

@@ -86,6 +86,8 @@ export function _zvFilesAdd(key: string): void {
 function follow(group: FileGroup): void {
   const head = _zvFilesEl('zvFilesHead');
   if (head) head.innerHTML = headHtml(group).text;
+  const strip = _zvFilesEl('zvFilesStrip');
+  if (strip) strip.outerHTML = _zvFilesStripDrill(group).text;
   for (const key of files._zvFilesSel) if (!_zvFilesFind(key)) files._zvFilesSel.delete(key);
   if (files._zvFilesSelKey && !_zvFilesFind(files._zvFilesSelKey)) closeViewer();
   _inboxFilesRedraw();

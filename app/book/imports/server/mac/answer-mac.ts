@@ -13,6 +13,7 @@ export const answerMac: Answered[] = [
   answer(rebuildSpotlight, {}, async (_, app): Promise<Stubs | Refused> => {
     if (!app.loadConfig().spotlightStubs) return { ok: true, disabled: true };
     if (process.platform !== 'darwin') return { ok: false, error: 'Spotlight is only there on a Mac.' };
-    return { ok: true, root: stubRoot, ...(await writeStubs(app.store, stubRoot)) };
+    const root = stubRoot(app);
+    return { ok: true, root, ...(await writeStubs(app.store, root)) };
   }),
 ];

@@ -1,7 +1,8 @@
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { join } from 'node:path';
+import type { App } from '#core/server/app.ts';
 import { safeFileName } from '#core/server/file-names.ts';
+import { homeFolder } from '#core/server/home-folder.ts';
 import type { Store } from '#core/server/store.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 
@@ -9,7 +10,7 @@ const ending = '.webloc';
 const atOnce = 32;
 
 /** A place that the Mac's search looks into. */
-export const stubRoot: string = join(homedir(), 'Documents', 'zovira', 'Spotlight');
+export const stubRoot = (app: App): string => join(homeFolder(app), 'Documents', 'zovira', 'Spotlight');
 
 /** A file that the search finds by its name, and that opens the record in the app. */
 function stubText(type: string, id: string): string {
