@@ -4,7 +4,7 @@ import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
 import { managedAi } from '#ai/models/server/door.ts';
 import { _aiMode, runsHere } from '#ai/models/shared/routing.ts';
-import { chosenProvider, isManaged, isOllama, keyOf } from '#ai/models/shared/vendors.ts';
+import { chosenProvider, isManaged, isOllama, keyOf, lacksAi } from '#ai/models/shared/vendors.ts';
 
 /** Where embedding runs: where the user's AI does. */
 export interface MemRoute {
@@ -59,7 +59,9 @@ export function memRoute(config: Config): MemRoute {
     };
   }
   if (!isManaged(config)) return { ...cloud, provider: 'openai', why: `${label}: embedding at OpenAI, with your key.` };
-  const why = `${label}: embedding through the zovira AI proxy. No API key is needed on this machine, and no model has to be installed.`;
+  const why = lacksAi(config)
+    ? 'The zovira cloud offers no AI here. Add a key of your own or choose Ollama under Settings, AI.'
+    : `${label}: embedding through the zovira AI proxy. No API key is needed on this machine, and no model has to be installed.`;
   return { ...cloud, provider: 'proxy', why };
 }
 
@@ -82,7 +84,8 @@ const bare = (url: string): string => url.replace(/\/+$/, '');
 async function embedViaProxy(app: App, model: string, input: string[]): Promise<Vector[]> {
   if (!address(app.loadConfig(), 'aiProxyUrl')) throw new Error('Managed embedding has no proxy URL configured.');
   const said = await app.use(managedAi).ask<Listed | undefined>('embeddings', { body: { model, input } });
-  if (!said.ok) throw new Error(said.status >= 300 ? `Managed embedding failed (HTTP ${said.status}).` : said.error);
+  if (!said.ok)
+    throw new Error(said.status >= 300 && !lacksAi(app.loadConfig()) ? `Managed embedding failed (HTTP ${said.status}).` : said.error);
   if (said.data?.error) throw new Error(`Managed embedding failed: ${said.data.error.message || 'unknown error'}`);
   if (!Array.isArray(said.data?.data)) throw new Error('The AI proxy returned no embeddings.');
   return said.data.data.map(({ embedding }) => embedding);
