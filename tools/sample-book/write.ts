@@ -87,7 +87,7 @@ export async function writeBook(dataDir: string, size: Size, now: Date = new Dat
   } finally {
     store.close();
   }
-  await mkdir(ownHome(dataDir), { recursive: true });
+  for (const folder of ['Desktop', 'Downloads']) await mkdir(join(ownHome(dataDir), folder), { recursive: true });
   await mkdir(join(dataDir, 'Emails'), { recursive: true });
   await writeFile(join(dataDir, 'Emails', 'Introduction.eml'), introduction);
   await writeDocumentFiles(dataDir);
