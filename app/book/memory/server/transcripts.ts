@@ -87,7 +87,7 @@ export function makeTranscriptJobs(app: App): TranscriptJobs {
         // The note first: it must not be lost, and the fold takes long.
         await fileNote(id);
         await fold(id);
-        void journal(id);
+        await journal(id);
       }
       await fileNote(id);
       app.use(memory).invalidateCache();
