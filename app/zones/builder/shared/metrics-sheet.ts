@@ -1,11 +1,14 @@
 // The numbers that a quote needs, as a sheet for the customer to fill in.
+import { headingIn } from '#zones/hub/shared/quote-fields.ts';
+
 const quoted = (cell: string): string => `"${cell.replaceAll('"', '""')}"`;
 
 export function metricsSheet(lines: readonly string[]): { text: string; count: number } {
   const written = ['Section,Metric,Value'];
   let section = '';
   for (const line of lines) {
-    if (line.startsWith('## ')) section = line.slice(3).trim();
+    const heading = headingIn(line);
+    if (heading !== undefined) section = heading;
     else if (line.trim()) written.push([section, line, ''].map(quoted).join(','));
   }
   return { text: `\uFEFF${written.join('\r\n')}`, count: written.length - 1 };

@@ -176,7 +176,7 @@ test('a payload gets the account’s material, and two presses make one zone', a
     blocks: [
       { kind: 'emails', threadKeys },
       { kind: 'component', componentIds },
-      { kind: 'form', body: '## Size\nSeats\n' },
+      { kind: 'form', body: '## Size\nSeats\n## \n' },
       { kind: 'section', hidden: true },
     ],
   };

@@ -8,7 +8,7 @@ test('headings stand beside the questions they head, and none is left over', () 
     ['headings only', ['## Size', '## Sites'], [], { fields: [], groups: [] }],
     [
       'headings in the list',
-      ['## Size', 'Seats', ' ', null, '## ', '## Sites', '## Where', 'Towns', '## Last'],
+      ['## Size', 'Seats', ' ', null, '## ', '##', '## Sites', '## Where', 'Towns', '## Last'],
       [],
       {
         fields: ['Seats', 'Towns'],

@@ -11,8 +11,14 @@ export interface QuoteFields {
 /** The most questions a zone asks for a quote, and the most headings among them. */
 export const mostQuoteFields = 60;
 /** Marks a heading that travels inside the list of fields. */
-export const headingMark = '## ';
+const headingMark = '## ';
 const longestLabel = 60;
+
+/** The heading that a line of a list is: empty while nothing stands behind its mark, undefined for a field. */
+export function headingIn(line: string): string | undefined {
+  const found = /^\s*##(?:\s+(.*))?$/s.exec(line);
+  return found ? (found[1] ?? '').trim() : undefined;
+}
 
 /**
  * The pricing questions of a zone as its page reads them: labels alone, with the headings beside them. `clean` cuts a
@@ -48,10 +54,10 @@ function takeHeadings(
   let dropped = 0;
   for (const entry of list) {
     const text = String(entry ?? '');
-    const isHeading = text.startsWith(headingMark);
-    const label = labelOf(isHeading ? text.slice(headingMark.length) : text);
+    const heading = headingIn(text);
+    const label = labelOf(heading ?? text);
     if (!label) continue;
-    if (isHeading) pending.push(label);
+    if (heading) pending.push(label);
     else if (fields.length === mostQuoteFields) dropped += 1;
     else {
       headings.push(...pending.map((heading) => ({ label: heading, at: fields.length })));

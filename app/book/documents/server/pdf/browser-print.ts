@@ -8,10 +8,18 @@ import { chromium, findProgram } from '#core/server/platform/programs.ts';
 
 const run = promisify(execFile);
 
+interface Work {
+  /** What the user is told took too long. */
+  title: string;
+  file: string;
+  flags(file: string): string[];
+  patienceMs: number;
+}
+
 /** Has a browser that is installed on this computer write a file about an address, without showing a window. */
-async function browserFile(address: string, name: string, flags: (file: string) => string[], patienceMs: number): Promise<Uint8Array> {
+async function browserFile(address: string, { title, file: name, flags, patienceMs }: Work): Promise<Uint8Array> {
   const program = findProgram(chromium);
-  if (!program) throw new Error('no browser was found on this computer that could print it');
+  if (!program) throw new Error('No browser was found on this computer that could load the page. Install Chrome, Edge or Chromium.');
   const folder = await mkdtemp(join(tmpdir(), 'zovira-page-'));
   const file = join(folder, name);
   // Chromium refuses to start as root with its sandbox.
@@ -24,14 +32,15 @@ async function browserFile(address: string, name: string, flags: (file: string) 
     });
     return await readFile(file);
   } catch (error) {
-    throw (error as { killed?: boolean }).killed ? new Error(`the browser was not done after ${patienceMs / 1000}s`) : error;
+    throw (error as { killed?: boolean }).killed ? new Error(`${title} timed out after ${patienceMs / 1000}s`) : error;
   } finally {
     await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
   }
 }
 
 export function browserPrint(address: string, patienceMs = 60_000): Promise<Uint8Array> {
-  return browserFile(address, 'page.pdf', (file) => ['--no-pdf-header-footer', `--print-to-pdf=${file}`], patienceMs);
+  const flags = (file: string): string[] => ['--no-pdf-header-footer', `--print-to-pdf=${file}`];
+  return browserFile(address, { title: 'PDF generation', file: 'page.pdf', flags, patienceMs });
 }
 
 /** A public page as a visitor sees its top, as PNG. Nothing that it loads can come from this computer or its network. */
@@ -50,5 +59,6 @@ export async function browserPicture(
   ];
   const size = [`--window-size=${width},${height}`, '--hide-scrollbars', '--virtual-time-budget=8000'];
   // The proxy stands until the picture is taken.
-  return await browserFile(address, 'page.png', (file) => [...guarded, ...size, `--screenshot=${file}`], 30_000);
+  const flags = (file: string): string[] => [...guarded, ...size, `--screenshot=${file}`];
+  return await browserFile(address, { title: 'The picture of the page', file: 'page.png', flags, patienceMs: 30_000 });
 }

@@ -8,7 +8,7 @@ import { counted } from '#core/shared/counted.ts';
 import { dealMetrics } from '#book/deals/shared/pricing-routes.ts';
 import { documentsFor, nameOf, type ListedDocument } from '#book/documents/shared/document.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
-import { _qfMerge } from '#zones/hub/shared/quote-fields.ts';
+import { _qfMerge, headingIn } from '#zones/hub/shared/quote-fields.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
 import { metricsName, metricsSheet } from '../../shared/metrics-sheet.ts';
 import { editors } from '../kinds.ts';
@@ -17,7 +17,6 @@ import { attach } from './documents.ts';
 
 const tellAfterMs = 350;
 const fieldsOf = ({ quoteFields, quoteGroups }: Block): string[] => _qfMerge(quoteFields, quoteGroups);
-const isHeading = (line: string): boolean => line.startsWith('## ');
 
 /** Takes the numbers that a deal's products are priced by. */
 export async function _rbQfFromOpp(id: string, oppId: string, quiet: boolean = false): Promise<void> {
@@ -34,7 +33,7 @@ export async function _rbQfFromOpp(id: string, oppId: string, quiet: boolean = f
   }
   const name = opportunity?.name ?? '';
   editBlock(id, (block) => Object.assign(block, { quoteFields: [...fields], quoteGroups: [], oppId, oppName: name }));
-  say('success', 'Metrics pulled', `${fields.filter((line) => !isHeading(line)).length} fields from ${name}`);
+  say('success', 'Metrics pulled', `${fields.filter((line) => headingIn(line) === undefined).length} fields from ${name}`);
 }
 
 export function _rbQfSet(id: string, typed: string): void {

@@ -5,7 +5,7 @@ import type { PublishedComponent } from '#zones/hub/shared/component.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import type { CaseKit } from '#zones/hub/shared/extras.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
-import { headingMark } from '#zones/hub/shared/quote-fields.ts';
+import { headingIn } from '#zones/hub/shared/quote-fields.ts';
 import type { Surroundings } from './context.ts';
 
 /** What every reader of a page sees. */
@@ -20,7 +20,7 @@ function pricingOf({ note, rows = [], quoteFields = [] }: Block): NonNullable<Ca
   return {
     note: cut(note, 300),
     rows: priced.map((row) => ({ item: cut(row.item || row.label, 120), price: cut(row.price, 60), note: cut(row.note, 160) })),
-    asks: quoteFields.filter((field) => !field.startsWith(headingMark)).length,
+    asks: quoteFields.filter((field) => headingIn(field) === undefined).length,
   };
 }
 

@@ -10,7 +10,7 @@ import { publishedComponent } from '../../shared/component.ts';
 import { cut } from '../../shared/cut.ts';
 import type { AccountThread } from '../../shared/material.ts';
 import type { AgendaEntry, PublishBody, ZonePayload } from '../../shared/payload.ts';
-import { _qfTrim, type QuoteGroup } from '../../shared/quote-fields.ts';
+import { _qfTrim, headingIn, type QuoteGroup } from '../../shared/quote-fields.ts';
 import { zoneMaterial } from '../door.ts';
 import { nextBuild } from '../next-build.ts';
 import { stampLook } from '../service/rooms.ts';
@@ -51,8 +51,9 @@ function publishedThread({ subject, msgs }: AccountThread): PublishedThread {
 function formOf(body: string): { fields: string[]; groups: QuoteGroup[] } {
   const form = { fields: [] as string[], groups: [] as QuoteGroup[] };
   for (const line of body.split('\n').map((text) => text.trim())) {
-    if (line.startsWith('## ')) form.groups.push({ label: line.slice(3).trim(), at: form.fields.length });
-    else if (line) form.fields.push(line);
+    const heading = headingIn(line);
+    if (heading) form.groups.push({ label: heading, at: form.fields.length });
+    else if (line && heading === undefined) form.fields.push(line);
   }
   return form;
 }
