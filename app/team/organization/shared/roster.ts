@@ -9,7 +9,7 @@ export interface Offer {
   reportsTo?: string;
 }
 
-const isInstall = (key: string): boolean => key.startsWith('inst');
+const isInstall = (key: string): boolean => key.startsWith('inst_');
 const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 
 /** People from several sources without anyone twice. Whoever is offered first stays, so offer the sources in the order in which they win. */
