@@ -1,4 +1,6 @@
 import type { Note } from '#book/notes/shared/note.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import type { SavedPrompt } from './prompt-library.ts';
 
 /** What a prompt may name of the record that it is run on. */
@@ -9,6 +11,17 @@ export interface PromptFacts {
   industry?: string;
 }
 const anyContact = 'the primary external contact at the company';
+
+/** What a saved prompt may ask of a record. */
+export function factsOf(type: string, record: object): Required<PromptFacts> {
+  const isPerson = type === 'contact' || type === 'lead';
+  return {
+    company: isPerson ? firstText(record, 'company', 'companyName') : firstText(record, 'companyName', 'company', 'name'),
+    contact: isPerson ? displayName(type, record) : '',
+    url: firstText(record, 'companyUrl', 'url', 'website'),
+    industry: firstText(record, 'companyIndustry', 'industry'),
+  };
+}
 
 /** Fills what a saved prompt asks of the record. */
 export function _aiaResolvePrompt(prompt: string, { company = '', contact, url = '', industry = '' }: PromptFacts): string {

@@ -13,8 +13,7 @@ import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { trackingSummary, type TrackedType, type TrackingSummary } from '#outreach/tracking/shared/tracking.ts';
 import type { SavedPrompt } from '../../shared/prompt-library.ts';
 import { aiReady } from '../../shared/ready.ts';
-import { entriesFor, groupRuns } from '../../shared/analyses.ts';
-import { factsOf } from './facts.ts';
+import { entriesFor, factsOf, groupRuns } from '../../shared/analyses.ts';
 import { _aiaPaneHtml, listItem, timeOf } from './pane.ts';
 
 declare module '#core/page/sections.ts' {
@@ -50,11 +49,11 @@ async function load({ mode, type, id }: CardContext): Promise<Partial<CardContex
 }
 
 function remember(context: CardContext): void {
-  const { type, id, airuns = [], aiLibrary = [] } = context;
+  const { type, id, record, airuns = [], aiLibrary = [] } = context;
   const runsByKey = groupRuns(airuns, aiLibrary);
   const prompts = entriesFor(type, aiLibrary, runsByKey);
   const chosen = on._aiaSelEnt === id ? prompts.findIndex(({ key }) => key === on._aiaSelKey) : -1;
-  on._aiaData = { entityType: type, entityId: id, ...factsOf(context), prompts, runsByKey, sel: Math.max(0, chosen) };
+  on._aiaData = { entityType: type, entityId: id, ...factsOf(type, record), prompts, runsByKey, sel: Math.max(0, chosen) };
 }
 
 /** What the mails to this record came to, which says how warm it is. */

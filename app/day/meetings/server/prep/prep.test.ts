@@ -166,6 +166,10 @@ test('a meeting on the books, or none at all, is prepared for the record that is
   const alone = await app.api(writePrep, { type: 'contact', id: 'dana', name: 'Dana Lee', title: 'Lunch', when: '2026-03-21T12:00:00Z' });
   expect(alone).toMatchObject({ prep: { rec: { type: 'contact', id: 'dana', companyId: 'harlow' }, doc: { via: 'sections' } } });
   expect(asked.at(-1)?.text).toContain('Title: Lunch');
+  const saved = { name: 'Meeting prep', prompt: 'What to ask {{contact}} at {{company}}.' };
+  await app.saveConfig({ aiPersona: { promptLibrary: [saved] } });
+  await app.api(writePrep, { meetingId: 'Act-1' });
+  expect(asked.at(-1)?.text).toContain('What to ask Dana Lee at Harlow');
 });
 
 test('Outlook for Mac is asked only while it answers, and a meeting that a feed has too comes once', async () => {

@@ -3,7 +3,9 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { tableName } from '#core/shared/records.ts';
 import { ai } from '#ai/models/server/door.ts';
+import { _aiaResolvePrompt, factsOf } from '#ai/models/shared/analyses.ts';
 import { runPrompt } from '#ai/models/shared/run-prompt.ts';
 import { _acctPartners } from '#book/companies/server/door.ts';
 import type { AccountPartner } from '#book/companies/shared/account-partners.ts';
@@ -115,6 +117,9 @@ export function makeMeetingPrep(app: App): MeetingPreps {
           .catch((): AccountPartner[] => [])
       : [];
     const block = meetingBlock({ ...candidate, partners }, now());
+    const onFile = { ...(account && app.store.get('company', account)), ...app.store.get(tableName(rec.type), rec.id) };
+    const facts = factsOf(rec.type, onFile);
+    const contact = facts.contact || candidate.external[0]?.name || '';
     const start = new Date(candidate.startsAt ?? '');
     const day = Number.isNaN(start.getTime()) ? '' : new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' }).format(start);
     const sections: PrepSection[] = [];
@@ -125,7 +130,7 @@ export function makeMeetingPrep(app: App): MeetingPreps {
           entityType: rec.type,
           entityId: rec.id,
           promptName: name,
-          userPrompt: prompt + block,
+          userPrompt: _aiaResolvePrompt(prompt, { ...facts, contact }) + block,
           webSearch,
           saveAsNote: save,
           noteLabel,
