@@ -28,6 +28,9 @@ export function _domainBrand(domain: string): DomainBrand {
   return { dom: labels.slice(at).join('.'), brand: words.map(capital).join(' ') };
 }
 
+/** What a firm's domain is called: `harlow-sons` of `news.harlow-sons.co.uk`. */
+export const domainName = (domain: string): string => _domainBrand(domain).dom.split('.')[0] ?? '';
+
 const secondLevels = new Set(['co', 'com', 'net', 'org', 'gov', 'edu', 'ac', 'gob', 'mil', 'or', 'ne']);
 
 function hasTwoPartSuffix(labels: string[]): boolean {

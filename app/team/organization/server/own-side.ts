@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Config } from '#core/shared/config.ts';
+import { domainName } from '#core/shared/domain.ts';
 import { ownName } from '#core/shared/self.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -33,7 +34,7 @@ async function gather(app: App, config: Config, roster: OwnRoster): Promise<void
   const { fromEmail, userEmail, callerEmail, gmailEmail, companyName = '', orgName = '' } = config as Config & Record<string, string>;
   const own = [..._ownMailDomains(config)].filter((domain) => !isFreeMail(domain));
   for (const domain of [...domainsOf([fromEmail, userEmail, callerEmail, gmailEmail]), ...own]) roster.doms.add(domain.toLowerCase());
-  const words = [companyName, orgName, ...[...roster.doms].map((domain) => domain.split('.').at(-2) ?? '')].map(nameKey);
+  const words = [companyName, orgName, ...[...roster.doms].map(domainName)].map(nameKey);
   for (const word of words) if (word.length >= shortestWord) roster.orgWords.add(word);
   add(ownName(config) || firstText(config, 'fromName'));
   for (const { name } of (await rosterOf(app)).people) add(name);

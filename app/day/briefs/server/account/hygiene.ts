@@ -1,6 +1,7 @@
 /** What keeps a brief true: events that are over, the user's own side, and which deal a fact belongs to. */
 import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
+import { domainName } from '#core/shared/domain.ts';
 import { isLost, isWon } from '#book/deals/shared/stages.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
@@ -33,8 +34,7 @@ export interface AccountContext {
 /** The names that stand for the user's own side, from their settings alone. */
 export function ownNamesOf({ companyName, orgName, userEmail, gmailEmail, workEmail }: Config & { workEmail?: string }): string[] {
   const domains = [userEmail, gmailEmail, workEmail].map(_domainFromEmail).filter((domain) => domain && !isFreeMail(domain));
-  const labels = domains.map((domain) => domain.split('.').at(-2) ?? '');
-  return [...new Set([companyName, orgName, ...labels].map(comparable))].filter((name) => name.length >= 3);
+  return [...new Set([companyName, orgName, ...domains.map(domainName)].map(comparable))].filter((name) => name.length >= 3);
 }
 
 const isOver = (stage: string): boolean => isLost({ stage }) || /dead|disqualif/i.test(stage);

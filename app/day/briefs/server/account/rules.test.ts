@@ -33,6 +33,7 @@ test.each([
 test('our side is known from the settings alone, and a document that is mostly about us is ours', () => {
   const own = ownNamesOf({ orgName: 'Quillstone', userEmail: 'elin@gmail.com', gmailEmail: 'elin@mail.brightloop.example' });
   expect([own, ownNamesOf({ userEmail: 'elin@gmail.com' })]).toEqual([['quillstone', 'brightloop'], []]);
+  expect(ownNamesOf({ userEmail: 'elin@brightloop.com.au' })).toEqual(['brightloop']);
   const text = (ours: number, theirs: number): object => ({ extractedText: 'Quillstone '.repeat(ours) + 'Marsvik '.repeat(theirs) });
   const isOurDocument = (document: object): boolean => ourDocument(document as { [field: string]: unknown }, own, 'Marsvik');
   expect([text(3, 1), text(4, 1), text(2, 0), { docCategory: 'Quote', source: 'proposal' }].map(isOurDocument)).toEqual([
