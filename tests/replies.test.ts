@@ -44,7 +44,7 @@ test('replies are worked through by keyboard, and answers to a questionnaire out
   const ask = `_qaOpen('1. Where is the cold store?\\n2. Who signs?', '', ${about})`;
   await page.evaluate(ask);
   await page.locator('#qaAns0').fill('In Oslo');
-  await button(page, '💾 Save').click();
+  await button(page, 'Save').click();
   await page.locator('.toast-title', { hasText: 'Draft saved' }).waitFor();
   await app.restart();
   const again = await app.open();

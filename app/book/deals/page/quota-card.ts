@@ -29,7 +29,7 @@ export async function openQuota(place: HTMLElement): Promise<void> {
         <summary>Let the AI read your plan</summary>
         ${textArea({ label: 'Your plan', bare: true, more: { id: 'compPlanText', placeholder: 'Describe or paste it' } })}
         <div class="acts">
-          ${button({ label: '✨ Fill fields', kind: 'line', small: true, press: call('_compPlanParse'), more: { id: 'compPlanParseBtn' } })}
+          ${button({ label: 'Fill fields', icon: 'sparkle', kind: 'line', small: true, press: call('_compPlanParse'), more: { id: 'compPlanParseBtn' } })}
           <input type="file" accept=".txt,.md,.csv,text/*" aria-label="A text file with your plan" onchange="${call('_compPlanFile', element)}" />
         </div>
       </details>

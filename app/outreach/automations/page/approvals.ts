@@ -7,6 +7,7 @@ import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { isProposal, type Approval, type Proposal } from '#ai/agents/shared/proposal.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _DISMISS_REASONS, settleApproval, type Settled } from '../shared/routes.ts';
 import type { ActionResult } from '../shared/rule.ts';
@@ -24,7 +25,7 @@ function effectOf({ preview, action }: Proposal): string {
     case 'abcall':
       return `makes ${of('winner') || 'the winner'} the version everyone gets`;
     case 'field':
-      return `sets ${of('field') || 'the field'}`;
+      return `sets ${of('field') ? labelOf(of('field')) : 'the field'}`;
     default:
       return action?.type === 'send_draft' ? 'sends the drafted email' : '';
   }

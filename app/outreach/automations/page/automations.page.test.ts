@@ -42,9 +42,9 @@ beforeEach(() => {
 
 test('the builder stores a rule as it was opened, and keeps what was typed when the save fails', async () => {
   await on.goPanel('config:automations');
-  expect(text('[data-rule=r1]')).toContain('only if boat · port is empty');
+  expect(text('[data-rule=r1]')).toContain('only for boats, if Port is empty');
   await on._autoEdit('r1');
-  expect(text('#autoPreview')).toBe('every week, over every matching recordonly if port is emptyset a field: name+set a field: port');
+  expect(text('#autoPreview')).toBe('every week, over every matching recordonly if Port is emptyset a field: Name+set a field: Port');
   expect(['actFieldVal', 'actFieldFrom', 'autoTrigDays'].map((id) => document.getElementById(id)?.checkVisibility())).toEqual([
     false,
     true,

@@ -2,7 +2,8 @@
 import { html, type Html } from '#core/page/html.ts';
 import { type Choice, icon, type IconKey } from '#core/page/kit.ts';
 import { phrase } from '#core/shared/phrase.ts';
-import { singularLabel } from '#book/records/shared/type-label.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
+import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
 import { conditionsIn, conditionWords, operators } from '../shared/conditions.ts';
 import type { Automations, Named, UnsavedRule } from '../shared/routes.ts';
 import { actionsOf, asksFirst, type Action, type Trigger } from '../shared/rule.ts';
@@ -35,7 +36,7 @@ export function actionLabel({ type, sequenceId, followupId, listId, eventId, fie
   const nameIn = (all: Named[] | undefined, id: string | undefined): string | undefined => all?.find((one) => one.id === id)?.name;
   const { sequences, followups, lists, events } = _autoData ?? {};
   const target = nameIn(sequences, sequenceId) ?? nameIn(followups, followupId) ?? nameIn(lists, listId) ?? nameIn(events, eventId);
-  return wordsFor(type).label + phrase(': ', target || field || stage || subject);
+  return wordsFor(type).label + phrase(': ', target || (field && labelOf(field)) || stage || subject);
 }
 
 /** The words of this page, for others that show or build rules. */
@@ -68,11 +69,12 @@ export function _autoFlowHtml(rule: UnsavedRule): Html {
 
 export function _engScopeHtml({ entityTypes, minScore, sources, companyDomainOnly, conditions }: UnsavedRule): Html | '' {
   const bits = [
-    entityTypes?.join('/'),
     minScore && `score ≥ ${minScore}`,
     phrase('source: ', sources?.join(', ')),
     companyDomainOnly && 'company-owned email domains only',
     ...conditionsIn(conditions).map(conditionWords),
   ].filter(Boolean);
-  return bits.length ? html`<span class="cut">only if ${bits.join(' · ')}</span>` : '';
+  const kinds = entityTypes?.map((type) => pluralLabel(type).toLowerCase()).join(' and ');
+  const words = [phrase('for ', kinds), phrase('if ', bits.join(' · '))].filter(Boolean).join(', ');
+  return words ? html`<span class="cut">only ${words}</span>` : '';
 }

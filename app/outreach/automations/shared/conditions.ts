@@ -1,5 +1,6 @@
 import { domOf } from '#core/shared/domain.ts';
 import { _rowVal } from '#book/records/shared/cell-value.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { isOrder, orders } from '#book/records/shared/order.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
@@ -72,7 +73,7 @@ export const operators: { readonly [op: string]: string } = {
 
 export function conditionWords({ field, op = 'eq', value }: Condition): string {
   const wanted = displayText(value);
-  return `${field} ${operators[op === 'nempty' ? 'nonempty' : op] ?? op}${wanted && ` “${wanted}”`}`;
+  return `${labelOf(field ?? '')} ${operators[op === 'nempty' ? 'nonempty' : op] ?? op}${wanted && ` “${wanted}”`}`;
 }
 
 /** Whether a company's website, or a person's address, is on a domain that a business owns. */

@@ -64,7 +64,7 @@ export function renderFollowups(): void {
   for (const [at, id] of Object.values(counters).entries()) draw(id, html`${counts[at]}`);
   const cell = ({ date, count }: DueFollowUps['days'][number], at: number): Html =>
     html`<button type="button" onclick="${call('_followupsDay', at)}"><span>${weekday(date)} ${monthDay(date)}</span>
-      <b class="num ${count ? '' : 'muted'}">${count}</b><span class="muted sm">${count === 1 ? 'followup' : 'followups'}</span></button>`;
+      <b class="num ${count ? '' : 'muted'}">${count}</b><span class="muted sm">${count === 1 ? 'follow-up' : 'follow-ups'}</span></button>`;
   draw('followupWeek', days.map(cell));
   _followupsDay(overdue.length ? -1 : 0);
 }
@@ -89,7 +89,7 @@ export function renderFollowupDay(): void {
   if (!people) return;
   const name = day ? `${['Today', 'Tomorrow'][shownDay] ?? weekday(day.date)} ${monthDay(day.date)}` : 'Overdue';
   draw('followupDayLabel', html`${name} (${people.length})`);
-  draw('followupList', people.length ? people.map(personRow) : empty({ text: 'No followups for this day' }));
+  draw('followupList', people.length ? people.map(personRow) : empty({ text: 'No follow-ups for this day' }));
   enable('followupPrevBtn', shownDay > -1);
   enable('followupNextBtn', shownDay < 6);
   onFollowupCheck();

@@ -40,7 +40,6 @@ export async function _trackSync(pressed?: HTMLButtonElement): Promise<number> {
   const rest = atWork(pressed, 'Syncing...');
   const answer = await ask(trackingSync, {});
   rest();
-  if (pressed) pressed.textContent = '⟳ Sync now';
   if (!answer.ok) showToast({ kind: 'error', title: answer.error || 'Sync failed' });
   else showToast({ kind: 'success', title: answer.updated ? `${counted(answer.updated, 'open')} updated` : 'Up to date' });
   return answer.ok ? answer.updated : -1;
@@ -155,7 +154,7 @@ registerSection({
   fits: ['contact'],
   tables: ['email_track'],
   headerActions: ({ record }) =>
-    html`${_trackBadgeHtml(record as EngagementStamps)}${button({ label: '⟳ Sync now', small: true, press: call('_trackSync', element) })}`,
+    html`${_trackBadgeHtml(record as EngagementStamps)}${button({ label: 'Sync now', icon: 'refresh', small: true, press: call('_trackSync', element) })}`,
   renderEntity: ({ _idp = '' }) => html`<div id="${_idp}trkPerson"></div>`,
   afterRender: ({ id, _idp = '' }) => void on._trackListRender(`${_idp}trkPerson`, id),
 });

@@ -28,12 +28,14 @@ export function _ccAiFieldControl(block: Block, raw: unknown, ...rest: [...Place
   if (!hasPrompt(block)) return html`${shown}<p class="muted">No prompt set — edit this field to add one.</p>`;
   const verb = block.promptName ? `${text ? 'Re-run' : 'Run'} ${block.promptName}` : text ? 'Regenerate' : 'Generate';
   const run = button({
-    label: `${text ? '↻' : '✨'} ${verb}`,
+    label: verb,
+    icon: text ? 'refresh' : 'sparkle',
     small: true,
     press: call('_ccAiRunField', element, cardId, blockId, type, id, key),
   });
   const pull = button({
-    label: '⇩ Pull latest',
+    label: 'Pull latest',
+    icon: 'download',
     small: true,
     press: call('_ccAiPullLatestField', element, cardId, blockId, type, id, key),
   });

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit.ts';
@@ -65,7 +66,7 @@ export function _ccTableEditorRender(card: CardElement): void {
     ({ label, key, formula }, at) => html`<th>
       <input aria-label="Column" value="${label}" onchange="${call('_ccTbColLbl', element, at)}" />
       <input aria-label="Formula of ${label}" class="num" placeholder="formula" title="Columns are named ${cols.map((one) => one.key).join(', ')}" value="${formula}" onchange="${call('_ccTbFormula', element, at)}" />
-      <span class="cc-colacts">${button({ label: '✨', small: true, press: call('_ccTbAiFx', element, at), more: { title: `Describe how ${key} is worked out`, 'aria-label': `Write the formula of ${label} with AI` } })}${drop('Remove this column', 'col', at)}</span>
+      <span class="cc-colacts">${iconButton({ label: `Write the formula of ${label} with AI`, icon: 'sparkle', small: true, press: call('_ccTbAiFx', element, at), more: { title: `Describe how ${key} is worked out` } })}${drop('Remove this column', 'col', at)}</span>
     </th>`,
   );
   const cell = (row: Table['rows'][number], at: number, key: string, formula = ''): Html =>
@@ -118,10 +119,10 @@ export async function _ccTbAiFx(control: HTMLButtonElement, index: number): Prom
   const title = `Describe the calculation for “${column.label || 'this column'}”`;
   const description = await _zvAskP(title, '', { placeholder: 'e.g. quantity times price minus discount' });
   if (!description?.trim()) return;
-  Object.assign(control, { disabled: true, textContent: '…' });
+  const done = atWork(control, '…');
   const cols = state.table.cols.filter((other) => other !== column).map(({ key }) => key);
   const answer = await ask(writeFormula, { description, cols });
-  Object.assign(control, { disabled: false, textContent: '✨' });
+  done();
   if (!answer.ok || !answer.formula)
     return void showToast({ kind: 'error', title: 'AI formula failed', msg: answer.ok ? 'no formula' : answer.error });
   column.formula = answer.formula;

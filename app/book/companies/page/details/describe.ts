@@ -42,7 +42,7 @@ function textOf(name: string): string {
   return document.querySelector<Typed>(`#coDetailsForm [name="${name}"]`)?.value.trim() ?? '';
 }
 
-const words: DescribeWords = { writing: '✨ Writing…', noName: 'Enter a company name first', mark: '⚠ ', longest: 40 };
+const words: DescribeWords = { writing: 'Writing…', noName: 'Enter a company name first', mark: '⚠ ', longest: 40 };
 
 /** Fills the description of the company whose form is open. */
 export async function _coAiDescribe(): Promise<void> {

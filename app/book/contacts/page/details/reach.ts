@@ -1,5 +1,6 @@
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
+import { icon } from '#core/page/kit.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -27,7 +28,7 @@ function addresses(context: CardContext): Html | '' {
     title: `${candidates.length} addresses on file — manage`,
     onclick: call('_contactEmailsModal', id),
   };
-  return html`<span><a${attributes(own)}>✉ ${address}</a>${candidates.length > 1 && !on._isMirror(context) && html`<button${attributes(more)}>+${candidates.length - 1}</button>`}</span>`;
+  return html`<span>${icon('mail', 's')}<a${attributes(own)}>${address}</a>${candidates.length > 1 && !on._isMirror(context) && html`<button${attributes(more)}>+${candidates.length - 1}</button>`}</span>`;
 }
 
 function outside(href: string, words: string, title?: string): Html {
@@ -62,7 +63,7 @@ export function reachLine(context: CardContext): Html | '' {
   const site = isShown('url') && normalizeUrl(record['url']);
   const ways = [
     addresses(context),
-    phone && html`<a class="link num" href="${`tel:${phone.replace(/[^\d+]/g, '')}`}">☎ ${phone}</a>`,
+    phone && html`<span>${icon('phone', 's')}<a class="link num" href="${`tel:${phone.replace(/[^\d+]/g, '')}`}">${phone}</a></span>`,
     phone && !on._isMirror(context) && on._ctTextConsentChip(record),
     site && outside(site, `${hostOf(site)} ↗`),
     linkedIn(record),

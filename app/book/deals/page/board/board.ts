@@ -77,12 +77,12 @@ function column(stage: string): Html {
     ondragover: call('_pipeDragOver', event, element),
     ondrop: call('_pipeDrop', event, stage),
   };
-  return html`<section${attributes(own)}><header><h2 class="cut">${stage}</h2><span class="grow"></span><span class="num muted"></span></header><div></div></section>`;
+  return html`<section${attributes(own)}><header><h2 class="cut">${stage}</h2><span class="num muted"></span></header><div></div></section>`;
 }
 
 function drawFrame(place: HTMLElement): void {
   const owners = select({ label: 'Owner', bare: true, choices: [], change: call('renderPipeline'), more: { id: 'pipelineOwnerFilter' } });
-  const add = button({ label: 'New opportunity', icon: 'plus', kind: 'primary', press: call('createOppFromList') });
+  const add = button({ label: 'New opportunity', kind: 'primary', press: call('createOppFromList') });
   const funnel = button({ label: 'Lead funnel', icon: 'filter', press: call('openLeadFunnel') });
   place.innerHTML = html`${pageHead({ title: 'Pipeline', actions: html`${owners}${funnel}${add}` })}<div id="pipelineQuota"></div>
     <div id="pipelineStages" class="note-chips"></div><div id="pipelineBoard">${OPP_STAGES.map(column)}</div>`.text;

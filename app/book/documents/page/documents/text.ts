@@ -96,7 +96,7 @@ export async function _docSummarize(docId: string): Promise<void> {
   if (!answer.ok) return tell.failed('Summary failed', answer.error);
   _lastDocSummary = { text: answer.summary, docId, source };
   const action = Boolean(source.companyId && answer.summary) && button({ label: 'Save as note', press: call('_saveDocSummaryAsNote') });
-  showText(`✨ Summary — ${source.fileName}`, answer.summary || '(no summary)', { action });
+  showText(`Summary — ${source.fileName}`, answer.summary || '(no summary)', { action });
 }
 
 export async function _saveDocSummaryAsNote(): Promise<void> {

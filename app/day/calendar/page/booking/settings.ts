@@ -181,7 +181,7 @@ export async function _bkPublish(button: HTMLButtonElement, off: boolean): Promi
     title: off ? 'Booking page taken down' : 'Booking page is live',
     msg: off
       ? 'Publish again anytime — the same link comes back.'
-      : `${url} — ${openSlots} open slot(s). Use ⏱ Offer times in the composer to drop slots into an email.`,
+      : `${url} — ${openSlots} open slot(s). Use Offer times in the composer to drop slots into an email.`,
   });
   await _bkSettingsLoad();
 }

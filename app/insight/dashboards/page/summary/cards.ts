@@ -6,11 +6,12 @@ import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { queryRecords, type QueryAnswer } from '../../shared/query.ts';
 import type { SummaryCard } from '../../shared/summary-page.ts';
 import { _spRenderAi } from './ai.ts';
 import { followed } from './followed.ts';
-import { _spFmtNum, _spThousands } from './numbers.ts';
+import { _spFmtNum, _spThousands, isMoney } from './numbers.ts';
 import { _spMeta, _spTypeLabel } from './state.ts';
 
 const longestCell = 80;
@@ -51,13 +52,18 @@ function _spCellLink(type: string, id: string, text: string): Html {
 
 export function _spTableHtml(rows: readonly AnyRecord[], columns: readonly string[], type: string): Html {
   if (!rows.length) return empty({ text: 'No matching records.' });
+  // A sum of money reads as one; other numbers may be years or codes.
+  const isFigure = (key: string): boolean =>
+    isMoney(key) && rows.every((record) => isMissing(record[key]) || Number.isFinite(Number(record[key])));
   const cell = (record: AnyRecord, key: string, at: number): Html => {
     const whole = cellText(record[key]);
     const text = whole.length > longestCell ? `${whole.slice(0, longestCell)}…` : whole;
-    return html`<td>${at ? text : _spCellLink(type, record.id, text)}</td>`;
+    if (!at) return html`<td>${_spCellLink(type, record.id, text)}</td>`;
+    if (isFigure(key)) return html`<td class="r">${figure(whole && _spFmtNum(whole, undefined, key))}</td>`;
+    return html`<td>${/^\d{4}-\d{2}-\d{2}(T|$)/.test(whole) ? figure(nearDay(whole)) : text}</td>`;
   };
   return html`<table class="sp-table">
-    <thead><tr>${columns.map((key) => html`<th>${_spColLabel(type, key)}</th>`)}</tr></thead>
+    <thead><tr>${columns.map((key) => html`<th class="${isFigure(key) && 'r'}">${_spColLabel(type, key)}</th>`)}</tr></thead>
     <tbody>${rows.map((record) => html`<tr>${columns.map((key, at) => cell(record, key, at))}</tr>`)}</tbody>
   </table>`;
 }

@@ -5,11 +5,13 @@ export function _spThousands(number: number): string {
 }
 
 const money = /revenue|amount|value|price|pipeline/i;
+/** Whether a field holds money, by its name. */
+export const isMoney = (field: string): boolean => money.test(field);
 
 export function _spFmtNum(value: unknown, format: string | undefined, field: string | undefined): string {
   const number = Math.round((Number(value) || 0) * 100) / 100;
-  const isMoney = format === 'currency' || ((!format || format === 'auto') && money.test(field ?? ''));
-  return `${isMoney ? '$' : ''}${_spThousands(number)}`;
+  const isPrice = format === 'currency' || ((!format || format === 'auto') && isMoney(field ?? ''));
+  return `${isPrice ? '$' : ''}${_spThousands(number)}`;
 }
 
 /** How long ago something was, in the largest whole unit. */

@@ -50,13 +50,14 @@ function cityDots(scale: number): Html[] {
     });
 }
 
+const legendWidth = 352;
 function _geoLegendStrip(x: number, y: number): Html {
   const label = (at: number, text: string): Html => html`<text x="${x + at}" y="${y + 19}">${text}</text>`;
   const swatches = [0.14, 0.29, 0.44, 0.59, 0.74].map(
     (opacity, i) => html`<rect x="${x + 44 + 15 * i}" y="${y + 12}" width="12" height="9" fill="rgba(${hue},${opacity})" />`,
   );
   return html`<g class="geo-legend" pointer-events="none">
-    <rect x="${x}" y="${y}" width="330" height="32" rx="7" fill="rgba(15,15,30,0.72)" stroke="#93c5fd" stroke-opacity="0.4" />
+    <rect x="${x}" y="${y}" width="${legendWidth}" height="32" rx="7" fill="var(--bg)" stroke="var(--border-bright)" />
     ${label(12, 'FEWER')}${swatches}${label(122, 'MORE')}
     <circle cx="${x + 168}" cy="${y + 16}" r="4" fill="#93c5fd" />${label(177, 'CITY · SIZE = RECORDS')}
     <rect x="${x + 276}" y="${y + 10}" width="12" height="12" fill="none" stroke="var(--accent)" stroke-width="2" />${label(293, 'SELECTED')}

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, checkbox, openDialog, row, select } from '#core/page/kit.ts';
@@ -79,8 +80,8 @@ function gapRows(): Html[] {
 export function _geoSuggestHtml(): Html {
   const states = [{ value: '', label: 'Choose a state' }, ...Object.entries(US_STATES).map(([value, label]) => ({ value, label }))];
   const finder = html`<div class="geo-icp">
-    ${select({ label: 'State', choices: states, value: _geoScopeStates().length === 1 ? _geoScopeStates()[0] : '', more: { id: 'geoIcpState' } })}
-    ${button({ label: '✨ Find ICP fits', small: true, press: call('_geoSugIcp', element) })}
+    ${select({ label: 'State', bare: true, choices: states, value: _geoScopeStates().length === 1 ? _geoScopeStates()[0] : '', more: { id: 'geoIcpState' } })}
+    ${button({ label: 'Find ICP fits', icon: 'sparkle', small: true, press: call('_geoSugIcp', element) })}
   </div>`;
   return card({ title: 'Next moves', body: html`${_geoNmRows()}${gapRows()}${finder}` });
 }
@@ -159,9 +160,9 @@ export let _geoIcpCands: IcpCandidate[] = [];
 export async function _geoSugIcp(pressed: HTMLButtonElement): Promise<void> {
   const state = (document.getElementById('geoIcpState') as HTMLSelectElement | null)?.value;
   if (!state) return;
-  Object.assign(pressed, { disabled: true, textContent: 'Thinking…' });
+  const done = atWork(pressed, 'Thinking…');
   const answer = await ask(icpFind, { state });
-  Object.assign(pressed, { disabled: false, textContent: '✨ Find ICP fits' });
+  done();
   if (!answer.ok) {
     const title = 'needsAi' in answer && answer.needsAi ? 'No AI provider set up' : 'Could not look';
     return void showToast({ kind: 'error', title, msg: answer.error });

@@ -40,7 +40,7 @@ export function drawHead({ window: { sends, from }, seqNames, acctNames }: SendA
           more: { title: 'Only sends from this mailbox — mail tracked before per-account stamping shows under All accounts' },
         })
       }
-      ${button({ label: '⟳ Sync', small: true, press: call('_epSync', element), more: { title: 'Pull the latest opens and clicks' } })}
+      ${button({ label: 'Sync', icon: 'refresh', small: true, press: call('_epSync', element), more: { title: 'Pull the latest opens and clicks' } })}
     </div>`;
 }
 

@@ -71,7 +71,7 @@ function foot({ hash, style }: ViewOptions): Html {
     <div class="composer-acts">
       ${button({ label: 'Send', kind: 'primary', press: call('_mailComposeSend'), more: { id: 'inbCmpSend2', title: 'Send (Ctrl or ⌘ + Enter)' } })}
       ${iconButton({ label: 'Attach', icon: 'paperclip', press: call('_mailAttachMenu', element) })}
-      ${button({ label: '✨ Generate', press: call('_mailGenerate', hash, element) })}
+      ${button({ label: 'Generate', icon: 'sparkle', press: call('_mailGenerate', hash, element) })}
       <span class="grow"></span>
       ${button({ label: 'Discard', kind: 'quiet', press: call('_mailComposeDiscard') })}
       ${button({ label: 'Save as Draft', kind: 'quiet', press: call('_inboxComposeClose') })}
@@ -102,7 +102,8 @@ export function viewHtml(options: ViewOptions): Html {
     more: { onmousedown: call('_rteKeepFocus', event), title: 'Names, lists and more: also by typing {{' },
   });
   const offer = button({
-    label: '⏱ Offer times',
+    label: 'Offer times',
+    icon: 'clock',
     small: true,
     press: call('_zvOfferTimes'),
     more: { onmousedown: call('_rteKeepFocus', event), title: 'Open times of your booking page, each with a link that books it' },

@@ -77,8 +77,8 @@ export function _rteCtxMenu(press: MouseEvent | null, editorId: string, textarea
     void act();
   };
   openOneMenu('zvRteCtx', press ?? { clientX: 300, clientY: 300 }, 'Insert', [
-    { label: '🔗 Insert link', run: inEditor(() => _rteInsertLink(editorId)) },
-    { label: '📅 Insert event', run: inEditor(() => _evtInsertMenuOpen(press, editorId, true)) },
+    { label: 'Insert link', icon: 'link', run: inEditor(() => _rteInsertLink(editorId)) },
+    { label: 'Insert event', icon: 'calendar', run: inEditor(() => _evtInsertMenuOpen(press, editorId, true)) },
     'line',
     ...Object.entries(shortcuts).map(([label, token]) => ({ label, run: () => _rteVarMenuPick(editorId, textareaId, token) })),
   ]);

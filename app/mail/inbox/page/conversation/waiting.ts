@@ -27,7 +27,7 @@ function chipHtml(hash: string): Html | false {
   const messages = messagesOf(hash);
   const last = newestFirst(messages)[0];
   const mark = (isOn: boolean, label: string, title?: string): Html =>
-    html`<button type="button" class="text-link" title="${title}" onclick="${call('_zvNeedsReplyMark', hash, isOn)}"><b>${label}</b></button>`;
+    html`<button type="button" class="text-link" title="${title}" onclick="${call('_zvNeedsReplyMark', hash, isOn)}">${label}</button>`;
   if (waits(messages))
     return html`<span class="zvNR-chip need" title="The newest message is theirs and unanswered">Needs reply ${mark(true, 'no reply needed', 'Clear it from Waiting on you')}</span>`;
   return (

@@ -6,6 +6,7 @@ import type { InboxMessage } from '../../shared/message.ts';
 import { domainOf } from '../../shared/turns/names.ts';
 import { flagControl } from '../actions/flags.ts';
 import { _inboxArrow, _inboxDomColor, _zvMsgPersonOf, _zvRowClipHtml } from '../conversation/handlers.ts';
+import { photoOf } from '../conversation/identity.ts';
 import { inbox } from '../state.ts';
 import { _inboxFmtDT, labelOf } from './loaded.ts';
 import { isPicked } from './selection.ts';
@@ -45,7 +46,7 @@ export function flatRow(messages: readonly [InboxMessage, ...InboxMessage[]], ac
   };
   const box = { checked: picked, value: ids.join(','), 'aria-label': `Select ${head.subject || name}` };
   return html`<div${attributes(own)}>
-    <label class="inb-pick">${avatar({ name })}<input type="checkbox" class="chk" tabindex="-1" data-flatsel${attributes(box)} /></label>
+    <label class="inb-pick">${avatar({ name, picture: photoOf(email) })}<input type="checkbox" class="chk" tabindex="-1" data-flatsel${attributes(box)} /></label>
     <span class="two">
       <span><span class="cut">${inb ? name : `to ${name}`}</span>${ids.length > 1 && html`<span class="inb-n">${ids.length}</span>`}${labelHtml(domainOf(email), account)}${head.relay && html`<span class="muted sm">${head.relay}</span>`}<span class="num">${_inboxFmtDT(head.at)}</span></span>
       <span>${_inboxArrow(head)}<span class="cut grow"><span class="inb-subject">${head.subject || '(no subject)'}</span> ${head.snippet}</span>${_zvRowClipHtml(head)}${flagControl(messages.find(({ flagColor }) => flagColor) ?? head)}</span>

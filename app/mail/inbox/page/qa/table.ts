@@ -127,8 +127,8 @@ function showTable(hash: string): void {
       ...(_qaData.length
         ? [
             button({ label: 'Copy', press: call('_qaCopy') }),
-            button({ label: '✨ Draft answers', press: call('_qaDraftAnswers', hash, element) }),
-            button({ label: '💾 Save', disabled: isUnread !== '', press: call('_qaSaveDoc', hash, element) }),
+            button({ label: 'Draft answers', icon: 'sparkle', press: call('_qaDraftAnswers', hash, element) }),
+            button({ label: 'Save', disabled: isUnread !== '', press: call('_qaSaveDoc', hash, element) }),
             button({ label: 'Insert', kind: 'primary', press: call('_qaInsert') }),
           ]
         : []),

@@ -75,10 +75,10 @@ function companyCard({ dom, title, senders, count, latest, sg }: CompanyGroup): 
     <div class="zvF-act">
       ${sg && button({ label: `File under ${sg.name}`, kind: 'line', small: true, press: call('_zvInbAFile', ids.join(','), sg.id, sg.name, element) })}
       ${button({ label: 'New account', small: true, kind: sg ? undefined : 'line', press: call('_zvToFileNew', dom), more: { title: `Make an account for ${dom}` } })}
-      ${chooseButton(ids)}${deleteButton(ids)}
-      <label class="zvF-rem"><input${attributes(remember)} /> Remember</label>
+      ${chooseButton(ids)}
     </div>
-    <details><summary>See the ${emails} ›</summary>${senders.map((sender) => senderLine(sender))}</details>
+    <div class="zvF-act"><label class="zvF-rem"><input${attributes(remember)} /> Remember</label><span class="grow"></span>${deleteButton(ids)}</div>
+    <details><summary>See the ${emails}</summary>${senders.map((sender) => senderLine(sender))}</details>
   </article>`;
 }
 

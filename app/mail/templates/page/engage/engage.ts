@@ -206,7 +206,7 @@ export async function _engRenderPreview(): Promise<void> {
 export async function _entityEngageAiWrite(): Promise<void> {
   const [record, pressed] = [_engLhSource ?? on._entityDetailState, byId<HTMLButtonElement>('engAiBtn')];
   if (!record?.id || !pressed) return say(status, 'No record is loaded — open this from an entity page or a shared account.', 'soon');
-  say(status, '✨ Writing with full account context…');
+  say(status, 'Writing with full account context…');
   pressed.disabled = true;
   const answer = await ask(draftEmail, { entityType: record.type, entityId: record.id, intent: typed('engAiIntent') });
   pressed.disabled = false;

@@ -4,6 +4,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, icon, iconButton, pageHead, pill, row, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { type AllSendStats, type Followup, followupTemplates, type SendStats, sendStats } from '../../shared/template.ts';
 import { populateOneoffTemplatePicker } from '../files/saved.ts';
 import { byId, setChoices } from '../forms.ts';
@@ -25,7 +26,7 @@ export function _zvStatStrip(stats: SendStats | undefined): Html | '' {
   const cell = (figure: string | number, label: string, isGood = false): Html =>
     html`<span><b class="num" style="${isGood ? 'color:var(--green)' : ''}">${figure}</b> ${label}</span>`;
   return html`<span class="stat-strip">${cell(sent, 'sent')}${cell(share(opened), 'opened')}${cell(share(clicked), 'clicked')}
-    ${cell(share(replied), 'replied', replied > 0)}${lastSentAt && html`<span class="last">last <span class="num">${lastSentAt.slice(0, 10)}</span></span>`}</span>`;
+    ${cell(share(replied), 'replied', replied > 0)}${lastSentAt && html`<span class="last">last <span class="num">${nearDay(lastSentAt)}</span></span>`}</span>`;
 }
 
 function templateRow(template: Followup): Html {

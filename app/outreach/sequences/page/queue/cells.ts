@@ -91,7 +91,7 @@ export const queueColumns: Column<QueueRow>[] = [
       html`<button type="button" class="link cut" onclick="${call('_openEntityPage', 'contact', contactId)}">${who}</button>`,
   },
   { key: 'kind', label: 'Kind', width: 190, most: 300, write: kindCell },
-  { key: 'followupName', label: 'Message', width: 120, most: 300, write: (row) => html`<span class="cut">${wordsOf(row)}</span>` },
+  { key: 'followupName', label: 'Message', width: 190, most: 300, write: (row) => html`<span class="cut">${wordsOf(row)}</span>` },
   { key: 'dueAt', label: 'Due', width: 240, write: dueCell },
   {
     key: 'status',
@@ -100,5 +100,5 @@ export const queueColumns: Column<QueueRow>[] = [
     write: ({ status }) => (status ? pill(status.toUpperCase(), tones.get(status) ?? 'muted') : '∅'),
   },
   { key: 'error', label: 'Note', width: 90, most: 280, write: noteCell },
-  { key: 'actions', label: 'Actions', width: 190, write: actionsCell },
+  { key: 'actions', label: 'Actions', width: 120, write: actionsCell },
 ];
