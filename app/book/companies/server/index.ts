@@ -18,7 +18,7 @@ import { answerApollo } from './enrich/from-apollo.ts';
 import { answerEnrich } from './enrich/from-website.ts';
 import { answerEnrichUndo } from './enrich-undo.ts';
 import { makeEvidence } from './evidence.ts';
-import { makeHierarchy } from './hierarchy.ts';
+import { makeHierarchy, olderIds } from './hierarchy.ts';
 import { joinNamed, moveToNamed } from './join-named.ts';
 import { answerCompanyLink } from './link.ts';
 import { answerCompanyLogo } from './logo.ts';
@@ -68,7 +68,7 @@ export const companies: ServerFeature = {
     answerSiteText,
     answerSplit,
   ],
-  tables: { indexed: { company: ['parentCompanyId'] } },
+  tables: { indexed: { company: ['parentCompanyId', ...olderIds] } },
   beforeWrite({ table, record, previous }) {
     if (table === 'company') _canonicalizeCompany(record, previous);
   },

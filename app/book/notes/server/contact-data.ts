@@ -24,14 +24,14 @@ const change = { type: z.enum(['company', 'contact']), key: z.string().trim().mi
 export const answerContactData: Answered[] = [
   answer(contactData, { domain: text, email: text }, async ({ domain, email }, { store, use }) => {
     const entityType = email ? 'contact' : 'company';
-    const record = use(notes)._findEntityForKey(entityType, email || domain || '') as AnyRecord | null;
+    const record = (await use(notes)._findEntityForKey(entityType, email || domain || '')) as AnyRecord | null;
     if (!record) return {};
     const { notes: _typedInForm, ...fields } = record;
     const listed = (await store.find('note', { entityType, entityId: record.id })).filter(({ origin }) => origin !== 'entity-note');
     return { ...fields, ...(listed.length > 0 && { notes: listed }) };
   }),
   answer(saveContactData, change, async ({ type, key, fields: { notes: list, id: _id, ...fields } }, { store, use }) => {
-    const stored = use(notes)._findEntityForKey(type, key);
+    const stored = await use(notes)._findEntityForKey(type, key);
     if (!stored && type === 'company') return refuse(404, `No company at ${key} is on file.`);
     if (!stored && !isFullAddress(key)) return refuse(400, `“${key}” is no full email address.`);
     const base = stored ?? { id: newId('Cont-', 8), email: key };

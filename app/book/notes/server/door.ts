@@ -25,9 +25,9 @@ export interface Notes {
   homeOf(accountId: string): Home | null;
 
   getContactIdByEmail(email: string): string | null;
-  getCompanyIdByDomain(domain: string): string | null;
+  getCompanyIdByDomain(domain: string): Promise<string | null>;
   /** A company by its domain or its name, a contact by its e-mail. */
-  _findEntityForKey(type: string, key: string): Company | Contact | null;
+  _findEntityForKey(type: string, key: string): Promise<Company | Contact | null>;
   /** Makes a record's notes the ones given; notes that were written elsewhere than in the notes pane stay. */
   _syncEntityNotes(entityType: string, entityId: string, incomingNotes: readonly unknown[]): Promise<void>;
 }

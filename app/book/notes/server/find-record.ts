@@ -2,26 +2,34 @@ import { companies } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { App } from '#core/server/app.ts';
-import { domOf } from '#core/shared/domain.ts';
+import { indexedValue } from '#core/server/store/field-sql.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import type { Notes } from './door.ts';
 
 /** Finding a record by what is known of it from outside: an address, a site, a name, an id that may be a partner's. */
 export function makeFinders(app: App): Pick<Notes, 'getContactIdByEmail' | 'getCompanyIdByDomain' | 'homeOf' | '_findEntityForKey'> {
   const { store } = app;
-  function idWhere(type: 'contact' | 'company', field: string, reduce: (text: unknown) => string, given: string): string | null {
-    const wanted = reduce(given);
-    return (wanted && store.findLite(type, [field]).find((row) => reduce(row[field]) === wanted)?.id) || null;
+  // Mails come in by the hundred, and each asks who wrote it.
+  const address = `lower(trim(${indexedValue('email')}))`;
+  store.ensureTable('contact');
+  store.sideExec(`CREATE INDEX IF NOT EXISTS "contact by address" ON contact (${address})`);
+  const byAddress = `SELECT id FROM contact WHERE ${address} = ? ORDER BY rowid LIMIT 1`;
+
+  const contactAt = (email: string): string | null =>
+    (email.trim() && store.rawAll<{ id: string }>(byAddress, [comparable(email)])[0]?.id) || null;
+  const companyAt = async (domain: string): Promise<string | null> => (await app.use(companies).index()).at(domain) ?? null;
+
+  async function companyNamed(name: string): Promise<string | undefined> {
+    const alike = (await app.use(companies).index()).allNamed(name);
+    return alike.find((id) => comparable(displayName('company', store.get('company', id) ?? {})) === comparable(name));
   }
-  const contactAt = (email: string): string | null => idWhere('contact', 'email', comparable, email);
-  const companyAt = (domain: string): string | null =>
-    idWhere('company', 'companyUrl', domOf, domain) ?? idWhere('company', 'url', domOf, domain);
 
   return {
     getContactIdByEmail: contactAt,
     getCompanyIdByDomain: companyAt,
-    _findEntityForKey(type, key): Company | Contact | null {
-      if (type === 'company') return store.get('company', companyAt(key) ?? idWhere('company', 'name', comparable, key) ?? '');
+    async _findEntityForKey(type, key): Promise<Company | Contact | null> {
+      if (type === 'company') return store.get('company', (await companyAt(key)) ?? (await companyNamed(key)) ?? '');
       return type === 'contact' ? store.get('contact', contactAt(key) ?? '') : null;
     },
     homeOf(accountId) {

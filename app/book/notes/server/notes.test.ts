@@ -61,14 +61,14 @@ test('a note without a record, or one that can’t be written, gives null and ne
   expect(app.lines.at(-1)).toMatch(/^\[addNoteToEntity\] .*BigInt/);
 });
 
-test('records are found by address, site, name and older ids', () => {
+test('records are found by address, site, name and older ids', async () => {
   expect(use.getContactIdByEmail(' ilsa@harlow.COM')).toBe('Cont-1');
   expect(use.getContactIdByEmail('')).toBeNull();
-  expect(use.getCompanyIdByDomain('http://harlow.com')).toBe('Comp-1');
-  expect(use._findEntityForKey('company', 'Harlow.com')?.id).toBe('Comp-1');
-  expect(use._findEntityForKey('company', 'orlick')?.id).toBe('Comp-2');
-  expect(use._findEntityForKey('contact', 'ilsa@harlow.com')?.id).toBe('Cont-1');
-  expect(use._findEntityForKey('deal', 'Roof')).toBeNull();
+  expect(await use.getCompanyIdByDomain('http://harlow.com')).toBe('Comp-1');
+  expect((await use._findEntityForKey('company', 'Harlow.com'))?.id).toBe('Comp-1');
+  expect((await use._findEntityForKey('company', 'orlick'))?.id).toBe('Comp-2');
+  expect((await use._findEntityForKey('contact', 'ilsa@harlow.com'))?.id).toBe('Cont-1');
+  expect(await use._findEntityForKey('deal', 'Roof')).toBeNull();
   expect(use.homeOf('Old-2')).toEqual({ type: 'company', id: 'Old-2', name: 'Orlick' });
   expect(use.homeOf('Part-1')).toEqual({ type: 'partner', id: 'Part-1', name: 'Varn Partners' });
   expect(use.homeOf(' ')).toBeNull();

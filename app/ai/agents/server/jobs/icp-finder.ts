@@ -1,11 +1,11 @@
 /** Once a week, proposes as a target list new companies that are like the user's best accounts. */
+import { companies as allCompanies } from '#book/companies/server/door.ts';
 import { counted } from '#core/shared/counted.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { nameIndex } from '#book/search/server/door.ts';
-import { notes } from '#book/notes/server/door.ts';
 import { askForTargets, saveTargetList, searchTargets, type TargetRun } from '#day/walkthroughs/shared/target-list.ts';
 import { dayFrom, isoWeek, isoWeekday } from '../../shared/days.ts';
 import type { FoundCompany } from '../../shared/proposal.ts';
@@ -73,10 +73,9 @@ async function newCompanies({ app, queue, spend }: JobContext, criteria: Criteri
   const keyOf = ({ domain, name }: FoundCompany): string => domOf(domain) || comparable(name);
   const earlier = await app.store.find('automation_pending', { entityId: '', kind });
   const taken = new Set(earlier.flatMap((row) => (Reflect.get(row, 'preview')?.companies ?? []) as FoundCompany[]).map(keyOf));
-  const names = await app.use(nameIndex)();
+  const [names, accounts] = await Promise.all([app.use(nameIndex)(), app.use(allCompanies).index()]);
   const isOnFile = ({ existingId, domain, name }: FoundCompany): boolean =>
-    Boolean(existingId || (domain && app.use(notes).getCompanyIdByDomain(domOf(domain)))) ||
-    names.mentionedIn(name).some((one) => one.text === name);
+    Boolean(existingId || (domain && accounts.at(domain))) || names.mentionedIn(name).some((one) => one.text === name);
   return companies.filter((one) => !isOnFile(one) && !taken.has(keyOf(one)) && taken.add(keyOf(one))).slice(0, PER_WEEK);
 }
 

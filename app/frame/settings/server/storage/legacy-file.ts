@@ -55,7 +55,7 @@ export async function moveLegacy(app: App): Promise<LegacyMoved> {
   for (const [key, entry] of Object.entries(file)) {
     await pause();
     const type = key.includes('@') ? 'contact' : 'company';
-    const record = isEntry(entry) && app.use(notes)._findEntityForKey(type, key);
+    const record = isEntry(entry) && (await app.use(notes)._findEntityForKey(type, key));
     if (!record || !isEntry(entry)) continue;
     const { notes: written, opportunities, activities, links, ...fields } = entry;
     const lacking = Object.entries(fields).filter(([field, value]) => value !== '' && !(record as unknown as Fields)[field]);

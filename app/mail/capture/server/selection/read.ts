@@ -33,10 +33,10 @@ const companyFields: { readonly [key: string]: string } = {
   companyDescription: 'Description',
 };
 
-function findCompany({ use }: App, name: string, domain: string): Company | null {
+async function findCompany({ use }: App, name: string, domain: string): Promise<Company | null> {
   const known = use(notes);
-  const byDomain = domain && known._findEntityForKey('company', domain);
-  return (byDomain || (name && known._findEntityForKey('company', name)) || null) as Company | null;
+  const byDomain = domain && (await known._findEntityForKey('company', domain));
+  return (byDomain || (name && (await known._findEntityForKey('company', name))) || null) as Company | null;
 }
 
 function rowsFor(company: Company | null, { domain, phone, address, city, state, zip }: CapturedCompany): routes.FieldRow[] {
@@ -67,7 +67,7 @@ async function personOf(
     : undefined;
   if (carrying) return { id: carrying.id, name: displayName('contact', store.get('contact', carrying.id) ?? carrying), same: true };
   const name = profile.name || profile.nameGuess;
-  const found = name ? (use(notes)._findEntityForKey('contact', name) as Contact | null) : null;
+  const found = name ? ((await use(notes)._findEntityForKey('contact', name)) as Contact | null) : null;
   return found ? { id: found.id, name: displayName('contact', found), same: false } : undefined;
 }
 
@@ -110,9 +110,8 @@ async function suggest(app: App, text: string): Promise<routes.CaptureSuggestion
   const scan = await app.use(discovery).scan();
   for (const site of table ? [] : _listParseText(text)) scan.pushDS(site.domain);
   const sites = [...scan.domains];
-  const company = table
-    ? null
-    : (findCompany(app, named.name, mailDomain) ?? sites.map((site) => findCompany(app, '', site)).find(Boolean) ?? null);
+  let company = table ? null : await findCompany(app, named.name, mailDomain);
+  for (const site of table ? [] : sites) company ??= await findCompany(app, '', site);
   const domain = mailDomain || sites[0] || '';
   if (!table && !company) scan._pushNew(named.name || _domainBrand(domain).brand, domain, 'the captured text');
   const [fresh] = scan.suggestions();
@@ -180,8 +179,8 @@ export const answerReading: Answered[] = [
       facts: facts.slice(0, 6),
     };
   }),
-  answer(routes.resolveAccount, { name: z.string() }, ({ name }, app) => {
-    const company = name.trim() ? findCompany(app, name.trim(), '') : null;
+  answer(routes.resolveAccount, { name: z.string() }, async ({ name }, app) => {
+    const company = name.trim() ? await findCompany(app, name.trim(), '') : null;
     return company ? { ok: true, id: company.id, name: displayName('company', company) } : refuse(200, 'No account has this name.');
   }),
 ];
