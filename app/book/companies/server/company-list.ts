@@ -2,16 +2,17 @@ import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { listOf, listReply } from '#core/server/list-reply.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import type { Store } from '#core/server/store.ts';
+import type { Lite } from '#core/server/store.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { isSide, showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
 import { companyList, type CompanyRow } from '../shared/company-list.ts';
 
 const fields = ['companyName', 'name', 'companyUrl', 'url'] as const;
+type Stored = Readonly<Lite<(typeof fields)[number]>>;
 
-function* rowsOf(store: Store, isShown: (id: string) => boolean): Iterable<CompanyRow> {
-  for (const { id, companyName, name, companyUrl, url } of store.findLite('company', fields)) {
+function* rowsOf(stored: readonly Stored[], isShown: (id: string) => boolean): Iterable<CompanyRow> {
+  for (const { id, companyName, name, companyUrl, url } of stored) {
     if (!isShown(id)) continue;
     const site = String(companyUrl || url || '');
     yield { id, name: String(companyName || name || ''), domain: domOf(site), url: site };
@@ -35,16 +36,16 @@ export const answerCompanyList: Answered = answer(
   companyList,
   { mode: z.string().optional(), first: z.coerce.number().int().positive().optional() },
   async ({ mode, first }, { store, use }, asked) => {
-    await store.findLiteWarm('company', fields);
+    const stored = await store.findLiteSoon('company', fields);
     const version = `${store.tableVersion('company')}.${use(wall).version()}.${isSide(mode) ? mode : ''}`;
     const sideOf = isSide(mode) ? sideAmong(await use(wall).offWork()) : () => '' as const;
     if (first)
       return {
         companies: await firstByName(
-          rowsOf(store, (id) => showsIn(sideOf(id), mode)),
+          rowsOf(stored, (id) => showsIn(sideOf(id), mode)),
           first,
         ),
       };
-    return listReply(asked, 'companies', version, () => listOf(rowsOf(store, (id) => showsIn(sideOf(id), mode))));
+    return listReply(asked, 'companies', version, () => listOf(rowsOf(stored, (id) => showsIn(sideOf(id), mode))));
   },
 );

@@ -1,4 +1,6 @@
 import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import type { Lite } from '#core/server/store.ts';
 import { tableName, type Table } from '#core/shared/records.ts';
 import { noAnswerAddress } from '#mail/mailbox/shared/no-answer.ts';
 import type { Evidence } from './door.ts';
@@ -22,8 +24,7 @@ export function makeEvidence({ store, now }: App): () => Promise<Evidence> {
   async function count(): Promise<Evidence> {
     const maps: { [table: string]: Map<string, number> } = {};
     for (const [table, fields] of counted) {
-      await store.findLiteWarm(table, fields);
-      maps[table] = tally(table, fields, store.findLite(table, fields));
+      maps[table] = await tally(table, fields, await store.findLiteSoon(table, fields));
     }
     return maps;
   }
@@ -33,14 +34,14 @@ export function makeEvidence({ store, now }: App): () => Promise<Evidence> {
   };
 }
 
-function tally(table: string, fields: string[], rows: { [field: string]: unknown }[]): Map<string, number> {
+async function tally(table: string, fields: string[], rows: readonly Readonly<Lite>[]): Promise<Map<string, number>> {
   const counts = new Map<string, number>();
-  for (const row of rows) {
-    if (table === 'contact' && noAnswerAddress(String(row['email'] ?? ''))) continue;
+  await eachInSteps(rows, (row) => {
+    if (table === 'contact' && noAnswerAddress(String(row['email'] ?? ''))) return;
     for (const field of fields) {
       const id = field === 'email' ? '' : String(row[field] ?? '');
       if (id) counts.set(id, (counts.get(id) ?? 0) + 1);
     }
-  }
+  });
   return counts;
 }

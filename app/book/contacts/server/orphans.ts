@@ -1,4 +1,5 @@
 /** Contacts without an account are matched to one by the company they name and by their work address. Nothing is guessed: exactly one must fit. */
+import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -11,8 +12,8 @@ import type { Book, Match, OrphanRun } from './door.ts';
 
 type Row = Book['contacts'][number];
 interface Lookups {
-  byName: Map<string, Row[]>;
-  bySite: Map<string, Row[]>;
+  byName: LargeMap<Row[]>;
+  bySite: LargeMap<Row[]>;
 }
 
 const accountName = (account: object): string => firstText(account, 'name', 'companyName');
@@ -33,9 +34,17 @@ function workDomain(contact: Row): string {
   return isFreeMail(domain) ? '' : domain;
 }
 
-export async function index(accounts: readonly Row[]): Promise<Lookups> {
-  const lookups: Lookups = { byName: new Map(), bySite: new Map() };
-  const file = (under: Map<string, Row[]>, key: string, account: Row): void => {
+/** To put every name of a large book in its compared form takes a second, so the last accounts keep theirs. */
+const indexed = new WeakMap<readonly Row[], Promise<Lookups>>();
+export function index(accounts: readonly Row[]): Promise<Lookups> {
+  const known = indexed.get(accounts) ?? makeIndex(accounts);
+  indexed.set(accounts, known);
+  return known;
+}
+
+async function makeIndex(accounts: readonly Row[]): Promise<Lookups> {
+  const lookups: Lookups = { byName: new LargeMap(), bySite: new LargeMap() };
+  const file = (under: LargeMap<Row[]>, key: string, account: Row): void => {
     if (key && !under.get(key)?.push(account)) under.set(key, [account]);
   };
   await eachInSteps(accounts, (account) => {

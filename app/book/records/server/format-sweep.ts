@@ -13,9 +13,7 @@ const sweepId = 'field-format-sweep';
 export async function sweepFormats(app: App, types: Iterable<string>, putInForm: FieldFormats['_fieldFmtNormRec']): Promise<Fixed> {
   const fixed = { rowsFixed: 0, valsFixed: 0 };
   for (const type of [...types].filter(isTableName)) {
-    await app.store.findLiteWarm(type, []);
-    await pause();
-    for (const { id } of app.store.findLite(type, [])) {
+    for (const { id } of await app.store.findLiteSoon(type, [])) {
       const record = app.store.get(type, id);
       const changed = record ? putInForm(type, record) : 0;
       if (record && changed && (await written(app.store.put(type, record, { actor: 'system', reason: 'field-format-normalize' })))) {

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, provide, service, type Answered, type ServerFeature, type Service } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { pdfPrinter } from '#book/documents/server/door.ts';
@@ -27,7 +28,8 @@ const lately = { range: 'ninety' };
 async function suggested(app: App): Promise<routes.Suggested[]> {
   const roster = _tsRoster(app);
   const members = Object.values(await app.use(teammates).members()).filter(({ status }) => status !== 'inactive');
-  const owners = new Set(app.store.findLite('opportunity', ['owner']).map(({ owner }) => String(owner ?? '').trim()));
+  const owners = new Set<string>();
+  await eachInSteps(await app.store.findLiteSoon('opportunity', ['owner']), ({ owner }) => owners.add(String(owner ?? '').trim()));
   const all = [
     ...members.map(({ name, email }) => ({ name, email, from: 'Your organization' })),
     ...[...owners].filter(Boolean).map((name) => ({ name, email: '', from: 'Owns deals' })),

@@ -54,8 +54,8 @@ export function makeTeammates(app: App): Teammates {
   }
   async function nameOnCompanies(installId: string): Promise<string> {
     const fields = ['createdByInstallId', 'createdBy'] as const;
-    await app.store.findLiteWarm('company', fields);
-    return shorten(app.store.findLite('company', fields).find((row) => row.createdByInstallId === installId && row.createdBy)?.createdBy);
+    const companies = await app.store.findLiteSoon('company', fields);
+    return shorten(companies.find((row) => row.createdByInstallId === installId && row.createdBy)?.createdBy);
   }
   /** A list that could not be read is asked for again by the next call. */
   function lately(fresh = false): Promise<void> | undefined {

@@ -71,8 +71,7 @@ export async function makeFinder({ store }: App, type: Table, matchKey: string, 
   });
 
   const index = makeKeyIndex(identity, matchKey, asked);
-  await store.findLiteWarm(type, identity.fields);
-  await eachInSteps(store.findLite(type, identity.fields), (record) => index.keep(record.id, record));
+  await eachInSteps(await store.findLiteSoon(type, identity.fields), (record) => index.keep(record.id, record));
 
   const tellsNothing = (key: string): boolean =>
     !key || (identity.isVague === true && ((inFile.get(key) ?? 0) > 1 || index.at(key).size > 1));
