@@ -74,6 +74,18 @@ test('a colleague joins with one pasted invite once an administrator approves, h
   await send(anns, '/api/recsync/now', {});
   await expect.poll(companies, { timeout: 30_000, interval: 1000 }).toEqual(['company-1', 'company-2', 'company-3']);
 
+  // Both work on one account at the same time, and each has what the other wrote.
+  const account = async (app: RunningApp): Promise<object> => {
+    for (const each of [bens, anns]) await send(each, '/api/recsync/now', {});
+    return ((await (await app.request('/api/entity/company/company-1')).json()) as { record: object }).record;
+  };
+  await Promise.all([
+    send(bens, '/api/entity/company', { record: { id: 'company-1', companyPhone: '+1 503 555 0100' } }),
+    send(anns, '/api/entity/company', { record: { id: 'company-1', companyCity: 'Ilwaco' } }),
+  ]);
+  const both = { companyName: 'Marsvik Seafood', companyPhone: '(503) 555-0100', companyCity: 'Ilwaco' };
+  for (const app of [anns, bens]) await expect.poll(() => account(app), { timeout: 30_000, interval: 1000 }).toMatchObject(both);
+
   await send(bens, '/api/entity/company', { record: { companyName: 'Ben’s own' } });
   await expect.poll(companies).toHaveLength(4);
   const { installId } = (await (await bens.request('/api/config')).json()) as { installId: string };

@@ -167,10 +167,23 @@ export function _rsFromWrite(app: App, write: Write): void {
   }
 }
 
+/** A record as it would be stored today: what was stored before a rule of form came, a write of any field puts in that form. */
+function inForm(app: App, table: string, stored: AnyRecord): AnyRecord {
+  const record = structuredClone(stored);
+  try {
+    for (const shape of app.gather('beforeWrite')) shape({ table, record, previous: stored, actor: 'sync' }, app);
+    return record;
+  } catch {
+    return stored;
+  }
+}
+
 function noteChange(app: App, { table, record, previous }: Write, view: RecSyncView, aud: 'org' | string[]): void {
   const clock = _rsClockGet(app, table, record.id);
   const isWhole = !previous || !clock || Boolean(clock.deletedAt || previous.teamSyncOff) || isOwnTask(table, previous);
-  const isChanged = (field: string): boolean => isWhole || JSON.stringify(record[field]) !== JSON.stringify(previous[field]);
+  const before = isWhole ? [] : [previous, inForm(app, table, previous)];
+  // A value in a new form is no edit: it would win over what a colleague has really written.
+  const isChanged = (field: string): boolean => before.every((one) => JSON.stringify(record[field]) !== JSON.stringify(one[field]));
   const f = Object.fromEntries(Object.entries(record).filter(([field, value]) => _rsFieldOk(view, field, value) && isChanged(field)));
   if (!Object.keys(f).length) return;
   // A colleague's clock may run ahead: what is written after a change must also count as later.
