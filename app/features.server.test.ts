@@ -1,11 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
-import { faultOf, hostile, requestWith } from '#core/server/testing-requests.ts';
+import { actsOutside, faultOf, hostile, requestWith } from '#core/server/testing-requests.ts';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from './features.server.ts';
-
-/** They open programs of this computer, print, lock the app or never end. */
-const leftOut =
-  /^\/(?:events|api\/(?:lock|policy|run|print|apps\/open|save-eml|export\/contacts-app|(?:data-|nam-)?report-(?:pdf|eml)|spotlight|teamsync\/qbr\/pdf)\b)/;
 
 // It asks each of more than a thousand routes a dozen times.
 test('every route answers what it was not made for with a sentence', { timeout: 400_000 }, async () => {
@@ -13,7 +9,7 @@ test('every route answers what it was not made for with a sentence', { timeout: 
   onTestFinished(() => app.close());
   app.fetch = () => Promise.reject(new Error('nothing leaves the test'));
   await app.store.put('company', { id: 'Comp-1', companyName: 'Harlow' });
-  const routes = features.flatMap((feature) => feature.routes ?? []).filter(({ path }) => !leftOut.test(path));
+  const routes = features.flatMap((feature) => feature.routes ?? []).filter(({ path }) => !actsOutside.test(path));
   const faults = new Set<string>();
   for (const [index, route] of routes.entries()) {
     const ask = async (kind: Parameters<typeof hostile>[1], at: number): Promise<void> => {

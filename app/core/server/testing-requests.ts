@@ -25,6 +25,10 @@ const endless: readonly string[] = 'a| |<|(|"|\n|@|a.|-|0|<a |&|\\|%25|http://a|
   .map((text) => text.repeat(100_000 / text.length))
   .flatMap((text) => [text, `${text}!`]);
 
+/** Routes that a test leaves alone: they open programs of this computer, print, lock the app or never end. */
+export const actsOutside: RegExp =
+  /^\/(?:events|api\/(?:lock|policy|run|print|apps\/open|save-eml|export\/contacts-app|(?:data-|nam-)?report-(?:pdf|eml)|spotlight|teamsync\/qbr\/pdf)\b)/;
+
 /** `at` goes up with each value, so that no two fields get the same one. */
 interface Turn {
   at: number;

@@ -5,6 +5,7 @@ import { _zvUA } from '../version.ts';
 import { isLoopback } from './address.ts';
 import { makeOutsideFetch } from './outside.ts';
 import { _egressPurpose } from './purpose.ts';
+import { withoutQuotedKeys } from './quoted-keys.ts';
 
 /** The one way out. What stays on this computer, such as a local model, is neither named nor noted. */
 export function makeOutbound(app: App, mayReach?: (address: string) => boolean): Outbound {
@@ -34,7 +35,7 @@ export function makeOutbound(app: App, mayReach?: (address: string) => boolean):
     try {
       const response = await send(url, { ...init, headers });
       note({ status: response.status, path: withoutKeys(url.pathname).slice(0, 60) });
-      return response;
+      return withoutQuotedKeys(response, url, headers, init.body);
     } catch (error) {
       note({ status: 0, error: causeOf(error).slice(0, 120) });
       throw error;
