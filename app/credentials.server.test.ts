@@ -8,8 +8,8 @@ import { rotateKey } from '#frame/security/shared/key-rotation.ts';
 import { startSmtp } from '#mail/mailbox/server/testing/smtp.ts';
 import { sendEmail, testLogin } from '#mail/mailbox/shared/sending.ts';
 import { lockNow, setPassphrase, unlock } from '#frame/security/shared/lock.ts';
-import { features } from '../../../features.server.ts';
-import { writeConfig } from '../shared/config-routes.ts';
+import { features } from './features.server.ts';
+import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 
 /** A configuration with a credential of its own at each place that a feature declares. */
 function everyCredential(): ConfigChange {
