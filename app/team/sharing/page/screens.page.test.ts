@@ -125,3 +125,11 @@ test('shares light the mark before anything else, and leave a busy footer alone'
   expect(await shown(true, 'Ready')).toEqual(['su-unread', '99+', false, 'Shared Activity available']);
   expect(await shown(false)).toEqual(['su-msg', '2', true, 'ready']);
 });
+
+test('a new version that the desktop finds lights the mark of the open windows', async () => {
+  document.body.innerHTML = '<span id="dashHeroLogo"></span>';
+  vi.stubGlobal('_chatUnreadRoomCount', () => 0);
+  served.answers['/api/share/status'] = { ok: true, green: false, red: true, updateVersion: '2.0.0' };
+  on.onEvent({ type: 'new_version' });
+  await vi.waitFor(() => expect(box('dashHeroLogo').title).toBe('Update available (2.0.0)'));
+});

@@ -27,6 +27,10 @@ wrap('_zvDataApply', 'shares', (before) => (changed) => {
   if (['shared', 'shared-accounts'].includes(shownPanel()))
     void Promise.all([drawAccounts(), handlers.loadSharesInbox(), handlers.loadSharedFeed()]);
 });
+wrap('onEvent', 'shares', (before) => (event) => {
+  if (event.type === 'new_version') void handlers.refreshShareStatus();
+  before(event);
+});
 // The home page draws its mark when it is first opened.
 followPages(() => requestAnimationFrame(handlers._heroLogoSignal));
 void handlers.refreshShareStatus();

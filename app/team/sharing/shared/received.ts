@@ -10,6 +10,12 @@ export interface ShareItem {
   entityLabel: string;
   payload: object | null;
 }
+declare module '#core/shared/events.ts' {
+  interface ServerEvents {
+    /** The desktop found a newer version of the app. */
+    new_version: object;
+  }
+}
 /** A record that somebody shared with the user; its id is the share's. */
 export interface ReceivedShare extends BaseRecord, Omit<ShareItem, 'payload'> {
   payload?: Fields;

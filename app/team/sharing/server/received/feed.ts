@@ -108,6 +108,7 @@ export const answerFeed: Answered[] = [
   }),
   answer(newVersion, { version: z.string().max(40) }, ({ version }, app) => {
     Object.assign(app.use(appUpdate), { available: true, version });
+    app.broadcast({ type: 'new_version' });
     return { ok: true };
   }),
   answer(markRead, { seenAt: z.string().default('') }, async ({ seenAt }, app) => {
