@@ -39,7 +39,7 @@ export async function readRows(app: App, spec: DataReportSpec): Promise<AnyRecor
   );
   const [ofOthers, own] = [named.filter((field) => field.includes('.')), named.filter((field) => !field.includes('.'))];
   const counted = own.filter((field) => fieldsOf(measured, type)?.includes(field));
-  const references = ofOthers.length ? ['companyId', ...ofOthers.map((field) => field.slice(0, field.indexOf('.')))] : [];
+  const references = ofOthers.map((field) => field.slice(0, field.indexOf('.'))).flatMap((field) => [field, `${field}Ref`, 'companyId']);
   const rows = await app.use(recordRows).read(type, [...new Set([...own, ...references, ...(counted.length ? usedToMeasure : [])])]);
   if (counted.length) await addMeasures(app, type, rows, { counted, isInWindow: windowOf(app, spec) });
   if (ofOthers.length) await addJoined(app, spec, rows, ofOthers);

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { _rowVal, namesOf } from '#book/records/shared/cell-value.ts';
+import { readRef } from '#book/records/shared/ref-routes.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
 import { fieldsOffered, referencesOf } from './schema.ts';
@@ -31,7 +32,7 @@ export async function _rptJoin(app: App, type: string, rows: AnyRecord[], types:
 interface Reference {
   /** Begins the names of what is joined. */
   field: string;
-  /** The field that holds the record's id. */
+  /** The field that names the record, by its id or with a reference beside it. */
   idIn: string;
   fields: readonly string[];
 }
@@ -41,7 +42,7 @@ export async function joinRecords(rows: AnyRecord[], records: AnyRecord[], { fie
   const byId = new Map(records.map((record) => [record.id, record]));
   let matched = 0;
   await eachInSteps(rows, (row) => {
-    const record = byId.get(idOf(_rowVal(row, idIn)));
+    const record = byId.get(readRef(row[`${idIn}Ref`])?.[1] ?? idOf(_rowVal(row, idIn)));
     if (!record) return;
     matched += 1;
     for (const inner of fields) {

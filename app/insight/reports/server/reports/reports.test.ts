@@ -45,12 +45,16 @@ test('a report may use the fields of the records that a type refers to', async (
   ]);
 
   await app.store.put(tableName('buyer'), { id: 'b1', name: 'Ana', email: 'ana@x.example' });
-  await app.store.put(tableName('offer'), { id: 'o1', name: 'First', buyer: 'b1' });
+  await app.store.put(tableName('offer'), { id: 'o1', name: 'First', buyer: 'Ana', buyerRef: 'buyer:b1' });
+  await app.store.put(tableName('offer'), { id: 'o3', name: 'By its id', buyer: 'b1' });
   await app.store.put(tableName('offer'), { id: 'o2', name: 'Second', buyer: 'gone' });
   const { records } = await app
     .use(reports)
     ._dataReportRun({ entityType: 'offer', fields: ['name', 'buyer.email'], filters: { 'buyer.name': 'ana' } });
-  expect(records).toEqual([{ id: 'o1', name: 'First', 'buyer.email': 'ana@x.example' }]);
+  expect(records).toEqual([
+    { id: 'o1', name: 'First', 'buyer.email': 'ana@x.example' },
+    { id: 'o3', name: 'By its id', 'buyer.email': 'ana@x.example' },
+  ]);
 });
 
 test('a report sorts, groups and keeps to its days', async () => {
