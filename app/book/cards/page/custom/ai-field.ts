@@ -3,6 +3,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import { _aiaResolvePrompt, factsOf } from '#ai/models/shared/analyses.ts';
 import type { SavedPrompt } from '#ai/models/shared/prompt-library.ts';
 import { runPrompt } from '#ai/models/shared/run-prompt.ts';
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
@@ -83,9 +84,11 @@ const tell = (kind: 'error' | 'warning' | 'info', title: string): void => void s
 export async function _ccAiRunField(control: HTMLButtonElement, ...place: Place): Promise<void> {
   const [cardId, blockId, entityType, entityId] = place;
   if (!on._entityDetailState) return;
+  const facts = factsOf(entityType, openRecord(entityType, entityId)?.record ?? {});
   const block = _ccFindBlock(await on.loadEntityLayout(entityType), cardId, blockId);
-  const { text: userPrompt, webSearch, err } = await _ccAiResolvePrompt(block);
-  if (!block || !userPrompt) return tell('warning', err || 'No prompt set');
+  const { text: prompt, webSearch, err } = await _ccAiResolvePrompt(block);
+  if (!block || !prompt) return tell('warning', err || 'No prompt set');
+  const userPrompt = _aiaResolvePrompt(prompt, facts);
   const done = busy(control, 'Running...');
   const name = _ccAiRunKey(block);
   const run = { promptName: name, noteLabel: name, saveAsNote: true, latestOnly: !block.promptName };
