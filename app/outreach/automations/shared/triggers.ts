@@ -13,6 +13,8 @@ export function recordTypeOf({ trigger, entityTypes }: Omit<Rule, 'id'>): string
   const { type = '', entity } = trigger ?? {};
   if (type === 'schedule' || engagementTriggers.includes(type)) return entityTypes?.[0] || entity || triggerDefaults.entity;
   if (type.startsWith('opp.')) return 'opportunity';
+  // A page on homes belongs to no account, but to the people who read it.
+  if (type.startsWith('zone.') && /^(home|seller)$/.test(trigger?.zoneKind ?? '')) return 'contact';
   if (type.startsWith('zone.') || type === 'news.found') return 'company';
   if (type === 'import.completed') return 'import_log';
   return (/^(record\.created|field\.changed|inactive)$/.test(type) && entity) || triggerDefaults.entity;

@@ -3,9 +3,9 @@ import type { App } from '#core/server/app.ts';
 import type { ServerFeature } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { rules } from '#outreach/automations/server/door.ts';
+import { rules, type Subject } from '#outreach/automations/server/door.ts';
 import type { Details } from '#outreach/automations/shared/rule.ts';
-import { kindOf } from '#zones/desk/shared/kinds.ts';
+import { type Kind, kindOf } from '#zones/desk/shared/kinds.ts';
 import { zoneDesk, type Arrival } from '#zones/hub/server/door.ts';
 import { _roomInternalView, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
@@ -23,24 +23,41 @@ const minute = 60_000;
 const day = 86_400_000;
 const watchedDays = 60;
 
-/** A rule acts on the account, or where there is none on the record that the zone is about. */
-async function raise(app: App, zone: Zone, event: string, ref: string | undefined, details: Details = {}): Promise<void> {
+/**
+ * A rule acts on the account, or where there is none on the record that the zone is about. A page on homes belongs to no
+ * account: there it acts on whoever read it, else on the first person whom the page is for.
+ */
+function subjectOf({ store }: App, zone: Zone, zoneKind: Kind, ref: string | undefined): Subject | undefined {
+  if (zoneKind === 'home' || zoneKind === 'seller') {
+    const ids = [viewerOf(zone, ref)?.id ?? '', ...store.getLinked(zone.entityId ?? '')];
+    const rec = ids.map((id) => store.get('contact', id)).find(Boolean);
+    return rec ? { type: 'contact', rec } : undefined;
+  }
   const type = zone.entityType === 'contact' || zone.entityType === 'opportunity' ? zone.entityType : 'company';
-  const own = app.store.get(type, zone.entityId ?? '');
-  const company = own && type !== 'company' && app.store.get('company', firstText(own, 'companyId'));
-  const subject = company ? { type: 'company', rec: company } : own && { type, rec: own };
+  const rec = store.get(type, zone.entityId ?? '');
+  const company = rec && type !== 'company' && store.get('company', firstText(rec, 'companyId'));
+  if (company) return { type: 'company', rec: company };
+  return rec ? { type, rec } : undefined;
+}
+
+async function raise(app: App, zone: Zone, event: string, ref: string | undefined, details: Details = {}): Promise<void> {
   const zoneKind = kindOf((await app.use(zoneDesk).rows()).find(({ id }) => id === zone.id));
+  const subject = subjectOf(app, zone, zoneKind, ref);
   if (subject)
     await app.use(rules)._autoEvalEvent(event, subject, { zoneId: zone.id, zoneKind, email: viewerOf(zone, ref)?.email ?? '', ...details });
 }
+
+/** What buyers do with a home on their page. Who asks to see one puts it on their list and sends that in one press. */
+const ofHomes: { readonly [kind: string]: readonly string[] } = { star: ['zone.favorite'], see: ['zone.want', 'zone.request'] };
 
 async function tellOfActs({ zone, news }: Arrival, app: App): Promise<void> {
   const config = app.loadConfig();
   const isReaders = (act: Act): boolean => !zone.teamZone && !_roomInternalView(zone, config, act);
   const firstVisit = zone.activity?.find((act) => act.kind === 'view' && isReaders(act));
-  for (const { kind, at, ref, requested } of news.filter(isReaders)) {
-    if (kind === 'question' || kind === 'form' || (kind === 'quote' && requested) || at === firstVisit?.at)
-      await raise(app, zone, `zone.${kind}`, ref);
+  for (const { kind, at, ref, requested, done } of news.filter(isReaders)) {
+    const isTold = kind === 'question' || kind === 'form' || (kind === 'quote' && requested) || at === firstVisit?.at;
+    const events = isTold ? [`zone.${kind}`] : (done && Object.hasOwn(ofHomes, kind) && ofHomes[kind]) || [];
+    for (const event of events) await raise(app, zone, event, ref);
   }
 }
 

@@ -36,3 +36,30 @@ test('every zone recipe makes its task, once, and a teammate’s visit makes non
   }
   expect(fired()).toEqual(RECIPES.map(({ id }) => id).sort());
 });
+
+test('on a page on homes a star and a wish to see one reach the rules, for the buyer who gave them', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const homeRules = app
+    .gather('automationRecipes')
+    .flat()
+    .filter(({ gate }) => gate === 're')
+    .slice(0, 2);
+  for (const { id, build } of homeRules) await app.store.put('automation', { id, name: id, enabled: true, ...build({}) });
+  await app.store.put('contact', { id: 'ana', firstName: 'Ana', lastName: 'Whitfield' });
+  await app.store.put('buyer_zone', { id: 'Zone-1', name: 'Ana' });
+  const content = { viewers: { a: { id: 'ana', name: 'Ana Whitfield' } } };
+  await app.store.put('prospect_room', { id: 'z', entityType: 'buyer_zone', entityId: 'Zone-1', roomToken: 't', content });
+  const act = (kind: string, done: boolean, at: string): object => ({ kind, done, at, ref: 'a', about: 'listing:h1' });
+  const items = [
+    act('star', true, '2026-03-02T09:00:00Z'),
+    act('star', false, '2026-03-02T09:01:00Z'),
+    act('see', true, '2026-03-02T09:02:00Z'),
+  ];
+  await app.use(zoneActivity)._roomMergeItems(app.loadConfig(), { id: 'z' }, { items } as never);
+  const tasks = app.store.getAll('activity').map(({ subject, contactId }) => [subject, contactId]);
+  expect(tasks.sort()).toEqual([
+    ['Offer Ana Whitfield a showing', 'ana'],
+    ['Plan showings for Ana Whitfield', 'ana'],
+  ]);
+});
