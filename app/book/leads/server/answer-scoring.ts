@@ -10,7 +10,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { heldActivity } from '#outreach/engagement/shared/contact-comm.ts';
 import { leadScoring, leadSignals, previewScoring, saveScoring, type Inventory, type Move, type Signal } from '../shared/lead-score.ts';
 import { _leadFieldHit, _leadReOk, _leadScoreCfg, _leadScoreDefaults, LEAD_ROOM_KINDS, LEAD_ZONE_SIGNALS } from '../shared/lead-scoring.ts';
-import { eachScored, storeScores, zoneSignalOf } from './scores.ts';
+import { eachScored, isSignal, storeScores, zoneSignals } from './scores.ts';
 
 const mostMoves = 50;
 const usualTypes = ['call', 'meeting', 'demo'];
@@ -38,7 +38,10 @@ async function activityTypes({ store }: App): Promise<Counts> {
 async function inventoryOf(app: App): Promise<Inventory> {
   const [rooms, signals] = [countsFor(Object.keys(LEAD_ROOM_KINDS)), countsFor(Object.keys(LEAD_ZONE_SIGNALS))];
   await eachInSteps(await app.store.find('prospect_room'), ({ activity = [] }) => {
-    for (const { kind } of activity) add(zoneSignalOf.has(kind) ? signals : rooms, zoneSignalOf.get(kind) ?? kind);
+    for (const act of activity) {
+      if (!zoneSignals.has(act.kind)) add(rooms, act.kind);
+      else if (isSignal(act)) add(signals, zoneSignals.get(act.kind));
+    }
   });
   const names = app
     .use(columns)

@@ -36,3 +36,23 @@ test('a lead scores by what it did; new numbers are previewed, clamped, stored o
   await app.api(saveScoring, { reset: true });
   expect([await app.api(leadScoring, {}), app.store.get('lead', 'bo')]).toMatchObject([{ configured: false }, { leadScore: 25 }]);
 });
+
+test('a star on a page that two share scores the one who gave it; a request on a zone is no wish to see a home', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const ann = await app.store.put('lead', { id: 'ann', name: 'Ann' });
+  const bo = await app.store.put('lead', { id: 'bo', name: 'Bo' });
+  await app.store.put('buyer_zone', { id: 'page', name: 'Ann and Bo' });
+  for (const { id } of [ann, bo]) await app.store.link(id, 'page');
+  const at = new Date(app.now()).toISOString();
+  const content = { viewers: { a: { id: 'ann', name: 'Ann' }, b: { id: 'bo', name: 'Bo' } } };
+  const activity = [
+    { kind: 'star', ref: 'a', done: true, at },
+    { kind: 'request', ref: 'b', at },
+  ];
+  await app.store.put('prospect_room', { id: 'z', entityType: 'buyer_zone', entityId: 'page', content, activity });
+  const rule = (signal: string): object => ({ points: 50, when: { kind: 'zone', signal } });
+  await app.api(saveScoring, { scoring: { actions: [rule('favorited'), rule('asked_to_see')] } });
+  const scoreOf = (id: string): number => app.store.get('lead', id)?.leadScore ?? 0;
+  expect(scoreOf('ann') - scoreOf('bo')).toBe(50);
+});

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
+import { type Act, viewerOf } from '#zones/hub/shared/acts.ts';
 import { _leadEngFor, type ScoringContext } from '../shared/lead-engagement.ts';
 import { scoreLead } from '../shared/lead-score.ts';
 import { _leadScoreCfg, type LeadScoring } from '../shared/lead-scoring.ts';
@@ -9,11 +10,12 @@ import type { Lead } from '../shared/lead.ts';
 import type { LeadScores } from './door.ts';
 
 /** What a reader does on a page about homes, as a signal. */
-export const zoneSignalOf: ReadonlyMap<string, string> = new Map([
-  ['favorite', 'favorited'],
-  ['want', 'asked_to_see'],
-  ['request', 'asked_to_see'],
+export const zoneSignals: ReadonlyMap<string, string> = new Map([
+  ['star', 'favorited'],
+  ['see', 'asked_to_see'],
 ]);
+/** A star can be taken back. */
+export const isSignal = ({ kind, done }: Act): boolean => zoneSignals.has(kind) && done !== false;
 
 const atOnce = 200;
 
@@ -31,8 +33,24 @@ function tallied<Row>(
   return new Map([...rows].map(([id, own]) => [id, tally(own)]));
 }
 
+/** A page on homes is about a record that is linked to the people it is for; of what happens there, only their own acts count. */
+async function signalsOf({ store }: App, ids: readonly string[]): Promise<Map<string, { [key: string]: number }>> {
+  const pages = new Map(ids.map((id) => [id, [id, ...store.getLinked(id)]]));
+  const zonesOn = by(await store.findAny('prospect_room', { entityId: [...new Set([...pages.values()].flat())] }), 'entityId');
+  const acts = [...pages].map(([id, about]): [string, Act[]] => [
+    id,
+    about.flatMap((one) =>
+      (zonesOn.get(one) ?? []).flatMap((zone) =>
+        (zone.activity ?? []).filter((act) => isSignal(act) && (one === id || viewerOf(zone, act.ref)?.id === id)),
+      ),
+    ),
+  ]);
+  return tallied(new Map(acts), ({ kind }) => [zoneSignals.get(kind)]);
+}
+
 /** The rows of these leads alone, each found by an index. */
-async function contextFor({ store }: App, leads: readonly Lead[]): Promise<Omit<ScoringContext, 'scoring'>> {
+async function contextFor(app: App, leads: readonly Lead[]): Promise<Omit<ScoringContext, 'scoring'>> {
+  const { store } = app;
   const ids = leads.flatMap(({ id, contactId }) => (contactId ? [id, contactId] : id));
   const addresses = leads.flatMap(addressesOf);
   const [tracked, synced, own, activities, zones] = await Promise.all([
@@ -52,7 +70,7 @@ async function contextFor({ store }: App, leads: readonly Lead[]): Promise<Omit<
     actByCid,
     actByType: tallied(actByCid, ({ activityType, status }) => (status === 'cancelled' ? [] : [activityType])),
     roomHits: tallied(zonesOf, ({ activity = [] }) => activity.map(({ kind }) => kind)),
-    zoneHits: tallied(zonesOf, ({ activity = [] }) => activity.map(({ kind }) => zoneSignalOf.get(kind))),
+    zoneHits: await signalsOf(app, ids),
   };
 }
 
