@@ -70,7 +70,7 @@ export const nameOf = ({ filename, name }: Pick<Document, 'filename' | 'name'>):
 /** Whether a document may be offered for reading into its record: no mail file of the inbox's own, and nothing that the app wrote. */
 export function offerable(document: Pick<Document, 'filename' | 'name' | 'source' | 'emailId' | 'emailIdx'>): boolean {
   const isOwnMail = /\.eml$/i.test(nameOf(document)) && Boolean(document.emailId) && document.emailIdx === undefined;
-  return !isOwnMail && document.source !== 'generated' && !/\.html?$/i.test(nameOf(document));
+  return !isOwnMail && document.source !== 'proposal' && !/\.html?$/i.test(nameOf(document));
 }
 
 /** The record that a document is filed on. */

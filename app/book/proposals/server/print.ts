@@ -34,8 +34,10 @@ export async function print(
   if (!isFiled)
     return new Reply(200, { 'content-type': 'application/pdf', 'content-disposition': disposition('attachment', filename) }, pdf);
   const home = party.companyId ? { entityType: 'company', entityId: party.companyId } : { entityType: 'opportunity', entityId: oppId };
+  // By these two the account's brief knows that the user wrote it, and not the customer.
   const document = await use(documentFiling).file({ ...home, filename, mimeType: 'application/pdf' }, Readable.from([pdf]), {
-    source: 'generated',
+    source: 'proposal',
+    docCategory: 'Proposal',
   });
   await store.link(document.id, oppId);
   return { ok: true, saved: true, version: version.v, filename };

@@ -65,7 +65,9 @@ test('a PDF is filed with the account, and marks its version', async () => {
     saved: true,
     filename: 'Pricing - Loggers v1.pdf',
   });
-  expect(app.store.getAll('document')).toMatchObject([{ entityId: 'c1', mimeType: 'application/pdf' }]);
+  expect(app.store.getAll('document')).toMatchObject([
+    { entityId: 'c1', mimeType: 'application/pdf', source: 'proposal', docCategory: 'Proposal' },
+  ]);
   expect(app.store.get('opportunity', oppId)?.proposals).toMatchObject([{ used: true, usedAs: 'filed' }]);
 });
 
