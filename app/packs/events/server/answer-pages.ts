@@ -67,7 +67,7 @@ export const answerPages: Answered[] = [
     return {
       ok: true,
       attendees: await eventTeam(app, event),
-      partners: await _evPartnersFor(app, recordId),
+      partners: await _evPartnersFor(app, recordId, Infinity),
       companies: companies.map((company) => ({ id: company.id, name: displayName('company', company) })),
     };
   }),

@@ -55,8 +55,8 @@ export function _evReplyToListFor(event: EventRecord, config: Config): string {
   return [...new Set(all)].slice(0, 8).join(', ');
 }
 
-/** The partners that are linked to the event. */
-export async function _evPartnersFor(app: App, eventId: string): Promise<EventPartner[]> {
+/** The partners that are linked to the event; its page has room for six. */
+export async function _evPartnersFor(app: App, eventId: string, most = 6): Promise<EventPartner[]> {
   const { store, use } = app;
   const own = [...use(customTypes).all().keys()].filter((type) => /partner/i.test(type) && isTableName(type));
   const linked = store.getLinked(eventId);
@@ -65,7 +65,7 @@ export async function _evPartnersFor(app: App, eventId: string): Promise<EventPa
     for (const id of linked) {
       const record = store.get(tableName(type), id);
       const name = record ? firstText(record, 'name', 'companyName').slice(0, 120) : '';
-      if (!record || !name || partners.length >= 6) continue;
+      if (!record || !name || partners.length >= most) continue;
       const url = withScheme(firstText(record, 'url', 'website', 'companyUrl')).slice(0, 300);
       const logo = firstText(record, 'logoUrl', 'logo', 'logoBase64');
       const isLogo =

@@ -25,7 +25,7 @@ async function readTeam(app: App, eventId: string): Promise<Team | null> {
   const found = _evRecById(app, eventId);
   if (!found) return null;
   // A firm that supports the event opens its mail as its people do.
-  const firms = (await _evPartnersFor(app, eventId)).map(({ id, type }) => ({ id, type, role: '' }));
+  const firms = (await _evPartnersFor(app, eventId, Infinity)).map(({ id, type }) => ({ id, type, role: '' }));
   const team = [...firms, ...(await eventTeam(app, found.rec))];
   const records = team.map(({ id, type }) => app.store.get(tableName(type), id) ?? {});
   const addresses = records.flatMap((record) =>
