@@ -38,7 +38,9 @@ export function homeValueMail({ first, address, report, hood }: HomeValueMail): 
     !value && hood?.soldYear
       ? `Around you, ${hood.soldYear} homes changed hands in the last 12 months${hood.medianSold ? `, half of them for more than ${fullMoney(hood.medianSold)}` : ''}.`
       : '';
-  const small = [basis && `From ${basis}.`, value && assumed.length ? `The loan is a guess: ${assumed.join(', ')}.` : '']
+  // A guess is told where a figure rests on it, and nowhere else.
+  const usesLoan = (value && equity && equity > 0) || refi?.verdict === 'save' || refi?.verdict === 'keep';
+  const small = [basis && `From ${basis}.`, usesLoan && assumed.length ? `The loan is a guess: ${assumed.join(', ')}.` : '']
     .filter(Boolean)
     .join(' ');
   const parts = [
