@@ -228,7 +228,7 @@ export const marsvik = {
     ],
   ] as const,
   facts: {
-    companyPhone: '+1 503 555 0148',
+    companyPhone: '(503) 555-0148',
     companyAddress: '1180 Pier Street',
     companyEmployees: 240,
     companyRevenue: 38_000_000,

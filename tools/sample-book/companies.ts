@@ -52,7 +52,7 @@ export function emailOf(name: string, domain: string): string {
 }
 
 export function phoneIn(city: City, random: Random): string {
-  return `+1 ${city.dial} 555 01${String(random.whole(0, 99)).padStart(2, '0')}`;
+  return `(${city.dial}) 555-01${String(random.whole(0, 99)).padStart(2, '0')}`;
 }
 
 function fit(random: Random): { icpGrade: string; icpScore: number } {

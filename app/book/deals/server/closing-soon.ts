@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { amountOf } from '../shared/money.ts';
 import type { ClosingDeal } from '../shared/closing.ts';
@@ -13,13 +14,14 @@ export async function _closingSoonDeals({ store, now, log }: App): Promise<Closi
   const today = noon(localDay(new Date(now())));
   const soon: ClosingDeal[] = [];
   try {
-    for (const deal of await lightDeals(store)) {
+    await eachInSteps(await lightDeals(store), (deal) => {
+      if (/closed|won|lost/i.test(deal.stage ?? '')) return;
       const { id, name, company = '', companyId = '', stage = '' } = deal;
       const closeDate = _cfDayOf(String(deal.closeDate ?? '')) || String(deal.closeDate ?? '').slice(0, 10);
       const days = Math.round((noon(closeDate) - today) / 86_400_000);
-      if (Number.isNaN(days) || days > mostDays || /closed|won|lost/i.test(stage)) continue;
+      if (Number.isNaN(days) || days > mostDays) return;
       soon.push({ id, name: name || '(unnamed deal)', company, companyId, amount: amountOf(deal), stage, closeDate, days });
-    }
+    });
   } catch (error) {
     log(`[deals] those closing soon could not be read: ${(error as Error).message}`);
     return [];

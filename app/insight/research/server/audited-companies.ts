@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { scoresOf, type Audit } from '#book/companies/shared/analysis.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
@@ -37,15 +38,15 @@ export function makeSites({ store }: App): Sites {
       if (audit.companyId && ranAt > (latest.get(audit.companyId)?.ranAt ?? ''))
         latest.set(audit.companyId, { ranAt, ...scoresOf(audit as object) });
     });
-    const sites: AuditedCompany[] = [];
+    const found: AuditedCompany[] = [];
     await eachInSteps(companies, (company) => {
       if (!websiteOf(company)) return;
       const _latest = latest.get(company.id) ?? fromRecord(company.lighthouse);
       const name = firstText(company, 'companyName', 'name');
-      sites.push({ id: company.id, name, url: firstText(company, 'companyUrl', 'url'), ...(_latest && { _latest }) });
+      found.push({ id: company.id, name, url: firstText(company, 'companyUrl', 'url'), ...(_latest && { _latest }) });
     });
     const { compare } = new Intl.Collator();
-    sites.sort((a, b) => compare(a.name, b.name));
+    const sites = await sortInSteps(found, (a, b) => compare(a.name, b.name));
     kept = { companies, audits, sites };
     return sites;
   };

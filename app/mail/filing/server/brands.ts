@@ -1,3 +1,7 @@
+import { LargeMap } from '#core/server/large-map.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { sortInSteps } from '#core/server/sort-in-steps.ts';
+
 /** Names squashed to their letters and digits, found by a domain's own word: `fernwayhotels.com` is Fernway's. */
 export interface Brands<Value> {
   exact(word: string): Value | undefined;
@@ -10,10 +14,15 @@ export interface Brands<Value> {
 const mostLonger = 200;
 
 /** Of two with one name, the first given keeps it. */
-export function brandsOf<Value>(entries: Iterable<readonly [key: string, value: Value]>, least: number): Brands<Value> {
-  const known = new Map<string, Value>();
-  for (const [key, value] of entries) if (key.length >= least && !known.has(key)) known.set(key, value);
-  const keys = [...known.keys()].sort();
+export async function brandsOf<Value>(entries: Iterable<readonly [key: string, value: Value]>, least: number): Promise<Brands<Value>> {
+  const known = new LargeMap<Value>();
+  const found: string[] = [];
+  await eachInSteps(entries, ([key, value]) => {
+    if (key.length < least || known.has(key)) return;
+    known.set(key, value);
+    found.push(key);
+  });
+  const keys = await sortInSteps(found, (a, b) => (a < b ? -1 : 1));
   const placeOf = (word: string): number => {
     let [low, high] = [0, keys.length];
     while (low < high) {

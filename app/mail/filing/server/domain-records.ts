@@ -53,8 +53,11 @@ export function makeRecordsAtDomains(app: App): () => Promise<(domain: string) =
         if (word.length >= leastName && !byName.has(word)) byName.set(word, entry);
       });
     }
-    const roots = [...byDomain].map(([domain, entry]) => [domain.split('.')[0]!, entry] as const);
-    const [names, brands] = [brandsOf(byName, leastName), brandsOf([...byName, ...roots], leastBrand)];
+    function* namesAndRoots(): Iterable<readonly [string, DomainRecord]> {
+      yield* byName;
+      for (const [domain, entry] of byDomain) yield [domain.split('.')[0]!, entry];
+    }
+    const [names, brands] = [await brandsOf(byName, leastName), await brandsOf(namesAndRoots(), leastBrand)];
     return (domain: string) => find(domain, byDomain, names, brands);
   });
 }
