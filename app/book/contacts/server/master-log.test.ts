@@ -6,6 +6,7 @@ import { workbookOf } from '#core/server/workbook/testing.ts';
 import { features } from '#features.server.ts';
 import { rowToCamel } from '../shared/master-log.ts';
 import { masterLog } from './door.ts';
+import { makeMasterLog } from './master-log.ts';
 
 test('contacts come from the spreadsheet until the store has some', async () => {
   const app = await startTestApp(features);
@@ -18,6 +19,9 @@ test('contacts come from the spreadsheet until the store has some', async () => 
     { firstName: 'Ilsa', jobTitle: 'Owner', Territory: 'North' },
     { firstName: 'Otto', jobTitle: '' },
   ]);
+
+  const store = { ...app.store, find: () => Promise.reject(new Error('the disk is gone')) };
+  expect(await makeMasterLog({ ...app, store }).readMasterlog()).toHaveLength(2);
 
   writeFileSync(path, 'damaged');
   expect(await readMasterlog()).toEqual([]);

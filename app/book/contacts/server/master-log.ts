@@ -8,7 +8,10 @@ import type { MasterLog } from './door.ts';
 
 export function makeMasterLog({ store, dataDir, log }: App): MasterLog {
   async function readMasterlogUnified(xlsxPath: string): Promise<MasterLogRow[]> {
-    const contacts = await store.find('contact');
+    const contacts = await store.find('contact').catch((error: Error) => {
+      log(`[readMasterlogUnified] sqlite read failed, falling back to xlsx: ${error.message}`);
+      return [];
+    });
     if (contacts.length) return contacts.map(rowOf);
     return existsSync(xlsxPath) ? readSpreadsheet(xlsxPath) : [];
   }

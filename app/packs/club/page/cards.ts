@@ -23,6 +23,7 @@ import {
   type SeriesPlan,
 } from '../shared/club.ts';
 import { capital } from '#core/shared/capital.ts';
+import { counted } from '#core/shared/counted.ts';
 
 type Read<Answer> = Answer | string;
 declare module '#core/page/sections.ts' {
@@ -163,7 +164,7 @@ export function drawRacers({ race, entries, notYet }: Racers): Html {
         ? 'registration is closed'
         : deadlineDays === 0
           ? 'register today'
-          : `${deadlineDays} days to register`;
+          : `${counted(deadlineDays, 'day')} to register`;
   const mark = (id: string, key: 'registered' | 'feePaid', label: string, isOn: boolean): Html =>
     html`<label class="tick"><input type="checkbox" class="chk" ${isOn && 'checked'} onchange="${call('_clubEntry', id, key, element)}" />${label}</label>`;
   const typed = (id: string, key: 'place' | 'raceTime', label: string, value: string): Html =>

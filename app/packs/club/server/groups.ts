@@ -63,8 +63,9 @@ export async function fillGroupLists(app: App, seasonId = ''): Promise<{ ok: tru
     const known =
       made.find((list) => list.clubGroup === key && str(list.clubSeasonId) === clubSeasonId) ?? made.find((list) => list.name === name);
     const notes = `Kept by the Club & Team pack: the people to email for ${label.toLowerCase()}. Refresh it from the season’s dues board.`;
-    const own = { clubGroup: key, clubSeasonId, vertical: 'club', name: known?.name || name };
-    const list = (await store.put(type, { ...(known ?? { id: newId('List-'), category: 'Club', notes }), ...own })) as ClubList;
+    const own = { clubGroup: key, clubSeasonId, vertical: 'club', ...(!known?.name && { name }) };
+    const kept = known && (await store.patch(type, known.id, own));
+    const list: ClubList = kept ?? (await store.put(type, { id: newId('List-'), category: 'Club', notes, ...own, name }));
     const linked = store.getLinked(list.id);
     const present = new Set(store.findLiteIds('contact', ['email'], linked).map(({ id }) => id));
     const wanted = new Set(contacts.map(({ id }) => id));

@@ -299,14 +299,15 @@ const usualDays = 56;
 
 /** The days of a series from a day on, without those that are skipped; `isHeld` leaves out days that are taken already. */
 export function practiceDates(
-  { days, startDate = '', endDate = '', skipDates = '' }: Partial<PracticeSeries>,
+  { days, startDate, endDate, skipDates = '' }: Partial<PracticeSeries>,
   from: string,
   most = 120,
   isHeld: (day: string) => boolean = () => false,
 ): string[] {
   const weekdays = new Set(daysOf(days));
-  const start = startDate > from ? startDate.slice(0, 10) : from;
-  const end = endDate ? Date.parse(endDate.slice(0, 10)) : Date.parse(start) + usualDays * dayMs;
+  const [first, last] = [dayKey(startDate), dayKey(endDate)];
+  const start = first > from ? first : from;
+  const end = Date.parse(last || start) + (last ? 0 : usualDays * dayMs);
   const skipped = new Set(skipDates.split(/[\n,;]/).map(dayKey));
   const dates: string[] = [];
   for (let at = Date.parse(start); weekdays.size && at <= end && dates.length < most; at += dayMs) {

@@ -43,6 +43,8 @@ test('the console shows every install that reports, and only the owner’s may o
     usagePull: { ok: true },
     tombstoned: [],
   });
+  const annsReport = owner.store.getAll('usage_report').find(({ installId }) => installId === idOf(ann))!;
+  await owner.store.patch('usage_report', annsReport.id, { referredBy: idOf(ann) });
   expect(await owner.api(routes.ownerNetwork, {})).toMatchObject({ roots: [{ level: 1 }, { level: 1 }] });
 
   // Neither the settings page nor a guess lets anybody in.

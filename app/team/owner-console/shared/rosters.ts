@@ -187,5 +187,7 @@ export function network(reports: readonly StoredReport[]): NetworkNode[] {
     const children = joined.filter((one) => one.installId !== installId).map((one) => buildNode(one.installId, level + 1));
     return { installId, email, level, outboundShares, sharedRoomCount, retentionDays, children };
   };
-  return reports.filter(({ referredBy }) => !referredBy || !byId.has(referredBy)).map(({ installId }) => buildNode(installId, 1));
+  return reports
+    .filter(({ installId, referredBy }) => !referredBy || referredBy === installId || !byId.has(referredBy))
+    .map(({ installId }) => buildNode(installId, 1));
 }

@@ -8,6 +8,7 @@ import { tableName } from '#core/shared/records.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { counted } from '#core/shared/counted.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { refSearch } from '#book/records/shared/ref-routes.ts';
 import { tagDomain } from '../../shared/to-file.ts';
 import { _etDomainRecPrime } from '../conversation/domain-records.ts';
 import { _zvInbAToFileReload } from './page.ts';
@@ -46,6 +47,11 @@ export function _zvToFileNewAsk(
   });
 }
 
+function alreadyThere(name: string): string {
+  showToast({ kind: 'info', title: 'Already there', msg: `${name} exists already. Use Choose… to file this mail under it.` });
+  return '';
+}
+
 const making = new Set<string>();
 
 async function make(domain: string): Promise<string> {
@@ -54,11 +60,12 @@ async function make(domain: string): Promise<string> {
   const { name } = chosen;
   const type = tableName(chosen.type);
   const url = `https://${domain}`;
+  // A second account of one name is never refused, for two companies may share it; here the mail belongs to the first.
+  const found = await ask(refSearch, { types: type, q: name });
+  const same = found.ok ? found.results.find((one) => one.name.toLowerCase() === name.toLowerCase()) : undefined;
+  if (same) return alreadyThere(same.name);
   const saved = await ask(saveRecord, { type, record: { name, companyName: name, companyUrl: url, url } });
-  if (!saved.ok && 'dupe' in saved && saved.dupe) {
-    showToast({ kind: 'info', title: 'Already there', msg: `${name} exists already. Use Choose… to file this mail under it.` });
-    return '';
-  }
+  if (!saved.ok && 'dupe' in saved && saved.dupe) return alreadyThere(saved.dupe.name || name);
   if (!saved.ok) {
     showToast({ kind: 'error', title: 'Could not create it', msg: saved.error });
     return '';

@@ -19,7 +19,7 @@ export async function _graphTeamsMeeting(app: App, { subject, start, end }: Meet
     ._graphToken()
     .catch(() => '');
   if (!connected) return { ok: false, error: 'Outlook is not connected' };
-  const at = (time: string | undefined, laterMs: number): string => new Date(time ?? app.now() + laterMs).toISOString();
+  const at = (time: string | undefined, laterMs: number): string => new Date(time || app.now() + laterMs).toISOString();
   try {
     const asked = { subject: subject || 'Meeting', startDateTime: at(start, 0), endDateTime: at(end, halfHourMs) };
     const { joinWebUrl, id } = (await (await askGraph(app, 'POST', '/onlineMeetings', asked)).json()) as { joinWebUrl: string; id: string };
