@@ -156,11 +156,11 @@ export async function load(): Promise<void> {
   loaded = status.ok && queue.ok ? { status, queue, worth } : undefined;
   if (!loaded) {
     if (mount)
-      mount.innerHTML = empty({
+      mount.innerHTML = html`${pageHead({ title: 'Waiting on you' })}${empty({
         text: 'What waits on you could not be read.',
         action: tryAgain(call('_panelAgain', 'qvl')),
         alert: true,
-      }).text;
+      })}`.text;
     return;
   }
   drawPill(loaded.status);

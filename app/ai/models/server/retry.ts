@@ -67,6 +67,17 @@ export async function _fetchAiWithRetry(ask: () => Promise<Answered>, label: str
   }
 }
 
+/** The sentence in a provider's refusal, which most wrap in JSON. */
+function sentenceIn(text: string): string {
+  try {
+    const [refusal] = [JSON.parse(text) as { error?: { message?: unknown }; message?: unknown }].flat();
+    const said = refusal?.error?.message ?? refusal?.message;
+    return typeof said === 'string' && said ? said : text;
+  } catch {
+    return text;
+  }
+}
+
 /** What a person reads when the call still failed. */
 export function _aiRetryErr(label: string, { status, text, waited, tooLarge, outOfCredit }: Retried): string {
   if (tooLarge) {
@@ -76,7 +87,7 @@ export function _aiRetryErr(label: string, { status, text, waited, tooLarge, out
   }
   if (outOfCredit)
     return `${label}: your account has no credit left (429 insufficient_quota). Waiting will not help — add credit on the ${label} billing page, or switch provider under Settings → AI Provider.`;
-  const body = text.slice(0, 300);
+  const body = sentenceIn(text).slice(0, 300);
   if (status !== 429) return `${label} API ${status}${waited ? ` after ${attempts} tries` : ''}: ${body}`;
   return `${label} rate limit (429) — retried ${attempts} times over ${Math.round(waited / 1000)}s and the limit was still hit. This is a ceiling on your ${label} account, not a zovira error. ${body}`;
 }

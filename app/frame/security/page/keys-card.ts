@@ -45,7 +45,7 @@ export function openKeys(place: HTMLElement): void {
   place.innerHTML = card({
     title: 'Keys of this install',
     body: html`<p>Replace them if a copy of your settings may have left this computer.</p>
-      ${keyLine('share')} ${keyLine('track')}
+      <div>${keyLine('share')}${keyLine('track')}</div>
       <p class="hint">The key that a team shares is replaced under Integrations, with “Dave Ridu”.</p>
       <p id="${status}" class="says" role="status"></p>`,
   }).text;

@@ -4,6 +4,7 @@ import { iconButton } from '#core/page/kit/button.ts';
 import { preparePanel } from '#core/page/panels.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { Borrowed } from '../state.ts';
+import { scrollToEnd } from '../thread/messages.ts';
 
 export const homePage = 'summary';
 const tickMs = 2000;
@@ -86,6 +87,7 @@ export function _zvChatOpen(): void {
   on._zvChatNewsRender();
   on._zvDockReturn();
   on._zvChatCtxRender();
+  scrollToEnd();
   document.getElementById('dashInput')?.focus();
 }
 

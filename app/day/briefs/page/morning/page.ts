@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, card, empty, iconButton, row, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { button, card, empty, iconButton, pageHead, row, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import {
@@ -145,11 +145,11 @@ export async function _briefRenderPage(): Promise<void> {
   if (!body.firstElementChild) body.innerHTML = waitingRows({ title: 'Loading your brief…', rows: 6 }).text;
   const [answer, waiting] = await Promise.all([ask(morningBrief, {}), _replyTriageFetch(), _briefFetchExtras()]);
   if (!answer.ok)
-    return void (body.innerHTML = empty({
+    return void (body.innerHTML = html`${pageHead({ title: titleAt(new Date()) })}${empty({
       text: 'Could not load the brief.',
       action: tryAgain(call('_briefRenderPage')),
       alert: true,
-    }).text);
+    })}`.text);
   replies = waiting.ok ? waiting : undefined;
   keepBrief(answer);
   _briefRenderFromCache();

@@ -108,11 +108,11 @@ export async function _triageRenderPage(): Promise<void> {
   if (!body.firstElementChild) body.innerHTML = waitingRows({ title: 'Loading replies…', rows: 8 }).text;
   const answer = await _replyTriageFetch();
   if (!answer.ok)
-    return void (body.innerHTML = empty({
+    return void (body.innerHTML = html`${pageHead({ title: 'Reply triage' })}${empty({
       text: 'Could not load replies.',
       action: tryAgain(call('_triageRenderPage')),
       alert: true,
-    }).text);
+    })}`.text);
   _triageData = answer;
   for (const id of _triageSel) if (!answer.items.some((item) => item.id === id)) _triageSel.delete(id);
   draw(body, answer);

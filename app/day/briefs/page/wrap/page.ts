@@ -75,11 +75,11 @@ export async function _wrapRenderPage(): Promise<void> {
   if (!body.firstElementChild) body.innerHTML = waitingRows({ title: 'Wrapping up the day…', rows: 6 }).text;
   const [answer] = await Promise.all([ask(eveningWrap, {}), _briefFetchExtras()]);
   if (!answer.ok)
-    return void (body.innerHTML = empty({
+    return void (body.innerHTML = html`${pageHead({ title: 'Session Wrap-up' })}${empty({
       text: 'Could not build the wrap.',
       action: tryAgain(call('_wrapRenderPage')),
       alert: true,
-    }).text);
+    })}`.text);
   _wrapData = answer;
   body.innerHTML = _wrapHtml(answer).text;
 }

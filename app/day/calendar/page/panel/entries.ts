@@ -43,6 +43,8 @@ interface State {
   events: Entry[];
   hidden: Set<string>;
   openOnly: boolean;
+  /** Why the user's own activities could not be read. */
+  failure: string;
 }
 export const _actState: State = {
   view: 'month',
@@ -52,6 +54,7 @@ export const _actState: State = {
   events: [],
   hidden: new Set(),
   openOnly: false,
+  failure: '',
 };
 
 export const ownSource: ShownFeed = { id: 'activities', name: 'My activities', color: '#7b6dff', error: '' };

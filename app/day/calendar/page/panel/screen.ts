@@ -4,7 +4,7 @@ import { rememberFocus } from '#core/page/focus-again.ts';
 import { takeDropped } from '#core/page/dropped-files.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, iconButton, pageHead } from '#core/page/kit.ts';
+import { button, empty, iconButton, pageHead, tryAgain } from '#core/page/kit.ts';
 import { capital } from '#core/shared/capital.ts';
 import { counted } from '#core/shared/counted.ts';
 import { activityList } from '../../shared/activity-routes.ts';
@@ -61,14 +61,17 @@ function daysShown(): { from: string; to: string } {
 let asked = { from: '', to: '' };
 
 function draw(): void {
-  const { view, loaded } = _actState;
+  const { view, loaded, failure } = _actState;
   const focusAgain = rememberFocus();
   _actOpenOnlyPaint();
   _actSetViewButtons();
   _actRenderLegend();
-  show('actCalWrap', view !== 'list');
-  show('actListWrap', view === 'list');
-  if (!loaded) drawInto('actCalGrid', empty({ text: 'Loading activities…' }));
+  show('actCalWrap', view !== 'list' || failure !== '');
+  show('actListWrap', view === 'list' && !failure);
+  if (failure) {
+    drawInto('actCalGrid', empty({ text: failure, action: tryAgain(call('loadActivitiesPanel')), alert: true }));
+    drawInto('actAgenda', html``);
+  } else if (!loaded) drawInto('actCalGrid', empty({ text: 'Loading activities…' }));
   else if (view === 'list') _actRenderList();
   else {
     drawInto('actListWrap', html``);
@@ -82,7 +85,7 @@ function draw(): void {
 /** A slow calendar holds the user's own activities back for no longer than this. */
 const patienceMs = 100;
 
-/** Reads the days that show. What can't be read is left out; `force` has every subscribed calendar fetched anew. */
+/** Reads the days that show. A subscribed calendar that can't be read is left out; `force` has every subscribed calendar fetched anew. */
 export async function loadActivitiesPanel(force = false): Promise<void> {
   _actState.view ||= 'month';
   const days = (asked = daysShown());
@@ -92,7 +95,7 @@ export async function loadActivitiesPanel(force = false): Promise<void> {
   const activities = own.ok ? own.activities : [];
   const take = (events: Parameters<typeof _actBuildEvents>[1]): void => {
     if (asked !== days) return;
-    Object.assign(_actState, { events: _actBuildEvents(activities, events), loaded: true });
+    Object.assign(_actState, { events: _actBuildEvents(activities, events), loaded: true, failure: own.ok ? '' : own.error });
     draw();
   };
   const meanwhile = setTimeout(take, patienceMs, []);

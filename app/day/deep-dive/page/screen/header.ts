@@ -1,6 +1,6 @@
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button } from '#core/page/kit.ts';
+import { button, pageHead } from '#core/page/kit.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { normalizeUrl } from '#book/records/shared/web-address.ts';
 import { _ddState } from '../state.ts';
@@ -35,7 +35,8 @@ export function _ddRenderHeader(): void {
   const place = document.getElementById('ddHeader');
   const { record = {}, companyId } = _ddState;
   if (!place) return;
-  const open = companyId && button({ label: 'Open record ↗', small: true, press: call('_ddOpenRecord') });
+  if (!companyId) return void (place.innerHTML = pageHead({ title: 'Deep Dive' }).text);
+  const open = button({ label: 'Open record ↗', small: true, press: call('_ddOpenRecord') });
   place.innerHTML =
     html`<div id="ddHeaderBar" class="head"><span class="dd-name"><h1 class="cut">${firstText(record, 'companyName', 'name') || '(unnamed)'}</h1>${line(record)}</span>
     <span id="ddHeaderChips" class="row">${chips(record)}</span><span class="grow"></span>${open}</div>`.text;

@@ -98,7 +98,7 @@ export function drawCompanies(): void {
     label: 'Records',
     rows: rowsOf(shown),
     write: (row) => rowHtml(row, row === lastStar),
-    empty: empty({ text: 'No companies match this filter.' }),
+    empty: empty({ text: _ddState.companies.length ? 'No companies match this filter.' : 'Nothing is on file yet.' }),
     open: ({ id }) => on._ddSelectCompany(id),
   });
 }

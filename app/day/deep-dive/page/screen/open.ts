@@ -2,7 +2,7 @@
 import { ask, noServer } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
-import { empty, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { empty, pageHead, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { touches } from '#core/page/panels.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { dealList } from '#book/deals/shared/deal-routes.ts';
@@ -48,7 +48,7 @@ export async function loadDeepDive(): Promise<void> {
     await Promise.all([readTypes(), _ddLoadList(), readMarks()]);
   } catch {
     const action = tryAgain(call('loadDeepDive'));
-    mount.innerHTML = empty({ text: 'Failed to load.', action, alert: true }).text;
+    mount.innerHTML = html`${pageHead({ title: 'Deep Dive' })}${empty({ text: 'Failed to load.', action, alert: true })}`.text;
     return;
   }
   mount.innerHTML = html`<div id="ddHeader"></div>${columnsHtml()}`.text;

@@ -101,7 +101,9 @@ function planOf({ d, marks, runCame, runNoShow, drop, ...o }: Options): Plan {
 const people = (count: number): string => kit.plural(count, 'person', 'people');
 
 function pickStep({ events, o }: State): Html {
-  if (!events.length) return kit.help(o.d ? `You picked ${o.d.event.name}.` : 'No event with a day is on file yet.');
+  if (!events.length && o.d) return kit.help(`You picked ${o.d.event.name}.`);
+  if (!events.length)
+    return html`${kit.help('No event with a day is on file yet.')}${kit.chip('Create an event', call('_zvsAsk', 'create an event'))}`;
   const one = ({ id, name, when, registered, attended, noShow, followedUpAt }: EventSummary): Html =>
     row({
       title: name,

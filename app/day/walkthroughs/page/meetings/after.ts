@@ -20,9 +20,9 @@ import { meetingWhen } from './when.ts';
 
 function pickStep({ meetings, id }: AfterState): Html {
   if (!meetings.length)
-    return kit.help(
+    return html`${kit.help(
       'No meetings held in the last week yet. A meeting shows here once it is logged as held — by a recording, automatically after it ends, or by you.',
-    );
+    )}${kit.chip('Open the calendar', call('goPanel', 'activities'))}`;
   const tiles = meetings.map((meeting) => {
     const mark = meeting.followedUp
       ? html`<span class="ok">Followed up</span>`

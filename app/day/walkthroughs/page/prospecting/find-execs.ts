@@ -52,7 +52,9 @@ function accountLine({ id, name, domain, industry, contacts, hot, deals }: ThinA
 
 function accountsStep({ o }: State): Html {
   const { companies, empty, pick, q } = o;
-  if (!companies.length) return kit.help('No account is on file yet. Add companies first, or build a target list.');
+  if (!companies.length)
+    return html`${kit.help('No account is on file yet. Add companies first, or build a target list.')}
+      ${kit.chip('Import a spreadsheet', call('_etImportInto', 'company'))} ${kit.chip('Build a target list', call('_zvsWizOpen', 'target_list'))}`;
   const wanted = comparable(q);
   const shown = companies.filter(
     ({ id, name, industry, domain }) => pick.has(id) || comparable(`${name} ${industry} ${domain}`).includes(wanted),
