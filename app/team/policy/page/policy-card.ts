@@ -1,7 +1,9 @@
 import { ask } from '#core/page/ask.ts';
 import { drawInto, say } from '#core/page/form-lines.ts';
+import { expose } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { card, facts, toggle } from '#core/page/kit.ts';
+import './policy.css';
 import { managedStatus, type ManagedStatus } from '../shared/managed.ts';
 import { policyStatus, setPolicy, switchKeys, type PolicyStatus, type PolicySwitches, unreadRules } from '../shared/policy.ts';
 
@@ -63,3 +65,14 @@ export async function openPolicy(place: HTMLElement): Promise<void> {
   });
   await show();
 }
+
+/** Reads the rules again where their card shows: whether App Lock is set was changed beside it. */
+async function _policyRulesAgain(): Promise<void> {
+  if (document.getElementById(body)) await show();
+}
+declare module '#core/page/handlers.ts' {
+  interface Handlers {
+    _policyRulesAgain?: typeof _policyRulesAgain;
+  }
+}
+expose({ _policyRulesAgain });

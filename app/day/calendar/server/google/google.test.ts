@@ -50,8 +50,10 @@ test('a meeting that is moved here moves in Google; one moved in Google moves he
     meetingUrl: 'https://meet.google.com/event1',
     gcalResponses: [{ email: 'elin@marsvik.example', name: 'Elin Moe', response: 'waiting' }],
   });
-  await app.api(updateActivity, { action: 'update', activityId: id, updates: { meetingStart: at(180), meetingEnd: at(225) } });
-  await vi.waitFor(() => expect(eventOf(id)).toMatchObject({ start: { dateTime: at(180) }, end: { dateTime: at(225) } }));
+  // Waiting moves the clock on.
+  const [start, end] = [at(180), at(225)];
+  await app.api(updateActivity, { action: 'update', activityId: id, updates: { meetingStart: start, meetingEnd: end } });
+  await vi.waitFor(() => expect(eventOf(id)).toMatchObject({ start: { dateTime: start }, end: { dateTime: end } }));
   await app.api(updateActivity, { action: 'update', activityId: id, updates: { notes: 'Bring the prices' } });
   await vi.waitFor(() => expect(written('PATCH')).toBe(1));
 

@@ -67,7 +67,7 @@ export async function _lockSave(hasCurrent: boolean): Promise<void> {
     title: hasCurrent ? 'Passphrase changed' : 'App Lock enabled',
     msg: 'zovira will start locked from now on.',
   });
-  await on._lockRenderCard();
+  await Promise.all([on._lockRenderCard(), on._policyRulesAgain?.()]);
 }
 
 export async function _lockRemove(): Promise<void> {
@@ -78,7 +78,7 @@ export async function _lockRemove(): Promise<void> {
   const answer = await ask(removePassphrase, { current });
   if (!answer.ok) return say(line, answer.error, 'late');
   showToast({ kind: 'success', title: 'App Lock removed' });
-  await on._lockRenderCard();
+  await Promise.all([on._lockRenderCard(), on._policyRulesAgain?.()]);
 }
 
 export async function _lockNow(): Promise<void> {
