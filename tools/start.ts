@@ -10,16 +10,30 @@ import { chromium, findProgram } from './programs.ts';
 const { ZOVIRA_DATA_DIR = 'data', ZOVIRA_PORT = '3131', DISPLAY, WAYLAND_DISPLAY } = process.env;
 const settings = { dataDir: resolve(ZOVIRA_DATA_DIR), port: Number(ZOVIRA_PORT) };
 const say = (line: string): void => console.log(line);
+/** A shell that fails sooner has shown no window. */
+const firstWindowMs = 15_000;
 
 if (!existsSync(serverBundle)) say('Building the app, which takes half a minute the first time…');
 await buildApp();
 const hasScreen = process.platform !== 'linux' || DISPLAY || WAYLAND_DISPLAY;
 const shell = hasScreen ? await openDesktop({ ...settings, browser: findProgram(chromium), say }) : undefined;
 if (shell) {
+  const opened = performance.now();
   // The shell saves its windows and stops the server first.
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => shell.kill(signal));
-  process.exitCode = ((await once(shell, 'exit')) as [number | null])[0] ?? 1;
-} else {
+  const pass = (signal: NodeJS.Signals): unknown => shell.kill(signal);
+  const signals = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const;
+  for (const signal of signals) process.on(signal, pass);
+  const [code, signal] = (await once(shell, 'exit')) as [number | null, NodeJS.Signals | null];
+  process.exitCode = code ?? 1;
+  if (code !== 0 && signal !== 'SIGTERM' && signal !== 'SIGINT' && performance.now() - opened < firstWindowMs) {
+    for (const one of signals) process.off(one, pass);
+    say(`The app could not open a window of its own here (it ended with ${signal ?? code}), so a browser has to show it.`);
+    await serveBrowser();
+  }
+} else await serveBrowser();
+
+async function serveBrowser(): Promise<void> {
+  process.exitCode = 0;
   await keepServer({ ...settings, script: serverBundle, log: say }).catch((error: Error) => {
     console.error(error.message);
     process.exit(1);

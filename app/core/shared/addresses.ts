@@ -127,5 +127,5 @@ export function eventsBase(config: Config): string {
 
 /** What to tell the user when `address` is empty. */
 export function noAddress(service: OwnService): string {
-  return `The ${ownServices[service]} is not set up: its address, ${service}, is empty in the settings. Enter one, or start zovira with ZOVIRA_CLOUD set to the address of its cloud.`;
+  return `The ${ownServices[service]} is not set up. Start zovira with ZOVIRA_CLOUD set to the address of its cloud.`;
 }
