@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import { domOf } from '#core/shared/domain.ts';
+import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { companies } from '#book/companies/server/door.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 
@@ -13,7 +13,7 @@ export async function _clipMatchCompany({ use }: App, url: string): Promise<stri
   const host = domOf(url).replace(/:\d+$/, '');
   if (!host) return undefined;
   const index = await use(companies).index();
-  const root = host.split('.').slice(-2).join('.');
+  const root = _domainBrand(host).dom;
   // Where many firms have a page on one site, neither the site nor its name tells whose a page is.
   const isShared = websiteOf({ url }) !== domOf(url);
   const known = index.at(url) ?? (isShared ? undefined : (index.at(host) ?? index.at(root)));

@@ -19,6 +19,7 @@ test('a clipped page is filed under the account whose site or whole name its add
     'https://blog.bakers.example/news/1': 'harlow',
     'https://ormemarine.example': 'orme',
     'https://orme.example/a': 'orme',
+    'https://shop.ormemarine.co.uk/a': 'orme',
     'https://alder.example': undefined,
     'https://www.linkedin.com/in/dana': undefined,
     'no address': undefined,
