@@ -1,3 +1,5 @@
+import { noServer } from './ask.ts';
+
 /** How long the page works on a list before keys and drawing get their turn. */
 const sliceMs = 6;
 
@@ -58,7 +60,9 @@ export async function readAgain<Row, Answer extends object, Item>(
   itemOf: (row: Row, rest: Answer) => Item,
   before?: HeldList<Item>,
 ): Promise<HeldList<Item>> {
-  const answer = await fetch(address, before && { headers: { 'if-none-match': before.tag } });
+  const answer = await fetch(address, before && { headers: { 'if-none-match': before.tag } }).catch(() => {
+    throw new Error(noServer);
+  });
   if (before && answer.status === 304) return before;
   if (!answer.ok) throw new Error(((await answer.json().catch(() => ({}))) as { error?: string }).error || `HTTP ${answer.status}`);
   const rows: Item[] = [];

@@ -44,6 +44,8 @@ export function placeFor(
 export interface FloatOptions {
   content: Html;
   label: string;
+  /** Set before it is placed, since its styles may limit its size. */
+  id?: string | undefined;
   look?: 'menu' | 'pop';
   /** Where it opens; a menu within a menu stands beside its line. */
   side?: Side;
@@ -51,9 +53,10 @@ export interface FloatOptions {
 }
 
 /** Opens a card over the page; Escape or a press elsewhere closes it and gives the focus back. */
-export function openFloat(anchor: Anchor, { content, label, look = 'pop', side = 'below', closed }: FloatOptions): HTMLElement {
+export function openFloat(anchor: Anchor, { content, label, id, look = 'pop', side = 'below', closed }: FloatOptions): HTMLElement {
   const made = document.createElement('div');
   made.className = `${look} float`;
+  if (id) made.id = id;
   made.popover = 'auto';
   made.role = look === 'menu' ? 'menu' : 'dialog';
   made.ariaLabel = label;

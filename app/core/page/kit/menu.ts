@@ -61,8 +61,8 @@ function follow(menu: HTMLElement, key: string): boolean {
 }
 
 /** Opens a menu at an element or at the pointer. Arrows, Home, End and first letters move; Enter runs. */
-export function openMenu(anchor: Anchor, entries: MenuEntry[], label = 'Menu', side: Side = 'below'): HTMLElement {
-  const menu = openFloat(anchor, { content: html`${entries.map(entryHtml)}`, label, look: 'menu', side });
+export function openMenu(anchor: Anchor, entries: MenuEntry[], label = 'Menu', side: Side = 'below', id?: string): HTMLElement {
+  const menu = openFloat(anchor, { content: html`${entries.map(entryHtml)}`, label, id, look: 'menu', side });
   const choose = (button: HTMLElement): void => {
     const entry = entries[Number(button.dataset['at'])];
     if (typeof entry !== 'object' || 'heading' in entry) return;

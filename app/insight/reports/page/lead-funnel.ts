@@ -1,5 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { capital } from '#core/shared/capital.ts';
 import type { LeadFunnel } from '../shared/analysis.ts';
 
 /** Leads from their arrival to a won deal, and how each source did. */
@@ -11,12 +12,13 @@ export function _renderLeadFunnel({ stages, rates, avgDays, bySource }: LeadFunn
     ['of those are won', rates.toClose, avgDays.oppToClose],
   ] as const;
   const sources = bySource.map(({ source, lead, converted, won }) => ({
-    label: source,
+    label: capital(source),
     sub: `${converted} converted · ${won} won`,
     value: lead,
   }));
+  const told = steps.flatMap(([words, rate, length]) => (rate === null ? [] : `${rate}% ${words}${days(length)}`));
   return html`${on.zvChart.bars(stages.map(({ label, count }) => ({ label, value: count })))}
-    ${steps.map(([words, rate, length]) => rate !== null && html`<p>${rate}% ${words}${days(length)}</p>`)}
-    <h3>By source</h3>
+    <p class="muted">${told.join(' · ')}</p>
+    <h3 class="strong" style="padding:16px 0 4px">By source</h3>
     ${on.zvChart.bars(sources, { none: 'No leads with a source yet.' })}`;
 }

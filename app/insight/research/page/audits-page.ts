@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { copyText } from '#core/page/copy-text.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, empty, field, openDialog, pageHead, sectionHead, select, waitingRows } from '#core/page/kit.ts';
+import { button, empty, field, openDialog, pageHead, sectionHead, select, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { dismissToast, showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import {
@@ -72,7 +72,11 @@ async function load(from: number): Promise<void> {
   const list = place('lhList');
   if (turn !== asked || !list) return;
   if (!('companies' in answer))
-    return void (list.innerHTML = empty({ text: `Could not load companies: ${answer.error}`, alert: true }).text);
+    return void (list.innerHTML = empty({
+      text: `Could not load companies: ${answer.error}`,
+      action: tryAgain(call('loadLighthouseCompanies')),
+      alert: true,
+    }).text);
   if (!from) shown.clear();
   for (const company of answer.companies) shown.set(company.id, company);
   total = answer.total;

@@ -2,7 +2,7 @@
 import { ask, noServer } from '#core/page/ask.ts';
 import { call, checked, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, empty, figure, pageHead } from '#core/page/kit.ts';
+import { button, empty, figure, pageHead, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -39,7 +39,7 @@ export function _adOpen(place: HTMLElement): Promise<void> {
 export async function loadAutoDrafts({ quietly = false }: { quietly?: boolean } = {}): Promise<void> {
   if (!quietly) fill('autoDraftList', empty({ text: 'Loading…' }));
   const answer = await ask(autoDrafts, {});
-  if (!answer.ok) return fill('autoDraftList', empty({ text: `Error: ${answer.error}`, alert: true }));
+  if (!answer.ok) return fill('autoDraftList', empty({ text: answer.error, action: tryAgain(call('loadAutoDrafts')), alert: true }));
   _autoDrafts = answer.drafts.filter(({ status, kind }) => !['sent', 'discarded', 'scheduled'].includes(status) && kind !== 'user_draft');
   renderAutoDrafts();
 }

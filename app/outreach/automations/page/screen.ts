@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, card, empty, icon, iconButton, isIcon, openDialog, pill, row, sectionHead } from '#core/page/kit.ts';
+import { button, card, empty, icon, iconButton, isIcon, openDialog, pill, row, sectionHead, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { capital } from '#core/shared/capital.ts';
@@ -116,9 +116,13 @@ export async function _engLoad(): Promise<void> {
     html`${pending.length > 0 && card({ ...waiting, body: html`<div>${pending.slice(0, 100).map(_autoApprovalRow)}</div>` })}`,
   );
   fill('autoBuiltIn', html`${builtIn.map(behaviourRow)}`);
-  fill('autoRuns', runs.length ? html`${runs.slice(0, 12).map(runRow)}` : empty({ text: 'No rule has run yet.' }));
-  _engRenderSignals(signals.ok ? signals.signals : []);
-  _engRenderHot(hot.ok ? hot.hot : []);
+  const unread = ({ error }: Refused): Html => empty({ text: error, action: tryAgain(call('_engLoad')), alert: true });
+  const none = answer.ok ? empty({ text: 'No rule has run yet.' }) : unread(answer);
+  fill('autoRuns', runs.length ? html`${runs.slice(0, 12).map(runRow)}` : none);
+  if (signals.ok) _engRenderSignals(signals.signals);
+  else fill('engSignals', unread(signals));
+  if (hot.ok) _engRenderHot(hot.hot);
+  else fill('engHot', unread(hot));
 }
 
 export async function _zvOpenAutomations(): Promise<boolean> {

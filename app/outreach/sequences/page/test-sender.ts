@@ -55,7 +55,7 @@ export function _testOpen(place: HTMLElement): Promise<void> {
     place.innerHTML = html`${pageHead({ title: 'Test a template', actions: run })}<div class="seq-split"><div class="seq-inset">
       ${select({ label: 'Template', choices: [], change: update, more: { id: 'testTemplate' } })}
       ${select({ label: 'Company', choices: [noCompany], change: update, more: { id: 'testCompany' } })}
-      ${line('First name', 'testFirst', 'Test')}${line('Last name', 'testLast', 'User')}${line('Address', 'testEmail', 'test@example.com')}${line('Website', 'testUrl', '')}
+      ${line('First name', 'testFirst', 'Test')}${line('Last name', 'testLast', 'User')}${line('Email', 'testEmail', 'test@example.com')}${line('Website', 'testUrl', '')}
       ${runLine('test')}</div><div id="testPreview" hidden><p id="testSubject" class="strong"></p><div id="testBody"></div></div></div>`.text;
   return loadTestFollowups();
 }

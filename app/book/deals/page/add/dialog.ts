@@ -79,11 +79,11 @@ async function add(dialog: ParentNode, home: Home): Promise<Opportunity | string
 function dealFields(who: Html | false, products: readonly string[]): Html {
   const day = localDay(new Date(Date.now() + 30 * 86_400_000));
   return html`${field({ label: 'Name', name: 'name', over: true, full: true, more: { id: 'newOppName', autofocus: true } })}${who}
-    ${field({ label: 'Value', name: 'amount', over: true, more: { id: 'newOppAmount', inputmode: 'decimal', placeholder: '$' } })}
-    ${field({ label: 'Closes on', name: 'closeDate', type: 'date', value: day, over: true, more: { id: 'newOppCloseDate' } })}
+    ${field({ label: 'Amount', name: 'amount', over: true, more: { id: 'newOppAmount', inputmode: 'decimal', placeholder: '$' } })}
+    ${field({ label: 'Close date', name: 'closeDate', type: 'date', value: day, over: true, more: { id: 'newOppCloseDate' } })}
     ${select({ label: 'Stage', name: 'stage', over: true, choices: [...OPP_STAGES], more: { id: 'newOppStage' } })}
     ${field({ label: 'Products', name: 'product', over: true, more: { id: 'newOppProduct', list: 'oppProducts' } })}
-    ${field({ label: 'Contract in months', name: 'termMonths', type: 'number', over: true, more: { min: 0 } })}
+    ${field({ label: 'Term in months', name: 'termMonths', type: 'number', over: true, more: { min: 0 } })}
     ${textArea({ label: 'Notes', name: 'notes', over: true, full: true, more: { id: 'newOppNotes', rows: 2 } })}
     <datalist id="oppProducts">${products.map((product) => html`<option value="${product}"></option>`)}</datalist>`;
 }

@@ -63,7 +63,7 @@ function activityRow({ id, activityType = '', subject = '', date, entityName }: 
     title: subject,
     figure: Number.isNaN(at) ? '' : moment.format(at),
     detail: [type?.label ?? wordsOf(activityType), entityName].filter(Boolean).join(' · '),
-    detailFigure: id,
+    more: { title: id },
   });
 }
 

@@ -18,7 +18,7 @@ interface Tile {
 }
 
 const tileHtml = ({ label, value, line, hot }: Tile): Html =>
-  html`<div class="${hot ? 'hot' : ''}"><span class="k">${label}</span><b class="cut">${value}</b><span class="k cut" title="${line}">${line}</span></div>`;
+  html`<div class="${hot ? 'hot' : ''}"><span class="k cut" title="${label}">${label}</span><b class="cut">${value}</b><span class="k cut" title="${line}">${line}</span></div>`;
 
 function stripHtml(mark: IconKey, name: string, line: Html | string, tiles: (Tile | false)[], action: Html | false): Html {
   return html`<section id="zvFilesStrip" aria-label="Files at a glance">

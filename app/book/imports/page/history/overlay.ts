@@ -39,7 +39,12 @@ export async function _importLogShow(id?: string): Promise<void> {
   const logs = 'logs' in answer ? answer.logs : [];
   _importLogCache = Object.fromEntries(logs.map((entry) => [entry.id, entry]));
   const list = html`<p class="muted">Most recent first. Click any import to see exactly what happened to each record.</p><div class="import-log">${logs.map(entryHtml)}</div>`;
-  openDialog({ id: 'importLogModal', title: 'Import history', width: 680, body: logs.length ? list : html`<p>${nothing}</p>` });
+  openDialog({
+    id: 'importLogModal',
+    title: 'Import history',
+    width: 680,
+    body: logs.length ? list : html`<p>${'error' in answer ? answer.error : nothing}</p>`,
+  });
   if (id) _importLogToggle(id);
 }
 

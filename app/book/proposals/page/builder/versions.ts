@@ -6,6 +6,7 @@ import { agree } from '#core/page/agree.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { deleteProposal, proposalSheet, type SavedVersion, saveProposal, type Saving } from '../../shared/proposal.ts';
 import { _PP, type Builder, contentOf, fill, tell } from './state.ts';
 
@@ -15,7 +16,7 @@ export function _ppVersionsHtml(): Html {
   if (!versions.length) return html`<span class="muted">Not saved yet — the first save is v1.</span>`;
   const saved = versions.map(({ v, at, lineCount, used: isSent }) => ({
     value: String(v),
-    label: `v${v} · ${at.slice(0, 10)} · ${counted(lineCount, 'line')}${isSent ? ' · sent' : ''}`,
+    label: `v${v} · ${nearDay(at)} · ${counted(lineCount, 'line')}${isSent ? ' · sent' : ''}`,
   }));
   const choices = version ? saved : [{ value: '', label: 'Not saved' }, ...saved];
   const next = Math.max(...versions.map(({ v }) => v)) + 1;

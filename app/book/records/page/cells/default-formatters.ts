@@ -1,5 +1,6 @@
 import { html, type Html } from '#core/page/html.ts';
 import { figure } from '#core/page/kit.ts';
+import { capital } from '#core/shared/capital.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { scoresOf, type AuditScores } from '#book/companies/shared/analysis.ts';
@@ -28,7 +29,7 @@ const statusTones: { readonly [status: string]: Tone } = { replied: 'green', 'op
 function status(value: unknown): Html {
   if (isEmpty(value)) return emptyMark;
   const word = String(value);
-  return tinted(word, Object.hasOwn(statusTones, word) ? (statusTones[word] ?? 'muted') : 'muted');
+  return tinted(capital(word), Object.hasOwn(statusTones, word) ? (statusTones[word] ?? 'muted') : 'muted');
 }
 
 function createdAt(value: unknown): Html {

@@ -55,10 +55,10 @@ export function closePopover(id: string): void {
 /** A popover of which there is one at a time. */
 export function openPopover(id: string, anchor: Anchor, label: string, content: Html): HTMLElement {
   closePopover(id);
-  return Object.assign(openFloat(anchor, { label, content }), { id });
+  return openFloat(anchor, { label, content, id });
 }
 
 export function openOneMenu(id: string, anchor: Anchor, label: string, entries: MenuEntry[]): HTMLElement {
   closePopover(id);
-  return Object.assign(openMenu(anchor, entries, label), { id });
+  return openMenu(anchor, entries, label, 'below', id);
 }

@@ -104,7 +104,7 @@ export async function _peopleRenderPage(): Promise<void> {
   if (!body.childElementCount) body.innerHTML = empty({ text: 'Loading people…' }).text;
   const answer = await ask(listPeople, {});
   if (!answer.ok) {
-    body.innerHTML = html`<p class="life-line error" role="alert">Could not load people.</p>`.text;
+    body.innerHTML = empty({ text: 'Could not load people.', alert: true, action: tryAgain(call('_peopleRenderPage')) }).text;
     return;
   }
   const { people } = answer;

@@ -189,7 +189,7 @@ async function filled(): Promise<{ subject: string; body: string }> {
 
 function drawPreview({ subject, body }: { subject: string; body: string }): void {
   byId('engPreviewSubject')?.replaceChildren(subject && `Subject: ${subject}`);
-  showOnSheet('engOneoffPreview', body);
+  showOnSheet('engOneoffPreview', body, 'Preview will appear here');
 }
 
 const preview = typedSearch(200, filled, drawPreview);

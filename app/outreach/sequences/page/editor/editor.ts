@@ -111,9 +111,10 @@ export async function newSequence(): Promise<void> {
 }
 
 export async function editSequence(id: string): Promise<void> {
-  if (!shelf.sequences.length) await readShelf();
+  const error = shelf.sequences.length ? '' : await readShelf();
   const stored = shelf.sequences.find((one) => one.id === id);
   if (stored) openEditor(stored);
+  else failed('The sequence could not be opened', error || 'It is not there any more.');
 }
 
 export async function _seqCancel(): Promise<void> {
