@@ -48,7 +48,7 @@ const actNames: Partial<Record<string, string>> = {
   question: 'questions',
   answer: 'answers',
   request: 'requests',
-  favourite: 'favourites',
+  star: 'favourites',
   comment: 'comments',
 };
 
@@ -78,7 +78,8 @@ async function countZones({ store }: App): Promise<Zones> {
     const acts = store.findLeanIds('prospect_room', [row.id])[0]?.activity ?? [];
     const answered = new Set(acts.flatMap(({ kind: what, qid }) => (what === 'answer' && qid ? qid : [])));
     for (const act of acts) {
-      add(actNames[act.kind] ?? act.kind);
+      // A star that was taken back is none.
+      if (act.kind !== 'star' || act.done !== false) add(actNames[act.kind] ?? act.kind);
       if (act.kind === 'question' && !answered.has(act.at)) add('unanswered');
       if (act.at > zoneLastActivityAt) zoneLastActivityAt = act.at;
     }
