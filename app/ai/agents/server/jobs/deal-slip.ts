@@ -5,6 +5,7 @@ import { counted } from '#core/shared/counted.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { tableName } from '#core/shared/records.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
+import type { Note } from '#book/notes/shared/note.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
@@ -17,6 +18,7 @@ import { workDomain } from '../../shared/mail-book.ts';
 import type { Wish } from '../../shared/proposal.ts';
 import { tasksThenSend } from '../actions.ts';
 import type { Job, JobContext } from '../door.ts';
+import { isByAPerson, isExtract } from './written.ts';
 
 const [name, kind] = ['deal_slip', 'qvl.deal_slip'];
 export const QUIET_DAYS = 14;
@@ -63,8 +65,10 @@ async function touches({ rows, now }: JobContext): Promise<{ last: Map<string, n
       if (status !== 'done' && status !== 'cancelled') withStaleTask.add(text(activity['_staleOpp']));
     } else if (status !== 'cancelled') touch(activity, 'createdAt', 'completedAt', 'meetingStart');
   });
-  await eachInSteps(await rows('note', [...owners, 'system', 'promptName', 'createdAt']), (note) => {
-    if (!note['system'] && !note['promptName']) touch(note, 'createdAt');
+  await eachInSteps(await rows('note', [...owners, 'system', 'promptName', 'kind', 'createdAt']), (row) => {
+    const note = row as Pick<Note, 'system' | 'promptName' | 'kind'>;
+    // Neither a document that was read in nor a guest list that was ticked is a word with the customer.
+    if (isByAPerson(note) && !isExtract(note)) touch(row, 'createdAt');
   });
   await eachInSteps(await rows('transcript', [...owners, 'createdAt']), (call) => touch(call, 'createdAt'));
   await eachInSteps(await rows(tableName('meeting'), [...owners, 'startsAt', 'dismissedAt']), (meeting) => {

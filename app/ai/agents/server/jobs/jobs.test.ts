@@ -76,6 +76,15 @@ test('five slipping deals a run, the most money first, each once a fortnight', a
   for (const deal of deals) await app.store.put('opportunity', { name: deal.id, ...deal });
   await app.receive('m1', -29 * 24, {});
   await app.store.put('activity', { id: 'stale', status: 'open', _staleOpp: 'late' } as { id: string });
+  const createdAt = new Date(later - DAY).toISOString();
+  await app.store.put('note', {
+    id: 'read',
+    entityType: 'opportunity',
+    entityId: 'quiet4',
+    kind: 'document_extract',
+    text: 'A',
+    createdAt,
+  });
   app.now = () => later;
   const found = await app.runFor('deal_slip');
   expect(found.map(({ entityId }) => entityId)).toEqual(['late', 'back', 'quiet4', 'quiet3', 'quiet2']);

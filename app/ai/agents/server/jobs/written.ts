@@ -12,8 +12,8 @@ export interface Written {
 }
 
 export const madeAt = (row: object): number => Date.parse(firstText(row, 'createdAt', 'date')) || 0;
-export const isExtract = ({ kind }: Note): boolean => kind === 'document_extract';
-const isByAPerson = ({ system, promptName, kind = '' }: Note): boolean =>
+export const isExtract = ({ kind }: Pick<Note, 'kind'>): boolean => kind === 'document_extract';
+export const isByAPerson = ({ system, promptName, kind = '' }: Pick<Note, 'system' | 'promptName' | 'kind'>): boolean =>
   !system && !promptName && !['event_attendance', 'event_checkin'].includes(kind);
 
 export async function writtenSince({ app, rows }: JobContext, since: number): Promise<Written> {
