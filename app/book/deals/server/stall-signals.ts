@@ -83,9 +83,14 @@ export function makeStalling({ store, now: clock }: App): () => Promise<Stalling
     const changes = await readChanges();
     // A note or an activity can only end a stall.
     const quiet: LightDeal[] = [];
-    await eachInSteps(await lightDeals(store), (deal) => void (stallOf(deal, changes.get(deal.id), now).stalling && quiet.push(deal)));
+    const wanted = new Set<unknown>();
+    await eachInSteps(await lightDeals(store), (deal) => {
+      if (!stallOf(deal, changes.get(deal.id), now).stalling) return;
+      quiet.push(deal);
+      wanted.add(deal.id);
+      if (deal.companyId) wanted.add(deal.companyId);
+    });
     if (!quiet.length) return [];
-    const wanted = new Set(quiet.flatMap(({ id, companyId }) => (companyId ? [id, companyId] : [id])));
     const [notes, activities] = await Promise.all([lastNotes(store, wanted, now), lastActivities(store, wanted, now)]);
     const stalling: StallingDeal[] = [];
     await eachInSteps(quiet, (deal) => {

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { listOf, listReply } from '#core/server/list-reply.ts';
+import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
@@ -20,7 +21,7 @@ const times = ['lastActivityAt', 'lastEmailed', 'updatedAt'] as const;
 async function peopleCounter({ store }: App, type: Table): Promise<(id: string) => number | undefined> {
   if (type === 'contact') return () => undefined;
   const people = await store.findLiteSoon('contact', ['companyId']);
-  const counts = new Map<string, number>();
+  const counts = new LargeMap<number>();
   await eachInSteps(people, ({ id, companyId }) => {
     const key = type === 'company' ? String(companyId ?? '') : id;
     counts.set(key, (counts.get(key) ?? 0) + 1);

@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, provide, service, type Answered, type Provided, type Service } from '#core/server/feature.ts';
+import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
@@ -20,7 +21,7 @@ export interface AccountFacts {
 }
 export interface Accounts {
   all: readonly AccountFacts[];
-  byId: ReadonlyMap<string, AccountFacts>;
+  byId: Pick<ReadonlyMap<string, AccountFacts>, 'get' | 'has'>;
   /** Companies, those without a name included. */
   total: number;
   industries: Option[];
@@ -32,9 +33,9 @@ const mostOptions = 14;
 const companyFields = ['companyName', 'name', 'title', 'label', 'companyIndustry', 'industry', 'companyState', 'state'] as const;
 
 function counter(): { add(id: unknown): void; of(id: string): number } {
-  const counts = new Map<string, number>();
+  const counts = new LargeMap<number>();
   return {
-    add: (id) => id && counts.set(String(id), (counts.get(String(id)) ?? 0) + 1),
+    add: (id) => void (id && counts.set(String(id), (counts.get(String(id)) ?? 0) + 1)),
     of: (id) => counts.get(id) ?? 0,
   };
 }
@@ -57,7 +58,7 @@ async function readAccounts({ store }: App): Promise<Accounts> {
     if (isOpen({ stage: String(stage ?? '') })) openDeals.add(companyId);
   });
   const all: AccountFacts[] = [];
-  const byId = new Map<string, AccountFacts>();
+  const byId = new LargeMap<AccountFacts>();
   const [industries, states] = [new Map<string, number>(), new Map<string, number>()];
   const companies = await store.findLiteSoon('company', companyFields);
   await eachInSteps(companies, (company) => {

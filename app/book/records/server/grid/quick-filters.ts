@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { capital } from '#core/shared/capital.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
@@ -44,19 +45,19 @@ async function filtersFor(app: App, type: Table, mode: string | undefined): Prom
     type,
     [carrier, status].filter((field) => field !== undefined),
   );
-  const records = all.filter(({ id }) => isShown(id));
+  const records = await keepInSteps(all, ({ id }) => isShown(id));
   const name = ownName(app.loadConfig());
   const chips: QuickFilter[] = [];
   if (carrier && name) {
     const icon = icons[type] ?? app.use(customTypes).all().get(type)?.icon ?? 'grid';
-    chips.push({ key: carrier, label: 'Mine', n: countOf(records, carrier, { op: 'eq', val: name }), value: name, mine: true, icon });
+    chips.push({ key: carrier, label: 'Mine', n: await countOf(records, carrier, { op: 'eq', val: name }), value: name, mine: true, icon });
   }
   if (status) {
     const sets = statusSets(
       status,
       records.map((record) => String(record[status] ?? '').trim()),
     );
-    chips.push(...sets.map((set) => ({ ...set, key: status, status: true, n: countOf(records, status, set) })));
+    for (const set of sets) chips.push({ ...set, key: status, status: true, n: await countOf(records, status, set) });
   }
   if (type === 'company') chips.push(...(await accountTypes(app, records)));
   const matching = chips.filter(({ n }) => n > 0);
@@ -66,7 +67,7 @@ async function filtersFor(app: App, type: Table, mode: string | undefined): Prom
 /** A book without customers has nothing to tell apart. */
 async function accountTypes(app: App, records: readonly AnyRecord[]): Promise<QuickFilter[]> {
   const ids = await app.use(customers).ids();
-  const size = records.filter(({ id }) => ids.has(id)).length;
+  const size = (await keepInSteps(records, ({ id }) => ids.has(id))).length;
   if (!size) return [];
   return [
     { key: 'accountType', label: 'Customers', n: size, value: 'customer', status: true },
@@ -74,9 +75,15 @@ async function accountTypes(app: App, records: readonly AnyRecord[]): Promise<Qu
   ];
 }
 
-function countOf(records: readonly AnyRecord[], field: string, filter: ColumnFilter): number {
+async function countOf(records: readonly AnyRecord[], field: string, filter: ColumnFilter): Promise<number> {
   const passes = cellTest(filter);
-  return records.filter((record) => passes(record[field])).length;
+  return (await keepInSteps(records, (record) => passes(record[field]))).length;
+}
+
+async function keepInSteps(records: readonly AnyRecord[], passes: (record: AnyRecord) => boolean): Promise<AnyRecord[]> {
+  const kept: AnyRecord[] = [];
+  await eachInSteps(records, (record) => void (passes(record) && kept.push(record)));
+  return kept;
 }
 
 /** What has stages is open, won or lost; other records have the statuses that most of them carry. */

@@ -24,8 +24,8 @@ export const ofActivity = 'act:';
 export interface Ahead {
   /** The meetings that are not over, up to the horizon and in the order of their start. */
   candidates(days: number): Promise<MeetingCandidate[]>;
-  /** The same at once, with whom the last sweep found each to be with; others are left out. */
-  known(days: number): (Meeting & { rec: RecordRef })[];
+  /** The same at once, with whom the last sweep found each to be with; others are left out. With `id`, only those that may be with that record. */
+  known(days: number, id?: string): (Meeting & { rec: RecordRef })[];
   /** One meeting, matched again; `direct` is whom it is with, where that is known. */
   match(meeting: Partial<Meeting>, direct?: RecordRef): Promise<MeetingCandidate>;
 }
@@ -156,8 +156,10 @@ export function makeAhead(app: App): Ahead {
       }
       return inOrder(found);
     },
-    known(days) {
-      const { rows, activities } = ahead(days);
+    known(days, id) {
+      const { rows, activities: all } = ahead(days);
+      // What is filed on another account needs no look at its record.
+      const activities = id ? all.filter((activity) => ['', id].includes(accountOf(activity))) : all;
       const onCalendar = rows.flatMap((row) => (row.rec?.type ? { ...row, rec: row.rec as RecordRef } : []));
       const onBooks = alone(rows, activities).flatMap((activity) => {
         const rec = recordOf(activity);

@@ -250,7 +250,7 @@ export function makeMeetingPrep(app: App): MeetingPreps {
     },
     nextFor(type, id) {
       const isTheirs = ({ rec }: { rec: RecordRef }): boolean => rec.id === id || (type === 'company' && rec.companyId === id);
-      const next = id ? ahead.known(7).find(isTheirs) : undefined;
+      const next = id ? ahead.known(7, id).find(isTheirs) : undefined;
       if (!next) return { meeting: null, prep: null };
       const { subject = '', startsAt = '', rec } = next;
       const { ok: ready = false, at = '', error = '' } = prepState(store.get('meeting_prep', next.id)) ?? {};

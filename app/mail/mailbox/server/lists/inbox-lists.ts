@@ -150,7 +150,9 @@ export function makeInboxLists(app: App): InboxLists {
 
   async function mails(acctQ = ''): Promise<IndexedMail[]> {
     const match = accountFilter(acctQ, primaryMailbox(app.loadConfig()));
-    return (await use(indexKeeper).mails()).filter((mail) => mail.bok && match(mail));
+    const shown: IndexedMail[] = [];
+    await eachInSteps(await use(indexKeeper).mails(), (mail) => void (mail.bok && match(mail) && shown.push(mail)));
+    return shown;
   }
 
   return {
