@@ -44,14 +44,20 @@ const isChanged = (): boolean => JSON.stringify(fieldsNow()) !== untouched;
 function formHtml({ name, description, subject, mode, shared = false }: Partial<Followup>): Html {
   const modes = [
     radio({ name: 'fuMode', value: 'template', label: 'As written', checked: mode !== 'ai' }),
-    radio({ name: 'fuMode', value: 'ai', label: 'AI', checked: mode === 'ai' }),
+    radio({
+      name: 'fuMode',
+      value: 'ai',
+      label: 'AI',
+      checked: mode === 'ai',
+      more: { title: 'Marks it (AI) in lists, as one to have reworded. It is sent as it stands.' },
+    }),
   ];
   return html`<div class="template-columns">
     <div>
       ${field({ label: 'Name', value: name, more: { id: 'fuName', autofocus: true } })}
       ${field({ label: 'Description', value: description, more: { id: 'fuDesc' } })}
       ${field({ label: 'Subject', value: subject, more: { id: 'fuSubject' } })}
-      <div class="field" role="group" aria-label="Mode"><label>Mode</label>${modes}<span class="grow"></span>${checkbox({ label: 'Shared', checked: shared, more: { id: 'fuShared' } })}</div>
+      <div class="field" role="group" aria-label="Mode"><label>Mode</label>${modes}<span class="grow"></span>${checkbox({ label: 'Shared', checked: shared, more: { id: 'fuShared', title: 'Marks it as one that the team agreed on. It stays on this computer.' } })}</div>
       ${on._rteEditorHtml({ id: 'fuBodyRte', label: 'Body', wrapId: 'fuBodyRteWrap', source: 'button', allVariables: true })}
     </div>
     <div class="template-preview">
