@@ -44,10 +44,13 @@ export async function startWorld<const People extends readonly string[]>(
   const settings = { file: join(folder, 'cloud.db'), smtp: `smtps://cloud:right@localhost:${smtp.settings.smtpPort}`, more };
   const cloud = await startCloud(services, { ...settings, port: 0 });
 
+  const hasIdentity = features.some(({ services: own = [] }) => own.some(({ service }) => service === installIdentity));
+
   async function install(email: string): Promise<TestApp> {
     const app = await startTestApp(features, { cloud: cloud.address, ...given });
     const [name = ''] = email.split('@');
-    const installId = await app.use(installIdentity)._ensureInstallId();
+    // A test of the cloud alone needs no features, only callers.
+    const installId = hasIdentity ? await app.use(installIdentity)._ensureInstallId() : `install-${name}`;
     const own = { userEmail: email, gmailEmail: email, userName: name.replace(/^./, (first) => first.toUpperCase()) };
     await app.saveConfig({ ...smtp.settings, ...own, installId, appToken: cloud.callers.issue({ email, installId }) });
     return app;
