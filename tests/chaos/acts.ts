@@ -16,6 +16,7 @@ import { searchAll } from '#book/search/shared/search-all.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import type { RunningApp } from '../kit/app.ts';
 import type { Chance } from './chance.ts';
+import { outwardActs, type Outside } from './outside.ts';
 import type { Promises, Written } from './promises.ts';
 
 /** One who uses the app through its routes, with records of their own, so that no two answer for one field. */
@@ -24,6 +25,8 @@ export interface Hand {
   name: string;
   chance: Chance;
   promises: Promises;
+  /** Where mails, pages and records go. */
+  outside: Outside;
   /** Hears of each refusal. */
   refused(where: string, sentence: string): void;
 }
@@ -32,7 +35,8 @@ type Type = 'company' | 'contact' | 'opportunity';
 export type Act = (count: number) => Promise<unknown>;
 
 /** Everything that the hand may do next. */
-export function actsOf({ app, name, chance, promises, refused }: Hand): Act[] {
+export function actsOf(hand: Hand): Act[] {
+  const { app, name, chance, promises, refused, outside } = hand;
   const own: Record<Type, string[]> = { company: [], contact: [], opportunity: [] };
   const notes: string[] = [];
   const tasks: string[] = [];
@@ -73,6 +77,7 @@ export function actsOf({ app, name, chance, promises, refused }: Hand): Act[] {
   }
 
   return [
+    ...outwardActs(hand, outside, ask, () => some('company')),
     (count) => create('company', count),
     (count) => create('contact', count),
     (count) => create('opportunity', count),

@@ -3,6 +3,7 @@ import type { RunningApp } from '../kit/app.ts';
 import { actsOf, type Hand } from './acts.ts';
 import { makeChance } from './chance.ts';
 import { makePromises } from './promises.ts';
+import type { Outside } from './outside.ts';
 import { pokesOf } from './windows.ts';
 
 export interface Trouble {
@@ -12,6 +13,7 @@ export interface Trouble {
 }
 export interface Plan {
   app: RunningApp;
+  outside: Outside;
   seed: number;
   /** One after another, while the app is used. */
   troubles: Trouble[];
@@ -43,7 +45,7 @@ export async function revive(app: RunningApp, refused: (sentence: string) => voi
 }
 
 /** Uses the app at random through every trouble, and holds it to all that it acknowledged. */
-export async function runChaos({ app, seed, troubles, hands, windows, say = () => {} }: Plan): Promise<Outcome> {
+export async function runChaos({ app, outside, seed, troubles, hands, windows, say = () => {} }: Plan): Promise<Outcome> {
   const promises = makePromises();
   const refusals: Outcome['refusals'] = new Map();
   const faults: string[] = [];
@@ -53,7 +55,7 @@ export async function runChaos({ app, seed, troubles, hands, windows, say = () =
     refusals.set(line, (refusals.get(line) ?? 0) + 1);
     if (jargon.test(sentence)) faults.push(line);
   };
-  const makeHand = (at: number): Hand => ({ app, name: `hand${at}`, chance: makeChance(seed * 100 + at), promises, refused });
+  const makeHand = (at: number): Hand => ({ app, outside, name: `hand${at}`, chance: makeChance(seed * 100 + at), promises, refused });
   const users = await Promise.all([
     ...Array.from({ length: hands }, async (_, at) => actsOf(makeHand(at))),
     ...Array.from({ length: windows }, (_, at) => pokesOf(makeHand(hands + at))),
@@ -87,5 +89,6 @@ export async function runChaos({ app, seed, troubles, hands, windows, say = () =
     faults.push(...broken.map((line) => `${now}: ${line}`));
     say(`${round + 1}. ${trouble.name}: ${promises.count()} promises, ${broken.length} broken`);
   }
+  faults.push(...(await outside.missing(app)));
   return { faults, refusals };
 }

@@ -13,6 +13,7 @@ import { startApp } from '../kit/app.ts';
 import { makeChance } from './chance.ts';
 import { revive, runChaos, type Trouble } from './chaos.ts';
 import { makeDisk } from './disk.ts';
+import { startOutside } from './outside.ts';
 
 const { values } = parseArgs({
   options: { seed: { type: 'string', default: '1' }, rounds: { type: 'string', default: '12' }, troubles: { type: 'string' } },
@@ -27,8 +28,10 @@ const clock = join(folder, 'clock');
 writeFileSync(clock, '+0');
 const faketime = '/usr/lib/x86_64-linux-gnu/faketime/libfaketimeMT.so.1';
 if (!existsSync(faketime)) console.log('Without libfaketime the clock stays as it is.');
+await buildApp();
+const outside = await startOutside();
 const environment = {
-  ZOVIRA_STAY: '1',
+  ...outside.environment,
   ...(existsSync(faketime) && {
     LD_PRELOAD: faketime,
     FAKETIME_TIMESTAMP_FILE: clock,
@@ -37,9 +40,9 @@ const environment = {
   }),
 };
 
-await buildApp();
 const said: string[] = [];
 const app = await startApp({ dataDir: join(disk.path, 'book'), companies: 200, environment, log: (line) => said.push(line) });
+await outside.connect(app);
 
 const kill = (): boolean => app.server.process.kill('SIGKILL');
 const tellStart = (sentence: string): void => console.log(`   no start: ${sentence}`);
@@ -67,7 +70,7 @@ const troubles: Trouble[] = [
 
 const wanted = troubles.filter(({ name }) => !values.troubles || values.troubles.split(',').includes(name));
 const chosen = Array.from({ length: Number(values.rounds) }, () => chance.pick(wanted));
-const { faults, refusals } = await runChaos({ app, seed, troubles: chosen, hands: 4, windows: 2, say: console.log });
+const { faults, refusals } = await runChaos({ app, outside, seed, troubles: chosen, hands: 4, windows: 2, say: console.log });
 
 await app.server.stop();
 const store = openStore(app.dataDir);
@@ -77,6 +80,7 @@ if (integrity !== 'ok') faults.push(integrity);
 const log = `out/chaos-${seed}.log`;
 writeFileSync(log, said.join('\n'));
 await app[Symbol.asyncDispose]();
+await outside[Symbol.asyncDispose]();
 disk.remove();
 console.log(
   [...refusals]

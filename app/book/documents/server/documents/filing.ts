@@ -22,8 +22,7 @@ export async function _docPlace(app: App, { filename, mimeType, ...owner }: NewD
   const safeName = _vaultSafe(filename) || 'file';
   const { typeFolder, recName } = _vaultHome(app, owner);
   const docDir = join(_vaultRoot(app), typeFolder, recName, _vaultFileTypeFolder(safeName, mimeType));
-  // Writing the file says what is wrong with the folder.
-  await mkdir(docDir, { recursive: true }).catch(() => {});
+  await mkdir(docDir, { recursive: true });
   const fullPath = join(docDir, safeName);
   return { docId, safeName, docDir, fullPath, altPath: withSuffix(fullPath, docId.slice(-6)) };
 }
