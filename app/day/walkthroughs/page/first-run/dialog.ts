@@ -39,8 +39,13 @@ export async function openSetup(force: boolean): Promise<void> {
   if (!force && (await orgAsksFirst())) return;
   if (!(await readPacks()).length) return;
   Object.assign(_zvSetupState, { step: 1, pick: '', busy: false, said: '', failed: false });
-  if (!document.querySelector('dialog#zvSetupOv[open]'))
-    openDialog({ id: 'zvSetupOv', title: 'Welcome to zovira', width: 760, body: html`<div id="zvSetupBody" aria-live="polite"></div>` });
+  if (!document.querySelector('dialog#zvSetupOv[open]')) {
+    const body = html`<div id="zvSetupBody" aria-live="polite"></div>`;
+    const dialog = openDialog({ id: 'zvSetupOv', title: 'Welcome to zovira', width: 760, body });
+    // The first thing that a new user sees marked is not the way out.
+    dialog.tabIndex = -1;
+    dialog.focus();
+  }
   _zvSetupRender();
 }
 
