@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -50,14 +51,12 @@ export function load({ store }: App, today: string): Club {
 /** Only the people whom members name are looked up, not the whole book. */
 export async function contactIndex({ store }: App, members: readonly ClubMember[]): Promise<ContactIndex> {
   const wanted = new Set(members.flatMap(namedContacts).flatMap((name) => [name, normal(name)]));
-  const rows = await store.findLiteSoon('contact', ['firstName', 'lastName', 'name', 'email']);
-  const meant = rows.filter(
-    (row) => wanted.has(row.id) || wanted.has(str(row.email).toLowerCase()) || wanted.has(normal(displayName('contact', row))),
-  );
-  const contacts = store.findLeanIds(
-    'contact',
-    meant.map(({ id }) => id),
-  );
+  const meant: string[] = [];
+  await eachInSteps(await store.findLiteSoon('contact', ['firstName', 'lastName', 'name', 'email']), (row) => {
+    if (wanted.has(row.id) || wanted.has(str(row.email).toLowerCase()) || wanted.has(normal(displayName('contact', row))))
+      meant.push(row.id);
+  });
+  const contacts = store.findLeanIds('contact', meant);
   const byName = new Map(contacts.toReversed().map((contact) => [normal(displayName('contact', contact)), contact]));
   return {
     byId: new Map(contacts.map((contact) => [contact.id, contact])),

@@ -243,7 +243,9 @@ async function ownCalls(app: App, window: Window, me: Rep, accounts: Accounts): 
     const isHeld = _tsIsCallActivity(activity) || isMeetingActivity(activity);
     if (isHeld && !row.syncedFromInstall && within(window, activityTime(activity))) done.push(row.id);
   });
-  for (const activity of store.findLeanIds('activity', done)) {
+  await eachInSteps(done, (id) => {
+    const activity = store.get('activity', id);
+    if (!activity) return;
     const { subject, title, outcome, notes, meetingDurationMin = 0, transcriptId } = activity;
     const type = isMeetingActivity(activity) ? 'meeting' : 'call';
     sources.push({
@@ -257,7 +259,7 @@ async function ownCalls(app: App, window: Window, me: Rep, accounts: Accounts): 
       ...(transcriptId && { transcriptId }),
       logged: true,
     });
-  }
+  });
 
   for (const call of await store.find('transcript')) {
     const at = ms(call.endedAt || call.createdAt);
@@ -346,7 +348,9 @@ async function ownLists({ store, use }: App, window: Window, rep: Rep, accounts:
   await eachInSteps(await store.findLiteSoon('note', ['createdAt', 'syncedFromInstall', 'companyId', 'system', 'imported']), (row) => {
     if (within(window, ms(row.createdAt)) && !row.system && !row.imported && isOwn(row)) written.push(row.id);
   });
-  for (const note of store.findLeanIds('note', written)) {
+  await eachInSteps(written, (id) => {
+    const note = store.get('note', id);
+    if (!note) return;
     const { title = '', companyId, createdAt, aiEvaluation } = note;
     lists.notes.push({
       at: ms(createdAt),
@@ -356,27 +360,13 @@ async function ownLists({ store, use }: App, window: Window, rep: Rep, accounts:
       text: textOf(note).slice(0, 400),
       evaluated: Boolean(aiEvaluation),
     });
-  }
-  const sent = (await use(mailIndex).mails()).filter(
-    ({ dir, at, bok, acct }) => dir === 'out' && bok && acct && within(window, ms(at)) && accounts.isWork(acct),
-  );
-  const steps = new Map(
-    store
-      .findLiteIds(
-        'email_send',
-        ['sequenceName', 'stepNum'],
-        sent.map(({ id }) => id),
-      )
-      .map((row) => [row.id, row]),
-  );
-  for (const { id, at, acct } of sent)
-    lists.mails.push({
-      at: ms(at),
-      rep,
-      company: accounts.nameOf(acct),
-      sequence: text(steps.get(id)?.sequenceName),
-      step: Number(steps.get(id)?.stepNum) || 0,
-    });
+  });
+  await eachInSteps(await use(mailIndex).mails(), ({ id, dir, at, bok, acct }) => {
+    if (dir !== 'out' || !bok || !acct || !within(window, ms(at)) || !accounts.isWork(acct)) return;
+    const [sent] = store.findLiteIds('email_send', ['sequenceName', 'stepNum'], [id]);
+    const [sequence, step] = [text(sent?.sequenceName), Number(sent?.stepNum) || 0];
+    lists.mails.push({ at: ms(at), rep, company: accounts.nameOf(acct), sequence, step });
+  });
   return lists;
 }
 
