@@ -1,3 +1,4 @@
+import { noServer } from './ask.ts';
 import { call } from './handlers.ts';
 import { attributes, type Call, html, type Html } from './html.ts';
 import { button, iconButton } from './kit/button.ts';
@@ -42,7 +43,9 @@ function stack(): HTMLElement {
 }
 
 function toastHtml(id: string, kind: NoticeKind, options: ToastOptions): Html {
-  const message = options.msg ?? options.message ?? options.body;
+  const said = options.msg ?? options.message ?? options.body;
+  // The first is the browser's own word for a server that is gone.
+  const message = typeof said === 'string' ? said.replace('Failed to fetch', noServer) : said;
   const { actionLabel, onclickJs, actions = [] } = options;
   const all = actionLabel && onclickJs ? [{ label: actionLabel, js: onclickJs }, ...actions] : actions;
   return html`<div${attributes({ id, class: `toast ${kind}`, role: kind === 'error' ? 'alert' : 'status', 'data-stays': options.persistent })}>
