@@ -45,13 +45,13 @@ beforeEach(() =>
 );
 
 test('every way to reach a person is a press away', async () => {
-  expect(reach()).toEqual(['✉ ada@x.example+2', '☎ +1 503 555 0148', 'Texts: not asked', 'www.marsvik.example ↗', 'in ↗']);
+  expect(reach()).toEqual(['ada@x.example+2', '+1 503 555 0148', 'Texts: not asked', 'www.marsvik.example ↗', 'in ↗']);
   expect([card().querySelector('.bounced') !== null, card().querySelector<HTMLElement>('.reach .chip')?.title]).toEqual([
     true,
     '3 addresses on file — manage',
   ]);
   await open({ emailCandidates: emailCandidates.slice(1, 2) });
-  expect(reach()).toEqual(['✉ a.berg@x.example']);
+  expect(reach()).toEqual(['a.berg@x.example']);
   on._hiddenCardFields = { contact: ['email'] };
   await open({ emailCandidates });
   expect(reach()).toEqual([]);
@@ -74,7 +74,7 @@ test('the form sends what was changed beside the address that was typed', async 
     email: 'ada@x.example',
     updates: { email: '', phone: '5035550100', linkedinProfile: '' },
   });
-  expect([on._ctEdit, reach()]).toEqual([false, ['☎ +1 503 555 0100', 'Texts: not asked', 'in? ↗']]);
+  expect([on._ctEdit, reach()]).toEqual([false, ['+1 503 555 0100', 'Texts: not asked', 'in? ↗']]);
 });
 
 test('what is hidden is offered also where the record no longer holds it', () => {
