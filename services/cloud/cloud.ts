@@ -77,7 +77,11 @@ export function operation(path: string, op: string, limits: Limits = {}): Place 
 export function checked<Sent>(schema: z.ZodType<Sent>, given: unknown): Sent {
   const sent = schema.safeParse(given);
   if (sent.success) return sent.data;
-  throw new Refusal(400, sent.error.issues.map(({ path, message }) => `${path.join('.')}: ${message}`).join('; '));
+  // A sentence of our own is for whoever asks; what zod says needs the name of the field.
+  throw new Refusal(
+    400,
+    sent.error.issues.map(({ path, message }) => (message.endsWith('.') ? message : `${path.join('.')}: ${message}`)).join('; '),
+  );
 }
 
 function schemaOf<Sent>(shape: Shape<Sent> | z.ZodType<Sent>): z.ZodType<Sent> {

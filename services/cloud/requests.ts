@@ -1,5 +1,6 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import { readObject, refusalOfDepth } from '#core/server/http/body.ts';
+import { plainPage } from '#core/server/http/plain-page.ts';
 import { makeRouter } from '#core/server/http/router.ts';
 import { write } from '#core/server/http/write.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
@@ -40,6 +41,8 @@ export function answerRequests(endpoints: Endpoint[], cloud: Cloud): RequestList
     if (req.method === 'OPTIONS') return new Reply(204, anyOrigin, '');
     const url = new URL(`http://cloud${req.url}`);
     const found = find(req.method === 'HEAD' ? 'GET' : (req.method ?? ''), url.pathname.replace(/(?<=.)\/$/, ''));
+    if (!found && req.headers.accept?.includes('text/html'))
+      return plainPage(404, 'There is no page at this address', 'Look whether the link is whole, or ask the person who sent it for a fresh one.');
     if (!found) return refuse(404, 'There is nothing at this address.');
     const { method, endpoints, maxBytes } = found.entry;
     const body = method === 'GET' || endpoints.get('')?.rawBody ? {} : await readObject(req, maxBytes);

@@ -47,8 +47,8 @@ function waitingIn(cloud: Cloud, room: Room): string[] {
       const question = `${room.token}|${at}`;
       return `<form method="post" id="q=${question}" style="margin-block: 2rem">
       <small>${xmlText(name)} · ${xmlText(titleOf(payload))}</small><p>${xmlText(text)}</p>
-      <textarea name="a" aria-label="Your answer" required maxlength="${longestAnswer}" rows="3" style="width: 100%; font: inherit"></textarea>
-      <button name="q" value="${question}" style="font: inherit">Answer</button></form>`;
+      <textarea name="a" aria-label="Your answer" required maxlength="${longestAnswer}" rows="3"></textarea>
+      <button name="q" value="${question}">Answer</button></form>`;
     });
 }
 

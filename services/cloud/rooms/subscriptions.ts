@@ -80,10 +80,10 @@ export const subscriptionEndpoints: Endpoint[] = [
   }),
   // Mail scanners follow links, so leaving takes a press.
   forAnyone({ method: 'GET', path: `${leavePath}/:leave` }, {}, () =>
-    plainPage(200, 'No more mails about this room?', '', '<form method="post"><button>Unsubscribe</button></form>'),
+    plainPage(200, 'No more emails about this room?', '', '<form method="post"><button>Unsubscribe</button></form>'),
   ),
   forAnyone({ method: 'POST', path: `${leavePath}/:leave`, rawBody: true }, { leave: z.string() }, ({ leave }, cloud) => {
     cloud.db.prepare('DELETE FROM room_subscribers WHERE leave = ?').run(leave);
-    return plainPage(200, 'You’re unsubscribed', 'You get no more mails about this room.');
+    return plainPage(200, 'You’re unsubscribed', 'You get no more emails about this room.');
   }),
 ];

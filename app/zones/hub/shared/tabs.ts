@@ -26,7 +26,7 @@ export const kindLabels: Readonly<Record<string, string>> = {
   bz_history: 'Showings',
   bz_steps: 'Buying process',
   bz_inspections: 'Inspections',
-  bz_agent: 'You',
+  bz_agent: 'Your agent',
 };
 
 export function titleOf({ title, kind }: Pick<Block, 'title' | 'kind'>): string {

@@ -41,7 +41,7 @@ function show(content: Html): void {
 }
 
 function askForWords(): void {
-  const served = areas.map(({ name }) => name).join(', ');
+  const served = new Intl.ListFormat('en').format(areas.map(({ name }) => name));
   const example = (text: string): Html => html`<button type="button" data-example="${text}">${text}</button>`;
   show(html`<form id="words">
     <h1>What home are you looking for?</h1>

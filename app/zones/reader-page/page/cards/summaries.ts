@@ -61,7 +61,7 @@ export function briefHtml(brief: Partial<ShownBrief>): Html {
       brief.people?.map(({ name, title }) => html`<b>${name}</b>${title && html`<span class="zp-note"> — ${title}</span>`}`),
       '#7c3aed',
     ],
-    ['What changed', brief.timeline?.map(({ date = '', what }) => html`<b>${date.slice(0, 10)}</b> · ${what}`), plain],
+    ['What changed', brief.timeline?.map(({ date = '', what }) => html`<b>${fullDay(date.slice(0, 10)) || date}</b> · ${what}`), plain],
   ];
   const prose = brief.summary?.replace(/^Update \d{4}-\d\d-\d\d:\s*/i, '');
   return html`<div class="zp-panel"><b>✨ Account brief</b><p class="zp-lines">${prose}</p>${lists.map(([label, items, colour]) => labelledList(label, items?.slice(0, 8), colour))}</div>`;
