@@ -42,7 +42,11 @@ export function answerRequests(endpoints: Endpoint[], cloud: Cloud): RequestList
     const url = new URL(`http://cloud${req.url}`);
     const found = find(req.method === 'HEAD' ? 'GET' : (req.method ?? ''), url.pathname.replace(/(?<=.)\/$/, ''));
     if (!found && req.headers.accept?.includes('text/html'))
-      return plainPage(404, 'There is no page at this address', 'Look whether the link is whole, or ask the person who sent it for a fresh one.');
+      return plainPage(
+        404,
+        'There is no page at this address',
+        'Look whether the link is whole, or ask the person who sent it for a fresh one.',
+      );
     if (!found) return refuse(404, 'There is nothing at this address.');
     const { method, endpoints, maxBytes } = found.entry;
     const body = method === 'GET' || endpoints.get('')?.rawBody ? {} : await readObject(req, maxBytes);

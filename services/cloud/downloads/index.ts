@@ -11,7 +11,12 @@ const installer = ({ setting }: Cloud, system: System): string | undefined => se
 function offered(cloud: Cloud): Reply {
   const kept = (Object.keys(systems) as System[]).filter((system) => installer(cloud, system));
   const links = kept.map((system) => `<a href="/download/${system}">Download for ${systems[system]}</a>`).join('');
-  return plainPage(200, 'Get zovira', kept.length ? 'It runs on your own computer.' : 'Ask whoever sent you here for the installer.', links);
+  return plainPage(
+    200,
+    'Get zovira',
+    kept.length ? 'It runs on your own computer.' : 'Ask whoever sent you here for the installer.',
+    links,
+  );
 }
 
 export const downloads: CloudService = {

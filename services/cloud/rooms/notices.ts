@@ -4,10 +4,12 @@ import { generateRequestDetails, generateVAPIDKeys, type VapidKeys } from 'web-p
 import { makeOutsideFetch } from '#core/server/outbound/outside.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
+import { xmlText } from '#core/shared/xml-text.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
 import type { PublishOptions } from '#zones/hub/shared/operations.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
+import { capitals, mailButton, mailPage, muted } from '#zones/mails/shared/markup.ts';
 import '#packs/homes/shared/zone-payload.ts';
 import { Refusal, type Cloud } from '../cloud.ts';
 import type { CloudMail } from '../mail.ts';
@@ -30,20 +32,38 @@ export function linkFor(cloud: Cloud, room: Room, ref: string): string {
   return ref ? personalLink(pageAddress(cloud, room), ref) : pageAddress(cloud, room);
 }
 
+const leaveWords = 'No more of these: ';
+
 export function leaveLine(cloud: Cloud, leave: string): string {
-  return `No more of these: ${cloud.address}${leavePath}/${leave}`;
+  return `${leaveWords}${cloud.address}${leavePath}/${leave}`;
 }
 
 export function pushKeys(cloud: Cloud): VapidKeys {
   return JSON.parse(keptSecret(cloud, 'push keys', () => JSON.stringify(generateVAPIDKeys()))) as VapidKeys;
 }
 
+function paragraph(text: string): string {
+  if (/^https?:\/\/\S+$/.test(text)) return `<p style="margin:20px 0">${mailButton('Open the page', text)}</p>`;
+  const leave = text.startsWith(leaveWords) && text.slice(leaveWords.length);
+  if (leave) return `<p style="font-size:12px"><a href="${xmlText(leave)}" style="${muted}">Unsubscribe</a></p>`;
+  const lines = text
+    .split('\n')
+    .map((line) => (/^[^a-z]*[A-Z]{3}[^a-z]*$/.test(line) ? `<b style="${capitals}">${xmlText(line)}</b>` : xmlText(line)));
+  return `<p style="margin:12px 0">${lines.join('<br>')}</p>`;
+}
+
+/** The mail with its text laid out as well. */
+function laidOut<Mail extends { subject: string; text: string }>(mail: Mail): Mail & { html: string } {
+  const heading = `<h1 style="margin:0 0 12px;font-size:20px;line-height:1.3">${xmlText(mail.subject)}</h1>`;
+  return { ...mail, html: mailPage(heading + mail.text.split('\n\n').map(paragraph).join(''), 'notice') };
+}
+
 /** A mail that a reader asked for; they are told when it could not go. */
-export async function mailReader(cloud: Cloud, room: Room, mail: CloudMail & { to: string }): Promise<void> {
+export async function mailReader(cloud: Cloud, room: Room, mail: CloudMail & { to: string; subject: string; text: string }): Promise<void> {
   spend(cloud, `mail to ${mail.to}`, mailsToOne);
   spend(cloud, `mail of ${room.token}`, mailsOfRoom);
   try {
-    await cloud.sendMail({ replyTo: room.owner, ...mail });
+    await cloud.sendMail({ replyTo: room.owner, ...laidOut(mail) });
   } catch (error) {
     cloud.log(`[rooms] a mail was not sent: ${reasonOf(error)}`);
     throw new Refusal(502, 'The mail could not be sent. Check the address, and try again.');
@@ -92,8 +112,7 @@ export function tellSubscribers(cloud: Cloud, room: Room, payload: ZonePayload, 
           cloud.sendMail({
             to: email,
             replyTo: room.owner,
-            subject: title,
-            text: `${body}\n\n${linkFor(cloud, room, ref)}\n\n${leaveLine(cloud, leave)}`,
+            ...laidOut({ subject: title, text: `${body}\n\n${linkFor(cloud, room, ref)}\n\n${leaveLine(cloud, leave)}` }),
           }),
     ),
     ...devices.map((device) => () => push(cloud, room, device, { title, body, url: linkFor(cloud, room, device.ref) })),
@@ -119,8 +138,7 @@ export async function tellOwner(cloud: Cloud, { room, viewer }: Reader, act: Act
       return cloud.sendMail({
         to,
         replyTo: viewer?.email,
-        subject,
-        text: [...lines.filter(Boolean), '', pageAddress(cloud, room)].join('\n'),
+        ...laidOut({ subject, text: [...lines.filter(Boolean), '', pageAddress(cloud, room)].join('\n') }),
       });
     },
   ]);

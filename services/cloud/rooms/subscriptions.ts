@@ -33,7 +33,7 @@ async function subscribe({ email }: { email: string }, cloud: Cloud, reader: Rea
   await mailReader(cloud, room, {
     to: email,
     subject: `You’re subscribed to ${titleOf(payloadOf(cloud, room))}`,
-    text: `You will get one short mail whenever this room is updated.\n\n${linkFor(cloud, room, ref)}\n\n${leaveLine(cloud, leave)}`,
+    text: `You will get one short email whenever this room is updated.\n\n${linkFor(cloud, room, ref)}\n\n${leaveLine(cloud, leave)}`,
   });
   db.prepare('INSERT OR REPLACE INTO room_subscribers VALUES (?, ?, ?, ?)').run(room.token, email, ref, leave);
   return {};

@@ -61,7 +61,9 @@ async function register(given: HTMLFormElement, event: GuestPage): Promise<void>
     return void setTimeout(() => location.reload(), 4000);
   }
   const closing = event.blocks.find((block) => block.kind === 'closing' && block.on);
-  const mailed = answer.mailed ? `We sent the details to ${email}.` : 'We could not send you an email, but your host has your name.';
+  const mailed = answer.mailed
+    ? `A confirmation is on its way to ${email}.`
+    : 'We could not send you an email, but your host has your name.';
   if (answer.status === 'waitlist') return say('You’re on the waiting list', `You are number ${answer.position}.`, mailed);
   const words = closing?.kind === 'closing' && closing.text ? [richText(closing.text)] : [];
   const join = answer.joinUrl ? [joinButton(event.brand, answer.joinUrl)] : [];
