@@ -40,7 +40,7 @@ export function _wrPointsChart(cards: readonly Scorecard[]): Html | '' {
   const most = Math.max(1, ...shown.map(({ points }) => points));
   const one = (member: Scorecard, at: number): Html => {
     const height = Math.max(2, Math.round((member.points / most) * 100));
-    return html`<div class="wr-col ${at === 0 && 'leads'}" title="${nameOf(member)} — ${figures.format(member.points)} pts"><span class="num">${figures.format(member.points)}</span><i style="--share:${height}"></i><span>${nameOf(member).slice(0, 9)}</span></div>`;
+    return html`<div class="wr-col ${at === 0 && 'leads'}" title="${nameOf(member)} — ${figures.format(member.points)} pts"><span class="num">${figures.format(member.points)}</span><i style="--share:${height}"></i><span>${nameOf(member).split(' ')[0]}</span></div>`;
   };
   return card({ title: 'Points by member', body: html`<div class="wr-chart">${shown.map(one)}</div>` });
 }

@@ -3,6 +3,7 @@ import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, checked, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, figure, select } from '#core/page/kit.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { type DuePerson, duePeople, eraseDue, keepPeople, type PrivacyStatus, saveRetention } from '../shared/privacy.ts';
 import { inYears, note } from './parts.ts';
 
@@ -17,7 +18,7 @@ export function retentionForm({ retention, periods, graceDays, lastSweepAt, last
     { value: 'auto', label: `Erase them ${graceDays} days later` },
   ];
   const facts = [
-    lastSweepAt && `Last checked ${lastSweepAt.slice(0, 10)}.`,
+    lastSweepAt && `Last checked ${nearDay(lastSweepAt)}.`,
     undated > 0 && `${undated} without any date are never listed.`,
     lastAuto && `${lastAuto.ok ? 'Erased' : 'Could not erase'} ${lastAuto.people} on ${lastAuto.at.slice(0, 10)}.`,
   ];

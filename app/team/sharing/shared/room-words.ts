@@ -27,7 +27,7 @@ export function editableFields(account: Fields): [key: string, text: string][] {
   const fields = Object.entries(account)
     .filter(([key, value]) => value !== undefined && typeof value !== 'object' && !unedited.has(key))
     .map(([key, value]): [string, string] => [key, String(value)]);
-  return fields.some(([key]) => key === 'name') ? fields : [['name', ''], ...fields];
+  return fields.some(([key]) => key === 'name' || key === 'companyName') ? fields : [['name', ''], ...fields];
 }
 
 export function _roomCollabLabel({ collaborators = [], ownerEmail }: SharedRoom, iAmSender: boolean): string {

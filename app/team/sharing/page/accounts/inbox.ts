@@ -5,6 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, iconButton, logoTile, row, sectionHead, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { acceptItem, dismissShare, shareInbox, type ReceivedShare } from '../../shared/received.ts';
 import { isAccountShare } from '../../shared/room-rules.ts';
 import { sharedRooms, type SharedRoom } from '../../shared/share-routes.ts';
@@ -38,7 +39,7 @@ function itemRow(item: ReceivedShare): Html {
     mark: ['contact', 'lead'].includes(entityType) ? avatar({ name }) : logoTile({ name }),
     title: name,
     detail: html`<span>${kind}</span>${sharedByChip(item)}<span class="cut">${fromEmail}</span>`,
-    figure: createdAt?.slice(0, 10) ?? '',
+    figure: nearDay(createdAt),
     actions: html`${button({ label: 'Add', small: true, kind: 'line', press: call('_shareItemAccept', id) })}
       ${button({ label: 'Dismiss', small: true, press: call('_shareItemDismiss', id) })}`,
   });
@@ -50,7 +51,7 @@ function roomRow(room: SharedRoom): Html {
     mark: logoTile({ name: accountName(room) }),
     title: accountName(room),
     detail: html`${sharedByChip({ fromName, fromEmail })}<span class="cut">${[fromEmail, message].filter(Boolean).join(' · ')}</span>`,
-    figure: createdAt?.slice(0, 10) ?? '',
+    figure: nearDay(createdAt),
     press: call('_saOpenRoom', id),
     actions: html`${button({ label: 'Accept', small: true, kind: 'line', press: call('_roomAcceptFromModal', id, 'inbox') })}
       ${button({ label: 'Decline', small: true, press: call('_saStopConfirm', id) })}`,

@@ -8,6 +8,7 @@ import { showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import type { KeyChangeWarning } from '../../shared/config.ts';
 import { isAccountShare } from '../../shared/room-rules.ts';
 import {
@@ -63,7 +64,7 @@ function accountRow(room: SharedRoom, group?: Group): Html {
     mark: html`${group && tick}${logoTile({ name })}`,
     title: html`<span class="cut">${name}</span>${draft ? pill('Draft', 'amber') : pill(mine === false ? 'Shared in' : 'Shared', 'muted')}`,
     detail: html`<span>${rootType || 'account'}</span>${who && html`<span class="cut" title="${access}">${who}</span>`}`,
-    figure: createdAt.slice(0, 10),
+    figure: nearDay(createdAt),
     press: call('_saOpenRoom', id),
     actions: html`${mine === false && !accepted && button({ label: 'Accept', small: true, kind: 'line', press: call('_roomAcceptFromModal', id, 'inbox') })}
       ${chatButton(room)}${iconButton({ label: `Stop sharing ${name}`, icon: 'close', small: true, press: call('_saStopConfirm', id) })}`,
@@ -222,7 +223,7 @@ export async function _saStoppedNote(mount: HTMLElement): Promise<void> {
   const read = await ask(stoppedRooms, {});
   if (!read.ok || !read.rooms.length) return;
   const rows = read.rooms.map(({ id, title, ownerEmail, deletedAt }) => {
-    const words = (title || '(untitled)') + phrase(' · from ', ownerEmail) + phrase(' · stopped ', deletedAt?.slice(0, 10));
+    const words = (title || '(untitled)') + phrase(' · from ', ownerEmail) + phrase(' · stopped ', nearDay(deletedAt));
     return html`<div class="sa-stopped-row"><span class="cut grow">${words}</span>${button({ label: 'Allow again', small: true, press: call('_saRestoreRoom', id) })}</div>`;
   });
   const fold = html`<details class="sa-stopped" ${localStorage.getItem(foldKey) === '1' && 'open'}><summary>Stopped shares (${rows.length})</summary>

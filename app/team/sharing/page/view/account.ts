@@ -5,6 +5,7 @@ import { html } from '#core/page/html.ts';
 import { button, facts, field } from '#core/page/kit.ts';
 import { runPrompt } from '#ai/models/shared/run-prompt.ts';
 import { auditSite } from '#book/companies/shared/analysis.ts';
+import { _edtHumanize } from '#book/record-page/page/fields/humanize.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { rootNodeOf } from '../../shared/room-rules.ts';
@@ -19,11 +20,17 @@ const insightPrompt =
   'Here is a CRM account. Give 3-4 concise, actionable sales insights (relationship status, risks, next best actions). Plain prose.';
 export let _roomLastInsight: { roomId: string; txt: string } | undefined;
 
+/** `companyCity` as `City`: the window is about the company. */
+function labelOf(key: string): string {
+  const name = key.replace(/^company(?=[A-Z])/, '');
+  return /^(?:url|website)$/i.test(name) ? 'Website' : _edtHumanize(name);
+}
+
 export async function _roomEditAccount(roomId: string): Promise<void> {
   const read = await _roomFetch(roomId);
   if (!read) return;
   const fields = editableFields(rootNodeOf({ ...read.room, nodes: read.nodes })?.payload ?? {});
-  const inputs = fields.map(([key, value]) => field({ label: key, value, more: { 'data-k': key } }));
+  const inputs = fields.map(([key, value]) => field({ label: labelOf(key), value, more: { 'data-k': key } }));
   _roomMiniModal('Edit account info', html`<div class="room-fields">${inputs}</div>`, 'Save', call('_roomEditAccountGo', roomId));
   for (const input of document.querySelectorAll<HTMLInputElement>('#roomMiniModal [data-k]')) {
     input.classList.add('rmAcctF');

@@ -128,7 +128,7 @@ export async function _portalPreview(roomId: string): Promise<void> {
   closeDialog('ptlPrevOv');
   const layer = openDialog({
     id: 'ptlPrevOv',
-    title: `Prospect preview — ${room.partnerRef || 'prospect'}`,
+    title: ['Prospect preview', room.partnerRef].filter(Boolean).join(' — '),
     body: html`<div class="ptl-column"></div>`,
   });
   layer.classList.add('ptl-preview');

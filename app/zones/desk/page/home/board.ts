@@ -61,7 +61,7 @@ function zoneTable(zones: HomeRow[], days: Day[]): Html {
   const line = ({ zone, stats }: (typeof all)[number]): Html => html`<tr onclick="${call('_zvZbZone', zone.id)}">
     <td><span class="row">${zoneTile(zone.name, board.companies[zone.id])}<button type="button" class="two"><span><span class="cut">${zone.name}</span></span>
       <span>${zone.kindLabel}${zone.needs > 0 && html`<span>·</span><span class="soon">${zone.needs} waiting</span>`}</span></button></span></td>
-    <td><span class="row">${strip(stats.days, most)}<span class="sm muted cut">${phrase('Last activity ', _saRiWhen(stats.last))}</span></span></td>
+    <td><span class="row">${strip(stats.days, most)}<span class="sm muted cut" title="Last activity">${_saRiWhen(stats.last)}</span></span></td>
     ${allTypes.map((type) => html`<td class="r">${stats[type] ? figure(stats[type]) : figure('–', 'muted')}</td>`)}</tr>`;
   const table = html`<div class="et zone-table zone-by-zone"><table><thead><tr><th>Zone</th><th>Visits, last ${days.length} days</th>
     ${allTypes.map((type) => html`<th class="r">${actTypes[type].name}</th>`)}</tr></thead><tbody>${active.map(line)}</tbody></table></div>`;
