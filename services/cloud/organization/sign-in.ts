@@ -127,7 +127,7 @@ async function signIn(sent: { orgId: string; idToken: string; nonce: string }, c
     .catch((error: unknown) => refuse('', `The sign-in could not be verified: ${reasonOf(error)}`));
   const email = String(payload['email'] ?? '').toLowerCase();
   if (payload['nonce'] !== sent.nonce) refuse(email, 'This sign-in belongs to another request. Start it again.');
-  if (!email || payload['email_verified'] === false) refuse(email, 'The provider did not vouch for an e-mail address.');
+  if (!email || payload['email_verified'] === false) refuse(email, 'The provider did not vouch for an email address.');
   const at = cloud.now();
   const validUntil = at + (sso.recheckDays || usualDays) * dayMs;
   cloud.db

@@ -116,12 +116,12 @@ function drawLeft(): void {
   drawInto(
     'chatRoomList',
     html`${field({
-      label: 'Connect by e-mail',
+      label: 'Connect by email',
       type: 'email',
       bare: true,
       more: {
         id: 'chatNewEmail',
-        placeholder: 'Connect by e-mail',
+        placeholder: 'Connect by email',
         list: 'chatDirectory',
         oninput: call('_orgDirectoryFind', value, 'chatDirectory'),
         onkeydown: call('_chatNewKey', event),

@@ -90,7 +90,7 @@ export const salesRoomRoutes: Answered[] = [
       if (!title) throw new Refusal('Give the Sales Room a name.');
       const config = app.loadConfig();
       const [me, installId] = [plainAddress(config.userEmail), config.installId];
-      if (!me) throw new Refusal('Enter your e-mail address under Settings → My Info first.');
+      if (!me) throw new Refusal('Enter your email address under Settings → My Info first.');
       const people = new Map(members.map(({ email, name }) => [plainAddress(email), name]));
       people.delete(me);
       const room = await app.store.put('shared_room', {

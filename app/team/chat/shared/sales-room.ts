@@ -35,7 +35,7 @@ export const metricLabels: Record<MetricKey, { icon: string; label: string }> = 
   leadsConverted: { icon: '✨', label: 'Leads converted' },
   contactsAdded: { icon: '👤', label: 'Contacts added' },
   notesLogged: { icon: '📝', label: 'Notes' },
-  emailsSent: { icon: '✉️', label: 'E-mails sent' },
+  emailsSent: { icon: '✉️', label: 'Emails sent' },
   minutesInApp: { icon: '⏱', label: 'Time in the app' },
 };
 

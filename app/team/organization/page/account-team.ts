@@ -29,7 +29,7 @@ function openForm(save: Call): void {
   on._roomMiniModal(
     'Add to the account team',
     html`<div id="acctTeamOrg" hidden></div>${field({ label: 'Name', more: { id: inputs.name, autofocus: true } })}
-      ${field({ label: 'E-mail', type: 'email', more: { id: inputs.email } })}${field({ label: 'Role', more: { id: inputs.role } })}
+      ${field({ label: 'Email', type: 'email', more: { id: inputs.email } })}${field({ label: 'Role', more: { id: inputs.role } })}
       ${checkbox({ label: 'Add to the organization too', more: { id: 'acctTeamToOrg' } })}`,
     'Add',
     save,

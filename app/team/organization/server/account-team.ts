@@ -27,7 +27,7 @@ function changed(team: TeamMember[], change: TeamChange): TeamMember[] {
   if (change.op === 'add') {
     const member = Object.fromEntries(Object.entries(change.member).filter(([, value]) => value)) as Member;
     const [email, name] = [member.email?.trim().toLowerCase() ?? '', nameKey(member.name ?? '')];
-    if (!email && !name) throw new Refusal('Add a name or an e-mail address.');
+    if (!email && !name) throw new Refusal('Add a name or an email address.');
     // Two people may share a name, but not an address.
     const known = memberKey(Object.fromEntries(team.map((one) => [one.id, one])), email ? { email } : { name });
     if (!known) return [...team, { ...member, id: newId('mate_') }];

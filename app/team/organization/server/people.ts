@@ -48,7 +48,7 @@ async function keep(app: App, person: LocalPerson): Promise<void> {
 export async function addPerson(app: App, given: Partial<OrgPerson>): Promise<void> {
   const person = personOf(given);
   const email = person.email.toLowerCase();
-  if (!person.name && !email) throw new Refusal('Enter a name or an e-mail address.');
+  if (!person.name && !email) throw new Refusal('Enter a name or an email address.');
   const { people } = await rosterOf(app);
   const known = email ? people.find((one) => one.email.toLowerCase() === email) : undefined;
   // Somebody who is on the list already gains what was not known of them.

@@ -164,11 +164,11 @@ const confirm = aFlag('True only after the user has seen the preview and said ye
 
 export const SHARE_RECORD_TOOL: AiTool = {
   name: 'share_record',
-  description: `Shares a record with a person on any domain. They get an invite e-mail, and open the shared account in their own app. ${twoSteps}`,
+  description: `Shares a record with a person on any domain. They get an invite email, and open the shared account in their own app. ${twoSteps}`,
   input_schema: inputOf(
     {
       ...subject,
-      to: aText('An e-mail address, or a contact’s name.'),
+      to: aText('An email address, or a contact’s name.'),
       message: aText('A note for the invite, in the user’s words.'),
       confirm,
     },

@@ -104,7 +104,7 @@ async function isTeammate(app: App, address: string): Promise<boolean> {
 
 export async function connect(app: App, toEmail: string, name = ''): Promise<Requested> {
   const address = plainAddress(toEmail);
-  if (!isFullAddress(address)) throw new Refusal('Enter a whole e-mail address.');
+  if (!isFullAddress(address)) throw new Refusal('Enter a whole email address.');
   if (address === myAddress(app)) throw new Refusal('That is your own address.');
   const team = await isTeammate(app, address);
   const known = _connFindByEmail(app, address);

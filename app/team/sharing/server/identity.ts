@@ -12,7 +12,7 @@ import { plainAddress } from '../shared/transport.ts';
 import { shareKeys, transport } from './door.ts';
 
 const purpose = 'Verify the address that you share as';
-const email = z.string().transform(plainAddress).pipe(z.email('Enter a whole e-mail address.'));
+const email = z.string().transform(plainAddress).pipe(z.email('Enter a whole email address.'));
 
 async function signUpAddresses(app: App): Promise<string[]> {
   await app.use(transport)._ensurePlatformConfig();

@@ -42,7 +42,7 @@ const packRows: Labels = { loaded: 'Packs on this install', reads: 'Pack reads b
 /** What the summary's head shows. */
 export const headRows: Labels = {
   name: 'Name',
-  email: 'E-mail',
+  email: 'Email',
   company: 'Company',
   phone: 'Phone',
   installId: 'This computer',

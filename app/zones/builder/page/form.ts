@@ -76,7 +76,7 @@ export function formHtml(): Html {
     ${box('roomTitle', 'Title', entityType === 'buyer_zone' ? pf.room?.title || pf.company?.name : _roomDefaultTitle(pf, variant))}
     ${sectionHead({ title: 'The page', actions: button({ label: 'Add a block', icon: 'plus', kind: 'line', small: true, press: call('_rbAddMenu', element) }) })}
     ${entityType === 'buyer_zone' ? buyerTemplateRow() : templateRow()}<div id="rbCanvas"></div><div id="rbAsked">${askedHtml()}</div>${productRow()}${peopleBlock()}
-    ${textArea({ label: 'More teammates', over: true, rows: 2, more: { id: 'roomTeam', placeholder: 'Name | role | e-mail, one a line' } })}
+    ${textArea({ label: 'More teammates', over: true, rows: 2, more: { id: 'roomTeam', placeholder: 'Name | role | email, one a line' } })}
     ${box('roomPhone', 'Your phone', content.sharedBy?.phone, 'tel')}
     ${sectionHead({ title: 'Goal' })}${box('roomGoalLabel', 'Goal', content.goal?.label)}${box('roomGoalDate', 'By', content.goal?.date, 'date')}
     ${textArea({ label: 'Agenda', over: true, value: agenda, more: { id: 'roomAgenda', placeholder: 'Time | topic | who, one a line' } })}

@@ -94,8 +94,8 @@ export async function _roomInvitesOffer(id: string = ''): Promise<void> {
   if (!id && !fresh.length) return;
   _roomInvState = found;
   const body = found.rows.length
-    ? html`<p class="hint">Each gets their own link by e-mail.${phrase(' ', found.usage.passwordSet && 'The page asks for its password: send that separately.')}</p>${found.rows.map(invitedRow)}`
-    : html`<p class="muted">Nobody on this zone has an e-mail address. Tick people under “Their people”, and publish.</p>`;
+    ? html`<p class="hint">Each gets their own link by email.${phrase(' ', found.usage.passwordSet && 'The page asks for its password: send that separately.')}</p>${found.rows.map(invitedRow)}`
+    : html`<p class="muted">Nobody on this zone has an email address. Tick people under “Their people”, and publish.</p>`;
   const send = button({ label: 'Send invites', kind: 'primary', disabled: !found.rows.length, press: call('_roomInvitesSend', element) });
   showDialog('roomInvitesModal', `Invite them to ${found.usage.title}`, body, send);
 }

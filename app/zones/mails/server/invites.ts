@@ -30,7 +30,7 @@ const readerOf = ({ content }: Zone, ref: string): Viewer | undefined =>
 async function post(app: App, zone: Zone, ref: string, { kind, write, attachments }: Mailing, copy = false): Promise<string> {
   const [reader, config] = [readerOf(zone, ref), app.loadConfig()];
   const to = plainAddress(reader?.email);
-  if (!reader || !to) return reader ? `${reader.name || 'This reader'} has no e-mail address.` : 'This reader is not on the zone any more.';
+  if (!reader || !to) return reader ? `${reader.name || 'This reader'} has no email address.` : 'This reader is not on the zone any more.';
   const send = async (address: string, url: string): Promise<string> => {
     const mail = { ...(await write(reader, url)), to: address, fromName: ownName(config), kind, attachments };
     const answered = await app.use(systemMail)._sendSystemEmail(config, mail);
@@ -122,7 +122,7 @@ export const answerInvites: Answered[] = [
   ),
   answer(correctReader, { id: z.string(), ref: z.string(), email: z.string() }, async ({ id, ref, email: given }, app) => {
     const email = plainAddress(given);
-    if (!isFullAddress(email)) throw new Refusal('That is not an e-mail address.');
+    if (!isFullAddress(email)) throw new Refusal('That is not an email address.');
     const zone = openZone(app, id);
     const before = readerOf(zone, ref);
     await app.use(publishing).readdress(id, ref, email);

@@ -41,7 +41,7 @@ export function isSystemField(type: string, key: string, record: Fields): boolea
   return (
     _zvFieldLocked(key) ||
     /^(created|updated|modified|deleted)by|installid$/.test(name) ||
-    /^(company|contact)id$/.test(name) ||
+    /^(company|contact)id$|token$/.test(name) ||
     (name.endsWith('id') && ID_VAL.test(value)) ||
     /^inst_[\da-f]{6,}$/.test(value) ||
     DERIVED[type]?.includes(name) === true ||

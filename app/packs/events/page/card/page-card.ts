@@ -138,7 +138,7 @@ function state(room: EventRoom | null | undefined, regs: readonly Lead[]): Html 
 
 function actions({ evRoom }: CardContext): Html {
   const label = evRoom && isLive(evRoom) ? 'Update & republish' : 'Publish';
-  return html`${button({ label: 'Design the page', small: true, press: call('_epDesign') })}
+  return html`${button({ label: 'Design', small: true, press: call('_epDesign'), more: { title: 'Design the page' } })}
     ${button({ label: 'Save', small: true, press: call('_epSave', element) })}
     ${button({ label, small: true, kind: 'primary', press: call('_epPublish', element), more: { id: 'epPublishBtn' } })}
     ${evRoom && iconButton({ label: 'More', icon: 'more', small: true, press: call('_epPageMenu', element) })}`;

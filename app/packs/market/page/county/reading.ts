@@ -198,6 +198,6 @@ export async function _reCtyLine(): Promise<void> {
     ` — ${counted(last.homes ?? 0, 'home')} changed hands, ${last.changedOwner ?? 0} of them yours already, ${last.absentee ?? 0} whose mail goes elsewhere`;
   drawInto(
     'reCtyLine',
-    html`<b>${name || 'A county'}</b> read ${lastRunAt ? time.format(new Date(lastRunAt)) : 'never'}${counts} · ${open('open')}`,
+    html`<b>${name || 'A county'}</b> ${lastRunAt ? `read ${time.format(new Date(lastRunAt))}` : 'not read yet'}${counts} · ${open('open')}`,
   );
 }

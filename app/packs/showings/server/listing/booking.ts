@@ -26,7 +26,7 @@ type Booked = Extract<NonNullable<typeof bookShowing.answer>, { ok: true }>;
 async function mailHost(app: App, dayId: string): Promise<Booked['mail']> {
   const day = app.store.get(type, dayId);
   const to = text(day?.hosted?.agentEmail);
-  if (!day || !isAddress(to)) return { ok: false, error: to ? `${to} is no e-mail address.` : '' };
+  if (!day || !isAddress(to)) return { ok: false, error: to ? `${to} is no email address.` : '' };
   const config = app.loadConfig();
   const listing = app.use(listings)._bzFindListing(text(day.hostedListingId));
   const card = await app.use(listingAgents)._lsAgentCardFor(config, listing ?? {});
@@ -110,7 +110,7 @@ export const bookOnce = (app: App, booking: Booking): Promise<Booked> =>
 export async function resend(app: App, id: string): Promise<void> {
   const day = app.store.get(type, id);
   if (!day?.hosted) throw new Refusal('That showing is gone.');
-  if (!text(day.hosted.agentEmail)) throw new Refusal('This agent has no e-mail address on the booking.');
+  if (!text(day.hosted.agentEmail)) throw new Refusal('This agent has no email address on the booking.');
   if (!day.zevirToken) await publishFor(app, id);
   const { ok, error } = await mailHost(app, id);
   if (!ok) throw new Refusal(error || 'The mail did not go out.');

@@ -108,7 +108,7 @@ function inviteForms(): Html {
     <div>${sectionHead({ title: 'Invite somebody' })}
       ${field({ label: 'Name', more: { id: 'orgInvLabel' } })}
       ${field({
-        label: 'E-mail',
+        label: 'Email',
         type: 'email',
         more: {
           id: 'orgInvEmail',
@@ -123,7 +123,7 @@ function inviteForms(): Html {
       <p id="orgInvMsg" class="says" role="status"></p></div>
     <details><summary>Send an invite that you have</summary>
       ${field({ label: 'Team invite', more: { id: 'orgTeamInv', placeholder: 'zvteam1:…' } })}
-      ${field({ label: 'E-mail', type: 'email', more: { id: 'orgTeamInvEmail' } })}
+      ${field({ label: 'Email', type: 'email', more: { id: 'orgTeamInvEmail' } })}
       <div class="acts">${button({ label: 'Send invite', kind: 'line', press: call('_orgAdminTeamInviteSend', element) })}</div>
       <p id="orgTeamInvMsg" class="says" role="status"></p></details></div>`;
 }

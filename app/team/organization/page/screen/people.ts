@@ -112,7 +112,7 @@ export const _renderOrgRoster = (): Promise<void> => _orgRenderTeam();
 export function rosterCard(): Html {
   const inputs = [
     field({ label: 'Name', more: { id: 'orgRosterName' } }),
-    field({ label: 'E-mail', type: 'email', more: { id: 'orgRosterEmail' } }),
+    field({ label: 'Email', type: 'email', more: { id: 'orgRosterEmail' } }),
     field({ label: 'Role', more: { id: 'orgRosterRole' } }),
   ];
   return card({

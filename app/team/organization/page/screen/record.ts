@@ -11,7 +11,7 @@ import { _orgData, _orgKeep } from './state.ts';
 
 const ofMember = ['name', 'email', 'role', 'phone', 'city', 'state'] as const;
 const inputOf = (key: string): string => `orgMember-${key}`;
-const labels = { name: 'Name', email: 'E-mail', role: 'Role', phone: 'Phone', city: 'City', state: 'State' };
+const labels = { name: 'Name', email: 'Email', role: 'Role', phone: 'Phone', city: 'City', state: 'State' };
 
 function memberRow({ id, name, email, role, phone, city, state }: TeamMember): Html {
   const place = [city, state].filter(Boolean).join(', ');

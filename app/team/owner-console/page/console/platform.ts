@@ -14,7 +14,7 @@ import { ownerAsk } from './owner-ask.ts';
 
 const fields: Record<keyof PlatformConfig, [id: string, label: string]> = {
   aiProxyUrl: ['pcAiProxy', 'AI proxy'],
-  systemEmailUrl: ['pcSysEmail', 'System e-mail relay'],
+  systemEmailUrl: ['pcSysEmail', 'System email relay'],
   transportProxyUrl: ['pcTransport', 'Transport function'],
   transportProxyUrlAlt: ['pcTransportAlt', 'Its second host'],
   ownerReportId: ['pcOwnerReport', 'Install that reports go to'],

@@ -227,7 +227,7 @@ function choose(recipient: Recipient, ...emptied: string[]): void {
 }
 
 export function _shareModalAddRecip(id: string, name: string, email: string): void {
-  if (!email) return tellIn('smMsg', `${name} has no e-mail address to share with.`, 'late');
+  if (!email) return tellIn('smMsg', `${name} has no email address to share with.`, 'late');
   draw('smRecipResults', '');
   choose({ id, label: name, name, email, invite: false }, 'smRecipSearch');
 }

@@ -5,7 +5,6 @@ import { html } from '#core/page/html.ts';
 import { button, facts, field } from '#core/page/kit.ts';
 import { runPrompt } from '#ai/models/shared/run-prompt.ts';
 import { auditSite } from '#book/companies/shared/analysis.ts';
-import { _edtHumanize } from '#book/record-page/page/fields/humanize.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { rootNodeOf } from '../../shared/room-rules.ts';
@@ -23,7 +22,7 @@ export let _roomLastInsight: { roomId: string; txt: string } | undefined;
 /** `companyCity` as `City`: the window is about the company. */
 function labelOf(key: string): string {
   const name = key.replace(/^company(?=[A-Z])/, '');
-  return /^(?:url|website)$/i.test(name) ? 'Website' : _edtHumanize(name);
+  return /^(?:url|website)$/i.test(name) ? 'Website' : on._edtHumanize(name);
 }
 
 export async function _roomEditAccount(roomId: string): Promise<void> {

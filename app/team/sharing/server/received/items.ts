@@ -83,7 +83,7 @@ export const answerReceived: Answered[] = [
     }),
     async (item, app) => {
       const { toEmail, entityType, entityId } = item;
-      if (!isFullAddress(toEmail)) throw new Refusal('Enter a whole e-mail address.');
+      if (!isFullAddress(toEmail)) throw new Refusal('Enter a whole email address.');
       if (!travelsAlone(app, entityType)) throw new Refusal('Records of that kind can’t be shared.');
       const payload = item.payload ?? (isTableName(entityType) ? app.store.get(entityType, entityId) : null);
       if (!payload) throw new Refusal('That record is not on file any more.');

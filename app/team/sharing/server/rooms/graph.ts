@@ -72,7 +72,7 @@ export function asCollaborator({ store }: App, contactId: string): Collaborator 
 /** Why somebody can't be given a share; empty when they can. */
 export function whyUnreachable(app: App, { email, name }: Collaborator): string {
   const address = plainAddress(email);
-  if (!isFullAddress(address)) return `${name || address || 'That person'} has no e-mail address to share with.`;
+  if (!isFullAddress(address)) return `${name || address || 'That person'} has no email address to share with.`;
   return address === myAddress(app) ? `${address} is your own address.` : '';
 }
 

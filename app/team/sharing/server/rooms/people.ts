@@ -49,7 +49,7 @@ function letIn(app: App, room: SharedRoom, person: Collaborator | undefined): Pr
 
 function teamAfter(team: TeamMember[], { op, member: given = {}, memberId }: TeamChange, pending: boolean): TeamMember[] {
   if (op === 'remove') return team.filter(({ id }) => id !== memberId);
-  if (!given.name?.trim() && !given.email?.trim()) throw new Refusal('Give a name or an e-mail address.');
+  if (!given.name?.trim() && !given.email?.trim()) throw new Refusal('Give a name or an email address.');
   if (team.some((row) => isSame(row, given))) throw new Refusal(`${given.email} is on this team already.`);
   if (team.length >= mostMembers) throw new Refusal(`A team holds at most ${mostMembers} people.`);
   return [...team, { ...given, id: newId('tm_'), email: plainAddress(given.email), pending }];
