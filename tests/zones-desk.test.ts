@@ -2,20 +2,30 @@ import { expect, test } from 'vitest';
 import { startWorld } from '../services/cloud/testing.ts';
 import { startApp } from './kit/app.ts';
 
-test('a reader’s question is answered from the Shares page, changed in the list, and the zone taken down', async () => {
+test('what a reader asks on a phone is answered from the Shares page, on theirs, changed in the list, and the zone taken down', async () => {
   await using world = await startWorld([], []);
   await using app = await startApp({ companies: 5, environment: { ZOVIRA_STAY: '1', ZOVIRA_CLOUD: world.cloud.address } });
   const post = async (path: string, sent: object): Promise<Record<string, string>> =>
     (await app.request(path, { method: 'POST', body: JSON.stringify(sent) })).json() as Promise<Record<string, string>>;
   const { userEmail: email = '', installId = '' } = (await (await app.request('/api/config')).json()) as Record<string, string>;
   await post('/api/config', { appToken: world.cloud.callers.issue({ email, installId }) });
-  const { id, room } = await post('/api/room/publish', { entityId: 'company-5', title: 'The pilot' });
+  const { id, room, url = '' } = await post('/api/room/publish', { entityId: 'company-5', title: 'The pilot' });
   const read = (): Promise<object> => world.post('/transport', { op: 'roomGet', room });
-  await world.post('/transport', { op: 'roomDelta', room, kind: 'question', name: 'Tom', text: 'Is <b>Friday</b> possible?' });
 
   const page = await app.open();
+  const phone = await page
+    .context()
+    .browser()!
+    .newContext({ viewport: { width: 390, height: 844 } });
+  const reader = await phone.newPage();
+  reader.setDefaultTimeout(60_000);
   const faults: string[] = [];
-  page.on('pageerror', ({ message }) => faults.push(message));
+  for (const each of [page, reader]) each.on('pageerror', ({ message }) => faults.push(message));
+  await reader.goto(url);
+  await reader.getByLabel('Ask a question here').fill('Is <b>Friday</b> possible?');
+  await reader.getByPlaceholder('Your name').first().fill('Tom');
+  await reader.getByRole('button', { name: 'Ask a question' }).click();
+  await reader.getByText('No questions yet').waitFor({ state: 'detached' });
   await page.locator('.nav-item[data-panel="shared-accounts"]').click();
   const need = page.locator('.zone-need', { hasText: 'Is <b>Friday</b> possible?' });
   await need.getByRole('textbox').fill('Friday works.');
@@ -24,6 +34,8 @@ test('a reader’s question is answered from the Shares page, changed in the lis
   await need.getByRole('textbox').press('Enter');
   await need.waitFor({ state: 'detached' });
   expect(await read()).toMatchObject({ payload: { qa: [{ a: 'Friday works.' }] } });
+  // It reaches the page that is still open.
+  await reader.getByText('Friday works.').first().waitFor();
 
   await page
     .locator('.zone-by-zone')
