@@ -67,10 +67,13 @@ export const _SHARE_DOC_BYTES_MAX: number = 4 * 1024 ** 2;
 
 export const nameOf = ({ filename, name }: Pick<Document, 'filename' | 'name'>): string => filename || name || 'file';
 
+/** Sources of what the app wrote; quotes bore the first until they had a source of their own. */
+const appsOwn: ReadonlySet<string> = new Set(['generated', 'proposal']);
+
 /** Whether a document may be offered for reading into its record: no mail file of the inbox's own, and nothing that the app wrote. */
 export function offerable(document: Pick<Document, 'filename' | 'name' | 'source' | 'emailId' | 'emailIdx'>): boolean {
   const isOwnMail = /\.eml$/i.test(nameOf(document)) && Boolean(document.emailId) && document.emailIdx === undefined;
-  return !isOwnMail && document.source !== 'proposal' && !/\.html?$/i.test(nameOf(document));
+  return !isOwnMail && !appsOwn.has(document.source ?? '') && !/\.html?$/i.test(nameOf(document));
 }
 
 /** The record that a document is filed on. */

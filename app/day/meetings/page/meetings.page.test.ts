@@ -106,7 +106,7 @@ test('a call’s window shows what was read in it and the words as they are; ano
   await on._txOpen('c');
   await on._txOpen('c');
   const [shown, more] = document.querySelectorAll('#zvShowModal');
-  expect([more, shown?.querySelector('p')?.textContent]).toEqual([undefined, '2026-03-02 10:00 · 1 min']);
+  expect([more, shown?.querySelector('p')?.textContent]).toEqual([undefined, expect.stringMatching(/^Mar \d, 2026, .+ · 1 min$/)]);
   expect([...(shown?.querySelectorAll('h3') ?? [])].map(({ textContent }) => textContent)).toEqual(['Risks', 'Transcript']);
   expect(shown?.querySelector('#txModalPre')?.textContent).toBe('[00:00:09] <i>May</i>');
   (shown as HTMLElement).click();

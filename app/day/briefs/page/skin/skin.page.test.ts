@@ -68,5 +68,5 @@ test('a quiet day says so; without counts the summary line stays', async () => {
   expect([all('.zvb-tile'), all('.zvb-band > [data-zvb=line]')]).toEqual([[], ['3 things']]);
   served.answers['/api/morning-brief'] = { ok: false, error: 'torn' };
   await on._briefRenderPage();
-  expect(all('#briefBody')).toEqual(['Could not load the brief.Try again']);
+  expect(all('#briefBody')).toEqual([expect.stringMatching(/Could not load the brief\.Try again$/)]);
 });

@@ -87,7 +87,7 @@ test('the line on the page of zones tells of the read, the first county or none'
   expect(await line({})).toMatch(/^Homes change hands near yours .*watch a county/);
   expect(await line({ running: true, county: 'Linn County' })).toMatch(/^Reading Linn County now… watch$/);
   expect(await line({ sources: [source] })).toMatch(
-    /^Linn read never — 1 home changed hands, 0 of them yours already, 0 whose mail goes elsewhere · open$/,
+    /^Linn not read yet — 1 home changed hands, 0 of them yours already, 0 whose mail goes elsewhere · open$/,
   );
   expect(await line({ ok: false, error: 'off' })).toBe('');
 });
