@@ -30,6 +30,7 @@ const tablesOfRoom = [
   'subscribers',
   'devices',
   'removed',
+  'approvals',
 ];
 
 export function forOwners<Op extends OwnerOp>(
@@ -86,12 +87,19 @@ function newRoom(cloud: Cloud, { email }: Caller): Room {
   return cloud.db.prepare(sql).get(randomHex(16), email, randomHex(16), isoNow(cloud)) as Room;
 }
 
+/** The page that an install published first and heard no answer of: it asks for a new one, from the same record. */
+function unheardRoom({ db }: Cloud, { email }: Caller, local?: LocalRecord): Room | undefined {
+  return local && db.prepare<[string, string], Room>("SELECT * FROM rooms WHERE owner = ? AND local ->> 'id' = ?").get(email, local.id);
+}
+
 async function publish(sent: Sent<'roomPublish'>, cloud: Cloud, caller: Caller): Promise<Answer<'roomPublish'>> {
   const { db } = cloud;
   const { payload, passwordHash, expiresAt, local, notice, quiet } = sent;
   const password = passwordHash && (await sealPassword(passwordHash));
   const before = db.transaction(() => {
-    const room = sent.room ? sharedRoom(cloud, caller, sent.room) : (managersRoom(cloud, caller, payload) ?? newRoom(cloud, caller));
+    const room = sent.room
+      ? sharedRoom(cloud, caller, sent.room)
+      : (managersRoom(cloud, caller, payload) ?? unheardRoom(cloud, caller, local) ?? newRoom(cloud, caller));
     const page = takePart(cloud, room, caller, { payload, ask: sent.ask });
     closeLinks(cloud, room, page.payload);
     keepPayload(cloud, room, page.payload);

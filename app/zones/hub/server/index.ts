@@ -39,6 +39,7 @@ export const hub: ServerFeature = {
   ],
   routes: [...answerZones, ...answerPublish, ...answerComponents, answerOpenDeals],
   tables: {
+    unaudited: ['zone_start'],
     indexed: {
       prospect_room: ['entityId', 'entityType', 'roomToken'],
       component: ['entityId'],

@@ -104,6 +104,20 @@ test('what is taken down while the service is away goes once it is back; an unpu
   expect(await app.api(deleteZone, { id })).toMatchObject({ error: expect.stringContaining('not found') });
 });
 
+test('a first publish that stopped between the service and the record is taken up on the same page', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  const { put } = app.store;
+  app.store.put = (table, ...rest) => (table === 'prospect_room' ? Promise.reject(new Error('killed')) : put(table, ...rest));
+  await expect(publishTestZone(app)).rejects.toThrow('killed');
+  app.store.put = put;
+  const { room, id } = await publishTestZone(app);
+  expect(world.cloud.db.prepare('SELECT token FROM rooms').pluck().all()).toEqual([room]);
+  // Once deleted, its record gets a new page.
+  await app.api(deleteZone, { id });
+  expect((await publishTestZone(app)).room).not.toBe(room);
+});
+
 test('a picture used twice is stored once and named by its address; the tidy counts first, then removes what no zone shows', async () => {
   await using world = await startWorld(features, people);
   const [app] = world.installs;

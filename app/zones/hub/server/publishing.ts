@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { retries, type Retried } from '#core/server/retries.ts';
-import { newId } from '#core/shared/records.ts';
+import { newId, type BaseRecord } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { keep } from '#zones/links/shared/named.ts';
 import { viewerOf } from '../shared/acts.ts';
@@ -12,6 +12,16 @@ import { rooms, type Publication, type Publishing } from './door.ts';
 import { nextBuild } from './next-build.ts';
 import { localOf } from './service/rooms.ts';
 import { turns } from './turns.ts';
+
+/** A zone whose first publish was asked for and not confirmed here: its page may be up. The id tells what the zone is about. */
+interface ZoneStart extends BaseRecord {
+  zoneId: string;
+}
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    zone_start: ZoneStart;
+  }
+}
 
 /** A page that is down here must go down at the service too, however long that is away. */
 export const takeDown: Retried<{ id: string; room: string; op: 'roomDelete' | 'roomErase' }> = {
@@ -71,6 +81,16 @@ export function makePublishing(app: App): Publishing {
     return { zone, notified };
   }
 
+  /** The service knows a page by the id of its zone, so a first publish that was cut short is taken up under the same one. */
+  async function publishFirst(publication: Publication): ReturnType<Publishing['publish']> {
+    const { entityType = '', entityId = '', variant = '' } = publication.fields;
+    const start = [entityType, entityId, variant].join('|');
+    const { zoneId } = store.get('zone_start', start) ?? (await store.put('zone_start', { id: start, zoneId: newId('Room', 5) }));
+    const published = await inTurn(zoneId, () => publish(zoneId, publication));
+    await store.remove('zone_start', start);
+    return published;
+  }
+
   /** Notes the take-down in the turn in which the record changes, and waits for its first attempt, which needs the next. */
   async function bringDown(
     id: string,
@@ -90,8 +110,8 @@ export function makePublishing(app: App): Publishing {
 
   return {
     publish(publication) {
-      const id = publication.fields.id ?? newId('Room', 5);
-      return inTurn(id, () => publish(id, publication));
+      const { id } = publication.fields;
+      return id ? inTurn(id, () => publish(id, publication)) : publishFirst(publication);
     },
     republish: (id, change, { fields, ...options } = {}) =>
       inTurn(id, async () => {

@@ -44,7 +44,7 @@ export function makePublish(
 
   async function send(zone: WorkZone, page: Composed): Promise<Partial<WorkZone>> {
     const config = app.loadConfig();
-    const stored = store.get('prospect_room', zone.roomId ?? '');
+    const stored = store.get('prospect_room', zone.roomId ?? '') ?? (await store.find('prospect_room', { entityId: zone.id }))[0];
     const title = titleFor(zone);
     const expiresAt = new Date(app.now() + lastsDays * dayMs).toISOString();
     const publication: Publication = {
