@@ -10,7 +10,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { heldActivity } from '#outreach/engagement/shared/contact-comm.ts';
 import { leadScoring, leadSignals, previewScoring, saveScoring, type Inventory, type Move, type Signal } from '../shared/lead-score.ts';
 import { _leadFieldHit, _leadReOk, _leadScoreCfg, _leadScoreDefaults, LEAD_ROOM_KINDS, LEAD_ZONE_SIGNALS } from '../shared/lead-scoring.ts';
-import { eachScored, isSignal, storeScores, zoneSignals } from './scores.ts';
+import { eachScored, isSignal, roomKindOf, storeScores, zoneSignals } from './scores.ts';
 
 const mostMoves = 50;
 const usualTypes = ['call', 'meeting', 'demo'];
@@ -39,7 +39,7 @@ async function inventoryOf(app: App): Promise<Inventory> {
   const [rooms, signals] = [countsFor(Object.keys(LEAD_ROOM_KINDS)), countsFor(Object.keys(LEAD_ZONE_SIGNALS))];
   await eachInSteps(await app.store.find('prospect_room'), ({ activity = [] }) => {
     for (const act of activity) {
-      if (!zoneSignals.has(act.kind)) add(rooms, act.kind);
+      if (!zoneSignals.has(act.kind)) add(rooms, roomKindOf(act));
       else if (isSignal(act)) add(signals, zoneSignals.get(act.kind));
     }
   });

@@ -1,6 +1,9 @@
 import { expect, onTestFinished, test } from 'vitest';
+import { startWorld } from '../../../../services/cloud/testing.ts';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { publishTestZone } from '#zones/hub/server/testing.ts';
+import { pullZone } from '#zones/hub/shared/zone.ts';
 import { leadScoring, leadSignals, previewScoring, saveScoring } from '../shared/lead-score.ts';
 import { _leadScoreDefaults } from '../shared/lead-scoring.ts';
 import { leadScores } from './door.ts';
@@ -55,4 +58,19 @@ test('a star on a page that two share scores the one who gave it; a request on a
   await app.api(saveScoring, { scoring: { actions: [rule('favorited'), rule('asked_to_see')] } });
   const scoreOf = (id: string): number => app.store.get('lead', id)?.leadScore ?? 0;
   expect(scoreOf('ann') - scoreOf('bo')).toBe(50);
+});
+
+test('what a lead does on the page of their account scores, and what a colleague does there does not', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await app.store.put('lead', { id: 'elin', name: 'Elin', email: 'Elin@marsvik.example', companyId: 'Comp-1' });
+  await app.store.put('lead', { id: 'odd', name: 'Odd', email: 'odd@marsvik.example', companyId: 'Comp-1' });
+  const { id, ref, ask } = await publishTestZone(app);
+  await ask('roomDelta', { ref, kind: 'doc', label: 'Data sheet' });
+  await ask('roomDelta', { ref, kind: 'quote', fields: { Rooms: '3' } });
+  await app.api(pullZone, { id });
+  const rule = (roomKind: string, points: number): object => ({ points, when: { kind: 'room', roomKind } });
+  await app.api(saveScoring, { scoring: { actions: [rule('doc', 30), rule('quote', 10)] } });
+  const scoreOf = (lead: string): number => app.store.get('lead', lead)?.leadScore ?? 0;
+  expect(scoreOf('elin') - scoreOf('odd')).toBe(30);
 });

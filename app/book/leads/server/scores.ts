@@ -17,6 +17,9 @@ export const zoneSignals: ReadonlyMap<string, string> = new Map([
 /** A star can be taken back. */
 export const isSignal = ({ kind, done }: Act): boolean => zoneSignals.has(kind) && done !== false;
 
+/** Numbers that were saved without asking for a quote are no request for one. */
+export const roomKindOf = ({ kind, requested }: Act): string | undefined => (kind === 'quote' && !requested ? undefined : kind);
+
 const atOnce = 200;
 
 function by<Row extends object>(rows: readonly Row[], ...fields: string[]): Map<string, Row[]> {
@@ -48,20 +51,46 @@ async function signalsOf({ store }: App, ids: readonly string[]): Promise<Map<st
   return tallied(new Map(acts), ({ kind }) => [zoneSignals.get(kind)]);
 }
 
+/** By lead or contact, what was done on the pages about them, and what they did themselves on those of their account. */
+async function roomActsOf({ store }: App, leads: readonly Lead[]): Promise<Map<string, Act[]>> {
+  const people = leads.map((lead) => {
+    const account = lead.companyId || store.get('contact', lead.contactId ?? '')?.companyId;
+    return { ids: [lead.id, lead.contactId ?? ''].filter(Boolean), account, addresses: addressesOf(lead) };
+  });
+  const entityId = [...new Set(people.flatMap(({ ids, account }) => (account ? [...ids, account] : ids)))];
+  const zonesOn = by(await store.findAny('prospect_room', { entityId }), 'entityId');
+  const acts = new Map<string, Act[]>();
+  for (const { ids, account, addresses } of people) {
+    for (const id of ids)
+      acts.set(
+        id,
+        (zonesOn.get(id) ?? []).flatMap(({ activity = [] }) => activity),
+      );
+    const own = (zonesOn.get(account ?? '') ?? []).flatMap((zone) =>
+      (zone.activity ?? []).filter(({ ref }) => {
+        const { id = '', email = '' } = viewerOf(zone, ref) ?? {};
+        return ids.includes(id) || addresses.includes(email.toLowerCase());
+      }),
+    );
+    acts.set(ids[0]!, [...acts.get(ids[0]!)!, ...own]);
+  }
+  return acts;
+}
+
 /** The rows of these leads alone, each found by an index. */
 async function contextFor(app: App, leads: readonly Lead[]): Promise<Omit<ScoringContext, 'scoring'>> {
   const { store } = app;
   const ids = leads.flatMap(({ id, contactId }) => (contactId ? [id, contactId] : id));
   const addresses = leads.flatMap(addressesOf);
-  const [tracked, synced, own, activities, zones] = await Promise.all([
+  const [tracked, synced, own, activities, roomActs] = await Promise.all([
     store.findAny('email_track', { contactId: ids, toKey: addresses }),
     store.findAny('email', { contactId: ids, addr: addresses }),
     store.findAny('email_send', { contactId: ids, contactEmail: addresses, email: addresses }),
     store.findAny('activity', { contactId: ids, entityId: ids }),
-    store.findAny('prospect_room', { entityId: ids }),
+    roomActsOf(app, leads),
   ]);
   const byPerson = tracked.filter(({ clickSuspect }) => !clickSuspect);
-  const [mails, actByCid, zonesOf] = [[...synced, ...own], by(activities, 'contactId', 'entityId'), by(zones, 'entityId')];
+  const [mails, actByCid] = [[...synced, ...own], by(activities, 'contactId', 'entityId')];
   return {
     trkByAddr: by(byPerson, 'toKey'),
     trkByCid: by(byPerson, 'contactId'),
@@ -69,7 +98,7 @@ async function contextFor(app: App, leads: readonly Lead[]): Promise<Omit<Scorin
     mailByCid: by(mails, 'contactId'),
     actByCid,
     actByType: tallied(actByCid, ({ activityType, status }) => (status === 'cancelled' ? [] : [activityType])),
-    roomHits: tallied(zonesOf, ({ activity = [] }) => activity.map(({ kind }) => kind)),
+    roomHits: tallied(roomActs, (act) => [roomKindOf(act)]),
     zoneHits: await signalsOf(app, ids),
   };
 }

@@ -6,10 +6,15 @@ type Labels = { readonly [key: string]: string };
 /** What a reader can do in their room. */
 export const LEAD_ROOM_KINDS: Labels = {
   view: 'Opened their room',
+  tab: 'Read a section',
+  doc: 'Opened a document',
+  media: 'Played a video',
   question: 'Asked a question',
   form: 'Filled in a form',
   quote: 'Asked for a quote',
-  download: 'Downloaded a file',
+  request: 'Sent a request',
+  comment: 'Left a comment',
+  task: 'Ticked off a step',
 };
 export const LEAD_ZONE_SIGNALS: Labels = { asked_to_see: 'Asked to see a home', favorited: 'Favorited a home' };
 

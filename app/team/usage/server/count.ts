@@ -4,6 +4,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { tableName, type Table } from '#core/shared/records.ts';
 import { packs } from '#packs/registry/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { zoneDesk } from '#zones/hub/server/door.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
 import { eventFields, eventRows, eventsPublished, zoneKind, zoneSplit } from '../shared/counts.ts';
 import type { UsageCounts } from '../shared/usage-report.ts';
@@ -48,11 +49,13 @@ const actNames: Partial<Record<string, string>> = {
   question: 'questions',
   answer: 'answers',
   request: 'requests',
+  see: 'requests',
   star: 'favourites',
   comment: 'comments',
 };
 
-async function countZones({ store }: App): Promise<Zones> {
+async function countZones(app: App): Promise<Zones> {
+  const { store } = app;
   const rows = await store.findLiteSoon('prospect_room', ['roomToken', 'unpublishedAt', 'entityType', 'variant', 'publishedAt']);
   const zonesByKind: Zones['zonesByKind'] = {};
   const zoneActivity: Zones['zoneActivity'] = {
@@ -75,14 +78,13 @@ async function countZones({ store }: App): Promise<Zones> {
     else zonesDown += 1;
     const published = String(row.publishedAt ?? '');
     if (published > zoneLastPublishedAt) zoneLastPublishedAt = published;
-    const acts = store.findLeanIds('prospect_room', [row.id])[0]?.activity ?? [];
-    const answered = new Set(acts.flatMap(({ kind: what, qid }) => (what === 'answer' && qid ? qid : [])));
-    for (const act of acts) {
-      // A star that was taken back is none.
-      if (act.kind !== 'star' || act.done !== false) add(actNames[act.kind] ?? act.kind);
-      if (act.kind === 'question' && !answered.has(act.at)) add('unanswered');
-      if (act.at > zoneLastActivityAt) zoneLastActivityAt = act.at;
-    }
+  });
+  await eachInSteps(await app.use(zoneDesk).events(), ({ kind, done, answered, at }) => {
+    // A star that was taken back is none.
+    if (done !== false) add(actNames[kind] ?? kind);
+    // The owner's answer stands on the page, and is no act.
+    if (kind === 'question') add(answered ? 'answers' : 'unanswered');
+    if (at > zoneLastActivityAt) zoneLastActivityAt = at;
   });
   return { ...zoneSplit(rows), zonesLive, zonesDown, zonesByKind, zoneLastPublishedAt, zoneLastActivityAt, zoneActivity };
 }

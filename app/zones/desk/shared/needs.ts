@@ -7,16 +7,19 @@ const NEW_KINDS = new Map<string, NeedType>([
   ['comment', 'note'],
   ['form', 'form'],
   ['request', 'request'],
+  ['see', 'request'],
   ['drop', 'file'],
   ['task', 'task'],
   ['ping', 'ping'],
 ]);
+/** A step that was unticked waits for nothing, nor does a home that nobody wants to see any more. */
+const canBeUndone = new Set(['task', 'see']);
 
 export function needOf({ kind, answered, threadTail, quoteOpen, isNew, done, asks, text = '' }: ZoneEvent): NeedType | undefined {
   if (asks === false) return undefined;
   if (kind === 'question') return !answered && threadTail !== false ? 'question' : undefined;
   if (kind === 'quote') return quoteOpen ? 'pricing' : undefined;
-  const type = isNew && (kind !== 'task' || done) ? NEW_KINDS.get(kind) : undefined;
+  const type = isNew && (done || !canBeUndone.has(kind)) ? NEW_KINDS.get(kind) : undefined;
   return type === 'note' && /(^|\s)@[a-z]/i.test(text) ? 'mention' : type;
 }
 

@@ -215,6 +215,8 @@ export interface ZoneHooks {
   beforePublish?(publication: Publication, body: PublishBody, app: App): unknown;
   /** The same for a preview, which sends nothing; `stored` is the zone as it was last published. */
   beforePreview?(payload: ZonePayload, stored: Zone | undefined, app: App, body: PublishBody): unknown;
+  /** What an act of the feature's own pages reads like; empty for any other. */
+  actWords?(act: Act): string;
   /** Called once for what a pull brought, after it is stored. */
   onActs?(arrival: Arrival, app: App): unknown;
   /** More for a zone's row of the list. */

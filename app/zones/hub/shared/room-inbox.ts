@@ -45,6 +45,7 @@ export interface RoomInbox {
 export const roomInbox: Route<{ roomId?: string; only?: 'new' }, RoomInbox> = route('GET', '/api/room/inbox');
 
 const verbs: Record<string, string> = {
+  view: 'opened the zone',
   question: 'asked a question',
   comment: 'left a comment',
   ping: 'pinged you',
@@ -58,8 +59,13 @@ const verbs: Record<string, string> = {
   intake: 'filled in the intake',
   download: 'downloaded a file',
   reply: 'replied',
+  note: 'left a note',
+  request: 'sent a request',
+  drop: 'added a file',
+  answer: 'answered',
 };
 
-export function verbOf(kind: string): string {
-  return verbs[kind] ?? kind;
+/** What somebody did, in words. */
+export function verbOf({ kind, did, done }: Pick<ZoneEvent, 'kind' | 'did' | 'done'>): string {
+  return did || (kind === 'task' && done === false ? 'unticked a step' : (verbs[kind] ?? kind));
 }

@@ -8,6 +8,8 @@ import { boxed, capitals, mailButton, mailPage, makersSite, muted, serviceLine, 
 /** All acts of one kind and label. */
 export interface Deed {
   kind: string;
+  /** What they did, where the kind alone does not tell it. */
+  did?: string;
   lbl?: string;
   at?: string;
   n?: number;
@@ -110,8 +112,8 @@ export function personBullets({ inviteOpenedAt, inviteClickedAt, actions }: Dige
     ...(inviteOpenedAt ? [joined(['Opened the invite', when(inviteOpenedAt)])] : []),
     ...(inviteClickedAt ? [joined(['Clicked through from the invite', when(inviteClickedAt)])] : []),
     ...(tabs ? [tabsBullet(tabs)] : []),
-    ...others.map(({ kind, lbl, n, at }) =>
-      joined([verbs.get(kind) ?? capital(kind), ...(lbl ? [' ', quoted(clipped(lbl, 72))] : []), times(n), when(at)]),
+    ...others.map(({ kind, did, lbl, n, at }) =>
+      joined([capital(did ?? '') || verbs.get(kind) || capital(kind), ...(lbl ? [' ', quoted(clipped(lbl, 72))] : []), times(n), when(at)]),
     ),
   ];
 }

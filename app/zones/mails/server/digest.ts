@@ -8,7 +8,8 @@ import { systemMail } from '#outreach/tracking/server/door.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
 import { seriesResults, type SeriesAct } from '#zones/campaigns/server/door.ts';
 import { zoneActivity, zoneDesk } from '#zones/hub/server/door.ts';
-import { _roomInternalView, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
+import { _roomInternalView, viewerOf } from '#zones/hub/shared/acts.ts';
+import type { ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
 import { authorOf } from '#zones/hub/shared/threads.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { addressList, hourOf, plainAddress } from '../shared/digest.ts';
@@ -23,7 +24,6 @@ import {
   type DigestPerson,
   type DigestZone,
 } from './digest-html.ts';
-import { workWords } from '#zones/hub/shared/work-acts.ts';
 import { openedBy } from './open-reminder.ts';
 
 const day = 86_400_000;
@@ -31,14 +31,16 @@ const isoOf = (time: number): string => new Date(time).toISOString();
 const minutesOf = (ms = 0): number => Math.round(ms / 60_000);
 const latest = (times: (string | undefined)[]): string => times.reduce<string>((last, time = '') => (time > last ? time : last), '');
 
-function deedsOf(acts: Act[]): Deed[] {
-  const labelOf = (act: Act): string => workWords(act)?.did ?? firstText(act, 'label', 'formTitle', 'text');
+function deedsOf(acts: ZoneEvent[]): Deed[] {
+  const labelOf = (act: ZoneEvent): string => firstText(act, 'label', 'formTitle', 'text');
   const alike = Map.groupBy(
     acts.filter(({ kind }) => kind !== 'view'),
-    (act) => `${act.kind} ${labelOf(act)}`,
+    (act) => `${act.kind} ${act.did} ${labelOf(act)}`,
   );
   return [...alike.values()].flatMap(([first, ...more]) =>
-    first ? { kind: first.kind, lbl: labelOf(first), n: more.length + 1, at: latest([first, ...more].map(({ at }) => at)) } : [],
+    first
+      ? { kind: first.kind, did: first.did, lbl: labelOf(first), n: more.length + 1, at: latest([first, ...more].map(({ at }) => at)) }
+      : [],
   );
 }
 
@@ -52,7 +54,7 @@ function inviteTimes(invites: EmailTrack[], email: string | undefined, since: st
   };
 }
 
-function peopleOf(zone: Zone, acts: Act[], invites: EmailTrack[], since: string, series: readonly SeriesAct[]): DigestPerson[] {
+function peopleOf(zone: Zone, acts: ZoneEvent[], invites: EmailTrack[], since: string, series: readonly SeriesAct[]): DigestPerson[] {
   const byReader = Map.groupBy(acts, (act) => (viewerOf(zone, act.ref) && act.ref) || `~${authorOf(zone, act).toLowerCase()}`);
   return [...new Set([...byReader.keys(), ...Object.keys(zone.content?.viewers ?? {})])].flatMap((ref) => {
     const [viewer, theirs = []] = [viewerOf(zone, ref), byReader.get(ref)];
@@ -70,7 +72,7 @@ function peopleOf(zone: Zone, acts: Act[], invites: EmailTrack[], since: string,
   });
 }
 
-function sectionOf(zone: Zone, acts: Act[], people: DigestPerson[], now: number): DigestZone {
+function sectionOf(zone: Zone, acts: ZoneEvent[], people: DigestPerson[], now: number): DigestZone {
   const lead = nameOf(zone);
   const daysLeft = Math.ceil((Date.parse(zone.expiresAt ?? '') - now) / day);
   const notice = daysLeft > 0 && daysLeft <= 7 && `This zone expires in ${counted(daysLeft, 'day')}.`;

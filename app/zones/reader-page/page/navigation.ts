@@ -5,6 +5,8 @@ import { redraw, zone } from './base/state.ts';
 export const homeKey = 'tab-home';
 const currentKey = (key: string): string => (key === 'sec-qa' ? 'qa' : key);
 const labelOf = (key: string): string | undefined => zone.drawn.panes.find((pane) => pane.key === key)?.label;
+/** The business case counts as a document that was opened: its owner hears of who took it up. */
+const tellOpened = (key: string): void => beacon(key === 'case' ? 'doc' : 'tab', labelOf(key));
 const paneOf = (key: string): Element | null => document.querySelector(`[data-pane="${CSS.escape(key)}"]`);
 
 export function zrOpen(key: string, scroll: boolean = false): void {
@@ -17,13 +19,13 @@ export function zrToggle(key: string): void {
   if (zone.open?.delete(key)) return redraw();
   zone.active = zone.inView = key;
   zrOpen(key);
-  beacon('tab', labelOf(key));
+  tellOpened(key);
 }
 
 export function switchTab(wanted: string): void {
   if (zone.PAYLOAD?.work) return wzShow(wanted, true);
   const key = currentKey(wanted);
-  if (key !== zone.active) beacon('tab', labelOf(key));
+  if (key !== zone.active) tellOpened(key);
   zone.active = zone.inView = key;
   zrOpen(key, true);
 }

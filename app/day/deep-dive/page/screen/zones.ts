@@ -64,11 +64,12 @@ async function fillAccountZones(id: string): Promise<void> {
   if (place) await on._zvAzFill(place);
 }
 
-function eventRow({ kind, name, at, text, taskLabel, roomName }: ZoneEvent): Html {
+function eventRow(event: ZoneEvent): Html {
+  const { name, at, text, taskLabel, label, roomName } = event;
   return row({
-    title: `${name || 'Somebody'} ${kind === 'view' ? 'opened the zone' : verbOf(kind)}`,
+    title: `${name || 'Somebody'} ${verbOf(event)}`,
     figure: nearDay(at),
-    detail: text || taskLabel || roomName,
+    detail: text || taskLabel || label || roomName,
   });
 }
 

@@ -8,7 +8,6 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
 import { homesForSale } from '#day/start/server/door.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
-import { _zaVerb } from '../../shared/zone-signals.ts';
 import { verbOf, type ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import type { BuyerZone, HomesByPerson } from '../../shared/home-records.ts';
@@ -112,12 +111,12 @@ function homesOf(
 }
 
 function feedRow(event: ZoneEvent, answers: ReadonlyMap<string, string>): FeedRow {
-  const { at, name = '', kind, did, text: said = '', label = '' } = event;
+  const { at, name = '', kind, text: said = '', label = '' } = event;
   const about = said || label;
   return {
     at,
     who: name || 'Somebody',
-    text: [did ?? (_zaVerb(event) || verbOf(kind)), about].filter(Boolean).join(': '),
+    text: [verbOf(event), about].filter(Boolean).join(': '),
     ...(kind === 'question' && { question: { answer: answers.get(at) ?? '' } }),
   };
 }

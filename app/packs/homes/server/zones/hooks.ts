@@ -6,6 +6,7 @@ import type { PublishBody, ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { _bzInspectionsFile, addReportPages, _bzInspectionsMerge } from '../inspections/filing.ts';
 import { landSellerActs } from '../sellers/publish.ts';
+import { _zaVerb } from '../../shared/zone-signals.ts';
 import { homesContent } from './page-content.ts';
 import { _bzQuestionsFile, _bzQuestionText, landInterest } from './questions.ts';
 
@@ -30,6 +31,7 @@ export const zoneHooks: ZoneHooks = {
     if (payload.blocks?.some(({ kind }) => kind === 'bz_inspections')) _bzInspectionsMerge(app, payload);
     addReportPages(app, payload);
   },
+  actWords: _zaVerb,
   beforePreview: (payload, stored, app, body) => addHomes(app, payload, body, stored?.content, false),
   async onActs({ zone, added, news }, app) {
     if (zone.entityType === 'seller_zone') return landSellerActs(app, zone, added);

@@ -11,13 +11,6 @@ import { _zvZoneActPill } from '../kinds.ts';
 
 /** By answer box, the question that it was pointed at. */
 export const pointedAt: Map<string, string> = new Map();
-const verbs: Record<string, string> = {
-  view: 'opened the zone',
-  note: 'left a note',
-  request: 'sent a request',
-  drop: 'added a file',
-  answer: 'answered',
-};
 const repliable = new Set(['comment', 'note', 'request', 'ping']);
 
 export const boxId = (kind: 'A' | 'R', roomId: string, at: string): string => `ri${kind}_${roomId}_${_inboxHashKey(at)}`;
@@ -64,9 +57,8 @@ function contentOf(item: ZoneEvent): Html {
 }
 
 export function actRow(item: ZoneEvent): Html {
-  const { kind, roomId = '', roomName, at, done, isNew, answered, threadTail, quoteOpen } = item;
+  const { kind, roomId = '', roomName, at, isNew, answered, threadTail, quoteOpen } = item;
   const name = item.name?.trim() || 'Someone';
-  const verb = item.did ?? (kind === 'task' && !done ? 'unticked a step' : (verbs[kind] ?? verbOf(kind)));
   const waits = kind === 'question' ? !answered && threadTail !== false : quoteOpen;
   const remove = button({
     label: '✕',
@@ -77,7 +69,7 @@ export function actRow(item: ZoneEvent): Html {
   });
   return html`<div class="zone-act" data-ri="${roomId}|${at}">${avatar({ name, size: 20 })}<div class="grow">
     <div class="row"><b data-who>${name}</b><span class="muted cut" data-where>${roomName}</span>${_zvZoneActPill(item)}
-      <span class="cut">${verb}${!item.did && phrase(': ', subjectOf(item))}</span>${waits ? pill('Waiting', 'amber') : isNew && kind !== 'view' && pill('New')}
+      <span class="cut">${verbOf(item)}${!item.did && phrase(': ', subjectOf(item))}</span>${waits ? pill('Waiting', 'amber') : isNew && kind !== 'view' && pill('New')}
       <span class="grow"></span><span class="num sm muted">${_saRiWhen(at)}</span>${remove}</div>
     ${contentOf(item)}</div></div>`;
 }

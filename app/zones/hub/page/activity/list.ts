@@ -16,10 +16,9 @@ function passes(event: ZoneEvent, filter: string): boolean {
 
 function line(event: ZoneEvent): Html {
   const { kind, name, text, taskLabel, formTitle, label, at } = event;
-  const did = kind === 'view' ? 'opened the page' : (event.did ?? verbOf(kind));
   const mark = icon(kind === 'question' ? 'help' : 'globe');
   return row({
-    title: `${name?.trim() || 'Someone'} ${did}`,
+    title: `${name?.trim() || 'Someone'} ${verbOf(event)}`,
     detail: text || taskLabel || formTitle || label || '',
     detailFigure: nearDay(at),
     mark,

@@ -20,7 +20,7 @@ const newest = (events: { at: string }[]): string => events.reduce((latest, { at
 
 function newsOf(event: ZoneEvent): NewsItem {
   const { at, name, roomName, roomId, entityId, entityType } = event;
-  const what = event.did || on._zaVerb(event) || verbOf(event.kind);
+  const what = verbOf(event);
   const sub = _zvWzSub(event) || (event.text ?? event.taskLabel ?? event.formTitle ?? event.label ?? '').slice(0, 120).trim();
   const title = `${name?.trim() || 'Someone'} ${what} · ${roomName || 'a zone'}`;
   return {

@@ -38,8 +38,13 @@ export function makeZoneDesk(app: App): ZoneDesk {
     return account ? displayName('company', account) : undefined;
   }
 
-  /** A Work Zone's form as it reads; its fields are for the filing alone. */
+  /** A Work Zone's form as it reads; its fields are for the filing alone. Other features word the acts of their own pages. */
   function wordedAct(act: Act): Partial<ZoneEvent> {
+    const did = app
+      .gather('zones')
+      .map((hooks) => hooks.actWords?.(act))
+      .find(Boolean);
+    if (did) return { did, text: act.text || act.label };
     const acctName = accountName(phrase('account:', act.fields?.['accountId']));
     const words = workWords(act, acctName);
     return words ? { ...words, acctName, formTitle: undefined, fields: undefined } : {};
