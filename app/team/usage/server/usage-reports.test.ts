@@ -4,8 +4,7 @@ import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
-import { publishTestZone } from '#zones/hub/server/testing.ts';
-import { answerQuestion, pullZone } from '#zones/hub/shared/zone.ts';
+import { answerQuestion, publishZone, pullZone } from '#zones/hub/shared/zone.ts';
 import { bumpStats, pushUsageNow, usageHeartbeat } from '../shared/heartbeat.ts';
 import { ownerReports, syncSignupLeads, trackUsage } from './door.ts';
 
@@ -30,10 +29,10 @@ test('installs report to the owner’s, which tells who uses the app from who on
   await ann.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
   await ann.store.put(tableName('event'), { id: 'E1', name: 'Open day', status: 'Cancelled' });
   await ann.store.put('prospect_room', { id: 'Z1', roomToken: 't', variant: 'work', activity: [{ kind: 'view', at: '2026-01-02' }] });
-  const { id, ref, ask } = await publishTestZone(ann);
-  for (const text of ['How cold?', 'How soon?']) await ask('roomDelta', { ref, kind: 'question', text });
-  const pulled = await ann.api(pullZone, { id });
-  await ann.api(answerQuestion, { id, at: (pulled.ok && pulled.activity.at(-1)?.at) || '', a: 'On Monday.' });
+  const { id = '', room = '' } = { ...(await ann.api(publishZone, { entityId: 'Comp-1' })) } as { id?: string; room?: string };
+  for (const text of ['How cold?', 'How soon?']) await world.post('/transport', { op: 'roomDelta', room, kind: 'question', text });
+  await ann.api(pullZone, { id });
+  await ann.api(answerQuestion, { id, at: ann.store.get('prospect_room', id)?.activity?.at(-1)?.at ?? '', a: 'On Monday.' });
   await ann.api(bumpStats, { clicks: 3, minutes: 1, miles: 0 });
   const step = { step: 'the first screen', error: 'no such panel' };
   expect(await Promise.all([beat(ann, [step]), beat(ann)])).toEqual([{ ok: true }, { ok: true }]);
