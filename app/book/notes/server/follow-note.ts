@@ -1,22 +1,20 @@
 import type { App } from '#core/server/app.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { Activity } from '../shared/activity.ts';
 import { isAiNote } from '../shared/ai-note.ts';
 import { followUpDay } from '../shared/follow-up.ts';
 import { _detectNextSteps } from '../shared/next-steps.ts';
-import { _classifyNoteActivity } from '../shared/note-activity.ts';
+import { _classifyNoteActivity, type ActivityClass } from '../shared/note-activity.ts';
 import { noteTime } from '../shared/note-when.ts';
 import { mentionsOf, taggedPeople, type Note } from '../shared/note.ts';
 import { loggedActivityId, promisedActivityId } from '../shared/promise.ts';
+import { _zvActLabel } from '../shared/row.ts';
+import { _meetingScope } from '../shared/scope.ts';
 import { _notesLooksLikeTranscript } from '../shared/speech.ts';
 import { notes } from './door.ts';
-
-const idFields: { [entityType: string]: 'companyId' | 'contactId' | 'opportunityId' } = {
-  company: 'companyId',
-  contact: 'contactId',
-  opportunity: 'opportunityId',
-};
+import { idFields } from './shape-activity.ts';
 
 export async function followNote(app: App, note: Note): Promise<void> {
   for (const step of [_deriveActivitiesFromNote, _noteMentionsToOpp]) {
@@ -27,12 +25,13 @@ export async function followNote(app: App, note: Note): Promise<void> {
 /** What is derived from a note is about the same records and people. */
 function about({ entityType = '', entityId = '', text, companyId, contactId, opportunityId, ...note }: Note): Partial<Activity> {
   const contactIds = taggedPeople(note);
+  const own = entityType === 'partner' ? 'companyId' : idFields[entityType];
   return {
     companyId,
     contactId,
     opportunityId,
     ...(contactIds.length && { contactIds }),
-    [idFields[entityType] ?? 'companyId']: entityId,
+    ...(own && { [own]: entityId }),
     notes: text,
     source: 'note',
   };
@@ -49,11 +48,22 @@ const talk = /call|meet|demo|visit|on-?site/i;
 
 /** Whether the same talk was logged already, by the calendar or by hand. */
 async function isLogged({ store }: App, { entityId = '' }: Note, day: string): Promise<boolean> {
-  const known = await store.find('activity', { entityId });
+  const place = [entityId];
+  const known = await store.findAny('activity', { entityId: place, companyId: place, contactId: place, opportunityId: place });
   return known.some(({ activityType = '', status, meetingStart, completedAt, date }) => {
     const at = meetingStart || completedAt || date;
     return talk.test(activityType) && status !== 'open' && status !== 'cancelled' && localDay(new Date(at ?? '')) === day;
   });
+}
+
+/** What the user says a note is of counts before its words, but those of an attempt that reached nobody. */
+function talkIn({ text = '', noteType = '' }: Note, { loadConfig }: App): ActivityClass | null {
+  const config = loadConfig();
+  const told = _classifyNoteActivity(text);
+  const isAmongUs = /internal/i.test(noteType) || _meetingScope(text, _ownMailIdentity(config).domains).internal;
+  if (isAmongUs) return null;
+  if (told?.kind === 'outreach' || !talk.test(noteType)) return told;
+  return { kind: 'connect', activityType: noteType, subject: _zvActLabel(noteType, config.activityTypes) };
 }
 
 /**
@@ -73,7 +83,7 @@ async function _deriveActivitiesFromNote(app: App, note: Note): Promise<void> {
   const dueDate = followUpDay(text, written);
   if (dueDate) await write(promisedActivityId(note), { activityType: 'follow_up', subject: taskSubject(note), status: 'open', dueDate });
 
-  const told = _classifyNoteActivity(text);
+  const told = talkIn(note, app);
   if (!told || (told.kind === 'connect' && (await isLogged(app, note, localDay(written))))) return;
   const at = written.toISOString();
   const outcome = told.kind === 'outreach' && { outcome: 'No answer' };

@@ -4,22 +4,23 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { mentionsOf, taggedPeople, type Mention, type Note } from '../shared/note.ts';
 import { relateNote, type Related, type Relation } from '../shared/note-routes.ts';
-import { promisedActivityId } from '../shared/promise.ts';
+import { loggedActivityId, promisedActivityId } from '../shared/promise.ts';
 import { gone } from './edit-note.ts';
 import { _noteMentionsToOpp } from './follow-note.ts';
 
 const mention = z.object({ id: z.string().min(1), type: z.string().optional(), label: z.string().optional() }) as z.ZodType<Mention>;
 
-/** The task that was made of a note stays with its people and its deal. */
+/** The task that was made of a note, and the call that it tells of, stay with its people and its deal. */
 async function follow({ store }: App, note: Note): Promise<number> {
-  const id = promisedActivityId(note);
-  const task = store.get('activity', id);
-  if (!task) return 0;
-  const contactIds = taggedPeople(note);
-  const opportunityId = note.opportunityId;
-  if (task.opportunityId === opportunityId && String(task.contactIds ?? []) === String(contactIds)) return 0;
-  await store.patch('activity', id, { contactIds, opportunityId } as object);
-  return 1;
+  const [contactIds, { opportunityId }] = [taggedPeople(note), note];
+  let moved = 0;
+  for (const id of [promisedActivityId(note), loggedActivityId(note)]) {
+    const made = store.get('activity', id);
+    if (!made || (made.opportunityId === opportunityId && String(made.contactIds ?? []) === String(contactIds))) continue;
+    await store.patch('activity', id, { contactIds, opportunityId } as object);
+    moved += 1;
+  }
+  return moved;
 }
 
 async function relate(app: App, { id, mentions, opportunityId }: Relation): Promise<Related | null> {

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import type { Notes } from './door.ts';
+import { accountOf } from './shape-activity.ts';
 
 export function newId(prefix: 'Note' | 'Act'): string {
   return `${prefix}-${randomBytes(4).toString('hex')}`;
@@ -18,12 +19,6 @@ function filed<Type extends { id?: string; cardId?: string; date?: string }>(
 }
 
 export function makeWriters({ store, log }: App): Pick<Notes, 'addNoteToEntity' | 'addActivityToEntity'> {
-  function accountOf(entityType: string, entityId: string): string | undefined {
-    if (entityType === 'company') return entityId;
-    if (entityType === 'contact' || entityType === 'opportunity' || entityType === 'lead')
-      return store.get(entityType, entityId)?.companyId;
-    return undefined;
-  }
   function orNull(name: string): (error: Error) => null {
     return (error) => {
       log(`[${name}] ${error.message}`);
@@ -34,7 +29,7 @@ export function makeWriters({ store, log }: App): Pick<Notes, 'addNoteToEntity' 
   return {
     async addNoteToEntity(entityType, entityId, note) {
       if (!entityType || !entityId) return null;
-      const companyId = note.companyId || accountOf(entityType, entityId) || '';
+      const companyId = note.companyId || accountOf(store, entityType, entityId) || '';
       return store.put('note', { ...filed(note, 'Note', entityType, entityId), companyId }).catch(orNull('addNoteToEntity'));
     },
     async addActivityToEntity(entityType, entityId, activity) {

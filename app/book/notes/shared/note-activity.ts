@@ -1,7 +1,8 @@
 /** What a note tells of: a real conversation, or an attempt that did not connect. */
 export interface ActivityClass {
   kind: 'connect' | 'outreach';
-  activityType: 'call' | 'demo' | 'onsite' | 'online_meeting';
+  /** Told by words, `call`, `demo`, `onsite` or `online_meeting`. */
+  activityType: string;
   subject: string;
 }
 

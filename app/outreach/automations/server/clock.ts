@@ -83,20 +83,24 @@ async function fireOnce(app: App, rule: Rule, lapses: readonly Lapse[]): Promise
   }
 }
 
-/** By record id, when a mail last went to or came from it, or something was last done with it. */
+/** By record id and by address, when a mail last went there or came from there, or something was last done with them. */
 async function lastTouches({ store }: App): Promise<Map<string, number>> {
   const latest = new Map<string, number>();
   const owners = ['contactId', 'companyId', 'entityId', 'opportunityId'];
-  function touch(row: object, ...times: string[]): void {
+  function touch(row: object, whom: readonly string[], ...times: string[]): void {
     const at = Date.parse(firstText(row, ...times));
-    for (const id of owners.map((owner) => firstText(row, owner))) if (id && at > (latest.get(id) ?? 0)) latest.set(id, at);
+    for (const key of whom) if (key && at > (latest.get(key) ?? 0)) latest.set(key, at);
   }
   for (const table of ['email', 'email_send'] as const)
-    await eachInSteps(await store.findLiteSoon(table, [...owners, 'status', 'sentAt', 'date']), (mail) => {
-      if (_mailHappened({ id: mail.id, status: firstText(mail, 'status') })) touch(mail, 'sentAt', 'date');
+    await eachInSteps(await store.findLiteSoon(table, [...owners, 'addr', 'email', 'status', 'sentAt', 'date']), (mail) => {
+      const whom = [...owners.map((owner) => firstText(mail, owner)), firstText(mail, 'addr', 'email').toLowerCase()];
+      if (_mailHappened({ id: mail.id, status: firstText(mail, 'status') })) touch(mail, whom, 'sentAt', 'date');
     });
-  await eachInSteps(await store.findLiteSoon('activity', [...owners, 'status', 'completedAt', 'date']), (activity) => {
-    if (/^(done|completed|closed)$/.test(firstText(activity, 'status'))) touch(activity, 'completedAt', 'date');
+  const fields = [...owners, 'oppId', 'contactIds', 'status', 'completedAt', 'date'];
+  await eachInSteps(await store.findLiteSoon('activity', fields), (activity) => {
+    // The people whom it tags come as the text of a list.
+    const whom = [...owners, 'oppId'].map((owner) => firstText(activity, owner)).concat(firstText(activity, 'contactIds').split('"'));
+    if (/^(done|completed|closed)$/.test(firstText(activity, 'status'))) touch(activity, whom, 'completedAt', 'date');
   });
   return latest;
 }
@@ -104,8 +108,13 @@ async function lastTouches({ store }: App): Promise<Map<string, number>> {
 async function silences(app: App, rule: Rule, touches: ReadonlyMap<string, number>): Promise<Lapse[]> {
   const [type, found] = [recordTypeOf(rule), [] as Lapse[]];
   if (!isTableName(type)) return found;
-  await eachInSteps(await app.store.findLiteSoon(type, ['createdAt', 'lastContactedAt']), ({ id, createdAt, lastContactedAt }) => {
-    const last = Math.max(touches.get(id) ?? 0, Date.parse(String(lastContactedAt)) || 0) || Date.parse(String(createdAt));
+  // Who writes about a deal writes to its people.
+  const about = type === 'opportunity' ? ['contactId', 'companyId'] : ['email'];
+  await eachInSteps(await app.store.findLiteSoon(type, ['createdAt', 'lastContactedAt', ...about]), (row) => {
+    const { id, createdAt, lastContactedAt } = row;
+    const keys = [id, ...about.map((field) => firstText(row, field)), firstText(row, 'email').toLowerCase()];
+    const known = keys.map((key) => touches.get(key) ?? 0);
+    const last = Math.max(...known, Date.parse(String(lastContactedAt)) || 0) || Date.parse(String(createdAt));
     const days = Math.floor((app.now() - last) / day);
     const subject = (): Subject | null => {
       const rec = app.store.get(type, id);

@@ -72,7 +72,7 @@ export async function runTextStep(app: App, { sch, contact: queued, fillVars }: 
   if (delivery !== 'sent') return { status: 'error', reason: delivery === 'unsure' ? unsure : 'Messages.app did not send it' };
 
   const step = { sequenceId: sch.sequenceId, sequenceName: sch.sequenceName, stepNum: Number(sch.stepNum) || 0 };
-  const what = { activityType: 'text', subject: `Text: ${text.slice(0, 80)}`, notes: text, status: 'completed', source: 'sequence-text' };
+  const what = { activityType: 'text', subject: `Text: ${text.slice(0, 80)}`, notes: text, status: 'done', source: 'sequence-text' };
   const activity = {
     id: newId('act_', 6),
     ...what,

@@ -41,13 +41,18 @@ export async function addOppActivity(): Promise<void> {
   const subject = input?.value.trim();
   if (!deal || !input || !subject || input.readOnly) return;
   const { id: oppId, contactId = '', companyId = '', name: entityName = '' } = deal;
-  const about = { contactId, companyId, oppId, entityType: 'opportunity', entityName };
-  const activity = { activityType: typed('oppActType') || 'call', subject, ...about, date: new Date().toISOString() };
+  const about = { contactId, companyId, oppId, entityType: 'opportunity', entityId: oppId, entityName };
+  const now = new Date().toISOString();
+  const activity = { activityType: typed('oppActType') || 'call', subject, ...about, status: 'done', date: now, completedAt: now };
   input.readOnly = true;
   const answer = await ask(createActivity, { action: 'create', activity });
   input.readOnly = false;
   if (!answer.ok) return void showToast({ kind: 'error', title: 'The activity was not logged', msg: answer.error });
   input.value = '';
+  if (answer.foldedInto) {
+    const meeting = answer.activity.subject?.slice(0, 80) || 'today’s meeting';
+    showToast({ kind: 'success', title: 'Added to the meeting', msg: `Your note is on “${meeting}” — one meeting, not two.` });
+  }
   await loadOppActivities();
 }
 

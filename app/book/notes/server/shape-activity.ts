@@ -1,0 +1,63 @@
+import { eachInSteps } from '#core/server/pause.ts';
+import type { Incoming, Store } from '#core/server/store.ts';
+import type { Activity } from '../shared/activity.ts';
+
+/** How others write that something is done or called off. */
+const written: { readonly [status: string]: string } = {
+  complete: 'done',
+  completed: 'done',
+  closed: 'done',
+  held: 'done',
+  canceled: 'cancelled',
+};
+function statusOf(status: string): string {
+  const word = status.trim().toLowerCase();
+  return Object.hasOwn(written, word) ? written[word]! : word;
+}
+
+export const idFields: { readonly [entityType: string]: 'companyId' | 'contactId' | 'opportunityId' } = {
+  company: 'companyId',
+  contact: 'contactId',
+  opportunity: 'opportunityId',
+};
+
+/** The account that a record belongs to. */
+export function accountOf({ get }: Pick<Store, 'get'>, entityType: string, entityId: string): string | undefined {
+  if (entityType === 'company') return entityId;
+  if (entityType === 'contact' || entityType === 'opportunity' || entityType === 'lead') return get(entityType, entityId)?.companyId;
+  return undefined;
+}
+
+/** Some look for the activities of a person, some for those of a deal or an account, and one field leads each of them there. */
+function place(activity: Activity, store: Store): void {
+  const { entityType = '', entityId = '', oppId } = activity;
+  const own = idFields[entityType];
+  if (own && entityId) activity[own] ||= entityId;
+  if (oppId) activity.opportunityId ||= oppId;
+  const { contactId = '', opportunityId = '' } = activity;
+  const account =
+    activity.companyId ||
+    accountOf(store, entityType, entityId) ||
+    accountOf(store, 'opportunity', opportunityId) ||
+    accountOf(store, 'contact', contactId);
+  if (account) activity.companyId = account;
+}
+
+/** Whichever way an activity comes, its readers find it on each record that it is about, and know whether it is done. */
+export function shapeActivity({ table, record, previous }: Incoming, store: Store): void {
+  if (table !== 'activity') return;
+  const activity = record as Activity;
+  if (typeof activity.status === 'string' && activity.status) activity.status = statusOf(activity.status);
+  if (!previous) place(activity, store);
+}
+
+/** Rows from before, in the words that are written today; gives their number. */
+export async function healStatuses(store: Store): Promise<number> {
+  const older: string[] = [];
+  await eachInSteps(await store.findLiteSoon('activity', ['status']), ({ id, status }) => {
+    if (typeof status === 'string' && status && statusOf(status) !== status) older.push(id);
+  });
+  // The write itself puts it right.
+  for (const id of older) await store.patch('activity', id, {}, { actor: 'system', reason: 'one word for what is done' });
+  return older.length;
+}
