@@ -35,6 +35,8 @@ export interface Activity extends BaseRecord {
   outcome?: string;
   transcriptId?: string;
   source?: string;
+  /** Kept to the team. */
+  internal?: boolean;
   /** The last day of one that runs over several. */
   endDate?: string;
   /** Older names of `activityType`, `subject` and `notes`. */
@@ -110,6 +112,11 @@ export interface RescheduleMail {
   /** The words that say so. */
   said: string;
   date: string;
+}
+
+/** Whether the user's own side was among itself. */
+export function isAmongUs({ internal, activityType, type }: Partial<Activity>): boolean {
+  return Boolean(internal) || /internal/i.test(activityType || type || '');
 }
 
 declare module '#core/shared/records.ts' {

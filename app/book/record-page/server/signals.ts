@@ -4,6 +4,7 @@ import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { communications } from '#outreach/engagement/server/door.ts';
 import type { Signals } from '../shared/layout-routes.ts';
 
 const addresses = ['address', 'companyAddress', 'personAddress', 'street', 'propertyAddress'];
@@ -23,9 +24,15 @@ function dealSignals(deals: Opportunity[]): Signals {
 const dealField: { readonly [type: string]: 'companyId' | 'contactId' } = { company: 'companyId', contact: 'contactId' };
 
 /** What a record has beside its own fields, for its head and for the cards that wait for it. */
-export async function signalsOf({ store }: App, type: string, id: string): Promise<Signals> {
+export async function signalsOf({ store, use }: App, type: string, id: string): Promise<Signals> {
   const record = isTableName(type) ? store.get(type, id) : null;
   const field = dealField[type];
   const deals = record && field ? await store.find('opportunity', { [field]: id }) : [];
-  return { address: Boolean(record && firstText(record, ...addresses)), ...dealSignals(deals) };
+  const person = type === 'contact' ? store.get('contact', id) : null;
+  const lastContactedAt = person && ((await use(communications).lastWith(person)) || person.lastContactedAt);
+  return {
+    address: Boolean(record && firstText(record, ...addresses)),
+    ...dealSignals(deals),
+    ...(lastContactedAt && { lastContactedAt }),
+  };
 }

@@ -19,5 +19,7 @@ export interface Signals {
   openPipeline?: number;
   wonValue?: number;
   nextClose?: string;
+  /** When a person and the user were last in touch. */
+  lastContactedAt?: string;
 }
 export const entitySignals: Route<{ type: string; id: string }, { ok: true } & Signals> = route('GET', '/api/entity-signals');

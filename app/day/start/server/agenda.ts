@@ -28,6 +28,7 @@ const fields = [
   'afterAt',
   'prepAt',
   'transcriptId',
+  'readerName',
 ] as const;
 export type Task = Readonly<Lite<(typeof fields)[number]>>;
 
@@ -68,7 +69,8 @@ async function read(store: Store): Promise<Agenda> {
       if (held) held.push(row);
       else meetings.set(day, [row]);
     }
-    if (row.status !== 'done' || !row.completedAt || row.meetingStart) return;
+    // What the reader of a page logged there was not done by the user.
+    if (row.status !== 'done' || !row.completedAt || row.meetingStart || row.readerName) return;
     const day = _cfDayOf(String(row.completedAt));
     done.set(day, (done.get(day) ?? 0) + 1);
   });

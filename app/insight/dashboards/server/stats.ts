@@ -8,6 +8,7 @@ import type { Metric } from '#day/home/shared/cards.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
 import { isWaitingDraft, waitingStatuses } from '#day/briefs/shared/send-draft.ts';
 import { measures } from '#insight/reports/server/door.ts';
+import { callsMade } from '#team/dashboard/server/door.ts';
 import { slotStats, type SlotStat } from '../shared/slots.ts';
 
 type Counted = (app: App) => Promise<number | string>;
@@ -17,14 +18,13 @@ const metric =
   async (app) =>
     (await app.use(metricValues)(name, period)).value ?? 0;
 
-/** The records of the last seven days. */
-function ofThisWeek(type: RecordType, own: { readonly [field: string]: string } = {}): Counted {
+/** The records of the last seven days, without what the app wrote itself. */
+function ofThisWeek(type: RecordType): Counted {
   return async ({ store, now }) => {
     const start = new Date(now() - 7 * 86_400_000).toISOString();
     let count = 0;
-    await eachInSteps(await store.findLiteSoon(type, ['createdAt', ...Object.keys(own)]), (row) => {
-      const fits = Object.entries(own).every(([field, value]) => row[field] === value);
-      if (fits && String(row['createdAt'] ?? '') >= start) count += 1;
+    await eachInSteps(await store.findLiteSoon(type, ['createdAt', 'system']), ({ createdAt, system }) => {
+      if (!system && String(createdAt ?? '') >= start) count += 1;
     });
     return count;
   };
@@ -57,7 +57,7 @@ const figures: Readonly<Record<SlotStat, Counted>> = {
   sequences_people: metric('sequence_enrolled'),
   tasks_due: async (app) => (await askSelf(app, tasksDue, {})).rows.length,
   notes_week: ofThisWeek('note'),
-  calls_week: ofThisWeek('note', { noteType: 'call' }),
+  calls_week: (app) => app.use(callsMade)(app.now() - 7 * 86_400_000),
 };
 
 export function isStat(name: string): name is SlotStat {

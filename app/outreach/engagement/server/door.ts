@@ -11,6 +11,8 @@ import type { TradeRule } from '../shared/trade.ts';
 export interface Communications {
   /** What went back and forth with these people of an account, added up. */
   with(companyId: string, people: readonly Contact[]): Promise<CommunicationMetrics & { each: ReadonlyMap<string, CommunicationMetrics> }>;
+  /** When the two were last in touch, either way; empty for never. */
+  lastWith(person: Contact): Promise<string>;
 }
 export const communications: Service<Communications> = service('communication with people');
 

@@ -14,6 +14,11 @@ export const engagement: ServerFeature = {
         const metrics = new Map([...each].map(([id, one]) => [id, metricsOf(one, now())]));
         return { ...metricsOf(addUp(each.values()), now()), each: metrics };
       },
+      async lastWith(person) {
+        const each = await communicationWith(store, { companyId: person.companyId ?? '', people: [person], byPerson: true });
+        const { lastAt } = addUp(each.values());
+        return lastAt ? new Date(lastAt).toISOString() : '';
+      },
     })),
     provide(_tradeIds, makeTradeRule),
     provide(accountEngagement, makeAccountEngagement),

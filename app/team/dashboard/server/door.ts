@@ -24,5 +24,8 @@ export interface ReadsParts {
 }
 export const readsParts: Service<ReadsParts> = service('the upkeep of AI reads');
 
+/** How many calls the user has made since a time, in milliseconds. */
+export const callsMade: Service<(since: number) => Promise<number>> = service('the calls that the user made');
+
 /** The user's own numbers of this quarter, with the points that they are worth. */
 export const computeScorecard: Service<() => Promise<Scorecard>> = service('the scorecard');

@@ -6,13 +6,13 @@ import { companies } from '#book/companies/server/door.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { historyOf, OPP_STAGES } from '#book/deals/shared/stages.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { standing, type TeamEntry } from '#team/sync/shared/journal.ts';
-import { noteParts, oneMeeting, team, typeOf, type CallRow, type CallSource } from '../shared/calls.ts';
+import { noteParts, oneMeeting, row as callRow, team, typeOf, type CallRow, type CallSource } from '../shared/calls.ts';
 import { _TS_LOST, _TS_WON, _tsCollapseJournalDeals, _tsWonAt, type DealEvent } from '../shared/forecast.ts';
 import { repRow, type Counter, type RepRow } from '../shared/reps.ts';
 import type { Window } from '../shared/windows.ts';
@@ -85,15 +85,16 @@ export async function feedOf(
   }
 }
 
-const isDone = ({ status = '', completedAt }: Pick<Activity, 'status' | 'completedAt'>): boolean =>
-  Boolean(completedAt) || /^(?:done|completed?|closed|held)$/i.test(status);
+/** What the reader of a page logged there is no work of the user's. */
+const isDone = ({ status = '', completedAt, readerName }: Partial<Activity>): boolean =>
+  !readerName && (Boolean(completedAt) || /^(?:done|completed?|closed|held)$/i.test(status));
 
 /** Whether a logged activity counts as a call made. */
-export function _tsIsCallActivity(activity: (Partial<Activity> & { internal?: unknown }) | null | undefined): boolean {
-  return Boolean(activity && !activity.internal && isDone(activity)) && /call/i.test(activity!.activityType || activity!.type || '');
+export function _tsIsCallActivity(activity: Partial<Activity> | null | undefined): boolean {
+  return Boolean(activity && !isAmongUs(activity) && isDone(activity)) && /call/i.test(activity!.activityType || activity!.type || '');
 }
 const isMeetingActivity = (activity: Partial<Activity>): boolean =>
-  isDone(activity) && /meeting|demo/i.test(activity.activityType || activity.type || '');
+  isDone(activity) && !isAmongUs(activity) && /meeting|demo/i.test(activity.activityType || activity.type || '');
 
 /** Names accounts, and finds them by the names that the feed gives. */
 interface Accounts {
@@ -223,7 +224,7 @@ function feedDeals(entries: readonly TeamEntry[], people: People, known: Readonl
 }
 
 /** The fields of an activity that tell whether and when it was done, and by whom. */
-const whenDone = ['status', 'completedAt', 'meetingStart', 'date', 'dueDate', 'createdAt', 'syncedFromInstall'] as const;
+const whenDone = ['status', 'completedAt', 'meetingStart', 'date', 'dueDate', 'createdAt', 'syncedFromInstall', 'readerName'] as const;
 
 /** The user's own calls and meetings: recorded, noted, or logged as done. */
 async function ownCalls(app: App, window: Window, me: Rep, accounts: Accounts): Promise<CallSource[]> {
@@ -305,6 +306,14 @@ async function ownCalls(app: App, window: Window, me: Rep, accounts: Accounts): 
   }
   return oneMeeting(sources.filter(({ companyId }) => accounts.isWork(companyId)));
 }
+/** How many calls the user has made since a time. */
+export async function callsSince(app: App, since: number): Promise<number> {
+  const [people, accounts] = [await peopleOf(app, true), await accountsOf(app)];
+  const me = people.ofMe();
+  const own = me ? await ownCalls(app, { since, until: app.now(), label: '' }, me, accounts) : [];
+  return own.map(callRow).filter(({ type }) => type === 'call').length;
+}
+
 const activityTime = ({ meetingStart, completedAt, date, dueDate, createdAt }: Activity): number =>
   ms(meetingStart || completedAt || date || dueDate || createdAt);
 
@@ -345,8 +354,9 @@ async function ownLists({ store, use }: App, window: Window, rep: Rep, accounts:
     },
   );
   const written: string[] = [];
-  await eachInSteps(await store.findLiteSoon('note', ['createdAt', 'syncedFromInstall', 'companyId', 'system', 'imported']), (row) => {
-    if (within(window, ms(row.createdAt)) && !row.system && !row.imported && isOwn(row)) written.push(row.id);
+  await eachInSteps(await store.findLiteSoon('note', ['createdAt', 'syncedFromInstall', 'companyId', 'system', 'imported', 'readerName']), (row) => {
+    const isTheirs = row.system || row.imported || row.readerName;
+    if (within(window, ms(row.createdAt)) && !isTheirs && isOwn(row)) written.push(row.id);
   });
   await eachInSteps(written, (id) => {
     const note = store.get('note', id);

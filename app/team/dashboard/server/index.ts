@@ -10,6 +10,7 @@ import { teamStats } from '#team/usage/server/door.ts';
 import { _tsRosterMatch } from '../shared/reps.ts';
 import * as routes from '../shared/routes.ts';
 import * as door from './door.ts';
+import { callsSince } from './gather.ts';
 import { activityAnswer, makeNumbers, managerAnswer } from './numbers.ts';
 import { apply, draft, forecastAnswer, keepTargets, qbrAnswer, qbrPage } from './pipeline.ts';
 import { makeReadsParts, pastReads, readView } from './reads.ts';
@@ -123,6 +124,7 @@ export const teamDashboard: ServerFeature = {
   services: [
     provide(numbers, makeNumbers),
     provide(door._tsFiscalStart, (app) => () => _tsFiscalStart(app)),
+    provide(door.callsMade, (app) => (since) => callsSince(app, since)),
     provide(door.readsParts, makeReadsParts),
     provide(door.computeScorecard, (app) => () => ownScorecard(app)),
     provide(teamStats, (app) => ({ pushTeamStats: () => pushTeamStats(app) })),

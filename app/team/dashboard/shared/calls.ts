@@ -182,7 +182,7 @@ export function sourceOf({ kind, entityRef, payload, t, installId, eid, authorEm
   }
   if (kind === 'activity') {
     const isMeeting = /meeting|demo/i.test(activityType);
-    if (!isMeeting && !/call/i.test(activityType)) return undefined;
+    if (/internal/i.test(activityType) || (!isMeeting && !/call/i.test(activityType))) return undefined;
     const type = isMeeting ? 'meeting' : 'call';
     return { ...of, type, title: subject || name || (isMeeting ? 'Meeting' : 'Call'), summary: outcome ?? '', logged: true };
   }

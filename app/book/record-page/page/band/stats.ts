@@ -37,7 +37,7 @@ const usual: { readonly [type: string]: readonly Wanted[] } = {
   contact: [
     { key: 'email', label: 'Email' },
     { key: 'phone', label: 'Phone' },
-    { key: 'lastContactedAt', label: 'Last contact', type: 'date' },
+    { key: 'lastContactedAt', label: 'Last contact', type: 'date', counted: true },
     { key: 'openPipeline', label: 'Open pipeline', type: 'currency', counted: true },
     { key: 'nextClose', label: 'Next close', type: 'date', counted: true },
   ],

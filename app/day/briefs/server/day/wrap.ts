@@ -31,7 +31,9 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
   const [done, ahead] = [[] as string[], [] as { id: string; day: string }[]];
   const isThisWeek = (day: string): boolean => day > today && mondayOf(day) === mondayOf(today);
   const tomorrow = localDay(new Date(Date.parse(`${today}T12:00`) + 86_400_000));
-  await eachInSteps(await store.findLiteSoon('activity', ['status', 'completedAt', 'dueDate', 'meetingStart']), (row) => {
+  await eachInSteps(await store.findLiteSoon('activity', ['status', 'completedAt', 'dueDate', 'meetingStart', 'readerName']), (row) => {
+    // What the reader of a page logged there was not done by the user.
+    if (row.readerName) return;
     const [status, day] = [String(row.status ?? ''), String(row.dueDate ?? '').slice(0, 10)];
     if (status === 'done' && row.completedAt && localDay(new Date(String(row.completedAt))) === today) done.push(row.id);
     else if (!['done', 'cancelled'].includes(status) && !row.meetingStart && (day === tomorrow || isThisWeek(day)))

@@ -6,6 +6,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { tableName } from '#core/shared/records.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
+import { isAmongUs } from '#book/notes/shared/activity.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { SendDescription } from '#outreach/tracking/server/door.ts';
@@ -160,10 +161,12 @@ function dealEntries(deal: AnyRecord, previous?: AnyRecord): Told[] {
 function eventsOf({ table, record, previous }: Write): Told[] {
   if (table === 'contact' || table === 'lead') return personEntries(record, previous, table);
   if (table === 'opportunity') return dealEntries(record, previous);
+  // What the reader of a page left there is no work of the user's.
+  if (record['readerName']) return [];
   if (table === 'note') return previous || record['system'] ? [] : [noteEntry(record)];
   if (table !== 'activity' || isOwnTask(table, record) || (previous && !isOwnTask(table, previous))) return [];
-  const { activityType, type = '', subject = '', title = subject, outcome = '', internal } = record as Record<string, string | undefined>;
-  return internal
+  const { activityType, type = '', subject = '', title = subject, outcome = '' } = record as Record<string, string | undefined>;
+  return isAmongUs(record)
     ? []
     : [{ kind: 'activity', name: subject || title, payload: { activityType: activityType || type, subject: subject || title, outcome } }];
 }
