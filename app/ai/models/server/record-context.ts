@@ -42,7 +42,7 @@ function section(title: string, lines: readonly string[]): string {
 const newestFirst = (a: Note, b: Note): number => String(b.date ?? b.createdAt).localeCompare(String(a.date ?? a.createdAt));
 
 async function notesOf({ store }: App, type: string, id: string): Promise<string[]> {
-  const filed = await store.find('note', type === 'company' ? { companyId: id } : { entityId: id });
+  const filed = await store.findAny('note', { entityId: [id], ...(type === 'company' && { companyId: [id] }) });
   const people = filed.filter((note) => !isAiNote(note) && !note.system && textOf(note).trim()).toSorted(newestFirst);
   return people
     .slice(0, most.notes)

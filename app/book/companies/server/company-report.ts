@@ -117,7 +117,7 @@ async function materialOf(app: App, companyId: string): Promise<Material> {
   const [contacts, opps, notes, emails] = await Promise.all([
     store.find('contact', { companyId }),
     store.find('opportunity', { companyId }),
-    store.find('note', { companyId }),
+    store.findAny('note', { companyId: [companyId], entityId: [companyId] }),
     mailLines(app, companyId),
   ]);
   const written = notes

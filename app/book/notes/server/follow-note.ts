@@ -14,7 +14,7 @@ import { _zvActLabel } from '../shared/row.ts';
 import { _meetingScope } from '../shared/scope.ts';
 import { _notesLooksLikeTranscript } from '../shared/speech.ts';
 import { notes } from './door.ts';
-import { idFields } from './shape-activity.ts';
+import { idFields } from './place.ts';
 
 export async function followNote(app: App, note: Note): Promise<void> {
   for (const step of [_deriveActivitiesFromNote, _noteMentionsToOpp]) {

@@ -10,7 +10,7 @@ import { answerInternal } from './internal.ts';
 import { readNote } from './read-note.ts';
 import { answerQuickNote } from './quick-note.ts';
 import { answerRelateNote } from './relate-note.ts';
-import { healStatuses, shapeActivity } from './shape-activity.ts';
+import { healStatuses, place } from './place.ts';
 import { _syncEntityNotes } from './sync-notes.ts';
 import { answerTimeline } from './timeline.ts';
 import { makeWriters } from './writers.ts';
@@ -40,7 +40,7 @@ export const notes: ServerFeature = {
       activity: ['entityId', 'companyId', 'contactId', 'opportunityId', 'oppId'],
     },
   },
-  beforeWrite: (incoming, { store }) => shapeActivity(incoming, store),
+  beforeWrite: (incoming, { store }) => place(incoming, store),
   start(app) {
     app.after('filing notes on the partner they name', 25_000, () => healOrphans(app));
     app.after('the words for what is done', 28_000, () => healStatuses(app.store));

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import type { Notes } from './door.ts';
-import { accountOf } from './shape-activity.ts';
+import { accountOf } from './place.ts';
 
 export function newId(prefix: 'Note' | 'Act'): string {
   return `${prefix}-${randomBytes(4).toString('hex')}`;

@@ -26,7 +26,7 @@ test('an account’s activities are also those of its people and deals', async (
     return answer.ok ? answer.activities.map(({ id }) => id) : [];
   };
   expect(new Set(await found({ companyId: 'Comp-1', rollup: '1' }))).toEqual(new Set([own, person, deal]));
-  expect(await found({ companyId: 'Comp-1' })).toEqual([own]);
+  expect(await found({ companyId: 'Comp-1' })).toEqual([own, deal]);
   expect(await found({ contactId: 'Cont-1' })).toEqual([person]);
   expect(await found({})).toHaveLength(4);
   const ofLead = await add({ contactId: 'Lead-1' });

@@ -8,11 +8,10 @@ import type { Cells, Lite, Store } from '#core/server/store.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { activityList, createActivity, type ActivityQuery, type ShownActivity, type Stored } from '../shared/activity-routes.ts';
-import { daysOf } from '../shared/activity-days.ts';
+import { daysOf, moveWithDate } from '../shared/activity-days.ts';
 import { googleCal, meetingFold } from './door.ts';
 
 /** Whom each activity tags; no index finds a value within a list. */
@@ -99,16 +98,6 @@ async function activitiesBetween({ store }: App, from: string, to: string): Prom
     if (dateKey && dateKey <= to && (endKey || dateKey) >= from) ids.push(activity.id);
   });
   return store.findAny('activity', { id: ids });
-}
-
-/** A meeting that is only given another day stays at its time of day, and as long as it was. */
-export function moveWithDate(activity: Activity, { dueDate, meetingStart }: Partial<Activity>): Partial<Activity> {
-  const start = new Date(activity.meetingStart ?? '');
-  if (!dueDate || meetingStart !== undefined || Number.isNaN(start.getTime()) || localDay(start) === dueDate) return {};
-  const length = Date.parse(activity.meetingEnd ?? '') - start.getTime();
-  const [year = 0, month = 1, day = 1] = dueDate.slice(0, 10).split('-').map(Number);
-  start.setFullYear(year, month - 1, day);
-  return { meetingStart: start.toISOString(), ...(length > 0 && { meetingEnd: new Date(start.getTime() + length).toISOString() }) };
 }
 
 interface Change {

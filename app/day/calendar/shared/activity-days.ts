@@ -1,3 +1,4 @@
+import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 
 export interface Days {
@@ -25,4 +26,14 @@ export function daysOf({
   const start = allDay && dueDate ? Number.NaN : Date.parse(String(meetingStart));
   const dateKey = Number.isNaN(start) ? dayIn(dueDate) : localDay(new Date(start));
   return { dateKey, endKey: dayIn(endDate) > dateKey ? dayIn(endDate) : '' };
+}
+
+/** A meeting that is only given another day stays at its time of day, and as long as it was. */
+export function moveWithDate(activity: Activity, { dueDate, meetingStart }: Partial<Activity>): Partial<Activity> {
+  const start = new Date(activity.meetingStart ?? '');
+  if (!dueDate || meetingStart !== undefined || Number.isNaN(start.getTime()) || localDay(start) === dueDate) return {};
+  const length = Date.parse(activity.meetingEnd ?? '') - start.getTime();
+  const [year = 0, month = 1, day = 1] = dueDate.slice(0, 10).split('-').map(Number);
+  start.setFullYear(year, month - 1, day);
+  return { meetingStart: start.toISOString(), ...(length > 0 && { meetingEnd: new Date(start.getTime() + length).toISOString() }) };
 }

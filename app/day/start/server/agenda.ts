@@ -8,6 +8,7 @@ import { isTableName } from '#core/shared/records.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { isMeeting } from '#day/meetings/shared/log.ts';
 import type { RecordRef } from '../shared/view.ts';
 
 const fields = [
@@ -48,9 +49,14 @@ export function dueDay({ dueDate }: Pick<Task, 'dueDate'>): string {
   return /^\d{4}-\d{2}-\d{2}$/.test(due) ? due : _cfDayOf(due) || localDay(new Date(due)) || due.slice(0, 10);
 }
 
-/** A task that is still to do by a day; a meeting is none, for it has its hour. */
-function isUndone({ dueDate, meetingStart, status }: Task): boolean {
-  return Boolean(dueDate) && !meetingStart && !['done', 'cancelled'].includes(String(status));
+/** Whether a row is a meeting, and not a task that was given an hour. */
+export function isHeld({ meetingStart, activityType }: Lite<'meetingStart' | 'activityType'>): boolean {
+  return isMeeting({ meetingStart: String(meetingStart ?? ''), activityType: String(activityType ?? '') });
+}
+
+/** A task that is still to do by a day. */
+function isUndone(task: Task): boolean {
+  return Boolean(task.dueDate) && !isHeld(task) && !['done', 'cancelled'].includes(String(task.status));
 }
 
 export function isOpenTask(task: Task, today: string): boolean {
@@ -63,14 +69,14 @@ async function read(store: Store): Promise<Agenda> {
   const done = new Map<string, number>();
   await eachInSteps(await store.findLiteSoon('activity', fields), (row) => {
     if (isUndone(row)) tasks.push({ due: dueDay(row), task: row });
-    else if (row.meetingStart && row.status !== 'cancelled') {
+    else if (isHeld(row) && row.status !== 'cancelled') {
       const day = _cfDayOf(String(row.meetingStart)) || localDay(new Date(String(row.meetingStart)));
       const held = meetings.get(day);
       if (held) held.push(row);
       else meetings.set(day, [row]);
     }
     // What the reader of a page logged there was not done by the user.
-    if (row.status !== 'done' || !row.completedAt || row.meetingStart || row.readerName) return;
+    if (row.status !== 'done' || !row.completedAt || isHeld(row) || row.readerName) return;
     const day = _cfDayOf(String(row.completedAt));
     done.set(day, (done.get(day) ?? 0) + 1);
   });

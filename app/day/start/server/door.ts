@@ -43,5 +43,5 @@ declare module '#core/server/feature.ts' {
     homeFeedback?(type: Table, record: AnyRecord, app: App): Promise<HomeFeedback[]>;
   }
 }
-export { actWho, agenda, dueDay, dueTasks } from './agenda.ts';
+export { actWho, agenda, dueDay, dueTasks, isHeld } from './agenda.ts';
 export { nextMonday } from './tasks-due.ts';

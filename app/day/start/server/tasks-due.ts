@@ -5,6 +5,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
+import { moveWithDate } from '#day/calendar/shared/activity-days.ts';
 import { actOnTask, type DueTask, taskMoves, tasksDue } from '../shared/tasks-due.ts';
 import { actWho, dueDay, dueTasks, refOf } from './agenda.ts';
 
@@ -49,7 +50,8 @@ export const taskRoutes: Answered[] = [
     const today = localDay(new Date(now()));
     const due = action === 'done' ? undefined : moveDue(task.dueDate, action === 'tomorrow' ? addDays(today, 1) : nextMonday(today));
     const done = { status: 'done', completedAt: new Date(now()).toISOString() };
-    await store.patch('activity', id, due ? { dueDate: due } : done, { reason: 'start-tasks' });
+    const moved = due && { dueDate: due, ...moveWithDate(task, { dueDate: dueDay({ dueDate: due }) }) };
+    await store.patch('activity', id, moved || done, { reason: 'start-tasks' });
     return { ok: true, action, ...(due && { due }) };
   }),
 ];

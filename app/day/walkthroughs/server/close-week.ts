@@ -10,6 +10,8 @@ import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay, readDay, _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { moveWithDate } from '#day/calendar/shared/activity-days.ts';
+import { isMeeting } from '#day/meetings/shared/log.ts';
 import { actWho, agenda, dueDay, dueTasks, nextMonday } from '#day/start/server/door.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import { closeWeek, readWeek, type QuietDeal, type Week, type WeekPlan } from '../shared/close-week.ts';
@@ -18,7 +20,7 @@ const most = { tasks: 200, deals: 40 };
 
 async function hasOpenTask({ store }: App, opportunityId: string): Promise<boolean> {
   const tasks = [...(await store.find('activity', { opportunityId })), ...(await store.find('activity', { oppId: opportunityId }))];
-  return tasks.some(({ status = 'open', meetingStart }) => status === 'open' && !meetingStart);
+  return tasks.some((task) => (task.status || 'open') === 'open' && !isMeeting(task));
 }
 
 async function weekOf(app: App): Promise<Week> {
@@ -85,10 +87,10 @@ async function close(app: App, { reschedule = [], done = [], drop = [], nextStep
     store.patch('activity', id, { ...fields, updatedAt: now }, { reason: 'close-week' });
   const tomorrow = localDay(new Date(began.getFullYear(), began.getMonth(), began.getDate() + 1));
 
-  const moved = await each(
-    reschedule,
-    ({ id, dueDate }) => dayOf(dueDate) !== '' && change(id, { dueDate: dayOf(dueDate), rescheduledAt: now }),
-  );
+  const moved = await each(reschedule, ({ id, dueDate }) => {
+    const [task, due] = [store.get('activity', id), dayOf(dueDate)];
+    return task !== null && due !== '' && change(id, { dueDate: due, ...moveWithDate(task, { dueDate: due }), rescheduledAt: now });
+  });
   const ended = await each(done, (id) => change(id, { status: 'done', completedAt: now }));
   const dropped = await each(drop, (id) =>
     change(id, { status: 'cancelled', cancelledAt: now, cancelReason: 'dropped at the week’s close' }),

@@ -100,7 +100,10 @@ async function engagementInNotes(notes: readonly Note[], people: readonly Contac
 
 async function standingOf({ store, loadConfig, now: time }: App, companyId: string): Promise<AccountStanding> {
   const people = await store.find('contact', { companyId });
-  const [communication, notes] = await Promise.all([communicationWith(store, { companyId, people }), store.find('note', { companyId })]);
+  const [communication, notes] = await Promise.all([
+    communicationWith(store, { companyId, people }),
+    store.findAny('note', { companyId: [companyId], entityId: [companyId] }),
+  ]);
   const notesOf = Map.groupBy(notes, ({ contactId, entityId }) => contactId || entityId);
   const { aiPersona: persona } = loadConfig();
   const now = time();

@@ -87,7 +87,7 @@ export async function touchesWith(store: Store, contact: Contact): Promise<{ tou
     readings(store, contactId),
     store.find('activity', { contactId }),
     companyId ? store.find('activity', { companyId }) : [],
-    store.find('note', { contactId }),
+    store.findAny('note', { contactId: [contactId], entityId: [contactId] }),
   ]);
   const activities = [...own, ...shared.filter((one) => one.contactId !== contactId && one.contactIds?.includes(contactId))];
   const noted = notes

@@ -354,10 +354,13 @@ async function ownLists({ store, use }: App, window: Window, rep: Rep, accounts:
     },
   );
   const written: string[] = [];
-  await eachInSteps(await store.findLiteSoon('note', ['createdAt', 'syncedFromInstall', 'companyId', 'system', 'imported', 'readerName']), (row) => {
-    const isTheirs = row.system || row.imported || row.readerName;
-    if (within(window, ms(row.createdAt)) && !isTheirs && isOwn(row)) written.push(row.id);
-  });
+  await eachInSteps(
+    await store.findLiteSoon('note', ['createdAt', 'syncedFromInstall', 'companyId', 'system', 'imported', 'readerName']),
+    (row) => {
+      const isTheirs = row.system || row.imported || row.readerName;
+      if (within(window, ms(row.createdAt)) && !isTheirs && isOwn(row)) written.push(row.id);
+    },
+  );
   await eachInSteps(written, (id) => {
     const note = store.get('note', id);
     if (!note) return;

@@ -9,6 +9,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
 import { joinLink } from '#day/calendar/shared/join-link.ts';
+import { isHeld } from '#day/start/server/door.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
 import { hotList } from '#outreach/automations/shared/routes.ts';
 import {
@@ -91,9 +92,9 @@ async function plannedFor(app: App, hidden: Hidden): Promise<Planned> {
   const { store, use, now } = app;
   const today = localDay(new Date(now()));
   const [meetings, touches] = [[] as string[], [] as string[]];
-  await eachInSteps(await store.findLiteSoon('activity', ['status', 'meetingStart', 'source', 'dueDate']), (row) => {
+  await eachInSteps(await store.findLiteSoon('activity', ['status', 'meetingStart', 'activityType', 'source', 'dueDate']), (row) => {
     if (isOver(row.status)) return;
-    if (row.meetingStart && localDay(new Date(String(row.meetingStart))) === today) meetings.push(row.id);
+    if (isHeld(row) && localDay(new Date(String(row.meetingStart))) === today) meetings.push(row.id);
     if (row.source === 'sequence-linkedin' && String(row.dueDate ?? '') <= today && !hidden.isSnoozed('linkedin', row.id))
       touches.push(row.id);
   });

@@ -4,6 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { historyOf } from '#book/deals/shared/stages.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { isHeld } from '#day/start/server/door.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { _zvSendClass } from '#mail/mailbox/shared/message.ts';
@@ -31,14 +32,17 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
   const [done, ahead] = [[] as string[], [] as { id: string; day: string }[]];
   const isThisWeek = (day: string): boolean => day > today && mondayOf(day) === mondayOf(today);
   const tomorrow = localDay(new Date(Date.parse(`${today}T12:00`) + 86_400_000));
-  await eachInSteps(await store.findLiteSoon('activity', ['status', 'completedAt', 'dueDate', 'meetingStart', 'readerName']), (row) => {
-    // What the reader of a page logged there was not done by the user.
-    if (row.readerName) return;
-    const [status, day] = [String(row.status ?? ''), String(row.dueDate ?? '').slice(0, 10)];
-    if (status === 'done' && row.completedAt && localDay(new Date(String(row.completedAt))) === today) done.push(row.id);
-    else if (!['done', 'cancelled'].includes(status) && !row.meetingStart && (day === tomorrow || isThisWeek(day)))
-      ahead.push({ id: row.id, day });
-  });
+  await eachInSteps(
+    await store.findLiteSoon('activity', ['status', 'completedAt', 'dueDate', 'meetingStart', 'activityType', 'readerName']),
+    (row) => {
+      // What the reader of a page logged there was not done by the user.
+      if (row.readerName) return;
+      const [status, day] = [String(row.status ?? ''), String(row.dueDate ?? '').slice(0, 10)];
+      if (status === 'done' && row.completedAt && localDay(new Date(String(row.completedAt))) === today) done.push(row.id);
+      else if (!['done', 'cancelled'].includes(status) && !isHeld(row) && (day === tomorrow || isThisWeek(day)))
+        ahead.push({ id: row.id, day });
+    },
+  );
   const who = _taskWhoCtx(store);
   const rows = (ids: readonly string[], withDue = true): TaskRow[] =>
     ids.slice(0, mostShown).flatMap((id) => {

@@ -52,8 +52,8 @@ export const quietBuyers: Job = {
       if (!buyer) continue;
       const logged = [
         search,
-        ...(await app.store.find('activity', { contactId })),
-        ...(await app.store.find('note', { contactId })).filter(({ system }) => !system),
+        ...(await app.store.findAny('activity', { contactId: [contactId], entityId: [contactId] })),
+        ...(await app.store.findAny('note', { contactId: [contactId], entityId: [contactId] })).filter(({ system }) => !system),
       ];
       const touched = Math.max((await ctx.mail()).lastWith(buyer.email), ...logged.map(({ createdAt = '' }) => Date.parse(createdAt) || 0));
       const days = Math.floor((now - touched) / DAY);

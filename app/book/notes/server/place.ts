@@ -1,6 +1,8 @@
+/** Whichever way a note or an activity comes, its readers find it on each record that it is about. */
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Incoming, Store } from '#core/server/store.ts';
 import type { Activity } from '../shared/activity.ts';
+import type { Note } from '../shared/note.ts';
 
 /** How others write that something is done or called off. */
 const written: { readonly [status: string]: string } = {
@@ -28,8 +30,14 @@ export function accountOf({ get }: Pick<Store, 'get'>, entityType: string, entit
   return undefined;
 }
 
-/** Some look for the activities of a person, some for those of a deal or an account, and one field leads each of them there. */
-function place(activity: Activity, store: Store): void {
+function placeNote(note: Note, store: Store): void {
+  const { entityType = '', entityId = '' } = note;
+  if (entityType === 'contact' && entityId) note.contactId ||= entityId;
+  const account = note.companyId || accountOf(store, entityType, entityId);
+  if (account) note.companyId = account;
+}
+
+function placeActivity(activity: Activity, store: Store): void {
   const { entityType = '', entityId = '', oppId } = activity;
   const own = idFields[entityType];
   if (own && entityId) activity[own] ||= entityId;
@@ -43,15 +51,16 @@ function place(activity: Activity, store: Store): void {
   if (account) activity.companyId = account;
 }
 
-/** Whichever way an activity comes, its readers find it on each record that it is about, and know whether it is done. */
-export function shapeActivity({ table, record, previous }: Incoming, store: Store): void {
+export function place({ table, record, previous }: Incoming, store: Store): void {
+  const isFiled = !previous || previous['entityId'] !== record['entityId'];
+  if (table === 'note' && isFiled) placeNote(record, store);
   if (table !== 'activity') return;
   const activity = record as Activity;
   if (typeof activity.status === 'string' && activity.status) activity.status = statusOf(activity.status);
-  if (!previous) place(activity, store);
+  if (isFiled) placeActivity(activity, store);
 }
 
-/** Rows from before, in the words that are written today; gives their number. */
+/** Activities from before, in the words that are written today; gives their number. */
 export async function healStatuses(store: Store): Promise<number> {
   const older: string[] = [];
   await eachInSteps(await store.findLiteSoon('activity', ['status']), ({ id, status }) => {

@@ -1,0 +1,43 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import type { Table } from '#core/shared/records.ts';
+import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { entitySignals } from '#book/record-page/shared/layout-routes.ts';
+import { createActivity } from '#day/calendar/shared/activity-routes.ts';
+import { slotData } from '#insight/dashboards/shared/slots.ts';
+import { contactRelationship } from '#outreach/engagement/shared/contact-relationship.ts';
+import { features } from '#features.server.ts';
+import { healStatuses } from './place.ts';
+
+let app: TestApp;
+beforeAll(async () => {
+  app = await startTestApp(features);
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
+  await app.store.put('contact', { id: 'Cont-1', firstName: 'Dana', companyId: 'Comp-1' });
+  await app.store.put('opportunity', { id: 'Opp-1', name: 'Loggers', companyId: 'Comp-1', contactId: 'Cont-1' });
+});
+afterAll(() => app.close());
+
+const calls = async (): Promise<unknown> => {
+  const answer = await app.api(slotData, { q: 'calls_week' });
+  return answer.ok && answer.value;
+};
+const note = (id: string, more: object): object => ({
+  type: 'note' as Table,
+  record: { id, entityType: 'contact', entityId: 'Cont-1', date: new Date(app.now()).toISOString(), ...more },
+});
+
+test('a call counts whether it was noted or logged, on the person and in the week', async () => {
+  await app.api(saveRecord, note('note-1', { noteType: 'call', text: 'The price is fine, the cold room is not.' }) as never);
+  expect(await calls()).toBe(1);
+  const signals = await app.api(entitySignals, { type: 'contact', id: 'Cont-1' });
+  expect(signals).toMatchObject({ lastContactedAt: app.store.get('activity', 'Log-note-1')?.completedAt });
+});
+
+test('what is logged on a deal is the account’s and the person’s too', async () => {
+  const activity = { activityType: 'demo', subject: 'The loggers', entityType: 'opportunity', entityId: 'Opp-1', status: 'Completed' };
+  const made = await app.api(createActivity, { action: 'create', activity });
+  expect(made).toMatchObject({ activity: { status: 'done', companyId: 'Comp-1', opportunityId: 'Opp-1' } });
+  expect(await app.api(contactRelationship, { contactId: 'Cont-1' })).toMatchObject({ touches: [{ type: 'activity' }, { type: 'note' }] });
+  expect(await healStatuses(app.store)).toBe(0);
+});
