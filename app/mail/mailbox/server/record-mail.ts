@@ -70,7 +70,7 @@ function shown(row: AnyMail, table: MailTable, contactFor: ReturnType<typeof con
   const contact = contactFor(row.contactId, address);
   const contactEmail = address || contact?.email?.toLowerCase();
   const { status, kind, source } =
-    table === 'email' ? { status: dir === 'in' ? 'received' : 'sent', kind: 'synced', source: 'inbox-sync' } : row;
+    table === 'email' ? { status: dir === 'in' ? 'received' : 'sent', kind: 'synced', source: row.source || 'inbox-sync' } : row;
   const given = {
     ...Object.fromEntries(asStored.map((field) => [field, row[field]])),
     status,

@@ -23,9 +23,18 @@ export function _trackBadgeHtml({ emailOpened, emailClicked, lastEmailOpenAt, la
   return html`<span class="trk-marks">${emailOpened && mark('opened', since('✓ Opened', lastEmailOpenAt))}${emailClicked && mark('clicked', since('Clicked', lastEmailClickAt))}</span>`;
 }
 
-export function _emDot({ clicked, opened, openSuspect }: { clicked?: boolean; opened?: boolean; openSuspect?: boolean }): Html | '' {
+interface Seen {
+  clicked?: boolean;
+  opened?: boolean;
+  openSuspect?: boolean;
+  /** A scanner that follows the links loads the pictures too. */
+  clickScanned?: boolean;
+}
+
+export function _emDot({ clicked, opened, openSuspect, clickScanned }: Seen): Html | '' {
   if (!clicked && !opened) return '';
-  const [tone, words] = clicked ? ['clicked', 'Link clicked'] : openSuspect ? ['auto', 'Opened (likely auto)'] : ['opened', 'Opened'];
+  const isAuto = openSuspect || clickScanned;
+  const [tone, words] = clicked ? ['clicked', 'Link clicked'] : isAuto ? ['auto', 'Opened (likely auto)'] : ['opened', 'Opened'];
   return html`<i class="trk-dot ${tone}" role="img" title="${words}" aria-label="${words}"></i>`;
 }
 

@@ -43,7 +43,8 @@ export function mailId({ headers, body }: Pick<ParsedMessage, 'headers' | 'body'
 export function storedMail(arrival: Arrival): Email {
   const { message, direction, account, handle, isUnread, isFlagged } = arrival;
   const header = (name: string): string => message.headers.get(name) ?? '';
-  const sender = noticeAbout(header('from'), header('reply-to')) ?? _emailHeaderAddrs(header('from'))[0];
+  const about = noticeAbout(header('from'), header('reply-to'));
+  const sender = about ?? _emailHeaderAddrs(header('from'))[0];
   const other = direction === 'in' ? sender : _emailHeaderAddrs(header('to'))[0];
   const mail: Email = {
     id: mailId(arrival.message),
@@ -61,7 +62,7 @@ export function storedMail(arrival: Arrival): Email {
     date: sentAt(header('date'), arrival.receivedAt).toISOString(),
     subject: header('subject'),
     ...contentOf(message),
-    mailClass: mailClassOf(message.headers),
+    mailClass: mailClassOf(message.headers) || (about && direction === 'in' ? 'event' : ''),
     listUnsub: header('list-unsubscribe'),
     inboxUnread: direction === 'in' && isUnread,
     ...(isFlagged && { flagColor: mailboxFlag }),
