@@ -7,7 +7,7 @@ import { refuse } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { waitingDrafts } from '#day/briefs/server/door.ts';
 import { mailFiles } from '#mail/mailbox/server/door.ts';
-import type { EmailSend, StoredFile } from '#mail/mailbox/shared/message.ts';
+import { wentAsFile, type EmailSend, type StoredFile } from '#mail/mailbox/shared/message.ts';
 import { type MailAttachment, replyStyles } from '../shared/compose.ts';
 import {
   autoDrafts,
@@ -20,8 +20,7 @@ import {
 } from '../shared/routes.ts';
 
 const waiting = ['pending', 'generated', 'draft'];
-/** A mail that was written to a file is in the hands of the user's mail program. */
-const isDraft = (row: EmailSend): boolean => waiting.includes(row.status ?? '') && !row.emlPath;
+const isDraft = (row: EmailSend): boolean => waiting.includes(row.status ?? '') && !wentAsFile(row);
 
 /** The composer names a new draft itself, so that a save which is sent twice makes one draft. */
 function idFor({ store }: App, given = ''): string {

@@ -28,7 +28,7 @@ export interface MailHooks {
   beforeSend?(message: MailToSend, app: App): MailToSend | Promise<MailToSend>;
   /** A message has left the user's own mailbox. What fails here is logged. */
   onSent?(message: MailToSend, sent: Sent, app: App): unknown;
-  /** The composer has sent what was this draft, which is gone now. What fails here is logged. */
+  /** What was this draft has been sent. What fails here is logged. */
   onDraftSent?(draftId: string, app: App): unknown;
   /** A mail was put on file by hand, or was there already; with its files as they came. What fails here is logged. */
   onImport?(mail: Email, files: readonly ImportedFile[], app: App): unknown;
@@ -134,6 +134,8 @@ export interface Sending {
   _sendEmailDirect(config: Config, message: MailToSend): Promise<SendAnswer>;
   /** The message as a file that a mail program opens for sending. */
   asFile(config: Config, message: MailToSend): Promise<string>;
+  /** Tells the features that keep a draft in mind that it has gone. */
+  draftSent(id: string): Promise<void>;
   /** Sends through Gmail’s server from another mailbox than the user's own, such as a company's. */
   _smtpSendGmail(mailbox: { email: string; appPassword: string }, message: OutgoingMessage): Promise<Accepted | NotSent>;
   _smtpTestGmail(email: string, appPassword: string): Promise<LoginTest>;

@@ -167,6 +167,9 @@ export function _mailHappened({ status }: EmailSend): boolean {
   );
 }
 
+/** Whether a mail was written to a file in place of being sent, and so is in the hands of the user's mail program. */
+export const wentAsFile = ({ status, emlPath }: EmailSend): boolean => status === 'generated' && Boolean(emlPath);
+
 export type MailTable = 'email' | 'email_send';
 /** A row of either table. */
 export type AnyMail = Email & EmailSend & { at?: string; emlExportedAt?: string };

@@ -6,6 +6,7 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
+import { markMessage } from '#mail/inbox/shared/routes.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import type { EmailSend } from '#mail/mailbox/shared/message.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
@@ -56,7 +57,11 @@ async function send(app: App, id: string): Promise<DraftSent | Reply> {
   // The mail that left has a row of its own.
   const after = sent.ok ? { status: 'superseded', sentAt: new Date(app.now()).toISOString() } : { status: draft.status };
   await app.store.patch('email_send', id, after);
-  return sent.ok ? { ok: true } : refuse(502, sent.error);
+  if (!sent.ok) return refuse(502, sent.error);
+  const { inReplyToEmailId: answered } = draft;
+  if (answered) await app.api(markMessage, { id: answered, flag: 'replied' });
+  await app.use(sending).draftSent(id);
+  return { ok: true };
 }
 
 export const answerDrafts: Answered[] = [

@@ -6,13 +6,13 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';
-import { directionOf, type EmailSend } from '#mail/mailbox/shared/message.ts';
+import { directionOf, wentAsFile, type AnyMail, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { isStaleDraft, staleDraftKeys } from '../../shared/draft-skip.ts';
 import type { DraftRow } from '../../shared/morning-brief.ts';
 import { isWaitingDraft, waitingStatuses } from '../../shared/send-draft.ts';
 
 const isForReview = (row: EmailSend): boolean =>
-  isWaitingDraft(row) && row.kind !== 'user_draft' && !row.emlPath && directionOf(row, 'email_send') === 'out';
+  isWaitingDraft(row) && row.kind !== 'user_draft' && !wentAsFile(row) && directionOf(row, 'email_send') === 'out';
 
 async function contactsOf({ store, use }: App, rows: readonly EmailSend[]): Promise<Map<EmailSend, Contact[]>> {
   const names = await use(nameIndex)();
@@ -26,11 +26,17 @@ async function contactsOf({ store, use }: App, rows: readonly EmailSend[]): Prom
   );
 }
 
+/** Whether the mail that a draft answers was answered in another way, or needs no answer any more. */
+function isSettled({ store }: App, { inReplyToEmailId: id = '' }: EmailSend): boolean {
+  const answered = id ? (store.get('email', id) ?? store.get('email_send', id)) : null;
+  return Boolean(answered?.replied || (answered as AnyMail | null)?.triaged);
+}
+
 /** Those that still make sense: none to a person whom a sequence writes to by now, or whose address is dead. */
 export async function notStale<Row extends EmailSend>(app: App, rows: readonly Row[]): Promise<Row[]> {
   const people = await contactsOf(app, rows);
   const keys = staleDraftKeys([...people.values()].flat());
-  return rows.filter((row) => !isStaleDraft(row, keys));
+  return rows.filter((row) => !isStaleDraft(row, keys) && !isSettled(app, row));
 }
 
 export function draftRow(row: EmailSend, person: object | undefined): DraftRow {

@@ -243,7 +243,7 @@ export async function _inboxOpenDraft(id: string): Promise<void> {
     msgs: conversation?.ok ? conversation.messages : [],
     replyToId: answers?.id ?? '',
   };
-  const kind = draft.kind === 'user_draft' ? 'draft' : 'reply';
+  const kind = isReply(answers?.mode) ? 'reply' : draft.kind === 'followup' ? 'followup' : 'oneoff';
   await open(
     { mode: answers?.mode ?? 'new', hash, to, cc, subject, companyId, kind, source: 'drafts', draftId: id, bodyHtml, body },
     draft,

@@ -269,6 +269,7 @@ export async function _zvRLSend(): Promise<void> {
       inReplyTo: message.messageId ?? '',
       references: message.references ?? '',
       fromAccount: _zvSelfEmailFor([message]),
+      draftId: item.draftId,
     },
     { answers: { id, mode: 'reply' } },
   );

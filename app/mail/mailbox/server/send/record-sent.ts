@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
+import { personName } from '#book/records/shared/record-name.ts';
 import type { EmailSend, StoredFile } from '../../shared/message.ts';
 import type { MailToSend, Sent } from '../../shared/outgoing.ts';
 import type { SendRequest } from '../../shared/sending.ts';
@@ -36,6 +37,7 @@ export async function recordSent(
     email,
     contactEmail: email,
     contactId: contactId || contact?.id || '',
+    contactName: contact ? personName(contact) : '',
     subject: message.subject,
     html: message.html ?? '',
     bodyText,

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import type { Answered } from '#core/server/feature.ts';
 import { knownServer } from '../../shared/providers.ts';
 import type { Sending } from '../door.ts';
+import { tellFeatures } from '../hooks.ts';
 import { _graphTeamsMeeting } from '../graph/teams-meeting.ts';
 import { _smtpTestGmail, loginTestRoute } from './login-test.ts';
 import { _sendEmailDirect, asFile } from './send-direct.ts';
@@ -14,6 +15,7 @@ export function makeSending(app: App): Sending {
     _resolveSendMethod,
     _sendEmailDirect: (config, message) => _sendEmailDirect(app, config, message),
     asFile,
+    draftSent: (id) => tellFeatures(app, (hooks) => hooks.onDraftSent?.(id, app)),
     async _smtpSendGmail({ email, appPassword }, message) {
       const server = knownServer(app.loadConfig(), 'gmail', 'smtp');
       if (!server) return { ok: false, error: 'Gmail has no address in the settings.' };
