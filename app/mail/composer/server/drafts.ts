@@ -75,8 +75,9 @@ async function whole(app: App, row: EmailSend): Promise<WholeDraft> {
   return { id, kind, ...written, answers: row.answers ?? prepared, attachments: await filesOf(app, row) };
 }
 
-function listed(row: EmailSend): WaitingDraft {
-  const { id, status = '', kind = '', subject = '', companyId = '', body = '', updatedAt = '' } = row;
+function listed({ store }: App, row: EmailSend): WaitingDraft {
+  const { id, status = '', kind = '', subject = '', contactId = '', body = '', updatedAt = '' } = row;
+  const companyId = row.companyId || (store.get('contact', contactId)?.companyId ?? '');
   return { id, status, kind, to: recipientsOf(row), subject, companyId, body, updatedAt };
 }
 
@@ -113,14 +114,15 @@ export const draftRoutes: Answered[] = [
     const row = app.store.get('email_send', id);
     return row && isDraft(row) ? { ok: true, draft: await whole(app, row) } : refuse(404, 'That draft was sent or discarded.');
   }),
-  answer(autoDrafts, {}, async (_, { store, use }) => {
+  answer(autoDrafts, {}, async (_, app) => {
+    const { store, use } = app;
     const [own, prepared] = [[] as EmailSend[], [] as EmailSend[]];
     await eachInSteps(
       await store.findAny('email_send', { status: waiting }),
       (row) => void (isDraft(row) && (row.kind === 'user_draft' ? own : prepared).push(row)),
     );
     const fresh = await use(waitingDrafts).notStale(prepared);
-    const drafts = [...own, ...fresh].map(listed);
+    const drafts = [...own, ...fresh].map((row) => listed(app, row));
     return { ok: true, drafts: drafts.toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt)) };
   }),
 ];

@@ -20,7 +20,7 @@ export async function recordSent(
   const { store, use } = app;
   const context = await use(mailFiling)._mailCtxCached(app.loadConfig());
   const email = _emailHeaderAddrs(asked.contactEmail || message.to.join())[0]?.email ?? '';
-  const contact = context.ctByEmail.get(email);
+  const contact = store.get('contact', contactId || (context.ctByEmail.get(email)?.id ?? ''));
   const bodyText = message.text || textOfHtml(message.html ?? '');
   const row: EmailSend = {
     id: newId('snd_', 8),
@@ -36,7 +36,7 @@ export async function recordSent(
     bcc: message.bcc?.join(', ') ?? '',
     email,
     contactEmail: email,
-    contactId: contactId || contact?.id || '',
+    contactId: contactId || (contact?.id ?? ''),
     contactName: contact ? personName(contact) : '',
     subject: message.subject,
     html: message.html ?? '',
