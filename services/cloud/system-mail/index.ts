@@ -8,7 +8,7 @@ import { Reply, type Asked } from '#core/server/reply.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { _imapParseMessage } from '#mail/mailbox/server/mime/parse-message.ts';
-import { isDeliveryReport, isFinalFailure, statusOf } from '#outreach/tracking/shared/bounce.ts';
+import { diagnosisOf, isDeliveryReport, isFinalFailure, statusOf } from '#outreach/tracking/shared/bounce.ts';
 import type { RelayReport } from '#outreach/tracking/shared/hosted.ts';
 import { autoReplySubject } from '#outreach/tracking/shared/replies.ts';
 import { hashOf, type Caller } from '../callers.ts';
@@ -158,7 +158,7 @@ function readReturn(raw: Buffer): Omit<RelayReport, 'to'> | undefined {
   const { headers, ...parsed } = _imapParseMessage(raw);
   const subject = headers.get('subject') ?? '';
   const mail = { ...parsed, subject, from: headers.get('from') ?? '' };
-  const reason = (/^diagnostic-code:(?:[^;\n]*;)? *(.+)/im.exec(parsed.dsnText ?? '')?.[1] ?? parsed.body).slice(0, 1000);
+  const reason = (diagnosisOf(mail) || parsed.body).slice(0, 1000);
   if (!isDeliveryReport(mail))
     return autoReplySubject.test(subject) || headers.get('auto-submitted')?.startsWith('auto-')
       ? { auto: true, subject, reason }

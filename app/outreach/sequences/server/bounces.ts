@@ -8,6 +8,7 @@ import { rules } from '#outreach/automations/server/door.ts';
 import { _doNotContact } from '../shared/do-not-contact.ts';
 import { activeStatuses, hasStatus } from '../shared/scheduled-email.ts';
 import { sendQueue, type Bounces } from './door.ts';
+import { outOfSequence } from './status-effects.ts';
 
 export function makeBounces(app: App): Bounces {
   const { store } = app;
@@ -50,10 +51,13 @@ export function makeBounces(app: App): Bounces {
 
   async function cancelPending(contactId: string, reason = 'bounced'): Promise<number> {
     const rows = await store.find('scheduled_email', { contactId });
-    return app.use(sendQueue).cancel(
+    const cancelled = await app.use(sendQueue).cancel(
       rows.filter((row) => row.kind !== 'event_notice' && hasStatus(row, activeStatuses)),
       reason,
     );
+    const ended = outOfSequence(store.get('contact', contactId) ?? {});
+    if (ended) await store.patch('contact', contactId, ended, { actor: 'system' });
+    return cancelled;
   }
 
   return {

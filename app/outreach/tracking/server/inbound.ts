@@ -6,11 +6,19 @@ import { timeOf, wasSent, type Email, type EmailSend } from '#mail/mailbox/share
 import { rules } from '#outreach/automations/server/door.ts';
 import { bounces, sendQueue } from '#outreach/sequences/server/door.ts';
 import { minuteMs } from '#outreach/sequences/shared/schedule.ts';
-import { _extractBouncedRecipient, addressesIn, isDeliveryReport, isFinalFailure, textOfReport } from '../shared/bounce.ts';
-import { asksToUnsubscribe, calendarAnswer } from '../shared/intent.ts';
-import { _oooParse, autoReplySubject } from '../shared/replies.ts';
+import {
+  _extractBouncedRecipient,
+  addressesIn,
+  diagnosisOf,
+  isDeliveryReport,
+  isFinalFailure,
+  statusOf,
+  textOfReport,
+} from '../shared/bounce.ts';
+import { asksToUnsubscribe, calendarAnswer, ownWords } from '../shared/intent.ts';
+import { _oooParse, autoReplySubject, hasLeft } from '../shared/replies.ts';
 import { optOut, peopleAt, type Person } from './people.ts';
-import { _oooApply, _sigHarvestApply } from './reply-effects.ts';
+import { _oooApply, _sigHarvestApply, markBounced, markLeft, tellOfOutcome } from './reply-effects.ts';
 
 const bySystem = { actor: 'system' };
 /** What clocks may differ by, and a mail may wait for the next sync. */
@@ -38,16 +46,6 @@ async function wroteFromMailbox({ store }: App, addr: string): Promise<boolean> 
   return (await store.find('email', { addr })).some(wasSent);
 }
 
-/** Marks a send as one that came back; false when it was marked already, so that two reports of one mail act once. */
-export async function markBounced({ store }: App, { id, trackId = '' }: EmailSend, at: string): Promise<boolean> {
-  if (store.get('email_send', id)?.status === 'bounced') return false;
-  await Promise.all([
-    store.patch('email_send', id, { status: 'bounced' }, bySystem),
-    store.patch('email_track', trackId, { bounced: true, bounce: { kind: 'hard', at } }, bySystem),
-  ]);
-  return true;
-}
-
 async function takeBounce(app: App, report: Email, isNew: boolean): Promise<void> {
   await app.store.patch('email', report.id, { isBounce: true, inboxHidden: true }, { actor: 'sync' });
   if (!isFinalFailure(report)) return;
@@ -64,7 +62,21 @@ async function takeBounce(app: App, report: Email, isNew: boolean): Promise<void
   const send = sends.find(({ messageId }) => messageId && quoted.includes(messageId)) ?? sends[0];
   if (send && !(await markBounced(app, send, timeOf(report)))) return;
   const [person] = await peopleAt(app, address, send?.contactId);
-  if (person?.type === 'contact') await app.use(bounces).handleBounce(person.rec.id, address, send ?? null);
+  const contact = person?.type === 'contact' && app.store.get('contact', person.rec.id);
+  if (!contact) return;
+  const outcome = await app.use(bounces).handleBounce(contact.id, address, send ?? null);
+  // The report itself is hidden.
+  const told = { to: address, status: statusOf(report), reason: diagnosisOf(report) };
+  await tellOfOutcome(app, contact, told, { to: address, kind: 'hard', contactId: contact.id, ...outcome });
+}
+
+/** An automatic answer that says that the person is no longer with their company. */
+async function takeDeparture(app: App, contactId: string, { subject = '', body = '', addr: to = '' }: Email): Promise<void> {
+  const contact = app.store.get('contact', contactId);
+  if (!contact) return;
+  const cancelled = await markLeft(app, contactId);
+  const outcome = { to, kind: 'left', contactId, retargeted: false, exhausted: false, cancelled } as const;
+  await tellOfOutcome(app, contact, { to, auto: true, subject, reason: ownWords(body) }, outcome);
 }
 
 /** A person may answer from another address than the one that was written to. */
@@ -101,6 +113,8 @@ export async function onInbound(mail: Email, app: App): Promise<void> {
 
   // Someone who writes by hand that they are away has replied all the same.
   const isAutomatic = autoReplySubject.test(subject) || Boolean(mailClass);
+  const isAnswer = autoReplySubject.test(subject) || (answered && mailClass === 'notification');
+  if (isAnswer && person.type === 'contact' && hasLeft(`${subject}\n${ownWords(body)}`)) return takeDeparture(app, person.rec.id, mail);
   if (isAutomatic && _oooParse(subject, body)) return _oooApply(app, person.rec, mail, person.type);
   if (!isAutomatic || (answered && mailClass === 'bulk')) await takeReply(app, mail, people, send);
 }

@@ -1,18 +1,14 @@
 /** Bounces and automatic replies to relayed mail reach the relay, and never the user's mailbox: here they come home. */
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { notes } from '#book/notes/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
-import { displayName } from '#book/records/shared/record-name.ts';
 import type { App } from '#core/server/app.ts';
 import { counted } from '#core/shared/counted.ts';
-import { newId } from '#core/shared/records.ts';
 import { bounces, sendQueue } from '#outreach/sequences/server/door.ts';
 import type { RelayReport } from '../shared/hosted.ts';
-import { classify, codeOf, noteText, type RelayOutcome, type ReportKind } from '../shared/relay-bounce.ts';
+import { classify, codeOf, type RelayOutcome, type ReportKind } from '../shared/relay-bounce.ts';
 import { _oooParse } from '../shared/replies.ts';
-import { markBounced } from './inbound.ts';
 import { peopleAt } from './people.ts';
-import { _oooApply, markLeft } from './reply-effects.ts';
+import { _oooApply, markBounced, markLeft, needsUser, tellOfOutcome } from './reply-effects.ts';
 import { _sendSystemEmail, askRelay } from './system-mail.ts';
 
 export interface RelayRun extends Record<ReportKind | 'seen' | 'applied' | 'cancelled', number> {
@@ -21,19 +17,6 @@ export interface RelayRun extends Record<ReportKind | 'seen' | 'applied' | 'canc
 }
 
 const bySystem = { actor: 'system' };
-
-/** A person who bounces again gets no second task beside the first. */
-async function openFollowUp({ store, now }: App, contact: Contact, { to, reason = '' }: RelayReport, heading: string): Promise<void> {
-  const fields = {
-    subject: `${heading}: ${displayName('contact', contact) || contact.id} — ${to}`,
-    notes: reason.slice(0, 300),
-    date: new Date(now()).toISOString(),
-  };
-  const [open] = await store.find('activity', { contactId: contact.id, source: 'bounce', status: 'open' });
-  const fresh = { activityType: 'follow_up', status: 'open', source: 'bounce', contactId: contact.id, companyId: contact.companyId ?? '' };
-  if (open) await store.patch('activity', open.id, fields, bySystem);
-  else await store.put('activity', { id: newId(`act_${now().toString(36)}`, 2), ...fresh, ...fields }, bySystem);
-}
 
 /** Without a day of return the steps are held, for the user to resume. */
 async function takeAbsence(app: App, contact: Contact, { subject = '', reason: body = '' }: RelayReport): Promise<void> {
@@ -57,12 +40,9 @@ async function applyOne(app: App, token: string, report: RelayReport): Promise<R
     Object.assign(outcome, await use(bounces).handleBounce(contact.id, to, resend));
   } else if (kind === 'left') outcome.cancelled = await markLeft(app, contact.id);
   else if (kind === 'ooo') await takeAbsence(app, contact, report);
-  if (needsUser(outcome)) await openFollowUp(app, contact, { ...report, to }, kind === 'left' ? 'Left the company' : 'Email bounced');
-  await use(notes).addNoteToEntity('contact', contact.id, { text: noteText(report, outcome), kind: 'bounce', system: true });
+  await tellOfOutcome(app, contact, report, outcome);
   return outcome;
 }
-
-const needsUser = ({ exhausted, kind }: RelayOutcome): boolean => exhausted || kind === 'left';
 
 /** Handles each report once, however often the relay repeats it. */
 export async function apply(app: App, reports: unknown): Promise<RelayRun> {

@@ -2,13 +2,18 @@ import { isOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { personName } from '#book/records/shared/record-name.ts';
+import { displayName, personName } from '#book/records/shared/record-name.ts';
 import type { App } from '#core/server/app.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
-import type { Email } from '#mail/mailbox/shared/message.ts';
+import { newId } from '#core/shared/records.ts';
+import type { Email, EmailSend } from '#mail/mailbox/shared/message.ts';
 import { bounces, sendQueue } from '#outreach/sequences/server/door.ts';
 import { _evZonedMs, hourMs } from '#outreach/sequences/shared/schedule.ts';
+import type { RelayReport } from '../shared/hosted.ts';
+import { noteText, type RelayOutcome } from '../shared/relay-bounce.ts';
 import { _oooParse, _sigHarvest } from '../shared/replies.ts';
+
+const bySystem = { actor: 'system' };
 
 /** Notes an absence, and keeps the day of the return and the next free of the person's steps. */
 export async function _oooApply(
@@ -61,4 +66,36 @@ export async function markLeft({ store, use, now }: App, contactId: string): Pro
   const status = isOptedOut(store.get('contact', contactId)?.status) ? {} : { status: 'inactive' };
   await store.patch('contact', contactId, { ...status, leftCompanyAt: new Date(now()).toISOString() }, { actor: 'system' });
   return use(bounces).cancelPending(contactId, 'left company');
+}
+
+/** Marks a send as one that came back; false when it was marked already, so that two reports of one mail act once. */
+export async function markBounced({ store }: App, { id, trackId = '' }: EmailSend, at: string): Promise<boolean> {
+  if (store.get('email_send', id)?.status === 'bounced') return false;
+  await Promise.all([
+    store.patch('email_send', id, { status: 'bounced' }, bySystem),
+    store.patch('email_track', trackId, { bounced: true, bounce: { kind: 'hard', at } }, bySystem),
+  ]);
+  return true;
+}
+
+/** A person who bounces again gets no second task beside the first. */
+async function openFollowUp({ store, now }: App, contact: Contact, { to, reason = '' }: RelayReport, heading: string): Promise<void> {
+  const fields = {
+    subject: `${heading}: ${displayName('contact', contact) || contact.id} — ${to}`,
+    notes: reason.slice(0, 300),
+    date: new Date(now()).toISOString(),
+  };
+  const [open] = await store.find('activity', { contactId: contact.id, source: 'bounce', status: 'open' });
+  const fresh = { activityType: 'follow_up', status: 'open', source: 'bounce', contactId: contact.id, companyId: contact.companyId ?? '' };
+  if (open) await store.patch('activity', open.id, fields, bySystem);
+  else await store.put('activity', { id: newId(`act_${now().toString(36)}`, 2), ...fresh, ...fields }, bySystem);
+}
+
+export const needsUser = ({ exhausted, kind }: RelayOutcome): boolean => exhausted || kind === 'left';
+
+/** Writes on a person what came back from them, and gives the user a task where they have to act. */
+export async function tellOfOutcome(app: App, contact: Contact, report: RelayReport, outcome: RelayOutcome): Promise<void> {
+  const heading = outcome.kind === 'left' ? 'Left the company' : 'Email bounced';
+  if (needsUser(outcome)) await openFollowUp(app, contact, { ...report, to: outcome.to }, heading);
+  await app.use(notes).addNoteToEntity('contact', contact.id, { text: noteText(report, outcome), kind: 'bounce', system: true });
 }

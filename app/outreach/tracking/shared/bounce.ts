@@ -52,6 +52,11 @@ export function statusOf(mail: Report): string {
   return /^status: *([245]\.\d+\.\d+)/im.exec(textOfReport(mail))?.[1] ?? '';
 }
 
+/** The server's own words on why; empty when the report has none. */
+export function diagnosisOf({ dsnText = '' }: Report): string {
+  return /^diagnostic-code:(?:[^;\n]*;)? *(.+)/im.exec(dsnText)?.[1] ?? '';
+}
+
 /** The address that failed, in lower case; empty when none is named. `sentSet` holds addresses that the user wrote to. */
 export function _extractBouncedRecipient(mail: Report, sentSet: ReadonlySet<string> = new Set()): string {
   const text = `${textOfReport(mail)}\n${mail.subject ?? ''}`;
