@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { dealMetrics } from '#book/deals/shared/pricing-routes.ts';
+import { _briefZoneItems } from '#day/briefs/server/account/builder.ts';
 import { features } from '#features.server.ts';
 import { publishTestZone } from '#zones/hub/server/testing.ts';
 import { pullZone } from '#zones/hub/shared/zone.ts';
@@ -21,13 +23,22 @@ test('a reader asks for a quote, and the seller’s answer outlives a page that 
   const { id, ref, ask } = await publish();
   const firstBuild = app.store.get('prospect_room', id)?.publishedAt;
   const deal = { id: 'Opp-1', name: 'Loggers', companyId: 'Comp-1', stage: 'Proposal', proposals: [version(1, 1000), version(2, 1200)] };
-  await app.store.put('opportunity', deal);
+  await app.store.put('product', { id: 'Prod-1', name: 'Logger', pricingMetrics: ['## Size', 'Seats', 'Sites'] });
+  await app.store.put('opportunity', { ...deal, productIds: ['Prod-1'] });
+  await app.store.put('opportunity', { id: 'Opp-2', name: 'Service', companyId: 'Comp-1', stage: 'Proposal' });
   await ask('roomDelta', { ref, dev: 'phone', kind: 'quote', fields: { Seats: '5' }, request: true, name: 'Elin Berg' });
   await app.api(pullZone, { id });
 
+  // The numbers answer the deal's own questions, and its account's brief names it.
+  expect(await app.api(dealMetrics, { opportunityId: 'Opp-1' })).toMatchObject({
+    values: { Seats: '5' },
+    valuesMeta: { Seats: { source: 'zone', who: 'Elin Berg' } },
+  });
+  expect(await _briefZoneItems(app, 'Comp-1')).toMatchObject([{ rec: { requested: true, oppName: 'Loggers' } }]);
+
   const open = await app.api(pricingRequests, {});
   expect(open).toMatchObject({
-    list: [{ roomId: id, email: 'elin@marsvik.example', fields: { Seats: '5' }, opps: [{ id: 'Opp-1', open: true, version: 2 }] }],
+    list: [{ roomId: id, email: 'elin@marsvik.example', fields: { Seats: '5' }, opps: [{ id: 'Opp-1', open: true, version: 2 }, { id: 'Opp-2' }] }],
   });
   const { at = '' } = ('list' in open && open.list[0]) || {};
   const sent = { roomId: id, at, oppId: 'Opp-1', email: true };

@@ -31,10 +31,9 @@ type Saved = { ok: true; metrics?: string[] };
 export const productMetrics: Route<{ productId: string }, ProductMetrics> = route('GET', '/api/pricing-metrics');
 export const dealMetrics: Route<{ opportunityId: string }, DealMetrics> = route('GET', '/api/pricing-metrics');
 export const saveMetrics: Route<{ productId: string; metrics: string[] }, Saved> = route('POST', '/api/pricing-metrics');
-export const saveAnswers: Route<{ opportunityId: string; values: { [metric: string]: string }; source: string }, Saved> = route(
-  'POST',
-  '/api/pricing-metrics',
-);
+/** `who` answered, where it was not the user. */
+export const saveAnswers: Route<{ opportunityId: string; values: { [metric: string]: string }; source: string; who?: string }, Saved> =
+  route('POST', '/api/pricing-metrics');
 
 /** What a file would load: the metrics of one product, or of several that it names. */
 export interface MetricsPreview {

@@ -28,6 +28,7 @@ interface Change {
   opportunityId?: string;
   values?: { [metric: string]: string };
   source?: string;
+  who?: string;
 }
 const write: Route<Change, { ok: true; metrics?: string[] }> = { method: saveMetrics.method, path: saveMetrics.path };
 
@@ -86,8 +87,9 @@ export const answerPricing: Answered[] = [
       opportunityId: id,
       values: z.record(z.string(), z.string()).optional(),
       source: z.string().optional(),
+      who: z.string().optional(),
     },
-    async ({ productId = '', metrics, opportunityId = '', values = {}, source = 'seller' }, app) => {
+    async ({ productId = '', metrics, opportunityId = '', values = {}, source = 'seller', who: named }, app) => {
       if (productId && metrics) {
         const product = await app.store.patch('product', productId, {
           pricingMetrics: _pmLines({ id: productId, pricingMetrics: metrics }),
@@ -96,7 +98,7 @@ export const answerPricing: Answered[] = [
       }
       const deal = app.store.get('opportunity', opportunityId);
       if (!deal) return noDeal;
-      const who = source === 'seller' ? ownName(app.loadConfig()) : undefined;
+      const who = source === 'seller' ? ownName(app.loadConfig()) : named;
       await app.store.patch(
         'opportunity',
         opportunityId,

@@ -35,9 +35,6 @@ export function _briefWhen(given: unknown, label = 'Date', now: number = Date.no
   return `${line} (${days > 0 ? `${length} ago` : `STILL TO COME — in ${length}`})`;
 }
 
-/** Who filled which pricing metric of a deal in. */
-type PricingMeta = { [metric: string]: { source?: string; who?: string } };
-
 /** What the account's readers sent in its zones, the newest of them, but for what the brief has read. */
 export async function _briefZoneItems({ store }: App, accountId: string, limit = 12, folded: object = {}): Promise<BriefItem[]> {
   const account = store.get('company', accountId) as { roomIntake?: Submission[] } | null;
@@ -52,10 +49,8 @@ export async function _briefZoneItems({ store }: App, accountId: string, limit =
     if (`zone:${id}` in folded) return [];
     const isPricing = /^quote/i.test(formTitle);
     const who = name.trim().toLowerCase();
-    const filled = deals.find((deal) =>
-      Object.values((deal as { pricingValuesMeta?: PricingMeta }).pricingValuesMeta ?? {}).some(
-        (metric) => metric.source === 'zone' && (!who || metric.who === who),
-      ),
+    const filled = deals.find(({ pricingAnswers = {} }) =>
+      Object.values(pricingAnswers).some((metric) => metric.source === 'zone' && (!who || metric.who?.trim().toLowerCase() === who)),
     );
     const deal = isPricing ? (filled ?? (deals.length === 1 ? deals[0] : undefined)) : undefined;
     const zone = zones.find(({ activity = [] }) => activity.some((act) => act.at === at)) ?? (zones.length === 1 ? zones[0] : undefined);

@@ -29,6 +29,7 @@ import type { TimelineEvent } from '../../shared/payload.ts';
 import { authorOf } from '../../shared/threads.ts';
 import { isLive, type Refreshed } from '../../shared/zone.ts';
 import { publishing, zoneMaterial, type Arrival, type ZoneMaterial } from '../door.ts';
+import { takeNumbers } from './quote-numbers.ts';
 
 const mostThreads = 40;
 const messagesAtOnce = 100;
@@ -182,6 +183,11 @@ function titleOf({ kind, formTitle, requested }: Act): string {
 /** A form or a quote's numbers go onto the record that the zone is about, and from there onto the zone's timeline. */
 export async function fileSubmissions({ zone, added }: Arrival, app: App): Promise<void> {
   const { entityId = '', teamZone } = zone;
+  const deals = new Map<string, string>();
+  for (const act of teamZone ? [] : added) {
+    const deal = act.kind === 'quote' && (await takeNumbers(app, zone, act));
+    if (deal) deals.set(act.at, deal.id);
+  }
   const type = zone.entityType || 'company';
   const record = !teamZone && ['company', 'contact', 'buyer_zone'].includes(type) && isTableName(type) && app.store.get(type, entityId);
   if (!record || !isTableName(type)) return;
@@ -196,7 +202,9 @@ export async function fileSubmissions({ zone, added }: Arrival, app: App): Promi
       `${formTitle || 'Form submitted'} — ${name}`,
       ...Object.entries(fields).map(([label, value]) => `${label}: ${value}`),
     ].join('\n');
-    await app.use(notes).addNoteToEntity(type, entityId, { text, date: at, kind: 'zone_form', source: 'zone', system: true });
+    // A note on a deal is found by its account too.
+    const [about, id] = deals.has(at) ? ['opportunity', deals.get(at) ?? ''] : [type, entityId];
+    await app.use(notes).addNoteToEntity(about, id, { text, date: at, kind: 'zone_form', source: 'zone', system: true });
   }
   if (type !== 'buyer_zone') await app.use(zoneMaterial)._roomAutoRefresh(type, entityId, 'a buyer submission');
 }
