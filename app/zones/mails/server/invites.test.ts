@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { features } from '#features.server.ts';
 import type { App } from '#core/server/app.ts';
 import { publishZone } from '#zones/hub/shared/zone.ts';
+import { trackingFigures } from '#outreach/tracking/server/door.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { correctReader, inviteByAddress, sendInvites, sendUpdate } from '../shared/invite-routes.ts';
 
@@ -35,6 +36,18 @@ test('each reader is invited once with their own link, and a corrected address g
     [elin.email, ofElin],
     [tom.email, ofTom],
   ]);
+
+  // Who opened an invite is known from then on.
+  const links = world.smtp.deliveries.flatMap(({ source }) => {
+    const mail = source.toString().replace(/=\r\n/g, '').replaceAll('=3D', '=').replaceAll('&amp;', '&');
+    return /<img src="([^"]*[?&]t=[^"]*)" width="1"/.exec(mail)?.[1] ?? [];
+  });
+  expect(links).toHaveLength(2);
+  for (const link of links) await fetch(link);
+  await app.use(trackingFigures).sync();
+  expect(await app.store.find('email_track', { via: 'zone_invite' })).toMatchObject(
+    Array.from({ length: 2 }, () => ({ entityId: 'Comp-1', viewerKind: 'buyer', openCount: 1 })),
+  );
 
   expect(await app.api(correctReader, { id, ref: ofElin, email: ' Elin@Marsvik.no ' })).toEqual({ ok: true, email: 'elin@marsvik.no' });
   expect(await app.api(correctReader, { id, ref: ofElin, email: 'elin' })).toMatchObject({ ok: false });

@@ -5,13 +5,14 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { ownName } from '#core/shared/self.ts';
-import { systemMail } from '#outreach/tracking/server/door.ts';
+import { systemMail, trackedSends } from '#outreach/tracking/server/door.ts';
 import { publishing } from '#zones/hub/server/door.ts';
 import { _roomPreviewUrl, personalLink } from '#zones/hub/shared/addresses.ts';
 import type { Viewer } from '#zones/hub/shared/payload.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import { plainAddress } from '../shared/digest.ts';
 import { correctReader, inviteByAddress, sendInvites, sendUpdate, type Undelivered } from '../shared/invite-routes.ts';
+import type { Letter } from '../shared/markup.ts';
 import { inviteMailing, updateMailing, type Mailing } from './letters.ts';
 
 /** One whose link works: a mail must not lead to a page that is down. */
@@ -31,16 +32,22 @@ async function post(app: App, zone: Zone, ref: string, { kind, write, attachment
   const [reader, config] = [readerOf(zone, ref), app.loadConfig()];
   const to = plainAddress(reader?.email);
   if (!reader || !to) return reader ? `${reader.name || 'This reader'} has no email address.` : 'This reader is not on the zone any more.';
-  const send = async (address: string, url: string): Promise<string> => {
-    const mail = { ...(await write(reader, url)), to: address, fromName: ownName(config), kind, attachments };
+  const send = async (letter: Letter, address: string): Promise<string> => {
+    const mail = { ...letter, to: address, fromName: ownName(config), kind, attachments };
     const answered = await app.use(systemMail)._sendSystemEmail(config, mail);
     return answered.ok ? '' : answered.error;
   };
-  const url = personalLink(zone.url ?? '', ref);
-  const error = await send(to, url);
+  const [url, tracking] = [personalLink(zone.url ?? '', ref), app.use(trackedSends)];
+  const letter = await write(reader, url);
+  // Who opened their invite and clicked through stands in the digest, and starts the user's rules.
+  const { html, trk } = await tracking._trackPrepare(config, letter.html);
+  const error = await send({ ...letter, html }, to);
+  const about = { contactId: app.store.get('contact', reader.id ?? '')?.id, entityType: zone.entityType, entityId: zone.entityId };
+  if (!error)
+    await tracking._trackRecordSend(trk, { ...about, to, subject: letter.subject, via: kind, viewerKind: reader.kind || 'buyer' });
   const own = plainAddress(config.userEmail);
   // The sender's copy opens the page as its owner.
-  const lost = !error && copy && own && own !== to && (await send(own, _roomPreviewUrl(url, zone.previewKey)));
+  const lost = !error && copy && own && own !== to && (await send(await write(reader, _roomPreviewUrl(url, zone.previewKey)), own));
   if (lost) app.log(`[zone-invite] the copy to the sender was not sent: ${lost}`);
   return error;
 }
