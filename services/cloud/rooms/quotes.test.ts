@@ -38,7 +38,14 @@ test('a reader asks for a quote, and the seller’s answer outlives a page that 
 
   const open = await app.api(pricingRequests, {});
   expect(open).toMatchObject({
-    list: [{ roomId: id, email: 'elin@marsvik.example', fields: { Seats: '5' }, opps: [{ id: 'Opp-1', open: true, version: 2 }, { id: 'Opp-2' }] }],
+    list: [
+      {
+        roomId: id,
+        email: 'elin@marsvik.example',
+        fields: { Seats: '5' },
+        opps: [{ id: 'Opp-1', open: true, version: 2 }, { id: 'Opp-2' }],
+      },
+    ],
   });
   const { at = '' } = ('list' in open && open.list[0]) || {};
   const sent = { roomId: id, at, oppId: 'Opp-1', email: true };
