@@ -47,7 +47,7 @@ test('from a company’s page into its Deep Dive: a note stays there, a reply is
 
   await button(page, 'Inbox').click();
   await page.getByRole('tab', { name: /^Inbox/ }).click();
-  await page.locator('#panel-inbox [data-rowsel]', { hasText: 'Dana Castell' }).first().click();
+  await page.locator('#panel-inbox [data-rowsel]', { hasText: 'Truck and dock sensors' }).first().click();
   const words = page.locator('#panel-inbox .bub-text:visible').first();
   await words.click({ clickCount: 3 });
   await words.click({ button: 'right' });
