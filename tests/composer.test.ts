@@ -67,7 +67,8 @@ async function answer(how: RegExp): Promise<void> {
 async function send(): Promise<ReturnType<typeof _imapParseMessage> & { envelope: string[]; source: string }> {
   const before = smtp.deliveries.length;
   await page.keyboard.press('Control+Enter');
-  await page.locator('.composer').waitFor({ state: 'detached' });
+  const sent = page.locator('.composer').waitFor({ state: 'detached' });
+  await sent.catch(async () => expect.fail(`It was not sent: ${await page.locator('#inbCmpStatus2').textContent()}`));
   const { source, to } = smtp.deliveries[before]!;
   return { ..._imapParseMessage(source), envelope: to, source: source.toString() };
 }

@@ -1,44 +1,15 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { buffer } from 'node:stream/consumers';
-import { expect, onTestFinished, test } from 'vitest';
-import { trustedCertificate } from '#mail/mailbox/server/testing/certificate.ts';
-import { startSmtp } from '#mail/mailbox/server/testing/smtp.ts';
+import { expect, test } from 'vitest';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { startApp } from './kit/app.ts';
 import { button } from './kit/go.ts';
+import { startKillingSmtp } from './kit/killing-smtp.ts';
 
 test('a sequence is made and people are enrolled; killed at any moment of a send, the app sends each mail once', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'zovira-sequences-'));
-  writeFileSync(join(folder, 'cert.pem'), trustedCertificate().cert);
-  await using app = await startApp({ environment: { ZOVIRA_STAY: '1', NODE_EXTRA_CA_CERTS: join(folder, 'cert.pem') } });
+  const smtp = await startKillingSmtp('me@quill.example');
+  await using app = await startApp({ environment: { ZOVIRA_STAY: '1', ...smtp.environment } });
   const post = (path: string, body: object): Promise<Response> => app.request(path, { method: 'POST', body: JSON.stringify(body) });
   const queue = async (): Promise<ScheduledEmail[]> => (await (await app.request('/api/scheduled-emails')).json()).scheduled;
 
-  const held: string[] = [];
-  let trap: { moment: string; sprung(): void } | undefined;
-  const survives = (moment: string): boolean => {
-    if (trap?.moment !== moment) return true;
-    app.server.process.kill('SIGKILL');
-    trap.sprung();
-    trap = undefined;
-    return false;
-  };
-  const smtp = await startSmtp('me@quill.example', {
-    onConnect: (_, done) => done(survives('connecting') ? null : new Error('gone')),
-    onRcptTo: (_to, _session, done) => done(survives('naming the recipient') ? null : new Error('gone')),
-    async onData(stream, { envelope }, done) {
-      await buffer(stream);
-      held.push(envelope.rcptTo[0]!.address);
-      survives('after the last byte');
-      done();
-    },
-  });
-  onTestFinished(async () => {
-    await smtp.close();
-    rmSync(folder, { recursive: true });
-  });
   await post('/api/config', smtp.settings);
   await post('/api/followup-template', { name: 'First hello', subject: 'Hello {{FirstName}}', body: '<p>Hello</p>' });
   const people = ['ann', 'ben', 'cy', 'di'];
@@ -68,16 +39,17 @@ test('a sequence is made and people are enrolled; killed at any moment of a send
   await page.close();
 
   const rows = await queue();
-  for (const [at, moment] of ['connecting', 'naming the recipient', 'after the last byte', 'never'].entries()) {
-    const killed = new Promise<void>((sprung) => (trap = { moment, sprung }));
-    await post('/api/scheduled-emails/process-now', { id: rows[at]!.id });
-    if (moment === 'never') break;
+  const sendNow = (at: number): Promise<Response> => post('/api/scheduled-emails/process-now', { id: rows[at]!.id });
+  for (const [at, moment] of (['connecting', 'naming the recipient', 'after the last byte'] as const).entries()) {
+    const killed = smtp.killAt(moment, () => app.server.process.kill('SIGKILL'));
+    await sendNow(at);
     await killed;
     await app.restart();
   }
+  await sendNow(3);
   // What was taken by the server just as the app died can't be known to have gone, and is not sent again.
   await expect
     .poll(async () => (await queue()).map(({ status }) => status).toSorted(), { timeout: 60_000 })
     .toEqual(['error', 'sent', 'sent', 'sent']);
-  expect(held.toSorted()).toEqual(people.map((id) => `${id}@marsvik.example`));
+  expect(smtp.arrived.toSorted()).toEqual(people.map((id) => `${id}@marsvik.example`));
 });

@@ -1,47 +1,18 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { buffer } from 'node:stream/consumers';
-import { expect, onTestFinished, test } from 'vitest';
-import { trustedCertificate } from '#mail/mailbox/server/testing/certificate.ts';
-import { startSmtp } from '#mail/mailbox/server/testing/smtp.ts';
+import { expect, test } from 'vitest';
 import { startWorld } from '../services/cloud/testing.ts';
 import { startApp } from './kit/app.ts';
+import { startKillingSmtp } from './kit/killing-smtp.ts';
 
 test('killed at any moment of a pass, the app sends each mail of a zone’s series once', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'zovira-series-'));
-  writeFileSync(join(folder, 'cert.pem'), trustedCertificate().cert);
+  const email = 'elin@quill.example';
+  const smtp = await startKillingSmtp(email);
   await using world = await startWorld([], []);
-  const environment = { ZOVIRA_STAY: '1', ZOVIRA_CLOUD: world.cloud.address, NODE_EXTRA_CA_CERTS: join(folder, 'cert.pem') };
+  const environment = { ZOVIRA_STAY: '1', ZOVIRA_CLOUD: world.cloud.address, ...smtp.environment };
   await using app = await startApp({ environment });
   const post = async (path: string, body: object): Promise<Record<string, unknown>> =>
     (await (await app.request(path, { method: 'POST', body: JSON.stringify(body) })).json()) as Record<string, unknown>;
 
-  const arrived: string[] = [];
-  let trap: { moment: string; sprung(): void } | undefined;
-  const survives = (moment: string): boolean => {
-    if (trap?.moment !== moment) return true;
-    app.server.process.kill('SIGKILL');
-    trap.sprung();
-    trap = undefined;
-    return false;
-  };
-  const smtp = await startSmtp('elin@quill.example', {
-    onConnect: (_, done) => done(survives('connecting') ? null : new Error('gone')),
-    onRcptTo: (_to, _session, done) => done(survives('naming the recipient') ? null : new Error('gone')),
-    async onData(stream, { envelope }, done) {
-      await buffer(stream);
-      arrived.push(envelope.rcptTo[0]!.address);
-      survives('after the last byte');
-      done();
-    },
-  });
-  onTestFinished(async () => {
-    await smtp.close();
-    rmSync(folder, { recursive: true });
-  });
   const { installId } = (await (await app.request('/api/config')).json()) as { installId: string };
-  const email = 'elin@quill.example';
   await post('/api/config', { ...smtp.settings, userEmail: email, appToken: world.cloud.callers.issue({ email, installId }) });
 
   const people = ['ann', 'ben', 'cy', 'di'];
@@ -53,16 +24,16 @@ test('killed at any moment of a pass, the app sends each mail of a zone’s seri
   expect(await post('/api/room/campaign/start', { id })).toMatchObject({ ok: true });
   expect(await post('/api/room/campaign/approve', { id, all: true })).toMatchObject({ ok: true });
 
-  for (const moment of ['connecting', 'naming the recipient', 'after the last byte']) {
-    const killed = new Promise<void>((sprung) => (trap = { moment, sprung }));
+  for (const moment of ['connecting', 'naming the recipient', 'after the last byte'] as const) {
+    const killed = smtp.killAt(moment, () => app.server.process.kill('SIGKILL'));
     void post('/api/room/campaign/tick', {}).catch(() => {});
     await killed;
     await app.restart();
   }
   // Whatever was taken just as the app died can't be known to have gone, and is not sent again.
   await expect
-    .poll(async () => (await post('/api/room/campaign/tick', {}).catch(() => ({}))) && arrived.toSorted(), { timeout: 60_000 })
+    .poll(async () => (await post('/api/room/campaign/tick', {}).catch(() => ({}))) && smtp.arrived.toSorted(), { timeout: 60_000 })
     .toEqual(people.map((one) => `${one}@marsvik.example`));
   await post('/api/room/campaign/tick', {});
-  expect(arrived).toHaveLength(people.length);
+  expect(smtp.arrived).toHaveLength(people.length);
 });

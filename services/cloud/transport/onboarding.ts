@@ -3,6 +3,7 @@ import { z } from 'zod';
 import { reasonOf } from '#core/server/trouble.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { escaped, fill } from '#team/owner-console/shared/mail-merge.ts';
+import { onboardingKey, onboardingMail } from '#team/owner-console/shared/onboarding-form.ts';
 import {
   mailKeys,
   type DripAction,
@@ -120,16 +121,6 @@ export async function welcome(cloud: Cloud, email: string): Promise<void> {
   await cloud.sendMail(notice).catch((error: unknown) => cloud.log(`[onboarding] no notice of a sign-up: ${reasonOf(error)}`));
 }
 
-const words = z.string().max(5000);
-const mail = z.object({
-  subject: words,
-  heroTitle: words,
-  intro: words,
-  cta: z.object({ label: words, url: words }),
-  blocks: z.array(z.object({ title: words, desc: words, url: words })).max(20),
-  delayDays: z.number().min(0).max(365).optional(),
-});
-const which = z.enum(mailKeys as [MailKey, ...MailKey[]]);
 const ownerSecret = z.string();
 
 function drip({ key, action, ...sent }: { ownerSecret: string; key: string; action: DripAction }, cloud: Cloud): object {
@@ -158,7 +149,7 @@ export const onboarding: Endpoint[] = [
     });
     return { ok: true, signups, notifyEmail: noticeAddress(cloud), emails: mailsOf(cloud), defaults: builtIn };
   }),
-  forInstalls(operation(path, 'onboardMails'), { ownerSecret, emails: z.record(which, mail) }, (sent, cloud) => {
+  forInstalls(operation(path, 'onboardMails'), { ownerSecret, emails: z.record(onboardingKey, onboardingMail) }, (sent, cloud) => {
     ownersOnly(sent.ownerSecret, cloud);
     keepSetting(cloud, 'onboardingMails', sent.emails);
     return { ok: true, emails: mailsOf(cloud) };
@@ -168,13 +159,13 @@ export const onboarding: Endpoint[] = [
     keepSetting(cloud, 'onboardingNotice', sent.noticeEmail);
     return { ok: true };
   }),
-  forInstalls(operation(path, 'onboardPreview'), { ownerSecret, tpl: mail, sampleName: z.string().max(100) }, (sent, cloud) => {
+  forInstalls(operation(path, 'onboardPreview'), { ownerSecret, tpl: onboardingMail, sampleName: z.string().max(100) }, (sent, cloud) => {
     ownersOnly(sent.ownerSecret, cloud);
     return { ok: true, html: htmlOf(sent.tpl, sent.sampleName) };
   }),
   forInstalls(
     operation(path, 'onboardSend'),
-    { ownerSecret, to: z.email(), tpl: mail, sampleName: z.string().max(100) },
+    { ownerSecret, to: z.email(), tpl: onboardingMail, sampleName: z.string().max(100) },
     async (sent, cloud) => {
       ownersOnly(sent.ownerSecret, cloud);
       try {

@@ -6,27 +6,12 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { _geoParseLoc, nearness, type Location } from '#insight/maps/shared/location.ts';
 import { rows } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
+import { _doNotContact, mailRuleFields } from '#outreach/sequences/shared/do-not-contact.ts';
 import { nearbyContacts, type NearbyContact } from '../shared/member-routes.ts';
 import { memberOf } from './answer-members.ts';
 
 const most = 200;
-const ofContact = [
-  'firstName',
-  'lastName',
-  'name',
-  'email',
-  'company',
-  'companyId',
-  'jobTitle',
-  'title',
-  'status',
-  'unsubscribed',
-  'optOut',
-  'optedOut',
-  'doNotContact',
-  'dnc',
-];
+const ofContact = ['firstName', 'lastName', 'name', 'email', 'company', 'companyId', 'jobTitle', 'title', ...mailRuleFields];
 const places = ['personCity', 'person_city', 'city', 'personState', 'person_state', 'state'];
 const ofCompany = ['companyName', 'companyCity', 'city', 'companyState', 'state'];
 

@@ -1,4 +1,5 @@
 import { route, type Route } from '#core/shared/route.ts';
+import type { FoundPerson } from '#book/companies/shared/enrich-provider.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import type { OfferedSequence } from './make-list.ts';
 
@@ -53,18 +54,7 @@ export interface TargetCompany {
   /** Why an AI named it. */
   why?: string;
 }
-export interface TargetPerson {
-  apolloId: string;
-  first_name: string;
-  last_name: string;
-  name: string;
-  /** The surname is hidden until the person is revealed. */
-  partial: boolean;
-  title: string;
-  linkedin_url: string;
-  city: string;
-  state: string;
-  email_status: string;
+export interface TargetPerson extends FoundPerson {
   /** On file already. */
   inCrm: boolean;
 }

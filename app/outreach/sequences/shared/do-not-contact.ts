@@ -1,4 +1,6 @@
-const flags = ['unsubscribed', 'optOut', 'optedOut', 'doNotContact', 'dnc'];
+const flags = ['unsubscribed', 'optOut', 'optedOut', 'doNotContact', 'dnc'] as const;
+/** What `_doNotContact` needs of a person. */
+export const mailRuleFields: readonly ['status', ...typeof flags] = ['status', ...flags];
 const status = /opt(?:ed)?.?out|unsub|undeliver|bounced|do.?not.?contact|remove|blocked|suppress|inactive/;
 
 /** Whether a person must never be mailed. */

@@ -5,7 +5,8 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { syncSignupLeads } from '#team/usage/server/door.ts';
-import { mailKeys, type MailKey, type OnboardingMails } from '../shared/onboarding.ts';
+import { onboardingKey, onboardingMail } from '../shared/onboarding-form.ts';
+import type { OnboardingMails } from '../shared/onboarding.ts';
 import {
   ownerOnboard,
   previewOnboarding,
@@ -16,17 +17,6 @@ import {
   type Onboarding,
 } from '../shared/owner-routes.ts';
 import { ownerAnswer } from './secret.ts';
-
-const words = z.string().max(5000);
-const mail = z.object({
-  subject: words,
-  heroTitle: words,
-  intro: words,
-  cta: z.object({ label: words, url: words }),
-  blocks: z.array(z.object({ title: words, desc: words, url: words })).max(20),
-  delayDays: z.number().min(0).max(365).optional(),
-});
-const which = z.enum(mailKeys as [MailKey, ...MailKey[]]);
 
 async function ask<Answer extends object>(app: App, op: string, sent: object): Promise<Answer | Reply> {
   try {
@@ -49,15 +39,17 @@ export const onboardingRoutes: Answered[] = [
   ownerAnswer(setNotifyEmail, { email: z.string().trim().max(320) }, ({ email: noticeEmail }, app, ownerSecret) =>
     ask<Ok>(app, 'onboardNotice', { noticeEmail, ownerSecret }),
   ),
-  ownerAnswer(previewOnboarding, { which, tpl: mail, sampleName: z.string() }, ({ tpl, sampleName }, app, ownerSecret) =>
-    ask<Ok & { html: string }>(app, 'onboardPreview', { tpl, sampleName, ownerSecret }),
+  ownerAnswer(
+    previewOnboarding,
+    { which: onboardingKey, tpl: onboardingMail, sampleName: z.string() },
+    ({ tpl, sampleName }, app, ownerSecret) => ask<Ok & { html: string }>(app, 'onboardPreview', { tpl, sampleName, ownerSecret }),
   ),
-  ownerAnswer(saveOnboarding, { emails: z.record(which, mail) }, ({ emails }, app, ownerSecret) =>
+  ownerAnswer(saveOnboarding, { emails: z.record(onboardingKey, onboardingMail) }, ({ emails }, app, ownerSecret) =>
     ask<Ok & { emails: OnboardingMails }>(app, 'onboardMails', { emails, ownerSecret }),
   ),
   ownerAnswer(
     tryOnboarding,
-    { which, tpl: mail, sampleName: z.string(), to: z.email(), test: z.literal(true) },
+    { which: onboardingKey, tpl: onboardingMail, sampleName: z.string(), to: z.email(), test: z.literal(true) },
     ({ tpl, sampleName, to }, app, ownerSecret) => ask<Ok>(app, 'onboardSend', { tpl, sampleName, to, ownerSecret }),
   ),
 ];

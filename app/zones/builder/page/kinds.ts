@@ -4,6 +4,7 @@ import type { IconKey } from '#core/page/kit.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
 import { kindLabels } from '#zones/hub/shared/tabs.ts';
 import { _rbTaskId } from '../shared/blocks.ts';
+import { emptyAbout } from '../shared/new-zone/blocks.ts';
 
 export interface Kind {
   label: string;
@@ -48,22 +49,7 @@ const kinds: Readonly<Record<string, Omit<Kind, 'label' | 'start'> & Partial<Pic
   emails: { icon: 'mail', hint: 'Up to three of your conversations with them.', start: () => ({ threadKeys: [] }) },
   component: { icon: 'file', hint: 'Data that the account holds.', start: () => ({ componentIds: [] }) },
   calllog: { icon: 'phone', hint: 'Many calls on one card.', start: () => ({ calls: [] }) },
-  about: {
-    icon: 'home',
-    hint: 'A card about one party.',
-    start: () => ({
-      party: 'mine',
-      name: '',
-      tagline: '',
-      blurb: '',
-      site: '',
-      location: '',
-      logo: '',
-      embed: false,
-      embedHeight: 640,
-      examples: [],
-    }),
-  },
+  about: { icon: 'home', hint: 'A card about one party.', start: emptyAbout },
   embed: { icon: 'link', hint: 'A whole web page inside the zone.' },
   contacts: { icon: 'share', hint: 'The card of the people on this zone.' },
   bz_listings: { ...ofBuyers, hint: 'The homes that you list.' },

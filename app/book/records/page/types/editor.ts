@@ -22,17 +22,7 @@ let kinds: { [field: string]: string } = {};
 let targets: Target[] = [];
 
 /** As for a company, so that a new type's records have the same cards. */
-const usual: readonly Capability[] = [
-  'contacts',
-  'notes',
-  'activities',
-  'email_history',
-  'opportunities',
-  'documents',
-  'ai_insights',
-  'email_oneoff',
-  'sequences',
-];
+const usual = capabilities.filter((each) => each !== 'related_records' && each !== 'event');
 const words: { readonly [Word in Capability]: string } = {
   contacts: 'Contacts',
   notes: 'Notes',

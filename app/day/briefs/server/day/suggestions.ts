@@ -10,7 +10,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _tradeIds } from '#outreach/engagement/server/door.ts';
 import { _isTrade } from '#outreach/engagement/shared/trade.ts';
-import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
+import { _doNotContact, mailRuleFields } from '#outreach/sequences/shared/do-not-contact.ts';
 import type { Idea, SuggestionPerson } from '../../shared/morning-brief.ts';
 import { waitingTo } from '../drafts/waiting.ts';
 import { engagedContacts, engFor, lastTouch, type Engaged } from './engagement.ts';
@@ -22,20 +22,7 @@ const mostShown = 12;
 /** Leads that may be written to and never were, in the order of the table. */
 export const untouchedLeads: Service<() => Promise<readonly string[]>> = service('leads that nobody has written to');
 
-const leadFields = [
-  'email',
-  'converted',
-  'company',
-  'companyId',
-  'jobTitle',
-  'title',
-  'status',
-  'unsubscribed',
-  'optOut',
-  'optedOut',
-  'doNotContact',
-  'dnc',
-] as const;
+const leadFields = ['email', 'converted', 'company', 'companyId', 'jobTitle', 'title', ...mailRuleFields] as const;
 
 export function makeUntouchedLeads(app: App): () => Promise<readonly string[]> {
   const { store, use } = app;

@@ -10,6 +10,20 @@ const mostSteps = 8;
 
 export const hasRows = (kind: string): boolean => withRows.has(kind);
 
+/** A card about one party, before anything is known of it. */
+export const emptyAbout = (): Partial<Block> => ({
+  party: 'mine',
+  name: '',
+  tagline: '',
+  blurb: '',
+  site: '',
+  location: '',
+  logo: '',
+  embed: false,
+  embedHeight: 640,
+  examples: [],
+});
+
 export function znNewBlock(kind: string): Block {
   return {
     id: _rbId(),
@@ -22,18 +36,7 @@ export function znNewBlock(kind: string): Block {
     ...(kind === 'emails' && { threadKeys: [] }),
     ...(kind === 'component' && { componentIds: [] }),
     ...(kind === 'calllog' && { calls: [] }),
-    ...(kind === 'about' && {
-      party: 'mine',
-      name: '',
-      tagline: '',
-      blurb: '',
-      site: '',
-      location: '',
-      logo: '',
-      embed: false,
-      embedHeight: 640,
-      examples: [],
-    }),
+    ...(kind === 'about' && emptyAbout()),
   };
 }
 
