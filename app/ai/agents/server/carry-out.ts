@@ -93,10 +93,19 @@ export async function execute(app: App, id: string, how: How): Promise<Acted> {
   return outcome;
 }
 
-/** A proposal whose draft left from the composer, however it got there, has only its tasks left to do. */
+async function proposing({ store }: App, draftId: string): Promise<Proposal[]> {
+  return (await store.find('automation_pending', { status: 'pending' }))
+    .filter(isProposal)
+    .filter(({ action }) => action?.draftId === draftId);
+}
+
+/** A proposal whose draft left in another way has only its tasks left to do. */
 export async function onDraftSent(draftId: string, app: App): Promise<void> {
-  const rows = (await app.store.find('automation_pending', { status: 'pending' })).filter(isProposal);
-  for (const { id, action } of rows) if (action?.draftId === draftId) await execute(app, id, 'edited');
+  for (const { id } of await proposing(app, draftId)) await execute(app, id, 'edited');
+}
+
+export async function onDraftDiscarded(draftId: string, app: App): Promise<void> {
+  for (const { id } of await proposing(app, draftId)) await resolve(app, id, 'skip');
 }
 
 function fail(app: App, id: string, error: string): Promise<void> {

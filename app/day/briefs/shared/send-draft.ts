@@ -1,5 +1,5 @@
 import { route, type Route } from '#core/shared/route.ts';
-import type { EmailSend } from '#mail/mailbox/shared/message.ts';
+import { wentAsFile, type EmailSend } from '#mail/mailbox/shared/message.ts';
 
 export type DraftSent =
   | { ok: true; eml?: false; /** It had gone before. */ already?: boolean }
@@ -15,7 +15,7 @@ export const discardDraft: Route<{ id: string }, { ok: true; cancelledFollowups:
 export const waitingStatuses: readonly string[] = ['generated', 'pending', 'draft'];
 
 export function isWaitingDraft(row: EmailSend | null): boolean {
-  return row !== null && (row.status ? waitingStatuses.includes(row.status) : row.kind === 'auto_draft');
+  return row !== null && !wentAsFile(row) && (row.status ? waitingStatuses.includes(row.status) : row.kind === 'auto_draft');
 }
 
 /** A draft with its text as it is edited; `extracted` where that was taken out of a styled body. */

@@ -11,6 +11,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
+import { _zvSendClass } from '#mail/mailbox/shared/message.ts';
 import { hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
 import { eventRecords, type FoundEvent } from '#packs/events/server/door.ts';
 import { _evDateOf } from '#packs/events/shared/clock.ts';
@@ -96,7 +97,13 @@ async function invitedTo(app: App, { rec }: FoundEvent, leads: readonly Lead[]):
   for (const sent of rec.inviteSeqId ? await store.find('email_send', { sequenceId: rec.inviteSeqId }) : []) {
     await pause();
     const contact = store.get('contact', sent.contactId ?? '');
-    if (!contact || sent.status === 'draft' || known.has(contact.id) || known.has(comparable(contact.email)) || _doNotContact(contact))
+    if (
+      !contact ||
+      _zvSendClass(sent) === 'unsent' ||
+      known.has(contact.id) ||
+      known.has(comparable(contact.email)) ||
+      _doNotContact(contact)
+    )
       continue;
     const track = store.get('email_track', sent.trackId ?? '');
     const person = found.get(contact.id) ?? {

@@ -6,7 +6,7 @@ import { fmtAmount } from '#book/deals/shared/money.ts';
 import { metricValues } from '#day/home/server/door.ts';
 import type { Metric } from '#day/home/shared/cards.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
-import { isWaitingDraft, waitingStatuses } from '#day/briefs/shared/send-draft.ts';
+import { autoDrafts } from '#mail/composer/shared/routes.ts';
 import { measures } from '#insight/reports/server/door.ts';
 import { callsMade } from '#team/dashboard/server/door.ts';
 import { slotStats, type SlotStat } from '../shared/slots.ts';
@@ -53,7 +53,7 @@ const figures: Readonly<Record<SlotStat, Counted>> = {
   emails_sent_week: metric('emails_sent', 'week'),
   scheduled_pending: metric('scheduled_pending'),
   reply_rate: replyRate,
-  drafts_ready: async ({ store }) => (await store.findAny('email_send', { status: waitingStatuses })).filter(isWaitingDraft).length,
+  drafts_ready: async (app) => (await askSelf(app, autoDrafts, {})).drafts.length,
   sequences_people: metric('sequence_enrolled'),
   tasks_due: async (app) => (await askSelf(app, tasksDue, {})).rows.length,
   notes_week: ofThisWeek('note'),

@@ -5,7 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import type { Config } from '#core/shared/config.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
-import { writeBack, type MailAction } from '#mail/mailbox/server/door.ts';
+import { sending, writeBack, type MailAction } from '#mail/mailbox/server/door.ts';
 import { _zvSendClass, wasSent, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { _emailProviderEff } from '#mail/mailbox/shared/providers.ts';
 import { flagColour } from '../shared/message.ts';
@@ -111,11 +111,12 @@ export const stateRoutes: Answered[] = [
     ({ messageIds: ids, undo, spam }, app) =>
       undo ? apply(app, ids, bringBack, ({ spamAt }) => (spamAt ? 'unspam' : 'undelete')) : remove(app, ids, spam === true),
   ),
-  answer(discardDraft, { id: z.string() }, async ({ id }, { store }) => {
+  answer(discardDraft, { id: z.string() }, async ({ id }, { store, use }) => {
     const draft = store.get('email_send', id);
     if (!draft) return refuse(404, 'This draft is not there any more.');
     if (_zvSendClass(draft) !== 'unsent') return refuse(409, 'This mail has been sent already.');
     await store.patch('email_send', id, { status: 'discarded', inboxHidden: true });
+    await use(sending).draftDiscarded(id);
     return { ok: true };
   }),
 ];

@@ -30,6 +30,8 @@ export interface MailHooks {
   onSent?(message: MailToSend, sent: Sent, app: App): unknown;
   /** What was this draft has been sent. What fails here is logged. */
   onDraftSent?(draftId: string, app: App): unknown;
+  /** The user let this draft go. What fails here is logged. */
+  onDraftDiscarded?(draftId: string, app: App): unknown;
   /** A mail was put on file by hand, or was there already; with its files as they came. What fails here is logged. */
   onImport?(mail: Email, files: readonly ImportedFile[], app: App): unknown;
   /** A received mail is on file for the first time; a first sync brings old ones too. What fails here is logged. */
@@ -134,8 +136,9 @@ export interface Sending {
   _sendEmailDirect(config: Config, message: MailToSend): Promise<SendAnswer>;
   /** The message as a file that a mail program opens for sending. */
   asFile(config: Config, message: MailToSend): Promise<string>;
-  /** Tells the features that keep a draft in mind that it has gone. */
+  /** Tells the features that keep a draft in mind that it has gone, or that the user let it go. */
   draftSent(id: string): Promise<void>;
+  draftDiscarded(id: string): Promise<void>;
   /** Sends through Gmail’s server from another mailbox than the user's own, such as a company's. */
   _smtpSendGmail(mailbox: { email: string; appPassword: string }, message: OutgoingMessage): Promise<Accepted | NotSent>;
   _smtpTestGmail(email: string, appPassword: string): Promise<LoginTest>;

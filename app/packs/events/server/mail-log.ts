@@ -5,7 +5,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { timeOf, type EmailSend } from '#mail/mailbox/shared/message.ts';
+import { _zvSendClass, timeOf, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
 import type { RelayBounce } from '#outreach/tracking/shared/relay-bounce.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
@@ -138,7 +138,7 @@ export function makeEventMailLog({ store, now }: Pick<App, 'store' | 'now'>): Ev
       for (const sequenceId of sequencesOf(event)) {
         for (const send of await store.find('email_send', { sequenceId })) {
           await pause();
-          if (send.status !== 'handed' && send.status !== 'cancelled') rows.push(await seen(send));
+          if (send.status !== 'handed' && _zvSendClass(send) !== 'unsent') rows.push(await seen(send));
         }
         for (const row of await store.find('scheduled_email', { sequenceId })) {
           if (hasStatus(row, ['pending', 'paused', 'handed'])) queued += 1;

@@ -4,6 +4,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { tableName, type Table } from '#core/shared/records.ts';
 import { packs } from '#packs/registry/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvSendClass, directionOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
 import { eventFields, eventRows, eventsPublished, zoneKind, zoneSplit } from '../shared/counts.ts';
@@ -89,6 +90,17 @@ async function countZones(app: App): Promise<Zones> {
   return { ...zoneSplit(rows), zonesLive, zonesDown, zonesByKind, zoneLastPublishedAt, zoneLastActivityAt, zoneActivity };
 }
 
+/** Drafts and received mail lie in the same table. */
+async function countMail({ store }: App): Promise<Pick<UsageCounts, 'emailsSent'>> {
+  let emailsSent = 0;
+  const fields = ['status', 'kind', 'dir', 'direction', 'sequenceId', 'emlExportedAt', 'sentAt', 'messageId', 'via', 'syncedFromInstall'];
+  await eachInSteps(await store.findLiteSoon(emailSend, fields), (row) => {
+    const send = row as unknown as AnyMail;
+    if (!row['syncedFromInstall'] && directionOf(send, 'email_send') === 'out' && _zvSendClass(send) === 'sent') emailsSent += 1;
+  });
+  return { emailsSent };
+}
+
 type Events = Pick<UsageCounts, 'events' | 'eventsAhead' | 'eventsPublished'>;
 async function countEvents({ store, now }: App): Promise<Events> {
   const [generic, marketing] = await Promise.all([event, marketingEvent].map((table) => store.findLiteSoon(table, eventFields)));
@@ -129,15 +141,16 @@ export function makeCount(app: App): () => Promise<UsageCounts> {
       () => [localDay(new Date(app.now())), ...tables.map((table) => store.tableVersion(table))].join('.'),
       () => count(app),
     );
+  const mail = kept('mail', [emailSend], countMail);
   const zones = kept('zones', ['prospect_room'], countZones);
   const events = kept('events', [event, marketingEvent], countEvents);
   const showings = kept('showings', [showingDay, showing], countShowings);
   const shares = kept('shares', ['shared_room'], countShares);
   return async () => ({
     ownedAccounts: store.count('company'),
-    emailsSent: store.count(emailSend),
     listings: store.count(listing),
     properties: store.count(property),
+    ...(await mail()),
     ...(await zones()),
     ...(await events()),
     ...(await showings()),

@@ -8,7 +8,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
-import { mailReading } from '#mail/mailbox/server/door.ts';
+import { mailReading, sending } from '#mail/mailbox/server/door.ts';
 import type { EmailSend } from '#mail/mailbox/shared/message.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
@@ -71,6 +71,7 @@ async function schedule(
     await app.store.patch('email_send', draft.id, { status: draft.status ?? 'generated' });
     throw error;
   }
+  await app.use(sending).draftSent(draft.id);
   return { ok: true };
 }
 

@@ -20,6 +20,7 @@ const gone = 'That draft is not waiting any more.';
 export async function discard({ store, use }: App, id: string): Promise<number | null> {
   if (!isWaitingDraft(store.get('email_send', id))) return null;
   await store.patch('email_send', id, { status: 'discarded' });
+  await use(sending).draftDiscarded(id);
   return use(sendQueue).cancel(await store.find('scheduled_email', { status: 'pending', parentSendId: id }), 'its draft was discarded');
 }
 

@@ -6,13 +6,13 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';
-import { directionOf, wentAsFile, type AnyMail, type EmailSend } from '#mail/mailbox/shared/message.ts';
+import { directionOf, type AnyMail, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { isStaleDraft, staleDraftKeys } from '../../shared/draft-skip.ts';
 import type { DraftRow } from '../../shared/morning-brief.ts';
 import { isWaitingDraft, waitingStatuses } from '../../shared/send-draft.ts';
 
 const isForReview = (row: EmailSend): boolean =>
-  isWaitingDraft(row) && row.kind !== 'user_draft' && !wentAsFile(row) && directionOf(row, 'email_send') === 'out';
+  isWaitingDraft(row) && row.kind !== 'user_draft' && directionOf(row, 'email_send') === 'out';
 
 async function contactsOf({ store, use }: App, rows: readonly EmailSend[]): Promise<Map<EmailSend, Contact[]>> {
   const names = await use(nameIndex)();

@@ -16,6 +16,7 @@ export function makeSending(app: App): Sending {
     _sendEmailDirect: (config, message) => _sendEmailDirect(app, config, message),
     asFile,
     draftSent: (id) => tellFeatures(app, (hooks) => hooks.onDraftSent?.(id, app)),
+    draftDiscarded: (id) => tellFeatures(app, (hooks) => hooks.onDraftDiscarded?.(id, app)),
     async _smtpSendGmail({ email, appPassword }, message) {
       const server = knownServer(app.loadConfig(), 'gmail', 'smtp');
       if (!server) return { ok: false, error: 'Gmail has no address in the settings.' };
