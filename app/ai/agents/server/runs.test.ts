@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest';
+import { discardDraft, sendDraft } from '#day/briefs/shared/send-draft.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { fails, scriptAi } from '../../../../services/stand-ins/ai.ts';
 import { startSmtp } from '../../../../services/stand-ins/mail.ts';
@@ -55,6 +56,22 @@ test('a draft that is sent from the composer settles its proposal, and its task 
     result: { note: '1 task added; sent from the composer' },
   });
   expect([smtp.deliveries.length, app.store.count('activity')]).toEqual([1, 1]);
+});
+
+test('a drafted reply that is sent or dismissed in the brief ends its proposal, and the mail that it answers counts as answered', async () => {
+  const app = await startAgentApp();
+  const [smtp] = [await withMailbox(app), await scriptAi(app, 'Subject: Sensors\n\nYes, they do.')];
+  await app.store.put('contact', { id: 'bo', email: 'bo@other.example' });
+  await app.receive('m1', 4, question);
+  await app.receive('m2', 5, { ...question, from: 'bo@other.example', addr: 'bo@other.example' });
+  const drafted = await app.runFor('reply_draft');
+  const draftTo = (contact: string): string => drafted.find(({ entityId }) => entityId === contact)?.action?.draftId ?? '';
+  await app.api(sendDraft, { id: draftTo('ann') });
+  await app.api(discardDraft, { id: draftTo('bo') });
+  const ended = drafted.map(({ id, entityId }) => [entityId, app.store.get('automation_pending', id)?.status]);
+  expect(Object.fromEntries(ended)).toEqual({ ann: 'ran', bo: 'skipped' });
+  expect(['m1', 'm2'].map((id) => Boolean(app.store.get('email', id)?.replied))).toEqual([true, false]);
+  expect(smtp.deliveries).toHaveLength(1);
 });
 
 test('the clock runs once at the hour, and when idle at most every six hours', async () => {
