@@ -186,6 +186,9 @@ export function timeOf({ sentAt, date, at, createdAt }: AnyMail): string {
   return String(sentAt || date || at || createdAt || '');
 }
 
+/** Whether a row of `email_send` has left; one that came back had left too. */
+export const wentOut = ({ status }: { readonly status?: unknown }): boolean => status === 'sent' || status === 'bounced';
+
 /** Whether a row of `email_send` left through the app, was handed to the user's mail program, or never left. */
 export function _zvSendClass(row: AnyMail): 'sent' | 'handed_off' | 'unsent' {
   const status = String(row.status ?? '').toLowerCase();

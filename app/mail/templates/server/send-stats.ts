@@ -4,7 +4,9 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { tableName } from '#core/shared/records.ts';
 import { bare } from '#mail/inbox/shared/turns/threads.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
-import { _trackOpenSuspect, type TrackedOpens } from '#outreach/tracking/shared/open-suspect.ts';
+import { wentOut } from '#mail/mailbox/shared/message.ts';
+import { genuineOpens } from '#outreach/tracking/shared/scanner-clicks.ts';
+import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
 import { type AllSendStats, type SendStats, sendStats } from '../shared/template.ts';
 
 const sendFields = ['status', 'followupId', 'sequenceId', 'trackId', 'sentAt'] as const;
@@ -40,13 +42,14 @@ async function tally(app: App): Promise<AllSendStats> {
       const stats = all.get(key) ?? { sent: 0, opened: 0, clicked: 0, replied: 0, lastSentAt: '' };
       all.set(key, stats);
       stats.sent++;
-      if (Number(track?.openCount) > 0 && !_trackOpenSuspect(track as TrackedOpens)) stats.opened++;
+      if (genuineOpens(track as EmailTrack | undefined)) stats.opened++;
       if (Number(track?.clickCount) > 0 && !track?.clickSuspect) stats.clicked++;
       if (answered.has(id)) stats.replied++;
       if (String(sentAt ?? '') > stats.lastSentAt) stats.lastSentAt = String(sentAt);
     };
-    if (status === 'sent' && followupId) countInto(templates, String(followupId));
-    if (status === 'sent' && sequenceId) countInto(sequences, String(sequenceId));
+    if (!wentOut({ status })) return;
+    if (followupId) countInto(templates, String(followupId));
+    if (sequenceId) countInto(sequences, String(sequenceId));
   });
   return { templates: Object.fromEntries(templates), sequences: Object.fromEntries(sequences) };
 }

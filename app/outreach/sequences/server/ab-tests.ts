@@ -4,7 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
-import { timeOf, wasSent, type EmailSend } from '#mail/mailbox/shared/message.ts';
+import { timeOf, wasSent, wentOut, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { genuineOpens } from '#outreach/tracking/shared/scanner-clicks.ts';
 import { callAbTest, startAbTest, stopAbTest, summarize, type JudgedSend, type TestedStep } from '../shared/ab-test.ts';
 import { dayMs, minuteMs } from '../shared/schedule.ts';
@@ -129,7 +129,7 @@ export function makeAbTests(app: App): AbTests {
       const went: EmailSend[] = [];
       await eachInSteps(
         await store.findAny('email_send', { ab }),
-        (send) => void (send.status === 'sent' && timeOf(send) >= since && went.push(send)),
+        (send) => void (wentOut(send) && timeOf(send) >= since && went.push(send)),
       );
       const sends: JudgedSend[] = [];
       for (const send of went) sends.push(await judged(app, send));

@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { wentOut } from '#mail/mailbox/shared/message.ts';
 import { abTests } from '#outreach/sequences/server/door.ts';
 import { erfc } from '#outreach/sequences/shared/ab-test.ts';
 import type { Bucket, Factor, Group, Rates, Scope, SendAnalytics, SequenceRow, StepRow } from '../../shared/analysis.ts';
@@ -159,7 +160,7 @@ async function sendCounts({ store }: App, since: number): Promise<Map<string, nu
     'status',
     'sentAt',
   ])) {
-    if (!sequenceName || status !== 'sent' || !(Date.parse(String(sentAt ?? '')) >= since)) continue;
+    if (!sequenceName || !wentOut({ status }) || !(Date.parse(String(sentAt ?? '')) >= since)) continue;
     for (const key of [String(sequenceName), `${String(sequenceName)}\n${String(stepNum ?? '?')}`])
       counts.set(key, (counts.get(key) ?? 0) + 1);
   }
