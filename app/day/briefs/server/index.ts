@@ -5,7 +5,7 @@ import { docFold, makeDocBrief } from './account/doc-fold.ts';
 import { folding, makeFolding } from './account/fold.ts';
 import { answerRefresh, briefJobs } from './account/refresh.ts';
 import { answerAccountBrief } from './account/routes.ts';
-import { answerActions } from './day/actions.ts';
+import { answerActions, logOutreach } from './day/actions.ts';
 import { answerMorningBrief } from './day/brief.ts';
 import { engagedContacts, lastTouch, makeEngagedContacts, makeLastTouch } from './day/engagement.ts';
 import { answerExtras, makeUncovered, uncovered } from './day/extras.ts';
@@ -54,6 +54,7 @@ export const briefs: ServerFeature = {
     provide(unknownSenders, makeUnknownSenders),
     provide(uncovered, makeUncovered),
   ],
+  onWrite: logOutreach,
   afterExtract: (document, { use }) => use(docFold).afterExtract(document),
   calls: {
     _briefFold: (companyId, call, { use }) =>

@@ -3,10 +3,12 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
+import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { createActivity, placeOn, settleActivity } from '#day/calendar/shared/activity-routes.ts';
@@ -45,6 +47,15 @@ async function addTask(app: App, { type, id }: ItemRef): Promise<boolean> {
   const subject = `Follow up with ${displayName(type, record) || 'them'}`;
   const task = { activityType: 'follow_up', subject, status: 'open', date: now.toISOString(), dueDate: localDay(now), source: 'brief' };
   return (await app.api(createActivity, { action: 'create', activity: { ...task, ...placeOn(type, record as { id: string }) } })).ok;
+}
+
+/** A LinkedIn step of a sequence is a touch with its person wherever it is ticked off, and once. */
+export async function logOutreach({ action, table, record, previous }: Write, app: App): Promise<void> {
+  const { id, source, status, contactId, completedAt = new Date(app.now()).toISOString() } = record as Activity;
+  if (table !== 'activity' || source !== 'sequence-linkedin' || !contactId || action !== 'update') return;
+  if (status !== 'done' || previous?.['status'] === 'done') return;
+  const touch = { activityType: 'linkedin', subject: 'LinkedIn outreach', status, date: completedAt, completedAt, source: 'brief' };
+  await app.use(notes).addActivityToEntity('contact', contactId, { id: `${id}-touch`, ...touch });
 }
 
 const guide = [
@@ -93,10 +104,6 @@ export const answerActions: Answered[] = [
     if (!task) return refuse(404, 'That task is not on file any more.');
     if (task.status === 'done') return { ok: true };
     const settled = await app.api(settleActivity, { action: 'complete', activityId: id });
-    if (!settled.ok) return refuse(409, settled.error);
-    const now = new Date(app.now()).toISOString();
-    const touch = { activityType: 'linkedin', subject: 'LinkedIn outreach', status: 'done', date: now, completedAt: now, source: 'brief' };
-    if (task.contactId) await app.use(notes).addActivityToEntity('contact', task.contactId, touch);
-    return { ok: true };
+    return settled.ok ? { ok: true } : refuse(409, settled.error);
   }),
 ];

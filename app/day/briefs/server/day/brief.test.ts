@@ -1,3 +1,4 @@
+import { settleActivity } from '#day/calendar/shared/activity-routes.ts';
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
@@ -62,6 +63,13 @@ test('the morning brief holds what the day asks for, each thing once', async () 
     },
   ]);
   expect(brief.linkedin[0]).toMatchObject({ name: 'Dana Cole', message: 'Hello Dana', url: 'https://www.linkedin.com/in/dana' });
+  await app.api(settleActivity, { action: 'complete', activityId: 'li' });
+  expect(app.store.get('activity', 'li-touch')).toMatchObject({
+    activityType: 'linkedin',
+    status: 'done',
+    contactId: 'p1',
+    companyId: 'c1',
+  });
 });
 
 test('only real opens make a suggestion, and each tracked mail counts once', async () => {
