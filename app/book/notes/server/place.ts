@@ -1,4 +1,5 @@
 /** Whichever way a note or an activity comes, its readers find it on each record that it is about. */
+import { takeOlderNames, type OlderNames } from '#core/server/older-names.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Incoming, Store } from '#core/server/store.ts';
 import type { Activity } from '../shared/activity.ts';
@@ -37,6 +38,8 @@ function placeNote(note: Note, store: Store): void {
   if (account) note.companyId = account;
 }
 
+const olderNames: OlderNames = { subject: ['title'], notes: ['description', 'details'] };
+
 function placeActivity(activity: Activity, store: Store): void {
   const { entityType = '', entityId = '', oppId } = activity;
   const own = idFields[entityType];
@@ -57,6 +60,8 @@ export function place({ table, record, previous }: Incoming, store: Store): void
   if (table !== 'activity') return;
   const activity = record as Activity;
   if (typeof activity.status === 'string' && activity.status) activity.status = statusOf(activity.status);
+  takeOlderNames(record, previous, olderNames);
+  if (activity.type && activity.type !== 'activity') activity.activityType ||= activity.type;
   if (isFiled) placeActivity(activity, store);
 }
 

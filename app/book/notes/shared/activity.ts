@@ -9,6 +9,8 @@ export interface Activity extends BaseRecord {
   companyId?: string;
   contactId?: string;
   contactIds?: string[];
+  /** The address of a person whom it names by that alone. */
+  contactEmail?: string;
   opportunityId?: string;
   /** The older name of `opportunityId`. */
   oppId?: string;

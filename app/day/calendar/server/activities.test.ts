@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { tasksDue } from '#day/start/shared/tasks-due.ts';
 import { activitiesFor, activityList, createActivity, settleActivity, updateActivity } from '../shared/activity-routes.ts';
 
 let app: TestApp;
@@ -31,6 +32,15 @@ test('an account’s activities are also those of its people and deals', async (
   expect(await found({})).toHaveLength(4);
   const ofLead = await add({ contactId: 'Lead-1' });
   expect(await found(activitiesFor('lead', 'Lead-1'))).toEqual([ofLead]);
+});
+
+test('a task made of a mail is called the same everywhere, and is its writer’s', async () => {
+  await app.store.put('contact', { id: 'Cont-2', firstName: 'Dana', email: 'dana@marsvik.example', companyId: 'Comp-1' });
+  const sent = { type: 'task', title: 'Send the quote', dueDate: '2026-01-02', status: 'open', contactEmail: 'Dana@marsvik.example' };
+  const id = await add({ ...sent, companyId: '' });
+  const place = { contactId: 'Cont-2', companyId: 'Comp-1' };
+  expect(app.store.get('activity', id)).toMatchObject({ activityType: 'task', subject: 'Send the quote', ...place });
+  expect(await app.api(tasksDue, {})).toMatchObject({ rows: [{ id, subject: 'Send the quote', who: 'Dana' }] });
 });
 
 test('a meeting that is given another day keeps its hour and its length', async () => {

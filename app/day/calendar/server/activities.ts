@@ -8,8 +8,10 @@ import type { Cells, Lite, Store } from '#core/server/store.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { nameIndex } from '#book/search/server/door.ts';
 import { activityList, createActivity, type ActivityQuery, type ShownActivity, type Stored } from '../shared/activity-routes.ts';
 import { daysOf, moveWithDate } from '../shared/activity-days.ts';
 import { googleCal, meetingFold } from './door.ts';
@@ -116,6 +118,14 @@ function edits(app: App, { action, updates = {} }: Change, activity: Activity): 
   return { ...updates, ...moveWithDate(activity, updates) };
 }
 
+/** The person whom a new activity names by their address alone. */
+async function personAt(app: App, { contactId, contactEmail = '' }: Partial<Activity>): Promise<Partial<Activity>> {
+  if (contactId || !contactEmail) return {};
+  const known = (await app.use(nameIndex)()).withAddress(comparable(contactEmail));
+  const person = known.find(({ type }) => type === 'contact');
+  return person ? { contactId: person.id } : {};
+}
+
 async function apply(app: App, sent: Change): Promise<Stored | { ok: true } | Reply> {
   const { store } = app;
   if (sent.action === 'create') {
@@ -125,6 +135,7 @@ async function apply(app: App, sent: Change): Promise<Stored | { ok: true } | Re
     const activity = await store.put('activity', {
       date: new Date(app.now()).toISOString(),
       ...sent.activity,
+      ...(await personAt(app, sent.activity ?? {})),
       id,
       cardId: sent.activity?.cardId || `Card-${id}`,
     });

@@ -105,7 +105,8 @@ export async function actOnMany(app: App, { action, items, sequenceId = '', text
   const results = action === 'enroll' ? await enrol(app, items, sequenceId) : [];
   for (const { type, id } of action === 'task' ? items : []) {
     const record = isTableName(type) ? app.store.get(tableName(type), id) : null;
-    const activity = record && { ...placeOn(type, record), activityType: 'task', subject, dueDate: localDay(new Date(app.now())) };
+    const task = { activityType: 'task', subject, status: 'open', dueDate: localDay(new Date(app.now())) };
+    const activity = record && { ...placeOn(type, record), ...task };
     const answer = activity && (await app.api(createActivity, { action: 'create', activity }));
     results.push(answer?.ok ? { ok: true } : { ok: false, note: answer?.error ?? 'One record is not on file any more.' });
   }
