@@ -25,8 +25,15 @@ const summaryPrompts = /summar|recap|meeting notes|thread/i;
 const shortest = 12;
 
 export function noteCounts(note: Note & { aiRun?: unknown; aiGenerated?: unknown }): boolean {
-  const { system, isTranscript, kind = '', syncedFromInstall, promptName = '', aiRun, aiGenerated } = note;
-  if (String(system) === 'true' || isTranscript || textOf(note).trim().length < shortest || loggedKinds.test(kind.toLowerCase()))
+  const { system, isTranscript, kind = '', source, syncedFromInstall, promptName = '', aiRun, aiGenerated } = note;
+  // What was prepared for a meeting was itself written from what is on file.
+  if (
+    source === 'meeting_prep' ||
+    String(system) === 'true' ||
+    isTranscript ||
+    textOf(note).trim().length < shortest ||
+    loggedKinds.test(kind.toLowerCase())
+  )
     return false;
   if (syncedFromInstall || summaryPrompts.test(promptName)) return true;
   return kind === 'ai_note' ? !promptName && !aiRun && !aiGenerated : !isAiNote(note) && !aiRun && !aiGenerated;

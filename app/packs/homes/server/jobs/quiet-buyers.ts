@@ -11,6 +11,7 @@ const kind = 'qvl.nudge';
 const QUIET_DAYS = 14;
 const MAX_PER_RUN = 6;
 const searches = tableName('buyer_need');
+const showingDays = tableName('showing_day');
 
 const NEED_FIELDS = {
   priceMax: 'the top of the price range, a number',
@@ -55,7 +56,12 @@ export const quietBuyers: Job = {
         ...(await app.store.findAny('activity', { contactId: [contactId], entityId: [contactId] })),
         ...(await app.store.findAny('note', { contactId: [contactId], entityId: [contactId] })).filter(({ system }) => !system),
       ];
-      const touched = Math.max((await ctx.mail()).lastWith(buyer.email), ...logged.map(({ createdAt = '' }) => Date.parse(createdAt) || 0));
+      // Who sees homes with the user is in touch until that day.
+      const seen = app.store.findLeanIds(showingDays, app.store.getLinked(contactId)).flatMap((day) => {
+        return /cancel/i.test(firstText(day, 'status')) ? [] : Math.min(now, Date.parse(firstText(day, 'date')) || 0);
+      });
+      const written = logged.map(({ createdAt = '' }) => Date.parse(createdAt) || 0);
+      const touched = Math.max((await ctx.mail()).lastWith(buyer.email), ...written, ...seen);
       const days = Math.floor((now - touched) / DAY);
       const stamp = `nudge:${contactId}:${dayFrom(touched)}:${Math.floor(days / QUIET_DAYS)}`;
       if (days < QUIET_DAYS || (await ctx.queue.seen(stamp)) || (await ctx.waits(kind, contactId))) continue;
