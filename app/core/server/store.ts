@@ -1,7 +1,7 @@
 import type { AnyRecord, BaseRecord, RecordOf, Table } from '#core/shared/records.ts';
 
 export interface WriteOptions {
-  /** Who writes: `user` (when absent), `system`, `sync`, `privacy` or `zone`. */
+  /** Who writes: `user` (when absent), `system`, `sync` (a colleague's install), `import` (another system), `privacy` or `zone`. */
   actor?: string;
   /** Why, for the audit log. */
   reason?: string;

@@ -114,7 +114,7 @@ export class Pass {
     const account = store.get('company', String(change['companyId'] ?? ''));
     if (account) this.summary.linked += 1;
     const written = { ...record, ...change, ...(account && { company: firstText(account, 'companyName', 'name') }) };
-    return this.writeFrom(this.adapter.id, () => store.put(type, written, { actor: 'sync', reason: `from ${this.adapter.label}` }));
+    return this.writeFrom(this.adapter.id, () => store.put(type, written, { actor: 'import', reason: `from ${this.adapter.label}` }));
   }
 
   private async create(pair: Pair, type: TableName, theirs: Values): Promise<void> {

@@ -29,7 +29,7 @@ function dropOldProducts(deal: Opportunity, before: Opportunity): void {
 export function keepInStep({ table, record, previous, actor }: Incoming, now: number): void {
   if (table !== 'opportunity' || !previous) return;
   // A deal that another system or install holds is what it is there.
-  if (actor !== 'sync') keepClosed(record, previous);
+  if (actor !== 'sync' && actor !== 'import') keepClosed(record, previous);
   noteStage(record, previous, new Date(now).toISOString(), actor);
   dropOldProducts(record, previous);
 }

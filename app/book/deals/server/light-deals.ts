@@ -1,7 +1,18 @@
 import type { Store } from '#core/server/store.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 
-const fields = ['name', 'company', 'companyId', 'stage', 'stageEnteredAt', 'amount', 'closeDate', 'createdAt'] as const;
+const fields = [
+  'name',
+  'company',
+  'companyId',
+  'stage',
+  'stageEnteredAt',
+  'amount',
+  'closeDate',
+  'createdAt',
+  'owner',
+  'syncedFromInstall',
+] as const;
 export type LightDeal = Readonly<Pick<Opportunity, 'id' | (typeof fields)[number]>>;
 
 /** Every deal with the few fields that passes over the whole book need: they all share one kept copy. */

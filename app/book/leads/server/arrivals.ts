@@ -5,7 +5,7 @@ import type { LeadNews } from '../shared/news.ts';
 
 const mostKept = 200;
 
-/** The leads that nobody of this install entered, the latest last. Windows ask for what is new since they opened, so none is kept longer than the server runs. */
+/** The leads that nobody entered, here or on a colleague’s install, the latest last. Windows ask for what is new since they opened, so none is kept longer than the server runs. */
 export const arrivals: Service<LeadNews[]> = service('lead arrivals');
 
 function newsOf({ id, createdAt, name, email, source, company }: AnyRecord): LeadNews {
@@ -14,7 +14,7 @@ function newsOf({ id, createdAt, name, email, source, company }: AnyRecord): Lea
 }
 
 export function noteArrival(list: LeadNews[], { action, table, actor, record }: Write): void {
-  if (action !== 'create' || table !== 'lead' || actor === 'user') return;
+  if (action !== 'create' || table !== 'lead' || actor === 'user' || actor === 'sync') return;
   list.push(newsOf(record));
   if (list.length > mostKept) list.shift();
 }

@@ -110,8 +110,10 @@ async function silences(app: App, rule: Rule, touches: ReadonlyMap<string, numbe
   if (!isTableName(type)) return found;
   // Who writes about a deal writes to its people.
   const about = type === 'opportunity' ? ['contactId', 'companyId'] : ['email'];
-  await eachInSteps(await app.store.findLiteSoon(type, ['createdAt', 'lastContactedAt', ...about]), (row) => {
+  await eachInSteps(await app.store.findLiteSoon(type, ['createdAt', 'lastContactedAt', 'syncedFromInstall', ...about]), (row) => {
     const { id, createdAt, lastContactedAt } = row;
+    // The mails of colleagues are on their installs, so silence towards their people can't be told here.
+    if (row.syncedFromInstall) return;
     const keys = [id, ...about.map((field) => firstText(row, field)), firstText(row, 'email').toLowerCase()];
     const known = keys.map((key) => touches.get(key) ?? 0);
     const last = Math.max(...known, Date.parse(String(lastContactedAt)) || 0) || Date.parse(String(createdAt));

@@ -104,12 +104,13 @@ export async function _autoEvalEvent(app: App, event: string, subject: Subject, 
 /** An imported record, and one that came from another system or install, is not a new one. */
 function isNew({ record, actor }: Write): boolean {
   const fired = record['_autoCFired'];
-  return actor !== 'sync' && !record.syncedFromInstall && !(Array.isArray(fired) && fired.includes('*'));
+  return actor !== 'import' && !record.syncedFromInstall && !(Array.isArray(fired) && fired.includes('*'));
 }
 
 function eventsOf(write: Write): string[] {
   const { action, table, record, previous, actor } = write;
-  if (action === 'delete' || actor === 'privacy' || table.startsWith('automation')) return [];
+  // What a colleague did raises the rules of the install where they did it.
+  if (action === 'delete' || actor === 'sync' || actor === 'privacy' || table.startsWith('automation')) return [];
   if (!previous) return isNew(write) ? ['record.created'] : [];
   if (table !== 'opportunity' || stageName({ stage: record['stage'] }) === stageName({ stage: previous['stage'] }))
     return ['field.changed'];

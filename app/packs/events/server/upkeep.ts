@@ -60,7 +60,8 @@ export async function hostBriefSweep(app: App): Promise<void> {
   for (const type of use(eventRecords).types()) {
     for (const event of await store.find(type)) {
       const startsAt = startOf(event);
-      if (event['hostBriefSentAt'] || startsAt <= now() || startsAt > now() + briefAheadMs) continue;
+      // A colleague's event is their install's to write about.
+      if (event.syncedFromInstall || event['hostBriefSentAt'] || startsAt <= now() || startsAt > now() + briefAheadMs) continue;
       const answer = await app.api(hostBrief, { recordId: event.id }).catch(() => ({ ok: false as const }));
       // One that reached nobody is tried again.
       if (answer.ok && answer.sent) await store.patch(type, event.id, { hostBriefSentAt: new Date(now()).toISOString() });

@@ -51,7 +51,7 @@ export interface FieldsChange extends Sent {
   type: string;
   rid: string;
   f: Record<string, unknown>;
-  /** When each field was written, in milliseconds. */
+  /** When each field was written, in milliseconds. One that has no value in `f` was taken off the record. */
   ft: Record<string, number>;
   /** What another install needs to know of a type that it may not have. */
   def?: Partial<TypeDefinition> | undefined;

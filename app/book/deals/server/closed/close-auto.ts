@@ -29,9 +29,9 @@ export function stale(review: Partial<CloseReview> | null | undefined, closedDay
   return (timeOf(closedAt) > 0 && timeOf(openedAt) - timeOf(closedAt) > day) || contactsEngaged > contactsOnAccount;
 }
 
-/** Deals that were imported closed get their report on request only, and none is tried twice. */
+/** Deals that were imported closed get their report on request only, none is tried twice, and a colleague's comes from their install. */
 export function reportDue(deal: Opportunity): boolean {
-  return isClosed(deal) && !deal.dealReport?.html && deal.source !== 'Pipeline CRM' && !deal.dealReportAutoAt;
+  return !deal.syncedFromInstall && isClosed(deal) && !deal.dealReport?.html && deal.source !== 'Pipeline CRM' && !deal.dealReportAutoAt;
 }
 
 type Soon<Value> = Value | Promise<Value>;

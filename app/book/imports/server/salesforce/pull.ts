@@ -66,7 +66,7 @@ async function pull(app: App, key: SalesforceObject, full: boolean): Promise<Pul
     const saving = store.put(
       type,
       { id: newId(prefix, 6), source: 'Salesforce', ...record, ...change },
-      { actor: 'sync', reason: 'from Salesforce', onlyChanges: true },
+      { actor: 'import', reason: 'from Salesforce', onlyChanges: true },
     );
     const isWritten = store.tableVersion(type) !== version;
     await saving;

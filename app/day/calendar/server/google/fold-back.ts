@@ -18,7 +18,7 @@ export function makeFold({ store, now }: Pick<App, 'store' | 'now'>): Fold {
   /** When each meeting was last written here, by its id. */
   const ownWrites = new Map<string, string | undefined>();
   async function write(id: string, fields: Partial<Activity>): Promise<void> {
-    const written = await store.patch('activity', id, fields, { actor: 'sync' });
+    const written = await store.patch('activity', id, fields, { actor: 'system' });
     ownWrites.set(id, written?.updatedAt);
   }
 

@@ -14,7 +14,7 @@ export async function accountForSender(store: Store, mail: Email, { ownDoms, map
   const isPerson = !mail.mailClass && !noAnswerAddress(mail.addr ?? '');
   if (!dom.includes('.') || !isPerson || ownDoms.has(dom) || isFreeMail(dom) || zvSystemDomain(dom)) return '';
   const id = newId('Comp-', 8);
-  await store.put('company', { id, companyName: brand, companyUrl: dom, source: 'inbox_auto' }, { actor: 'sync' });
+  await store.put('company', { id, companyName: brand, companyUrl: dom, source: 'inbox_auto' }, { actor: 'import' });
   // The rest of this sync files by the context it began with.
   maps.byId.set(id, { name: brand, url: dom, isPartner: false });
   maps.domainMap.set(dom, id);

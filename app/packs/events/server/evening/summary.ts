@@ -153,7 +153,8 @@ export async function summarySweep(app: App): Promise<void> {
   const today = localDay(now);
   for (const type of app.use(eventRecords).types()) {
     for (const rec of (await app.store.find(type)) as EventRecord[]) {
-      const date = rec.summaryTo?.length && rec.summaryLastDay !== today ? _evDateOf(rec) : null;
+      const isDue = rec.summaryTo?.length && !rec.syncedFromInstall && rec.summaryLastDay !== today;
+      const date = isDue ? _evDateOf(rec) : null;
       if (date && localDay(date) >= today) await _evSummarySend(app, { rec, type }, 'this morning');
     }
   }

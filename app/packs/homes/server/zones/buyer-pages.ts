@@ -255,6 +255,8 @@ export function makeBuyerPages(app: App): BuyerPages {
       if (!need || !today.length) return [];
       const contact = app.use(searches)._bpContactOf(need);
       const zone = contact && live.find(({ linked }) => linked.includes(contact.id));
+      // Whose buyer it is reads it in their own brief.
+      if (need.syncedFromInstall && !zone) return [];
       return [
         {
           needId: id,

@@ -51,14 +51,15 @@ export function makeClientMarks(app: App): ClientMarks {
     for (const [id, homes] of byContact) {
       await pause();
       const contact = store.get('contact', id);
-      // Another status is the agent's word, also on somebody whom the app had marked before.
-      if (!contact || !['', HV_PAST].includes(text(contact.clientStatus))) continue;
+      // A colleague's install marks theirs. Another status is the agent's word, also on somebody whom the app had marked before.
+      if (!contact || contact.syncedFromInstall || !['', HV_PAST].includes(text(contact.clientStatus))) continue;
       done.set += await write(contact, marksOf(contact, homes));
     }
     const gone: string[] = [];
     await eachInSteps(
-      await store.findLiteSoon('contact', ['pastClientBy']),
-      ({ id, pastClientBy }) => void (pastClientBy === byApp && !byContact.has(id) && gone.push(id)),
+      await store.findLiteSoon('contact', ['pastClientBy', 'syncedFromInstall']),
+      ({ id, pastClientBy, syncedFromInstall }) =>
+        void (pastClientBy === byApp && !syncedFromInstall && !byContact.has(id) && gone.push(id)),
     );
     for (const id of gone) {
       await pause();

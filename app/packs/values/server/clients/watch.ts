@@ -126,6 +126,8 @@ export function makeHomeValues(app: App): HomeValues {
     const month = monthOf(app);
     const due = (await named(null)).filter(({ contactId, propertyId }) => {
       const property = store.get('property', propertyId);
+      // A colleague's client hears from them.
+      if (store.get('contact', contactId)?.syncedFromInstall) return false;
       return property?.hvMonthly === true && property.hvMonthlyFor === contactId && property.hvQueuedMonth !== month;
     });
     if (!due.length) return;

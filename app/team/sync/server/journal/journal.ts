@@ -163,7 +163,7 @@ function eventsOf({ table, record, previous }: Write): Told[] {
   if (table === 'opportunity') return dealEntries(record, previous);
   // What the reader of a page left there is no work of the user's.
   if (record['readerName']) return [];
-  if (table === 'note') return previous || record['system'] ? [] : [noteEntry(record)];
+  if (table === 'note') return previous || record['system'] || record['imported'] ? [] : [noteEntry(record)];
   if (table !== 'activity' || isOwnTask(table, record) || (previous && !isOwnTask(table, previous))) return [];
   const { activityType, type = '', subject = '', title = subject, outcome = '' } = record as Record<string, string | undefined>;
   return isAmongUs(record)
@@ -184,15 +184,18 @@ async function withdraw(app: App, id: string, companyId: string, sinceMs = 0, is
 
 const told = new Set(['contact', 'lead', 'opportunity', 'note', 'activity'].map(tableName) as string[]);
 
-/** Never fails the write. What a colleague's change did here is their install's to tell. */
+/** Never fails the write. What a colleague's change did here is their install's to tell; what is done here with their record, this one's. */
 export async function _tsJournalFromWrite(app: App, write: Write): Promise<void> {
   const { action, table, record, previous, actor } = write;
-  if (!told.has(table) || actor === 'sync' || actor === 'privacy' || record.syncedFromInstall) return;
+  if (!told.has(table) || actor === 'sync' || actor === 'privacy') return;
   const companyId = String(record['companyId'] || _tsCompanyFor(app, record['contactId'], record['entityType'], record['entityId']));
   if (action === 'delete') return void (table === 'note' && (await withdraw(app, record.id, companyId)));
   const isRead = table === 'note' && previous && record['aiEvaluation'] && !previous['aiEvaluation'];
   const events = isRead ? [noteEntry(record)] : eventsOf(write);
   if (!events.length || !isTold(app, companyId)) return;
+  // What was done again after it was reopened counts once.
+  const isTwice = table === 'activity' && previous && (await app.store.find('journal', { about: record.id })).length > 0;
+  if (isTwice) return;
   // A note counts once: with its evaluation it takes the place of the one without.
   if (isRead && !(await withdraw(app, record.id, companyId, app.now() - evaluatedWithinMs, true))) return;
   const company = nameOfAccount(app, companyId);

@@ -10,8 +10,8 @@ import { _rsRootOf } from '../accounts.ts';
 import { teammates } from '../door.ts';
 import { _rsCfg, isFollowed, type RecSyncView } from '../view.ts';
 import { isTaken } from './fields.ts';
-import { _rsAudOf, _rsClockGet, _rsClockPut, _rsQueue, _rsQueueRecord, definitionOf, timeOf } from './outgoing.ts';
-import { _RS_MAIL, _rsEnsureType, isSyncable } from './types.ts';
+import { _rsAudOf, _rsClockGet, _rsClockPut, _rsQueue, _rsQueueRecord, definitionOf, noteDeletion, timeOf } from './outgoing.ts';
+import { _RS_MAIL, _rsEnsureType, isOwnTask, isSyncable } from './types.ts';
 
 const name = z.string().min(1).max(200);
 const sent = {
@@ -98,13 +98,13 @@ async function applyFields(app: App, incoming: FieldsChange, sender: string, vie
   const isBack = !record && clock?.deletedAt;
   if (isBack && (!('createdAt' in f) || !Object.values(ft).some((time) => time > clock.deletedAt!))) return false;
   const held = record && !clock ? Object.fromEntries(Object.keys(record).map((field) => [field, timeOf(record)])) : (clock?.f ?? {});
-  const taken = Object.keys(f).filter((field) => {
+  const taken = Object.keys(ft).filter((field) => {
     const [now = 0, then = -1] = [ft[field], record ? held[field] : -1];
     return isTaken(view, sender, field) && (now > then || (now === then && wins(f[field], record?.[field])));
   });
   const isOwn = own === true && rf === view.installId;
   const isHandedOver = isOwn && Boolean(record?.syncedFromInstall);
-  if (!taken.length && !isHandedOver) return false;
+  if (!(record ? taken.length : Object.keys(f).length) && !isHandedOver) return false;
   const [fields, times] = [
     Object.fromEntries(taken.map((field) => [field, f[field]])),
     Object.fromEntries(taken.map((field) => [field, ft[field]!])),
@@ -114,7 +114,9 @@ async function applyFields(app: App, incoming: FieldsChange, sender: string, vie
   const write = { ...made, ...fields, id: rid, ...(isHandedOver && { syncedFromInstall: undefined }) };
   const stored = (await takingIn(() => app.store.put(type, write, { actor: 'sync', onlyChanges: true }))) as AnyRecord;
   _rsClockPut(app, type, rid, { f: { ...(record ? held : {}), ...times } });
-  if (record && !isHandedOver)
+  if (isOwnTask(type, stored)) {
+    if (record && !record.syncedFromInstall && !isOwnTask(type, record)) noteDeletion(app, { table: type, record }, view);
+  } else if (record && !isHandedOver)
     passOn(app, type, stored, sender, view, (aud) => ({ k: 'rec', type, rid, f: fields, ft: times, t: incoming.t, aud }));
   return true;
 }

@@ -74,9 +74,13 @@ export function waitingKey(change: RecordChange): string {
 export function _rsQueue(app: App, change: RecordChange): void {
   const id = waitingKey(change);
   const before = app.store.get('rec_outbox', id)?.change;
-  const merged: RecordChange =
-    change.k === 'rec' && before?.k === 'rec' ? { ...change, f: { ...before.f, ...change.f }, ft: { ...before.ft, ...change.ft } } : change;
-  void app.store.put('rec_outbox', { id, change: merged });
+  void app.store.put('rec_outbox', { id, change: change.k === 'rec' && before?.k === 'rec' ? merged(before, change) : change });
+}
+
+function merged(before: FieldsChange, change: FieldsChange): FieldsChange {
+  // What the later change says of a field holds, also that it is gone.
+  const f = Object.fromEntries(Object.entries(before.f).filter(([field]) => !(field in change.ft)));
+  return { ...change, f: { ...f, ...change.f }, ft: { ...before.ft, ...change.ft } };
 }
 
 export function definitionOf({ use }: App, type: string): FieldsChange['def'] {
@@ -96,8 +100,9 @@ export function _rsQueueRecord(
   const t = timeOf(record);
   const known = _rsClockGet(app, type, record.id)?.f ?? {};
   const f = Object.fromEntries(Object.entries(record).filter(([field, value]) => _rsFieldOk(view, field, value)));
-  const ft = Object.fromEntries(Object.keys(f).map((field) => [field, known[field] ?? t]));
   if (!Object.keys(f).length) return false;
+  const gone = Object.keys(known).filter((field) => record[field] === undefined && _rsFieldOk(view, field, ''));
+  const ft = Object.fromEntries([...Object.keys(f), ...gone].map((field) => [field, known[field] ?? t]));
   if (Object.keys(f).some((field) => !known[field])) _rsClockPut(app, type, record.id, { f: { ...known, ...ft } });
   _rsQueue(app, { k: 'rec', type, rid: record.id, f, ft, t, aud, ...more });
   return true;
@@ -122,9 +127,10 @@ export async function _rsQueueTree(app: App, type: string, id: string): Promise<
   const view = app.use(_rsCfg)();
   const root = app.store.get(tableName(type), id) as AnyRecord | null;
   if (!root || !view.on) return;
+  const sent = new Set<string>();
   const queue = (table: string, record: AnyRecord): void => {
     const aud = leavesFor(app, table, record, view);
-    if (aud) _rsQueueRecord(app, table, record, aud, { def: definitionOf(app, table) });
+    if (aud && _rsQueueRecord(app, table, record, aud, { def: definitionOf(app, table) })) sent.add(record.id);
   };
   queue(type, root);
   const types = _rsSyncableTypes(app).filter((table) => view.send[table] !== false);
@@ -135,9 +141,14 @@ export async function _rsQueueTree(app: App, type: string, id: string): Promise<
       await eachInSteps(await under(app, table, parent), (record) => queue(table, record));
     }
   }
+  await eachInSteps([...sent], (a) => {
+    // Links stand in both directions; one of them is enough.
+    for (const b of app.store.getLinked(a)) if (a < b || !sent.has(b)) _rsLinkHook(app, { action: 'link', a, b });
+  });
 }
 
-function noteDeletion(app: App, { table, record }: Write, view: RecSyncView): void {
+/** What was deleted here goes from colleagues too; so does what is to be done again, as it was before that. */
+export function noteDeletion(app: App, { table, record }: Pick<Write, 'table' | 'record'>, view: RecSyncView): void {
   const clock = _rsClockGet(app, table, record.id);
   // What never left is nowhere else.
   const aud = clock && leavesFor(app, table, record, view);
@@ -158,9 +169,15 @@ export function _rsFromWrite(app: App, write: Write): void {
     if (record.teamSyncOff) return;
     const isMoved =
       !_rsAudSame(previous?.shareWith, record.shareWith) || (previous && table === 'company' && previous['space'] !== record['space']);
-    if (previous && isMoved) return app.after('the records of an account', treeAfterMs, () => _rsQueueTree(app, table, record.id));
-    const aud = leavesFor(app, table, record, view);
-    if (aud) noteChange(app, write, view, aud);
+    // What was written under an account while it was kept to oneself goes along.
+    if (previous && (isMoved || previous.teamSyncOff))
+      app.after('the records of an account', treeAfterMs, () => _rsQueueTree(app, table, record.id));
+    if (previous && isMoved) return noteChange(app, write, view, undefined);
+    const isReopened = previous && isOwnTask(table, record) && !isOwnTask(table, previous);
+    if (isReopened && !record.syncedFromInstall) return noteDeletion(app, { table, record: previous }, view);
+    // Whose it is gets it back as their own.
+    const aud = isReopened ? _rsAudOf(app, table, record, view) : leavesFor(app, table, record, view);
+    noteChange(app, write, view, aud);
   } catch (error) {
     app.log(`[recsync] a change waits, as its account can’t be told: ${reasonOf(error)}`);
     app.after('a change that waits', againAfterMs, () => _rsQueueTree(app, table, record.id));
@@ -178,18 +195,24 @@ function inForm(app: App, table: string, stored: AnyRecord): AnyRecord {
   }
 }
 
-function noteChange(app: App, { table, record, previous }: Write, view: RecSyncView, aud: 'org' | string[]): void {
+/** Without an audience the times alone are kept: once the record is shared again, colleagues must see that it is newer. */
+function noteChange(app: App, { table, record, previous }: Write, view: RecSyncView, aud: Audience): void {
   const clock = _rsClockGet(app, table, record.id);
+  if (!aud && !clock) return;
   const isWhole = !previous || !clock || Boolean(clock.deletedAt || previous.teamSyncOff) || isOwnTask(table, previous);
   const before = isWhole ? [] : [previous, inForm(app, table, previous)];
   // A value in a new form is no edit: it would win over what a colleague has really written.
   const isChanged = (field: string): boolean => before.every((one) => JSON.stringify(record[field]) !== JSON.stringify(one[field]));
   const f = Object.fromEntries(Object.entries(record).filter(([field, value]) => _rsFieldOk(view, field, value) && isChanged(field)));
-  if (!Object.keys(f).length) return;
+  const gone = Object.keys(before[0] ?? {}).filter(
+    (field) => record[field] === undefined && _rsFieldOk(view, field, '') && isChanged(field),
+  );
+  const fields = [...Object.keys(f), ...gone];
+  if (!fields.length) return;
   // A colleague's clock may run ahead: what is written after a change must also count as later.
-  const ft = Object.fromEntries(Object.keys(f).map((field) => [field, Math.max(app.now(), (clock?.f[field] ?? 0) + 1)]));
-  _rsClockPut(app, table, record.id, { f: { ...clock?.f, ...ft } });
-  _rsQueue(app, { k: 'rec', type: table, rid: record.id, f, ft, t: app.now(), aud });
+  const ft = Object.fromEntries(fields.map((field) => [field, Math.max(app.now(), (clock?.f[field] ?? 0) + 1)]));
+  _rsClockPut(app, table, record.id, { f: { ...clock?.f, ...ft }, ...(!aud && { deletedAt: clock?.deletedAt }) });
+  if (aud) _rsQueue(app, { k: 'rec', type: table, rid: record.id, f, ft, t: app.now(), aud });
 }
 
 /** Who gets both of two records. */

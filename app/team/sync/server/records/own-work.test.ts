@@ -1,0 +1,92 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { syncApply, syncPlan } from '#book/crm-sync/shared/sync.ts';
+import { quotaRoute } from '#book/deals/shared/quota.ts';
+import { leadNews } from '#book/leads/shared/news.ts';
+import { settleActivity } from '#day/calendar/shared/activity-routes.ts';
+import { automations, saveRule } from '#outreach/automations/shared/routes.ts';
+import { exchange, startTeam } from '../../../../../services/cloud/testing-team.ts';
+import { startHubspot } from '../../../../../services/stand-ins/hubspot.ts';
+import { flagRecords } from '../../shared/routes.ts';
+
+const people = ['ann@quill.example', 'ben@quill.example'] as const;
+
+test('what is taken off a record, done again, or written while it was kept to oneself stands alike on both installs', async () => {
+  await using team = await startTeam(people);
+  const [a, b] = team.installs;
+  const everyone = (): Promise<void> => exchange(a, b).then(() => exchange(b, a));
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor' });
+  await a.store.put('contact', { id: 'Contact-1', name: 'Dee', companyId: 'Comp-1', company: 'Harbor' });
+  await a.store.put('activity', { id: 'Act-1', activityType: 'call', status: 'done', subject: 'Check-in', companyId: 'Comp-1' });
+  await everyone();
+  await a.store.patch('contact', 'Contact-1', { companyId: undefined, company: undefined, phone: '555 1234' } as object);
+  await everyone();
+  expect(b.store.get('contact', 'Contact-1')).not.toHaveProperty('companyId');
+  expect(b.store.get('contact', 'Contact-1')).toMatchObject({ phone: a.store.get('contact', 'Contact-1')!.phone, name: 'Dee' });
+
+  await a.api(settleActivity, { action: 'reopen', activityId: 'Act-1' });
+  await everyone();
+  expect(b.store.get('activity', 'Act-1')).toBeNull();
+  await a.api(settleActivity, { action: 'complete', activityId: 'Act-1' });
+  await everyone();
+  expect(b.store.get('activity', 'Act-1')).toMatchObject({ status: 'done', subject: 'Check-in' });
+  await b.api(settleActivity, { action: 'reopen', activityId: 'Act-1' });
+  await everyone();
+  await everyone();
+  expect([a, b].map(({ store }) => store.get('activity', 'Act-1')?.status)).toEqual(['open', undefined]);
+
+  await a.api(flagRecords, { type: 'company', ids: ['Comp-1'], off: true });
+  await a.store.put('contact', { id: 'Contact-2', name: 'Cy', companyId: 'Comp-1' });
+  await a.store.link('Contact-2', 'Contact-1');
+  await everyone();
+  expect(b.store.get('contact', 'Contact-2')).toBeNull();
+  await a.api(flagRecords, { type: 'company', ids: ['Comp-1'], off: false });
+  await vi.waitFor(() => expect(a.store.get('rec_outbox', 'contact:Contact-2')).not.toBeNull());
+  await vi.waitFor(async () => {
+    await everyone();
+    expect(b.store.getLinked('Contact-2')).toContain('Contact-1');
+  });
+});
+
+test('what another CRM gave one install reaches the team, and none of it counts as a colleague’s own work', async () => {
+  const deal = {
+    id: '2',
+    properties: { dealname: 'Loggers', amount: '5000', dealstage: 'closedwon', closedate: new Date().toISOString() },
+  };
+  const hubspot = await startHubspot('pat', { companies: [{ id: '1', properties: { name: 'Harlow' } }], deals: [deal] });
+  onTestFinished(() => hubspot.close());
+  hubspot.properties = {
+    companies: [{ name: 'name' }],
+    deals: ['dealname', 'amount', 'dealstage', 'closedate'].map((name) => ({ name, hubspotDefined: true })),
+  };
+  await using team = await startTeam(people);
+  const [a, b] = team.installs;
+  for (const app of team.installs) await app.saveConfig({ quotaAmount: 100_000, quotaPeriod: 'year' });
+  const trigger = { type: 'field.changed', entity: 'opportunity', field: 'amount' } as const;
+  const rule = { name: 'A new price', enabled: true, trigger, actions: [{ type: 'add_tag', tag: 'priced' }] };
+  for (const app of team.installs) expect(await app.api(saveRule, { op: 'save', rule })).toMatchObject({ ok: true });
+
+  await a.saveConfig({ hubspotUrl: hubspot.url, hubspotToken: 'pat' });
+  const planned = await a.api(syncPlan, { system: 'hubspot' });
+  expect(planned.ok && (await a.api(syncApply, { planId: planned.plan.id, edits: {} }))).toMatchObject({ run: { created: 2 } });
+  await a.store.put('lead', { id: 'Lead-1', name: 'Ida' });
+  await exchange(a, b);
+  const [brought] = b.store.getAll('opportunity');
+  expect(brought).toMatchObject({ name: 'Loggers', stage: 'Closed Won' });
+  expect(b.store.get('lead', 'Lead-1')).not.toBeNull();
+  const won = async (app: typeof a): Promise<number> => {
+    const answer = await app.api(quotaRoute, {});
+    return answer.ok ? (answer.quota?.won ?? 0) : -1;
+  };
+  expect([await won(a), await won(b)]).toEqual([5000, 0]);
+  expect(await b.api(leadNews, { since: '' })).toMatchObject({ items: [] });
+
+  await a.store.patch('opportunity', brought!.id, { amount: 6000 });
+  await exchange(a, b);
+  const runs = async (app: typeof a): Promise<number> => {
+    const answer = await app.api(automations, {});
+    return answer.ok ? answer.runs.length : -1;
+  };
+  await vi.waitFor(async () => expect(await runs(a)).toBe(1));
+  expect(b.store.get('opportunity', brought!.id)).toMatchObject({ amount: 6000 });
+  expect(await runs(b)).toBe(0);
+});
