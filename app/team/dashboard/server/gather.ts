@@ -466,8 +466,7 @@ export async function gather(app: App, window: Window, ownOnly = false): Promise
     await eachInSteps(await app.store.findLiteSoon('activity', [...whenDone, 'companyId', 'internal']), (row) => {
       const activity = row as unknown as Activity;
       const isOwn = !row.internal && !row.syncedFromInstall && accounts.isWork(row.companyId);
-      if (isDone(activity) && isOwn && within(window, activityTime(activity)))
-        add(me, 'activities');
+      if (isDone(activity) && isOwn && within(window, activityTime(activity))) add(me, 'activities');
     });
     await eachInSteps(await app.store.findLiteSoon('lead', ['createdAt', 'syncedFromInstall']), (row) => {
       if (!row.syncedFromInstall && within(window, ms(row.createdAt))) add(me, 'leadsNew');

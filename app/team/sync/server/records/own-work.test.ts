@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { syncApply, syncPlan } from '#book/crm-sync/shared/sync.ts';
+import { updateCallBooked } from '#book/contacts/shared/contact-routes.ts';
 import { quotaRoute } from '#book/deals/shared/quota.ts';
 import { leadNews } from '#book/leads/shared/news.ts';
 import { settleActivity } from '#day/calendar/shared/activity-routes.ts';
@@ -69,6 +70,8 @@ test('what another CRM gave one install reaches the team, and none of it counts 
   const planned = await a.api(syncPlan, { system: 'hubspot' });
   expect(planned.ok && (await a.api(syncApply, { planId: planned.plan.id, edits: {} }))).toMatchObject({ run: { created: 2 } });
   await a.store.put('lead', { id: 'Lead-1', name: 'Ida' });
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work' });
+  await a.store.put('contact', { id: 'Contact-1', name: 'Dee', email: 'dee@harbor.example', companyId: 'Comp-1' });
   await exchange(a, b);
   const [brought] = b.store.getAll('opportunity');
   expect(brought).toMatchObject({ name: 'Loggers', stage: 'Closed Won' });
@@ -80,11 +83,17 @@ test('what another CRM gave one install reaches the team, and none of it counts 
   expect([await won(a), await won(b)]).toEqual([5000, 0]);
   expect(await b.api(leadNews, { since: '' })).toMatchObject({ items: [] });
 
+  // What is done with a colleague's record is told by whoever did it.
+  await b.api(updateCallBooked, { contactId: 'Contact-1', email: 'dee@harbor.example', callBooked: 'yes' });
+  await vi.waitFor(() => expect(b.store.getAll('journal')).toMatchObject([{ kind: 'call_booked', entityRef: { name: 'Dee' } }]));
+  await exchange(b, a);
+  expect(a.store.getAll('journal').map(({ kind }) => kind)).not.toContain('call_booked');
+
   await a.store.patch('opportunity', brought!.id, { amount: 6000 });
   await exchange(a, b);
   const runs = async (app: typeof a): Promise<number> => {
     const answer = await app.api(automations, {});
-    return answer.ok ? answer.runs.length : -1;
+    return answer.ok ? answer.runs.filter(({ ruleName }) => ruleName === rule.name).length : -1;
   };
   await vi.waitFor(async () => expect(await runs(a)).toBe(1));
   expect(b.store.get('opportunity', brought!.id)).toMatchObject({ amount: 6000 });
