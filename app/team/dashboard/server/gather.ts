@@ -463,9 +463,9 @@ export async function gather(app: App, window: Window, ownOnly = false): Promise
     // Only the journal remembers when these were set.
     for (const { kind } of await feedOf(app, window, 'journal'))
       if (kind === 'stop_signal' || kind === 'call_booked') add(me, ofKind[kind]!);
-    await eachInSteps(await app.store.findLiteSoon('activity', [...whenDone, 'companyId', 'internal']), (row) => {
+    await eachInSteps(await app.store.findLiteSoon('activity', [...whenDone, 'companyId', 'activityType', 'type', 'internal']), (row) => {
       const activity = row as unknown as Activity;
-      const isOwn = !row.internal && !row.syncedFromInstall && accounts.isWork(row.companyId);
+      const isOwn = !isAmongUs(activity) && !row.syncedFromInstall && accounts.isWork(row.companyId);
       if (isDone(activity) && isOwn && within(window, activityTime(activity))) add(me, 'activities');
     });
     await eachInSteps(await app.store.findLiteSoon('lead', ['createdAt', 'syncedFromInstall']), (row) => {
