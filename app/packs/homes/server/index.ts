@@ -29,7 +29,7 @@ import { makeMarket } from './matching/market.ts';
 import { makeSearches, searches } from './matching/searches.ts';
 import { makeHomesOnMap } from './on-map.ts';
 import { ownTrade } from './own-trade.ts';
-import { answerFind, findHome, lookAfterLink, makeFindHome } from './find/find.ts';
+import { answerFind, findHome, lookAfterLink, makeFindHome, pageLeftByComposer } from './find/find.ts';
 import { finishExample } from './pack/finish-example.ts';
 import { REAL_ESTATE } from './pack/real-estate.ts';
 import { makePlaces } from './places.ts';
@@ -115,6 +115,7 @@ export const homes: ServerFeature = {
     app.use(buyerPages)._bpOnWrite(write);
     void noteOwnSale(app, write).catch((error: unknown) => app.log(`[homes] a sale was not noted on its home: ${reasonOf(error)}`));
   },
+  mail: { onDraftSent: pageLeftByComposer },
   mailTokens: matchTokens,
   agentJobs: [findBuyer, quietBuyers, sellerUpdate],
   automationRecipes: homeRecipes,

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { features } from '#features.server.ts';
+import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { parse } from '../../shared/find/buyer-text.ts';
@@ -68,9 +69,24 @@ test('who writes by the agent’s link becomes a contact with a search and a pag
     ['Tom Reyes', false, 1],
   ]);
 
+  // Where the app can't send by itself, the page leaves by the composer, which takes the draft away.
+  await send('a condo', { first: 'Eve', last: 'Holt', email: 'eve@mail.example' });
+  await link.sweep('timer');
+  const [eve] = (await link.rows(0)).filter(({ name }) => name === 'Eve Holt');
+  await ida.saveConfig({ emailProvider: undefined, gmailAppPassword: undefined });
+  const handed = await ida.api(sendFind, { id: eve!.id });
+  expect(handed).toMatchObject({ ok: true, handoff: true });
+  await ida.saveConfig(world.smtp.settings);
+  const { draftId } = handed as { draftId: string };
+  expect(await ida.api(sendEmail, { to: ['eve@mail.example'], subject: 'Your home search', text: 'Here', draftId })).toMatchObject({
+    ok: true,
+  });
+  expect(ida.store.get('find_inbox', eve!.id)?.sentAt).toBeTruthy();
+  expect((await ida.store.find('automation_pending', { entityId: eve!.contactId })).map(({ status }) => status)).toEqual(['ran']);
+
   // The cards that were handed out before lead to the agent's address only.
   expect(await ida.api(rotateFind, {})).toEqual({ ok: true });
   expect(await send('late', { email: 'late@mail.example' })).toMatchObject({ ok: false });
-  expect(await ida.api(findLink, {})).toMatchObject({ link: { paused: false }, agent: { name: 'Ida' }, month: 2 });
+  expect(await ida.api(findLink, {})).toMatchObject({ link: { paused: false }, agent: { name: 'Ida' }, month: 3 });
   expect(ida.loadConfig().findLink?.token).not.toBe(token);
 });

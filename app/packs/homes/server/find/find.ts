@@ -11,6 +11,7 @@ import { newId } from '#core/shared/records.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { sendDraft } from '#day/briefs/shared/send-draft.ts';
+import type { Proposal } from '#ai/agents/shared/proposal.ts';
 import { messages } from '#outreach/texts/server/door.ts';
 import type { BuyerAnswer, FindAgent, FindLink, FindPage, FindRow } from '../../shared/find/find.ts';
 import { findLink, findRows, publishFind, rotateFind, sendFind } from '../../shared/find/find.ts';
@@ -166,6 +167,16 @@ export function makeFindHome(app: App): FindHome {
     };
   }
 
+  async function sweep(why: string): Promise<LastSweep> {
+    if (isBusy) return { ...last, busy: true };
+    isBusy = true;
+    try {
+      return (last = await pass(why));
+    } finally {
+      isBusy = false;
+    }
+  }
+
   return {
     publish,
     agent,
@@ -181,16 +192,10 @@ export function makeFindHome(app: App): FindHome {
       app.log('[find] link page republished (areas or agent card changed)');
       return { ok: true, republished: true, link };
     },
-    async sweep(why) {
-      if (isBusy) return { ...last, busy: true };
-      isBusy = true;
-      try {
-        return (last = await pass(why));
-      } finally {
-        isBusy = false;
-      }
-    },
+    sweep,
     async rows(days) {
+      // Whoever looks sees soon who wrote a moment ago.
+      void sweep('a look').catch((error: unknown) => app.log(`[find] ${reasonOf(error)}`));
       const since = new Date(app.now() - (days > 0 ? days : 7) * dayMs).toISOString();
       const recent = (await store.find('find_inbox')).filter((row) => (row.filedAt || row.at) >= since);
       const rows: FindRow[] = [];
@@ -199,10 +204,10 @@ export function makeFindHome(app: App): FindHome {
         if (!contact) continue;
         let sentAt = row.sentAt ?? '';
         const draft = !sentAt && row.draftId ? store.get('email_send', row.draftId) : null;
-        if (draft?.status === 'sent') {
-          // It went out from the composer.
+        // It left by "Waiting on you", or by the user's own mail program.
+        if (draft && /^(?:sent|superseded|handed_off)$/.test(text(draft.status))) {
           sentAt = text(draft.sentAt) || new Date(app.now()).toISOString();
-          await store.patch('find_inbox', row.id, { sentAt }, { actor: 'system' }).catch(() => {});
+          await sentTheirPage(app, row.id, sentAt).catch(() => {});
         }
         const { id, contactId, needId, zoneId, matches, textOk, count, words } = row;
         const name = displayName('contact', contact);
@@ -231,6 +236,21 @@ export async function lookAfterLink(app: App, why: string): Promise<void> {
   await link.republishIfChanged().catch((error: unknown) => app.log(`[find] republish: ${reasonOf(error)}`));
 }
 
+/** Whatever still offers to send it waits no longer. */
+async function sentTheirPage(app: App, id: string, sentAt: string): Promise<void> {
+  const row = await app.store.patch('find_inbox', id, { sentAt }, { actor: 'system' });
+  const offer = row?.proposalId ? (app.store.get('automation_pending', row.proposalId) as Proposal | null) : null;
+  // One that is being carried out, or was handed over with its draft, is settled there.
+  if (offer?.status !== 'pending' || offer.claimedAt || offer.action?.draftId) return;
+  await app.store.patch('automation_pending', offer.id, { status: 'ran', resolvedAt: sentAt }, { actor: 'system' });
+}
+
+/** The composer has sent the mail with their page; its draft is gone by now. */
+export async function pageLeftByComposer(draftId: string, app: App): Promise<void> {
+  for (const { id, sentAt } of await app.store.find('find_inbox', { draftId }))
+    if (!sentAt) await sentTheirPage(app, id, new Date(app.now()).toISOString());
+}
+
 /** Builds the buyer's own page, and sends it from the agent's mailbox: once, for two windows may show the same row. */
 async function send(app: App, id: string): Promise<NonNullable<typeof sendFind.answer> | Reply> {
   const { store } = app;
@@ -255,7 +275,7 @@ async function send(app: App, id: string): Promise<NonNullable<typeof sendFind.a
   if (!gone.ok) return refuse(502, gone.error);
   if (gone.eml)
     return { ok: true, handoff: true, draftId, proposalId: row.proposalId, reason: 'zovira could not send from your address on its own' };
-  await store.patch('find_inbox', id, { sentAt: new Date(app.now()).toISOString() }, { actor: 'system' });
+  await sentTheirPage(app, id, new Date(app.now()).toISOString());
   const texted =
     row.textOk &&
     (await app
