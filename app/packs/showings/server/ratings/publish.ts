@@ -48,6 +48,10 @@ async function publish(app: App, recordId: string): Promise<({ ok: true } & Publ
   const agent = day.hosted ? _lsHostAgentCard(day) : await app.use(forDays).agentCard();
   const agentKey = day.agentKey || _zevirPersonKey(day.hosted ? `host|${recordId}` : agentRef(config.userEmail ?? ''));
   const listing = day.hosted && app.use(listings)._bzFindListing(text(day.hostedListingId));
+  // The answers come under these, whatever the user's list says by then.
+  const questions = day.questions?.length
+    ? day.questions
+    : _sdBankFor(config).flatMap(({ on, ...question }) => (on === false ? [] : [question]));
   const stops: PublishedStop[] = [];
   for (const stop of day.stops) stops.push(await publishedStop(app, stop));
   const published: PublishedDay = {
@@ -59,7 +63,7 @@ async function publish(app: App, recordId: string): Promise<({ ok: true } & Publ
       ...people.map(({ id, name }): RatingPerson => ({ key: _zevirPersonKey(id), name, role: 'buyer' })),
       { key: agentKey, name: agent.name || 'Your agent', role: 'agent' },
     ],
-    questions: day.questions?.length ? day.questions : _sdBankFor(config).filter(({ on }) => on !== false),
+    questions,
     ...(day.hosted && { listingAgent: await app.use(listingAgents)._lsAgentCardFor(config, listing ?? {}) }),
   };
   const { zevir } = await askService(app, 'publish', { zevir: text(day.zevirToken), dayId: recordId, agentKey, day: published });
@@ -69,6 +73,7 @@ async function publish(app: App, recordId: string): Promise<({ ok: true } & Publ
   await store.patch(type, recordId, {
     ...(agentContactId && { agentContactId }),
     ...(agencyId && { agencyId }),
+    questions,
     zevirToken: zevir,
     zevirLinks: links,
     zevirAgentUrl: agentUrl,
