@@ -5,6 +5,7 @@ import { Refusal } from '#core/server/reply.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { isTableName, tableName, type TableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { isCarried } from '#book/records/shared/carried.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import type { Home } from '../shared/routes.ts';
@@ -20,7 +21,7 @@ const propertyIdOf = (listing: object | null): string => /^property:(.+)/.exec(v
 const addressOf = (listing: object | null): string => valueOf(listing, 'property', 'name').replace(/ — Listing$/, '');
 
 function listingTypes(app: App): TableName[] {
-  return [...app.use(customTypes).all().keys()].filter((type) => type.includes('listing')).filter(isTableName);
+  return [...app.use(customTypes).all()].flatMap(([type, definition]) => (isCarried(definition) && isTableName(type) ? type : []));
 }
 
 /** The listings, then the properties that none of them is about. */

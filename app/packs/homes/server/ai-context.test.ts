@@ -20,7 +20,8 @@ const put = (type: string, record: { id: string; [field: string]: unknown }): Pr
 beforeAll(async () => {
   app = await startTestApp([...features, { services: [feedback] }]);
   await app.use(customTypes).change((types) => {
-    for (const type of ['buyer_need', 'buyer_zone', 'showing_day', 'listing', 'property']) types.set(type, { type });
+    for (const type of ['buyer_need', 'buyer_zone', 'showing_day', 'property']) types.set(type, { type });
+    types.set('on_market', { type: 'on_market', isPlace: true, fieldTypes: { listingAgent: 'ref:contact' } });
   });
 });
 afterAll(() => app.close());
@@ -58,7 +59,7 @@ test('a buyer comes with their searches, their page and their days', async () =>
 test('a home comes with its listing, what buyers thought and what was asked', async () => {
   await put('property', { id: 'P', address: '1 Pier Rd', garage: 'N/A', beds: 3 });
   const sdFeedback = { structured: { n: 1, byField: { price: { counts: { high: 1, low: 0 }, avg: 2 } } }, narrative: [{ text: 'Dark' }] };
-  await put('listing', {
+  await put('on_market', {
     id: 'L',
     propertyRef: 'property:P',
     listPrice: 400_000,
@@ -68,7 +69,7 @@ test('a home comes with its listing, what buyers thought and what was asked', as
   });
   expect((await _reContextForAI('property', 'P', app)).split('\n')).toEqual([
     '=== LISTINGS ===',
-    'Listing "L" [listing L] - status unknown - $400,000',
+    'Listing "L" [on_market L] - status unknown - $400,000',
     '  Property: address: 1 Pier Rd, beds: 3',
     '  Buyer feedback, pooled from 1 showing without names:',
     '  - price: high 1 (avg 2 of 5)',

@@ -4,6 +4,7 @@ import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts'
 import { customTypes } from '#book/records/server/door.ts';
 import { _bzBuyers } from './buyers.ts';
 import { dayBlock, listingBlock, needBlock, zoneBlock } from './context-blocks.ts';
+import { listings } from './door.ts';
 
 const mostOfAKind = 5;
 
@@ -13,7 +14,9 @@ async function related({ store }: App, type: string, ids: readonly string[]): Pr
     tableName(type),
     ids.flatMap((id) => [id, ...store.getLinked(id)]),
   );
-  const naming = await store.findAny(tableName(type), { contactId: ids, propertyRef: ids.map((id) => `property:${id}`) });
+  const people = ids.map((id) => `contact:${id}`);
+  const named = { contactId: ids, buyerRef: people, sellerRef: people, propertyRef: ids.map((id) => `property:${id}`) };
+  const naming = await store.findAny(tableName(type), named);
   const all = new Map([...linked, ...naming].map((record) => [record.id, record]));
   return [...all.values()].toSorted((a, b) => (b.updatedAt ?? '').localeCompare(a.updatedAt ?? '')).slice(0, mostOfAKind);
 }
@@ -29,11 +32,11 @@ export async function _reContextForAI(type: string, id: string, app: App): Promi
   const searches = (await of('buyer_need')).flatMap(needBlock);
   const zones = await Promise.all((await of('buyer_zone')).map((zone) => zoneBlock(app, zone, type === 'contact' ? id : '')));
   const days = await Promise.all((await of('showing_day')).map((day) => dayBlock(app, day.id)));
-  const listings: string[] = [];
-  for (const kind of [...types.keys()].filter((name) => name.endsWith('listing')))
-    for (const listing of await of(kind)) listings.push(...listingBlock(app, listing, kind));
+  const homes: string[] = [];
+  for (const { type: kind } of app.use(listings).onOffer())
+    for (const listing of await of(kind)) homes.push(...listingBlock(app, listing, kind));
 
-  const sections = { 'BUYER SEARCHES': searches, 'RUDI ZADUS': zones.flat(), 'SHOWING DAYS': days.flat(), LISTINGS: listings };
+  const sections = { 'BUYER SEARCHES': searches, 'RUDI ZADUS': zones.flat(), 'SHOWING DAYS': days.flat(), LISTINGS: homes };
   return Object.entries(sections)
     .flatMap(([heading, lines]) => phrase(`=== ${heading} ===\n`, lines.filter(Boolean).join('\n')) || [])
     .join('\n\n');

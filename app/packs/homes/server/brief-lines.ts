@@ -1,22 +1,30 @@
 import type { App } from '#core/server/app.ts';
+import { phrase } from '#core/shared/phrase.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { _dealRecordLines } from '#day/briefs/server/door.ts';
+import type { Question } from '#packs/showings/shared/showing-day.ts';
+import type { Showing } from '../shared/home-records.ts';
+import { listings } from './door.ts';
 
 const mostShowings = 12;
+type Said = Showing & { questions?: Question[] };
 
 /** What buyers said of a listing, a line for each showing with an answer. */
 async function showingLines({ store }: App, listingId: string): Promise<string[]> {
-  const all = await store.find(tableName('showing'), { listingId });
+  const all: Said[] = (await store.find('showing', { listingId })).filter(({ role }) => role !== 'agent');
   if (!all.length) return [];
-  const held = all.filter((one) => /shown/i.test(`${firstText(one, 'hostedStatus')} ${firstText(one, 'status')}`));
-  const told = all.flatMap((one) => {
-    const answers = Object.entries(Object(one['answers']) as object).map(([key, value]) => `${labelOf(key)}: ${text(value)}`);
-    const feedback = firstText(one, 'feedback').slice(0, 240);
-    const said = [answers.join(', '), feedback && `“${feedback}”`].filter(Boolean).join(' · ');
-    const date = firstText(one, 'date', 'showingDate').slice(0, 10);
-    return said ? [`  ${firstText(one, 'buyerName') || 'A buyer'}${date && ` on ${date}`}: ${said}`] : [];
+  // Whoever rated a home has seen it.
+  const held = all.filter(({ status }) => /shown|rated/i.test(text(status)));
+  const told = all.flatMap(({ answers = {}, questions, feedback, buyer, showingDate }) => {
+    const words = Object.entries(answers).map(([key, value]) => {
+      const asked = questions?.find((one) => one.key === key);
+      return `${asked?.label || labelOf(key)}: ${asked?.options?.find(({ v }) => v === value)?.l ?? text(value)}`;
+    });
+    const note = text(feedback).slice(0, 240);
+    const said = [words.join(', '), note && `“${note}”`].filter(Boolean).join(' · ');
+    return said ? [`  ${text(buyer) || 'A buyer'}${phrase(' on ', text(showingDate).slice(0, 10))}: ${said}`] : [];
   });
   return [`SHOWINGS: ${all.length} booked, ${held.length} held.`, ...told.slice(0, mostShowings)];
 }
@@ -25,5 +33,9 @@ async function showingLines({ store }: App, listingId: string): Promise<string[]
 export async function briefLines(type: string, record: AnyRecord, app: App): Promise<string[]> {
   const home = firstText(record, 'propertyRef').replace(/^property:/, '');
   const property = home && app.store.get(tableName('property'), home);
-  return [..._dealRecordLines(property, 'THE HOME IT IS ON'), ...(type === 'listing' ? await showingLines(app, record.id) : [])];
+  const isListing = app
+    .use(listings)
+    .onOffer()
+    .some((offered) => offered.type === type);
+  return [..._dealRecordLines(property, 'THE HOME IT IS ON'), ...(isListing ? await showingLines(app, record.id) : [])];
 }

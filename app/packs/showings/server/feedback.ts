@@ -4,6 +4,7 @@ import { capital } from '#core/shared/capital.ts';
 import { type AnyRecord, type Table, tableName } from '#core/shared/records.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import type { HomeFeedback } from '#day/start/shared/records.ts';
+import { asksInterest } from '../shared/questions.ts';
 
 const [showings, homes] = [tableName('showing'), tableName('on_market')];
 const [mostChips, longestAnswer, longestNote] = [8, 60, 600];
@@ -36,6 +37,8 @@ function chipsOf({ answers = {}, questions = [], ...said }: Said): HomeFeedback[
 /** Whose page it is tells what a line has to name: a buyer's, the homes; any other, the buyer. */
 function lineOf(said: Said, own: ReadonlyMap<string, AnyRecord> | undefined, isBuyer: boolean): HomeFeedback {
   const level = firstText(said, 'interestLevel') || firstText(said.answers ?? {}, 'interestlevel', 'livehere');
+  const asked = said.questions?.find((one) => one && asksInterest(one));
+  const isBest = asked?.options?.[0]?.v !== undefined && asked.options[0].v === text(said.answers?.[asked.key ?? '']);
   const home = firstText(said, 'property', 'listing');
   const [, buyerId] = /^contact:(.+)$/.exec(firstText(said, 'buyerRef')) ?? [];
   const named = firstText(said, 'name');
@@ -50,7 +53,7 @@ function lineOf(said: Said, own: ReadonlyMap<string, AnyRecord> | undefined, isB
     agent: firstText(said, 'buyerAgent'),
     chips: chipsOf(said),
     note: (firstText(said.answers ?? {}, 'thoughts') || firstText(said, 'feedback')).slice(0, longestNote),
-    loved: /high|love|yes/i.test(level),
+    loved: isBest || /high|love|yes/i.test(level),
   };
 }
 

@@ -11,6 +11,10 @@ export const questionBank: Route<object, Bank> = route('GET', '/api/zevir/questi
 /** Keeps the whole list, and answers it as it is stored. */
 export const saveQuestionBank: Route<{ bank: object[] }, Bank> = route('POST', '/api/zevir/questions');
 
+/** The question whose answer tells how much somebody wants a home, whatever the user calls it. */
+export const asksInterest = ({ key = '', label = '' }: { key?: string; label?: string }): boolean =>
+  /interest/i.test(key) || /interest/i.test(label);
+
 /** The most questions of a day, and of the user's list. */
 export const SD_Q_MAX = 8;
 export const SD_BANK_MAX = 40;

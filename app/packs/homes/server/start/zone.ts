@@ -10,6 +10,7 @@ import { homesForSale } from '#day/start/server/door.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
 import { verbOf, type ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
+import { asksInterest } from '#packs/showings/shared/questions.ts';
 import type { BuyerZone, HomesByPerson } from '../../shared/home-records.ts';
 import { type FeedRow, type ShowingRow, startZone, type StartZone, type ZoneHome, type ZoneTag } from '../../shared/start-routes.ts';
 import { _bzProcessFor } from '../../shared/zone-content.ts';
@@ -43,7 +44,8 @@ export function feedbackRow(said: AnyRecord, homes: ReadonlyMap<string, Pick<Zon
   const labelIn = (question: Question | undefined, value: string): string =>
     question?.options?.find(({ v }) => v === value)?.l || value.charAt(0).toUpperCase() + value.slice(1);
   const home = homes.get(firstText(said, 'listingId'));
-  const level = text(answers['interestlevel']) || firstText(said, 'interestLevel');
+  const asked = questions.find(asksInterest);
+  const level = text(answers[asked?.key ?? '']) || firstText(said, 'interestLevel');
   return {
     at: firstText(said, 'showingDate', 'createdAt'),
     who: firstName(firstText(said, 'buyer')),
@@ -52,16 +54,11 @@ export function feedbackRow(said: AnyRecord, homes: ReadonlyMap<string, Pick<Zon
     addr: home?.addr || firstText(said, 'property', 'listing') || 'A home',
     thumb: home?.thumb ?? '',
     level,
-    interest:
-      level &&
-      labelIn(
-        questions.find(({ key }) => key === 'interestlevel'),
-        level,
-      ),
+    interest: level && labelIn(asked, level),
     rows: questions.flatMap((question) => {
       const { key = '', label, kind } = question;
       const value = text(answers[key]);
-      if (!value || key === 'interestlevel' || key === 'thoughts') return [];
+      if (!value || question === asked || key === 'thoughts') return [];
       const isText = kind === 'text';
       return { label: label || key, value: isText ? value.slice(0, longestAnswer) : labelIn(question, value), text: isText };
     }),
