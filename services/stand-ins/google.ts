@@ -39,7 +39,8 @@ export interface Google extends StandIn {
   sent: { source: string; threadId?: string }[];
 }
 
-const signedIn = { access_token: 'google-access', refresh_token: 'google-refresh', expires_in: 3600 };
+const allowed = ['gmail.modify', 'calendar.readonly'].map((scope) => `https://www.googleapis.com/auth/${scope}`).join(' ');
+const signedIn = { access_token: 'google-access', refresh_token: 'google-refresh', expires_in: 3600, scope: allowed };
 
 const switchedOff: Given = {
   status: 403,

@@ -9,5 +9,5 @@ export function personName(record: object): string {
 export function displayName(type: string, record: object): string {
   const person = personName(record);
   if (type === 'contact' || type === 'lead') return person || firstText(record, 'name', 'email');
-  return firstText(record, 'companyName', 'name', 'title', 'label', 'filename') || person;
+  return firstText(record, 'companyName', 'name', 'title', 'label', 'filename') || person || firstText(record, 'subject');
 }

@@ -63,7 +63,8 @@ export type GoogleStep = { ok: true; skipped: string } | { ok: boolean; did?: 'c
 
 /** The user's Google calendar. No call fails: what goes wrong is a sentence in its answer. */
 export interface GoogleCal {
-  account(): { on: boolean; email: string; invites: boolean };
+  /** `reads` may be true of a connection that can't write. */
+  account(): { on: boolean; reads: boolean; email: string; invites: boolean };
   readRows(window?: Window): Promise<GoogleRead>;
   /** Adds Google's meetings to what the other calendars gave; as it was while Google is not connected. */
   merge(base: CalendarRead | null, window?: Window): Promise<CalendarRead>;

@@ -117,6 +117,8 @@ export const recentWrites: Service<RecentWrites> = service('recent write-backs')
 /** Usable access tokens of the connected accounts; each call fails with a sentence when the account is not connected. */
 export interface Tokens {
   _googleToken(): Promise<string>;
+  /** Of the Gmail client that the user registered. */
+  gmailToken(): Promise<string>;
   _graphToken(): Promise<string>;
   /** Whether the Google sign-in may read and send mail. */
   _gmApiMailReady(config: Config): boolean;

@@ -115,6 +115,8 @@ declare module '#core/shared/config.ts' {
       refreshToken?: string;
       accessToken?: string;
       tokenExpiry?: string;
+      /** The user let it read their calendar, too. */
+      calendar?: boolean;
     };
     googleClientId: string;
     googleClientSecret: string;

@@ -4,7 +4,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { googleCalendar } from '#mail/mailbox/server/door.ts';
 import { feedMeetings, ownFeeds } from '../feeds/busy.ts';
-import { googleAccount, tokenOf } from '../google/api.ts';
+import { googleAccount, readingToken } from '../google/api.ts';
 import { startingBetween } from '../starting.ts';
 import type { Span } from './slots.ts';
 
@@ -43,14 +43,14 @@ export async function readBusy(app: App, config: Config, from: number, to: numbe
     });
   }
   async function google(): Promise<void> {
-    const taken = await app.use(googleCalendar).freeBusy(await tokenOf(app), new Date(from).toISOString(), new Date(to).toISOString());
+    const taken = await app.use(googleCalendar).freeBusy(await readingToken(app), new Date(from).toISOString(), new Date(to).toISOString());
     for (const { start, end } of taken) spans.push(spanOf(read(start), read(end), hour));
   }
   const subscribed = ownFeeds(config).map(async (feed) => {
     const { meetings } = await feedMeetings(app, feed, from, to);
     for (const { start, end, allDay } of meetings) if (!allDay) spans.push(spanOf(start, end, hour));
   });
-  const sources = [ownMeetings(), knownMeetings(), ...subscribed, ...(googleAccount(config).on ? [google()] : [])];
+  const sources = [ownMeetings(), knownMeetings(), ...subscribed, ...(googleAccount(config).reads ? [google()] : [])];
   for (const source of await Promise.allSettled(sources)) {
     if (source.status === 'fulfilled') continue;
     isPartial = true;

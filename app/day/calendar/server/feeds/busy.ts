@@ -4,11 +4,11 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
-import { googleCalendar, tokens } from '#mail/mailbox/server/door.ts';
+import { googleCalendar } from '#mail/mailbox/server/door.ts';
 import { busyTimes, type BusyTimes } from '../../shared/activity-routes.ts';
 import type { CalendarFeed } from '../../shared/feeds.ts';
 import { feedReader } from '../door.ts';
-import { googleAccount } from '../google/api.ts';
+import { googleAccount, readingToken } from '../google/api.ts';
 import { parseFeed } from '../ics/calendar.ts';
 import { meetingsOf, type Occurrence } from '../ics/occurrences.ts';
 import { isFollowed } from '../ics/rule.ts';
@@ -17,7 +17,7 @@ import { isFollowed } from '../ics/rule.ts';
 export function ownFeeds(config: Config): CalendarFeed[] {
   const { calIcsGoogle = '', calIcsOutlook = '', calendarFeeds = [] } = config;
   const all: CalendarFeed[] = [
-    { id: 'calIcsGoogle', name: 'Google', url: googleAccount(config).on ? '' : calIcsGoogle },
+    { id: 'calIcsGoogle', name: 'Google', url: googleAccount(config).reads ? '' : calIcsGoogle },
     { id: 'calIcsOutlook', name: 'Outlook', url: calIcsOutlook },
     ...calendarFeeds,
   ];
@@ -41,7 +41,7 @@ export async function feedMeetings(
 
 async function busyBetween(app: App, fromMs: number, toMs: number): Promise<BusyTimes> {
   const config = app.loadConfig();
-  const [feeds, hasGoogle] = [ownFeeds(config), googleAccount(config).on];
+  const [feeds, hasGoogle] = [ownFeeds(config), googleAccount(config).reads];
   const busy: BusyTimes = { ok: true, configured: feeds.length > 0 || hasGoogle, events: [], errors: [], skippedRecurrences: 0 };
   async function add(feed: CalendarFeed): Promise<void> {
     const { meetings, skipped } = await feedMeetings(app, feed, fromMs, toMs);
@@ -53,7 +53,7 @@ async function busyBetween(app: App, fromMs: number, toMs: number): Promise<Busy
   }
   async function addGoogle(): Promise<void> {
     const window = [new Date(fromMs).toISOString(), new Date(toMs).toISOString()] as const;
-    for (const event of await app.use(googleCalendar).listEvents(await app.use(tokens)._googleToken(), ...window))
+    for (const event of await app.use(googleCalendar).listEvents(await readingToken(app), ...window))
       busy.events.push({ ...event, start: new Date(event.start).toISOString(), end: event.end && new Date(event.end).toISOString() });
   }
   const readOr = (name: string, reading: Promise<void>): Promise<unknown> =>

@@ -51,6 +51,9 @@ test('a calendar is added, shown, counted as busy, marked when it fails, and rem
   expect(await add('webcal://cal.example/private-key.ics')).toEqual({ ok: true });
   expect(readFileSync(app.config.path, 'utf8')).not.toContain('private-key');
   expect(await app.api(calendarFeeds, {})).toMatchObject({ events: [{ title: 'Forecast', description: 'Numbers', calName: 'Work' }] });
+  expect(await app.api(calendarFeeds, { from: '2025-06-01', to: '2025-06-14' })).toMatchObject({
+    events: [{ start: '2025-06-02T12:00:00.000Z' }, { start: '2025-06-09T12:00:00.000Z' }],
+  });
   expect(await app.api(busyTimes, { from: '2025-06-01', to: '2025-06-07' })).toMatchObject({
     configured: true,
     events: [{ summary: 'Forecast', start: '2025-06-02T12:00:00.000Z', end: '2025-06-02T13:00:00.000Z' }],
@@ -64,6 +67,12 @@ test('a calendar is added, shown, counted as busy, marked when it fails, and rem
   });
   await app.api(changeFeeds, { action: 'remove', id: app.loadConfig().calendarFeeds?.[0]?.id ?? '' });
   expect(await app.api(busyTimes, { from: '2025-06-01', to: '2025-06-07' })).toMatchObject({ configured: false });
+
+  await app.saveConfig({ calIcsOutlook: 'https://cal.example/published.ics' });
+  fetched.mockImplementation(async () => new Response(weekly));
+  expect(await app.api(calendarFeeds, {})).toMatchObject({ feeds: [{ name: 'Outlook' }], events: [{ calName: 'Outlook' }] });
+  await app.api(changeFeeds, { action: 'remove', id: 'calIcsOutlook' });
+  expect(await app.api(calendarFeeds, {})).toMatchObject({ feeds: [] });
 
   await app.store.put('activity', { id: 'before', dueDate: '2025-05-31' });
   await app.store.put('activity', { id: 'running', dueDate: '2025-05-30', endDate: '2025-06-01' });

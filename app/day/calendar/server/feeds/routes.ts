@@ -5,8 +5,9 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
-import { tokens } from '#mail/mailbox/server/door.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import {
+  type CalendarFeed,
   calendarFeeds,
   type Calendars,
   changeFeeds,
@@ -16,9 +17,10 @@ import {
   type ShownFeed,
 } from '../../shared/feeds.ts';
 import { feedReader } from '../door.ts';
-import { googleAccount } from '../google/api.ts';
+import { googleAccount, readingToken } from '../google/api.ts';
 import { calendarEvents, listDetailed } from '../google/events.ts';
 import { dayMs } from '../ics/date-time.ts';
+import { feedMeetings, ownFeeds } from './busy.ts';
 
 const colors = ['#0ea5e9', '#ec4899', '#14b8a6', '#f97316', '#84cc16', '#64748b'] as const;
 const googleColor = '#4285f4';
@@ -34,7 +36,7 @@ interface Window {
 const shifted = (moment: number, days: number): string => new Date(moment + days * dayMs).toISOString();
 
 async function googleEvents(app: App, { from, to }: Window): Promise<FeedEvent[]> {
-  const listed = await listDetailed(app, await app.use(tokens)._googleToken(), from, to);
+  const listed = await listDetailed(app, await readingToken(app), from, to);
   if (!listed.ok) throw new Error(listed.error);
   return calendarEvents(listed.items).map(({ summary, start, end, allDay, gid, meetUrl, guests, htmlLink, location, description }) => {
     const iso = (time: string): string => time && new Date(allDay ? time.slice(0, 10) : time).toISOString();
@@ -43,16 +45,28 @@ async function googleEvents(app: App, { from, to }: Window): Promise<FeedEvent[]
   });
 }
 
+/** Within a window each date of a series stands by itself; without one each event is given once. */
+async function subscribedEvents(app: App, feed: CalendarFeed, force: boolean, window: Window | undefined): Promise<FeedEvent[]> {
+  const once = force || !window ? await app.use(feedReader)._calFetchFeed(feed, force) : [];
+  if (!window) return once;
+  const { meetings } = await feedMeetings(app, feed, Date.parse(window.from), Date.parse(window.to));
+  return meetings.map(({ summary: title, start, end, allDay, location, uid, description, url, joinUrl: meetUrl }) => {
+    const iso = (moment: number): string => (allDay ? `${localDay(new Date(moment))}T00:00:00.000Z` : new Date(moment).toISOString());
+    return { title, start: iso(start), end: iso(end), allDay, location, uid, description, url, meetUrl };
+  });
+}
+
 function sourcesOf(app: App, force: boolean, window: Window | undefined): Source[] {
   const config = app.loadConfig();
-  const { calendarFeeds: feeds = [] } = config;
+  const { calendarFeeds: added = [] } = config;
+  const feeds = [...added, ...ownFeeds(config).filter(({ url }) => !added.some((feed) => feed.url === url))];
   const sources = feeds.map((feed, at): Source => ({
     id: feed.id,
     name: feed.name,
     color: colors[at % colors.length] ?? colors[0],
-    read: async () => (feed.enabled === false ? [] : app.use(feedReader)._calFetchFeed(feed, force)),
+    read: async () => (feed.enabled === false ? [] : subscribedEvents(app, feed, force, window)),
   }));
-  if (!googleAccount(config).on) return sources;
+  if (!googleAccount(config).reads) return sources;
   const asked = window ?? { from: shifted(app.now(), -14), to: shifted(app.now(), 60) };
   return [...sources, { id: googleFeedId, name: 'Google Calendar', color: googleColor, read: () => googleEvents(app, asked) }];
 }
@@ -106,7 +120,8 @@ export const feedRoutes: Answered[] = [
     },
     async ({ action, feed, id }, app) => {
       if (action === 'add') return addFeed(app, feed?.name ?? '', feed?.url ?? '');
-      await app.saveConfig(({ calendarFeeds: feeds = [] }) => ({ calendarFeeds: feeds.filter((one) => one.id !== id) }));
+      if (id === 'calIcsGoogle' || id === 'calIcsOutlook') await app.saveConfig({ [id]: '' });
+      else await app.saveConfig(({ calendarFeeds: feeds = [] }) => ({ calendarFeeds: feeds.filter((one) => one.id !== id) }));
       return { ok: true };
     },
   ),

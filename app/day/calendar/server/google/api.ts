@@ -61,16 +61,24 @@ export async function call<Json>(
   }
 }
 
-export function googleAccount({ googleOAuth, googleCal }: Config): ReturnType<GoogleCal['account']> {
+export function googleAccount({ googleOAuth, googleCal, gmail }: Config): ReturnType<GoogleCal['account']> {
+  // A sign-in for mail alone does not carry the calendar.
+  const on = Boolean(googleOAuth?.refreshToken) && googleOAuth?.calendar !== false;
   return {
-    // A sign-in for mail alone does not carry the calendar.
-    on: Boolean(googleOAuth?.refreshToken) && googleOAuth?.calendar !== false,
+    on,
+    reads: on || Boolean(gmail?.refreshToken && gmail.calendar),
     email: (googleOAuth?.email ?? '').slice(0, 200),
     invites: googleCal?.invites !== false,
   };
 }
 
-/** An access token, or an empty text. */
+/** An access token that reads the calendar: of the sign-in for it, else of the user's own Gmail client. */
+export function readingToken(app: App): Promise<string> {
+  const { _googleToken, gmailToken } = app.use(tokens);
+  return googleAccount(app.loadConfig()).on ? _googleToken() : gmailToken();
+}
+
+/** An access token that also writes, or an empty text. */
 export async function tokenOf(app: App): Promise<string> {
   return app
     .use(tokens)

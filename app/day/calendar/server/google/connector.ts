@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import type { CalendarRead } from '../../shared/meeting.ts';
 import type { GoogleCal, GoogleRead, Window } from '../door.ts';
-import { googleAccount, tokenOf } from './api.ts';
+import { googleAccount, readingToken } from './api.ts';
 import { inOrder, listDetailed, rowsFromEvents, sameMeeting } from './events.ts';
 import { makeFold } from './fold-back.ts';
 import { makeEvents } from './write-events.ts';
@@ -15,9 +15,9 @@ export function makeGoogleCal(app: App): GoogleCal {
   const fold = makeFold(app);
 
   async function readRows({ now: at = now(), days = 14 }: Window = {}): Promise<GoogleRead> {
-    const { on, email } = account();
-    if (!on) return { ok: false, off: true, error: 'Google Calendar is not connected' };
-    const token = await tokenOf(app);
+    const { reads, email } = account();
+    if (!reads) return { ok: false, off: true, error: 'Google Calendar is not connected' };
+    const token = await readingToken(app).catch(() => '');
     if (!token) return { ok: false, error: 'Google is not connected' };
     const [from, to, askedAt] = [at - 3 * hour, at + days * 24 * hour, now()];
     const listed = await listDetailed(app, token, new Date(from).toISOString(), new Date(to).toISOString());
@@ -29,7 +29,7 @@ export function makeGoogleCal(app: App): GoogleCal {
 
   async function merge(base: CalendarRead | null, window?: Window): Promise<CalendarRead> {
     const given = base ?? { ok: false, rows: [], errors: [], others: 0 };
-    if (!account().on) return given;
+    if (!account().reads) return given;
     const google = await readRows(window);
     const errors = [...given.errors];
     if (!google.ok) {

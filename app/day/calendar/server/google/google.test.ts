@@ -1,9 +1,11 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { gmailAuthUrl } from '#mail/mailbox/shared/sign-ins.ts';
 import { type Google, startGoogle } from '../../../../../services/stand-ins/google.ts';
 import { createActivity, settleActivity, updateActivity } from '../../shared/activity-routes.ts';
 import { addGoogleEvent, changeGoogleGuests, googleGuests } from '../../shared/google.ts';
+import { calendarFeeds } from '../../shared/feeds.ts';
 import { googleCal } from '../door.ts';
 import { type GoogleEvent, rowsFromEvents } from './events.ts';
 
@@ -184,4 +186,18 @@ test.each([
 ])('an event stands at the time that was written: %j', async (given, start) => {
   const answer = await app.api(addGoogleEvent, { subject: 'Fair', ...given });
   expect(answer).toMatchObject(start ? { ok: true, start } : { ok: false, error: 'This event has no date and time.' });
+});
+
+test('a Gmail client of the user’s own reads the calendar that it was let to, and writes none', async () => {
+  const { googleOAuth } = app.loadConfig();
+  const gmail = { clientId: 'own', clientSecret: 'secret', redirectUri: 'http://localhost/api/gmail/callback' };
+  await app.saveConfig({ googleOAuth: undefined, gmail });
+  google.events.push({ id: 'review', summary: 'Review', start: { dateTime: at(60) }, end: { dateTime: at(90) } });
+  expect(await app.api(calendarFeeds, {})).toMatchObject({ feeds: [] });
+  const answer = await app.api(gmailAuthUrl, {});
+  const state = answer.ok ? new URL(answer.url).searchParams.get('state') : '';
+  await fetch(`http://127.0.0.1:${app.port}/api/gmail/callback?code=code&state=${state}`);
+  expect(await app.api(calendarFeeds, {})).toMatchObject({ events: [{ title: 'Review', start: at(60) }] });
+  expect(await app.api(addGoogleEvent, { subject: 'Lunch', start: at(60) })).toMatchObject({ ok: false });
+  await app.saveConfig({ googleOAuth, gmail: undefined });
 });

@@ -184,7 +184,7 @@ export async function readCalendarAll(app: Pick<App, 'fetch' | 'use'>, options: 
 export async function readCalendar(app: App, options: Pick<ReadOptions, 'days' | 'now'> = {}): Promise<AllRead> {
   const { calIcsOutlook = '', calIcsGoogle = '', calendarFeeds = [] } = app.loadConfig();
   const google = app.use(googleCal);
-  const hasGoogle = google.account().on;
+  const hasGoogle = google.account().reads;
   const own = calendarFeeds.filter(({ enabled }) => enabled !== false).map(({ url }) => url);
   const feeds = [calIcsOutlook, hasGoogle ? '' : calIcsGoogle, ...own].map((address) => address.trim().replace(/^webcal:/i, 'https:'));
   const read = await readCalendarAll(app, { now: app.now(), ...options, feeds: [...new Set(feeds.filter(Boolean))] });

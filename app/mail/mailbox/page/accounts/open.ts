@@ -62,8 +62,8 @@ function gmailClientForm({ clientId, clientSecret, refreshToken }: NonNullable<C
   return html`<details ${refreshToken && 'open'}>
     <summary>Read Gmail without an app password</summary>
     <p class="hint">
-      Needs a Google client of your own, with the redirect address <code id="cfgGmailRedirect">http://localhost:${location.port}${gmailCallback.path}</code>. It reads and files the mailbox; to send from it takes the app
-      password or another mailbox.
+      Needs a Google client of your own, with the redirect address <code id="cfgGmailRedirect">http://localhost:${location.port}${gmailCallback.path}</code>. It reads and files the mailbox, and reads its
+      calendar; to send from it takes the app password or another mailbox.
     </p>
     ${field({ label: 'Client ID', value: clientId, more: { id: 'cfgGmailClientId' } })}
     ${field({ label: 'Client secret', type: 'password', value: clientSecret, more: { id: 'cfgGmailClientSecret' } })}

@@ -9,10 +9,11 @@ const gmail: OutsideSignIn = {
   provider: 'gmail',
   name: 'Gmail',
   async finish(app, code) {
-    const { access_token = '', refresh_token, expires_in = 3600 } = await exchangeCode(app.fetch, code, app.loadConfig());
+    const { access_token = '', refresh_token, expires_in = 3600, scope = '' } = await exchangeCode(app.fetch, code, app.loadConfig());
     const tokens = {
       accessToken: access_token,
       tokenExpiry: new Date(app.now() + expires_in * 1000).toISOString(),
+      calendar: scope.includes('/auth/calendar'),
       ...(refresh_token && { refreshToken: refresh_token }),
     };
     await app.saveConfig(({ gmail }) => ({ gmail: { ...gmail, ...tokens } }));

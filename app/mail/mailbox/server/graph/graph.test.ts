@@ -9,7 +9,12 @@ import { mailbox } from '../index.ts';
 let app: TestApp;
 let microsoft: Microsoft;
 beforeEach(async () => {
-  const signIns = { _graphToken: async () => 'graph-access', _googleToken: async () => '', _gmApiMailReady: () => false };
+  const signIns = {
+    _graphToken: async () => 'graph-access',
+    _googleToken: async () => '',
+    gmailToken: async () => '',
+    _gmApiMailReady: () => false,
+  };
   [app, microsoft] = await Promise.all([startTestApp([mailbox, { services: [provide(tokens, () => signIns)] }]), startMicrosoft()]);
   await app.saveConfig({
     ...microsoft.settings,

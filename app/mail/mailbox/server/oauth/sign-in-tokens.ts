@@ -9,6 +9,8 @@ export interface TokenAnswer {
   /** Seconds. */
   expires_in?: number;
   id_token?: string;
+  /** What the user allowed, with spaces between. */
+  scope?: string;
   instance_url?: string;
   error?: string;
   error_description?: string;

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import type { Answered } from '#core/server/feature.ts';
 import type { CrmSignIns, Tokens } from '../door.ts';
+import { gmailToken } from '../gmail/sign-in.ts';
 import { googleRoutes } from './google-sign-in.ts';
 import { _gmApiMailReady, _googleToken } from './google-token.ts';
 import { microsoftRoutes } from './microsoft-sign-in.ts';
@@ -9,7 +10,7 @@ import { salesforceRoutes } from './salesforce-sign-in.ts';
 import { _sfApi, _sfToken } from './salesforce.ts';
 
 export function makeTokens(app: App): Tokens {
-  return { _gmApiMailReady, _googleToken: () => _googleToken(app), _graphToken: () => _graphToken(app) };
+  return { _gmApiMailReady, _googleToken: () => _googleToken(app), gmailToken: () => gmailToken(app), _graphToken: () => _graphToken(app) };
 }
 
 export function makeCrmSignIns(app: App): CrmSignIns {

@@ -139,7 +139,7 @@ export async function _findSend(id: string, control?: HTMLButtonElement): Promis
     const msg = 'zovira could not send from your address on its own — the draft is open for you.';
     on.showToast({ kind: 'info', title: 'Not sent yet', msg });
     if (answer.proposalId) await on._qvlAct(answer.proposalId, 'edit', { draftId: answer.draftId ?? '', _qvlHandoff: true });
-    else await on.goPanel('drafts');
+    else if (answer.draftId) await on._inboxOpenDraft(answer.draftId);
   } else {
     const { note = '' } = answer;
     on.showToast({ kind: 'success', title: 'Rudi Zadu sent', msg: note });
