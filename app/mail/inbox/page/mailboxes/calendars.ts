@@ -66,6 +66,8 @@ export async function _googleConnect(): Promise<void> {
   }
 }
 
+const whenText = (time: string): string => new Date(time).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+
 function feedReport({
   events,
   errors = [],
@@ -78,7 +80,7 @@ function feedReport({
   const next = events.filter(({ start }) => Date.parse(start) > Date.now()).slice(0, 3);
   return [
     `✓ ${counted(events.length, 'event')} in the next 7 days`,
-    next.length > 0 && ` — next: ${next.map(({ summary, start }) => `${summary} (${start.slice(5, 16).replace('T', ' ')})`).join(' · ')}`,
+    next.length > 0 && ` — next: ${next.map(({ summary, start }) => `${summary} (${whenText(start)})`).join(' · ')}`,
     errors.length > 0 && ` · ⚠ ${errors.join('; ')}`,
     skippedRecurrences && ` · ${skippedRecurrences} complex recurrence(s) not expanded`,
   ]
