@@ -92,6 +92,15 @@ export interface Activity extends BaseRecord {
   dismissedAt?: string;
 }
 
+/** Nothing is left to do about it. */
+export function isOver({ status }: { status?: unknown }): boolean {
+  return /^(?:done|completed|closed|cancelled)$/i.test(String(status ?? ''));
+}
+/** It was done, and not given up. */
+export function isDone(activity: { status?: unknown }): boolean {
+  return isOver(activity) && !/^cancelled$/i.test(String(activity.status));
+}
+
 /** The user's answer to an invitation, and the last try to send one that failed. */
 export interface Rsvp {
   answer?: 'accept' | 'tentative' | 'decline';

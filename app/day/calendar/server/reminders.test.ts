@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { updateActivity } from '../shared/activity-routes.ts';
 import { ackMeeting, type Upcoming, upcomingMeetings } from '../shared/reminders.ts';
 import { makeMeetingSweep } from './reminders.ts';
 
@@ -39,6 +40,12 @@ test('a meeting is reminded of once, again after a snooze, and never after it wa
   expect(await reminded()).toEqual(['own']);
   await app.api(ackMeeting, { id: 'own', action: 'done' });
   expect([await due(), app.store.get('activity', 'own')?.status]).toEqual([[], 'done']);
+
+  await app.store.put('activity', { id: 'moved', meetingStart: at(10) });
+  await app.api(ackMeeting, { id: 'moved', action: 'dismissed' });
+  await app.api(updateActivity, { action: 'update', activityId: 'moved', updates: { meetingStart: at(180) } });
+  later(170);
+  expect(await reminded()).toEqual(['moved']);
 });
 
 test('invitations in mail are found while they are ahead, forty at a time, each mail once', async () => {

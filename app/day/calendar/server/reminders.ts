@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
+import { isOver } from '#book/notes/shared/activity.ts';
 import type { Lite } from '#core/server/store.ts';
 import { ackMeeting, type MeetingAck, remindMinutes, type Upcoming, upcomingMeetings } from '../shared/reminders.ts';
 import { _meetingFromMail, wordsOf } from './events/meeting-in-mail.ts';
@@ -75,6 +76,13 @@ function needsReminder({ remindedAt, snoozedUntil, dismissedAt }: Marks, minutes
   return snoozedUntil ? Date.parse(snoozedUntil) <= now : !remindedAt;
 }
 
+/** Nobody is reminded before this: an older mark was made for another time, from which the meeting was moved. */
+function marksFor({ remindedAt, snoozedUntil, dismissedAt }: Marks, startsAt: string): Marks {
+  const first = Date.parse(startsAt) - (remindMinutes + 1) * minute;
+  const kept = (mark = ''): string | undefined => (Date.parse(mark) >= first ? mark : undefined);
+  return { remindedAt: kept(remindedAt), snoozedUntil: kept(snoozedUntil), dismissedAt: kept(dismissedAt) };
+}
+
 type Row = Marks & Omit<Upcoming, 'minutesToStart' | 'needRemind'> & { startsAt: string };
 
 /** One meeting may stand on the calendar and in a mail, or in another calendar too. */
@@ -84,10 +92,9 @@ const namesOf = ({ url, subject, startsAt }: Row): string[] =>
 function startingSoon({ store, now }: App, withinMin: number): Row[] {
   const soon = (type: 'activity' | 'meeting'): string[] => startingBetween(store, type, now() - begunMs, now() + withinMin * minute);
   const activities = store.findLeanIds('activity', soon('activity')).map((one) => {
-    const { id, subject = '', meetingWhen = '', meetingUrl, joinUrl = '', meetingStart = '', remindedAt, snoozedUntil, dismissedAt } = one;
+    const { id, subject = '', meetingWhen = '', meetingUrl, joinUrl = '', meetingStart = '' } = one;
     const row = { id, subject, kind: 'Meeting', when: meetingWhen, url: meetingUrl || joinUrl, startsAt: meetingStart };
-    const isOff = one.status === 'done' || one.status === 'cancelled' || one.allDay === true;
-    return { ...row, remindedAt, snoozedUntil, dismissedAt, isOff };
+    return { ...row, ...marksFor(one, meetingStart), isOff: isOver(one) || one.allDay === true };
   });
   const meetings = store.findLeanIds('meeting', soon('meeting')).map((one) => {
     const { id, subject = '', kind = '', when = '', url = '', startsAt = '', remindedAt, snoozedUntil, dismissedAt } = one;

@@ -5,6 +5,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import type { Lite, Store } from '#core/server/store.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { isOver } from '#book/notes/shared/activity.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -56,7 +57,7 @@ export function isHeld({ meetingStart, activityType }: Lite<'meetingStart' | 'ac
 
 /** A task that is still to do by a day. */
 function isUndone(task: Task): boolean {
-  return Boolean(task.dueDate) && !isHeld(task) && !['done', 'cancelled'].includes(String(task.status));
+  return Boolean(task.dueDate) && !isHeld(task) && !isOver(task);
 }
 
 export function isOpenTask(task: Task, today: string): boolean {

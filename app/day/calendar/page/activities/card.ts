@@ -3,7 +3,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, row } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import type { CardContext } from '#core/page/sections.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { type Activity, isDone } from '#book/notes/shared/activity.ts';
 import { typesFrom, wordsOf } from '../../shared/activity-types.ts';
 import { addForm } from './add-form.ts';
 import type { Person } from './cache.ts';
@@ -75,9 +75,7 @@ const mostDone = 20;
 export function drawActivities(context: CardContext): Html {
   const { activities = [] } = context;
   const open = activities.filter(isOpen).toSorted((a, b) => (a.dueDate || '9').localeCompare(b.dueDate || '9'));
-  const done = activities
-    .filter(({ status }) => status === 'done')
-    .toSorted((a, b) => (b.completedAt ?? b.date ?? '').localeCompare(a.completedAt ?? a.date ?? ''));
+  const done = activities.filter(isDone).toSorted((a, b) => (b.completedAt ?? b.date ?? '').localeCompare(a.completedAt ?? a.date ?? ''));
   const due = (fits: (days: number) => boolean): Activity[] => open.filter(({ dueDate }) => fits(daysUntil(dueDate)));
   const first = button({ label: 'Add a task', small: true, press: call('_actAddOpen', element) });
   const [overdue, today, next] = [due((days) => days < 0), due((days) => days === 0), due((days) => days > 0 || Number.isNaN(days))];

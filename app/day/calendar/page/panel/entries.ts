@@ -1,4 +1,4 @@
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { type Activity, isOver } from '#book/notes/shared/activity.ts';
 import { daysOf } from '../../shared/activity-days.ts';
 import type { ShownActivity } from '../../shared/activity-routes.ts';
 import { wordsOf } from '../../shared/activity-types.ts';
@@ -59,13 +59,12 @@ export const _actState: State = {
 
 export const ownSource: ShownFeed = { id: 'activities', name: 'My activities', color: '#7b6dff', error: '' };
 
-const isDone = ({ status }: Activity): boolean => status === 'done' || status === 'cancelled';
 export const typeOf = ({ activityType, type }: Activity): string => activityType || type || '';
 export const notesOf = ({ notes, description, details }: Activity): string => notes || description || details || '';
 
 export function _actActivityColor(activity: Activity): string {
   const type = typeOf(activity).toLowerCase();
-  if (isDone(activity)) return '#22c55e';
+  if (isOver(activity)) return '#22c55e';
   if (/meeting|demo/.test(type)) return '#f59e0b';
   if (type.includes('call')) return '#3b82f6';
   return type.includes('email') ? '#a78bfa' : ownSource.color;
@@ -85,7 +84,7 @@ function ofActivity(activity: ShownActivity): Entry {
     allDay,
     title: activity.subject || activity.title || wordsOf(typeOf(activity)) || 'Activity',
     color: _actActivityColor(activity),
-    done: isDone(activity),
+    done: isOver(activity),
     sub: [activity._contactName, activity._companyName].filter(Boolean).join(' · ') || (activity.entityName ?? ''),
   };
 }
