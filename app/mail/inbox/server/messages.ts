@@ -90,7 +90,8 @@ export async function slimMessages(app: App, places: readonly IndexedMail[]): Pr
   return messages;
 }
 
-function attachmentsOf({ attachments = [] }: AnyMail): Attachment[] {
+/** `filed` holds the places of those that are documents now. */
+function attachmentsOf({ attachments = [] }: AnyMail, filed: ReadonlySet<number | undefined>): Attachment[] {
   return attachments.map((file, idx) => {
     const {
       name,
@@ -103,7 +104,6 @@ function attachmentsOf({ attachments = [] }: AnyMail): Attachment[] {
       b64,
       data,
       hasFile,
-      filedTo,
     } = file as typeof file & { filename?: string; data?: string };
     const gone = { ...(cleared && { cleared }), ...(removed && { removed }) };
     return {
@@ -114,7 +114,7 @@ function attachmentsOf({ attachments = [] }: AnyMail): Attachment[] {
       inline,
       ...gone,
       hasFile: Boolean(b64 || data || hasFile),
-      filed: Boolean(filedTo),
+      filed: filed.has(idx),
     };
   });
 }
@@ -136,7 +136,12 @@ function segmentsOf(text: string, { from, at }: InboxMessage): Segment[] {
   );
 }
 
-function whole(app: App, names: Names, place: IndexedMail, mail: AnyMail, withHtml: boolean): InboxMessage {
+interface Around {
+  names: Names;
+  filed: ReadonlySet<number | undefined>;
+}
+
+function whole(app: App, { names, filed }: Around, place: IndexedMail, mail: AnyMail, withHtml: boolean): InboxMessage {
   const { html = '', attachments = [], ...fields } = mail;
   const bodyText = mail.bodyText || plain(app, mail.plainAll || mail.body) || plain(app, html);
   const message = slim(app, place, { ...fields, body: '', snippet: mail.snippet || beginningOf(bodyText), attN: attachments.length });
@@ -151,7 +156,7 @@ function whole(app: App, names: Names, place: IndexedMail, mail: AnyMail, withHt
     bodyText,
     segments: segmentsOf(bodyText, message),
     people: peopleOf(app, names, message),
-    attachments: attachmentsOf(mail),
+    attachments: attachmentsOf(mail, filed),
     ...(shown && { bodyHtml: shown.html, remote: shown.remote }),
   };
 }
@@ -161,7 +166,9 @@ export async function wholeMessages(app: App, places: readonly IndexedMail[], wi
   const messages: InboxMessage[] = [];
   for (const place of places) {
     const mail = app.store.get(place.tbl, place.id);
-    if (mail) messages.push(whole(app, names, place, mail, withHtml));
+    const documents = mail?.attachments?.length ? await app.store.find('document', { emailId: place.id }) : [];
+    const filed = new Set(documents.map(({ emailIdx }) => emailIdx));
+    if (mail) messages.push(whole(app, { names, filed }, place, mail, withHtml));
     await pause();
   }
   return messages;
@@ -193,9 +200,9 @@ const longestConversation = 200;
 export const messageRoutes: Answered[] = [
   answer(readMessage, { id: z.string() }, async ({ id }, app) => {
     const [place] = await placesOf(app, [id]);
+    const [message] = place ? await wholeMessages(app, [place], true) : [];
     const mail = place && app.store.get(place.tbl, id);
-    if (!place || !mail) return noMail();
-    return { ok: true, message: { ...whole(app, await app.use(nameIndex)(), place, mail, true), inlineImgs: inlineImagesOf(app, mail) } };
+    return message && mail ? { ok: true, message: { ...message, inlineImgs: inlineImagesOf(app, mail) } } : noMail();
   }),
   answer(readMessages, { ids: z.array(z.string()) }, async ({ ids }, app) => ({
     ok: true,

@@ -107,17 +107,20 @@ test('a mail written by hand is tracked too, and without tracking its footer ask
 });
 
 test('a reply holds the rest, an absence moves it, and old mail does nothing', async () => {
-  await startSequence(app, ['ann', 'ben', 'cy']);
+  await startSequence(app, ['ann', 'ben', 'cy', 'dee']);
   await sendStep(app, 1);
   const receive = await connectMailbox();
   await receive('From: cy@marsvik.example\nSubject: Old times\nDate: Mon, 1 Jan 2018 10:00:00 +0000', 'Hello');
   await receive('From: zovira <mail@zovira.app>\nReply-To: cy@marsvik.example\nSubject: Cy sent a request', 'A question about page 2');
   await receive('From: ann@marsvik.example\nSubject: Re: Hello', 'Tell me more.\n\nAnn Holm\nHead of Purchasing');
   await receive('From: ben@marsvik.example\nSubject: Automatic reply: Hello', 'I am back on 2999-01-04.');
-  expect([await statusesOf(app, 'ann'), await statusesOf(app, 'cy')]).toEqual([
+  await receive('From: dee@marsvik.example\nSubject: Automatic reply: Hello', 'Dee is no longer with the company.');
+  expect([await statusesOf(app, 'ann'), await statusesOf(app, 'cy'), await statusesOf(app, 'dee')]).toEqual([
     ['sent', 'paused', 'paused'],
     ['sent', 'pending', 'pending'],
+    ['sent', 'cancelled', 'cancelled'],
   ]);
+  expect(app.store.get('contact', 'dee')).toMatchObject({ status: 'inactive', currentSequence: '' });
   expect(judged).toMatchObject([{ contactId: 'ann', _isReply: true }]);
   expect(app.store.get('contact', 'ann')?.jobTitle).toBe('Head of Purchasing');
   const moved = (hour: number): Partial<ScheduledEmail> => ({
