@@ -20,7 +20,8 @@ async function _clearAtts({ store, use }: App, table: MailTable, id: string, ind
     if (!file || (index === undefined ? file.cleared : at !== index)) return file;
     cleared += 1;
     const { b64: _bytes, data: _olderBytes, ...marks } = file;
-    return { ...marks, cleared: true, hasFile: false, ...(at === index && { removed: true }) };
+    const size = file.cleared ? file.size : Math.floor(file.size * 0.75);
+    return { ...marks, size, cleared: true, hasFile: false, ...(at === index && { removed: true }) };
   });
   if (!cleared) return 0;
   const changed = { attachments, attMeta: _zvAttMetaOf(attachments) ?? [] };

@@ -5,7 +5,7 @@ import type { MailRow, StoredFile } from '../../shared/message.ts';
 export interface MailFiles {
   /** A file's bytes, in pieces; null when they are not kept. */
   read(mail: MailRow, index: number): Iterable<Uint8Array> | null;
-  /** Keeps a large file as it arrives; gives its size. */
+  /** Keeps a large file as it arrives; gives its size as the mail's record tells it, that of the base64 text. */
   keep(mailId: string, index: number, content: AsyncIterable<Uint8Array>): Promise<number>;
   /** Forgets the large files of a mail, or one of them. */
   forget(mailId: string, index?: number): void;
@@ -42,7 +42,7 @@ export function makeMailFiles({ store }: { store: Store }): MailFiles {
         store.rawRun('INSERT INTO _mail_files VALUES (?, ?, ?, ?)', [mail, file, piece++, bytes]);
         size += bytes.length;
       }
-      return size;
+      return Math.ceil(size / 3) * 4;
     },
     forget(mail, file) {
       if (file === undefined) store.rawRun('DELETE FROM _mail_files WHERE mail = ?', [mail]);

@@ -122,7 +122,7 @@ test('a long mail is read without its large files, which are kept beside it', as
   const [mail] = app.store.getAll('email');
   expect(mail).toMatchObject({
     body: 'Schöne Grüße',
-    attachments: [{ name: 'photo.jpg', mime: 'image/jpeg', size: photo.length, hasFile: true }],
+    attachments: [{ name: 'photo.jpg', mime: 'image/jpeg', size: photo.toString('base64').length, hasFile: true }],
   });
   expect(Buffer.concat([...app.use(mailFiles).read(mail!, 0)!]).equals(photo)).toBe(true);
   await app.store.remove('email', mail!.id);
