@@ -9,7 +9,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
 import { mailReading, sending } from '#mail/mailbox/server/door.ts';
-import type { EmailSend } from '#mail/mailbox/shared/message.ts';
+import type { AnyMail, EmailSend } from '#mail/mailbox/shared/message.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { isWaitingDraft, readBriefDraft, regenerateDraft, saveBriefDraft, scheduleDraft, type Variant } from '../../shared/send-draft.ts';
@@ -56,12 +56,13 @@ async function schedule(
   if (!draft) return refuse(409, gone);
   // Nothing is awaited between that look and this claim, so the draft can't be sent as well.
   await app.store.patch('email_send', draft.id, { ...edited(asked.subject, asked.body), status: 'scheduled' });
+  const dueAt = new Date(asked.dueAt).toISOString();
   const text = asked.body ?? (styled(draft) ? undefined : textOf(app, draft));
   const { inReplyTo, references, accountEmail } = draft;
   try {
     await app.use(sendQueue).add({
       contactId: person.record.id,
-      dueAt: new Date(asked.dueAt).toISOString(),
+      dueAt,
       inlineSubject: asked.subject,
       inlineBody: text === undefined ? styled(draft) : `<div>${_inboxTextToHtml(text)}<br><br>{{signature}}</div>`,
       fromAccount: accountEmail,
@@ -71,6 +72,9 @@ async function schedule(
     await app.store.patch('email_send', draft.id, { status: draft.status ?? 'generated' });
     throw error;
   }
+  // Until then, the mail that it answers waits for nobody.
+  const answered = draft.inReplyToEmailId ?? '';
+  await app.store.patch(app.store.get('email', answered) ? 'email' : 'email_send', answered, { snoozedUntil: dueAt } as Partial<AnyMail>);
   await app.use(sending).draftSent(draft.id);
   return { ok: true };
 }
