@@ -45,7 +45,7 @@ test('a person’s touches stand in order, each mail once, and what waits to be 
     id: 'q1',
     contactId,
     status: 'pending',
-    kind: 'sequence',
+    sequenceId: 'spring',
     sequenceName: 'Spring',
     stepNum: 2,
     totalSteps: 5,

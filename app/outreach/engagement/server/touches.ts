@@ -5,15 +5,13 @@ import { _mailHappened, wasSent, type Email, type EmailSend } from '#mail/mailbo
 import type { Activity } from '#book/notes/shared/activity.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { _trackOpenSuspect, type TrackedOpens } from '#outreach/tracking/shared/open-suspect.ts';
+import { autoReplySubject } from '#outreach/tracking/shared/replies.ts';
+import { typeOf } from '#outreach/sequences/shared/queue-routes.ts';
 import { reachedNobody } from '../shared/contact-comm.ts';
 import type { ScheduledSend, Touch } from '../shared/contact-relationship.ts';
 
-/** Mail programs answer for people who are away; there is no mark for it that all of them set. */
-const answeredByMachine =
-  /^(auto(matic)?[ -]?(reply|response|antwort)|out of (the )?office|abwesen|réponse automatique|respuesta automática)/i;
-
 function mailTouch(mail: Email & EmailSend, sent: boolean): Touch {
-  const type = sent ? 'sent' : answeredByMachine.test(mail.subject?.trim() ?? '') ? 'auto' : 'in';
+  const type = sent ? 'sent' : autoReplySubject.test(mail.subject ?? '') ? 'auto' : 'in';
   return { type, date: mail.sentAt || mail.date || '', ...(mail.subject && { subject: mail.subject }) };
 }
 
@@ -101,11 +99,11 @@ export async function touchesWith(store: Store, contact: Contact): Promise<{ tou
 export async function scheduledFor(store: Store, contactId: string): Promise<ScheduledSend[]> {
   const waiting = await store.find('scheduled_email', { contactId, status: 'pending' });
   const sends = waiting.map(
-    ({ dueAt = '', kind = '', sequenceName, stepNum, totalSteps, subjectOverride, inlineSubject }): ScheduledSend => {
-      const subject = subjectOverride || inlineSubject;
+    ({ dueAt = '', sequenceId, sequenceName, stepNum, totalSteps, subjectOverride, inlineSubject, followupName }): ScheduledSend => {
+      const subject = subjectOverride || inlineSubject || followupName;
       return {
         date: dueAt,
-        kind,
+        kind: typeOf({ sequenceId }),
         ...(sequenceName && { sequenceName }),
         ...(stepNum && { stepNum }),
         ...(totalSteps && { totalSteps }),

@@ -8,7 +8,7 @@ import { _sigTitleLine, _titleNotTheirs, _zvFooterless, signOff } from '#mail/ma
 
 /** A subject that only a machine writes. */
 export const autoReplySubject: RegExp =
-  /^\W*(?:auto(?:matic|mated)?[ -]?(?:reply|response)|out of (?:the )?office|ooo\b|abwesen|automatische antwort|réponse automatique)/i;
+  /^\W*(?:auto(?:matic|mated)?[ -]?(?:reply|response)|out of (?:the )?office|ooo\b|abwesen|auto(?:matische)?[ -]?antwort|réponse automatique|respuesta automática)/i;
 const away =
   /out of (?:the )?office|on (?:vacation|holiday|(?:\w+ )?leave|pto)|(?:currently|i am|i'm|i’m|will be) (?:away|travell?ing)|away from (?:my desk|the office)|limited access to e-?mail/i;
 const departed =
