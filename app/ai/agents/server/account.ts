@@ -66,13 +66,22 @@ const isTheirs = (address: string, { emails, domains }: AccountScope): boolean =
 /** Headers and links decide, not what somebody wrote about whom. */
 const prose = /^(?:body|bodyText|bodyHtml|html|plainAll|dsnText|snippet|text|content|transcript|raw|attachments)$/i;
 
+/** Of a row that was read in part, a list or an object is its JSON. */
+function whole(value: unknown): unknown {
+  try {
+    return typeof value === 'string' && /^[[{]/.test(value) ? JSON.parse(value) : value;
+  } catch {
+    return value;
+  }
+}
+
 export function touches(record: object, scope: AccountScope): boolean {
   const names = (value: unknown): boolean =>
     typeof value === 'string' &&
     (scope.ids.has(value) || (value.includes('@') && addressesIn(value.slice(0, 4000)).some((one) => isTheirs(one, scope))));
   const holds = (value: unknown): boolean => names(value) || (value instanceof Object && Object.values(value).some(names));
   return Object.keys(record).some((field) => {
-    const value: unknown = prose.test(field) ? '' : Reflect.get(record, field);
+    const value: unknown = prose.test(field) ? '' : whole(Reflect.get(record, field));
     return Array.isArray(value) ? value.slice(0, 60).some(holds) : holds(value);
   });
 }

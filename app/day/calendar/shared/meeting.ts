@@ -50,6 +50,12 @@ export interface Meeting extends BaseRecord {
   doneAt?: string;
 }
 
+/** Who is there. Many calendars don't list the organizer among the guests. */
+export function everyoneAt({ organizer, attendees = [] }: Pick<Meeting, 'organizer' | 'attendees'>): Attendee[] {
+  const isOrganizer = ({ email }: Attendee): boolean => email.toLowerCase() === organizer?.email.toLowerCase();
+  return organizer?.email && !attendees.some(isOrganizer) ? [organizer, ...attendees] : attendees;
+}
+
 declare module '#core/shared/records.ts' {
   interface RecordTypes {
     meeting: Meeting;

@@ -11,6 +11,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
 import { invitableEvents } from '#packs/events/shared/invites.ts';
+import { orgRoster } from '#team/organization/shared/routes.ts';
 import {
   automations,
   clearHot,
@@ -91,9 +92,10 @@ function kindsOf(app: App): Automations['kinds'] {
   return [...builtInKinds.map(kindOf), ...own.toSorted((a, b) => a.label.localeCompare(b.label))];
 }
 
-/** Those who were given a task before. */
-async function assignees({ store }: App): Promise<Named[]> {
-  const names = new Set<string>();
+/** The user's colleagues, and those who were given a task before. */
+async function assignees({ store, api }: App): Promise<Named[]> {
+  const roster = await api(orgRoster, {});
+  const names = new Set(roster.ok ? roster.people.flatMap(({ name, isSelf }) => (isSelf ? [] : name || [])) : []);
   await eachInSteps(await store.findLiteSoon('activity', ['assignee']), ({ assignee }) => void (assignee && names.add(String(assignee))));
   return [...names].toSorted().map((name) => ({ id: name, name }));
 }

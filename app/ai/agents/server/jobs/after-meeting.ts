@@ -1,7 +1,7 @@
 /** Proposes the recap of a meeting that has ended without one, with the tasks that came out of it. */
 import { eachInSteps } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
-import { isTableName, tableName } from '#core/shared/records.ts';
+import { isTableName } from '#core/shared/records.ts';
 import { itemTexts } from '#book/notes/shared/evaluation.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
@@ -13,6 +13,7 @@ import { DAY, dayFrom, HOUR, workdays } from '../../shared/days.ts';
 import { addressesIn, type MailBook } from '../../shared/mail-book.ts';
 import { tasksThenSend } from '../actions.ts';
 import type { Job, JobContext } from '../door.ts';
+import { calendarRows } from './calendar-rows.ts';
 import { isExtract, madeAt, writtenSince, type Written } from './written.ts';
 
 const [name, kind] = ['after_meeting', 'qvl.after_meeting'];
@@ -41,9 +42,11 @@ export interface Meeting {
 
 const hasTrueTimes = ({ sources }: Meeting): boolean => sources[0] !== 'transcript';
 
+const recordAndDay = ({ recType, recId, startMs }: Meeting): string => `${recType} ${recId} ${dayFrom(startMs)}`;
+
 /** One meeting for each record and day. */
 export function merged(found: readonly Meeting[]): Meeting[] {
-  const byDay = Map.groupBy(found, ({ recType, recId, startMs }) => `${recType} ${recId} ${dayFrom(startMs)}`);
+  const byDay = Map.groupBy(found, recordAndDay);
   return [...byDay.values()].map((all) => ({
     ...(all.find(hasTrueTimes) ?? all[0]!),
     attendees: [...new Set(all.flatMap(({ attendees }) => attendees.map(({ email }) => email)))].map((email) => ({ email })),
@@ -53,9 +56,10 @@ export function merged(found: readonly Meeting[]): Meeting[] {
   }));
 }
 
-async function endedMeetings({ app, rows, now }: JobContext, { transcripts }: Written): Promise<Meeting[]> {
-  const found: Meeting[] = [];
-  function take(source: Meeting['sources'][number], row: object, startMs: number, end: number): void {
+async function endedMeetings(ctx: JobContext, { transcripts }: Written): Promise<Meeting[]> {
+  const { app, rows, now } = ctx;
+  const [found, settled]: [Meeting[], Meeting[]] = [[], []];
+  function take(source: Meeting['sources'][number], row: object, startMs: number, end: number, into: Meeting[] = found): void {
     const endMs = end > startMs ? end : startMs + HOUR;
     if (!(endMs <= now && endMs >= now - WINDOW_DAYS * DAY)) return;
     const [companyId = '', contactId = ''] = ['companyId', 'contactId'].map((field) => firstText(row, field));
@@ -67,22 +71,26 @@ async function endedMeetings({ app, rows, now }: JobContext, { transcripts }: Wr
     const contacts = [contactId, ...(firstText(row, 'contactIds').match(/(?<=[[,]")[^"]+/g) ?? [])].map(
       (id) => app.store.get('contact', id)?.email,
     );
-    const attendees = addressesIn([firstText(row, 'attendees'), ...contacts].join(' ')).map((email) => ({ email }));
+    const invited = ['attendees', 'organizer', 'from'].map((field) => firstText(row, field));
+    const attendees = addressesIn([...invited, ...contacts].join(' ')).map((email) => ({ email }));
     const transcriptIds = [firstText(row, source === 'transcript' ? 'id' : 'transcriptId')].filter(Boolean);
     const [subject, prepped] = [firstText(row, 'subject', 'title'), firstText(row, 'prepAt') !== ''];
-    if (recId) found.push({ recType, recId, companyId, startMs, endMs, subject, attendees, transcriptIds, sources: [source], prepped });
+    if (recId) into.push({ recType, recId, companyId, startMs, endMs, subject, attendees, transcriptIds, sources: [source], prepped });
   }
   const fields = ['companyId', 'contactId', 'contactIds', 'entityType', 'entityId', 'subject', 'attendees', 'transcriptId', 'prepAt'];
   const timeIn = (row: object, field: string): number => Date.parse(firstText(row, field));
-  await eachInSteps(await rows(tableName('meeting'), [...fields, 'title', 'startsAt', 'endsAt', 'dismissedAt']), (row) => {
-    if (!row['dismissedAt']) take('calendar', row, timeIn(row, 'startsAt'), timeIn(row, 'endsAt'));
-  });
-  await eachInSteps(await rows('activity', [...fields, 'activityType', 'status', 'meetingStart', 'meetingEnd']), (row) => {
-    if (row['meetingStart'] && row['status'] !== 'cancelled' && !/internal/.test(text(row['activityType'])))
-      take('logged', row, timeIn(row, 'meetingStart'), timeIn(row, 'meetingEnd'));
+  for (const row of await calendarRows(ctx)) take('calendar', row, timeIn(row, 'startsAt'), timeIn(row, 'endsAt'));
+  const ofLog = ['activityType', 'status', 'outcome', 'rescheduleMail', 'afterAt', 'meetingStart', 'meetingEnd'];
+  await eachInSteps(await rows('activity', [...fields, ...ofLog]), (row) => {
+    if (!row['meetingStart'] || /internal/.test(text(row['activityType']))) return;
+    const wasMoved = row['rescheduleMail'] || row['outcome'] === 'rescheduled';
+    // After some the user has written the thank-you and made the tasks already.
+    const isSettled = row['status'] === 'cancelled' || wasMoved || row['afterAt'];
+    take('logged', row, timeIn(row, 'meetingStart'), timeIn(row, 'meetingEnd'), isSettled ? settled : found);
   });
   for (const call of transcripts) take('transcript', call, madeAt(call) - (call.durationMs || HOUR), madeAt(call));
-  return merged(found);
+  const known = new Set(settled.map(recordAndDay));
+  return merged(found.filter((one) => one.sources[0] !== 'calendar' || !known.has(recordAndDay(one))));
 }
 
 const isPasted = (note: Note): boolean => Boolean(note.isTranscript || (note.aiEvaluation && note.aiHighlights?.length));

@@ -3,7 +3,6 @@ import { eachInSteps } from '#core/server/pause.ts';
 import type { Lite } from '#core/server/store.ts';
 import { counted } from '#core/shared/counted.ts';
 import { domOf } from '#core/shared/domain.ts';
-import { tableName } from '#core/shared/records.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
@@ -18,6 +17,7 @@ import { workDomain } from '../../shared/mail-book.ts';
 import type { Wish } from '../../shared/proposal.ts';
 import { tasksThenSend } from '../actions.ts';
 import type { Job, JobContext } from '../door.ts';
+import { calendarRows } from './calendar-rows.ts';
 import { isByAPerson, isExtract } from './written.ts';
 
 const [name, kind] = ['deal_slip', 'qvl.deal_slip'];
@@ -52,7 +52,8 @@ interface Slip {
 }
 
 /** By the id of a deal, an account or a person, when something other than mail last happened with it. */
-async function touches({ rows, now }: JobContext): Promise<{ last: Map<string, number>; withStaleTask: Set<string> }> {
+async function touches(ctx: JobContext): Promise<{ last: Map<string, number>; withStaleTask: Set<string> }> {
+  const { rows, now } = ctx;
   const [last, withStaleTask] = [new Map<string, number>(), new Set<string>()];
   const owners = ['companyId', 'contactId', 'entityId', 'opportunityId'];
   function touch(row: object, ...times: string[]): void {
@@ -71,9 +72,7 @@ async function touches({ rows, now }: JobContext): Promise<{ last: Map<string, n
     if (isByAPerson(note) && !isExtract(note)) touch(row, 'createdAt');
   });
   await eachInSteps(await rows('transcript', [...owners, 'createdAt']), (call) => touch(call, 'createdAt'));
-  await eachInSteps(await rows(tableName('meeting'), [...owners, 'startsAt', 'dismissedAt']), (meeting) => {
-    if (!meeting['dismissedAt']) touch(meeting, 'startsAt');
-  });
+  await eachInSteps(await calendarRows(ctx), (meeting) => touch(meeting, 'startsAt'));
   return { last, withStaleTask };
 }
 

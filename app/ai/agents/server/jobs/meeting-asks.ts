@@ -66,8 +66,8 @@ async function busyFrom({ app, now }: JobContext): Promise<Busy[]> {
     if (end > now) busy.push([start, end]);
   }
   // The user's whole calendar counts, also in a run for one account.
-  await eachInSteps(await app.store.findLiteSoon(tableName('meeting'), ['startsAt', 'endsAt', 'dismissedAt']), (meeting) => {
-    if (!meeting.dismissedAt) add(meeting.startsAt, meeting.endsAt);
+  await eachInSteps(await app.store.findLiteSoon(tableName('meeting'), ['startsAt', 'endsAt']), (meeting) => {
+    add(meeting.startsAt, meeting.endsAt);
   });
   await eachInSteps(await app.store.findLiteSoon('activity', ['meetingStart', 'meetingEnd', 'status']), (activity) => {
     if (activity.meetingStart && activity.status !== 'cancelled') add(activity.meetingStart, activity.meetingEnd);

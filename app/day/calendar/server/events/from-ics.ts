@@ -6,6 +6,7 @@ import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import type { EventCandidate } from '../../shared/events.ts';
+import { everyoneAt } from '../../shared/meeting.ts';
 import { dayMs } from '../ics/date-time.ts';
 import { meetingsFromIcs, type Occurrence } from '../ics/occurrences.ts';
 
@@ -87,7 +88,8 @@ export function invitedMeetings(text: string, now: number): InvitedMeeting[] {
     // A day is a date and no moment: it is the same wherever the user is.
     const iso = (time: number): string => (allDay ? `${localDay(new Date(time))}T00:00:00.000Z` : new Date(time).toISOString());
     const { uid, location, description, sequence, attendees } = facts;
-    const who = { organizer: organizer?.email ?? '', attendees: attendees.map(({ email, name }) => ({ email, name })) };
+    const everyone = everyoneAt({ organizer: organizer ?? null, attendees }).map(({ email, name }) => ({ email, name }));
+    const who = { organizer: organizer?.email ?? '', attendees: everyone };
     return {
       uid,
       start: iso(start),

@@ -96,7 +96,7 @@ function stateOf(activity: Activity, { config, google, method, sendFrom }: Envir
     organizer,
     onInvite: Boolean(listed),
     guests: attendees
-      .filter(({ email }) => email && !mine.includes(email))
+      .filter(({ email }) => email && email !== organizer && !mine.includes(email))
       .slice(0, 25)
       .map(({ email, name }) => ({ email, name: name.slice(0, 120) })),
     answer: rsvp.answer ?? '',

@@ -5,6 +5,7 @@ import { newId } from '#core/shared/records.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { placeOn } from '#day/calendar/shared/activity-routes.ts';
+import { everyoneAt } from '#day/calendar/shared/meeting.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { DetectedMeeting, MeetingEnd, MeetingNotice, MeetingOffer, No, Observed, WatchStatus } from '../../shared/detected.ts';
 import { windowOf, type Span } from '../../shared/log.ts';
@@ -72,10 +73,10 @@ export function makeLiveWatch(app: App): LiveWatch {
     const rows = rowsBetween(app, opensFrom(), opensTo()).filter(({ source }) => source === 'outlook');
     const row = nowOn(rows, name, ({ startsAt, endsAt }) => windowOf({ meetingStart: startsAt ?? '', meetingEnd: endsAt ?? '' }));
     if (!row) return { title: name, activityId: '', companyId: '', companyName: '', participants: [] };
-    const { rec, subject, attendees = [], id: calendarId } = row;
+    const { rec, subject, id: calendarId } = row;
     const companyId = rec?.type === 'contact' ? (store.get('contact', rec.id)?.companyId ?? '') : (rec?.id ?? '');
     const own = new Set(_ownMailIdentity(app.loadConfig()).emails);
-    const participants = attendees
+    const participants = everyoneAt(row)
       .filter(({ email }) => !own.has(email.toLowerCase()))
       .map(({ name: called, email }) => ({ name: called || email }));
     return { title: subject || name, activityId: '', companyId, companyName: nameOf(companyId), participants, calendarId };
@@ -185,7 +186,7 @@ export function makeLiveWatch(app: App): LiveWatch {
         meetingEnd: endedAt,
         meetingTime: [start.getHours(), start.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':'),
         source: 'meeting-watch',
-        ...(row && { attendees: row.attendees, ...(row.uid && { icsUid: row.uid }) }),
+        ...(row && { attendees: everyoneAt(row), ...(row.uid && { icsUid: row.uid }) }),
         ...(companyId && placeOn('company', { id: companyId })),
       },
       system,

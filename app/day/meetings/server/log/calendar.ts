@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { placeOn } from '#day/calendar/shared/activity-routes.ts';
-import type { Meeting } from '#day/calendar/shared/meeting.ts';
+import { everyoneAt, type Meeting } from '#day/calendar/shared/meeting.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { windowOf } from '../../shared/log.ts';
 import type { MeetingLog } from '../door.ts';
@@ -48,7 +48,7 @@ export async function sweepCalendar(
     attendees.some(({ email, response }) => response === 'declined' && own.has(email.toLowerCase()));
   let logged = 0;
   for (const meeting of ended(app, span)) {
-    const { rec, source, subject = 'Meeting', startsAt = '', endsAt = '', attendees = [], uid = '', gcalId = '' } = meeting;
+    const { rec, source, subject = 'Meeting', startsAt = '', endsAt = '', uid = '', gcalId = '' } = meeting;
     const record = rec && (rec.type === 'company' || rec.type === 'contact') ? store.get(rec.type, rec.id) : null;
     if (source !== 'outlook' || !rec || !record || meeting.loggedAs || hasDeclined(meeting)) continue;
     const place = placeOn(rec.type ?? '', { id: rec.id, companyId: Reflect.get(record, 'companyId') });
@@ -70,7 +70,7 @@ export async function sweepCalendar(
       date: startsAt,
       meetingStart: startsAt,
       ...(endsAt && { meetingEnd: endsAt }),
-      attendees: attendees.map(({ name, email }) => ({ name, email })),
+      attendees: everyoneAt(meeting).map(({ name, email }) => ({ name, email })),
       ...(uid && { icsUid: uid }),
     };
     const mail = await askedToMove(place.companyId ?? '', activity);

@@ -7,11 +7,15 @@ import { ai, assistant, type Ai, type Asked, type Said } from '#ai/models/server
 import { documentFiling } from '#book/documents/server/door.ts';
 import { needsOf } from '#book/record-page/shared/needs.ts';
 import { features } from '#features.server.ts';
+import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
+import { startAgentApp } from '../../../../../tests/kit/agents.ts';
+import { sweepMeetings } from '../../shared/log.ts';
 import { buildPrepDoc, prepCandidates, readPrep, readPrepDoc, syncCalendar, writePrep } from '../../shared/prep.ts';
 import { comingMeetings } from '../door.ts';
 import { readCalendarAll } from './read-calendars.ts';
 import { meetingPreps } from './prep.ts';
 
+const hour = 3_600_000;
 const event = (lines: string[]): string => ['BEGIN:VEVENT', ...lines, 'END:VEVENT'].join('\r\n');
 const zone = `BEGIN:VTIMEZONE\r
 TZID:W. Europe Standard Time\r
@@ -170,6 +174,32 @@ test('a meeting on the books, or none at all, is prepared for the record that is
   await app.saveConfig({ aiPersona: { promptLibrary: [saved] } });
   await app.api(writePrep, { meetingId: 'Act-1' });
   expect(asked.at(-1)?.text).toContain('What to ask Dana Lee at Harlow');
+});
+
+test('a meeting that a customer called, on the calendar alone, ends in a recap to them', async () => {
+  const app = await startAgentApp();
+  await scriptAi(app, 'Subject: Hello\n\nWords.');
+  const begins = Date.now() + 5 * hour;
+  const stamp = (time: number): string => new Date(time).toISOString().replace(/[-:]|\.\d+/g, '');
+  const calendar = `BEGIN:VCALENDAR
+BEGIN:VEVENT
+UID:m1
+SUMMARY:Second hall
+DTSTART:${stamp(begins)}
+DTEND:${stamp(begins + hour)}
+ORGANIZER;CN=Ann Lee:mailto:ann@harlow.example
+ATTENDEE:mailto:elin@quill.example
+END:VEVENT
+END:VCALENDAR`;
+  const fetch = app.fetch;
+  app.fetch = async (why, url, options) => (String(url).includes('calendar.example') ? new Response(calendar) : fetch(why, url, options));
+  await app.saveConfig({ calIcsOutlook: 'https://calendar.example/me.ics', meetingPrep: { auto: false } });
+  await app.use(meetingPreps).sweep();
+  app.now = () => begins + 6 * hour;
+  const recap = { entityId: 'harlow', preview: { to: 'ann@harlow.example', subject: 'Recap: Second hall' } };
+  expect(await app.runFor('after_meeting')).toMatchObject([recap]);
+  await app.api(sweepMeetings, {});
+  expect(await app.store.find('activity')).toMatchObject([{ companyId: 'harlow', attendees: [{ email: 'ann@harlow.example' }, {}] }]);
 });
 
 test('Outlook for Mac is asked only while it answers, and a meeting that a feed has too comes once', async () => {
