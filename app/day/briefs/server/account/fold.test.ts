@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { evaluateMeeting } from '#book/notes/shared/note-routes.ts';
 import { features } from '#features.server.ts';
 import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
 import { accountBrief, briefStatus, pruneBrief, refreshBrief, type AccountBrief } from '../../shared/account-brief.ts';
@@ -152,4 +153,17 @@ test('the sweep reads new conversations of accounts that have a brief, each once
   await sweep(app);
   await sweep(app);
   expect([ai.asked.length, ai.asked[1]?.prompt.includes('second gateway')]).toEqual([2, true]);
+});
+
+test('a talk that was pasted as a note reaches the brief once it was evaluated', async () => {
+  const app = await startApp();
+  const ai = await scriptAi(app, said([]));
+  await app.api(refreshBrief, { companyId });
+  await app.store.put('note', { id: 'talk', text: 'Dana: Two of them, please.', isTranscript: true, date: ago(0), ...about });
+  await sweep(app);
+  ai.say({ json: { evaluation: 'Dana takes two.', nextSteps: ['Send the contract'] } }, said([]));
+  await app.api(evaluateMeeting, { noteId: 'talk' });
+  await sweep(app);
+  expect(ai.asked).toHaveLength(3);
+  expect(ai.asked[2]?.prompt).toMatch(/TRANSCRIPT: [^]*Dana takes two\.\nnext steps: Send the contract/);
 });

@@ -58,9 +58,18 @@ const recOf = (record: object): BriefItem['rec'] => record as BriefItem['rec'];
 
 const noteItem = (note: Note): BriefItem => ({ kind: 'note', at: String(note.date || note.createdAt || ''), rec: recOf(note) });
 
-async function notesOf({ store }: App, recordId: string, isAccount: boolean): Promise<BriefItem[]> {
-  const notes = await store.findAny('note', { entityId: [recordId], ...(isAccount && { companyId: [recordId] }) });
-  return notes.filter(noteCounts).map(noteItem);
+/** A talk that was pasted as a note is read as one, once it was evaluated. Of a recorded one the call itself is read. */
+function talkItem({ store }: App, note: Note): BriefItem | [] {
+  const { isTranscript, transcriptId = '', aiEvaluation, aiOpenPricing, aiHighlights, aiNextSteps, aiCustomerActions } = note;
+  if (!isTranscript || !aiEvaluation || store.get('transcript', transcriptId)) return [];
+  const summary = [aiEvaluation, aiOpenPricing].filter(Boolean).join('\n');
+  const read = { summary, signals: aiHighlights, next_steps: aiNextSteps, commitments: aiCustomerActions };
+  return { ...noteItem(note), kind: 'transcript', rec: recOf({ ...note, ...read }) };
+}
+
+async function notesOf(app: App, recordId: string, isAccount: boolean): Promise<BriefItem[]> {
+  const notes = await app.store.findAny('note', { entityId: [recordId], ...(isAccount && { companyId: [recordId] }) });
+  return notes.flatMap((note) => (noteCounts(note) ? noteItem(note) : talkItem(app, note)));
 }
 
 /** So many mails of an account are looked at, the newest. */
