@@ -137,8 +137,25 @@ function material({ recType, recId, companyId, startMs, transcriptIds }: Meeting
   };
 }
 
-function recapped(addresses: readonly string[], startMs: number, mail: MailBook, { notes }: Written): boolean {
-  const heads = notes.filter((note) => isExtract(note) && madeAt(note) >= startMs).map((note) => textOf(note).slice(0, 1200));
+interface Saved {
+  at: number;
+  /** Its headers, and how it begins. */
+  head: string;
+}
+
+/** The mails that were filed as documents since a time; older imports keep their text as a note. */
+async function savedMails({ app, rows }: JobContext, { notes }: Written, since: number): Promise<Saved[]> {
+  const saved = notes.filter(isExtract).map((note) => ({ at: madeAt(note), head: textOf(note).slice(0, 1200) }));
+  await eachInSteps(await rows('document', ['filename', 'name', 'createdAt', 'uploadedAt']), (row) => {
+    const at = Date.parse(firstText(row, 'uploadedAt', 'createdAt'));
+    const isMail = at >= since && /\.(?:eml|msg)$/i.test(firstText(row, 'filename', 'name'));
+    if (isMail) saved.push({ at, head: (app.store.get('document', row.id)?.extractedText ?? '').slice(0, 1200) });
+  });
+  return saved;
+}
+
+function recapped(addresses: readonly string[], startMs: number, mail: MailBook, savedOnes: readonly Saved[]): boolean {
+  const heads = savedOnes.filter(({ at }) => at >= startMs).map(({ head }) => head);
   const saved = heads.filter((head) => aRecap.test(/^\s*subject:(.*)$/im.exec(head)?.[1] ?? '')).flatMap(addressesIn);
   return addresses.some(
     (one) => saved.includes(one) || mail.with(one).some(({ at, row }) => at >= startMs && aRecap.test(row.subject ?? '')),
@@ -151,7 +168,9 @@ export const afterMeeting: Job = {
   forAccounts: true,
   async *propose(ctx) {
     const { app, now } = ctx;
-    const written = await writtenSince(ctx, now - (WINDOW_DAYS + 1) * DAY);
+    const since = now - (WINDOW_DAYS + 1) * DAY;
+    const written = await writtenSince(ctx, since);
+    const saved = await savedMails(ctx, written, since);
     const meetings = await endedMeetings(ctx, written);
     ctx.looked(meetings.length, counted(meetings.length, 'meeting that ended', 'meetings that ended'));
     const own = _ownMailIdentity(app.loadConfig());
@@ -169,7 +188,7 @@ export const afterMeeting: Job = {
         ctx.people(addresses),
         nextSteps.slice(0, mostTasks).map((step) => ({ subject: step, date: workdays(2, now) })),
       ];
-      if (recapped(addresses, startMs, await ctx.mail(), written) || (!recipients.length && !tasks.length)) continue;
+      if (recapped(addresses, startMs, await ctx.mail(), saved) || (!recipients.length && !tasks.length)) continue;
       if (++tried > MAX_PER_RUN) return;
 
       const [who, day, about] = [displayName(entityType, record), nearDay(new Date(startMs)), { entityType, entityId }];
