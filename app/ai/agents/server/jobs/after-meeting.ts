@@ -1,7 +1,10 @@
 /** Proposes the recap of a meeting that has ended without one, with the tasks that came out of it. */
+import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { nameKey } from '#book/contacts/shared/name-key.ts';
+import type { Transcript } from '#book/memory/shared/transcript.ts';
 import { itemTexts } from '#book/notes/shared/evaluation.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
@@ -56,6 +59,13 @@ export function merged(found: readonly Meeting[]): Meeting[] {
   }));
 }
 
+/** A call knows those who spoke by their names; this gives the ids of those on file at its account. */
+async function speakersOf({ store }: App, { companyId = '', participants = [] }: Transcript): Promise<string[]> {
+  const names = participants.map((one) => nameKey(typeof one === 'string' ? one : (one.name ?? ''))).filter(Boolean);
+  const staff = companyId && names.length ? await store.find('contact', { companyId }) : [];
+  return staff.filter((contact) => names.includes(nameKey(displayName('contact', contact)))).map(({ id }) => id);
+}
+
 async function endedMeetings(ctx: JobContext, { transcripts }: Written): Promise<Meeting[]> {
   const { app, rows, now } = ctx;
   const [found, settled]: [Meeting[], Meeting[]] = [[], []];
@@ -88,7 +98,10 @@ async function endedMeetings(ctx: JobContext, { transcripts }: Written): Promise
     const isSettled = row['status'] === 'cancelled' || wasMoved || row['afterAt'];
     take('logged', row, timeIn(row, 'meetingStart'), timeIn(row, 'meetingEnd'), isSettled ? settled : found);
   });
-  for (const call of transcripts) take('transcript', call, madeAt(call) - (call.durationMs || HOUR), madeAt(call));
+  for (const call of transcripts) {
+    const contactIds = JSON.stringify(await speakersOf(app, call));
+    take('transcript', { ...call, contactIds }, madeAt(call) - (call.durationMs || HOUR), madeAt(call));
+  }
   const known = new Set(settled.map(recordAndDay));
   return merged(found.filter((one) => one.sources[0] !== 'calendar' || !known.has(recordAndDay(one))));
 }
@@ -132,7 +145,12 @@ function material({ recType, recId, companyId, startMs, transcriptIds }: Meeting
       calls.length + pasted > 0 && counted(calls.length + pasted, 'transcript'),
     ].filter(Boolean),
     nextSteps: [
-      ...new Set([...notes.map(({ aiNextSteps }) => aiNextSteps), ...calls.map(({ next_steps }) => next_steps)].flatMap(itemTexts)),
+      ...new Set(
+        [
+          ...notes.map(({ aiNextSteps }) => aiNextSteps),
+          ...calls.flatMap(({ commitments, next_steps }) => [commitments, next_steps]),
+        ].flatMap(itemTexts),
+      ),
     ],
   };
 }
