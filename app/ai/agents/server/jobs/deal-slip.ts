@@ -55,7 +55,7 @@ interface Slip {
 async function touches(ctx: JobContext): Promise<{ last: Map<string, number>; withStaleTask: Set<string> }> {
   const { rows, now } = ctx;
   const [last, withStaleTask] = [new Map<string, number>(), new Set<string>()];
-  const owners = ['companyId', 'contactId', 'entityId', 'opportunityId'];
+  const owners = ['companyId', 'contactId', 'entityId', 'opportunityId', 'oppId'];
   function touch(row: object, ...times: string[]): void {
     const at = Math.max(...times.map((time) => Date.parse(firstText(row, time))).filter((one) => one <= now));
     for (const id of owners.map((owner) => firstText(row, owner))) if (id && at > (last.get(id) ?? 0)) last.set(id, at);
