@@ -41,8 +41,8 @@ export async function _inboxCreateTaskSave(who: string, pressed: HTMLButtonEleme
   if (!title) return;
   Object.assign(pressed, { disabled: true, textContent: 'Creating…' });
   const activity = {
-    type: 'task',
-    title: title.slice(0, 120),
+    activityType: 'task',
+    subject: title.slice(0, 120),
     dueDate,
     status: 'open',
     contactEmail: who,
