@@ -45,7 +45,10 @@ function* makePastEvent(clients: Client[], calendar: Calendar): Generator<Entry>
     const { id: contactId, email = '', firstName, lastName } = person;
     const [trackId, sentAt] = [`event-past-track-${at}`, calendar.past(-12, 9, at)];
     const about = { contactId, sequenceId: ids['inviteSeqId']!, subject: `You’re invited: ${name}`, sentAt };
-    yield { table: 'email_send', record: { id: `event-past-invite-${at}`, status: 'sent', email, to: email, trackId, ...about } };
+    yield {
+      table: 'email_send',
+      record: { id: `event-past-invite-${at}`, status: 'sent', email, to: email, trackId, eventId: id, ...about },
+    };
     yield {
       table: 'email_track',
       record: { id: trackId, toKey: email.toLowerCase(), openCount: at % 3, clickCount: at % 3 === 2 ? 1 : 0, ...about },

@@ -37,6 +37,8 @@ export interface ScheduledEmail extends BaseRecord {
   sequenceName?: string;
   stepNum?: number | undefined;
   totalSteps?: number | undefined;
+  /** The event that a notice is about; a step has it from its sequence. */
+  eventId?: string | undefined;
   /** Dates the step from its sequence's event. */
   anchor?: string | undefined;
   /** The mailbox to send from, in place of the sequence's own. */

@@ -3,6 +3,7 @@ import { retries } from '#core/server/retries.ts';
 import type { TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { recordMail } from '#mail/mailbox/shared/record-mail.ts';
 import { enrolment, queueWorker } from '#outreach/sequences/server/door.ts';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { sendQueued } from '../../../../services/cloud/events/queue.ts';
@@ -98,6 +99,8 @@ test('a reminder goes on the event’s own clock, and one that the cloud holds f
   expect(mailsTo('cy')).toHaveLength(2);
   expect(mailsTo('cy')[1]).toMatch(/From: Ann Events <[\s\S]*name=invite\.ics/);
   expect(await app.api(mailLog, { type, id: 'dinner' })).toMatchObject({ counts: { sent: 2, delivered: 2 }, recipients: 1 });
+  const told = await app.api(recordMail, { id: 'dinner', type });
+  expect('emails' in told && told.emails.map(({ contactName }) => contactName)).toEqual(['cy', 'cy']);
 });
 
 test.each([

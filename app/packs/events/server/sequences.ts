@@ -240,6 +240,7 @@ export async function _evNotifyLinked(app: App, event: EventRecord, subject: str
       await app.use(sendQueue).add({
         contactId,
         kind: 'event_notice',
+        eventId: event.id,
         sequenceId: '',
         sequenceName: 'Event notice',
         followupId: '',

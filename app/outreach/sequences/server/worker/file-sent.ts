@@ -18,6 +18,7 @@ export async function fileSent(app: App, row: ScheduledEmail, send: Partial<Emai
   const now = new Date(app.now()).toISOString();
   const [id, sentAt, to] = [newId('snd_', 8), send.sentAt ?? now, String(send.to ?? '').toLowerCase()];
   const contact = personOf(store, contactId);
+  const eventId = row.eventId || store.get('sequence', sequenceId)?.eventId;
   const record: EmailSend = {
     id,
     status: 'sent',
@@ -32,6 +33,7 @@ export async function fileSent(app: App, row: ScheduledEmail, send: Partial<Emai
     ...(stepNum && { stepNum }),
     ...(totalSteps && { totalSteps }),
     followupId,
+    ...(eventId && { eventId }),
     parentSendId,
     ab,
     arm,
