@@ -3,7 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { updateStatus } from '../shared/contact-routes.ts';
-import { isOptedOut } from '../shared/contact-status.ts';
+import { hasOptedOut } from '../shared/contact-status.ts';
 
 /** Stops all mail to the contact who is open, or allows it again, once the user confirmed that. */
 export async function toggleOptOut(): Promise<void> {
@@ -11,7 +11,7 @@ export async function toggleOptOut(): Promise<void> {
   if (page?.type !== 'contact') return;
   const { id, record } = page;
   const [name, email] = [displayName('contact', record), firstText(record, 'email')];
-  const isOut = isOptedOut(firstText(record, 'status'));
+  const isOut = hasOptedOut(record);
   const question = isOut ? `Remove opt-out for ${name}?` : `Mark ${name} as opt-out? This will prevent any further emails to this contact.`;
   if (!(await on.showConfirm(question))) return;
   const answer = await ask(updateStatus, { email, status: isOut ? '' : 'opt-out', contactId: id, liftOptOut: isOut });

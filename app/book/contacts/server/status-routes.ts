@@ -5,7 +5,7 @@ import { pause } from '#core/server/pause.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { statusEffects } from '#outreach/sequences/server/door.ts';
 import { migrateSequences, updateCallBooked, updateStatus } from '../shared/contact-routes.ts';
-import { isOptedOut } from '../shared/contact-status.ts';
+import { hasOptedOut, isOptedOut, optOutFlags } from '../shared/contact-status.ts';
 import type { Contact } from '../shared/contact.ts';
 
 function contactAt({ store, use }: App, { contactId, email }: { contactId?: string | undefined; email: string }): Contact | null {
@@ -18,9 +18,10 @@ export const answerStatus: Answered[] = [
   answer(updateStatus, { ...who, status: z.string(), liftOptOut: z.boolean().optional() }, async ({ status, liftOptOut, ...sent }, app) => {
     const before = contactAt(app, sent);
     if (!before) return { ok: true, updated: 0, cancelled: 0 };
-    const [wasOut, isOut] = [isOptedOut(before.status), isOptedOut(status)];
-    if (wasOut && !isOut && !liftOptOut) return { ok: true, updated: 1, cancelled: 0, staysOptedOut: true };
-    await app.store.patch('contact', before.id, { status });
+    const [wasOut, isOut] = [hasOptedOut(before), isOptedOut(status)];
+    if (isOptedOut(before.status) && !isOut && !liftOptOut) return { ok: true, updated: 1, cancelled: 0, staysOptedOut: true };
+    const lifted = !liftOptOut ? {} : Object.fromEntries(optOutFlags.flatMap((flag) => (flag in before ? [[flag, undefined]] : [])));
+    await app.store.patch('contact', before.id, { status, ...lifted });
     const said = isOut ? 'Marked as opt-out' : 'Opt-out removed';
     if (isOut !== wasOut) await app.use(notes).addNoteToEntity('contact', before.id, { text: said, kind: 'status', system: true });
     const { cancelled } = await app.use(statusEffects).after(before.id);

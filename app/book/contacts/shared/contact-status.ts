@@ -24,3 +24,18 @@ export function contactStatusOf(text: string): ContactStatus | undefined {
 export function isOptedOut(status: string | undefined): boolean {
   return /^(opt[^a-z]?out|remove)$/i.test(status?.trim() ?? '');
 }
+
+/** Fields of people and leads that say the same as the status does: colleagues, imports and a reply's "Unsubscribe" set them. */
+export const optOutFlags: readonly ['unsubscribed', 'optOut', 'optedOut', 'doNotContact', 'dnc'] = [
+  'unsubscribed',
+  'optOut',
+  'optedOut',
+  'doNotContact',
+  'dnc',
+];
+
+/** Whether a person asked not to be written to, whichever field says so. */
+export function hasOptedOut(person: object): boolean {
+  const record = person as { readonly [field: string]: unknown };
+  return optOutFlags.some((flag) => record[flag]) || isOptedOut(String(record['status'] ?? ''));
+}

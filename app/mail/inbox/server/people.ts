@@ -9,6 +9,7 @@ import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
 import { newId, type AnyRecord } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
@@ -40,7 +41,7 @@ function onFile({ store }: App, names: Names, email: string): PersonInfo | undef
   const records = known.flatMap(({ type, id }) => (store.get(type, id) as AnyRecord | null) ?? []);
   const [record] = records;
   if (!record) return undefined;
-  const statuses = records.map((one) => firstText(one, 'status'));
+  const statuses = records.map((one) => (hasOptedOut(one) ? 'opt-out' : firstText(one, 'status')));
   const name = personName(record);
   const isContact = known[0]?.type === 'contact';
   const lead = isContact ? undefined : known.find(({ type, id }) => type === 'lead' && !store.get('lead', id)?.converted);

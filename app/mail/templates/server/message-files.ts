@@ -12,7 +12,7 @@ import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { isOptedOut } from '#book/contacts/shared/contact-status.ts';
+import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { saveEml } from '#book/record-page/shared/report-routes.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import type { MailAttachment } from '#mail/composer/shared/compose.ts';
@@ -43,7 +43,7 @@ interface Person {
 function objectionTo(email: string, records: readonly Contact[]): string {
   const statuses = records.map(({ status }) => status?.toLowerCase() ?? '');
   if (!isFullAddress(email)) return 'has no email address';
-  if (statuses.some(isOptedOut)) return 'opted out';
+  if (records.some(hasOptedOut)) return 'opted out';
   if (statuses.includes('inactive')) return 'no longer at the company';
   return statuses.some((status) => status === 'undeliverable' || status === 'bounced') ? 'mail to this address came back' : '';
 }

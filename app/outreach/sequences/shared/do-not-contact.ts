@@ -1,11 +1,11 @@
-const flags = ['unsubscribed', 'optOut', 'optedOut', 'doNotContact', 'dnc'] as const;
+import { hasOptedOut, optOutFlags } from '#book/contacts/shared/contact-status.ts';
+
 /** What `_doNotContact` needs of a person. */
-export const mailRuleFields: readonly ['status', ...typeof flags] = ['status', ...flags];
+export const mailRuleFields: readonly ['status', ...typeof optOutFlags] = ['status', ...optOutFlags];
 const status = /opt(?:ed)?.?out|unsub|undeliver|bounced|do.?not.?contact|remove|blocked|suppress|inactive/;
 
 /** Whether a person must never be mailed. */
 export function _doNotContact(person: object | null | undefined): boolean {
   if (!person) return false;
-  const record = person as { readonly [field: string]: unknown };
-  return flags.some((flag) => record[flag]) || status.test(String(record['status'] ?? '').toLowerCase());
+  return hasOptedOut(person) || status.test(String((person as { status?: unknown }).status ?? '').toLowerCase());
 }

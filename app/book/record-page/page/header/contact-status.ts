@@ -3,7 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { capital } from '#core/shared/capital.ts';
-import { isOptedOut } from '#book/contacts/shared/contact-status.ts';
+import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { bulkUpdate } from '#book/records/shared/bulk-routes.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import type { PageState } from '../page-state.ts';
@@ -37,7 +37,7 @@ function isInactive(record: Fields): boolean {
 /** What the head of a contact's page offers: to mark who left, and to stop all mail to who asked for it. */
 export function contactButtons({ type, record }: Pick<PageState, 'type' | 'record'>): Html | '' {
   if (type !== 'contact') return '';
-  const optedOut = isOptedOut(firstText(record, 'status'));
+  const optedOut = hasOptedOut(record);
   const departed = button({
     label: isInactive(record) ? 'Reactivate' : 'Mark inactive',
     small: true,

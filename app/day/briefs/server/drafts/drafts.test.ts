@@ -1,6 +1,8 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { updateStatus } from '#book/contacts/shared/contact-routes.ts';
+import { enrichPeople } from '#mail/inbox/shared/routes.ts';
 import { autoDrafts } from '#mail/composer/shared/routes.ts';
 import { queueWorker } from '#outreach/sequences/server/door.ts';
 import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
@@ -149,4 +151,12 @@ test('a reply leaves the list when it is snoozed, done, deleted, answered or its
   expect(await app.api(optOutSender, { action: 'unsubscribe', id: 'stranger' })).toMatchObject({ ok: false });
   await app.api(optOutSender, { action: 'unsubscribe', id: 'e' });
   expect([await waiting(), app.store.get('contact', 'ann')]).toMatchObject(['stranger', { status: 'opt-out', unsubscribed: true }]);
+
+  await app.store.put('lead', { id: 'bo', name: 'Bo Lund', email: 'bo@harlow.example' });
+  await app.store.put('email', { id: 'lead', subject: 'Re: Sensors', ...from, from: 'bo@harlow.example', addr: 'bo@harlow.example' });
+  await app.api(optOutSender, { action: 'unsubscribe', id: 'lead' });
+  const warned = await app.api(enrichPeople, { emails: ['bo@harlow.example'] });
+  expect(warned).toMatchObject({ people: { 'bo@harlow.example': { status: 'opt-out' } } });
+  await app.api(updateStatus, { email: '', contactId: 'ann', status: '', liftOptOut: true });
+  expect(await waiting()).toBe('a stranger');
 });
