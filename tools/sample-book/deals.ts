@@ -70,10 +70,9 @@ function historyOf({ stage, closes }: Plan, calendar: Calendar, random: Random):
   return steps.toReversed();
 }
 
-function closing({ stage, closes }: Plan, calendar: Calendar, random: Random): Partial<Opportunity> {
-  const at = calendar.at(closes, 15, 0);
-  if (stage === 'Closed Won') return { closedAt: at, wonAt: at, wonReason: random.pick(wonReasons) };
-  if (stage === 'Closed Lost') return { closedAt: at, lostAt: at, lostReason: random.pick(lostReasons) };
+function closing({ stage }: Plan, random: Random): Partial<Opportunity> {
+  if (stage === 'Closed Won') return { wonReason: random.pick(wonReasons) };
+  if (stage === 'Closed Lost') return { lostReason: random.pick(lostReasons) };
   return {};
 }
 
@@ -148,7 +147,7 @@ export function makeDeal(at: number, inCompany: number, client: Client, calendar
     ...(at === 0 && { dealReport: reportOn(plan, client.company.companyName, contact?.name) }),
     stageHistory,
     stageEnteredAt: stageHistory.at(-1)?.at,
-    ...closing(plan, calendar, random),
+    ...closing(plan, random),
     ...(at === 0 && quotes(calendar)),
     createdAt: stageHistory[0]?.at,
     updatedAt: stageHistory.at(-1)?.at,

@@ -2,12 +2,13 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import type { TableName } from '#core/shared/records.ts';
+import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { battleCards, type Competitor, competitorChoices, type Faced, isResearchable } from '../shared/competitor.ts';
-import { _compRecount, competitionOf, dealRows } from './deals.ts';
+import { _compRecount, dealRows } from './deals.ts';
 import type { BattleCard } from './door.ts';
 import { _compTypes, names } from './known.ts';
 
@@ -19,7 +20,7 @@ const competitorsIn = ({ store }: App, types: readonly TableName[]): Found[] =>
 /** The competitors on a deal: those linked to it, and those that it names. */
 function facedIn(app: App, deal: Opportunity, among: readonly Found[] = competitorsIn(app, _compTypes(app))): Faced[] {
   const linked = new Set(app.store.getLinked(deal.id));
-  const named = competitionOf(deal);
+  const named = _oppCompetitionText(deal);
   return among
     .map((one) => ({ ...one, isLinked: linked.has(one.record.id) }))
     .filter(({ record, isLinked }) => isLinked || names(record.name ?? '')(named));

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Lite } from '#core/server/store.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
@@ -17,23 +18,12 @@ export async function notesNaming({ store }: App, isNamed: (text: string) => boo
   );
 }
 
-/** Where a deal names its competitors. */
-export function competitionOf({ competition = '', competitor = '', dealSummary }: Opportunity): string {
-  return [dealSummary?.['competition'], competition, competitor].filter(Boolean).join('\n');
-}
-
 const dealFields = ['stage', 'competition', 'competitor', 'dealSummary', 'name'] as const;
 export type DealRow = Readonly<Lite<(typeof dealFields)[number]>>;
 
 /** What a recount needs of every deal; one read serves many. */
 export function dealRows({ store }: App): Promise<readonly DealRow[]> {
   return store.findLiteSoon('opportunity', dealFields);
-}
-/** A row holds the summary as its JSON text. */
-export function competitionIn({ competition, competitor, dealSummary }: DealRow): string {
-  const summary = String(dealSummary ?? '');
-  const told = summary.includes('"competition"') ? (JSON.parse(summary) as { competition?: string }).competition : '';
-  return [told, competition, competitor].filter(Boolean).join('\n');
 }
 
 function candidate(deal: Opportunity): CandidateDeal {
@@ -55,7 +45,7 @@ export async function dealsNaming(
   );
   const deals = await store.find('opportunity');
   const found = deals.filter(
-    (deal) => noted.has(deal.id) || isNamed([deal.name, competitionOf(deal), ...Object.values(deal.dealSummary ?? {})].join('\n')),
+    (deal) => noted.has(deal.id) || isNamed([deal.name, _oppCompetitionText(deal), ...Object.values(deal.dealSummary ?? {})].join('\n')),
   );
   return {
     candidates: found.filter((deal) => !linked.has(deal.id)).map(candidate),
@@ -69,7 +59,7 @@ async function rowsAgainst(app: App, { id, name = '' }: Competitor, rows: readon
   const linked = new Set(app.store.getLinked(id));
   const found: DealRow[] = [];
   await eachInSteps(rows, (row) => {
-    if (linked.has(row.id) || isNamed(competitionIn(row))) found.push(row);
+    if (linked.has(row.id) || isNamed(_oppCompetitionText(row))) found.push(row);
   });
   return found;
 }

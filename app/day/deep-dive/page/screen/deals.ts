@@ -7,6 +7,7 @@ import { button, empty, facts, field, row, sectionHead, select } from '#core/pag
 import { lateRows } from '#core/page/late-rows.ts';
 import { showToast } from '#core/page/toast.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
+import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import { createDeal } from '#book/deals/shared/deal-routes.ts';
 import { fmtAmount } from '#book/deals/shared/money.ts';
 import { isClosing, OPP_STAGES } from '#book/deals/shared/stages.ts';
@@ -54,7 +55,7 @@ export function _ddOppFields(deal: AnyRecord): void {
     ['Contact', firstText(deal, 'contactName', 'contactEmail')],
     ['Product', firstText(deal, 'product')],
     ['Next step', firstText(deal, 'nextStep')],
-    ['Competition', firstText(deal, 'competition', 'competitor')],
+    ['Competition', _oppCompetitionText(deal).replaceAll('\n', ', ')],
     ['Owner', firstText(deal, 'owner')],
     ['Notes', firstText(deal, 'notes')],
   ];

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { newId, tableName, type TableName } from '#core/shared/records.ts';
 import { chosenProvider, isManaged, keyOf } from '#ai/models/shared/vendors.ts';
+import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { compose, documentFiling, fileName, normUrl, webReader } from '#book/documents/server/door.ts';
 import { nameOf, type Document } from '#book/documents/shared/document.ts';
@@ -12,7 +13,7 @@ import { textSearch } from '#book/search/server/door.ts';
 import { closeTo, genericName, nameKey, nameLike } from '../../shared/company-name.ts';
 import { type Competitor, COMPETITOR_KNOWLEDGE } from '../../shared/competitor.ts';
 import type { CompetitorRow, Overview, Sources, WebStatus } from '../../shared/setup.ts';
-import { competitionIn, dealRows } from '../deals.ts';
+import { dealRows } from '../deals.ts';
 import { _compTypes, names } from '../known.ts';
 
 const KEYS = Object.keys(COMPETITOR_KNOWLEDGE);
@@ -80,7 +81,7 @@ async function suggestions(app: App, onFile: readonly string[]): Promise<Overvie
     const one = found.get(key) ?? { name, from: [], n: 0 };
     found.set(key, { ...one, from: [...new Set([...one.from, from])], n: one.n + 1 });
   }
-  for (const row of await dealRows(app)) for (const piece of competitionIn(row).split(betweenNames)) offer(piece, 'your deals');
+  for (const row of await dealRows(app)) for (const piece of _oppCompetitionText(row).split(betweenNames)) offer(piece, 'your deals');
   for (const { kind, payload } of await app.store.find('automation_pending', { status: 'pending' }))
     if (kind === 'competitor_new') offer(String(payload?.['name'] ?? ''), 'a mention waiting for you');
   return [...found.values()].toSorted((a, b) => b.n - a.n).slice(0, most.suggestions);

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { tableName } from '#core/shared/records.ts';
+import { saveSummary } from '#book/deals/shared/rating-routes.ts';
 import { deliverability, leadFunnel, pipelineAnalytics, sendAnalytics } from '../../shared/analysis.ts';
 import { openingWord, series } from './analytics.ts';
 import { lintOne, readDns } from './deliverability.ts';
@@ -115,12 +116,12 @@ test('a slip of the pen joins the right competitor, and a lead is followed to it
     contactId: 'c',
     stage: 'Closed Won',
     amount: 1200,
-    competitor: 'Nordlihgt',
     createdAt: '2026-02-21',
     closeDate: '2026-03-05',
     stageHistory,
   };
   await app.store.put('opportunity', deal as never);
+  await app.api(saveSummary, { oppId: 'd', summary: { competition: 'Nordlihgt' } });
   expect(new Date(paWonAt(app.store.get('opportunity', 'd')!)!).toISOString()).toContain('2026-03-05');
   expect(await app.api(leadFunnel, {})).toMatchObject({
     totals: { leads: 1, opp: 1, won: 1 },

@@ -1,12 +1,15 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Lite } from '#core/server/store.ts';
+import { closedAt } from '#book/deals/shared/closed-at.ts';
+import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { historyOf, isLost, isOpen, isWon, OPP_STAGES, stageName } from '#book/deals/shared/stages.ts';
 import { isCompetitorType } from '#insight/competitors/shared/competitor.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { isTableName, tableName, type Table } from '#core/shared/records.ts';
 import type { LeadFunnel, PipelineAnalytics, Reason, SourceRow } from '../../shared/analysis.ts';
 import { groupInSteps } from '../reports/filed-items.ts';
@@ -89,9 +92,9 @@ export function _paCompBucket(buckets: Map<string, Bucket>, known: ReadonlyMap<s
   return bucket;
 }
 
-const rivalsOf = ({ competitor, competition }: Opportunity): string[] => [
+const rivalsOf = (deal: Opportunity): string[] => [
   ...new Set(
-    `${text(competitor)},${text(competition)}`
+    _oppCompetitionText(deal)
       .split(/[,;\n/]|\s+and\s+/)
       .map((name) => name.trim())
       .filter((name) => name && !/^(?:none|no|n\/?a|unknown|nobody|-+)$/i.test(name)),
@@ -101,7 +104,7 @@ const rivalsOf = ({ competitor, competition }: Opportunity): string[] => [
 /** What the analyses look at in a deal. */
 const dealFields =
   'name company companyId contactId partnerName stage stageHistory amount source createdAt startedAt updatedAt closeDate closedAt ' +
-  'lostAt competitor competition closeReason wonReason lostReason';
+  'wonAt lostAt stageEnteredAt dealSummary competitor competition closeReason wonReason lostReason';
 const dealsOf = async ({ store }: App): Promise<readonly Opportunity[]> =>
   (await store.findLiteSoon('opportunity', dealFields.split(' '))) as readonly Readonly<Lite>[] as readonly Opportunity[];
 
@@ -192,7 +195,7 @@ export async function analysePipeline(app: App, days: number): Promise<PipelineA
 
   await eachInSteps(await dealsOf(app), (deal) => {
     const wonAt = isWon(deal) ? paWonAt(deal) : undefined;
-    const closed = isWon(deal) ? (wonAt ?? 0) : time(deal.closedAt || deal.lostAt || deal.closeDate || deal.updatedAt);
+    const closed = isWon(deal) ? (wonAt ?? 0) : time(closedAt(deal));
     if (!isOpen(deal) && !(closed >= since)) return;
     deals.push(deal);
     follow(deal);
@@ -266,7 +269,7 @@ export async function readReasons(app: App, days: number): Promise<{ ok: true; w
     const outcome = outcomeOf(deal);
     if (outcome === 'open') return;
     const reason = text((outcome === 'won' ? deal.wonReason : deal.lostReason) || deal.closeReason);
-    const date = text(deal.closedAt || deal.closeDate).slice(0, 10);
+    const date = _cfDayOf(closedAt(deal));
     if (reason && !(time(date) < since))
       reasons[outcome].push({ reason, deal: text(deal.name), company: text(deal.company), amount: amountOf(deal), date });
   });
@@ -338,11 +341,7 @@ export async function followLeads(app: App): Promise<LeadFunnel> {
     row.closed += 1;
     totals[isWon(closed) ? 'won' : 'lost'] += 1;
     if (isWon(closed)) row.won += 1;
-    between(
-      toClose!,
-      firstAt,
-      isWon(closed) ? (paWonAt(closed) ?? Number.NaN) : time(closed.closedAt || closed.closeDate || closed.updatedAt),
-    );
+    between(toClose!, firstAt, isWon(closed) ? (paWonAt(closed) ?? Number.NaN) : time(closedAt(closed)));
   }
   const rate = (part: number, whole: number): number | null => (whole ? Math.round((part / whole) * 100) : null);
   const average = (list: number[]): number | null => (list.length ? Math.round(mean(list)!) : null);
