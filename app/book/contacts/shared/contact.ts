@@ -53,7 +53,9 @@ export interface Contact extends BaseRecord {
   currentSequence?: string;
   lastContactedAt?: string;
   lastBounceAt?: string;
+  /** The lead that the person was, when that came and when it became this contact. */
   leadId?: string;
+  leadCreatedAt?: string;
   convertedAt?: string;
   source?: string;
   textConsent?: string | boolean;

@@ -7,6 +7,9 @@ import { refuse } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
 import { companies } from '#book/companies/server/door.ts';
+import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { CONTACT_CORE_FIELDS } from '#book/contacts/shared/core-fields.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
@@ -74,17 +77,39 @@ async function companyOf(
   return { id: (await app.store.put('company', made)).id, isNew: true };
 }
 
+const kept = [
+  ...CONTACT_CORE_FIELDS.flatMap(({ key, or = [] }) => [key, ...or]),
+  'owner',
+  'leadScore',
+  'textConsent',
+  'textConsentAt',
+  'textConsentVia',
+  'textOptOut',
+  'textOptOutAt',
+];
+
+/** What a lead says of the person, and of the time before they were a contact. */
+function told(lead: Lead, convertedAt: string): Partial<Contact> {
+  const own = Object.entries(lead).filter(([key, value]) => kept.includes(key) && value !== undefined && value !== '');
+  return { ...Object.fromEntries(own), leadId: lead.id, convertedAt, ...(lead.createdAt && { leadCreatedAt: lead.createdAt }) };
+}
+
 async function convert(app: App, lead: Lead, owner: string): Promise<LeadConverted> {
   const { store } = app;
   const company = await companyOf(app, lead, owner);
   const known = lead.contactId || (lead.email && app.use(notes).getContactIdByEmail(lead.email)) || '';
   const { first, last } = splitName(lead.name || [lead.firstName, lead.lastName].filter(Boolean).join(' '));
   const { email = '', phone = '', jobTitle = lead.title ?? '', source = '' } = lead;
-  const person = { firstName: first, lastName: last, email, phone, jobTitle, source, company: lead.company ?? '', leadId: lead.id };
+  const convertedAt = new Date(app.now()).toISOString();
+  const about = { ...told(lead, convertedAt), ...(owner && { owner }) };
+  const person = { ...about, firstName: first, lastName: last, email, phone, jobTitle, source, company: lead.company ?? '' };
   const found = known && store.get('contact', known);
   const contact = found || (await store.put('contact', { id: newId('Cont-', 8), ...person, companyId: company.id }));
   if (found && company.id && !found.companyId) await store.patch('contact', found.id, { companyId: company.id });
-  const convertedAt = new Date(app.now()).toISOString();
+  // Nobody is written to again because they became a contact.
+  if (hasOptedOut(lead) && !hasOptedOut(contact)) await store.patch('contact', contact.id, { status: 'opt-out' });
+  const said = { text: lead.notes?.trim() ?? '', date: lead.createdAt ?? convertedAt, convertedFromLead: lead.id };
+  if (said.text && !lead.converted) await app.use(notes).addNoteToEntity('contact', contact.id, said);
   const done = { converted: true, convertedAt, contactId: contact.id, ...(company.id && { companyId: company.id }) };
   await _leadCarryOver(app, { ...((await store.patch('lead', lead.id, done)) ?? lead), ...done }, contact.id);
   return { ok: true, contactId: contact.id, companyId: company.id, companyCreated: company.isNew };

@@ -25,7 +25,7 @@ const DERIVED: { readonly [type: string]: readonly string[] } = {
     'inboxgroup',
     'ownedproducts',
   ],
-  contact: ['currentsequence', 'insequence', 'openopp'],
+  contact: ['currentsequence', 'insequence', 'openopp', 'leadscore', 'leadcreatedat', 'convertedat'],
   lead: ['converted', 'convertedat', 'convertedto', 'leadcreatedat', 'leadletter'],
   opportunity: ['dealscore', 'dealgrade', 'forecastcategory', 'closereason', 'oppcreated'],
 };
