@@ -13,6 +13,8 @@ export interface Lead extends BaseRecord {
   company?: string;
   companyId?: string;
   status?: string;
+  /** They asked for no more mail. */
+  unsubscribed?: boolean;
   notes?: string;
   leadScore?: number;
   leadLetter?: string;

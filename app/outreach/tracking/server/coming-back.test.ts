@@ -90,9 +90,11 @@ test('a scanner’s clicks are set apart and opt nobody out; a person’s reach 
 
 test('the unsubscribe link cancels the rest, even of a step that is due before the next sync', async () => {
   await startSequence(app, ['ann']);
+  await app.store.put('lead', { id: 'guest', name: 'Ann', email: 'ann@marsvik.example', eventId: 'e', status: 'waitlist' });
   await sendStep(app, 1);
   expect(await (await fetch(linksTo('ann')[1]!)).text()).toContain('unsubscribed');
   await sendStep(app, 2);
+  expect(app.store.get('lead', 'guest')).toMatchObject({ status: 'waitlist', unsubscribed: true });
   expect([await statusesOf(app, 'ann'), app.store.get('contact', 'ann')?.status]).toEqual([['sent', 'cancelled', 'cancelled'], 'opt-out']);
 });
 

@@ -4,7 +4,7 @@ import { nameIndex } from '#book/search/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import { rules } from '#outreach/automations/server/door.ts';
 import { statusEffects } from '#outreach/sequences/server/door.ts';
-import { isOptedOut } from '#book/contacts/shared/contact-status.ts';
+import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 
 export interface Person {
   type: 'contact' | 'lead';
@@ -22,8 +22,10 @@ export async function peopleAt({ store, use }: App, address: string, contactId =
 
 /** The status cancels what waits for them. `how` ends the note on their record. */
 export async function optOut(app: App, people: readonly Person[], how: string): Promise<void> {
-  for (const { type, rec } of people.filter((person) => !isOptedOut(person.rec.status))) {
-    const changed = await app.store.patch(type, rec.id, { status: 'opt-out' }, { actor: 'system', reason: 'unsubscribed' });
+  for (const { type, rec } of people.filter((person) => !hasOptedOut(person.rec))) {
+    // The status of an event's guest tells whether they have a seat.
+    const said = type === 'lead' && app.store.get(type, rec.id)?.eventId ? { unsubscribed: true } : { status: 'opt-out' };
+    const changed = await app.store.patch(type, rec.id, said, { actor: 'system', reason: 'unsubscribed' });
     await app.use(statusEffects).after(rec.id);
     await app.use(notes).addNoteToEntity(type, rec.id, { text: `Unsubscribed ${how}`, kind: 'unsubscribe', system: true });
     await app.use(rules)._autoEvalEvent('email.unsubscribed', { type, rec: changed ?? rec });
