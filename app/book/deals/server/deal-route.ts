@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { listOf, listReply } from '#core/server/list-reply.ts';
+import type { Store } from '#core/server/store.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Refused, Route } from '#core/shared/route.ts';
 import { companies } from '#book/companies/server/door.ts';
@@ -10,8 +11,10 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { dayAndTime } from '#book/records/shared/typed-field.ts';
+import { businessTypeOf } from '../shared/business-type.ts';
 import { clean } from '../shared/close-reason.ts';
 import { createDeal, type DealFields, dealList, type Updated } from '../shared/deal-routes.ts';
+import { productNames } from '../shared/money.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import { isClosing, isOpen, isWon, OPP_STAGES } from '../shared/stages.ts';
 
@@ -94,12 +97,24 @@ async function remove({ store }: App, oppId: string): Promise<{ ok: true } | Ref
   return { ok: true };
 }
 
+/** The open renewals of a contract: those of its products, or one that names none where the account has no other contract. */
+async function renewalsOf(store: Store, contract: Opportunity): Promise<Opportunity[]> {
+  const all = contract.companyId ? await store.find('opportunity', { companyId: contract.companyId }) : [];
+  const sold = new Set(productNames(contract).map(comparable));
+  const isOnly = !all.some((deal) => deal.id !== contract.id && isWon(deal) && !deal.contractEndDate);
+  return all.filter((deal) => {
+    if (!isOpen(deal) || businessTypeOf(deal) !== 'renewal') return false;
+    const named = productNames(deal).map(comparable);
+    return named.length && sold.size ? named.some((name) => sold.has(name)) : isOnly;
+  });
+}
+
 async function cancelContract({ store }: App, oppId: string, endDate: string): Promise<{ ok: true; renewalClosed: boolean } | Refused> {
   const deal = store.get('opportunity', oppId);
   if (!deal) return gone;
   if (!isWon(deal)) return { ok: false, error: 'Only a won deal has a contract to end.' };
   await store.patch('opportunity', oppId, { contractEndDate: endDate });
-  const renewals = (await store.find('opportunity', { renewalOf: oppId })).filter(isOpen);
+  const renewals = await renewalsOf(store, deal);
   for (const { id } of renewals) await store.patch('opportunity', id, { stage: 'Closed Lost', lostReason: 'The contract was ended' });
   return { ok: true, renewalClosed: renewals.length > 0 };
 }

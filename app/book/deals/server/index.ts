@@ -92,7 +92,7 @@ export const deals: ServerFeature = {
   onWrite: (write, app) => Promise.all([followClose(write, app), followStage(write, app)]),
   tables: {
     unaudited: ['close_review'],
-    indexed: { opportunity: ['companyId', 'partnerId', 'contactId', 'renewalOf'], activity: ['_staleOpp'] },
+    indexed: { opportunity: ['companyId', 'partnerId', 'contactId'], activity: ['_staleOpp'] },
   },
   start(app) {
     app.every('the review of closed deals', 6 * hour, () => app.use(reviewRun).sweep());

@@ -37,6 +37,7 @@ export interface Opportunity extends BaseRecord {
 
   owner?: string;
   source?: string;
+  /** New business, a renewal or an add-on; `businessTypeOf` reads it. */
   businessType?: string;
   nextStep?: string;
   nextStepDate?: string;
@@ -76,8 +77,6 @@ export interface Opportunity extends BaseRecord {
   termMonths?: number;
   /** The day on which the contract of a won deal was ended. */
   contractEndDate?: string;
-  /** The won deal whose contract this one renews. */
-  renewalOf?: string;
 }
 
 declare module '#core/shared/records.ts' {

@@ -5,6 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Company } from '#book/companies/shared/company.ts';
+import { businessTypeOf } from '#book/deals/shared/business-type.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { _closedDayOf, isClosed, isLost, isWon } from '#book/deals/shared/stages.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -47,7 +48,7 @@ async function dealOf(app: App, company: Company): Promise<{ deal: Opportunity; 
     /^(yes|true|1|on)$/i.test(firstText(company, 'customerBefore')) ||
     timeOn(firstText(company, 'customerSince'), '12:00') < began ||
     all.some((other) => other !== deal && wasWon(other) && timeOn(closeDayOf(other), '00:00') < began) ||
-    /^(renewal|addon)$/i.test(deal.businessType ?? '');
+    ['renewal', 'addon'].includes(businessTypeOf(deal) ?? '');
   return { deal, kind: hasBought ? 'existing' : 'new', open: !isClosed(deal) };
 }
 

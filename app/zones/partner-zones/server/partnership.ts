@@ -2,6 +2,7 @@
 import { firstText } from '#book/records/shared/first-text.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import type { Company, Partner } from '#book/companies/shared/company.ts';
+import { businessTypeOf, businessTypes } from '#book/deals/shared/business-type.ts';
 import { closedAt } from '#book/deals/shared/closed-at.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isLost, isWon } from '#book/deals/shared/stages.ts';
@@ -81,8 +82,6 @@ function cleanEvent(given: unknown): KeptEvent | undefined {
   };
 }
 
-const kinds: { readonly [type: string]: string } = { new: 'New business', renewal: 'Renewal', addon: 'Add-on' };
-
 /** The newest deals that were won with the partner, whichever way it came to them. */
 export function wonTogether(
   partner: Partner,
@@ -97,7 +96,7 @@ export function wonTogether(
     .flatMap((deal): Win | [] => {
       const company = accounts.get(deal.companyId ?? '');
       if (!deal.id || !company || !isWon(deal) || isLost(deal) || !isTogether(deal)) return [];
-      const closed = cut(closedAt(deal) || deal.closeDate, 10);
+      const [closed, kind] = [cut(closedAt(deal) || deal.closeDate, 10), businessTypeOf(deal)];
       const tech = (company as unknown as Fields)['techStack'];
       return (
         cleanWin({
@@ -108,7 +107,7 @@ export function wonTogether(
           industry: firstText(company, 'companyIndustry', 'industry'),
           platform: listText(tech) || firstText(company, 'companyTech', 'platform'),
           products: (deal.products?.length && deal.products.join(', ')) || deal.product,
-          kind: kinds[deal.businessType?.toLowerCase() ?? ''] ?? '',
+          kind: kind ? businessTypes[kind] : '',
           rep: deal.owner,
           year: closed.slice(0, 4),
           closed,

@@ -3,7 +3,7 @@ import { assistant, type Asked, type Said } from '#ai/models/server/door.ts';
 import { provide } from '#core/server/feature.ts';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { endContract } from '../../shared/deal-routes.ts';
+import { createDeal, endContract } from '../../shared/deal-routes.ts';
 import { dealRating, extractSummary, logMeetings, saveSummary, unloggedMeetings } from '../../shared/rating-routes.ts';
 import { worthOf } from '../../shared/money.ts';
 import { choiceFields } from '../../shared/summary-fields.ts';
@@ -80,7 +80,7 @@ test('a deal’s summary is kept with its rating, filled in by an AI from what i
     ],
   };
   const app = await startTestApp([...features, answers]);
-  await app.store.put('opportunity', { id: 'o1', name: 'Loggers', stage: 'Proposal', dealSummary: { need: 'Clear' } });
+  await app.store.put('opportunity', { id: 'o1', name: 'Loggers', companyId: 'c1', stage: 'Proposal', dealSummary: { need: 'Clear' } });
   expect(await app.api(extractSummary, { oppId: 'o1' })).toMatchObject({ ok: false });
   await app.store.put('note', { id: 'n1', entityType: 'opportunity', entityId: 'o1', text: 'Dana pushes for it' });
   expect(await app.api(extractSummary, { oppId: 'o1' })).toMatchObject({
@@ -100,12 +100,12 @@ test('a deal’s summary is kept with its rating, filled in by an AI from what i
 
   expect(await app.api(endContract, { action: 'cancel-contract', oppId: 'o1', endDate: '2026-12-26' })).toMatchObject({ ok: false });
   await app.store.patch('opportunity', 'o1', { stage: 'Closed Won' });
-  await app.store.put('opportunity', { id: 'o2', renewalOf: 'o1', stage: 'Prospecting' });
+  const renewal = await app.api(createDeal, { action: 'create', opp: { name: 'Next year', companyId: 'c1', businessType: 'Renewal' } });
   expect(await app.api(endContract, { action: 'cancel-contract', oppId: 'o1', endDate: '2026-12-26' })).toEqual({
     ok: true,
     renewalClosed: true,
   });
-  expect(app.store.get('opportunity', 'o2')?.stage).toBe('Closed Lost');
+  expect(app.store.get('opportunity', renewal.ok ? renewal.id : '')?.stage).toBe('Closed Lost');
   await app.close();
 });
 

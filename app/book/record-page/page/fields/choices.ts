@@ -1,4 +1,5 @@
 import { contactStatuses } from '#book/contacts/shared/contact-status.ts';
+import { businessTypes } from '#book/deals/shared/business-type.ts';
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { US_STATES } from '#insight/maps/shared/us-states.ts';
 
@@ -7,6 +8,7 @@ const choices: { readonly [typeAndField: string]: readonly string[] } = {
   'contact:personState': Object.values(US_STATES),
   'company:companyState': Object.values(US_STATES),
   'opportunity:stage': OPP_STAGES,
+  'opportunity:businessType': Object.values(businessTypes),
 };
 
 /** The values to choose from where a field has such; what a record holds beside them stays a choice. */

@@ -1,0 +1,15 @@
+export type BusinessType = 'new' | 'renewal' | 'addon';
+
+/** What a deal is to its account, as people read it. */
+export const businessTypes: { readonly [Type in BusinessType]: string } = { new: 'New business', renewal: 'Renewal', addon: 'Add-on' };
+
+/** The words that people, forms and other systems use. */
+const words: readonly (readonly [type: BusinessType, words: RegExp])[] = [
+  ['renewal', /renew/i],
+  ['addon', /add[- ]?on|upsell|upgrade|cross[- ]?sell|expansion|existing/i],
+  ['new', /new/i],
+];
+
+export function businessTypeOf({ businessType }: { businessType?: unknown }): BusinessType | undefined {
+  return words.find(([, told]) => told.test(String(businessType ?? '')))?.[0];
+}
