@@ -6,6 +6,7 @@ import { ai } from '#ai/models/server/door.ts';
 import { companies } from '#book/companies/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { createActivity, placeOn } from '#day/calendar/shared/activity-routes.ts';
+import { customers } from '#mail/filing/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { enrolment } from '#outreach/sequences/server/door.ts';
 import type { BulkAction, BulkDone, BulkItem, IcpCandidate } from '../shared/territory.ts';
@@ -42,10 +43,9 @@ export async function findFits(
   const model = app.use(ai);
   if (!model._aiReady()) return { ok: false, error: 'Set one up in Settings → AI, then look again.', needsAi: true };
   const { aiPersona, companyDescription } = app.loadConfig();
-  const rows = await app.store.findLiteSoon('company', ['companyName', 'companyIndustry', 'icpGrade', 'customerOverride']);
-  const best = rows
-    .filter(({ icpGrade, customerOverride }) => customerOverride === 'on' || /^A/i.test(String(icpGrade ?? '')))
-    .slice(0, 15);
+  const rows = await app.store.findLiteSoon('company', ['companyName', 'companyIndustry', 'icpGrade']);
+  const buyers = await app.use(customers).ids();
+  const best = rows.filter(({ id, icpGrade }) => buyers.has(id) || /^A/i.test(String(icpGrade ?? ''))).slice(0, 15);
   const prompt = [
     `Name up to ${mostCandidates} real companies in ${US_STATES[state]} that fit this seller’s ideal customer.`,
     companyDescription && `The seller: ${companyDescription}`,

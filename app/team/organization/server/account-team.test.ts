@@ -18,6 +18,7 @@ test('an account’s team keeps the names it had as a text, has nobody twice and
     accountTeam: [{ name: 'Elin Berg' }, { name: 'Idris Kahn' }, { name: 'Ann Lee', role: 'Sales', isOwner: true }],
   });
   expect(owned.ok && owned.accountTeam.filter(({ isOwner }) => isOwner)).toHaveLength(1);
+  expect(app.store.get('company', 'Comp-1')?.accountOwner).toBe('Ann Lee');
   expect(await app.api(membersFromLog, { companyId: 'Comp-1' })).toEqual({ ok: true, members: 1 });
   await app.api(changeAccountTeam, { ...of, op: 'remove', memberId: 'Idris Kahn' });
   expect(await app.api(teamNames, {})).toEqual({ ok: true, members: ['Ann Lee', 'Cy Roth', 'Elin Berg'] });

@@ -41,14 +41,23 @@ function changed(team: TeamMember[], change: TeamChange): TeamMember[] {
   return team.map(({ isOwner: _owner, ...one }) => (one.id === wanted ? { ...one, isOwner: true } : one));
 }
 
+function ownerIn(team: readonly TeamMember[]): string {
+  const owner = team.find(({ isOwner }) => isOwner);
+  return owner?.name || owner?.email || '';
+}
+
 /** Reads, changes and writes in one turn: two windows that add somebody lose nobody. */
 export async function changeTeam({ store }: App, type: string, id: string, change: TeamChange): Promise<TeamMember[]> {
   if (!isTableName(type)) throw new Refusal('There is no such type of record.');
   const record = store.get(type, id);
   const isOwnOrg = type === 'org' && id === 'org_main';
   if (!record && !isOwnOrg) throw new Refusal('That record is not on file any more.');
-  const accountTeam = changed(teamOf(record?.['accountTeam']), change);
-  await (record ? store.patch(type, id, { accountTeam }) : store.put(type, { id, accountTeam }));
+  const before = teamOf(record?.['accountTeam']);
+  const accountTeam = changed(before, change);
+  const [was, owner] = [before, accountTeam].map(ownerIn);
+  // Lists, filters and exports know an account's owner by this field alone.
+  const owned = type === 'company' && (owner !== was || change.op === 'clear-owner') ? { accountOwner: owner } : {};
+  await (record ? store.patch(type, id, { accountTeam, ...owned }) : store.put(type, { id, accountTeam }));
   return accountTeam;
 }
 

@@ -6,6 +6,7 @@ import { pause } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Refused } from '#core/shared/route.ts';
+import { customers } from '#mail/filing/server/door.ts';
 import { enrichment } from '#book/companies/server/door.ts';
 import { importApolloPeople } from '#book/contacts/shared/apollo-people.ts';
 import { listAccounts } from '#book/imports/server/door.ts';
@@ -25,10 +26,12 @@ import { _evRecById } from '../records.ts';
 import { companiesIn } from './company-names.ts';
 import { changeRoster, gone } from './roster.ts';
 
-export async function _evAttending({ store }: App, rid: string): Promise<AttendingCompany[]> {
+export async function _evAttending(app: App, rid: string): Promise<AttendingCompany[]> {
+  const { store } = app;
   const companies = store.findLeanIds('company', store.getLinked(rid));
   const people = companies.length ? await store.findAny('contact', { companyId: companies.map(({ id }) => id) }) : [];
   const byCompany = Map.groupBy(people, ({ companyId }) => companyId);
+  const buyers = await app.use(customers).ids();
   const rows = companies.map((company): AttendingCompany => {
     const contactIds = (byCompany.get(company.id) ?? []).map(({ id }) => id);
     return {
@@ -38,7 +41,7 @@ export async function _evAttending({ store }: App, rid: string): Promise<Attendi
       contacts: contactIds.length,
       contactIds,
       owner: firstText(company, 'accountOwner'),
-      accountType: firstText(company, 'accountType'),
+      accountType: buyers.has(company.id) ? 'Customer' : 'Prospect',
     };
   });
   return rows.sort((a, b) => a.name.toLowerCase().localeCompare(b.name.toLowerCase()));
