@@ -13,7 +13,7 @@ export const COMPANY_CORE_FIELDS: readonly CardField[] = [
   { key: 'companyAddress', label: 'Address', or: ['address', 'street'] },
   { key: 'companyCity', label: 'City', or: ['city'] },
   { key: 'companyState', label: 'State', type: 'select', options: Object.values(US_STATES), or: ['state'] },
-  { key: 'companyZip', label: 'ZIP', or: ['zip'] },
+  { key: 'companyZip', label: 'ZIP', or: ['zip', 'postalCode'] },
   { key: 'companyCountry', label: 'Country', or: ['country'] },
   { key: 'companyDescription', label: 'Description', type: 'textarea', or: ['description'] },
 ];

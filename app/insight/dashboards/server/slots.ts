@@ -7,7 +7,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { isClosing, stageName } from '#book/deals/shared/stages.ts';
+import { isOpen, stageName } from '#book/deals/shared/stages.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { recentReads } from '#day/home/server/door.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
@@ -54,7 +54,7 @@ const chances: Readonly<Record<string, number>> = {
 async function forecast({ store }: App): Promise<{ ok: true; value: number; open: number }> {
   let [value, open] = [0, 0];
   await eachInSteps(await store.findLiteSoon('opportunity', ['stage', 'amount']), ({ stage, amount }) => {
-    if (isClosing(stage)) return;
+    if (!isOpen({ stage: String(stage ?? '') })) return;
     open += 1;
     value += (readAmount(amount) ?? 0) * (chances[stageName({ stage })] ?? 0);
   });

@@ -28,7 +28,8 @@ export async function best({ rows }: Pick<JobContext, 'rows'>): Promise<{ ids: s
   );
   const companies = await rows('company', ['customerOverride', 'icpGrade']);
   const proven = companies.filter(({ id, customerOverride }) => won.has(id) || /^on$/i.test(text(customerOverride)));
-  const fits = proven.length < 3 ? companies.filter((company) => company.icpGrade === 'A' && !proven.includes(company)).slice(0, 20) : [];
+  const fits =
+    proven.length < 3 ? companies.filter((company) => /^A/i.test(text(company.icpGrade)) && !proven.includes(company)).slice(0, 20) : [];
   return {
     ids: [...proven, ...fits].slice(0, 40).map(({ id }) => id),
     basis: proven.length < 3 ? 'won, customer, or A-grade fit' : 'won or customer',

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
+import { dealsRetrospective, pipelineAnalytics } from '#insight/reports/shared/analysis.ts';
 import { features } from '#features.server.ts';
 import { startPipelineCrm, type PipelineCrm } from '../../../../../services/stand-ins/pipeline-crm.ts';
 import {
@@ -57,8 +58,10 @@ const lists = {
 };
 const everything = { companies: true, people: true, deals: true, notes: true };
 
-async function connect(): Promise<{ app: TestApp; crm: PipelineCrm; run(request: PipelineRequest): Promise<PipelineOutcome> }> {
-  const crm = await startPipelineCrm('t', structuredClone(lists));
+async function connect(
+  given: typeof lists = lists,
+): Promise<{ app: TestApp; crm: PipelineCrm; run(request: PipelineRequest): Promise<PipelineOutcome> }> {
+  const crm = await startPipelineCrm('t', structuredClone(given));
   const app = await startTestApp(features);
   onTestFinished(() => Promise.all([app.close(), crm.close()]).then(() => {}));
   await app.saveConfig({ pipelineCrmUrl: crm.url, pipelineCrmToken: 't' });
@@ -169,4 +172,25 @@ test('values and reports read as people say them', () => {
   expect(summary(report)).toBe('Nothing to read.');
   report.fields.company = Array.from({ length: 20 }, (_, at) => ({ key: `f${at}`, label: `F${at}`, count: 1200 }));
   expect(fieldsLine(report)).toMatch(/^Company fields: F0 \(1,200\), .*F13 \(1,200\) and 6 more\.$/);
+});
+
+test('a deal that was lost there is lost here: when, why and where it came from', async () => {
+  const lost = {
+    id: 9,
+    name: 'Gateway',
+    value: '900',
+    deal_stage: { name: 'Lost', percent: 0 },
+    deal_loss_reason: { name: 'Price' },
+    source: { name: 'Trade fair' },
+    closed_time: '2024/05/06 10:00:00 +0000',
+  };
+  const { app, run } = await connect({ ...lists, deals: [lost as never] });
+  await run({ what: { ...everything, people: false, notes: false } });
+  expect(await app.api(dealsRetrospective, { days: 3650 })).toMatchObject({
+    lost: [{ deal: 'Gateway', reason: 'Price', date: '2024-05-06' }],
+  });
+  expect(await app.api(pipelineAnalytics, { days: 3650 })).toMatchObject({
+    totals: { lost: 1 },
+    sources: [{ source: 'Trade fair', lost: 1 }],
+  });
 });

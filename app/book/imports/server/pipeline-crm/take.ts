@@ -1,5 +1,7 @@
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { stageOf } from '#book/crm-sync/shared/plan.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { companyKey, dealKey, mailKey, personKey, pidKey, siteKey } from './book.ts';
 import type { Entry } from './client.ts';
@@ -22,9 +24,11 @@ export async function takeCompany({ book, report, extras }: Run, entry: Entry): 
     companyPhone: company.phone,
     companyCity: company.city,
     companyState: company.state,
+    companyZip: company.postal,
     companyCountry: company.country,
     companyAddress: company.address,
     companyDescription: company.description,
+    companyLinkedinUrl: company.linkedIn,
     pipelineCrmId: pid,
   };
   const web = site && `https://${site}`;
@@ -107,9 +111,9 @@ export async function takeDeal({ book, report, extras, store, dryRun }: Run, ent
   const made = {
     type: 'opportunity',
     name,
-    stage: deal.stage,
+    stage: stageOf(deal.stage),
     amount: deal.amount,
-    closeDate: deal.closeDate,
+    closeDate: deal.closeDate || (deal.closedAt && localDay(new Date(deal.closedAt))),
     companyId: company?.id ?? '',
     company: firstText(company ?? {}, 'companyName', 'name') || deal.companyName,
     url: firstText(company ?? {}, 'companyUrl', 'url'),
@@ -122,6 +126,8 @@ export async function takeDeal({ book, report, extras, store, dryRun }: Run, ent
       pipelineCrmStagePercent: deal.percent,
       description: deal.summary,
       lossReason: deal.lossReason,
+      lostReason: deal.lossReason,
+      stageEnteredAt: deal.closedAt,
       pipelineCrmClosedAt: deal.closedAt,
       pipelineCrmArchived: deal.archived,
       leadSource: deal.source,

@@ -3,7 +3,7 @@ import { isJoined, joined } from '#book/companies/shared/joined.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
-import { OPP_STAGES } from '#book/deals/shared/stages.ts';
+import { stageOf } from '#book/crm-sync/shared/plan.ts';
 import { newId, type AnyRecord, type Table, type TableName } from '#core/shared/records.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
@@ -63,10 +63,9 @@ async function joinAccounts(app: App, type: Table, ids: readonly string[]): Prom
   if (type === 'company') for (const one of joined) await joinNamed(one);
 }
 
-/** A stage is written as the app writes it, whatever its capitals. */
+/** A stage is written as the app writes it, whatever other systems call it. */
 function withStage(row: Row): Row {
-  const stage = OPP_STAGES.find((one) => one.toLowerCase() === row['stage']?.trim().toLowerCase());
-  return stage ? { ...row, stage } : row;
+  return row['stage'] ? { ...row, stage: stageOf(row['stage']) } : row;
 }
 
 const shapes: { readonly [type: string]: (row: Row) => Row } = { contact: withNameParts, opportunity: withStage };

@@ -10,6 +10,7 @@ import { historyOf, isLost, isOpen, isWon, OPP_STAGES, stageName } from '#book/d
 import { isCompetitorType } from '#insight/competitors/shared/competitor.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { isTableName, tableName, type Table } from '#core/shared/records.ts';
 import type { LeadFunnel, PipelineAnalytics, Reason, SourceRow } from '../../shared/analysis.ts';
 import { groupInSteps } from '../reports/filed-items.ts';
@@ -103,7 +104,7 @@ const rivalsOf = (deal: Opportunity): string[] => [
 
 /** What the analyses look at in a deal. */
 const dealFields =
-  'name company companyId contactId partnerName stage stageHistory amount source createdAt startedAt updatedAt closeDate closedAt ' +
+  'name company companyId contactId partnerName stage stageHistory amount source leadSource createdAt startedAt updatedAt closeDate closedAt ' +
   'wonAt lostAt stageEnteredAt dealSummary competitor competition closeReason wonReason lostReason';
 const dealsOf = async ({ store }: App): Promise<readonly Opportunity[]> =>
   (await store.findLiteSoon('opportunity', dealFields.split(' '))) as readonly Readonly<Lite>[] as readonly Opportunity[];
@@ -130,24 +131,25 @@ async function rowsOf<Field extends string>(
   return found;
 }
 
+/** What came from another system names that as its source, and keeps what the system knew of it in a field of its own. */
+const origin = ['leadSource', 'source'] as const;
+const cameFrom = (record: object | undefined): string => firstText(record ?? {}, ...origin).trim();
+
 /** Where a deal's account or person came from, in the words of whoever noted it first. */
 async function leadSources(app: App, deals: readonly Opportunity[]): Promise<(deal: Opportunity) => string> {
   const idsIn = (field: 'contactId' | 'companyId'): string[] => deals.map((deal) => deal[field] ?? '');
-  const contacts = await rowsOf(app, 'contact', ['source', 'leadId'], idsIn('contactId'));
+  const contacts = await rowsOf(app, 'contact', [...origin, 'leadId'], idsIn('contactId'));
   const leads = await rowsOf(
     app,
     'lead',
-    ['source'],
+    origin,
     [...contacts.values()].map(({ leadId }) => text(leadId)),
   );
-  const accounts = await rowsOf(app, 'company', ['source'], idsIn('companyId'));
+  const accounts = await rowsOf(app, 'company', origin, idsIn('companyId'));
   return (deal) => {
     const contact = contacts.get(deal.contactId ?? '');
     return (
-      text(contact?.source) ||
-      text(leads.get(text(contact?.leadId))?.source) ||
-      text(accounts.get(deal.companyId ?? '')?.source) ||
-      text(deal.source)
+      cameFrom(contact) || cameFrom(leads.get(text(contact?.leadId))) || cameFrom(accounts.get(deal.companyId ?? '')) || cameFrom(deal)
     );
   };
 }
