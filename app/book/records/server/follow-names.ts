@@ -2,28 +2,41 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import type { Write } from '#core/server/store.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { firstText } from '../shared/first-text.ts';
 import { displayName } from '../shared/record-name.ts';
 
-/** Where the name of a record stands beside its id on others, so that their lists need no second table. */
-const copies: readonly (readonly [of: string, on: string, idField: string, nameField: string])[] = [
-  ['company', 'contact', 'companyId', 'company'],
-  ['company', 'opportunity', 'companyId', 'company'],
-  ['contact', 'opportunity', 'contactId', 'contactName'],
-  ['partner', 'contact', 'partnerId', 'partnerName'],
-  ['partner', 'opportunity', 'partnerId', 'partnerName'],
+const nameOf = (table: string, record: object): string => displayName(table, record);
+const emailOf = (_: string, record: object): string => firstText(record, 'email');
+
+interface Copy {
+  of: string;
+  on: string;
+  idField: string;
+  field: string;
+  read(table: string, record: object): string;
+}
+const copy = (of: string, on: string, idField: string, field: string, read = nameOf): Copy => ({ of, on, idField, field, read });
+
+/** What of a record stands beside its id on others, so that their lists need no second table. */
+const copies: readonly Copy[] = [
+  copy('company', 'contact', 'companyId', 'company'),
+  copy('company', 'opportunity', 'companyId', 'company'),
+  copy('contact', 'opportunity', 'contactId', 'contactName'),
+  copy('contact', 'opportunity', 'contactId', 'contactEmail', emailOf),
+  copy('partner', 'contact', 'partnerId', 'partnerName'),
+  copy('partner', 'opportunity', 'partnerId', 'partnerName'),
 ];
 
-/** Gives a renamed record its new name wherever it is copied. */
+/** Gives a renamed record its new name, and a person's deals their new address, wherever these are copied. */
 export async function followName({ table, record, previous }: Write, { store }: App): Promise<void> {
-  const places = copies.filter(([of]) => of === table);
-  if (!places.length || !previous || displayName(table, record) === displayName(table, previous)) return;
-  for (const [, on, idField, nameField] of places) {
+  if (!previous) return;
+  for (const { on, idField, field, read } of copies.filter(({ of, read }) => of === table && read(of, record) !== read(of, previous))) {
     for (const { id } of await store.find(tableName(on), { [idField]: record.id })) {
       // Read anew each time: either record may have changed while the others were written.
-      const name = displayName(table, store.get(tableName(table), record.id) ?? {});
+      const now = read(table, store.get(tableName(table), record.id) ?? {});
       const holder: AnyRecord | null = store.get(tableName(on), id);
-      if (name && holder?.[idField] === record.id && holder[nameField] !== name)
-        await store.patch(tableName(on), id, { [nameField]: name }, { actor: 'system', reason: 'renamed' });
+      if (now && holder?.[idField] === record.id && holder[field] !== now)
+        await store.patch(tableName(on), id, { [field]: now }, { actor: 'system', reason: 'renamed' });
       await pause();
     }
   }
