@@ -7,6 +7,7 @@ import type { Shape } from '#core/server/feature.ts';
 import { sameSecret } from '#core/server/http/secret.ts';
 import type { ReaderEnvelope, ReaderOperations } from '#zones/hub/shared/operations.ts';
 import type { Viewer, Viewers } from '#zones/hub/shared/payload.ts';
+import { closesAt } from '#zones/hub/shared/zone.ts';
 import { callerAddress } from '../caller-address.ts';
 import { hashOf } from '../callers.ts';
 import { forAnyone, operation, Refusal, type Cloud, type Endpoint, type Limits } from '../cloud.ts';
@@ -59,11 +60,6 @@ function holdsLink(cloud: Cloud, { room, ref, device }: Reader): boolean {
   return cloud.db.prepare('SELECT device FROM room_links WHERE room = ? AND ref = ?').pluck().get(room.token, ref) === device;
 }
 
-/** A zone that expires on a day is open until that day has ended. */
-function hasExpired({ expiresAt }: Room, now: number): boolean {
-  return Date.parse(expiresAt.length === 10 ? `${expiresAt}T23:59:59.999Z` : expiresAt) < now;
-}
-
 export function liveRoom(cloud: Cloud, token: string): Room {
   const room = findRoom(cloud, token);
   if (!room || room.downAt) throw new Refusal(404, 'room not found', { gone: true });
@@ -107,7 +103,7 @@ async function admit(cloud: Cloud, sent: ReaderEnvelope, from: string): Promise<
     (sent.password && (await knowsPassword(cloud, room, sent.password, from)));
   if (!isLetIn) throw new Refusal(401, 'This room needs a password first.', { needPassword: true });
   // It may have been taken down while the password was worked out.
-  if (hasExpired(liveRoom(cloud, room.token), cloud.now())) {
+  if (closesAt(liveRoom(cloud, room.token)) < cloud.now()) {
     const { title, sharedBy } = payloadOf(cloud, room);
     throw new Refusal(410, 'This room has expired.', { expired: true, title, sharedBy });
   }

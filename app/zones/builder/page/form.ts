@@ -4,7 +4,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, pill, sectionHead, select, textArea } from '#core/page/kit.ts';
 import type { PublishBody, ZoneSections } from '#zones/hub/shared/payload.ts';
-import { isLive } from '#zones/hub/shared/zone.ts';
+import { closesAt, isLive } from '#zones/hub/shared/zone.ts';
 import { customerZone } from '../shared/ask/rules.ts';
 import { projection } from '../shared/blocks.ts';
 import { _roomDefaultTitle } from '../shared/title.ts';
@@ -48,8 +48,9 @@ function liveSide(): Html {
 function head(): Html {
   const { pf, inline, live: besideForm } = _roomState;
   const live = pf.room !== undefined && isLive(pf.room);
+  const up = closesAt(pf.room ?? {}) < Date.now() ? pill('Expired', 'amber') : pill('Live', 'green');
   return html`<header class="rb-top">${!inline && html`${button({ label: 'Back', press: call('_roomBuilderBack') })}<h1 class="cut">${pf.company?.name}</h1>`}
-    ${live ? pill('Live', 'green') : pill(pf.room ? 'Unpublished' : 'Not published yet', 'muted')}<span id="rbDraftStatus" role="status"></span><span class="grow"></span>
+    ${live ? up : pill(pf.room ? 'Unpublished' : 'Not published yet', 'muted')}<span id="rbDraftStatus" role="status"></span><span class="grow"></span>
     ${!inline && button({ label: 'All zones', press: call('_roomBuilderToShares') })}
     ${!besideForm && readerChoice()}
     ${button({ label: 'Preview', press: call('_rbPreviewPop', element) })}${button({ label: 'Full screen', press: call('_roomPreview') })}

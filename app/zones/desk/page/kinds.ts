@@ -244,3 +244,9 @@ export function kindsPanel(): Html {
       </div></details>`,
   });
 }
+
+/** Whether readers can open a zone. */
+export function statePill(isUp: boolean, hasExpired: boolean, colour: 'green' | 'red' = 'green'): Html {
+  if (!isUp) return pill('Not published', 'muted');
+  return hasExpired ? pill('Expired', 'amber') : pill('Live', colour);
+}

@@ -7,7 +7,7 @@ import type { Config } from '#core/shared/config.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { publishing, zoneDesk } from '#zones/hub/server/door.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
-import { archiveZone, zoneList, type Zone, type ZoneRow } from '#zones/hub/shared/zone.ts';
+import { archiveZone, closesAt, zoneList, type Zone, type ZoneRow } from '#zones/hub/shared/zone.ts';
 import { knownLook, LOOKS, normLook, siteOf, stampLook } from '#zones/looks/shared/zone-look.ts';
 import { plainAddress } from '#zones/mails/shared/digest.ts';
 import { kindOf, KINDS, zoneName } from '../shared/kinds.ts';
@@ -61,6 +61,7 @@ export function rows(rooms: ZoneRow[], waiting: Need[], records: Outlines, confi
       variant: cut(room.variant, 20),
       url: cut(room.url, 400),
       live: room.published,
+      expired: closesAt(room) < Date.now(),
       archived: Boolean(room.archivedAt),
       needs: byZone.get(room.id)?.length ?? 0,
       unanswered: room.unanswered,

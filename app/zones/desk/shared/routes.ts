@@ -32,6 +32,8 @@ export interface HomeRow {
   variant: string;
   url: string;
   live: boolean;
+  /** Its day has passed: readers are told so in its place. */
+  expired: boolean;
   archived: boolean;
   needs: number;
   unanswered: number;

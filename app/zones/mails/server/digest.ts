@@ -11,7 +11,7 @@ import { zoneActivity, zoneDesk } from '#zones/hub/server/door.ts';
 import { _roomInternalView, viewerOf } from '#zones/hub/shared/acts.ts';
 import type { ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
 import { authorOf } from '#zones/hub/shared/threads.ts';
-import type { Zone } from '#zones/hub/shared/zone.ts';
+import { closesAt, type Zone } from '#zones/hub/shared/zone.ts';
 import { addressList, hourOf, plainAddress } from '../shared/digest.ts';
 import { coveredZones, nameOf, recipientsOf } from './audience.ts';
 import {
@@ -74,7 +74,7 @@ function peopleOf(zone: Zone, acts: ZoneEvent[], invites: EmailTrack[], since: s
 
 function sectionOf(zone: Zone, acts: ZoneEvent[], people: DigestPerson[], now: number): DigestZone {
   const lead = nameOf(zone);
-  const daysLeft = Math.ceil((Date.parse(zone.expiresAt ?? '') - now) / day);
+  const daysLeft = Math.ceil((closesAt(zone) - now) / day);
   const notice = daysLeft > 0 && daysLeft <= 7 && `This zone expires in ${counted(daysLeft, 'day')}.`;
   const times = Object.values(zone.engage ?? {}).filter((ms) => ms > 0);
   const never = Object.entries(zone.content?.viewers ?? {}).filter(

@@ -2,7 +2,7 @@
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { xmlText as e } from '#core/shared/xml-text.ts';
-import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
+import { closesAt, isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import { plainAddress } from '../shared/digest.ts';
 import { linkLine, mostTiles, type Tile } from '../shared/invite.ts';
 import { boxed, mailButton, mailPage, muted, serviceLine, type Letter } from '../shared/markup.ts';
@@ -33,8 +33,7 @@ export function openedBy({ viewLog = {}, activity = [] }: Zone, ref: string, nam
 
 export function due(zone: Zone, now: number, { ownEmail = '' }: { ownEmail?: string } = {}): DueReader[] {
   const isWork = zone.entityType === 'work_zone';
-  if (!isLive(zone) || zone.archivedAt || zone.remindersOff || zone.entityType === 'booking' || Date.parse(zone.expiresAt ?? '') < now)
-    return [];
+  if (!isLive(zone) || zone.archivedAt || zone.remindersOff || zone.entityType === 'booking' || closesAt(zone) < now) return [];
   return Object.entries(zone.content?.viewers ?? {}).flatMap(([ref, { name = '', kind, email: given }]) => {
     const email = plainAddress(given);
     const { at, reminders = [] } = zone.inviteLog?.[ref] ?? {};

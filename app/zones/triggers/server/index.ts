@@ -8,7 +8,7 @@ import type { Details } from '#outreach/automations/shared/rule.ts';
 import { type Kind, kindOf } from '#zones/desk/shared/kinds.ts';
 import { zoneDesk, type Arrival } from '#zones/hub/server/door.ts';
 import { _roomInternalView, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
-import type { Zone } from '#zones/hub/shared/zone.ts';
+import { closesAt, type Zone } from '#zones/hub/shared/zone.ts';
 import { hasZones, RECIPES } from './recipes.ts';
 
 declare module '#zones/hub/shared/zone.ts' {
@@ -75,7 +75,7 @@ async function tellOfReading(app: App, zone: Zone): Promise<void> {
 }
 
 async function tellOfExpiry(app: App, zone: Zone): Promise<void> {
-  const left = Math.ceil((Date.parse(zone.expiresAt ?? '') - app.now()) / day);
+  const left = Math.ceil((closesAt(zone) - app.now()) / day);
   const days = left > 0 && left <= watchedDays ? left : undefined;
   if (days === zone.toldDays) return;
   await app.store.patch('prospect_room', zone.id, { toldDays: days }, { actor: 'system' });

@@ -8,6 +8,7 @@ import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { answerQuestion, markZoneSeen, replyInZone } from '#zones/hub/shared/zone.ts';
 import { KINDS, type Kind } from '../../shared/kinds.ts';
+import { statePill } from '../kinds.ts';
 import { changeZones, zonesHome, type BulkOp, type BulkReport, type HomeRow, type Need, type ZonesHome } from '../../shared/routes.ts';
 import { _saRiWhen, boxOf, clearBox, paint, pressing, sayDone, sayFailed } from '../drawing.ts';
 
@@ -88,7 +89,7 @@ function tick(label: string, id: string, isOn: boolean): Html {
 function tableRow(row: HomeRow): Html {
   return html`<tr class="${picked.has(row.id) && 'selected'}"><td>${tick(`Pick ${row.name}`, row.id, picked.has(row.id))}</td>
     <td><button type="button" class="mid" onclick="${call('_zvZhOpen', row.id)}">${row.name}</button></td><td class="muted">${row.kindLabel}</td>
-    <td title="${row.syncError}">${row.live ? pill('Live', row.syncError ? 'red' : 'green') : pill('Not published', 'muted')}</td>
+    <td title="${row.syncError}">${statePill(row.live, row.expired, row.syncError ? 'red' : 'green')}</td>
     <td>${row.needs ? figure(row.needs, 'soon') : figure('–', 'muted')}</td><td class="${!row.lookPicked && 'muted'}">${row.look}</td>
     <td>${_saRiWhen(row.lastActivityAt)}<span class="muted">${phrase(' · ', row.lastViewName)}</span></td><td class="muted">${_saRiWhen(row.updatedAt)}</td></tr>`;
 }

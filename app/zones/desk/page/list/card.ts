@@ -8,11 +8,11 @@ import { shownPanel } from '#core/page/panels.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { roomInbox, type ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
-import { zoneList, type ZoneRow } from '#zones/hub/shared/zone.ts';
+import { closesAt, zoneList, type ZoneRow } from '#zones/hub/shared/zone.ts';
 import { kindOf, zoneName } from '../../shared/kinds.ts';
 import { needOf } from '../../shared/needs.ts';
 import { _saRiWhen, paint } from '../drawing.ts';
-import { _SA_ZKINDS, _zvZoneRowLogoWants, kindPill, zoneTile } from '../kinds.ts';
+import { _SA_ZKINDS, _zvZoneRowLogoWants, kindPill, statePill, zoneTile } from '../kinds.ts';
 import { actRow } from './act-row.ts';
 import { _zvRiDigestHtml } from './visitors.ts';
 
@@ -91,7 +91,7 @@ function zoneRow(zone: ZoneRow, items: ZoneEvent[] = []): Html {
     : 'No visit yet';
   const line = row({
     mark: zoneTile(name, _zvZoneRowLogoWants(zone) && zone.entityId),
-    title: html`<span class="cut">${name}</span>${kindPill(kindOf(zone))}${published ? pill('Live', 'green') : pill('Not published', 'muted')}
+    title: html`<span class="cut">${name}</span>${kindPill(kindOf(zone))}${statePill(published, closesAt(zone) < Date.now())}
       ${newCount > 0 && pill(`${newCount} NEW`)}${unanswered > 0 && pill(`${unanswered} unanswered`, 'amber')}`,
     detail: html`<span class="cut">${zone.title !== name && phrase('', zone.title, ' · ')}${visits}</span>${syncError && html`<span class="cut late">Not up to date: ${syncError}</span>`}`,
     press: call('_saRoomToggle', id),
