@@ -85,6 +85,12 @@ test('a seller’s page asks for its code, follows the listing and brings back w
 
   expect(await ida.api(unpublishSellerPage, { listingId })).toEqual({ ok: true });
   expect(await ida.api(sellerPageStatus, { listingId })).toMatchObject({ room: { unpublishedAt: expect.any(String) } });
+
+  // Once the listing is deleted, its page shows nothing any more.
+  await ida.api(publishSellerPage, { listingId });
+  expect(await ask('roomGet', open)).toMatchObject({ ok: true });
+  await ida.store.remove('on_market', listingId);
+  await expect.poll(() => ask('roomGet', open)).toMatchObject({ gone: true });
 });
 
 test('the first open step of a sale is under way, with its day or its delay', () => {

@@ -139,11 +139,19 @@ export function makeBuyerPages(app: App): BuyerPages {
   function _bpOnWrite(write: Write): void {
     const { table, record, action } = write;
     if (table === 'prospect_room') void followRoom(record as Zone, write.previous as Zone | undefined, action).catch(() => undefined);
+    if (action === 'delete' && (table === 'buyer_zone' || _bpCarried().has(table)))
+      void closePage(record.id).catch((error: unknown) => app.log(`[buyer-profile] a page was not taken down: ${reasonOf(error)}`));
     try {
       react(write);
     } catch (error) {
       app.log(`[buyer-profile] ${reasonOf(error)}`);
     }
+  }
+
+  /** A page that nothing stands behind any more would show its last state for good. */
+  async function closePage(entityId: string): Promise<void> {
+    for (const { id, teamZone, ...room } of await store.find('prospect_room', { entityId }))
+      if (isLive(room) && !teamZone) await app.use(publishing).unpublish(id, 'its record was deleted');
   }
 
   /** The Rudi Zadu's own record follows its page, whoever publishes it or takes it down. */
