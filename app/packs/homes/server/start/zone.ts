@@ -88,6 +88,7 @@ function homesOf(
   mark('asked', zone.requestedHomes);
   mark('want', zone.wantHomes);
   mark('starred', zone.starredHomes);
+  mark('hidden', zone.hiddenHomes);
   for (const said of showings)
     add(firstText(said, 'listingId'), {
       kind: 'toured',
