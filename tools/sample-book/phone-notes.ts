@@ -22,6 +22,10 @@ export function* makePhoneNotes([client]: Client[], calendar: Calendar): Generat
   const mobileParse = { newPerson: { name: met, title, companyName: company }, newCompany: { name: company } };
   const unfiled = { text: `Met ${met}, ${title} at ${company}. They still log temperatures by hand.`, mobileUnfiled: true, mobileParse };
   yield { table: 'note', record: { id: 'note-phone-2', ...unfiled, ...captured(capturedAt) } };
+  const city = client.company.companyCity ?? '';
+  const conflicts = [{ field: 'companyCity', mine: city, theirs: 'Seattle', base: 'Tacoma' }];
+  const edited = { entityType: 'company', entityId: id, conflicts, capturedAt, at: capturedAt, resolved: false };
+  yield { table: 'mobile_conflict', record: { id: 'MCon-00000001', ...edited } };
   const record = { name: met, firstName: 'Imke', lastName: 'Sorel', jobTitle: title, companyId: '', company };
   const proposal = { kind: 'add_contact', tool: 'add_contact', status: 'proposed', entityType: '', entityId: '' } as const;
   const preview = `Add ${met} (${title}) — new account ${company}`;

@@ -7,7 +7,17 @@ import { button, card, pageHead, pill } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
-import { mobileLog, reassignNote, rescanNote, settleAction, type LogRow, type MobileLog } from '../shared/log.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
+import {
+  mobileLog,
+  reassignNote,
+  rescanNote,
+  settleAction,
+  settleConflict,
+  type LogRow,
+  type MobileLog,
+  type OpenConflict,
+} from '../shared/log.ts';
 
 const when = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
 
@@ -59,12 +69,34 @@ function _mobileLogRow({ id, text, capturedAt, aboutText, filedTo, unfiled, pars
   </article>`;
 }
 
+function conflictRow({ id, entityType, entityId, name, conflicts, capturedAt }: OpenConflict): Html {
+  const shown = (value: string): string => (value ? `“${value}”` : 'nothing');
+  return html`<article class="phone-note">
+    <div class="phone-line">
+      <span>${pill('Changed here meanwhile', 'amber')} ${button({ label: name, small: true, press: call('_openEntityPage', entityType, entityId) })} <span class="muted">${when.format(new Date(capturedAt))}</span></span>
+      ${button({ label: 'Keep what is here', small: true, press: call('_mobileConflictSettle', id, false) })}
+      ${button({ label: 'Use the phone’s', small: true, kind: 'line', press: call('_mobileConflictSettle', id, true) })}
+    </div>
+    ${conflicts.map(({ field, mine, theirs }) => html`<p class="hint">${labelOf(field)}: here ${shown(mine)}, on the phone ${shown(theirs)}</p>`)}
+  </article>`;
+}
+
+async function _mobileConflictSettle(id: string, take: boolean): Promise<void> {
+  const settled = await ask(settleConflict, { id, take });
+  if (!settled.ok) on.showToast({ kind: 'error', title: 'Could not settle it', msg: settled.error });
+  else on.showToast({ kind: 'success', title: take ? 'Taken from the phone' : 'Kept as it is here' });
+  await _mobileLogRender();
+}
+
 async function _mobileLogRender(): Promise<void> {
   const log = await ask(mobileLog, { days: 60 });
   if (!log.ok) return drawInto('mobileLogMount', html`<p class="late">${log.error || 'Could not load the mobile log.'}</p>`);
   loaded = log.rows;
   const none = html`<p class="muted">Nothing captured on the phone in the last ${log.days} days.</p>`;
-  drawInto('mobileLogMount', loaded.length ? html`${summaryOf(log)}${loaded.map(_mobileLogRow)}` : none);
+  drawInto(
+    'mobileLogMount',
+    html`${log.conflicts.map(conflictRow)}${loaded.length ? html`${summaryOf(log)}${loaded.map(_mobileLogRow)}` : none}`,
+  );
 }
 
 async function _mobileLogRescan(noteId: string, pressed: Element): Promise<void> {
@@ -118,9 +150,10 @@ interface Own {
   _mobileLogRender: typeof _mobileLogRender;
   _mobileLogRescan: typeof _mobileLogRescan;
   _mobileActionRun: typeof _mobileActionRun;
+  _mobileConflictSettle: typeof _mobileConflictSettle;
   _mobileLogReassign: typeof _mobileLogReassign;
 }
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
-expose({ loadCompanyHub, _mobileLogRender, _mobileLogRescan, _mobileActionRun, _mobileLogReassign } satisfies Own);
+expose({ loadCompanyHub, _mobileLogRender, _mobileLogRescan, _mobileActionRun, _mobileConflictSettle, _mobileLogReassign } satisfies Own);

@@ -12,7 +12,9 @@ import type { DealUpdate, FieldEdit } from '../shared/near.ts';
 const _DEVICE_EDITABLE: ReadonlySet<string> = new Set(['company', 'contact', 'note', 'activity', 'opportunity', 'lead']);
 
 const asText = (value: unknown): string => (value && typeof value === 'object' ? JSON.stringify(value) : String(value ?? ''));
-const cut = (value: unknown): string => asText(value).slice(0, 300);
+/** So much of a value stands in a conflict. */
+export const longestKept = 300;
+const cut = (value: unknown): string => asText(value).slice(0, longestKept);
 
 export interface Merged {
   id: string;

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { promisedActivityId } from '#book/notes/shared/promise.ts';
+import { fieldFormats } from '#book/records/server/door.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
@@ -9,8 +10,19 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { newId, tableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
-import { mobileLog, reassignNote, rescanNote, settleAction, type LogRow, type MobileAction, type MobileLog } from '../shared/log.ts';
+import {
+  mobileLog,
+  reassignNote,
+  rescanNote,
+  settleAction,
+  settleConflict,
+  type LogRow,
+  type MobileAction,
+  type MobileLog,
+  type OpenConflict,
+} from '../shared/log.ts';
 import { _mobileProposeNewRecords, followUp, fromPhone } from './capture.ts';
+import { longestKept } from './edits.ts';
 import { _mkCompany } from './resolve.ts';
 
 const noNote: Refused = { ok: false, error: 'That note no longer exists.' };
@@ -45,13 +57,51 @@ function rowOf({ store }: App, note: Note, actions: MobileAction[]): LogRow {
 
 async function readLog(app: App, days: number): Promise<MobileLog> {
   const since = app.now() - days * 86_400_000;
-  const recent = (await app.store.find('note', { source: fromPhone })).filter((note) => Date.parse(capturedAtOf(note)) >= since);
+  const recent = (await app.store.find('note', { source: fromPhone })).filter(
+    (note) => !note.syncedFromInstall && Date.parse(capturedAtOf(note)) >= since,
+  );
   const actions = Map.groupBy(await app.store.find('mobile_action'), ({ noteId }) => noteId);
   const rows: LogRow[] = [];
   await eachInSteps(recent, (note) => rows.push(rowOf(app, note, actions.get(note.id) ?? [])));
   rows.sort((a, b) => Date.parse(b.capturedAt) - Date.parse(a.capturedAt));
   const pendingActions = rows.flatMap((row) => row.actions).filter(({ status }) => status === 'proposed').length;
-  return { days, count: rows.length, unfiled: rows.filter(({ unfiled }) => unfiled).length, pendingActions, rows };
+  return {
+    days,
+    count: rows.length,
+    unfiled: rows.filter(({ unfiled }) => unfiled).length,
+    pendingActions,
+    rows,
+    conflicts: await openConflicts(app),
+  };
+}
+
+async function openConflicts({ store }: App): Promise<OpenConflict[]> {
+  const open = await store.find('mobile_conflict', { resolved: false });
+  return open
+    .flatMap(({ id, entityType, entityId, conflicts, capturedAt, at }): OpenConflict[] => {
+      const record = store.get(tableName(entityType), entityId);
+      return record ? [{ id, entityType, entityId, conflicts, capturedAt: capturedAt || at, name: displayName(entityType, record) }] : [];
+    })
+    .toSorted((a, b) => Date.parse(b.capturedAt) - Date.parse(a.capturedAt));
+}
+
+/** The phone's value goes through the reader of typed values, like any other that a user decides on. */
+async function settleEdit({ id, take }: { id: string; take: boolean }, { store, use }: App): Promise<{ ok: true } | Refused> {
+  const conflict = store.get('mobile_conflict', id);
+  if (!conflict || conflict.resolved) return { ok: false, error: 'That edit is no longer open.' };
+  if (take) {
+    const type = tableName(conflict.entityType);
+    const record = store.get(type, conflict.entityId);
+    if (!record) return { ok: false, error: 'That record no longer exists.' };
+    if (conflict.conflicts.some(({ theirs }) => theirs.length >= longestKept))
+      return { ok: false, error: 'Only the beginning of this text was kept. Type it here.' };
+    const sent = Object.fromEntries(conflict.conflicts.map(({ field, theirs }) => [field, theirs]));
+    const read = use(fieldFormats).readTyped(type, sent, record);
+    if (typeof read === 'string') return { ok: false, error: read };
+    await store.patch(type, record.id, read);
+  }
+  await store.patch('mobile_conflict', id, { resolved: true });
+  return { ok: true };
 }
 
 /** Gives whether a follow-up moved along. */
@@ -125,6 +175,7 @@ export const answerLog: Answered[] = [
     await app.store.patch('note', noteId, { mobileParse: parse });
     return { ok: true, parse, proposed: await _mobileProposeNewRecords(app, note, parse) };
   }),
+  answer(settleConflict, { id: z.string(), take: z.boolean() }, settleEdit),
   answer(settleAction, { id: z.string(), do: z.enum(['run', 'dismiss']) }, settle, { anyOrigin: true }),
   answer(
     reassignNote,

@@ -17,7 +17,7 @@ import {
   revokeDevice,
   revokeLanToken,
 } from '../shared/devices.ts';
-import { mobileLog, reassignNote, rescanNote, settleAction } from '../shared/log.ts';
+import { mobileLog, reassignNote, rescanNote, settleAction, settleConflict, type OpenConflict } from '../shared/log.ts';
 import { captureAtEvent, nearOperation, nearRecord } from '../shared/near.ts';
 import type { Bundle } from './bundle/build.ts';
 import { _deviceTopAccountIds } from './bundle/choose.ts';
@@ -153,6 +153,14 @@ test('an edit lands only where nothing moved underneath, and a deal takes only w
     'Buyer',
     [{ conflicts, resolved: false }],
   ]);
+  const open = async (): Promise<OpenConflict[]> => {
+    const log = await app.api(mobileLog, {});
+    return log.ok ? log.conflicts : [];
+  };
+  const [conflict] = await open();
+  expect(conflict).toMatchObject({ entityId: 'dana', conflicts });
+  expect(await app.api(settleConflict, { id: conflict!.id, take: true })).toEqual({ ok: true });
+  expect([app.store.get('contact', 'dana')?.jobTitle, await open()]).toEqual(['Boss', []]);
   expect(await app.api(nearOperation, { op: 'edit', payload: { ...edit, entityType: 'email' } })).toMatchObject({ ok: false });
 
   const update = (payload: object): Promise<unknown> => app.api(nearOperation, { op: 'oppUpdate', payload: { id: 'deal', ...payload } });

@@ -79,16 +79,21 @@ export interface LogRow {
   ran: string[] | null;
   actions: Record<'id' | 'kind' | 'preview' | 'status' | 'result', string>[];
 }
+/** A phone's edit whose fields had another value here by then, and still stand as they did. */
+export type OpenConflict = Pick<MobileConflict, 'id' | 'entityType' | 'entityId' | 'conflicts' | 'capturedAt'> & { name: string };
 export interface MobileLog {
   days: number;
   count: number;
   unfiled: number;
   pendingActions: number;
   rows: LogRow[];
+  conflicts: OpenConflict[];
 }
 export const mobileLog: Route<{ days?: number }, { ok: true } & MobileLog> = route('GET', '/api/mobile/log');
 export const rescanNote: Route<{ noteId: string }, { ok: true; parse: ParsedNote; proposed: number }> = route('POST', '/api/mobile/rescan');
 export const settleAction: Route<{ id: string; do: 'run' | 'dismiss' }, { ok: true; result: string }> = route('POST', '/api/mobile/action');
+/** Takes the phone's values after all, or leaves what stands here. */
+export const settleConflict: Route<{ id: string; take: boolean }, { ok: true }> = route('POST', '/api/mobile/conflict');
 export const reassignNote: Route<{ noteId: string; entityType: 'company'; entityId: string }, { ok: true; movedActivity: boolean }> = route(
   'POST',
   '/api/mobile/reassign',
