@@ -8,6 +8,7 @@ import { showToast } from '#core/page/toast.ts';
 import { domOf } from '#core/shared/domain.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { auditSite } from '#book/companies/shared/analysis.ts';
+import { roomOf } from '#team/sharing/shared/room-view.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { saveAuditDomains, type AuditedFields } from '../shared/audit-runs.ts';
 import { _lhBodyHtml, _lhTrendHtml } from './scores.ts';
@@ -153,6 +154,8 @@ registerSection({
     const { lighthouse } = context.record as AuditedFields;
     return siteOf(context.record) || lighthouse ? body(context) : empty({ text: 'There is no website on this record.' });
   },
-  renderRoom: ({ record }) => _lhBodyHtml((record as AuditedFields).lighthouse),
+  // An audit that is run from a shared view is kept on it.
+  renderRoom: (context) =>
+    _lhBodyHtml((roomOf(context) as AuditedFields | undefined)?.lighthouse) || empty({ text: 'The website has not been audited yet.' }),
   afterRender: ({ type }) => void (type === 'company' && on.loadCompanyPsi()),
 });

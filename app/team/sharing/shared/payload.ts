@@ -1,9 +1,12 @@
 // What of a record may travel into a room.
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { _splitTech, oldTechText, techStackOf } from '#book/companies/shared/tech-stack.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 
 const words = (list: string): string[] => list.trim().split(/\s+/);
-const person = words('id firstName lastName name email phone mobile title jobTitle company linkedinUrl url city state country');
+const person =
+  words(`id firstName lastName name email phone mobile title jobTitle company linkedinProfile linkedIn linkedinUrl url personCity
+  personState city state country`);
 const written = words('id author authorEmail createdAt date');
 const mail = words('id subject body html direction kind status sentAt receivedAt contactName contactEmail');
 
@@ -58,13 +61,18 @@ function projectValue(path: string, value: unknown): unknown {
 }
 
 /** `allowed` stands in for the type's own list, where the owner picked the fields. */
+/** What the account uses is kept by category; in a room it is a list. */
+function valueOf(record: Fields, field: string): unknown {
+  return field === 'tech_stack' ? [...Object.values(techStackOf(record)), oldTechText(record)].flatMap(_splitTech) : record[field];
+}
+
 export function _shareProjectPayload(
   type: string,
   record: Fields,
   allowed: readonly string[] | undefined = _SHARE_PAYLOAD_ALLOW.get(type),
 ): Fields {
   if (!allowed) return record;
-  const fields = allowed.map((field) => [field, projectValue(`${type}.${field}`, record[field])] as const);
+  const fields = allowed.map((field) => [field, projectValue(`${type}.${field}`, valueOf(record, field))] as const);
   const payload = Object.fromEntries(fields.filter(([, value]) => hasValue(value)));
   if (payload['contactEmail']) return payload;
   // Never the whole header, which may name everybody who was copied.

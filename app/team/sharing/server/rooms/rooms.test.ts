@@ -3,6 +3,8 @@ import { askSelf } from '#core/server/own-route.ts';
 import { retries } from '#core/server/retries.ts';
 import type { TestApp } from '#core/server/testing.ts';
 import { sendToRoom } from '#ai/chat/shared/conversations.ts';
+import { companyCore } from '#book/companies/shared/company-core.ts';
+import { _splitTech, oldTechText } from '#book/companies/shared/tech-stack.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { features } from '#features.server.ts';
 import { changeOrg } from '#team/organization/shared/routes.ts';
@@ -33,6 +35,7 @@ async function shared(installs: readonly [TestApp, TestApp, TestApp], draft = fa
     companyCity: 'Bodø',
     rating: 'secret',
   });
+  await ann.api(companyCore, { id: 'mars', fields: { companyTechStack: { ERP: 'Tidebook, Nordlog' } } });
   await ann.store.put('contact', { id: 'ida', firstName: 'Ida', email: 'ida@marsvik.no', companyId: 'mars' });
   const recipientMeta = [{ id: `invite:${benAt}`, label: 'Ben', email: benAt, name: 'Ben', invite: true }];
   const request = {
@@ -63,6 +66,7 @@ test('an account is shared, copied once, and its notes and edits reach the other
   expect(await ben.api(routes.acceptRoom, accept)).toMatchObject({ result: { accountsCreated: 0, accountsMerged: 1, contacts: 1 } });
   await ben.api(routes.acceptRoom, accept);
   expect(ben.store.get('company', 'same')).toMatchObject({ companyName: 'Fish people', companyCity: 'Bodø', sharedBy: annAt });
+  expect(_splitTech(oldTechText({ ...ben.store.get('company', 'same') }))).toEqual(['Tidebook', 'Nordlog']);
   expect(ben.store.getAll('contact').map(({ email, companyId }) => [email, companyId === 'same'])).toEqual([
     ['ida@marsvik.no', true],
     [annAt, false],
