@@ -1,3 +1,4 @@
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import type { Document } from './document.ts';
 
@@ -17,7 +18,7 @@ function factsOf({ filename, mimeType, size, pages, slides, sheets, uploadedAt }
     pages && `${pages} pages`,
     slides && `${slides} slides`,
     sheets && `${sheets} sheets`,
-    uploadedAt && `uploaded: ${new Date(uploadedAt).toLocaleDateString()}`,
+    uploadedAt && `uploaded: ${nearDay(uploadedAt)}`,
   ];
   return facts.filter(Boolean).join(' · ');
 }

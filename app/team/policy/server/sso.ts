@@ -411,7 +411,7 @@ export const ssoRoutes: Answered[] = [
         .finish(query)
         .catch((error: unknown) => ({ ok: false as const, error: reasonOf(error) }));
       if (!done.ok) return plainPage(400, 'You are not signed in', `${done.error} You can close this window.`);
-      const until = new Date(done.validUntil).toLocaleDateString();
+      const until = new Date(done.validUntil).toLocaleDateString([], { dateStyle: 'medium' });
       return plainPage(200, 'You are signed in', `As ${done.email}, until ${until}. You can close this window and go back to zovira.`);
     },
     // The browser that comes back has no launch key: the state proves that the app sent it there.

@@ -1,3 +1,4 @@
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { ask } from '#core/page/ask.ts';
 import { drawInto, typed } from '#core/page/form-lines.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -43,7 +44,7 @@ export function renderAiAudit(): void {
     const what = [line.actionType !== 'model_call' && line.actionType.replaceAll('_', ' '), line.entityLabel, line.userQuery]
       .filter(Boolean)
       .join(' · ');
-    return html`<div class="ai-audit-line">${figure(`${new Date(line.timestamp).toLocaleDateString()} ${_privClock(line.timestamp)}`, 'muted')} ${what}${_aiAuditEgress(line)}</div>`;
+    return html`<div class="ai-audit-line">${figure(`${nearDay(line.timestamp)} ${_privClock(line.timestamp)}`, 'muted')} ${what}${_aiAuditEgress(line)}</div>`;
   };
   drawInto('aiAuditList', lines.length ? html`${lines.map(one)}` : empty({ text: 'The AI has done nothing of this kind yet.' }));
 }

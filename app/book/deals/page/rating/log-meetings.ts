@@ -1,4 +1,5 @@
 // Offers to put the meetings on the timeline that nobody logged.
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
@@ -13,7 +14,7 @@ export async function _zvMeetBackfillOpen(companyId: string): Promise<void> {
   const answer = await ask(unloggedMeetings, { companyId });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'The meetings could not be read', msg: answer.error });
   const lines = answer.meetings.map(({ at, kind, label }) =>
-    checkbox({ label: `${new Date(at).toLocaleDateString()} · ${label} (${from[kind]})`, checked: true, more: { value: at } }),
+    checkbox({ label: `${nearDay(at)} · ${label} (${from[kind]})`, checked: true, more: { value: at } }),
   );
   openDialog({
     title: 'Meetings that nobody logged',

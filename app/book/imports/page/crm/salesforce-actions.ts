@@ -1,3 +1,4 @@
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { ask } from '#core/page/ask.ts';
 import { isTicked, say, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
@@ -39,7 +40,7 @@ export async function refreshSfStatus(): Promise<void> {
   const { connected, username, hasClient, lastSync } = answer;
   if (!connected)
     return say(status, hasClient ? 'Not connected — click Connect Salesforce' : 'Enter your Consumer Key + Secret and Save, then Connect');
-  const pulls = salesforceObjects.flatMap((key) => (lastSync[key] ? `${key} ${new Date(lastSync[key]).toLocaleDateString()}` : []));
+  const pulls = salesforceObjects.flatMap((key) => (lastSync[key] ? `${key} ${nearDay(lastSync[key])}` : []));
   say(status, `✓ Connected${username && ` as ${username}`}${pulls.length ? ` · last pull: ${pulls.join(', ')}` : ' · never synced'}`, 'ok');
 }
 

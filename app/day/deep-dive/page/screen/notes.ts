@@ -1,4 +1,5 @@
 /** Notes of the chosen record: a form beside the history, and a quick one in a dialog. */
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { isTicked, typed } from '#core/page/form-lines.ts';
@@ -21,7 +22,7 @@ import type { DeepDiveSection } from './section.ts';
 export function _ddNotesSection(notes: readonly Note[]): Html {
   const external = notes.filter(({ scopeOverride }) => scopeOverride === 'external').length;
   const newest = _sortNotesDesc(notes)[0]?.createdAt;
-  const last = newest && ` · last ${new Date(newest).toLocaleDateString()}`;
+  const last = newest && ` · last ${nearDay(newest)}`;
   const words = `${counted(notes.length, 'note')} · ${notes.length - external} internal · ${external} external${last || ''}`;
   return html`${sectionHead({ title: 'Notes timeline' })}<p class="dd-line muted">${notes.length ? words : 'No notes yet — add one here.'}</p>`;
 }

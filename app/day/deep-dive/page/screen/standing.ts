@@ -1,4 +1,5 @@
 /** How the account stands, at a glance: its ratings, and what happened lately. The deal report prints the same ratings. */
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -139,7 +140,7 @@ export function _ddTimelineHtml(activities: readonly Activity[], notes: readonly
     row({
       title: text || '—',
       detail: pill(label, label === 'Meeting' || label === 'Call' ? 'text' : 'muted'),
-      figure: new Date(when).toLocaleDateString(),
+      figure: nearDay(when),
     });
   return latest.length ? html`${sectionHead({ title: 'Activity timeline' })}${latest.map(one)}` : '';
 }

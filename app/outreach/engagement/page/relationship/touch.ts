@@ -1,3 +1,4 @@
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { capital } from '#core/shared/capital.ts';
 import type { Touch } from '../../shared/contact-relationship.ts';
@@ -34,7 +35,7 @@ export function dot(touch: Touch, { start, length }: Span): Html | '' {
   const left = length > 0 ? (((at - start) / length) * 100).toFixed(2) : '50';
   const [colour, word] = lookOf(touch);
   const size = sizes[touch.type] ?? 7;
-  return html`<i${attributes({ class: 'dot', style: `left:${left}%;--z:${size}px;background:${colour}`, title: `${word} · ${new Date(at).toLocaleDateString()}` })}></i>`;
+  return html`<i${attributes({ class: 'dot', style: `left:${left}%;--z:${size}px;background:${colour}`, title: `${word} · ${nearDay(touch.date)}` })}></i>`;
 }
 
 const activities: { readonly [type: string]: string } = {
