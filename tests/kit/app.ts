@@ -33,10 +33,12 @@ export interface RunningApp extends AsyncDisposable {
 }
 
 const { version } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string };
-/** Once a day the home page gives way to the brief, at whatever time the test runs; and a new release tells its news. */
-export const wasShown: string = `for (const part of ['brief', 'midday', 'wrap'])
-  localStorage.setItem('zovira_' + part + '_shown', new Date().toLocaleDateString('sv'));
-localStorage.setItem('zvWhatsNewSeen', '${version}:99');`;
+/** Once a day the home page gives way to the brief, at whatever time the test runs; and a new release tells its news. Frames have no part in it. */
+export const wasShown: string = `if (self === top) {
+  for (const part of ['brief', 'midday', 'wrap'])
+    localStorage.setItem('zovira_' + part + '_shown', new Date().toLocaleDateString('sv'));
+  localStorage.setItem('zvWhatsNewSeen', '${version}:99');
+}`;
 
 /** `await using app = await startApp()` ends server and windows with the test, and takes the folder away. */
 export async function startApp({ companies, arranged, packs = [], greets, ...settings }: AppPlan = {}): Promise<RunningApp> {
