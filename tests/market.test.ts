@@ -18,7 +18,7 @@ async function openWindow(app: TestApp): Promise<Page> {
   const browser = await driver.launch({ executablePath: findProgram(chromium) ?? '' });
   onTestFinished(() => browser.close());
   const context = await browser.newContext({ viewport: { width: 1440, height: 900 }, reducedMotion: 'reduce' });
-  await context.addInitScript(`if (self === top) { ${wasShown} }`);
+  await context.addInitScript(wasShown);
   const page = await context.newPage();
   page.setDefaultTimeout(20_000);
   page.on('pageerror', ({ message }) => expect(message).toBe(''));
