@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import type { Write } from '#core/server/store.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { findByIds } from './links/find-by-id.ts';
 import { firstText } from '../shared/first-text.ts';
 import { displayName } from '../shared/record-name.ts';
 
@@ -27,6 +28,17 @@ const copies: readonly Copy[] = [
   copy('partner', 'opportunity', 'partnerId', 'partnerName'),
 ];
 
+/** What a record of `on` says of `record`, where these of its fields name that: by its id, or by a reference beside a name. */
+export function copiesOf(on: string, pointing: object, { type, record }: { type: string; record: AnyRecord }): { [field: string]: string } {
+  const named = copies.filter((one) => one.on === on && one.of === type && firstText(pointing, one.idField) === record.id);
+  const own = named.flatMap(({ field, read }) => (read(type, record) ? [[field, read(type, record)]] : []));
+  const name = displayName(type, record);
+  const referring = Object.entries(pointing).flatMap(([key, value]) =>
+    value === `${type}:${record.id}` && key.endsWith('Ref') ? key.slice(0, -3) : [],
+  );
+  return Object.fromEntries([...own, ...(name ? referring.map((field) => [field, name]) : [])]);
+}
+
 /** Gives a renamed record its new name, and a person's deals their new address, wherever these are copied. */
 export async function followName({ table, record, previous }: Write, { store }: App): Promise<void> {
   if (!previous) return;
@@ -39,5 +51,14 @@ export async function followName({ table, record, previous }: Write, { store }: 
         await store.patch(tableName(on), id, { [field]: now }, { actor: 'system', reason: 'renamed' });
       await pause();
     }
+  }
+  if (displayName(table, record) === displayName(table, previous)) return;
+  // What names it by a reference is linked with it.
+  for (const { type, record: holder } of findByIds(store, store.getLinked(record.id)).values()) {
+    const now: AnyRecord | null = store.get(tableName(table), record.id);
+    const names = now ? Object.entries(copiesOf(type, holder, { type: table, record: now })) : [];
+    const changed = names.filter(([field, name]) => typeof holder[field] === 'string' && holder[field] !== name);
+    if (changed.length) await store.patch(type, holder.id, Object.fromEntries(changed), { actor: 'system', reason: 'renamed' });
+    await pause();
   }
 }

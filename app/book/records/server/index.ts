@@ -81,7 +81,7 @@ export const records: ServerFeature = {
   },
   beforeWrite(incoming, app) {
     app.use(fieldFormats)._fieldFmtNormRec(incoming.table, incoming.record);
-    dropStaleRefs(incoming);
+    dropStaleRefs(incoming, app.store);
   },
   onWrite: (write, app) => Promise.all([app.use(personIndex).noteWrite(write), followName(write, app)]),
   start(app) {

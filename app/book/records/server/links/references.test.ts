@@ -30,6 +30,8 @@ test('what a field shows, what it points at and the link change together', async
   });
   expect(store.getLinked('l1')).toEqual(['p1']);
   expect(await point({ refType: 'contact', refId: 'gone' })).toMatchObject({ ok: false });
+  await store.patch('contact', 'p1', { lastName: 'Bergholm' });
+  await expect.poll(() => store.get(home, 'l1')).toMatchObject({ agent: 'Ada Bergholm', agentRef: 'contact:p1' });
   await store.patch(home, 'l1', { name: 'Harbor Lane 2' });
   expect(store.get(home, 'l1')).toMatchObject({ agentRef: 'contact:p1' });
   expect(await store.patch(home, 'l1', { agent: 'Bo' })).toMatchObject({ agent: 'Bo', agentRef: '', buyerRef: 'contact:p1' });
@@ -42,7 +44,7 @@ test('what a field shows, what it points at and the link change together', async
   expect(found).toMatchObject({
     ok: true,
     results: [
-      { type: 'contact', id: 'p1', name: 'Ada Berg' },
+      { type: 'contact', id: 'p1', name: 'Ada Bergholm' },
       { type: 'company', id: 'c1' },
     ],
   });

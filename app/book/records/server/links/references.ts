@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
-import type { Incoming } from '#core/server/store.ts';
+import type { Incoming, Store } from '#core/server/store.ts';
 import { type AnyRecord, isTableName, tableName } from '#core/shared/records.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import { displayName } from '../../shared/record-name.ts';
@@ -14,13 +14,19 @@ function stillNames(record: AnyRecord, id: string): boolean {
   return Object.entries(record).some(([key, value]) => value === id || (key.endsWith('Ref') && readRef(value)?.[1] === id));
 }
 
+function nameAt(store: Store, reference: string): string {
+  const [type = '', id = ''] = readRef(reference) ?? [];
+  const named = isTableName(type) && store.get(type, id);
+  return named ? displayName(type, named) : '';
+}
+
 /** A field that was typed over names no record any more: what it pointed at before would be opened under another's name. */
-export function dropStaleRefs({ record, previous }: Incoming): void {
+export function dropStaleRefs({ record, previous }: Incoming, store: Store): void {
   if (!previous) return;
   for (const [key, value] of Object.entries(previous)) {
     if (!isCompanion(key, value) || record[key] !== value) continue;
     const shown = key.slice(0, -'Ref'.length);
-    if (shown in previous && record[shown] !== previous[shown]) record[key] = '';
+    if (shown in previous && record[shown] !== previous[shown] && record[shown] !== nameAt(store, String(value))) record[key] = '';
   }
 }
 

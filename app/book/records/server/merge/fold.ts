@@ -1,4 +1,5 @@
 import type { AnyRecord } from '#core/shared/records.ts';
+import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { isFilled } from '../duplicates/find-groups.ts';
 
 /** What belongs to one record and means nothing on another. */
@@ -17,9 +18,26 @@ export function foldRecord(keeper: AnyRecord, merged: AnyRecord): Folded {
   for (const [field, value] of Object.entries(merged)) {
     if (ownFields.test(field) || !isFilled(value)) continue;
     if (!isFilled(keeper[field])) folded.fields[field] = value;
+    else if (lists.has(field)) folded.fields[field] = united(keeper[field], value);
     else if (typeof value !== 'object' && !sameText(value, keeper[field])) folded.aside[field] = String(value);
   }
+  // Whoever asked for no more mail under one of the names gets none under the other.
+  if (hasOptedOut(merged) && !hasOptedOut(keeper)) folded.fields['status'] = 'opt-out';
   return folded;
+}
+
+/** What a record has several of: those of both stay. */
+const lists: ReadonlySet<string> = new Set(['tags', 'ownedProducts', 'accountTeam', 'people']);
+const itemKey = (item: unknown): string => {
+  const { productId, email, name, id } = Object(item) as { [field: string]: unknown };
+  return String(productId || email || name || id || item)
+    .trim()
+    .toLowerCase();
+};
+function united(own: unknown, more: unknown): unknown {
+  if (!Array.isArray(own) || !Array.isArray(more)) return own;
+  const known = new Set(own.map(itemKey));
+  return [...own, ...more.filter((item) => !known.has(itemKey(item)))];
 }
 
 const sameText = (a: unknown, b: unknown): boolean => String(a).toLowerCase().trim() === String(b).toLowerCase().trim();

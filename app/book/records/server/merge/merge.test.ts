@@ -27,7 +27,7 @@ async function fillBook(): Promise<void> {
   await put('company', { id: 'Comp-child', companyName: 'Harlow Labs', parentCompanyId: gone });
   await put('contact', { id: 'Cont-1', firstName: 'Ilsa', companyId: gone, company: 'Harlow Inc' });
   await put('contact', { id: 'Cont-2', firstName: 'Otto', companyId: 'Old-bbbb2222' });
-  await put('opportunity', { id: 'Opp-1', name: 'Roof', companyId: gone });
+  await put('opportunity', { id: 'Opp-1', name: 'Roof', companyId: gone, company: 'Harlow Inc' });
   await put('note', {
     id: 'Note-1',
     entityType: 'company',
@@ -39,7 +39,7 @@ async function fillBook(): Promise<void> {
   for (let i = 0; i < 300; i += 1) await put('email', { id: `Mail-${i}`, companyId: i % 2 ? gone : 'Comp-other', body: 'x'.repeat(200) });
   await put('my_list', { id: 'List-1', members: [keep, gone], listItems: [{ companyId: gone, name: 'Harlow' }] });
   await put('scheduled_email', { id: 'Send-1', companyId: gone });
-  await put('quote', { id: 'Quote-1', clientRef: `company:${gone}` });
+  await put('quote', { id: 'Quote-1', client: 'Harlow Inc', clientRef: `company:${gone}` });
   await app.store.link(gone, 'List-1');
 }
 
@@ -64,7 +64,8 @@ test('a merge of two companies moves every reference, also when a write fails ha
   expect(get('contact', 'Cont-2')).toMatchObject({ companyId: keep });
   expect(get('note', 'Note-1')).toMatchObject({ entityId: keep, companyId: keep, mentions: [{ id: keep }], text: `see ${gone}` });
   expect(get('my_list', 'List-1')).toMatchObject({ members: [keep], listItems: [{ companyId: keep }] });
-  expect(get('quote', 'Quote-1')).toMatchObject({ clientRef: `company:${keep}` });
+  expect(get('quote', 'Quote-1')).toMatchObject({ client: 'Harlow', clientRef: `company:${keep}` });
+  expect(get('opportunity', 'Opp-1')).toMatchObject({ companyId: keep, company: 'Harlow' });
   expect(app.store.getLinked(gone)).toEqual([]);
   expect(app.store.getLinked(keep)).toContain('List-1');
   const audit = app.store.getAll('note').filter((note) => note.kind === 'merge');
@@ -95,13 +96,15 @@ test('no merge and no link makes a company stand above itself', async () => {
 });
 
 test('a contact keeps every address of the one merged into it; a dry run only counts', async () => {
-  await put('contact', { id: '7', name: 'Ilsa Varn', email: 'i@varn.io' });
+  await put('contact', { id: '7', name: 'Ilsa Varn', email: 'i@varn.io', status: 'replied', tags: ['VIP'] });
   await put('contact', {
     id: '8',
     name: 'I. Varn',
     email: 'ilsa@home.io',
     altEmail: 'I@VARN.io',
     emailCandidates: [{ address: 'iv@old.io' }],
+    status: 'opt-out',
+    tags: ['Fair', 'vip'],
   });
   await put('note', { id: 'Note-1', contactId: '8', entityType: 'contact', entityId: '8', companyId: '8', text: '8' });
   await put('activity', { id: 'Act-1', contactIds: ['7', '8'] });
@@ -112,6 +115,7 @@ test('a contact keeps every address of the one merged into it; a dry run only co
   expect(get('contact', '8')).not.toBeNull();
   expect(await app.api(contactMerge, { fromId: '8', intoId: '7' })).toEqual(counted);
   expect(get('contact', '7')).toMatchObject({ email: 'i@varn.io', altEmail: 'ilsa@home.io', emailCandidates: [{ address: 'iv@old.io' }] });
+  expect(get('contact', '7')).toMatchObject({ status: 'opt-out', tags: ['VIP', 'Fair'] });
   expect(get('note', 'Note-1')).toMatchObject({ contactId: '7', entityId: '7', companyId: '8', text: '8' });
   expect(get('activity', 'Act-1')).toMatchObject({ contactIds: ['7'] });
   expect(get('opportunity', 'Opp-1')).toMatchObject({ contactId: '7', amount: 8 });

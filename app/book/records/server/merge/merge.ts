@@ -4,6 +4,7 @@ import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
 import type { Merged, MergeRequest, Merges } from '../door.ts';
 import { displayName } from '../../shared/record-name.ts';
+import { copiesOf } from '../follow-names.ts';
 import { foldRecord } from './fold.ts';
 import { makeReferenceScan, repointed, type Reference, type Repointing } from './references.ts';
 
@@ -99,10 +100,8 @@ async function repoint({ store }: App, { table, id }: Reference, change: Repoint
   if (!fields) return false;
   const ownId = table === change.type && id === change.to;
   if (ownId) for (const [field, value] of Object.entries(fields)) if (value === id) fields[field] = undefined;
-  if (table === 'contact' && change.type === 'company' && record['company']) {
-    const company = store.get('company', change.to);
-    fields['company'] = company?.companyName || company?.name || record['company'];
-  }
+  const keeper = store.get(change.type as Table, change.to) as AnyRecord | null;
+  if (keeper) Object.assign(fields, copiesOf(table, fields, { type: change.type, record: keeper }));
   await store.patch(table, id, fields, byMerge);
   return true;
 }
