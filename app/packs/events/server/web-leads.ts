@@ -102,7 +102,7 @@ async function land(app: App, sent: SentForm): Promise<boolean> {
   const fields = { name, email: email.toLowerCase(), phone, company: business, business, notes, quality };
   const lead = await store.put(
     'lead',
-    { id, source: 'website', status: 'new', webLeadId, registeredAt: new Date(at).toISOString(), ...fields },
+    { id, source: 'website', status: 'New', webLeadId, registeredAt: new Date(at).toISOString(), ...fields },
     { actor: 'system' },
   );
   await app.use(siteForms).formLanded(lead, { message, p, r });

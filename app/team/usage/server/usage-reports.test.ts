@@ -80,7 +80,7 @@ test('installs report to the owner’s, which tells who uses the app from who on
   await beat(ben);
   await owner.store.put('contact', { id: 'C1', email: 'Ben@Quill.example' });
   expect(await Promise.all([leads('open sesame'), leads('open sesame')])).toMatchObject([{ ok: true, created: 1 }, { created: 0 }]);
-  expect(await owner.store.find('lead')).toMatchObject([{ name: 'Ann', email: annAt, source: 'zovira signup', status: 'new' }]);
+  expect(await owner.store.find('lead')).toMatchObject([{ name: 'Ann', email: annAt, source: 'zovira signup', status: 'New' }]);
 });
 
 test('nothing about use leaves a computer whose user switched that off', async () => {

@@ -2,6 +2,7 @@
 import { firstText } from '#book/records/shared/first-text.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import type { Company, Partner } from '#book/companies/shared/company.ts';
+import { oldTechText, techStackOf } from '#book/companies/shared/tech-stack.ts';
 import { businessTypeOf, businessTypes } from '#book/deals/shared/business-type.ts';
 import { closedAt } from '#book/deals/shared/closed-at.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
@@ -38,7 +39,6 @@ const siteOf = (partner: object): string => {
   const site = firstText(partner, 'url', 'companyUrl', 'website');
   return webAddress(site && !/^https?:/i.test(site) ? `https://${site}` : site);
 };
-const listText = (value: unknown): string => (Array.isArray(value) ? value.filter(Boolean).join(', ') : cut(value, 1000));
 
 export function cleanWin(given: unknown): Win | undefined {
   const win = Object(given) as Fields;
@@ -97,7 +97,7 @@ export function wonTogether(
       const company = accounts.get(deal.companyId ?? '');
       if (!deal.id || !company || !isWon(deal) || isLost(deal) || !isTogether(deal)) return [];
       const [closed, kind] = [cut(closedAt(deal) || deal.closeDate, 10), businessTypeOf(deal)];
-      const tech = (company as unknown as Fields)['techStack'];
+      const tech = company as unknown as Fields;
       return (
         cleanWin({
           id: `d-${cut(deal.id, 44)}`,
@@ -105,7 +105,7 @@ export function wonTogether(
           customer: firstText(company, 'companyName', 'name'),
           title: firstText(deal, 'name', 'title'),
           industry: firstText(company, 'companyIndustry', 'industry'),
-          platform: listText(tech) || firstText(company, 'companyTech', 'platform'),
+          platform: Object.values(techStackOf(tech)).join(', ') || oldTechText(tech) || firstText(company, 'platform'),
           products: (deal.products?.length && deal.products.join(', ')) || deal.product,
           kind: kind ? businessTypes[kind] : '',
           rep: deal.owner,

@@ -1,4 +1,5 @@
 // An account's sections, as blocks on its tab.
+import { isAiNote } from '#book/notes/shared/ai-note.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import type { Block, CallLogRow } from '#zones/hub/shared/blocks.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
@@ -31,7 +32,7 @@ const isInternal = ({ internal, scopeOverride }: Note): boolean => Boolean(inter
 /** Lines that the app writes about mails bear their subjects. */
 const isAboutMail = ({ system, kind, noteType, source }: Note): boolean =>
   Boolean(system) || /e-?mail/i.test(`${kind} ${noteType} ${source}`);
-const isByModel = (note: Note): boolean => Boolean(note.promptName) || note.source === 'ai';
+const isByModel = (note: Note): boolean => isAiNote(note) || note.source === 'ai';
 
 export function notesFor({ notes }: Pick<AccountFacts, 'notes'>, { includeInternal, forPartner }: Omit<Options, 'windowDays'>): Note[] {
   return notes.filter((note) => textOf(note) && !(isInternal(note) && !includeInternal) && !(isAboutMail(note) && forPartner));
