@@ -98,10 +98,14 @@ test('the unsubscribe link cancels the rest, even of a step that is due before t
   expect([await statusesOf(app, 'ann'), app.store.get('contact', 'ann')?.status]).toEqual([['sent', 'cancelled', 'cancelled'], 'opt-out']);
 });
 
-test('a mail written by hand is tracked too, and without tracking its footer asks for a reply', async () => {
+test('a mail written by hand is tracked and told to the team too; without tracking its footer asks for a reply', async () => {
+  await app.store.put('company', { id: 'x', companyName: 'X', space: 'work' });
+  await app.store.put('contact', { id: 'ann', email: 'ann@x.io', companyId: 'x' });
   await app.api(sendEmail, { to: 'Ann <ANN@x.io>', subject: 'Hi', html: '<html><body>Hi</body></html>' });
   const [send] = await app.store.find('email_send');
   expect(app.store.get('email_track', send?.trackId ?? '')).toMatchObject({ toKey: 'ann@x.io', via: 'smtp', openCount: 0 });
+  const told = async (): Promise<unknown> => (await app.store.find('journal', { companyId: 'x' })).at(-1);
+  await expect.poll(told).toMatchObject({ kind: 'email_out', entityRef: { email: 'ann@x.io' } });
   const { _unsubAppend } = app.use(trackedSends);
   const once = _unsubAppend({ trackOpens: false, unsubText: '<b>Why</b>' }, '<html><body>Hi</body></html>', 'ann@x.io');
   expect(once).toMatch(/&lt;b&gt;Why&lt;\/b&gt; Reply with “unsubscribe”[^<]*<\/div><\/body><\/html>$/);

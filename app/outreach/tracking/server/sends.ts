@@ -70,13 +70,19 @@ function _trackPixelTag(base: string, { pid, token }: Omit<Tracked, 'links'>): s
   return `<img src="${xmlText(withQuery(base, { p: pid, t: token }))}" width="1" height="1" alt="" style="border:0;width:1px;height:1px">`;
 }
 
-async function rowOf(app: App, { token, pid, links }: Tracked, info: SendDescription): Promise<EmailTrack> {
+/** With the bare addresses that it went to, and the contact whom the first of them belongs to. */
+async function resolved({ use }: App, info: SendDescription): Promise<SendDescription & { contactId: string }> {
+  const to = _emailHeaderAddrs([info.to].flat().join(',')).map(({ email }) => email);
+  const known = info.contactId ? [] : (await use(nameIndex)()).withAddress(to[0] ?? '');
+  return { ...info, to, contactId: info.contactId || (known.find(({ type }) => type === 'contact')?.id ?? '') };
+}
+
+function rowOf(app: App, { token, pid, links }: Tracked, info: SendDescription & { contactId: string }): EmailTrack {
   const { subject, via, accountEmail = '', entityType = '', entityId = '', sequenceId = '', sequenceName = '', viewerKind = '' } = info;
   const [sentAt, toKey] = [info.sendAt || new Date(app.now()).toISOString(), firstRecipient(info.to)];
-  const contactId = info.contactId || (await app.use(nameIndex)()).withAddress(toKey).find(({ type }) => type === 'contact')?.id || '';
   const what = { subject, via, accountEmail: accountEmail.toLowerCase(), sentAt, links };
   const about = {
-    contactId,
+    contactId: info.contactId,
     entityType,
     entityId,
     sequenceId,
@@ -109,17 +115,19 @@ export function makeTrackedSends(app: App): TrackedSends {
       const { html, links } = _trackRewriteLinks(body, _trackClickBase(config), key, ids);
       return { html: atEndOfBody(html, _trackPixelTag(address(config, 'trackPixelBase'), ids)), trk: { ...ids, links } };
     },
-    async _trackRecordSend(trk, info) {
+    async _trackRecordSend(trk, given) {
       try {
-        if (trk?.token) await app.store.put('email_track', await rowOf(app, trk, info), { actor: 'system' });
+        const info = await resolved(app, given);
+        if (!info.sendAt) {
+          const team = app.use(teamMail);
+          app.after('the team’s journal', 0, () => team._tsJournalEmailOut(info));
+          // By then the sender has put the mail on file.
+          app.after('the sync of a sent mail', 3000, () => team._rsQueueMailAfterSend(info));
+        }
+        if (trk?.token) await app.store.put('email_track', rowOf(app, trk, info), { actor: 'system' });
       } catch (error) {
         app.log(`[track] a sent mail has no tracked row: ${reasonOf(error)}`);
       }
-      if (info.sendAt) return;
-      const team = app.use(teamMail);
-      app.after('the team’s journal', 0, () => team._tsJournalEmailOut(info));
-      // By then the sender has put the mail on file.
-      app.after('the sync of a sent mail', 3000, () => team._rsQueueMailAfterSend(info));
     },
   };
 }
