@@ -44,7 +44,8 @@ function factsOf(property: object | null): string {
     phrase('', valueOf(property, 'beds'), ' bed'),
     phrase('', valueOf(property, 'baths'), ' bath'),
     sqft > 0 && `${grouped(sqft)} sq ft`,
-    numberIn(lot) > 0 && `${lot} acre lot`,
+    // A listing service and a county write the unit themselves.
+    numberIn(lot) > 0 && (/[a-z]/i.test(lot) ? `${lot} lot` : `${lot} acre lot`),
     numberIn(built) > 1800 && `built ${built}`,
     valueOf(property, 'propertyType'),
   ];

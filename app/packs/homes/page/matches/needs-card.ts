@@ -46,6 +46,9 @@ function tell(needId: string, words: string, tone: 'muted' | 'soon' | 'ok' | 'la
 const idOf = (key: string, needId: string): string => `bn_${key}_${needId}`;
 const textOf = (given: unknown): string => (typeof given === 'string' || typeof given === 'number' ? String(given) : '');
 
+/** What is taken over from a buyer's mail may be written small. */
+const isYes = (said: string): boolean => /^(?:yes|true)$/i.test(said);
+
 /** An amount as people write it; nothing for what is none. */
 export function _bnMoney(given: unknown): string {
   const amount = readAmount(given);
@@ -58,7 +61,7 @@ function lineHtml(need: BuyerNeed, { key, label, kind, placeholder, options = []
   const more = { id: idOf(key, need.id), placeholder };
   const given = { label, over: true, value: shown, input: call('_bnTyped', need.id), more };
   if (kind === 'area') return textArea({ ...given, rows: 2 });
-  if (kind === 'tick') return checkbox({ label, checked: shown === 'Yes', change: call('_bnTyped', need.id), more: { id: more.id } });
+  if (kind === 'tick') return checkbox({ label, checked: isYes(shown), change: call('_bnTyped', need.id), more: { id: more.id } });
   if (kind !== 'choice') return field({ ...given, full: kind === 'line' });
   const known = options.includes(stored) ? options : [...options, stored];
   return select({ ...given, change: call('_bnTyped', need.id), choices: known.map((one) => ({ value: one, label: one || '—' })) });
@@ -89,8 +92,11 @@ function wishes(need: BuyerNeed): Html {
     said('bathsMin') && `${said('bathsMin')}+ ba`,
     said('sqftMin') && `${Number(said('sqftMin')).toLocaleString('en-US')}+ sq ft`,
   ];
-  const approved =
-    need.preApproved && (_bnMoney(need.preApprovalAmount) ? `approved for ${_bnMoney(need.preApprovalAmount)}` : 'pre-approved');
+  const approved = isYes(said('preApproved'))
+    ? _bnMoney(need.preApprovalAmount)
+      ? `approved for ${_bnMoney(need.preApprovalAmount)}`
+      : 'pre-approved'
+    : said('preApproved').replace(/^no$/i, 'not pre-approved yet');
   const lines: [string, string][] = [
     ['Price', price],
     ['Rooms', rooms.filter(Boolean).join(' · ')],
@@ -154,8 +160,8 @@ export async function _bnStart(contactId: string): Promise<void> {
 
 export async function _bnStatus(needId: string, given: string): Promise<void> {
   const searchStatus = given || 'Active';
-  const closedAt = /closed/i.test(searchStatus) && { closedAt: localDay(new Date()) };
-  const answer = await ask(saveRecord, { type: 'buyer_need', record: { id: needId, searchStatus, ...closedAt } });
+  const closedAt = /closed/i.test(searchStatus) ? localDay(new Date()) : '';
+  const answer = await ask(saveRecord, { type: 'buyer_need', record: { id: needId, searchStatus, closedAt } });
   if (answer.ok) return void on.showToast({ kind: 'success', title: `Profile ${searchStatus.toLowerCase()}` });
   on._bzFail('Buyer Profile', answer.error || 'could not save');
   await on._zvCardRefresh([section]);

@@ -61,7 +61,10 @@ async function upsertContact(app: App, given: FindContact): Promise<Found> {
   return { contact: await store.put('contact', { ...made, ...stamped({}, given, true, now) }), made: true, how: 'new' };
 }
 
-const KIND_MAP: { readonly [kind: string]: string } = { Manufactured: 'Manufactured home', Farm: 'Acreage' };
+const KIND_MAP: { readonly [kind: string]: string } = {
+  Manufactured: 'Manufactured home, Mobile home',
+  Farm: 'Farm, Acreage',
+};
 const FIN_MAP: { readonly [financing: string]: string } = { 'Getting pre-approved': 'Loan', 'Needs a lender': 'Loan' };
 
 /** The fields of a search, and what has none. */

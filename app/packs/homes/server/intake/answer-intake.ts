@@ -86,7 +86,7 @@ export const answerIntake: Answered[] = [
       const { _bnNeedsForContact, _bnCreateFor } = app.use(searches);
       if (sent.kind === 'buyer') {
         const [need] = await _bnNeedsForContact(contact.id);
-        if (need) await app.store.patch('buyer_need', need.id, { searchStatus: 'Active', ...plain(sent.profile ?? {}) });
+        if (need) await app.store.patch('buyer_need', need.id, { searchStatus: 'Active', closedAt: '', ...plain(sent.profile ?? {}) });
         else await _bnCreateFor(contact, sent.profile);
       } else if (sent.home === 'known') await addHome(app, contact, sent);
       const added = { ok: true as const, contactId: contact.id, contactName: displayName('contact', contact), email: text(contact.email) };

@@ -25,7 +25,9 @@ const NEED_FIELDS = {
   dealBreakers: 'their deal-breakers',
 };
 
-const isActive = (search: AnyRecord): boolean => /^(?:active)?$/i.test(firstText(search, 'searchStatus')) && !search['closedAt'];
+/** One that was taken up again may still have the day on which it was closed. */
+const isActive = (search: AnyRecord): boolean =>
+  /^active$/i.test(firstText(search, 'searchStatus')) || (!firstText(search, 'searchStatus') && !search['closedAt']);
 
 /** A buyer's mail may change their latest active search. */
 export async function searchOf(contactId: string, { store }: App): Promise<FactHolder[]> {
