@@ -33,7 +33,15 @@ import { _evReanchor } from './sequences.ts';
 import { eventOfTrack, provideTeams, teamMail } from './team-engagement.ts';
 import { _iduzezirSweep, _webLeadsImport, answerWebLeads } from './web-leads.ts';
 import { _evHealDayOfZones, hostBriefSweep, makeEventPages, movedEvent } from './upkeep.ts';
-import { _eventsUnifyMigrate, _evRecById, _evRecByTokenGlobal, _evTypeIsEventish, bakeEvent, eventTypes } from './records.ts';
+import {
+  _eventsUnifyMigrate,
+  _evRecById,
+  _evRecByTokenGlobal,
+  _evTypeIsEventish,
+  bakeEvent,
+  eventTypes,
+  keepTimesInStep,
+} from './records.ts';
 import { eventRecipes } from './recipes.ts';
 
 /** The leads of web forms are pulled as often. */
@@ -93,8 +101,10 @@ export const events: ServerFeature = {
   notProspect: teamMail,
   cardContracts: { event_registered: { aiContext: eventContext } },
   bakeEvent,
-  beforeWrite({ table, record }, { use }) {
-    const definition = use(capableTypes).ZV_EVENT_CAP_TYPES.has(table) && use(capableTypes)._evCapDef(table);
+  beforeWrite({ table, record, previous }, { use }) {
+    // Of the registry as it is now: a pack may have been installed a moment ago.
+    const definition = use(capableTypes)._evCapDef(table);
+    if (definition && previous) keepTimesInStep(record, previous, definition);
     if (definition) Object.assign(record, bakeEvent(record, definition));
   },
   async onWrite({ action, table, record, previous }, app) {

@@ -7,9 +7,9 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
-import { _evStartHM } from '#outreach/sequences/shared/event-times.ts';
+import { _evStartHM, _zvParseHM } from '#outreach/sequences/shared/event-times.ts';
 import type { EventRecord } from '../shared/event.ts';
-import { _evFieldKeysOf, startFields } from '../shared/event-time.ts';
+import { _evFieldKeysOf, _evTimeCompose, startFields } from '../shared/event-time.ts';
 import type { FoundEvent } from './door.ts';
 
 const [event, marketingEvent] = [tableName('event'), tableName('marketing_event')];
@@ -127,9 +127,34 @@ export async function _evHeal(app: App, { id }: { id: string }, type: TableName)
   }
 }
 
+/** The field in which a type keeps its day under a name of its own. */
+const ownDay = ({ fields = [], fieldTypes = {} }: TypeDefinition): string | undefined =>
+  fields.find((field) => fieldTypes[field] === 'date' && !['date', 'when', 'start_date', 'startDate'].includes(field));
+
+/** In place: where an event keeps its day or its hours twice, the one that nobody changed follows the other. */
+export function keepTimesInStep(record: AnyRecord, previous: AnyRecord, definition: TypeDefinition): void {
+  const changed = (field: string): boolean => firstText(record, field) !== firstText(previous, field);
+  const own = ownDay(definition);
+  if (own && changed('date') && !changed(own) && firstText(record, 'date')) record[own] = record['date'];
+  if (!firstText(record, 'time') || !firstText(record, 'startTime')) return;
+  const hour = (written: string): string => {
+    const { hour: hours, minute } = _zvParseHM(written) ?? {};
+    return hours === undefined ? '' : `${String(hours).padStart(2, '0')}:${String(minute).padStart(2, '0')}`;
+  };
+  const ends = ['startTime', 'endTime'] as const;
+  if (changed('time')) {
+    const parts = firstText(record, 'time').split(/\s*[-–—]\s*/);
+    for (const [at, field] of ends.entries()) if (!changed(field) && hour(parts[at] ?? '')) record[field] = hour(parts[at]!);
+  } else if (ends.some(changed))
+    record['time'] = ends
+      .map((field) => _evTimeCompose(hour(firstText(record, field)), null) || firstText(record, field))
+      .filter(Boolean)
+      .join(' – ');
+}
+
 /** Gives a record whose type has names of its own for its day and place the ones that are read everywhere. */
-export function bakeEvent(record: AnyRecord, { fields = [], fieldTypes = {} }: TypeDefinition): AnyRecord {
-  const own = fields.find((field) => fieldTypes[field] === 'date' && !['date', 'when', 'start_date', 'startDate'].includes(field));
+export function bakeEvent(record: AnyRecord, definition: TypeDefinition): AnyRecord {
+  const own = ownDay(definition);
   const date = own ? firstText(record, own) : '';
   const place = firstText(record, 'location', 'venue', 'address', 'listing', 'property');
   return { ...record, ...(date && { date }), ...(place && !record['location'] && { location: place }), evBaked: true };

@@ -1,7 +1,7 @@
 // What the pack's own features write, read by the general ones.
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
+import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { textableHomes } from '#outreach/texts/shared/routes.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
@@ -34,4 +34,17 @@ test('a home on offer is texted as its listing', async () => {
   const answer = await app.api(textableHomes, {});
   const types = answer.ok ? answer.homes.filter(({ label }) => label === '18 Juniper Lane').map(({ type }) => type) : [];
   expect(types).toEqual(['on_market']);
+});
+
+test('an open house has one day and one pair of hours, whichever screen changes them', async () => {
+  const type = tableName('open_house');
+  const [house] = await app.store.find(type);
+  const read = (): unknown[] => {
+    const now = app.store.get(type, house!.id) as AnyRecord;
+    return ['date', 'openHouseDate', 'time', 'startTime', 'endTime'].map((field) => now[field]);
+  };
+  await app.store.patch(type, house!.id, { openHouseDate: '2030-05-04', time: '1:00 PM – 3:00 PM' } as object);
+  expect(read()).toEqual(['2030-05-04', '2030-05-04', '1:00 PM – 3:00 PM', '13:00', '15:00']);
+  await app.store.patch(type, house!.id, { date: '2030-05-11', startTime: '2 PM' } as object);
+  expect(read()).toEqual(['2030-05-11', '2030-05-11', '2:00 PM – 3:00 PM', '2 PM', '15:00']);
 });
