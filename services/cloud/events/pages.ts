@@ -114,6 +114,12 @@ function keepPicture(cloud: Cloud, token: string, given: string | null | undefin
   return `${cloud.address}${base}/img/${token}/${h}`;
 }
 
+/** The page that an app published first and heard no answer of: it asks for a new one, for the same event. */
+function unheardPage({ db }: Cloud, { email }: Caller, eventId: string): Page | undefined {
+  const sql = "SELECT * FROM event_pages WHERE owner = ? AND page ->> 'eventId' = ?";
+  return eventId ? db.prepare<[string, string], Page>(sql).get(email, eventId) : undefined;
+}
+
 function publish(
   { eventToken, page, held, headerImage, background, mailImage }: EventOperations['publish'][0],
   cloud: Cloud,
@@ -122,7 +128,9 @@ function publish(
   const { db } = cloud;
   return db.transaction(() => {
     // A page that was deleted comes back under a new address: its old one may have been handed on.
-    const before = eventToken && findPage(cloud, eventToken) ? ownPage(cloud, caller, eventToken) : undefined;
+    const before = eventToken
+      ? findPage(cloud, eventToken) && ownPage(cloud, caller, eventToken)
+      : unheardPage(cloud, caller, page.eventId);
     const token = before?.token ?? randomHex(16);
     const pictures = {
       headerImage: keepPicture(cloud, token, headerImage, before?.headerImage ?? ''),
@@ -210,6 +218,7 @@ const picture = z
 const text = z.string().max(20_000);
 
 const published: z.ZodType<PublishedPage> = z.looseObject({
+  eventId: z.string().max(100).default(''),
   title: text,
   when: text,
   location: text,

@@ -113,7 +113,12 @@ function ownPage(cloud: Cloud, { email }: Caller, token: string): Page {
 }
 
 function publish({ zevir, dayId, agentKey, day }: DayOperations['publish'][0], cloud: Cloud, caller: Caller): { zevir: string } {
-  const token = zevir && findPage(cloud, zevir) ? ownPage(cloud, caller, zevir).token : randomHex(16);
+  // An app that never heard of its day's page asks for a new one: it gets the one that is there.
+  const unheard = cloud.db.prepare('SELECT token FROM showing_pages WHERE owner = ? AND dayId = ?').pluck();
+  const known = zevir
+    ? findPage(cloud, zevir) && ownPage(cloud, caller, zevir).token
+    : (unheard.get(caller.email, dayId) as string | undefined);
+  const token = known ?? randomHex(16);
   cloud.db
     .prepare(
       `INSERT INTO showing_pages VALUES (@token, @owner, @dayId, @agentKey, @day, '')

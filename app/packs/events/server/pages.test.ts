@@ -129,8 +129,14 @@ test('only its owner may ask about a page, and what the service has not confirme
 
   const again = await ann.api(publishEvent, { recordId: 'dinner' });
   expect(again).toMatchObject({ url: published.url });
+  // The app stopped before it had written down what the service answered.
+  await ann.saveConfig({ eventRooms: [] });
+  await ann.store.patch(events, 'dinner', { eventToken: undefined, eventUrl: undefined });
+  const relearnt = await ann.api(publishEvent, { recordId: 'dinner' });
+  expect(relearnt).toMatchObject({ url: published.url });
   expect(await ann.api(pullRegistrations, {})).toMatchObject({ total: 1 });
-  expect(await ann.api(deleteEventPage, { id, keepRecord: true })).toEqual({ ok: true });
+  const { id: known } = (relearnt.ok && relearnt.room) || { id };
+  expect(await ann.api(deleteEventPage, { id: known, keepRecord: true })).toEqual({ ok: true });
   expect([await guest('get', {}), await register('Dee')]).toMatchObject([{ ok: false }, { ok: false }]);
   expect(await ann.api(publishEvent, { recordId: 'dinner' })).not.toMatchObject({ url: published.url });
   await ann.store.remove(events, 'dinner');

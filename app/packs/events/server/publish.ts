@@ -56,6 +56,7 @@ async function pageOf(app: App, event: EventRecord): Promise<PublishedPage> {
   ];
   const { online, ...shown } = virtual;
   return {
+    eventId: event.id,
     title: firstText(event, 'name', 'title').slice(0, 300),
     when: [firstText(event, keys.date, 'date', 'when'), firstText(event, keys.time)].filter(Boolean).join(' · '),
     location: firstText(event, 'location', 'venue'),

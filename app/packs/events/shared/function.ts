@@ -3,6 +3,8 @@ import type { FormField, PageBlock, PageView } from './page-design.ts';
 
 /** A registration page as it is published. */
 export interface PublishedPage extends PageView {
+  /** Its record, by which the page is found again where the answer to its first publish was lost. */
+  eventId: string;
   blocks: PageBlock[];
   form: FormField[];
   /** 0 for no limit. */

@@ -116,6 +116,9 @@ test('a day is created with its page, and what its buyers say there comes back o
   expect(await rate(keyOf(anaId), {})).toMatchObject({ ok: false });
   const again = await app.api(publishDay, { recordId: dayId });
   expect(again).toMatchObject({ ok: true, zevir: day.zevirToken, links: day.zevirLinks });
+  // The app stopped before it had written down what the service answered.
+  await app.store.patch('showing_day', dayId, { zevirToken: undefined });
+  expect(await app.api(publishDay, { recordId: dayId })).toMatchObject({ zevir: day.zevirToken });
   expect(await app.api(daySummary, { id: dayId })).toMatchObject({
     phase: 'before',
     zevir: { live: true },
