@@ -8,6 +8,7 @@ import { showingFeedback } from '#packs/showings/server/door.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { _bnCriteria, BN_NUM } from '../shared/criteria.ts';
 import { _bzBuyers } from './buyers.ts';
+import { listings } from './door.ts';
 
 // Each block gives the lines that a model reads of one record; an empty text among them stands for a line that is left out.
 
@@ -81,7 +82,8 @@ export function needBlock(need: AnyRecord): string[] {
   ];
 }
 
-function roomLines({ activity = [], content }: Zone): string[] {
+function roomLines({ use }: App, { activity = [], content }: Zone): string[] {
+  const subjectOf = ({ about = '' }: { about?: string }): string => use(listings)._bzAboutInfo(about)?.label ?? '';
   const { view = [], question = [] } = Object.groupBy(activity, ({ kind }) => kind);
   const answerTo = ({ at }: { at: string }): string => cut(content?.qa?.find((entry) => entry.at === at && entry.a)?.a, 300);
   const open = question.filter((one) => !answerTo(one)).length;
@@ -90,7 +92,7 @@ function roomLines({ activity = [], content }: Zone): string[] {
     phrase('  Questions asked on the page (', question.length || '', `, ${open} unanswered):`),
     ...question.slice(-8).map((one) => {
       const answer = phrase(' -> answered: "', answerTo(one), '"') || ' -> NOT ANSWERED YET';
-      return `  - ${one.name || 'Someone'}${phrase(' about ', one.about)}: "${cut(one.text, 300)}"${answer}`;
+      return `  - ${one.name || 'Someone'}${phrase(' about ', subjectOf(one))}: "${cut(one.text, 300)}"${answer}`;
     }),
   ];
 }
@@ -104,7 +106,7 @@ export async function zoneBlock(app: App, zone: AnyRecord, forWho = ''): Promise
   return [
     `Rudi Zadu ${quotedName(zone)} (id ${zone.id}) - stage: ${firstText(zone, 'stage') || 'not set'} - ${state}${phrase(' - people on it: ', people.join(', '))}`,
     phrase('  Their own link: ', isLive && firstText(Object(zone['zoneLinks']), forWho)),
-    ...rooms.flatMap(roomLines),
+    ...rooms.flatMap((room) => roomLines(app, room)),
   ];
 }
 

@@ -3,22 +3,23 @@ import { phrase } from '#core/shared/phrase.ts';
 import { ToolRefusal, type AiTool } from '#ai/tools/server/door.ts';
 import { aText, inputOf } from '#ai/tools/shared/tool.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _roomEngagement } from '../shared/engagement.ts';
-import type { Zone } from '../shared/zone.ts';
+import { verbOf, type ZoneEvent } from '../shared/room-inbox.ts';
+import type { ZoneRow } from '../shared/zone.ts';
+import { zoneDesk } from './door.ts';
 
 const mostEvents = 30;
 
-function linesOf(zone: Zone): string[] {
-  const { id, title, entityName, activity = [] } = zone;
-  const { views, unanswered } = _roomEngagement(zone);
-  const readers = [...new Set(activity.flatMap(({ name }) => name || []))];
-  const latest = activity.toSorted((a, b) => b.at.localeCompare(a.at)).slice(0, mostEvents);
+/** `all` holds what happened in all zones, the newest first. */
+function linesOf({ id, title, entityName, views, unanswered }: ZoneRow, all: readonly ZoneEvent[]): string[] {
+  const events = all.filter(({ roomId }) => roomId === id);
+  const readers = [...new Set(events.flatMap(({ name }) => name || []))];
+  const latest = events.slice(0, mostEvents);
   return [
-    `Zone "${title || entityName || 'Untitled'}" (id: ${id}): ${counted(views, 'visit')}, ${counted(unanswered, 'unanswered question')}${phrase('; readers: ', readers.join(', '))}.`,
-    ...(activity.length > latest.length ? [`The latest ${latest.length} of ${activity.length} events:`] : []),
+    `Zone "${title || entityName || 'Untitled'}" (id: ${id}): ${counted(views, 'visit')}, ${counted(unanswered, 'thing')} waiting for an answer${phrase('; readers: ', readers.join(', '))}.`,
+    ...(events.length > latest.length ? [`The latest ${latest.length} of ${events.length} events:`] : []),
     ...latest.map(
       (event) =>
-        `- ${event.at.slice(0, 16)} ${event.name || 'Someone'}: ${event.kind}${phrase(' "', firstText(event, 'text', 'taskLabel', 'formTitle', 'label').slice(0, 300), '"')}`,
+        `- ${event.at.slice(0, 16)} ${event.name || 'Someone'} ${verbOf(event)}${phrase(' "', firstText(event, 'text', 'taskLabel', 'formTitle', 'label').slice(0, 300), '"')}`,
     ),
   ];
 }
@@ -30,8 +31,8 @@ export const zoneActivityTool: AiTool = {
   async run(input, { app, entityId }) {
     const id = firstText(input, 'zone_id', 'entity_id') || entityId;
     if (!id) throw new ToolRefusal('Say which zone: its id, or the id of its record from search_records.');
-    const named = app.store.get('prospect_room', id);
-    const zones = named ? [named] : await app.store.find('prospect_room', { entityId: id });
-    return zones.flatMap(linesOf).join('\n') || `No zone has the id ${id}, or is about a record with it.`;
+    const [rows, events] = await Promise.all([app.use(zoneDesk).rows(), app.use(zoneDesk).events()]);
+    const zones = rows.filter((row) => row.id === id || row.entityId === id);
+    return zones.flatMap((zone) => linesOf(zone, events)).join('\n') || `No zone has the id ${id}, or is about a record with it.`;
   },
 };
