@@ -66,7 +66,9 @@ export async function _googleConnect(): Promise<void> {
   }
 }
 
-const whenText = (time: string): string => new Date(time).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' });
+/** `05-04 14:00` by this computer's clock; a whole day has no time. */
+const whenText = (start: string): string =>
+  start.includes('T') ? `${localDay(new Date(start)).slice(5)} ${new Date(start).toTimeString().slice(0, 5)}` : start.slice(5);
 
 function feedReport({
   events,
