@@ -37,6 +37,7 @@ const fields = [
   'erasedBefore',
   'erasedAllowed',
   'retentionKeep',
+  'syncedFromInstall',
 ] as const;
 
 export function parsed(json: unknown): unknown {

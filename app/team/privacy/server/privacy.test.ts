@@ -148,6 +148,7 @@ test('who is past the retention period is due, unless something about any of the
   await add('colleague', { email: 'jo@seller.com' });
   await add('kept', {});
   await add('twin', {});
+  await add('theirs', { syncedFromInstall: 'inst_b' });
   await store.put('lead', { id: 'lead', email: 'twin@old.com', companyId: 'Comp-1', ...old });
   expect(await app.api(duePeople, {})).toMatchObject({ total: 0 });
   expect(await app.api(saveRetention, { months: 24, mode: 'auto' })).toEqual({ ok: true, due: 2 });

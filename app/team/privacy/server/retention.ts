@@ -105,7 +105,13 @@ export function makeRetention(app: App): Retention {
     /** The day last seen of a person who may be due; empty for one who stays. */
     const dueSince = (person: Person): string => {
       const { id, emails, row } = person;
-      if (isKept(person) || emails.some((address) => ownEmails.has(address) || ownDomains.has(_domainFromEmail(address)))) return '';
+      // When a colleague last heard of somebody stands in their mailbox, and not in this one.
+      if (
+        row['syncedFromInstall'] ||
+        isKept(person) ||
+        emails.some((address) => ownEmails.has(address) || ownDomains.has(_domainFromEmail(address)))
+      )
+        return '';
       const start = dayOf(row['createdAt']);
       const last = [id, ...emails].map((key) => seen.get(key) ?? '').reduce((a, b) => (a > b ? a : b), start);
       if (!last) undated += 1;
