@@ -37,6 +37,7 @@ const dealFields = [
   'contactEmail',
   'nextStep',
   'createdAt',
+  'syncedFromInstall',
 ] as const;
 type Deal = Lite<(typeof dealFields)[number]>;
 
@@ -143,6 +144,8 @@ export const dealSlip: Job = {
   forAccounts: true,
   async *propose(ctx) {
     const open = (await ctx.rows('opportunity', dealFields)).filter((deal) => {
+      // The mails of colleagues are on their installs, so the silence around their deals can't be told here.
+      if (deal.syncedFromInstall) return false;
       const stage = text(deal.stage);
       return /^won back$/i.test(stage) || (isOpen({ stage }) && !/closed|cancel/i.test(stage));
     });

@@ -46,7 +46,8 @@ export const quietBuyers: Job = {
   kind,
   async *propose(ctx) {
     const { app, now } = ctx;
-    const active = (await app.store.find(searches)).filter(isActive);
+    // The mails of colleagues are on their installs, so the silence of their buyers can't be told here.
+    const active = (await app.store.find(searches)).filter((search) => isActive(search) && !search.syncedFromInstall);
     if (active.length) ctx.looked(active.length, counted(active.length, 'active search', 'active searches'));
     let tried = 0;
     for (const search of active) {

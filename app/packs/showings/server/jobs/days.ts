@@ -5,9 +5,9 @@ import type { ShowingDay } from '../../shared/showing-day.ts';
 
 const table = tableName('showing_day');
 
-/** The showing days from so many days after today to so many, both included; nothing in a book without any. */
+/** The user's showing days from so many days after today to so many, both included; nothing in a book without any. */
 export async function showingDays({ app, rows, now }: JobContext, first: number, last: number): Promise<ShowingDay[] | undefined> {
-  const all = await rows(table, ['date']);
+  const all = (await rows(table, ['date', 'syncedFromInstall'])).filter((day) => !day.syncedFromInstall);
   const within = all.filter(({ date }) => String(date) >= dayFrom(now, first) && String(date) <= dayFrom(now, last));
   return all.length ? within.flatMap(({ id }) => app.store.get(table, id) ?? []) : undefined;
 }
