@@ -31,6 +31,7 @@ const fields = [
   'prepAt',
   'transcriptId',
   'readerName',
+  'syncedFromInstall',
 ] as const;
 export type Task = Readonly<Lite<(typeof fields)[number]>>;
 
@@ -69,6 +70,8 @@ async function read(store: Store): Promise<Agenda> {
   const meetings = new Map<string, Task[]>();
   const done = new Map<string, number>();
   await eachInSteps(await store.findLiteSoon('activity', fields), (row) => {
+    // What colleagues did and whom they met is on their agenda.
+    if (row.syncedFromInstall) return;
     if (isUndone(row)) tasks.push({ due: dueDay(row), task: row });
     else if (isHeld(row) && row.status !== 'cancelled') {
       const day = _cfDayOf(String(row.meetingStart)) || localDay(new Date(String(row.meetingStart)));

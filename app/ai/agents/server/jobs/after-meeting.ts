@@ -90,9 +90,10 @@ async function endedMeetings(ctx: JobContext, { transcripts }: Written): Promise
   const fields = ['companyId', 'contactId', 'contactIds', 'entityType', 'entityId', 'subject', 'attendees', 'transcriptId', 'prepAt'];
   const timeIn = (row: object, field: string): number => Date.parse(firstText(row, field));
   for (const row of await calendarRows(ctx)) take('calendar', row, timeIn(row, 'startsAt'), timeIn(row, 'endsAt'));
-  const ofLog = ['activityType', 'status', 'outcome', 'rescheduleMail', 'afterAt', 'meetingStart', 'meetingEnd'];
+  const ofLog = ['activityType', 'status', 'outcome', 'rescheduleMail', 'afterAt', 'meetingStart', 'meetingEnd', 'syncedFromInstall'];
   await eachInSteps(await rows('activity', [...fields, ...ofLog]), (row) => {
-    if (!row['meetingStart'] || /internal/.test(text(row['activityType']))) return;
+    // After a colleague's meeting they write themselves.
+    if (!row['meetingStart'] || row['syncedFromInstall'] || /internal/.test(text(row['activityType']))) return;
     const wasMoved = row['rescheduleMail'] || row['outcome'] === 'rescheduled';
     // After some the user has written the thank-you and made the tasks already.
     const isSettled = row['status'] === 'cancelled' || wasMoved || row['afterAt'];

@@ -33,10 +33,18 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
   const isThisWeek = (day: string): boolean => day > today && mondayOf(day) === mondayOf(today);
   const tomorrow = localDay(new Date(Date.parse(`${today}T12:00`) + 86_400_000));
   await eachInSteps(
-    await store.findLiteSoon('activity', ['status', 'completedAt', 'dueDate', 'meetingStart', 'activityType', 'readerName']),
+    await store.findLiteSoon('activity', [
+      'status',
+      'completedAt',
+      'dueDate',
+      'meetingStart',
+      'activityType',
+      'readerName',
+      'syncedFromInstall',
+    ]),
     (row) => {
-      // What the reader of a page logged there was not done by the user.
-      if (row.readerName) return;
+      // What the reader of a page or a colleague logged was not done by the user.
+      if (row.readerName || row.syncedFromInstall) return;
       const [status, day] = [String(row.status ?? ''), String(row.dueDate ?? '').slice(0, 10)];
       if (status === 'done' && row.completedAt && localDay(new Date(String(row.completedAt))) === today) done.push(row.id);
       else if (!['done', 'cancelled'].includes(status) && !isHeld(row) && (day === tomorrow || isThisWeek(day)))
@@ -74,8 +82,9 @@ async function mailOf({ store, use }: App, today: string): Promise<Pick<EveningW
 
 async function movedToday({ store }: App, today: string): Promise<EveningWrap['dealsMoved']> {
   const moved: string[] = [];
-  await eachInSteps(await store.findLiteSoon('opportunity', ['stageEnteredAt', 'stage']), ({ id, stageEnteredAt }) => {
-    if (stageEnteredAt && localDay(new Date(String(stageEnteredAt))) === today) moved.push(id);
+  await eachInSteps(await store.findLiteSoon('opportunity', ['stageEnteredAt', 'stage', 'syncedFromInstall']), (row) => {
+    const { id, stageEnteredAt, syncedFromInstall } = row;
+    if (stageEnteredAt && !syncedFromInstall && localDay(new Date(String(stageEnteredAt))) === today) moved.push(id);
   });
   // A deal that was made today entered its first stage, and moved nowhere.
   return store

@@ -3,6 +3,7 @@ import { syncApply, syncPlan } from '#book/crm-sync/shared/sync.ts';
 import { updateCallBooked } from '#book/contacts/shared/contact-routes.ts';
 import { quotaRoute } from '#book/deals/shared/quota.ts';
 import { leadNews } from '#book/leads/shared/news.ts';
+import { eveningWrap } from '#day/briefs/shared/morning-brief.ts';
 import { settleActivity } from '#day/calendar/shared/activity-routes.ts';
 import { automations, saveRule } from '#outreach/automations/shared/routes.ts';
 import { exchange, startTeam } from '../../../../../services/cloud/testing-team.ts';
@@ -30,6 +31,7 @@ test('what is taken off a record, done again, or written while it was kept to on
   await a.api(settleActivity, { action: 'complete', activityId: 'Act-1' });
   await everyone();
   expect(b.store.get('activity', 'Act-1')).toMatchObject({ status: 'done', subject: 'Check-in' });
+  expect([await a.api(eveningWrap, {}), await b.api(eveningWrap, {})]).toMatchObject([{ tasksDone: 1 }, { tasksDone: 0 }]);
   await b.api(settleActivity, { action: 'reopen', activityId: 'Act-1' });
   await everyone();
   await everyone();
