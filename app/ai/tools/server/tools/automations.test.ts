@@ -41,6 +41,23 @@ test('a rule is found by its name, and saved with the ids of what its actions na
   ]);
 });
 
+test('a rule holds fields, record types and stages as the records have them', async () => {
+  await using app = await startToolApp();
+  await app.store.put('company', { id: 'harlow', companyName: 'Harlow', companyIndustry: 'dairy' });
+  const conditions = { rules: [{ field: 'industry', op: 'eq', value: 'dairy' }] };
+  const given = { name: 'Dairy', trigger: { type: 'schedule', entity: 'account' }, conditions, approve: false };
+  await app.read('create_automation', { ...given, actions: [{ type: 'set_field', field: 'Industry', value: 'Milk' }] });
+  expect(await app.read('run_automation', { name: 'Dairy' })).toContain('1 value changed');
+  expect(app.store.get('company', 'harlow')).toMatchObject({ companyIndustry: 'Milk' });
+  const move = (stage: string): Promise<string> =>
+    app.read('create_automation', { name: 'Move', trigger: { type: 'opp.stage', stage: 'won' }, actions: [{ type: 'move_stage', stage }] });
+  expect(await move('nowhere')).toContain('There is no stage');
+  await move('negotiation');
+  expect(await app.store.find('automation', { name: 'Move' })).toMatchObject([
+    { trigger: { stage: 'Closed Won' }, actions: [{ stage: 'Negotiation' }] },
+  ]);
+});
+
 test('sweeps and approvals are told in few words', () => {
   const verb = { merge: 'merged', ask: 'asked' };
   const merged = Array.from({ length: 12 }, () => ({ keepId: 'k', mergedNames: ['m'] }));

@@ -6,10 +6,16 @@ import { route, type Route } from '#core/shared/route.ts';
 import { proposals } from '#ai/agents/server/door.ts';
 import { isProposal, type Approval } from '#ai/agents/shared/proposal.ts';
 import { actOnProposal } from '#ai/agents/shared/queue-routes.ts';
+import { OPP_STAGES } from '#book/deals/shared/stages.ts';
+import { cellText } from '#book/records/shared/cell-value.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import type { UnsavedRule } from '#outreach/automations/shared/routes.ts';
+import { recordTypeOf } from '#outreach/automations/shared/triggers.ts';
 import { aFlag, anObject, aText, inputOf, type ToolInput } from '../../shared/tool.ts';
 import { ToolRefusal, type AiTool } from '../door.ts';
-import { _aiResolveByName, listOf } from './arguments.ts';
+import { _aiResolveByName, listOf, typeNamed } from './arguments.ts';
+import { _oppStageOf } from './deal-update.ts';
+import { storedKeys } from './field-rules.ts';
 
 interface Trigger {
   type?: string;
@@ -187,14 +193,16 @@ const ruleParts = {
   enabled: aFlag('The rule is on.'),
 };
 
-/** A model names what an action points at; the rule holds its id. */
-function withIds(given: unknown, choices: Automations): { type?: string } {
+/** A model names what an action points at; the rule holds its id, and a stage by its own name. */
+function withIds(given: unknown, choices: Automations): Fields & { type?: string } {
   const action: Fields = typeof given === 'string' ? { type: given } : Object(given);
-  const { sequence, template, list, event, ...rest } = action;
+  const { sequence, template, list, event, stage, ...rest } = action;
+  if (stage && !_oppStageOf(stage)) throw new ToolRefusal(`There is no stage "${cellText(stage)}". Use one of: ${OPP_STAGES.join(', ')}.`);
   const idOf = (key: string, name: unknown, rows: Named = [], what = key.replace('Id', '')): object =>
     name ? { [key]: _aiResolveByName(rows, String(name), what).id } : {};
   return {
     ...rest,
+    ...(stage ? { stage: _oppStageOf(stage) } : {}),
     ...idOf('sequenceId', sequence, choices.sequences),
     ...idOf('followupId', template, choices.followups, 'template'),
     ...idOf('listId', list, choices.lists),
@@ -202,8 +210,30 @@ function withIds(given: unknown, choices: Automations): { type?: string } {
   };
 }
 
+/** With each field under the name by which the records have it. */
+function withStoredFields(app: App, rule: Rule): Rule {
+  const keyOf = storedKeys(app, recordTypeOf(rule as UnsavedRule));
+  const renamed = <Part extends object>(part: Part): Part => {
+    const field = firstText(part, 'field');
+    return field ? { ...part, field: keyOf(field) } : part;
+  };
+  const { rules = [], ...match }: { rules?: unknown[] } = Object(rule.conditions);
+  return {
+    ...rule,
+    ...(rule.trigger && { trigger: renamed(rule.trigger) }),
+    ...(rules.length > 0 && { conditions: { ...match, rules: rules.map((one) => renamed(Object(one) as object)) } }),
+    ...(rule.actions && { actions: rule.actions.map((action) => (typeof action === 'string' ? action : renamed(action))) }),
+  };
+}
+
+/** A model names a record type and a stage as people do. */
+function readTrigger(app: App, { entity, stage, ...rest }: Trigger): Trigger {
+  return { ...rest, ...(entity && { entity: typeNamed(app, entity) }), ...(stage && { stage: _oppStageOf(stage) || stage }) };
+}
+
 async function save(app: App, rule: Rule, input: ToolInput, choices: Automations): Promise<string> {
-  const { trigger, conditions, actions, approve, enabled } = input as Rule;
+  const { trigger: given, conditions, actions, approve, enabled } = input as Rule;
+  const trigger = given && readTrigger(app, given);
   const changed: Rule = {
     ...rule,
     ...(trigger && { trigger, ...(trigger.type === 'schedule' && trigger.entity && { entityTypes: [trigger.entity] }) }),
@@ -214,7 +244,7 @@ async function save(app: App, rule: Rule, input: ToolInput, choices: Automations
   };
   if (!changed.name || !changed.trigger?.type)
     throw new ToolRefusal('Nothing was saved: an automation needs a name and a trigger with its type.');
-  return lineOf((await askSelf(app, saveRule, { op: 'save', rule: changed })).rule).slice('- '.length);
+  return lineOf((await askSelf(app, saveRule, { op: 'save', rule: withStoredFields(app, changed) })).rule).slice('- '.length);
 }
 
 const createAutomation: AiTool = {
