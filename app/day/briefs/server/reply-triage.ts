@@ -20,6 +20,7 @@ import { noAnswerMail } from '#mail/mailbox/shared/no-answer.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { holdsTags } from '#mail/mailbox/shared/signature.ts';
 import { makeDraftFor } from '#mail/mailbox/shared/triage-drafts.ts';
+import { rules } from '#outreach/automations/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { _triageClassify, calendarAnswer, ownWords } from '#outreach/tracking/shared/intent.ts';
 import { draftReply, replySubject, replyTriage, settleReplies, type ReplyWaiting } from '../shared/reply-triage.ts';
@@ -133,8 +134,11 @@ function mailAt({ store }: App, id: string): { table: MailTable; mail: AnyMail }
 async function optOut(app: App, mail: AnyMail): Promise<boolean> {
   const known = (await app.use(nameIndex)()).withAddress(otherAddress({ ...mail, contactEmail: '' }) || otherAddress(mail));
   for (const { type, id } of known) {
+    if (type === 'company') continue;
+    const isNews = !_doNotContact(app.store.get(type, id));
     if (type === 'contact') await app.api(updateStatus, { contactId: id, email: '', status: 'opt-out' });
-    if (type !== 'company') await app.store.patch(type, id, { unsubscribed: true } as object);
+    const rec = await app.store.patch(type, id, { unsubscribed: true } as object);
+    if (rec && isNews) await app.use(rules)._autoEvalEvent('email.unsubscribed', { type, rec });
   }
   return known.some(({ type }) => type !== 'company');
 }
