@@ -6,7 +6,16 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { Refused } from '#core/shared/route.ts';
-import { _zvIcpVerdictParse, analyzeCompany, companyAnalysis, scoresOf, type Fit } from '../shared/analysis.ts';
+import {
+  _zvIcpVerdictParse,
+  analyzeCompany,
+  type AuditScores,
+  companyAnalysis,
+  scoresOf,
+  type Fit,
+  type StoredAnalysis,
+} from '../shared/analysis.ts';
+import type { Company } from '../shared/company.ts';
 
 const gone = 'This company is not on file any more.';
 const grades = ['A', 'B', 'C', 'D', 'F'];
@@ -61,17 +70,26 @@ async function fitOf({ use, loadConfig }: App, companyId: string): Promise<(Fit 
   return readFit(said.text) ?? { ok: false, error: 'The AI’s answer could not be read. Try again.' };
 }
 
+/** The latest scores of a company's website: an audit of its record is kept there, one of many in a table of its own. */
+async function auditsOf({ store }: App, { id, lighthouse }: Company): Promise<Omit<StoredAnalysis['lighthouse'], 'hasData'>> {
+  const runs = (await store.find('psi_audit', { companyId: id })).toSorted((a, b) => b.ranAt.localeCompare(a.ranAt));
+  const latest = (strategy: 'mobile' | 'desktop'): { scores: AuditScores; ranAt: string } => {
+    const [own, run] = [lighthouse?.[strategy], runs.find((one) => one.strategy === strategy)];
+    const isOwn = own && !own.error && (lighthouse?.ranAt ?? '') >= (run?.ranAt ?? '');
+    return { scores: scoresOf(isOwn ? own : run), ranAt: (isOwn ? lighthouse?.ranAt : run?.ranAt) ?? '' };
+  };
+  const [mobile, desktop] = [latest('mobile'), latest('desktop')];
+  const ranAt = mobile.ranAt > desktop.ranAt ? mobile.ranAt : desktop.ranAt;
+  return { mobile: mobile.scores, desktop: desktop.scores, ...(ranAt && { ranAt }) };
+}
+
 export const answerAnalysis: Answered[] = [
-  answer(companyAnalysis, { companyId: z.string() }, ({ companyId }, { store }) => {
-    const company = store.get('company', companyId);
+  answer(companyAnalysis, { companyId: z.string() }, async ({ companyId }, app) => {
+    const company = app.store.get('company', companyId);
     if (!company) return refuse(404, gone);
-    const { icpGrade, icpScore, icpAnalysis: fit = '', icpAnalyzedAt: analyzedAt = '', lighthouse } = company;
+    const { icpGrade, icpScore, icpAnalysis: fit = '', icpAnalyzedAt: analyzedAt = '' } = company;
     const scored = icpScore === undefined || icpScore === '' ? {} : { icpScore: Number(icpScore) };
-    const audits = {
-      mobile: scoresOf(lighthouse?.mobile),
-      desktop: scoresOf(lighthouse?.desktop),
-      ...(lighthouse?.ranAt && { ranAt: lighthouse.ranAt }),
-    };
+    const audits = await auditsOf(app, company);
     const hasData = [audits.mobile, audits.desktop].some((scores) => Object.values(scores).some((score) => score !== null));
     return { ok: true, ...(icpGrade && { icpGrade }), ...scored, fit, analyzedAt, lighthouse: { hasData, ...audits } };
   }),

@@ -41,7 +41,8 @@ export function makeSites({ store }: App): Sites {
     const found: AuditedCompany[] = [];
     await eachInSteps(companies, (company) => {
       if (!websiteOf(company)) return;
-      const _latest = latest.get(company.id) ?? fromRecord(company.lighthouse);
+      const [run, own] = [latest.get(company.id), fromRecord(company.lighthouse)];
+      const _latest = own && own.ranAt > (run?.ranAt ?? '') ? own : run;
       const name = firstText(company, 'companyName', 'name');
       found.push({ id: company.id, name, url: firstText(company, 'companyUrl', 'url'), ...(_latest && { _latest }) });
     });
