@@ -4,6 +4,7 @@ import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { notes } from '#book/notes/server/door.ts';
+import { _mailHappened, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import type { SendDescription } from '#outreach/tracking/server/door.ts';
 import { _rsSideOk } from '../accounts.ts';
 import { _rsCfg } from '../view.ts';
@@ -52,7 +53,15 @@ export async function _rsQueueMailAfterSend(app: App, { contactId, to }: Pick<Se
   let count = 0;
   for (const { table, row } of await _rsMailForContacts(app, [contact])) {
     const isRecent = Date.parse(String(row['sentAt'] || row.createdAt)) >= since;
-    if (isRecent && !row.teamSyncOff && _rsSideOk(app, table, row) && _rsQueueRecord(app, table, row, aud)) count += 1;
+    // A draft to the same person stays the user's own.
+    if (
+      isRecent &&
+      _mailHappened(row as EmailSend) &&
+      !row.teamSyncOff &&
+      _rsSideOk(app, table, row) &&
+      _rsQueueRecord(app, table, row, aud)
+    )
+      count += 1;
   }
   if (count) app.after('the push of a sent mail', pushAfterMs, () => app.use(recordCycles)._rsPushCycle());
 }
