@@ -154,13 +154,14 @@ function sequenceRows(app: App, sends: readonly Tracked[], all: ReadonlyMap<stri
 /** Sends of each sequence and of each of its steps, tracked or not. */
 async function sendCounts({ store }: App, since: number): Promise<Map<string, number>> {
   const counts = new Map<string, number>();
-  for (const { sequenceName, stepNum, status, sentAt } of await store.findLiteSoon('email_send', [
+  for (const { sequenceName, stepNum, status, sentAt, syncedFromInstall } of await store.findLiteSoon('email_send', [
     'sequenceName',
     'stepNum',
     'status',
     'sentAt',
+    'syncedFromInstall',
   ])) {
-    if (!sequenceName || !wentOut({ status }) || !(Date.parse(String(sentAt ?? '')) >= since)) continue;
+    if (syncedFromInstall || !sequenceName || !wentOut({ status }) || !(Date.parse(String(sentAt ?? '')) >= since)) continue;
     for (const key of [String(sequenceName), `${String(sequenceName)}\n${String(stepNum ?? '?')}`])
       counts.set(key, (counts.get(key) ?? 0) + 1);
   }
