@@ -6,7 +6,7 @@ import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { make } from '#core/server/platform/os-open.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { mailReading, messageFiles } from '#mail/mailbox/server/door.ts';
-import { _mailHappened, type EmailSend } from '#mail/mailbox/shared/message.ts';
+import { _mailHappened, wentAsFile, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { type ListedSend, openEml, readEml, type Sends, sendsForCompany, sendsForContact } from '../shared/routes.ts';
 import { mailProgram } from './door.ts';
 import { answerTemplates, messageFileIn } from './templates.ts';
@@ -32,7 +32,7 @@ const listed = [
 ] as const;
 
 function sendsOf({ store }: App, found: readonly (EmailSend & ListedSend)[]): Sends {
-  const sent = found.filter((send) => send.status !== 'received' && (_mailHappened(send) || send.emlPath));
+  const sent = found.filter((send) => send.status !== 'received' && (_mailHappened(send) || wentAsFile(send)));
   const sequences = store.findLiteIds(
     'sequence',
     ['name'],
