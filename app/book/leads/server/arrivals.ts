@@ -9,8 +9,9 @@ const mostKept = 200;
 export const arrivals: Service<LeadNews[]> = service('lead arrivals');
 
 function newsOf({ id, createdAt, name, email, source, company }: AnyRecord): LeadNews {
-  const sub = [company, source].filter(Boolean).join(' · ');
-  return { kind: 'lead', at: String(createdAt), title: `New lead: ${name || email || 'someone'}`, sub, entityType: 'lead', entityId: id };
+  const [who, about] = [String(name || email || 'someone'), { at: String(createdAt), entityType: 'lead' as const, entityId: id }];
+  if (source === 'event') return { kind: 'event', title: `New guest: ${who}`, sub: String(company ?? ''), ...about };
+  return { kind: 'lead', title: `New lead: ${who}`, sub: [company, source].filter(Boolean).join(' · '), ...about };
 }
 
 export function noteArrival(list: LeadNews[], { action, table, actor, record }: Write): void {

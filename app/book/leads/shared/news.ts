@@ -2,7 +2,8 @@ import { route, type Route } from '#core/shared/route.ts';
 
 /** Someone who came forward by themselves, as the chat tells of it. */
 export interface LeadNews {
-  kind: 'lead';
+  /** `event` for a guest who registered. */
+  kind: 'lead' | 'event';
   at: string;
   title: string;
   sub: string;

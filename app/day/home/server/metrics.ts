@@ -11,6 +11,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { stateName } from '#insight/maps/shared/us-states.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
 import { isMetric, periods, queryMetric, type CardData, type Metric } from '../shared/cards.ts';
 import { metricValues, type MetricValues } from './door.ts';
@@ -42,11 +43,19 @@ async function tally(rows: readonly Row[], keyOf: (row: Row) => string): Promise
   return [...counts].map(([label, value]) => ({ label, value }));
 }
 
+/** The accounts, without the shops and clinics of the user's own life: those have a page of their own. */
+async function accounts(rows: readonly Row[], { use }: App): Promise<readonly Row[]> {
+  const sideOf = await use(wall)._wallSideMap();
+  return rows.filter(({ id }) => sideOf(id) !== 'life');
+}
+
 function newest(type: 'contact' | 'company'): Measure {
   return {
     table: type,
     fields: [],
-    async figure(rows, { store }) {
+    async figure(all, app) {
+      const { store } = app;
+      const rows = type === 'company' ? await accounts(all, app) : all;
       let latest: Row[] = [];
       const at = (row?: Row): string => text(row?.['createdAt']);
       await eachInSteps(rows, (row) => {
@@ -77,7 +86,7 @@ const waiting = {
 
 const measures: Record<Metric, Measure> = {
   contacts_count: { table: 'contact', fields: [], figure: count },
-  companies_count: { table: 'company', fields: [], figure: count },
+  companies_count: { table: 'company', fields: [], figure: async (rows, app) => count(await accounts(rows, app)) },
   contacts_newest: newest('contact'),
   companies_newest: newest('company'),
   contacts_by_state: {

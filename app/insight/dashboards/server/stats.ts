@@ -7,7 +7,7 @@ import { metricValues } from '#day/home/server/door.ts';
 import type { Metric } from '#day/home/shared/cards.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
 import { autoDrafts } from '#mail/composer/shared/routes.ts';
-import { measures } from '#insight/reports/server/door.ts';
+import { sendAnalytics } from '#insight/reports/shared/analysis.ts';
 import { callsMade } from '#team/dashboard/server/door.ts';
 import { slotStats, type SlotStat } from '../shared/slots.ts';
 
@@ -30,14 +30,11 @@ function ofThisWeek(type: RecordType): Counted {
   };
 }
 
+/** As the analysis of sent mail has it. */
 async function replyRate(app: App): Promise<string> {
-  let [sent, replied] = [0, 0];
-  await eachInSteps(await app.use(measures).all('contact'), ({ emailsSent, repliesReceived }) => {
-    sent += Number(emailsSent ?? 0);
-    replied += Number(repliesReceived ?? 0);
-  });
+  const { n, replyRate: rate } = (await askSelf(app, sendAnalytics, {})).totals;
   // A rate without its sample says little.
-  return sent ? `${Math.round((100 * replied) / sent)}% of ${sent}` : '0';
+  return n ? `${Math.round(100 * rate)}% of ${n}` : '0';
 }
 
 const figures: Readonly<Record<SlotStat, Counted>> = {

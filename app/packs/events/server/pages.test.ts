@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { retries, retryEveryMs } from '#core/server/retries.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { leadNews } from '#book/leads/shared/news.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import type { GuestOperations, Registration } from '../shared/function.ts';
 import {
@@ -92,6 +93,7 @@ test('a guest who cancels gets the same calendar entry taken off, and a deleted 
   const [, id = '', key = ''] = /cancel=3D([0-9a-f]+)&key=3D([0-9a-f]+)/.exec(mailTo('cy').words) ?? [];
   expect(await guest('cancel', { id, key: 'guessed' })).toMatchObject({ ok: false });
   await ann.api(pullRegistrations, {});
+  expect(await ann.api(leadNews, { since: '' })).toMatchObject({ items: [{ kind: 'event' }, { kind: 'event' }] });
   expect(await guest('cancel', { id, key })).toEqual({ ok: true });
   expect(uid).toMatch(/@events\.zovira\.app$/);
   expect([mailTo('cy').calendar.includes('METHOD:CANCEL'), /UID:(\S+)/.exec(mailTo('cy').calendar)?.[1]]).toEqual([true, uid]);
