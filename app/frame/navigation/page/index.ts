@@ -39,7 +39,7 @@ function firstPage(): string {
 async function loadRest(): Promise<void> {
   await completePage();
   await loadPalette();
-  await Promise.all([import('./commands/index.ts'), import('./board/index.ts')]);
+  await Promise.all([import('./commands/index.ts'), import('./board/index.ts'), import('./follow.ts')]);
 }
 
 /** Draws the menus and opens the first page, once every feature has added its own. */

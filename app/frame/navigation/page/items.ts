@@ -25,9 +25,24 @@ export function takeItems(config: Config | undefined): void {
   _navIconsOnly = Boolean(config?.navIconsOnly);
 }
 
+let saving = 0;
+
 async function save(name: string, change: Config): Promise<void> {
+  saving++;
   const saved = await ask(writeConfig, change);
+  saving--;
   if (!saved.ok) console.warn(`[nav] ${name}: ${saved.error}`);
+}
+
+/** Takes over what another window made of the menus; `before` is the list as this one last read it. */
+export function followItems(config: Config, before: readonly NavItem[] = defaultItems): void {
+  const ours = [_navItems, _navPlacement, _navIconsOnly];
+  const theirs = [config.navItems ?? _navItems, config.navPlacement ?? 'left', Boolean(config.navIconsOnly)];
+  if (saving || JSON.stringify(ours) === JSON.stringify(theirs)) return;
+  const own = _navItems.filter(({ id }) => !before.some((item) => item.id === id));
+  _navItems.splice(0, Infinity, ...own);
+  takeItems(config);
+  on.applyNav();
 }
 
 export async function saveNavItems(): Promise<void> {
