@@ -13,6 +13,7 @@ import { makeGoogleCal } from './google/connector.ts';
 import { googleRoutes } from './google/guests.ts';
 import { inviteRoutes } from './invite/invites.ts';
 import { rsvpRoutes } from './invite/rsvp.ts';
+import { dayEntries } from './on-day.ts';
 import { makeMeetingSweep, reminderRoutes } from './reminders.ts';
 
 export const calendar: ServerFeature = {
@@ -32,6 +33,7 @@ export const calendar: ServerFeature = {
   // Whoever has the address of a calendar can read it.
   config: { secrets: ['calendarFeeds[].url'] },
   cardContracts: { activities: activitiesCard },
+  dayEntries,
   mail: {
     onImport: (mail, files, app) => _importInviteMeetings(app, mail, files, app.store.get('contact', mail.contactId ?? '')),
   },

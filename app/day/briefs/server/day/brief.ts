@@ -8,6 +8,7 @@ import { isTableName } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
+import { calendarMeetingsOn, peopleOf } from '#day/calendar/server/door.ts';
 import { joinLink } from '#day/calendar/shared/join-link.ts';
 import { isHeld } from '#day/start/server/door.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
@@ -108,6 +109,19 @@ async function plannedFor(app: App, hidden: Hidden): Promise<Planned> {
     return { type: 'activity', id, contactId, name, company: person?.company ?? '', subject, url: linkedinUrl, message };
   });
   const held = store.findLeanIds('activity', meetings).map((one) => meetingRow(app, names, one));
+  for (const meeting of calendarMeetingsOn(app, today)) {
+    const { subject, startsAt, agenda, location, url, rec, calendar = '' } = meeting;
+    const about = { entityType: rec?.type ?? '', entityId: rec?.id ?? '', ...(url && { meetingUrl: url }), ...(location && { location }) };
+    const shown = meetingRow(app, names, {
+      id: '',
+      activityType: 'meeting',
+      subject: subject ?? '',
+      meetingStart: startsAt ?? '',
+      notes: agenda ?? '',
+      ...about,
+    });
+    held.push({ ...shown, source: 'calendar', calName: calendar, linkedName: shown.linkedName || peopleOf(meeting) });
+  }
   return { meetings: held.toSorted((a, b) => a.start.localeCompare(b.start)), linkedin };
 }
 

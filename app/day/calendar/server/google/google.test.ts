@@ -1,6 +1,9 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { syncCalendar } from '#day/meetings/shared/prep.ts';
+import { startDay } from '#day/start/shared/day.ts';
 import { gmailAuthUrl } from '#mail/mailbox/shared/sign-ins.ts';
 import { type Google, startGoogle } from '../../../../../services/stand-ins/google.ts';
 import { createActivity, settleActivity, updateActivity } from '../../shared/activity-routes.ts';
@@ -192,12 +195,25 @@ test('a Gmail client of the user’s own reads the calendar that it was let to, 
   const { googleOAuth } = app.loadConfig();
   const gmail = { clientId: 'own', clientSecret: 'secret', redirectUri: 'http://localhost/api/gmail/callback' };
   await app.saveConfig({ googleOAuth: undefined, gmail });
-  google.events.push({ id: 'review', summary: 'Review', start: { dateTime: at(60) }, end: { dateTime: at(90) } });
+  const [start, end, attendees] = [{ dateTime: at(60) }, { dateTime: at(90) }, [{ email: 'elin@marsvik.example' }]];
+  google.events.push({ id: 'tasting', summary: 'Tasting', start, end, attendees });
   expect(await app.api(calendarFeeds, {})).toMatchObject({ feeds: [] });
   const answer = await app.api(gmailAuthUrl, {});
   const state = answer.ok ? new URL(answer.url).searchParams.get('state') : '';
   await fetch(`http://127.0.0.1:${app.port}/api/gmail/callback?code=code&state=${state}`);
-  expect(await app.api(calendarFeeds, {})).toMatchObject({ events: [{ title: 'Review', start: at(60) }] });
+  expect(await app.api(calendarFeeds, {})).toMatchObject({ events: [{ title: 'Tasting', start: at(60) }] });
   expect(await app.api(addGoogleEvent, { subject: 'Lunch', start: at(60) })).toMatchObject({ ok: false });
-  await app.saveConfig({ googleOAuth, gmail: undefined });
+
+  // It stands on the day as long as the calendar is read.
+  const date = localDay(new Date(at(60)));
+  const titles = async (): Promise<unknown[]> => {
+    const answer = await app.api(startDay, { date });
+    return answer.ok ? answer.items.filter(({ of }) => of === 'meetings').map(({ title }) => title) : [];
+  };
+  await app.api(syncCalendar, {});
+  expect(await titles()).toContain('Tasting');
+  await app.saveConfig({ gmail: undefined });
+  await app.api(syncCalendar, {});
+  expect(await titles()).not.toContain('Tasting');
+  await app.saveConfig({ googleOAuth });
 });

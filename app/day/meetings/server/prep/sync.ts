@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
+import { googleCal } from '#day/calendar/server/door.ts';
 import type { Meeting } from '#day/calendar/shared/meeting.ts';
 import type { CalendarStatus } from '../../shared/prep.ts';
 import { readCalendar, type AllRead } from './read-calendars.ts';
@@ -17,6 +18,11 @@ export function rowsBetween({ store }: Pick<App, 'store'>, fromMs: number, toMs:
   const found = store.rawAll<{ id: string }>(`SELECT id FROM meeting WHERE ${indexedValue('startsAt')} BETWEEN ? AND ?`, [from, to]);
   const ids = found.map(({ id }) => id);
   return store.findLeanIds('meeting', ids);
+}
+
+/** The sources that the user has no more. */
+function without(app: App, { feeds = 0 }: AllRead): Meeting['via'][] {
+  return [...(app.use(googleCal).account().reads ? [] : (['google'] as const)), ...(feeds ? [] : (['feed'] as const))];
 }
 
 /** Which sources were read whole, so that what they don't have any more is gone. */
@@ -49,7 +55,7 @@ export async function keepRows(app: App, read: AllRead): Promise<void> {
     else await store.patch('meeting', row.id, row, system);
   }
   const seen = new Set(read.rows.map(({ id }) => id));
-  const whole = readWhole(read);
+  const whole = new Set([...(read.ok ? readWhole(read) : []), ...without(app, read)]);
   for (const gone of before) {
     // What was also found in a mail is not the calendar's alone.
     if (seen.has(gone.id) || gone.source !== 'outlook' || gone.emailId || !whole.has(gone.via)) continue;
@@ -72,10 +78,8 @@ export function makeCalendarSync(app: App): CalendarSync {
   let running: Promise<CalendarStatus> | undefined;
   async function sync(): Promise<CalendarStatus> {
     const read = await readCalendar(app, { days });
-    if (read.ok) {
-      await keepRows(app, read);
-      at = new Date(app.now()).toISOString();
-    }
+    await keepRows(app, read);
+    if (read.ok) at = new Date(app.now()).toISOString();
     const { ok, errors, newOutlook = false, noFeed = false, notRunning = false, unsupported = false } = read;
     return { ok, errors, newOutlook, noFeed, notRunning, unsupported };
   }

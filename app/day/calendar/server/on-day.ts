@@ -1,0 +1,57 @@
+import type { App } from '#core/server/app.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import type { Timed } from '#day/start/server/door.ts';
+import type { Meeting } from '../shared/meeting.ts';
+import { startingBetween } from './starting.ts';
+
+const hour = 3_600_000;
+const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
+
+/** By which a meeting that stands in several places is known. */
+const namesOf = (start: string | undefined, ...words: (string | undefined)[]): string[] =>
+  words.flatMap((word) => (word ? `${word.trim().toLowerCase()}|${Date.parse(start ?? '')}` : []));
+
+/** The meetings of a day, `YYYY-MM-DD`, that a calendar or an invitation holds and that are not on the books; each once. */
+export function calendarMeetingsOn({ store }: Pick<App, 'store'>, date: string): Meeting[] {
+  const [from, to] = [Date.parse(`${date}T00:00`), Date.parse(`${date}T24:00`) - 1];
+  const onBooks = store.findLeanIds('activity', startingBetween(store, 'activity', from, to));
+  const known = new Set(
+    onBooks.flatMap(({ meetingStart, subject, meetingUrl, joinUrl, gcalEventId, icsUid }) =>
+      namesOf(meetingStart, subject, meetingUrl, joinUrl, gcalEventId, icsUid),
+    ),
+  );
+  return store.findLeanIds('meeting', startingBetween(store, 'meeting', from, to)).filter((meeting) => {
+    const names = namesOf(meeting.startsAt, meeting.subject, meeting.url, meeting.gcalId, meeting.uid);
+    const isKnown = names.some((name) => known.has(name));
+    for (const name of names) known.add(name);
+    return !isKnown && !meeting.doneAt && !meeting.loggedAs;
+  });
+}
+
+/** Whom a meeting is with, as far as its calendar says. */
+export function peopleOf({ rec, organizer, attendees = [], mine, from }: Meeting): string {
+  const [first, ...others] = [...(organizer && !mine ? [organizer] : []), ...attendees].filter(({ email }) => email);
+  return rec?.name || (first ? `${first.name || first.email}${others.length ? ` and ${others.length} more` : ''}` : (from ?? ''));
+}
+
+/** What the user's calendars have on a day, for the page that shows it. */
+export async function dayEntries(date: string, { store, now }: App): Promise<Timed[]> {
+  return calendarMeetingsOn({ store }, date).map((meeting) => {
+    const { id, subject, startsAt = '', endsAt = '', url, rec } = meeting;
+    const [start, end] = [Date.parse(startsAt), Date.parse(endsAt)];
+    return {
+      start,
+      entry: {
+        of: 'meetings',
+        kind: 'Meeting',
+        time: [start, ...(end > start ? [end] : [])].map((at) => clock.format(at)).join(' – '),
+        title: subject || 'Meeting',
+        sub: peopleOf(meeting) || firstText(meeting, 'calendar'),
+        ...(rec?.type && { ref: { type: rec.type, id: rec.id } }),
+        ...(url && { url }),
+        ...((end > start ? end : start + hour) < now() && { past: true }),
+        ackId: id,
+      },
+    };
+  });
+}
