@@ -8,6 +8,7 @@ export interface TrackedSend extends TrackedOpens {
   /** The recipient's address. */
   toKey?: string;
   clickCount?: number | null;
+  clickSuspect?: boolean;
 }
 export type Addressed = Pick<Contact, 'email' | 'altEmail' | 'emailCandidates'>;
 
@@ -19,8 +20,10 @@ export function addressesOf({ email, altEmail, emailCandidates = [] }: Addressed
 
 export function opensAndClicks(rows: readonly TrackedSend[]): Omit<TrackingSummary, 'sends'> {
   const opened = rows.filter(({ openCount }) => Number(openCount) > 0);
-  const opensSuspect = opened.filter((row) => _trackOpenSuspect(row)).length;
-  return { opens: opened.length - opensSuspect, opensSuspect, clicks: rows.filter(({ clickCount }) => Number(clickCount) > 0).length };
+  // A scanner that followed the links has fetched the pictures too.
+  const opensSuspect = opened.filter((row) => row.clickSuspect || _trackOpenSuspect(row)).length;
+  const clicks = rows.filter(({ clickCount, clickSuspect }) => Number(clickCount) > 0 && !clickSuspect).length;
+  return { opens: opened.length - opensSuspect, opensSuspect, clicks };
 }
 
 /** Who is really engaging: what came of the tracked mails to a record's people, beside the mails of its history. */

@@ -336,7 +336,8 @@ export function sentFor({ store }: App, campaign: Campaign | null): SeriesMail[]
   const rows = Object.values(campaign?.tracks ?? {}).flatMap(({ ref, name, steps }) =>
     steps.flatMap(({ key, name: title, subject, status, sentAt = '', via = 'own', trackToken }): SeriesMail[] => {
       if (status !== 'sent') return [];
-      const send = store.get('email_track', trackToken ?? '');
+      const track = store.get('email_track', trackToken ?? '');
+      const send = track?.clickSuspect ? null : track;
       const isOpen = send && !_trackOpenSuspect(send);
       return [
         {

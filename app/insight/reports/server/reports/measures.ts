@@ -6,7 +6,7 @@ import { customers } from '#mail/filing/server/door.ts';
 import { allMail } from '#mail/mailbox/server/door.ts';
 import { fieldsOf, type FieldsByType } from '#book/records/shared/columns.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
-import { _trackOpenSuspect, type TrackedOpens } from '#outreach/tracking/shared/open-suspect.ts';
+import { opensAndClicks, type TrackedSend } from '#outreach/tracking/shared/engagement.ts';
 import {
   _coSends,
   _gather,
@@ -27,12 +27,8 @@ export const measured: FieldsByType = { company: ['contactsCount', 'accountType'
 /** The fields of a row that counting needs. */
 export const usedToMeasure: readonly string[] = ['companyUrl', 'url', 'email', 'nam'];
 
-export interface Tracked extends TrackedOpens {
-  id?: string;
+export interface Tracked extends TrackedSend {
   token?: string;
-  contactId?: string;
-  toKey?: string;
-  clickCount?: number | null;
 }
 export interface Tracks {
   byContact: ReadonlyMap<string, Tracked[]>;
@@ -50,10 +46,8 @@ export function _trkOpensClicks(
     ...addresses.flatMap((address) => byAddress.get(address.toLowerCase()) ?? []),
   ];
   const tracked = once(found, ({ id, token }) => id || token);
-  return {
-    opens: tracked.filter((mail) => Number(mail.openCount) > 0 && !_trackOpenSuspect(mail)).length,
-    clicks: tracked.filter(({ clickCount }) => Number(clickCount) > 0).length,
-  };
+  const { opens, clicks } = opensAndClicks(tracked);
+  return { opens, clicks };
 }
 
 interface Person {
@@ -139,6 +133,7 @@ async function gatherEvidence(app: App, isInWindow: (date: unknown) => boolean):
     'toKey',
     'openCount',
     'clickCount',
+    'clickSuspect',
     'sentAt',
     'firstOpenAt',
     'lastOpenAt',
