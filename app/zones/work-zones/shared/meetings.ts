@@ -1,5 +1,5 @@
 /** An account's meetings, as its page lists them. */
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
@@ -20,7 +20,8 @@ export function momentOf(text: string | undefined = ''): number {
 
 function rowOf(activity: Activity, now: number, runningMs: number): MeetingRow | [] {
   const { meetingStart, date, dueDate, status = '', source } = activity;
-  if (!/meeting|call|demo|appointment/i.test(firstText(activity, 'activityType', 'type')) || /cancel/i.test(status)) return [];
+  if (!/meeting|call|demo|appointment/i.test(firstText(activity, 'activityType', 'type')) || /cancel/i.test(status) || isAmongUs(activity))
+    return [];
   const isOver = Boolean(Reflect.get(activity, 'completed')) || /done|complete|cancel/i.test(status);
   const time = momentOf(meetingStart) || momentOf(date) || momentOf(dueDate);
   // A to-do to call someone, on a day now past, was no meeting; nor is what a note only promised.

@@ -9,6 +9,7 @@ import { companyAnalysis, scoresOf, type StoredAnalysis } from '#book/companies/
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { isAiNote } from '#book/notes/shared/ai-note.ts';
 import { type Note, textOf } from '#book/notes/shared/note.ts';
+import { loggedActivityId } from '#book/notes/shared/promise.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { noteList } from '#book/records/shared/record-routes.ts';
 import { activityList } from '#day/calendar/shared/activity-routes.ts';
@@ -106,7 +107,9 @@ export async function _ddFetchTimeline(companyId: string): Promise<{ acts: Activ
   const [activities, written] = await Promise.all([ask(activityList, { companyId, rollup: '1' }), ask(noteList, { about: companyId })]);
   const all = 'records' in written ? (written.records as Note[]) : [];
   const notes = all.filter((note) => note.entityType === 'company' && String(note.entityId) === companyId && !isAiNote(note));
-  return { acts: activities.ok ? activities.activities : [], notes };
+  // A call that one of these notes tells of is read there.
+  const told = new Set(notes.map(loggedActivityId));
+  return { acts: activities.ok ? activities.activities.filter(({ id }) => !told.has(id)) : [], notes };
 }
 
 interface Moment {

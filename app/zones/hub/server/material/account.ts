@@ -7,8 +7,9 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName } from '#core/shared/records.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
 import { notes } from '#book/notes/server/door.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { noteBehind } from '#book/notes/shared/promise.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _mailGroupThreads } from '#mail/inbox/shared/turns/threads.ts';
@@ -65,7 +66,9 @@ function callOfNote(note: Note): AccountCall | [] {
   };
 }
 
+/** What a note tells of stands in the note, where it is kept to the team or not. */
 function callOfActivity(activity: Activity, now: number): AccountCall | [] {
+  if (isAmongUs(activity) || noteBehind(activity)) return [];
   const { id, activityType = '', status = '', subject, notes: text = '', transcriptId = '', meetingStart = '' } = activity;
   const meeting = isMeeting(activityType);
   const wasHeld = /done|complete|closed/i.test(status) || (status !== 'cancelled' && Date.parse(meetingStart) < now);

@@ -2,11 +2,12 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { openDeals } from '#mail/composer/shared/inserts.ts';
 import { mailSummaries } from '#mail/inbox/server/door.ts';
 import { mergeValues } from '#mail/templates/server/door.ts';
 import { importReport, saveComponent } from '../../shared/component.ts';
-import { components, workZoneHelpers } from '../door.ts';
+import { components, workZoneHelpers, zoneMaterial } from '../door.ts';
 
 async function withAccount(): Promise<TestApp> {
   const app = await startTestApp(features);
@@ -123,4 +124,15 @@ test('a Work Zone reads an account’s threads with their summaries, and its rea
   const activity = [{ ref: 'r' }, { name: 'elin' }, { name: 'Bo' }].map((who, at) => ({ kind: 'view', at: String(at), ...who }));
   await store.put('prospect_room', { id: 'z1', activity, content: { viewers: { r: { email } } } });
   expect(helpers.visitsOf({ roomId: 'z1', email, name: 'Elin' })).toBe(2);
+});
+
+test('a call that is noted for the team alone reaches no page, nor does the call that it logs', async () => {
+  const app = await withAccount();
+  const note = { entityType: 'company', entityId: 'c1', noteType: 'call', date: '2026-01-05T10:00:00Z' };
+  const save = (record: object): Promise<unknown> => app.api(saveRecord, { type: tableName('note'), record: { ...note, ...record } });
+  await save({ id: 'own', text: 'They will pay more than they say.', scopeOverride: 'internal' });
+  expect(app.store.get('activity', 'Log-own')).toMatchObject({ activityType: 'call', status: 'done' });
+  expect(await app.use(zoneMaterial)._roomEntityCalls('company', 'c1')).toEqual([]);
+  await save({ id: 'shared', text: 'They want three loggers.', date: '2026-01-06T10:00:00Z' });
+  expect(await app.use(zoneMaterial)._roomEntityCalls('company', 'c1')).toMatchObject([{ id: 'shared' }]);
 });
