@@ -54,7 +54,7 @@ export const deals: ServerFeature = {
     provide(dealsService, (app) => ({
       quotaProgress: () => quotaProgress(app),
       dealsOfAccount: makeAccountDeals(app),
-      stalling: makeStalling(app),
+      ...makeStalling(app),
       _closingSoonDeals: () => _closingSoonDeals(app),
       _computeOppRating: (deal) => rateForScreen(app, deal),
       setCloseReason: (...given) => set(app.store, ...given),

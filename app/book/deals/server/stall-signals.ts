@@ -4,7 +4,9 @@ import type { Store } from '#core/server/store.ts';
 import type { AuditRow } from '#core/shared/audit.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { textOf } from '#book/notes/shared/note.ts';
-import { type StallingDeal, stallOf, type StallSignals, SYS_NOTE, timeOf, WORK_FIELDS } from '../shared/stall.ts';
+import type { Opportunity } from '../shared/opportunity.ts';
+import { lastWork, type StallingDeal, stallOf, type StallSignals, SYS_NOTE, timeOf, WORK_FIELDS } from '../shared/stall.ts';
+import type { Deals } from './door.ts';
 import { type LightDeal, lightDeals } from './light-deals.ts';
 
 type Changes = Map<string, Pick<StallSignals, 'changeAt' | 'pushedAt'>>;
@@ -76,9 +78,23 @@ async function lastActivities(store: Store, wanted: ReadonlySet<unknown>, now: n
 }
 
 /** Finds the deals that have gone quiet, with one pass each over the audit log, the notes and the activities. */
-export function makeStalling({ store, now: clock }: App): () => Promise<StallingDeal[]> {
+export function makeStalling({ store, now: clock }: App): Pick<Deals, 'stalling' | 'lastWorkOn'> {
   const readChanges = makeChangeReader(store);
-  return async () => {
+  async function lastWorkOn(deal: Opportunity): Promise<number> {
+    const [now, about] = [clock(), [deal.id, deal.companyId ?? ''].filter(Boolean)];
+    const [changes, notes, activities] = await Promise.all([
+      readChanges(),
+      store.findAny('note', { entityId: about, companyId: about, opportunityId: about }),
+      store.findAny('activity', { entityId: about, companyId: about, opportunityId: about, oppId: about }),
+    ]);
+    const own = notes.filter((note) => !note.system && !note.promptName && !SYS_NOTE.test(textOf(note).trim()));
+    return lastWork(deal, {
+      ...changes.get(deal.id),
+      noteAt: Math.max(0, ...own.map(({ date, createdAt }) => Math.min(now, timeOf(date) || timeOf(createdAt)))),
+      actAt: Math.max(0, ...activities.map((activity) => happenedAt(activity, now))),
+    });
+  }
+  async function stalling(): Promise<StallingDeal[]> {
     const now = clock();
     const changes = await readChanges();
     // A note or an activity can only end a stall.
@@ -92,12 +108,13 @@ export function makeStalling({ store, now: clock }: App): () => Promise<Stalling
     });
     if (!quiet.length) return [];
     const [notes, activities] = await Promise.all([lastNotes(store, wanted, now), lastActivities(store, wanted, now)]);
-    const stalling: StallingDeal[] = [];
+    const found: StallingDeal[] = [];
     await eachInSteps(quiet, (deal) => {
       const latest = (times: Map<unknown, number>): number => Math.max(times.get(deal.id) ?? 0, times.get(deal.companyId) ?? 0);
       const verdict = stallOf(deal, { ...changes.get(deal.id), noteAt: latest(notes), actAt: latest(activities) }, now);
-      if (verdict.stalling) stalling.push({ ...deal, ...verdict });
+      if (verdict.stalling) found.push({ ...deal, ...verdict });
     });
-    return stalling.toSorted((a, b) => (b.days ?? 0) - (a.days ?? 0));
-  };
+    return found.toSorted((a, b) => (b.days ?? 0) - (a.days ?? 0));
+  }
+  return { stalling, lastWorkOn };
 }

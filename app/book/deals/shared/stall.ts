@@ -54,11 +54,16 @@ export const timeOf = (text: unknown): number => Date.parse(String(text ?? '')) 
 
 type Judged = Pick<Opportunity, 'stage' | 'stageEnteredAt' | 'createdAt' | 'closeDate'>;
 
+/** When somebody last worked on a deal, in milliseconds. */
+export function lastWork(deal: Judged, { changeAt = 0, noteAt = 0, actAt = 0 }: StallSignals): number {
+  return Math.max(timeOf(deal.stageEnteredAt) || timeOf(deal.createdAt), changeAt, noteAt, actAt);
+}
+
 export function stallOf(deal: Judged | null | undefined, signals: StallSignals = {}, now: number = Date.now()): StallVerdict {
   const threshold = deal && ROT.get(stageName(deal));
   if (!deal || !threshold) return { stalling: false, why: 'no stall rule for this stage' };
   const { changeAt = 0, noteAt = 0, actAt = 0, pushedAt } = signals;
-  const last = Math.max(timeOf(deal.stageEnteredAt) || timeOf(deal.createdAt), changeAt, noteAt, actAt);
+  const last = lastWork(deal, signals);
   if (!last) return { stalling: false, why: 'no dates' };
   const days = Math.floor((now - last) / day);
   const closes = timeOf(deal.closeDate);

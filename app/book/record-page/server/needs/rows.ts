@@ -6,6 +6,7 @@ import { isMeeting, mailOf, meetingBooked } from '#ai/agents/shared/mail-book.ts
 import { kindOf } from '#ai/agents/shared/kinds.ts';
 import { isProposal, type Proposal } from '#ai/agents/shared/proposal.ts';
 import { ai } from '#ai/models/server/door.ts';
+import { deals as dealBook } from '#book/deals/server/door.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { nameOf, offerable } from '#book/documents/shared/document.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
@@ -72,19 +73,25 @@ async function replyRows(app: App, { people }: Scope, waiting: readonly Proposal
 
 const shortAmount = (amount: number): string => (amount >= 1000 ? `$${Math.round(amount / 1000)}k` : `$${Math.round(amount)}`);
 
-function dealRows({ deals }: Scope, now: number): Row[] {
-  return deals.flatMap(({ id, name = 'A deal', stage = '', closeDate = '', updatedAt = '', amount }): Row | [] => {
-    const [left, quiet] = [daysBetween(dayFrom(now), _cfDayOf(closeDate)), Math.floor((now - Date.parse(updatedAt)) / DAY)];
+async function dealRows(app: App, scope: Scope): Promise<Row[]> {
+  const [now, rows] = [app.now(), [] as Row[]];
+  for (const deal of scope.deals) {
+    const { id, name = 'A deal', stage = '', closeDate = '', amount } = deal;
+    if (!isOpen({ stage }) || /closed/i.test(stage)) continue;
+    // The daily scoring changes a deal too, and is no work on it.
+    const quiet = Math.floor((now - (await app.use(dealBook).lastWorkOn(deal))) / DAY);
+    const left = daysBetween(dayFrom(now), _cfDayOf(closeDate));
     const [isNear, isQuiet, value] = [left <= SOON_DAYS, quiet >= STALE_DAYS, readAmount(amount)];
-    if (!isOpen({ stage }) || /closed/i.test(stage) || !(isNear || isQuiet)) return [];
-    return {
+    if (!isNear && !isQuiet) continue;
+    rows.push({
       kind: 'deal',
       title: isNear ? `${name} ${left < 0 ? 'was to close' : 'closes'} ${nearDay(closeDate)}` : `${name} has gone quiet`,
       detail: line(value ? shortAmount(value) : '', stage, isQuiet && `no change for ${quiet} days`),
       tone: left < 0 ? 'late' : undefined,
       action: { arg: id },
-    };
-  });
+    });
+  }
+  return rows;
 }
 
 const clock = new Intl.DateTimeFormat('en-US', { weekday: 'long', hour: 'numeric', minute: '2-digit' });
@@ -176,7 +183,7 @@ export async function assemble(app: App, scope: Scope): Promise<Row[]> {
     ...(await replyRows(app, scope, waiting)),
     ...(await zoneRows(app, scope)),
     ...meetingRows(app, scope, activities),
-    ...dealRows(scope, now),
+    ...(await dealRows(app, scope)),
     ...taskRows(activities, now),
     ...(await documentRows(app, scope)),
   ];
