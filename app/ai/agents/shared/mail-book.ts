@@ -4,6 +4,7 @@ import type { Activity } from '#book/notes/shared/activity.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
+import { isMeeting as hasItsHour } from '#day/meetings/shared/log.ts';
 import { _inboxCleanSubject, _mailMsgIds, bare } from '#mail/inbox/shared/turns/threads.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
@@ -85,8 +86,7 @@ export class MailBook {
 }
 
 export const isMeeting = (activity: object): boolean =>
-  firstText(activity, 'status') !== 'cancelled' &&
-  (_isMeetingType(firstText(activity, 'activityType', 'type')) || firstText(activity, 'meetingStart') !== '');
+  firstText(activity, 'status') !== 'cancelled' && (_isMeetingType(firstText(activity, 'activityType', 'type')) || hasItsHour(activity));
 
 /** Whether a meeting with a person, or with anyone at their company, was put on the calendar or accepted since a time. */
 export function meetingBooked(

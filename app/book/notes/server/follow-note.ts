@@ -1,7 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { Activity } from '../shared/activity.ts';
 import { isAiNote } from '../shared/ai-note.ts';
 import { followUpDay } from '../shared/follow-up.ts';
@@ -11,7 +10,6 @@ import { noteTime } from '../shared/note-when.ts';
 import { mentionsOf, taggedPeople, type Note } from '../shared/note.ts';
 import { loggedActivityId, promisedActivityId } from '../shared/promise.ts';
 import { _zvActLabel } from '../shared/row.ts';
-import { _meetingScope } from '../shared/scope.ts';
 import { _notesLooksLikeTranscript } from '../shared/speech.ts';
 import { notes } from './door.ts';
 import { idFields } from './place.ts';
@@ -58,12 +56,10 @@ async function isLogged({ store }: App, { entityId = '' }: Note, day: string): P
 
 /** What the user says a note is of counts before its words, but those of an attempt that reached nobody. */
 function talkIn({ text = '', noteType = '' }: Note, { loadConfig }: App): ActivityClass | null {
-  const config = loadConfig();
+  if (/^internal/i.test(noteType)) return null;
   const told = _classifyNoteActivity(text);
-  const isAmongUs = /internal/i.test(noteType) || _meetingScope(text, _ownMailIdentity(config).domains).internal;
-  if (isAmongUs) return null;
   if (told?.kind === 'outreach' || !talk.test(noteType)) return told;
-  return { kind: 'connect', activityType: noteType, subject: _zvActLabel(noteType, config.activityTypes) };
+  return { kind: 'connect', activityType: noteType, subject: _zvActLabel(noteType, loadConfig().activityTypes) };
 }
 
 /**

@@ -79,6 +79,11 @@ export function textOf({ text, content, body }: Pick<Note, 'text' | 'content' | 
   return text || content || body || '';
 }
 
+/** Whether a note is for the user's own side alone, by what they chose for it; its words don't count here. */
+export function isKeptToTeam({ internal, scopeOverride, noteType = '' }: Partial<Note>): boolean {
+  return scopeOverride ? scopeOverride === 'internal' : Boolean(internal) || /^internal/i.test(noteType);
+}
+
 /** The records that a note names, whichever way it was saved; a plain name has no id. */
 export function mentionsOf({ mentions, taggedContacts }: Pick<Note, 'mentions' | 'taggedContacts'>): Partial<Mention>[] {
   if (mentions?.length) return mentions.map((mention) => (typeof mention === 'string' ? { label: mention } : mention));

@@ -6,10 +6,11 @@ import { isTableName } from '#core/shared/records.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
 import { itemTexts } from '#book/notes/shared/evaluation.ts';
-import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { isMeeting } from '#day/meetings/shared/log.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { DAY, dayFrom, HOUR, workdays } from '../../shared/days.ts';
@@ -93,7 +94,8 @@ async function endedMeetings(ctx: JobContext, { transcripts }: Written): Promise
   const ofLog = ['activityType', 'status', 'outcome', 'rescheduleMail', 'afterAt', 'meetingStart', 'meetingEnd', 'syncedFromInstall'];
   await eachInSteps(await rows('activity', [...fields, ...ofLog]), (row) => {
     // After a colleague's meeting they write themselves.
-    if (!row['meetingStart'] || row['syncedFromInstall'] || /internal/.test(text(row['activityType']))) return;
+    const [activityType, meetingStart] = [text(row['activityType']), text(row['meetingStart'])];
+    if (!isMeeting({ activityType, meetingStart }) || row['syncedFromInstall'] || /internal/.test(activityType)) return;
     const wasMoved = row['rescheduleMail'] || row['outcome'] === 'rescheduled';
     // After some the user has written the thank-you and made the tasks already.
     const isSettled = row['status'] === 'cancelled' || wasMoved || row['afterAt'];
@@ -126,7 +128,7 @@ function material({ recType, recId, companyId, startMs, transcriptIds }: Meeting
   const isOnIt = (note: Note): boolean =>
     (companyId !== '' && note.companyId === companyId) || (note.entityType === recType && note.entityId === recId);
   const notes = written.notes
-    .filter((note) => isOnIt(note) && !note.system && !note.internal && madeAt(note) >= startMs - margin)
+    .filter((note) => isOnIt(note) && !note.system && !isKeptToTeam(note) && madeAt(note) >= startMs - margin)
     .slice(-4);
   const calls = written.transcripts
     .filter(

@@ -8,7 +8,7 @@ import { isTableName } from '#core/shared/records.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
-import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { noteBehind } from '#book/notes/shared/promise.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -49,7 +49,7 @@ function callOfTranscript({ id, title, createdAt = '', summary = '', text = '' }
 function callOfNote(note: Note): AccountCall | [] {
   const type = [note.kind, note.noteType, note.channel].join(' ');
   const isCall = note.isTranscript || note.aiEvaluation || isMeeting(type) || /call|transcript/i.test(type);
-  if (!isCall || note.internal || note.scopeOverride === 'internal') return [];
+  if (!isCall || isKeptToTeam(note)) return [];
   const [full, meeting] = [textOf(note), isMeeting(type)];
   return {
     id: note.id,

@@ -1,6 +1,6 @@
 // The tasks that a page offers its reader: those that are theirs by name.
 import type { Activity } from '#book/notes/shared/activity.ts';
-import { textOf } from '#book/notes/shared/note.ts';
+import { isKeptToTeam, textOf } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
@@ -30,7 +30,7 @@ interface Step {
 /** What a call's evaluation says comes next, by the note that holds it. */
 export function stepsOfCalls({ notes }: PageAccount['facts'], now: number): { id: string; title: string; at: string; steps: Step[] }[] {
   const calls = notes
-    .filter(({ internal, aiNextSteps }) => !internal && aiNextSteps?.length)
+    .filter((note) => !isKeptToTeam(note) && note.aiNextSteps?.length)
     .map((note) => ({
       id: note.id,
       title: note.title || cut(textOf(note), 60) || 'Call',

@@ -1,6 +1,6 @@
 // An account's sections, as blocks on its tab.
 import { isAiNote } from '#book/notes/shared/ai-note.ts';
-import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import type { Block, CallLogRow } from '#zones/hub/shared/blocks.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
@@ -28,14 +28,13 @@ export interface SectionReaders {
 }
 type Options = Pick<WorkZone, 'windowDays' | 'includeInternal'> & { forPartner: boolean };
 
-const isInternal = ({ internal, scopeOverride }: Note): boolean => Boolean(internal) || scopeOverride === 'internal';
 /** Lines that the app writes about mails bear their subjects. */
 const isAboutMail = ({ system, kind, noteType, source }: Note): boolean =>
   Boolean(system) || /e-?mail/i.test(`${kind} ${noteType} ${source}`);
 const isByModel = (note: Note): boolean => isAiNote(note) || note.source === 'ai';
 
 export function notesFor({ notes }: Pick<AccountFacts, 'notes'>, { includeInternal, forPartner }: Omit<Options, 'windowDays'>): Note[] {
-  return notes.filter((note) => textOf(note) && !(isInternal(note) && !includeInternal) && !(isAboutMail(note) && forPartner));
+  return notes.filter((note) => textOf(note) && !(isKeptToTeam(note) && !includeInternal) && !(isAboutMail(note) && forPartner));
 }
 
 const noteTime = ({ date, createdAt = '' }: Note): string => date || createdAt;

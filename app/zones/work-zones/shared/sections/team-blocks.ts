@@ -1,7 +1,7 @@
 /** The sections of an account on a Work Zone, written from its records. */
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
-import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import type { AccountBrief, Fact } from '#day/briefs/shared/account-brief.ts';
@@ -168,7 +168,7 @@ export function logsBody(
       kind: 2,
     })),
     ...notes
-      .filter((note) => textOf(note) && (includeInternal || !(note.internal || note.scopeOverride === 'internal')))
+      .filter((note) => textOf(note) && (includeInternal || !isKeptToTeam(note)))
       .map((note) => ({ at: note.at || note.createdAt || '', line: `Note — ${inLine(textOf(note), 220)}`, kind: 3 })),
   ]
     .filter(({ at }) => Date.parse(at) >= nowMs - windowDays * dayMs)
