@@ -31,10 +31,12 @@ const types = new Map<string, ActType>([
   ['question', 'ask'],
   ['quote', 'ask'],
   ['request', 'ask'],
+  ['see', 'ask'],
 ]);
 const plain = (text = ''): string => text.trim().toLowerCase();
 
-export const typeOf = ({ kind }: Act): ActType | undefined => types.get(kind);
+/** What was taken back counts as nothing. */
+export const typeOf = ({ kind, done }: Act): ActType | undefined => (done === false ? undefined : types.get(kind));
 export const sum = (numbers: number[]): number => numbers.reduce((total, one) => total + one, 0);
 
 export function inGroups<Item>(items: Item[], size: number): Item[][] {
