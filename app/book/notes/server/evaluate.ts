@@ -15,6 +15,7 @@ const task = `Below is a seller's note or transcript of a meeting with a custome
 Answer with one JSON object and nothing else:
 {"evaluation": "two to four plain sentences, the most important first",
  "highlights": ["what was said that matters for the sale"],
+ "objections": ["what they doubt or object to"],
  "nextSteps": ["what we owe them"],
  "customerActions": ["what they said they would do"],
  "openPricing": "what is open on pricing, quoting or the numbers needed to quote; empty when nothing was said"}
@@ -22,7 +23,7 @@ Use only what the text says. Each item is one short sentence.`;
 
 interface Reading {
   evaluation: string;
-  lists: [highlights: string[], nextSteps: string[], customerActions: string[]];
+  lists: [highlights: string[], nextSteps: string[], customerActions: string[], objections: string[]];
   openPricing: string;
 }
 
@@ -32,16 +33,17 @@ async function read(app: App, part: string): Promise<Reading | Refused> {
   const found = answerObject(said.text);
   const evaluation = String(found?.['evaluation'] ?? '').trim();
   if (!found || !evaluation) return { ok: false, error: 'The AI’s answer could not be read. Try again.' };
-  const lists: Reading['lists'] = [itemTexts(found['highlights']), itemTexts(found['nextSteps']), itemTexts(found['customerActions'])];
+  const lists = ['highlights', 'nextSteps', 'customerActions', 'objections'].map((key) => itemTexts(found[key])) as Reading['lists'];
   return { evaluation, lists, openPricing: String(found['openPricing'] ?? '').trim() };
 }
 
 function merge(readings: Reading[], length: number): Partial<Note> {
-  const list = (at: 0 | 1 | 2): string[] => [...new Set(readings.flatMap(({ lists }) => lists[at]))];
+  const list = (at: 0 | 1 | 2 | 3): string[] => [...new Set(readings.flatMap(({ lists }) => lists[at]))];
   const passes = readings.length === 1 ? '' : ` in ${readings.length} passes`;
   return {
     aiEvaluation: readings.map(({ evaluation }) => evaluation).join('\n\n'),
-    aiHighlights: list(0),
+    aiHighlights: [...new Set([...list(0), ...list(3)])],
+    aiObjections: list(3),
     aiNextSteps: list(1),
     aiCustomerActions: list(2),
     aiOpenPricing: [...new Set(readings.map(({ openPricing }) => openPricing))].filter(Boolean).join(' '),

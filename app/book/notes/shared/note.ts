@@ -66,6 +66,8 @@ export interface Note extends BaseRecord {
   previousText?: string;
   aiEvaluation?: string;
   aiHighlights?: unknown[];
+  /** Those of the highlights that speak against a deal. */
+  aiObjections?: unknown[];
   aiNextSteps?: unknown[];
   /** What the customer said they would do. */
   aiCustomerActions?: unknown[];

@@ -70,7 +70,10 @@ export function textOf({ aiEvaluation, aiHighlights, aiObjections, aiNextSteps }
     const rows = firstOf(items, Infinity).map(itemText).filter(Boolean);
     return rows.length ? [heading, ...rows.map((row) => `- ${row}`)].join('\n') : '';
   };
-  return [aiEvaluation?.trim(), list('Highlights:', aiHighlights), list('Objections:', aiObjections), list('Next steps:', aiNextSteps)]
+  // An objection stands among the highlights too.
+  const against = new Set(firstOf(aiObjections, Infinity).map(itemText));
+  const highlights = aiHighlights?.filter((item) => !against.has(itemText(item)));
+  return [aiEvaluation?.trim(), list('Highlights:', highlights), list('Objections:', aiObjections), list('Next steps:', aiNextSteps)]
     .filter(Boolean)
     .join('\n');
 }

@@ -7,7 +7,12 @@ import { meetingLog } from '../door.ts';
 /** What the AI read in a call, as its note shows it. */
 function readings({ summary, signals = [], objections = [], commitments = [], next_steps = [] }: Transcript): Partial<Note> {
   if (!summary) return {};
-  return { aiEvaluation: summary, aiHighlights: [...signals, ...objections], aiNextSteps: [...new Set([...next_steps, ...commitments])] };
+  return {
+    aiEvaluation: summary,
+    aiHighlights: [...signals, ...objections],
+    aiObjections: objections,
+    aiNextSteps: [...new Set([...next_steps, ...commitments])],
+  };
 }
 
 /** Puts a call among the notes of its account, once, on the row of its meeting. */
