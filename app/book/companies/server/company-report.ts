@@ -49,15 +49,13 @@ const dayOf = ({ date, createdAt }: Note): string => _cfDayOf(String(date ?? cre
 
 const noteLine = (note: Note): string => `- [${dayOf(note)}] ${_ntPrefix(note)}${inShort(textOf(note), longest)}`;
 
-function attendeesOf({ store }: App, note: Note & { speakers?: unknown }): string[] {
+function attendeesOf({ store }: App, note: Note): string[] {
   const nameOf = (id = ''): string => displayName('contact', store.get('contact', id) ?? {});
   const tagged = mentionsOf(note)
     .map((mention) => firstText(mention, 'name', 'label') || nameOf(mention.id))
     .filter(Boolean);
   const own = !tagged.length && note.entityType === 'contact' ? nameOf(note.entityId) : '';
-  const speakers = (Array.isArray(note.speakers) ? note.speakers : []).map((one) =>
-    typeof one === 'string' ? one : firstText(one ?? {}, 'name'),
-  );
+  const speakers = (note.speakers ?? []).map((one) => (typeof one === 'string' ? one : (one.name ?? '')));
   return [...new Set([...tagged, own, ...speakers])].filter(Boolean);
 }
 

@@ -57,11 +57,13 @@ export const answerEvaluate: Answered = answer(evaluateMeeting, { noteId: z.stri
   const text = textOf(note);
   if (!text.trim()) return refuse(400, 'This note has no text to evaluate.');
   const readings: Reading[] = [];
-  for await (const part of app.use(providers).inPasses(_transcriptForModel(text).text, { task: 'analyze' })) {
+  const { text: words, speakers } = _transcriptForModel(text);
+  for await (const part of app.use(providers).inPasses(words, { task: 'analyze' })) {
     const reading = await read(app, part);
     if ('error' in reading) return reading;
     readings.push(reading);
   }
-  const saved = await app.store.patch('note', noteId, merge(readings, text.length), { actor: 'system' });
+  const found = { ...merge(readings, text.length), ...(speakers.length && { speakers }) };
+  const saved = await app.store.patch('note', noteId, found, { actor: 'system' });
   return saved ? { ok: true } : refuse(404, gone);
 });

@@ -49,6 +49,8 @@ export interface Note extends BaseRecord {
   /** When it was moved to the partner that it names. */
   refiledAt?: string;
   isTranscript?: boolean;
+  /** Of a transcript: the names of those who spoke. */
+  speakers?: (string | { name?: string })[];
   /** The call that it tells of, and the meeting on whose row it shows. */
   transcriptId?: string;
   activityId?: string;

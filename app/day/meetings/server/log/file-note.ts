@@ -23,9 +23,10 @@ export async function _txFileTranscriptNote({ id }: Transcript, { source }: { so
   if (!transcript?.text?.trim()) return null;
   const [filed] = await store.find('note', { transcriptId: id });
   if (filed) return filed.aiEvaluation ? filed : store.patch('note', filed.id, readings(transcript), { actor: 'system' });
-  const { companyId = '', title, text, endedAt, createdAt } = transcript;
+  const { companyId = '', title, text, endedAt, createdAt, participants = [] } = transcript;
   const [type, recordId] = companyId ? ['company', companyId] : ['contact', meeting?.contactId ?? ''];
   const date = endedAt || createdAt;
+  const speakers = participants.flatMap((one) => (typeof one === 'string' ? one : one.name) || []);
   return app.use(notes).addNoteToEntity(type, recordId, {
     ...readings(transcript),
     ...(title && { title }),
@@ -33,6 +34,7 @@ export async function _txFileTranscriptNote({ id }: Transcript, { source }: { so
     kind: 'transcript',
     noteType: 'meeting',
     isTranscript: true,
+    ...(speakers.length && { speakers }),
     source,
     transcriptId: id,
     ...(meeting && { activityId: meeting.id }),
