@@ -154,7 +154,7 @@ export async function _tsTeamNotes(type: string, id: string): Promise<HistoryRow
   if (!answer.ok) return [];
   const chosen = new Set(answer.teammates.filter(({ isSubscribed }) => isSubscribed).map(({ installId }) => installId));
   return answer.news
-    .filter(({ kind, installId }) => kind === 'note' && chosen.has(installId))
+    .filter(({ kind, installId, isOnFile }) => kind === 'note' && !isOnFile && chosen.has(installId))
     .map(({ eid, installId, who, t, payload: { body, ...read } }) => {
       return {
         ...read,

@@ -4,10 +4,12 @@ import type { Refused } from '#core/shared/route.ts';
 import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { notes } from '#book/notes/server/door.ts';
+import { textOf } from '#book/notes/shared/note.ts';
 import { standing, type TeamEntry } from '../shared/journal.ts';
 import type { Teammate, TeamNews } from '../shared/routes.ts';
 import { _rsRootOf, nameOfAccount } from './accounts.ts';
 import { accountKey } from './journal/cycles.ts';
+import { longestBody } from './journal/journal.ts';
 import { _rsMemberLabel, _rsMembers } from './members.ts';
 import { _rsCfg, isFollowed } from './view.ts';
 
@@ -16,6 +18,14 @@ const mostNews = 200;
 async function newsOf(app: App, companyId: string): Promise<TeamEntry[]> {
   const account = accountKey(nameOfAccount(app, companyId));
   return account ? standing(await app.store.find('corp_journal', { account })).toSorted((a, b) => b.t - a.t) : [];
+}
+
+const noteKey = (installId: string, body: unknown): string => `${installId}\n${String(body ?? '').slice(0, longestBody)}`;
+
+/** The notes on an account that came as records, as the feed tells of them. */
+async function notesFromColleagues({ store }: App, companyId: string): Promise<ReadonlySet<unknown>> {
+  const found = await store.findAny('note', { companyId: [companyId], entityId: [companyId] });
+  return new Set(found.flatMap((note) => (note.syncedFromInstall ? noteKey(note.syncedFromInstall, textOf(note)) : [])));
 }
 
 export async function teamOn(app: App, type: TableName, id: string): Promise<{ teammates: Teammate[]; news: TeamNews[] }> {
@@ -32,13 +42,16 @@ export async function teamOn(app: App, type: TableName, id: string): Promise<{ t
       isFollowed: isFollowed(view, member.installId),
       isSubscribed: Boolean(tsSubs[member.installId]),
     }));
-  const entries = record ? await newsOf(app, _rsRootOf(app, type, record).rec.id) : [];
+  const account = record ? _rsRootOf(app, type, record).rec.id : '';
+  const entries = account ? await newsOf(app, account) : [];
+  const onFile = entries.length ? await notesFromColleagues(app, account) : new Set();
   const news = entries.slice(0, mostNews).map(({ eid, installId, kind, entityRef, payload, t, authorEmail }) => {
     const mine = installId === view.installId;
     const isMember = members.some((member) => member.installId === installId);
     // Whoever has left is still known by the address that they wrote with.
     const who = mine ? 'you' : (!isMember && authorEmail) || _rsMemberLabel(members, installId);
-    return { eid, installId, kind, entityRef, payload, t, mine, who };
+    const isOnFile = kind === 'note' && onFile.has(noteKey(installId, payload['body']));
+    return { eid, installId, kind, entityRef, payload, t, mine, who, ...(isOnFile && { isOnFile }) };
   });
   return { teammates, news };
 }

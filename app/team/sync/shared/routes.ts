@@ -117,6 +117,8 @@ export interface Teammate extends Member {
 export interface TeamNews extends Pick<TeamEntry, 'eid' | 'installId' | 'kind' | 'entityRef' | 'payload' | 't'> {
   who: string;
   mine: boolean;
+  /** A note that record sync has brought as a record too. */
+  isOnFile?: boolean;
 }
 /** What the team did on a record's account, the newest first; withdrawn entries are left out. */
 export const teamOnAccount: Route<{ type: string; id: string }, { ok: true; paired: boolean; teammates: Teammate[]; news: TeamNews[] }> =

@@ -125,13 +125,15 @@ interface Told {
   payload: object;
 }
 
+/** So much of a note is told. */
+export const longestBody = 4000;
 const evaluation = ['aiEvaluation', 'aiHighlights', 'aiNextSteps', 'aiCustomerActions', 'aiOpenPricing'] as const;
 
 function noteEntry(note: Note): Told {
   const { title = '', noteType = '', transcriptId, isTranscript } = note;
   const read = Object.fromEntries(evaluation.flatMap((field) => (note[field] ? [[field, note[field]]] : [])));
   // Of a call its summary crosses, and not every word that was said.
-  return { kind: 'note', payload: { title, noteType, body: isTranscript ? '' : cut(textOf(note), 4000), transcriptId, ...read } };
+  return { kind: 'note', payload: { title, noteType, body: isTranscript ? '' : cut(textOf(note), longestBody), transcriptId, ...read } };
 }
 
 function personEntries(record: AnyRecord, previous: AnyRecord | undefined, table: string): Told[] {

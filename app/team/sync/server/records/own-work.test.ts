@@ -8,7 +8,8 @@ import { settleActivity } from '#day/calendar/shared/activity-routes.ts';
 import { automations, saveRule } from '#outreach/automations/shared/routes.ts';
 import { exchange, startTeam } from '../../../../../services/cloud/testing-team.ts';
 import { startHubspot } from '../../../../../services/stand-ins/hubspot.ts';
-import { flagRecords } from '../../shared/routes.ts';
+import { flagRecords, teamOnAccount } from '../../shared/routes.ts';
+import { teamJournal } from '../door.ts';
 
 const people = ['ann@quill.example', 'ben@quill.example'] as const;
 
@@ -84,6 +85,14 @@ test('what another CRM gave one install reaches the team, and none of it counts 
   };
   expect([await won(a), await won(b)]).toEqual([5000, 0]);
   expect(await b.api(leadNews, { since: '' })).toMatchObject({ items: [] });
+
+  // A note that came as a record stands once among the account's notes.
+  await a.store.put('note', { id: 'Note-1', text: 'They want it by May', entityType: 'company', entityId: 'Comp-1', companyId: 'Comp-1' });
+  await vi.waitFor(() => expect(a.store.getAll('journal').at(-1)).toMatchObject({ kind: 'note' }));
+  await exchange(a, b);
+  await a.use(teamJournal).push();
+  await b.use(teamJournal).pullFeed();
+  expect(await b.api(teamOnAccount, { type: 'company', id: 'Comp-1' })).toMatchObject({ news: [{ kind: 'note', isOnFile: true }, {}] });
 
   // What is done with a colleague's record is told by whoever did it.
   await b.api(updateCallBooked, { contactId: 'Contact-1', email: 'dee@harbor.example', callBooked: 'yes' });
