@@ -25,8 +25,17 @@ export const eventFollowup: Job = {
   name: 'event_followup',
   kind,
   async *propose({ app: { store }, rows, now, queue, looked }) {
-    const events = await rows(tableName('marketing_event'), ['name', 'date', 'status', 'followupSeqId', 'noShowSeqId']);
-    const past = events.filter(({ date, status }) => {
+    const events = await rows(tableName('marketing_event'), [
+      'name',
+      'date',
+      'status',
+      'followupSeqId',
+      'noShowSeqId',
+      'syncedFromInstall',
+    ]);
+    const past = events.filter(({ date, status, syncedFromInstall }) => {
+      // A colleague's guests hear from them.
+      if (syncedFromInstall) return false;
       const since = now - overAt(text(date));
       return since >= 0 && since <= WINDOW_DAYS * DAY && !/cancel/i.test(text(status));
     });

@@ -6,6 +6,7 @@ import { isTableName, newId, tableName, type AnyRecord, type TableName } from '#
 import { customTypes } from '#book/records/server/door.ts';
 import { packs } from '#packs/registry/server/door.ts';
 import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
+import { _ET_PRESETS } from '#book/records/shared/type-presets.ts';
 import { capabilities, fields, type Capability, type TypeDefinition } from '#book/records/shared/type-definition.ts';
 
 /** The types that every install has. */
@@ -32,7 +33,7 @@ const mostLayout = 16_000;
 /** What another install needs to build a type of the user's own. */
 export function _rsDefOf(definition: TypeDefinition): Partial<TypeDefinition> {
   const { label, labelSingular, icon, description, fields: names = [], fieldTypes = {}, isPlace, relatedCards = [] } = definition;
-  const { capabilities: can, vertical, eventWords, cardLayout } = definition;
+  const { capabilities: can, vertical, eventWords, cardLayout, fieldLabels, hiddenFields } = definition;
   return {
     label,
     labelSingular,
@@ -45,6 +46,8 @@ export function _rsDefOf(definition: TypeDefinition): Partial<TypeDefinition> {
     relatedCards: relatedCards.flatMap(({ label: title, targetType }) => (targetType ? [{ id: '', label: title, targetType }] : [])),
     vertical,
     eventWords,
+    fieldLabels,
+    hiddenFields,
     ...(cardLayout && JSON.stringify(cardLayout).length < mostLayout && { cardLayout }),
   } as Partial<TypeDefinition>;
 }
@@ -54,7 +57,8 @@ function isTaken(app: App, type: string): boolean {
   const ruled = app.gather('tables').flatMap(({ unaudited = [], quiet = [], heavy = {}, indexed = {} }) => {
     return [...unaudited, ...quiet, ...Object.keys(heavy), ...Object.keys(indexed)];
   });
-  // A type of a pack is no table of the app's own, whether the pack is set up here or not.
+  // A type that one may switch on, or of a pack, is no table of the app's own, whether it is set up here or not.
+  if (_ET_PRESETS.some((one) => one.type === type)) return false;
   if ([...app.use(packs).VERTICAL_PACKS.values()].some(({ types = [] }) => types.some((one) => one.type === type))) return false;
   return isBuiltIn(type) || ruled.includes(type) || app.store.rawAll<{ name: string }>(recordTablesSql).some(({ name }) => name === type);
 }
@@ -63,7 +67,7 @@ const usual: readonly Capability[] = ['related_records', 'notes', 'documents', '
 
 function broughtType(type: string, brought: Partial<TypeDefinition>, createdAt: string): TypeDefinition {
   const { label = type, labelSingular = label, icon = 'grid', description = '', isPlace, relatedCards = [] } = brought;
-  const { cardLayout, eventWords, vertical } = brought;
+  const { cardLayout, eventWords, vertical, fieldLabels, hiddenFields } = brought;
   return {
     type,
     label,
@@ -78,6 +82,8 @@ function broughtType(type: string, brought: Partial<TypeDefinition>, createdAt: 
     ...(cardLayout && { cardLayout }),
     ...(eventWords && { eventWords }),
     ...(vertical && { vertical }),
+    ...(fieldLabels && { fieldLabels: { ...fieldLabels } }),
+    ...(Array.isArray(hiddenFields) && { hiddenFields: hiddenFields.map(String) }),
     syncedType: true,
     createdAt,
   };
