@@ -26,6 +26,8 @@ test('the unmarked are no-shows where somebody was marked; else the attendance i
     for (const [at, attended] of marks.entries())
       await app.store.put('lead', { id: `${id}${at}`, eventId: id, ...(attended !== null && { attended }) });
   }
+  // Who cancelled, or never got a seat, did not stay away.
+  for (const status of ['unregistered', 'waitlist']) await app.store.put('lead', { id: status, eventId: 'some', status });
   const found = await app.runFor('event_followup');
   expect(found).toMatchObject([{ action: { noshow: ['some1'] } }, { title: 'Mark attendance for none', action: { type: 'create_task' } }]);
   expect(await app.use(proposals).resolve(found[0]!.id, 'approve')).toEqual({ ok: false, error: parts[0]?.text });

@@ -7,6 +7,7 @@ import type { Lead } from '#book/leads/shared/lead.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { runAfterEvent } from '#day/walkthroughs/shared/after-event.ts';
+import { onRoster } from '../shared/evening/ratings.ts';
 
 const kind = 'qvl.event_followup';
 export const WINDOW_DAYS = 10;
@@ -41,7 +42,7 @@ export const eventFollowup: Job = {
     });
     if (events.length) looked(past.length, `${counted(past.length, 'event')} in the last ${WINDOW_DAYS} days`);
     for (const { id: eventId, name, followupSeqId, noShowSeqId } of past) {
-      const roster = await store.find('lead', { eventId });
+      const roster = (await store.find('lead', { eventId })).filter(onRoster);
       const unmarked = roster.filter((lead) => !isMarked(lead));
       const isUntouched = unmarked.length === roster.length;
       const stamp = `event_followup:${eventId}:${isUntouched ? 'attendance' : 'noshow'}`;
