@@ -8,6 +8,7 @@ import { customTypes } from '#book/records/server/door.ts';
 import { isCarried } from '#book/records/shared/carried.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
+import { lotWords } from '#packs/homes/shared/lot-size.ts';
 import type { Home } from '../shared/routes.ts';
 
 const properties = tableName('property');
@@ -44,8 +45,7 @@ function factsOf(property: object | null): string {
     phrase('', valueOf(property, 'beds'), ' bed'),
     phrase('', valueOf(property, 'baths'), ' bath'),
     sqft > 0 && `${grouped(sqft)} sq ft`,
-    // A listing service and a county write the unit themselves.
-    numberIn(lot) > 0 && (/[a-z]/i.test(lot) ? `${lot} lot` : `${lot} acre lot`),
+    numberIn(lot) > 0 && `${lotWords(lot).replace(/\bac(?:res?)?$/i, 'acre')} lot`,
     numberIn(built) > 1800 && `built ${built}`,
     valueOf(property, 'propertyType'),
   ];

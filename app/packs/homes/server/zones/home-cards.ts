@@ -6,6 +6,7 @@ import { BN_NUM } from '../../shared/criteria.ts';
 import type { HomeCard } from '../../shared/home-card.ts';
 import type { Property } from '../../shared/home-records.ts';
 import { _bzFeedbackPublic, homeLabel, propertyIdOf } from '../../shared/listing.ts';
+import { lotWords } from '../../shared/lot-size.ts';
 import { _phOrdered, isPhoto } from '../../shared/photos.ts';
 import { _bzTaxRateFor, _sdMoney } from '../../shared/zone-content.ts';
 import type { FoundListing } from '../listings.ts';
@@ -28,7 +29,7 @@ function factsOf(property: Property | null, listing: object): HomeCard['facts'] 
     ...fact('Beds', 'beds'),
     ...fact('Baths', 'baths'),
     ...fact('Square feet', 'sqft', grouped),
-    ...fact('Lot', 'lotSize'),
+    ...fact('Lot', 'lotSize', lotWords),
     ...fact('Built', 'yearBuilt'),
     ...fact('Garage', 'garage'),
     ...fact('Schools', 'schoolDistrict'),

@@ -8,6 +8,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import type { Town } from '#packs/homes/shared/address-key.ts';
 import { contactIdOf, isOnMarket } from '#packs/homes/shared/listing.ts';
 import type { Property } from '#packs/homes/shared/home-records.ts';
+import { lotWords } from '#packs/homes/shared/lot-size.ts';
 import { _bzNum } from '#packs/homes/shared/zone-content.ts';
 import { listings, openAddressBook, sales, type AddressBook, type HomeFacts } from '#packs/homes/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
@@ -51,7 +52,7 @@ export function factsOf(county: County, row: CountyRow, post: { away: boolean | 
     ...(_bzNum(row.lat) && _bzNum(row.lon) ? { lat: Number(row.lat), lon: Number(row.lon) } : {}),
     yearBuilt: _bzNum(row.yearBuilt) || '',
     sqft: Math.round(_bzNum(row.sqft)) || '',
-    lotSize: row.lot,
+    lotSize: lotWords(row.lot),
     ...ownerFacts(county, row.owner, post),
   };
 }

@@ -1,0 +1,9 @@
+import { expect, test } from 'vitest';
+import { lotWords } from './lot-size.ts';
+
+test.each([
+  ['7405', '7,405 sq ft'],
+  ['0.17', '0.17 ac'],
+  ['1.5 acres', '1.5 acres'],
+  ['', ''],
+])('a lot of “%s” is told as “%s”', (given, told) => expect(lotWords(given)).toBe(told));

@@ -1,0 +1,11 @@
+import { BN_NUM } from './criteria.ts';
+
+/** No lot of a home has as many acres, and none as few square feet. */
+const mostAcres = 500;
+
+/** A lot's size with its unit. Counties and listing services write bare numbers, some in acres and some in square feet. */
+export function lotWords(given: string): string {
+  const size = BN_NUM(given);
+  if (!size || /[^\d.,\s]/.test(given)) return given;
+  return size > mostAcres ? `${Math.round(size).toLocaleString('en-US')} sq ft` : `${size} ac`;
+}
