@@ -34,7 +34,7 @@ import { finishExample } from './pack/finish-example.ts';
 import { REAL_ESTATE } from './pack/real-estate.ts';
 import { makePlaces } from './places.ts';
 import { homeRecipes } from './recipes.ts';
-import { makeSales, noteOwnSale } from './sold.ts';
+import { makeSales, noteOnHome } from './sold.ts';
 import { answerReport } from './report/listing-report.ts';
 import { answerSellers } from './sellers/answer-sellers.ts';
 import { around, makeAround } from './sellers/around.ts';
@@ -113,7 +113,7 @@ export const homes: ServerFeature = {
   }),
   onWrite(write, app) {
     app.use(buyerPages)._bpOnWrite(write);
-    void noteOwnSale(app, write).catch((error: unknown) => app.log(`[homes] a sale was not noted on its home: ${reasonOf(error)}`));
+    void noteOnHome(app, write).catch((error: unknown) => app.log(`[homes] a sale was not noted on its home: ${reasonOf(error)}`));
   },
   mail: { onDraftSent: pageLeftByComposer },
   mailTokens: matchTokens,

@@ -30,7 +30,7 @@ test('a better source’s word on a sale replaces a lesser one’s, and what is 
   await app.close();
 });
 
-test('a sale that the user enters is noted on the home, and no county writes over it', async () => {
+test('a sale that the user enters is noted on the home, no county writes over it, and the home can be listed again', async () => {
   const app = await startTestApp(features);
   await app.api(installPack, { id: 'real_estate', sample: false });
   await app.store.put('property', { id: 'p', address: '12 Main St' });
@@ -41,6 +41,9 @@ test('a sale that the user enters is noted on the home, and no county writes ove
     .toMatchObject({ status: 'Off market', lastSalePrice: 402_000, saleSource: 'agent' });
   const [type, county] = [tableName('on_market'), { source: 'county', price: 390_000, closeDate: '2026-05-09' }];
   expect(await app.use(sales)._listingSold(type, app.store.get('on_market', 'l')!, county)).toEqual({ listing: false, property: false });
+
+  await app.store.put('on_market', { id: 'again', propertyRef: 'property:p', listingStatus: 'Active' });
+  await expect.poll(() => app.store.get('property', 'p')).toMatchObject({ status: 'On market', lastSalePrice: 402_000 });
   await app.close();
 });
 

@@ -5,7 +5,7 @@ import { firstText, text, type Fields } from '#book/records/shared/first-text.ts
 import { homeReads } from '#packs/values/server/door.ts';
 import { BN_NUM } from '../shared/criteria.ts';
 import type { Listing, Property } from '../shared/home-records.ts';
-import { propertyIdOf } from '../shared/listing.ts';
+import { BP_ACTIVE_RE, isOnMarket, propertyIdOf } from '../shared/listing.ts';
 import { buyerPages, listings, sales, type Sale, type Sales } from './door.ts';
 
 /** Whose word on a sale holds against whose: the user's own before any service's. */
@@ -19,14 +19,23 @@ const dayOf = (value: unknown): string => /^\d{4}-\d{2}-\d{2}/.exec(text(value))
 
 const isSold = (listing: object | undefined): boolean => /sold|closed/i.test(firstText(listing ?? {}, 'listingStatus'));
 
-/** A sale that the user enters on a listing is noted on its home too, as theirs: no service writes over it. */
-export async function noteOwnSale(app: App, { action, table, record, previous, actor }: Write): Promise<void> {
+/** A home that was sold once may be for sale again. */
+async function backOnMarket({ store }: App, listing: Listing): Promise<void> {
+  const property = store.get('property', propertyIdOf(listing));
+  if (property && BP_ACTIVE_RE.test(text(property.status)))
+    await store.patch('property', property.id, { status: 'On market' }, { actor: 'system', reason: 'listed' });
+}
+
+/** What a listing says of its home's sale is noted on the home too; one that the user enters as theirs, so that no service writes over it. */
+export async function noteOnHome(app: App, { action, table, record, previous, actor }: Write): Promise<void> {
   const offered = app
     .use(listings)
     .onOffer()
     .find(({ type }) => type === table);
-  if (!offered || actor !== 'user' || action === 'delete' || !isSold(record)) return;
+  if (!offered || action === 'delete') return;
   const [listing, before] = [record as Listing, previous as Listing | undefined];
+  if (isOnMarket(listing) && !(before && isOnMarket(before))) return backOnMarket(app, listing);
+  if (actor !== 'user' || !isSold(listing)) return;
   const isNew = (key: 'soldPrice' | 'closeDate'): boolean => !isSold(before) || text(before?.[key]) !== text(listing[key]);
   if (!isNew('soldPrice') && !isNew('closeDate')) return;
   if (text(listing.soldPrice) || text(listing.closeDate))

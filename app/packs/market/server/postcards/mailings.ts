@@ -13,6 +13,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import type { AgentCard } from '#packs/homes/shared/buyer-zone.ts';
 import { forDays, listingAgents, listings } from '#packs/homes/server/door.ts';
+import { isOnMarket } from '#packs/homes/shared/listing.ts';
 import {
   MLR_KINDS,
   whoGets,
@@ -93,7 +94,7 @@ async function ownListings(app: App): Promise<MailerOptions['listings']> {
       .flatMap(({ key }) => [key, `${key}Ref`]);
     const rows = await app.store.findLiteSoon(type, ['name', 'property', 'listingStatus', 'status', 'updatedAt', ...agentFields]);
     const latestFirst = rows
-      .filter((row) => !/expired|withdrawn|cancel/i.test(firstText(row, 'listingStatus', 'status')))
+      .filter((row) => isOnMarket(row) || _mlrIsSold(firstText(row, 'listingStatus', 'status')))
       .toSorted((a, b) => text(b.updatedAt).localeCompare(text(a.updatedAt)));
     let offered = 0;
     // Whose a listing is comes first and the cut after it: the user's own may stand behind thousands of others.
