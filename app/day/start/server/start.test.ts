@@ -232,6 +232,8 @@ test('homes for sale are found by their words, and a new price is planned, store
     chips: ['On the market', 'In Lake Forest', 'Under $1.2M'],
   });
   expect(await app.api(startListings, { q: 'my listings' })).toMatchObject({ total: 0, chips: ['Yours', 'On the market'] });
+  await app.store.put(type, { id: 'h3', name: '16 Elm Street', status: 'Active Under Contract' });
+  expect(await app.api(startListings, { q: 'homes in escrow' })).toMatchObject({ rows: [{ id: 'h3' }], chips: ['In escrow'] });
   expect(await app.api(startFields, { type, id: 'h1' })).toMatchObject({
     name: '12 Elm Street',
     hints: { price: 'listPrice' },

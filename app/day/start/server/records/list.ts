@@ -53,7 +53,7 @@ function columnsOf({ use }: App, type: Table): Columns {
   };
 }
 
-const over = /closed|done|complete|cancel|won|lost|settled|paid|resolved|declined|rejected|expired|archived|funded/i;
+const over = /closed|done|complete|cancel|won|lost|settled|sold|paid|resolved|declined|rejected|withdrawn|expired|archived|funded/i;
 
 function isIn(row: Row, type: Table, words: string, state: string): boolean {
   if (state === 'hot') return row['hot'] === 1 || row['hot'] === 'true' || /\bhot\b/i.test(words);

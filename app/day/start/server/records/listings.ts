@@ -38,9 +38,19 @@ export function listingOf(app: App, type: Table, record: AnyRecord): HomeSummary
 
 const numberOf = (value: unknown): number => readAmount(value) ?? 0;
 
+const underContract = /pending|under ?contract|contingent|escrow/;
+/** What listing services write where people say these words. */
+const alsoCalled: { readonly [asked: string]: RegExp } = { sold: /closed/, pending: underContract, 'in escrow': underContract };
+
+/** Whether a home's state is the one that was asked for; without one, any in which it is for sale. */
+function isIn(homes: HomesForSale, state: string, asked: string | undefined): boolean {
+  if (!asked) return !homes.isClosed(state);
+  const said = state.toLowerCase();
+  return said.replaceAll(' ', '').includes(asked.replaceAll(' ', '')) || alsoCalled[asked]?.test(said) === true;
+}
+
 function fits(homes: HomesForSale, home: HomeSummary, { status, min, max, beds, town, zip }: ListingFilter): boolean {
-  const state = home.status.toLowerCase();
-  if (status ? !state.replaceAll(' ', '').includes(status.replaceAll(' ', '')) : homes.isClosed(home.status)) return false;
+  if (!isIn(homes, home.status, status)) return false;
   const price = numberOf(home.priceRaw);
   if ((max !== undefined && !(price && price <= max)) || (min !== undefined && !(price && price >= min))) return false;
   const where = `${home.addr} ${home.town} ${home.zip}`.toLowerCase();
