@@ -78,6 +78,12 @@ test('a win moves the quota, and its products make the account a customer until 
     isCustomer: true,
     products: [expect.stringMatching(/^logger$/i)],
   });
+
+  const { id = '' } = app.store.getAll('product')[0] ?? {};
+  await app.update({ product: 'Gateway; Logger' });
+  await app.store.patch('product', id, { name: 'Cold logger' });
+  await expect.poll(() => app.store.get('opportunity', 'd1')?.product).toBe('Gateway, Cold logger');
+  await expect.poll(() => app.store.get('company', 'c1')?.ownedProducts?.[0]?.name).toBe('Cold logger');
   await app.api(routes.cancelOwnership, { companyId: 'c1', cancel: app.store.get('company', 'c1')!.ownedProducts![0]!.id });
   expect(await app.api(customerStatus, { companyId: 'c1' })).toMatchObject({ isCustomer: false });
   expect(app.store.get('company', 'c1')?.ownedProducts).toHaveLength(1);

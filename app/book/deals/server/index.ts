@@ -13,6 +13,7 @@ import { heal } from './deal-account-heal.ts';
 import { answerDealPeople, peopleOn, setMember } from './deal-people.ts';
 import { answerDeals } from './deal-route.ts';
 import { dealProducts, dealReports, deals as dealsService } from './door.ts';
+import { followProduct } from './follow-product.ts';
 import { keepInStep } from './keep-in-step.ts';
 import { answerOwnership } from './ownership.ts';
 import { answerPayPlan } from './pay-plan.ts';
@@ -89,7 +90,7 @@ export const deals: ServerFeature = {
     ...answerPricing,
   ],
   beforeWrite: (incoming, app) => keepInStep(incoming, app.now()),
-  onWrite: (write, app) => Promise.all([followClose(write, app), followStage(write, app)]),
+  onWrite: (write, app) => Promise.all([followClose(write, app), followStage(write, app), followProduct(write, app)]),
   tables: {
     unaudited: ['close_review'],
     indexed: { opportunity: ['companyId', 'partnerId', 'contactId'], activity: ['_staleOpp'] },

@@ -31,5 +31,5 @@ export function keepInStep({ table, record, previous, actor }: Incoming, now: nu
   // A deal that another system or install holds is what it is there.
   if (actor !== 'sync' && actor !== 'import') keepClosed(record, previous);
   noteStage(record, previous, new Date(now).toISOString(), actor);
-  dropOldProducts(record, previous);
+  if (actor !== 'system') dropOldProducts(record, previous);
 }

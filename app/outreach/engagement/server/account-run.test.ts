@@ -52,11 +52,12 @@ test('a lost account that writes again is listed until it is put aside, and can 
 });
 
 test('an open deal is read by its own people and its product’s answers; one without an account is left out', async () => {
+  await app.store.put('product', { id: 'p', name: 'Loggers' });
   await app.store.put('opportunity', {
     id: 'o',
     companyId: 'sea',
     stage: 'Proposal',
-    productIds: ['p'],
+    product: 'Loggers',
     people: ['dana', 'tomas'],
     businessType: 'Renewal',
   });

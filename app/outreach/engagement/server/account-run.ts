@@ -5,6 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Company } from '#book/companies/shared/company.ts';
+import { dealProducts } from '#book/deals/server/door.ts';
 import { businessTypeOf } from '#book/deals/shared/business-type.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { _closedDayOf, isClosed, isLost, isWon } from '#book/deals/shared/stages.ts';
@@ -58,7 +59,12 @@ async function one(app: App, id: string, baselines: Baselines | undefined): Prom
   if (!found) return null;
   const { deal, kind, open } = found;
   const { events, ...signs } = await eventsFor(app, id, deal);
-  const productIds = Array.isArray(deal.productIds) ? deal.productIds.map(String) : [];
+  const productIds = baselines?.products
+    ? app
+        .use(dealProducts)
+        ._oppProducts(deal)
+        .map((product) => product.id)
+    : [];
   const [nowMs, prev] = [app.now(), app.store.get('account_engagement', id)];
   const given = { ...signs, baseline: baselineFor(baselines, productIds, kind), nowMs, prev, kind };
   const account = { id, name: firstText(company, 'companyName', 'name').slice(0, 120), hasOpenDeal: open };
