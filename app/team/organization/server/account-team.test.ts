@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
+import { quickFilters } from '#book/records/shared/quick-filters.ts';
 import { features } from '#features.server.ts';
 import { memberMail } from '#insight/reports/shared/activity.ts';
 import { addTeamMember, changeAccountTeam, membersFromLog, teamNames } from '../shared/account-team.ts';
@@ -18,7 +19,9 @@ test('an account’s team keeps the names it had as a text, has nobody twice and
     accountTeam: [{ name: 'Elin Berg' }, { name: 'Idris Kahn' }, { name: 'Ann Lee', role: 'Sales', isOwner: true }],
   });
   expect(owned.ok && owned.accountTeam.filter(({ isOwner }) => isOwner)).toHaveLength(1);
-  expect(app.store.get('company', 'Comp-1')?.accountOwner).toBe('Ann Lee');
+  // The list of companies offers the user those that they own.
+  await app.saveConfig({ userName: 'Ann Lee' });
+  expect(await app.api(quickFilters, { type: 'company' })).toMatchObject({ chips: [{ key: 'accountOwner', label: 'Mine', n: 1 }] });
   expect(await app.api(membersFromLog, { companyId: 'Comp-1' })).toEqual({ ok: true, members: 1 });
   await app.api(changeAccountTeam, { ...of, op: 'remove', memberId: 'Idris Kahn' });
   expect(await app.api(teamNames, {})).toEqual({ ok: true, members: ['Ann Lee', 'Cy Roth', 'Elin Berg'] });

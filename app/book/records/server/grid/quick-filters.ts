@@ -8,12 +8,13 @@ import { ownName } from '#core/shared/self.ts';
 import { isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { customers, wall } from '#mail/filing/server/door.ts';
 import { showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
+
 import { cellTest, type ColumnFilter } from '../../shared/column-filter.ts';
 import { quickFilters, type QuickFilter, type QuickFilters } from '../../shared/quick-filters.ts';
 import { columns, customTypes, rows } from '../door.ts';
 import { recordType } from '../record-type.ts';
 
-/** Who carries a record, by the first of these fields that its type has. */
+/** Who carries a record. */
 const carriers = ['agent', 'owner', 'nam', 'accountOwner', 'assignedTo', 'rep'];
 const icons: { readonly [type: string]: string } = { company: 'building', contact: 'users', opportunity: 'target', lead: 'users' };
 const mostStatuses = 5;
@@ -38,19 +39,25 @@ async function filtersFor(app: App, type: Table, mode: string | undefined): Prom
   const fields = app.use(columns).getEntityAvailableFields(type);
   // The types of a pack say whose status it is: `listingStatus`, `listingAgent`.
   const own = app.use(customTypes).all().has(type) ? fields : [];
-  const carrier = carriers.find((field) => fields.includes(field)) ?? own.find((field) => /agent$/i.test(field));
+  const bearers = [...carriers.filter((field) => fields.includes(field)), ...own.filter((field) => /agent$/i.test(field))];
   const status = ['stage', 'status'].find((field) => fields.includes(field)) ?? own.find((field) => /status$/i.test(field));
   const isShown = await shownIn(app, type, mode);
   const all = await app.use(rows).read(
     type,
-    [carrier, status].filter((field) => field !== undefined),
+    [...bearers, status].filter((field) => field !== undefined),
   );
   const records = await keepInSteps(all, ({ id }) => isShown(id));
   const name = ownName(app.loadConfig());
   const chips: QuickFilter[] = [];
-  if (carrier && name) {
+  // A type may have several such fields; an import fills one, the app another.
+  let carrier: string | undefined;
+  for (const field of name ? bearers : []) {
+    const n = await countOf(records, field, { op: 'eq', val: name });
+    if (!n) continue;
+    carrier = field;
     const icon = icons[type] ?? app.use(customTypes).all().get(type)?.icon ?? 'grid';
-    chips.push({ key: carrier, label: 'Mine', n: await countOf(records, carrier, { op: 'eq', val: name }), value: name, mine: true, icon });
+    chips.push({ key: field, label: 'Mine', n, value: name, mine: true, icon });
+    break;
   }
   if (status) {
     const sets = statusSets(
