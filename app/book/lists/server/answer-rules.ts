@@ -5,7 +5,8 @@ import { pause } from '#core/server/pause.ts';
 import { recordType } from '#core/server/record-type.ts';
 import { tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { columns, customTypes, rows } from '#book/records/server/door.ts';
-import type { ListCondition, ListRules } from '../shared/list.ts';
+import { DERIVED, fieldsOf } from '#book/records/shared/columns.ts';
+import type { List, ListCondition, ListRules } from '../shared/list.ts';
 import { _evalListRules, _recLite } from '../shared/list-rules.ts';
 import { evaluateList, listFields, saveListRules, syncList } from '../shared/rule-routes.ts';
 import { noSuchList } from './answer-lists.ts';
@@ -39,6 +40,17 @@ async function linkNew({ store }: App, listId: string, ids: readonly string[]): 
     if (due) await due;
   }
   return missing.length;
+}
+
+/** What is counted changes without a write of the record: a company becomes a customer by a deal. Lists that grow look again now and then. */
+export async function growCounted(app: App): Promise<void> {
+  for (const type of app.use(lists)._listTypes().map(tableName)) {
+    for (const { id, rules } of app.store.getAll(type) as List[]) {
+      const counted = fieldsOf(DERIVED, rules?.entityType?.trim() ?? '') ?? [];
+      if (!rules?.autoGrow || !rules.conditions?.some(({ field = '' }) => counted.includes(field))) continue;
+      await linkNew(app, id, (await matchesOf(app, rules))?.ids ?? []);
+    }
+  }
 }
 
 const place = { listId: z.string(), listType: recordType };

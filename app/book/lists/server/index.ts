@@ -6,7 +6,7 @@ import type { List } from '../shared/list.ts';
 import { _listTypeIsListish, listTypeAmong } from '../shared/list-type.ts';
 import { answerLists, findList } from './answer-lists.ts';
 import { answerMembers, wantedOf } from './answer-members.ts';
-import { answerRules } from './answer-rules.ts';
+import { answerRules, growCounted } from './answer-rules.ts';
 import { lists as listsService } from './door.ts';
 import { makeGrow } from './grow.ts';
 import { answerImportList } from './import-list.ts';
@@ -48,4 +48,7 @@ export const lists: ServerFeature = {
   ],
   routes: [...answerLists, ...answerMembers, answerNearby, ...answerRules, answerExportList, answerImportList, answerImportMembers],
   onWrite: (write, { use }) => use(growing)(write),
+  start(app) {
+    app.every('lists that grow by what is counted', 3_600_000, () => growCounted(app));
+  },
 };

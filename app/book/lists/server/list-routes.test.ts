@@ -4,6 +4,8 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { readWorkbook } from '#core/server/workbook/workbook.ts';
 import { tableName } from '#core/shared/records.ts';
+import { growCounted } from './answer-rules.ts';
+import { addOwnership } from '#book/deals/shared/deal-routes.ts';
 import { features } from '#features.server.ts';
 import { allLists, deleteList, filledLists, markInsert, parseLinks, saveList, type FilledList } from '../shared/list-routes.ts';
 import { changeMembers, importMembers, listMembers, nearbyContacts } from '../shared/member-routes.ts';
@@ -106,6 +108,17 @@ test('rules find records, put them on the list, and go on doing so when they sho
   ]);
   await app.store.patch('company', 'c2', { rating: '4' });
   await expect.poll(() => app.store.getLinked('l1')).toEqual(['c1', 'c2', 'c3']);
+
+  const customers = { ...rules, conditions: [{ field: 'accountType', op: 'eq', value: 'customer' }] };
+  await app.store.put(list, { id: 'l2', rules: customers });
+  await app.store.put('opportunity', { id: 'd1', companyId: 'c2', stage: 'Closed Won' });
+  await app.api(addOwnership, { companyId: 'c2', companyName: 'c2', oppId: 'd1', oppName: '', add: [{ productId: 'p', name: 'Logger' }] });
+  await growCounted(app);
+  expect(app.store.getLinked('l2')).toEqual(['c2']);
+  // A list that is made from the view "Customers".
+  const colFilters = { accountType: { op: 'eq', val: 'customer' } };
+  const made = await app.api(saveList, { kind: 'rules', name: 'Customers', entityType: 'company', colFilters });
+  expect(made).toMatchObject({ list: { items: [{ name: 'c2' }] } });
 });
 
 test('a list goes to another install as a bundle that makes no company twice, and to a spreadsheet', async () => {

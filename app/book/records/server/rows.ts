@@ -7,6 +7,7 @@ import { comparePlaces, placeOf, type Place } from '../shared/cell-order.ts';
 import { asCell } from '../shared/cell-value.ts';
 import { _cfActive, cellTest } from '../shared/column-filter.ts';
 import { columns, type Rows, type Selection } from './door.ts';
+import { countedFields } from './grid/counted.ts';
 
 export function makeRows(app: App): Rows {
   return {
@@ -51,16 +52,18 @@ export function spellingsIn(app: App, type: Table): (field: string) => string[] 
   return (field) => [...new Set([field, ...known.filter((other) => other.toLowerCase() === field.toLowerCase())])];
 }
 
-/** Reads only these fields of each record, and tells how to find a field's value in what was read. */
+/** Reads only these fields of each record, the counted ones too, and tells how to find a field's value in what was read. */
 async function readFields(
   app: App,
   type: Table,
   fields: readonly string[],
 ): Promise<{ rows: readonly Lite[]; valueOf(field: string): Value }> {
   const spellings = spellingsIn(app, type);
-  const read = fields.flatMap(spellings);
+  const counted = app.use(countedFields).among(type, fields);
+  const read = fields.filter((field) => !counted.includes(field)).flatMap(spellings);
+  const counts = counted.length ? await app.use(countedFields).read(type, true) : undefined;
   const rows = await app.store.findLiteSoon(type, read);
-  return { rows, valueOf: (field) => liteValue(spellings(field)) };
+  return { rows, valueOf: (field) => (counted.includes(field) ? ({ id }) => counts?.of(id)?.[field] : liteValue(spellings(field))) };
 }
 
 /** A projection holds null for a field that the record hasn't, and lists and objects as their JSON text. */

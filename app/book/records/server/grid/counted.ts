@@ -19,9 +19,9 @@ export interface CountedFields {
   among(type: Table, fields: readonly string[]): string[];
   /**
    * Where counting takes long, this answers from the last count, and the windows hear of the new one as of a change
-   * of the records.
+   * of the records. `isWhole` waits for the first count, however long it takes.
    */
-  read(type: Table): Promise<Counts>;
+  read(type: Table, isWhole?: boolean): Promise<Counts>;
 }
 export const countedFields: Service<CountedFields> = service('counted fields');
 
@@ -91,23 +91,24 @@ export function makeCountedFields(app: App): CountedFields {
     );
   }
 
-  async function countsOf(type: Table): Promise<Kept> {
+  async function countsOf(type: Table, isWhole: boolean): Promise<Kept> {
     const last = kept.get(type);
     if (last) last.usedAt = performance.now();
     if (last?.of === versionsOf(app)) return last;
     countLater(type, last?.nextAt ?? 0);
     if (last && last.usedAt < last.nextAt) return last;
+    if (isWhole && !last) return running.get(type)!;
     return Promise.race([running.get(type)!, wait(patienceMs, last ?? nothing, { ref: false })]);
   }
 
   return {
     among(type, fields) {
       const derived = app.use(columns).readonlyFields(type);
-      const measured = app.use(measures).of(type);
-      return fields.filter((field) => derived.includes(field) && measured.includes(field));
+      const asked = fields.filter((field) => derived.includes(field));
+      return asked.length ? asked.filter((field) => app.use(measures).of(type).includes(field)) : [];
     },
-    async read(type) {
-      const { version: now, byId } = await countsOf(type);
+    async read(type, isWhole = false) {
+      const { version: now, byId } = await countsOf(type, isWhole);
       return { version: now, of: (id) => byId.get(id) };
     },
   };
