@@ -28,7 +28,7 @@ export async function openSettings(place: HTMLElement): Promise<void> {
   places.clear();
   for (const card of settingsCards()) {
     const made = document.createElement('div');
-    Object.assign(made.dataset, { cfgTab: card.tab, ...(card.sub && { cfgSub: card.sub }) });
+    Object.assign(made.dataset, { cfgTab: card.tab, cfgCard: card.label, ...(card.sub && { cfgSub: card.sub }) });
     made.hidden = true;
     place.querySelector('#cfgCards')?.append(made);
     places.set(made, { card });

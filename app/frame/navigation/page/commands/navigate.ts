@@ -14,6 +14,8 @@ export interface Destination {
   /** The tab of the settings, and its sub-tab. */
   tab?: string;
   sub?: string;
+  /** The name of a card there. */
+  card?: string;
 }
 
 interface Grid {
@@ -47,9 +49,13 @@ async function openRecord(type: string, id: string): Promise<void> {
   if (answer.ok) on._customEntityOpenDetail(answer.record);
 }
 
-function toSettings({ tab, sub }: Destination): void {
+function toSettings({ tab, sub, card }: Destination): void {
   void on.goPanel('config');
-  if (tab) setTimeout(() => (sub ? on._cfgSub(tab, sub) : on.switchConfigTab(tab)), 80);
+  if (!tab) return;
+  setTimeout(async () => {
+    await (sub ? on._cfgSub(tab, sub) : on.switchConfigTab(tab));
+    if (card) document.querySelector(`[data-cfg-card=${JSON.stringify(card)}]`)?.scrollIntoView({ block: 'start' });
+  }, 80);
 }
 
 export function _handleCmdNavigation(to: Destination): void {

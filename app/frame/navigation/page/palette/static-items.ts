@@ -55,7 +55,7 @@ export function _cmdkStaticItems(term = ''): Row[] {
     label,
     note: 'Settings',
     icon,
-    run: () => on._handleCmdNavigation({ page: 'config', tab, ...(sub && { sub }) }),
+    run: () => on._handleCmdNavigation({ page: 'config', tab, ...(sub && { sub }), card: label }),
   }));
   return [...pages, ...settings, ...commands()]
     .filter(({ label, note }) => _cmdkFuzzy(`${label} ${note}`, term))
