@@ -71,7 +71,7 @@ test('a meeting keeps its time, lasts at least a quarter of an hour, and folds i
   expect(filename).toBe(`Roof walls ${'x'.repeat(69)}.ics`);
 
   await put('activity', { id: 'Act-2', dueDate: '2026-03-02', activityType: 'call' });
-  expect(_icsFor(app.store, 'Act-2')!.text).toContain('DTEND:20260302T003000Z\r\nSUMMARY:call\r\n');
+  expect(_icsFor(app.store, 'Act-2')!.text).toContain('DTSTART;VALUE=DATE:20260302\r\nDTEND;VALUE=DATE:20260303\r\nSUMMARY:call\r\n');
   await put('activity', { id: 'Act-2\r\nATTACH:file:///x', date: '2026-03-02' });
   expect(_icsFor(app.store, 'Act-2\r\nATTACH:file:///x')!.text).not.toContain('\nATTACH');
   await put('activity', { id: 'Act-3', date: 'soon' });

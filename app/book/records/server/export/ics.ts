@@ -22,8 +22,7 @@ export function _icsFor(store: Store, id: string): BuiltFile | undefined {
     'BEGIN:VEVENT',
     `UID:${escapeText(id)}@zovira`,
     `DTSTAMP:${utc(Date.now())}`,
-    `DTSTART:${utc(start)}`,
-    `DTEND:${utc(endOf(activity, start))}`,
+    ...when(activity, start),
     `SUMMARY:${escapeText(account ? `${subject} — ${account}` : subject)}`,
     `DESCRIPTION:${escapeText(description.filter(Boolean).join('\n'))}`,
     `URL:${address}`,
@@ -42,6 +41,14 @@ function endOf(activity: Fields, start: number): number {
   const end = readTime(activity, 'meetingEnd') ?? 0;
   const minutes = Math.max(15, parseInt(firstText(activity, 'meetingDurationMin'), 10) || 30);
   return end > start ? end : start + minutes * minute;
+}
+
+/** What is due on a day without an hour is on that day, wherever its reader lives. */
+function when(activity: Fields, start: number): string[] {
+  const day = firstText(activity, 'meetingStart', 'dueDate');
+  if (!/^\d{4}-\d{2}-\d{2}$/.test(day)) return [`DTSTART:${utc(start)}`, `DTEND:${utc(endOf(activity, start))}`];
+  const dates = [start, start + 1440 * minute].map((time) => utc(time).slice(0, 8));
+  return [`DTSTART;VALUE=DATE:${dates[0]}`, `DTEND;VALUE=DATE:${dates[1]}`];
 }
 
 function utc(time: number): string {
