@@ -12,7 +12,7 @@ import { logOf, makeMeetingLog } from './log/service.ts';
 import { aheadOf, makeAhead } from './prep/candidates.ts';
 import { makeMeetingPrep, meetingPreps } from './prep/prep.ts';
 import { prepRoutes } from './prep/routes.ts';
-import { calendarSync, makeCalendarSync } from './prep/sync.ts';
+import { calendarSync, followCalendars, makeCalendarSync } from './prep/sync.ts';
 import { callQueue, callRoutes, makeCallQueue } from './speech/calls.ts';
 
 const minute = 60_000;
@@ -48,6 +48,7 @@ export const meetings: ServerFeature = {
   calls: { _txFileTranscriptNote },
   start(app) {
     app.after('calls whose transcription a restart cut short', 20_000, () => app.use(callQueue).resume());
+    followCalendars(app);
     app.after('preparing the next meetings', 2 * minute, () => app.use(meetingPreps).sweep());
     app.every('preparing the next meetings', 15 * minute, () => app.use(meetingPreps).sweep());
     app.every('the meeting log', 10 * minute, () => app.use(logOf).sweep());

@@ -20,8 +20,9 @@ export function rowsBetween({ store }: Pick<App, 'store'>, fromMs: number, toMs:
   return store.findLeanIds('meeting', ids);
 }
 
-/** The sources that the user has no more. */
+/** The sources that the user has no more. While the app is locked nobody can tell: their addresses read as empty. */
 function without(app: App, { feeds = 0 }: AllRead): Meeting['via'][] {
+  if (app.config.isLocked()) return [];
   return [...(app.use(googleCal).account().reads ? [] : (['google'] as const)), ...(feeds ? [] : (['feed'] as const))];
 }
 
@@ -76,6 +77,7 @@ export const calendarSync: Service<CalendarSync> = service('the calendars’ mee
 export function makeCalendarSync(app: App): CalendarSync {
   let at = '';
   let running: Promise<CalendarStatus> | undefined;
+  let next: Promise<CalendarStatus> | undefined;
   async function sync(): Promise<CalendarStatus> {
     const read = await readCalendar(app, { days });
     await keepRows(app, read);
@@ -83,8 +85,29 @@ export function makeCalendarSync(app: App): CalendarSync {
     const { ok, errors, newOutlook = false, noFeed = false, notRunning = false, unsupported = false } = read;
     return { ok, errors, newOutlook, noFeed, notRunning, unsupported };
   }
+  const start = (): Promise<CalendarStatus> => (running = sync().finally(() => (running = undefined)));
+  /** One that is under way may have read a calendar before it was changed. */
+  const again = (): Promise<CalendarStatus> => {
+    next = undefined;
+    return running ?? start();
+  };
   return {
     at: () => at,
-    run: () => (running ??= sync().finally(() => (running = undefined))),
+    run: () => (running ? (next ??= running.then(again, again)) : start()),
   };
+}
+
+/** Calendars that the user connects or removes are read at once, also by those who ask for the day. */
+export function followCalendars(app: App): void {
+  const chosen = (): string => {
+    const { calIcsGoogle, calIcsOutlook, calendarFeeds } = app.loadConfig();
+    return JSON.stringify([calIcsGoogle, calIcsOutlook, calendarFeeds, app.use(googleCal).account()]);
+  };
+  let known = chosen();
+  app.config.onSave(() => {
+    const now = chosen();
+    if (now === known || app.config.isLocked()) return;
+    known = now;
+    app.after('calendars that were connected or removed', 1000, () => app.use(calendarSync).run());
+  });
 }
