@@ -107,6 +107,9 @@ export async function publish(app: App, { recordId, headerImage, background, mai
   if (!firstText(found.rec, 'name', 'title')) return refuse(400, 'Give the event a name first.');
   await _evHeal(app, found.rec, type);
   const event = (store.get(type, recordId) ?? found.rec) as EventRecord;
+  // The page's key stays with whoever published it, and a second page would take guests from the first.
+  if (event.syncedFromInstall && event.eventUrl && !event.eventToken && !event.unpublishedAt)
+    return refuse(409, 'A colleague published this event’s page. It is changed on their computer.');
   const page = await pageOf(app, event);
   const before = roomOf(app.loadConfig().eventRooms ?? [], event);
   const sent = {

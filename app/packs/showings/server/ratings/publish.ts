@@ -37,6 +37,9 @@ async function publish(app: App, recordId: string): Promise<({ ok: true } & Publ
   const { store } = app;
   const day = store.get(type, recordId);
   if (!day) return refuse(404, 'That showing day is gone.');
+  // The page's key stays with whoever published it, and its buyers hold those links.
+  if (day.syncedFromInstall && day.zevirLinks && !day.zevirToken)
+    return refuse(409, 'A colleague published this day’s page. It is changed on their computer.');
   const people = app.use(buyers)._bzBuyers(recordId);
   if (!day.stops?.length) return refuse(400, 'Add at least one home to the day first.');
   if (!people.length && !day.hosted) return refuse(400, 'Add the people who are coming first.');

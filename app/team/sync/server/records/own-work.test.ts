@@ -11,6 +11,8 @@ import { saveType } from '#book/records/shared/type-routes.ts';
 import { automations, saveRule } from '#outreach/automations/shared/routes.ts';
 import { exchange, startTeam } from '../../../../../services/cloud/testing-team.ts';
 import { startHubspot } from '../../../../../services/stand-ins/hubspot.ts';
+import { tableName } from '#core/shared/records.ts';
+import { publishEvent } from '#packs/events/shared/routes.ts';
 import { flagRecords, teamOnAccount } from '../../shared/routes.ts';
 import { teamJournal } from '../door.ts';
 
@@ -116,4 +118,17 @@ test('what another CRM gave one install reaches the team, and none of it counts 
   await vi.waitFor(async () => expect(await runs(a)).toBe(1));
   expect(b.store.get('opportunity', brought!.id)).toMatchObject({ amount: 6000 });
   expect(await runs(b)).toBe(0);
+});
+
+test('an event’s page that a colleague published is not published a second time', async () => {
+  await using team = await startTeam(people);
+  const [a, b] = team.installs;
+  const ready = _ET_PRESETS.find(({ type }) => type === 'marketing_event')!;
+  await a.api(saveType, { ...ready, fields: [...ready.fields] });
+  await a.store.put(tableName('marketing_event'), { id: 'Event-1', name: 'Harbor dinner', date: '2033-05-04' });
+  expect(await a.api(publishEvent, { recordId: 'Event-1' })).toMatchObject({ ok: true });
+  await exchange(a, b);
+  const url = a.store.get(tableName('marketing_event'), 'Event-1')?.['eventUrl'];
+  expect(b.store.get(tableName('marketing_event'), 'Event-1')).toMatchObject({ eventUrl: url });
+  expect(await b.api(publishEvent, { recordId: 'Event-1' })).toMatchObject({ ok: false });
 });
