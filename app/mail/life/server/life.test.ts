@@ -138,3 +138,16 @@ test.each([
 ])('on Wednesday the 11th a bill due on %s stands under %s', (due, group) =>
   expect(billGroupOf(due, new Date(2026, 2, 11, 9))).toBe(group),
 );
+
+test('an order that was cancelled or sent back is neither on its way nor to be returned', async () => {
+  const shop = 'orders@wrenlamps.example';
+  for (const no of ['WL-1001', 'WL-1002']) await receive(`o${no}`, shop, ago(28), `Order confirmation #${no}`, `Order number ${no}.`);
+  const returnable = async (): Promise<number> =>
+    granted(await app.api(routes.lifeNotices, {})).notices.filter(({ title }) => /return window.*wrenlamps/i.test(title)).length;
+  await scan();
+  expect(await returnable()).toBe(2);
+  await receive('c1', shop, ago(1), 'Your order WL-1001 has been cancelled', 'Order number WL-1001.');
+  await receive('c2', shop, ago(1), 'Refund for your order WL-1002', 'Order number WL-1002.');
+  await scan();
+  expect([await returnable(), granted(await app.api(routes.ordersBrief, {})).groups.ordered.count]).toEqual([0, 0]);
+});

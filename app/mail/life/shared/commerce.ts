@@ -22,7 +22,8 @@ export interface MailOrder extends FromMail {
   retailer: string;
   orderNo: string;
   tracking: Tracking[];
-  status: Order['status'];
+  /** One that was cancelled or sent back is on its way no more. */
+  status: Order['status'] | 'cancelled' | 'returned';
   /** Dismissed by the user; a scan doesn't bring it back. */
   hidden?: boolean;
 }

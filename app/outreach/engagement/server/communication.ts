@@ -30,19 +30,25 @@ interface Touch {
   who: (string | undefined)[];
   counts: Tally[];
   at: string | undefined;
+  /** The user's doing alone, such as a text: it tells nothing of an answer. */
+  oneSided: boolean;
 }
+
+const written = /^(?:text|sms|linkedin)$/i;
 
 function mailTouch(mail: Email & EmailSend, out: boolean): Touch {
   return {
     who: [mail.email || mail.addr || otherAddress(mail), mail.contactId],
     counts: [out ? 'outbound' : 'inbound'],
     at: mail.sentAt || mail.date,
+    oneSided: out,
   };
 }
 
 function activityTouches(activity: Activity): Touch[] {
   const held = heldActivity(activity);
-  return held ? [...new Set([activity.contactId, ...(activity.contactIds ?? [])])].map((id) => ({ who: [id], ...held })) : [];
+  const oneSided = written.test(activity.activityType ?? '');
+  return held ? [...new Set([activity.contactId, ...(activity.contactIds ?? [])])].map((id) => ({ who: [id], ...held, oneSided })) : [];
 }
 
 interface With {
@@ -82,13 +88,13 @@ export async function communicationWith(store: Store, wanted: With): Promise<Map
       [id, email, altEmail].flatMap((key) => (key ? [[key.trim().toLowerCase(), id] as const] : [])),
     ),
   );
-  for (const { who, counts, at } of await touchesOf(store, wanted)) {
+  for (const { who, counts, at, oneSided } of await touchesOf(store, wanted)) {
     const own = found.get(who.map((key) => known.get(key?.toLowerCase() ?? '')).find(Boolean) ?? '');
     if (!own) continue;
     for (const count of counts) own[count]++;
     const time = Date.parse(at ?? '') || 0;
     own.lastAt = Math.max(own.lastAt, time);
-    if (!counts.includes('outbound')) own.lastAnswerAt = Math.max(own.lastAnswerAt, time);
+    if (!oneSided) own.lastAnswerAt = Math.max(own.lastAnswerAt, time);
   }
   return found;
 }

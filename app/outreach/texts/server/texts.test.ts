@@ -6,6 +6,7 @@ import { makeSystemPrograms, type Ran } from '#core/server/platform/system-progr
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { companyRelationship } from '#outreach/engagement/shared/relationship-routes.ts';
 import { queueWorker } from '#outreach/sequences/server/door.ts';
 import { imitatePrograms, type ProgramCall } from '../../../../services/stand-ins/system-programs.ts';
 import { groupThread, homeSummary, keepTextedFile, logTexts, recentTexts, sendText, sendToGroup, textThread } from '../shared/routes.ts';
@@ -143,8 +144,13 @@ test('a step needs consent, waits out the night and keeps to the day’s cap', a
   expect(await step('tomas', 12)).toMatchObject({ status: 'skipped', reason: expect.stringContaining('no text consent') });
   expect(await step('dana', 22)).toEqual({ status: 'deferred', reason: 'quiet hours', dueAt: new Date(2026, 2, 11, 9).toISOString() });
   expect(callsOf('osascript')).toEqual([]);
+  await app.store.put('company', { id: 'c', companyName: 'Marsvik' });
+  await app.store.patch('contact', 'dana', { companyId: 'c', email: 'dana@marsvik.example' });
+  await app.store.put('email', { id: 'last', companyId: 'c', addr: 'dana@marsvik.example', dir: 'in', date: '2026-01-02T09:00:00Z' });
   expect(await step('dana', 12)).toEqual({ status: 'sent' });
   expect(app.store.getAll('activity')).toMatchObject([{ subject: 'Text: Hi Dana', contactId: 'dana' }]);
+  // What the app texts is no answer of hers.
+  expect(await app.api(companyRelationship, { companyId: 'c', name: '' })).toMatchObject({ ghosted: true });
   await app.saveConfig({ textDailyCap: -3 });
   await app.store.put('scheduled_email', {
     id: 'gone',

@@ -54,7 +54,8 @@ export async function logOutreach({ action, table, record, previous }: Write, ap
   const { id, source, status, contactId, completedAt = new Date(app.now()).toISOString() } = record as Activity;
   if (table !== 'activity' || source !== 'sequence-linkedin' || !contactId || action !== 'update') return;
   if (status !== 'done' || previous?.['status'] === 'done') return;
-  const touch = { activityType: 'linkedin', subject: 'LinkedIn outreach', status, date: completedAt, completedAt, source: 'brief' };
+  // Without a time of completion, by which it would count as a second task that was done.
+  const touch = { activityType: 'linkedin', subject: 'LinkedIn outreach', status, date: completedAt, source: 'brief' };
   await app.use(notes).addActivityToEntity('contact', contactId, { id: `${id}-touch`, ...touch });
 }
 

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { briefAction, briefMutes, briefSnooze, morningBrief, unmute, type MorningBrief } from '../../shared/morning-brief.ts';
+import { briefAction, briefMutes, briefSnooze, eveningWrap, morningBrief, unmute, type MorningBrief } from '../../shared/morning-brief.ts';
 import { _addrsOf } from './engagement.ts';
 import { mondayOf } from './wrap.ts';
 
@@ -70,6 +70,7 @@ test('the morning brief holds what the day asks for, each thing once', async () 
     contactId: 'p1',
     companyId: 'c1',
   });
+  expect(await app.api(eveningWrap, {})).toMatchObject({ tasksDone: 1 });
 });
 
 test('only real opens make a suggestion, and each tracked mail counts once', async () => {

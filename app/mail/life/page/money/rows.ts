@@ -90,7 +90,7 @@ export function _cmOrderRow({ id, retailer, orderNo, tracking, status, subject, 
   const detail = joined([orderNo && outLink(`#${orderNo}`, _orderUrl(retailer, orderNo)), status, ...parcels, full && subject]);
   const actions = html`<span class="life-acts">
     ${emailId && button({ label: 'Email', small: true, kind: 'quiet', press: call('_inboxShowMessage', emailId) })}
-    ${status !== 'delivered' && button({ label: 'Delivered', small: true, kind: 'quiet', press: call('_cmOrderStatus', id, 'delivered', element) })}
+    ${!/delivered|cancelled|returned/.test(status) && button({ label: 'Delivered', small: true, kind: 'quiet', press: call('_cmOrderStatus', id, 'delivered', element) })}
     ${iconButton({ label: 'Dismiss', icon: 'close', small: true, press: call('_cmOrderStatus', id, 'dismissed', element) })}
   </span>`;
   const figures = { figure: dollars(amount), detailFigure: nearDay(at) };

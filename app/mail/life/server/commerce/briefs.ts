@@ -49,7 +49,7 @@ export async function readBills(app: App, mode?: string): Promise<BillsBrief> {
   return { groups, count: open.length, grandTotal: sumOf(open) };
 }
 
-const groupOfStatus: Record<MailOrder['status'], OrderGroup> = {
+const groupOfStatus: Partial<Record<MailOrder['status'], OrderGroup>> = {
   'out for delivery': 'outForDelivery',
   shipped: 'shipped',
   ordered: 'ordered',
@@ -61,7 +61,7 @@ const newestFirst = (one: FromMail, other: FromMail): number => other.seenAt.loc
 export async function readOrders(app: App, mode?: string): Promise<OrdersBrief> {
   const since = new Date(app.now() - deliveredShownMs).toISOString();
   const all = inMode(app, await app.store.find('mail_order'), mode).filter(
-    ({ hidden, status, seenAt }) => !hidden && (status !== 'delivered' || seenAt >= since),
+    ({ hidden, status, seenAt }) => !hidden && groupOfStatus[status] && (status !== 'delivered' || seenAt >= since),
   );
   const byGroup = Map.groupBy(all.toSorted(newestFirst), ({ status }) => groupOfStatus[status]);
   const groups = orderGroups.map((group) => {

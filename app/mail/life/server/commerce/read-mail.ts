@@ -25,9 +25,16 @@ export function isCommerce(subject: string): boolean {
 }
 
 const bySystem = { actor: 'system', onlyChanges: true };
-const steps: readonly Order['status'][] = ['ordered', 'shipped', 'out for delivery', 'delivered'];
-const further = (one: Order['status'], other: Order['status']): Order['status'] =>
+const steps: readonly MailOrder['status'][] = ['ordered', 'shipped', 'out for delivery', 'delivered', 'cancelled', 'returned'];
+const further = (one: MailOrder['status'], other: MailOrder['status']): MailOrder['status'] =>
   steps.indexOf(one) > steps.indexOf(other) ? one : other;
+
+/** Whether a mail says that the whole order ended before its time; of a single item the rest still comes. */
+function endIn(subject: string): MailOrder['status'] | undefined {
+  if (/\bitems?\b|\bcan(?:not)? be\b|\bfree\b/i.test(subject)) return undefined;
+  if (/\bcancell?(?:ed|ation)\b/i.test(subject)) return 'cancelled';
+  return /\breturned\b|\brefund(?:ed)?\b|\breturn\b.*\b(?:received|complete|processed)\b/i.test(subject) ? 'returned' : undefined;
+}
 
 type Source = Omit<FromMail, 'id' | 'amount'>;
 
@@ -60,6 +67,7 @@ function knownOrder({ store }: App, { emailId, domain }: Source, { orderNo, trac
 /** From reading what is known of an order to its writing nothing is awaited, so two mails can't make two of it. */
 function writeOrder(app: App, source: Source, order: Order): Promise<unknown> {
   const former = knownOrder(app, source, order);
+  const status = endIn(source.subject) ?? order.status;
   const parcels = new Map([...(former?.tracking ?? []), ...order.tracking].map((one) => [one.number, one]));
   return app.store.put(
     'mail_order',
@@ -70,7 +78,7 @@ function writeOrder(app: App, source: Source, order: Order): Promise<unknown> {
       retailer: former?.retailer || order.retailer,
       orderNo: former?.orderNo || order.orderNo,
       tracking: [...parcels.values()],
-      status: former ? further(former.status, order.status) : order.status,
+      status: former ? further(former.status, status) : status,
       amount: former?.amount ?? order.amount,
     },
     bySystem,
