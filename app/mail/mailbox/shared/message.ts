@@ -58,6 +58,8 @@ export interface MailRow extends BaseRecord {
   contactEmail?: string;
   /** Microsoft's id of the message; a move gives it a new one. */
   graphId?: string;
+  /** Google's id of the message. */
+  gmailId?: string;
 
   /** The inbox folder it is filed in; empty for the main inbox. */
   inboxFolder?: string;
@@ -102,7 +104,6 @@ export interface Email extends MailRow {
   /** INBOX when absent. */
   imapMailbox?: string;
   imapValidity?: string;
-  gmailId?: string;
   gmailThreadId?: string;
 
   inboxUnread?: boolean;

@@ -2,8 +2,9 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { startGoogle, type Google } from '../../../../../services/stand-ins/google.ts';
 import { gmailAuthUrl } from '../../shared/sign-ins.ts';
+import { sendEmail } from '../../shared/sending.ts';
 import { syncRoute } from '../../shared/sync.ts';
-import { googleCalendar, writeBack } from '../door.ts';
+import { allMail, googleCalendar, writeBack } from '../door.ts';
 import { mailbox } from '../index.ts';
 import { gmailRefusal } from './api.ts';
 
@@ -110,6 +111,18 @@ test('what is done here is done in the mailbox, with a token that lasts', async 
   act(byId.get('two')!, 'delete');
   await expect.poll(() => [google.labels('one'), google.labels('two')], { timeout: 8000 }).toEqual([[], ['TRASH']]);
   expect(Date.parse(app.loadConfig().gmail!.tokenExpiry!)).toBeGreaterThan(Date.now() + 3_000_000);
+});
+
+test('a mail that Google gives a name of its own counts once, and by that name its answer is known', async () => {
+  const signIn = { refreshToken: 'refresh', accessToken: 'access', expiresAt: Date.now() + 3_600_000, email: 'me@gmail.com', mail: true };
+  await app.saveConfig({ googleOAuth: signIn });
+  expect(await app.api(sendEmail, { to: 'ann@harlow.example', subject: 'Offer', text: 'Hello' })).toMatchObject({ via: 'gmailapi' });
+  const headers = { 'Message-ID': '<CA@mail.gmail.com>', From: 'me@gmail.com', To: 'ann@harlow.example', Subject: 'Offer' };
+  const payload = { headers: Object.entries(headers).map(([name, value]) => header(name, value)) };
+  google.put({ ...letter('copy', ['SENT'], payload), internalDate: String(Date.now()) });
+  await app.api(syncRoute, {});
+  expect(app.store.getAll('email_send')).toMatchObject([{ messageId: '<CA@mail.gmail.com>', gmailId: 'copy' }]);
+  expect(await app.use(allMail)._allMailRows()).toHaveLength(1);
 });
 
 test('a connection that Google has ended is left alone until the next sign-in', async () => {

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { applyStates, type MailState } from '../sync/apply-states.ts';
 import type { Intake } from '../sync/intake.ts';
+import { nameOwnSend } from '../sync/own-send.ts';
 import type { Place, Places } from '../sync/place.ts';
 import { _get, type GmailMessage } from './api.ts';
 import { parseMessage } from './message.ts';
@@ -94,13 +95,15 @@ async function takeMessage(app: App, token: string, account: string, id: string,
   );
   const { labelIds = [], threadId = '', internalDate } = message ?? {};
   if (!message || !(labelIds.includes('INBOX') || labelIds.includes('SENT')) || labelIds.includes('DRAFT')) return;
+  const [parsed, receivedAt] = [await parseMessage(app, token, message), new Date(Number(internalDate) || app.now())];
+  if (labelIds.includes('SENT')) await nameOwnSend(app, parsed, { gmailId: id }, receivedAt);
   await intake.take({
-    message: await parseMessage(app, token, message),
+    message: parsed,
     direction: labelIds.includes('INBOX') ? 'in' : 'out',
     account,
     handle: { gmailId: id, gmailThreadId: threadId },
     isUnread: labelIds.includes('UNREAD'),
     isFlagged: labelIds.includes('STARRED'),
-    receivedAt: new Date(Number(internalDate) || app.now()),
+    receivedAt,
   });
 }

@@ -5,7 +5,7 @@ import { applyStates, type MailState } from '../sync/apply-states.ts';
 import type { Intake } from '../sync/intake.ts';
 import type { Places } from '../sync/place.ts';
 import { askGraph, type GraphError } from './api.ts';
-import { nameOwnSend } from './own-send.ts';
+import { nameOwnSend } from '../sync/own-send.ts';
 
 interface Listed {
   id: string;
@@ -109,6 +109,6 @@ async function takeMessage(app: App, account: string, folder: Folder, listed: Li
   if (!response) return;
   const message = _imapParseMessage(Buffer.from(await response.arrayBuffer()));
   const receivedAt = new Date(Date.parse(listed.receivedDateTime ?? '') || app.now());
-  if (folder === 'sentitems') await nameOwnSend(app, message, listed.id, receivedAt);
+  if (folder === 'sentitems') await nameOwnSend(app, message, { graphId: listed.id }, receivedAt);
   await intake.take({ message, direction: folders[folder], account, handle: { graphId: listed.id }, ...stateOf(listed), receivedAt });
 }

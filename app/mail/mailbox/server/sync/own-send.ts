@@ -1,0 +1,31 @@
+import type { App } from '#core/server/app.ts';
+import type { EmailSend } from '../../shared/message.ts';
+import type { ParsedMessage } from '../mime/parse-message.ts';
+
+const apartMs = 10 * 60_000;
+
+/** How a copy in the Sent folder is found there again. */
+type Copy = { graphId: string } | { gmailId: string };
+
+/**
+ * Microsoft names a message only as it sends it, and Google puts a name of its own in the place of the one it was given. The
+ * copy in the Sent folder tells the Message-ID of the mail that the app put on file, without which one message would count as
+ * two, and an answer would belong to none.
+ */
+export async function nameOwnSend({ store }: App, { headers }: ParsedMessage, copy: Copy, sentAt: Date): Promise<void> {
+  const [messageId, subject] = [headers.get('message-id'), headers.get('subject') ?? ''];
+  if (!messageId) return;
+  const isUnnamed = (row: EmailSend): boolean => ('graphId' in copy ? !row.messageId : !row.gmailId);
+  const sends = await store.find('email_send', { via: 'graphId' in copy ? 'graph' : 'gmailapi', subject });
+  if (sends.some((row) => row.messageId === messageId)) return;
+  const own = sends.find(
+    (row) =>
+      isUnnamed(row) &&
+      Math.abs(Date.parse(row.sentAt ?? '') - sentAt.getTime()) < apartMs &&
+      headers
+        .get('to')
+        ?.toLowerCase()
+        .includes(row.email ?? ''),
+  );
+  if (own) await store.patch('email_send', own.id, { messageId, ...copy }, { actor: 'sync' });
+}
