@@ -42,6 +42,8 @@ test('an account has the fields the app shows, whatever wrote it, and what was s
     ['the older name sent alone', stored, { phone: '3' }, { companyPhone: '3', phone: '3' }],
     ['a state by its abbreviation', null, { companyState: ' r.i. ' }, { companyState: 'Rhode Island' }],
     ['a state in another case', null, { state: 'new york' }, { companyState: 'New York' }],
+    ['an owner that an assistant names', { accountOwner: 'Elin' }, { nam: 'Idris' }, { accountOwner: 'Idris' }],
+    ['an owner who is picked', { nam: 'Elin' }, { accountOwner: 'Idris' }, { nam: 'Idris' }],
     ['no state', null, { companyState: 'Tex.' }, { companyState: 'Tex.' }],
   ];
   for (const [at, [title, before, sent, after]] of cases.entries()) {

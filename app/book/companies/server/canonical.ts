@@ -30,5 +30,16 @@ export function _canonicalizeCompany(company: AnyRecord, previous?: AnyRecord): 
     const state = String(company.companyState).trim();
     company.companyState = stateName(state) ?? state;
   }
+  keepOneOwner(company, previous);
   return company;
+}
+
+/** An account's owner is its account manager, `nam`, to assistants, phones and lists of old: what was typed anew holds for both. */
+function keepOneOwner(company: AnyRecord, previous?: AnyRecord): void {
+  const isTyped = (field: string): boolean => (company[field] ?? '') !== (previous?.[field] ?? '');
+  if (isTyped('nam') && !isTyped('accountOwner'))
+    company['accountOwner'] = String(company['nam'] ?? '')
+      .split(/[,;/]/)[0]!
+      .trim();
+  else if (isTyped('accountOwner') && !isTyped('nam') && isPresent(company['nam'])) company['nam'] = company['accountOwner'];
 }

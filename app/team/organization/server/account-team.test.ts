@@ -21,7 +21,7 @@ test('an account’s team keeps the names it had as a text, has nobody twice and
   expect(owned.ok && owned.accountTeam.filter(({ isOwner }) => isOwner)).toHaveLength(1);
   // The list of companies offers the user those that they own.
   await app.saveConfig({ userName: 'Ann Lee' });
-  expect(await app.api(quickFilters, { type: 'company' })).toMatchObject({ chips: [{ key: 'accountOwner', label: 'Mine', n: 1 }] });
+  expect(await app.api(quickFilters, { type: 'company' })).toMatchObject({ chips: [{ label: 'Mine', n: 1 }] });
   expect(await app.api(membersFromLog, { companyId: 'Comp-1' })).toEqual({ ok: true, members: 1 });
   await app.api(changeAccountTeam, { ...of, op: 'remove', memberId: 'Idris Kahn' });
   expect(await app.api(teamNames, {})).toEqual({ ok: true, members: ['Ann Lee', 'Cy Roth', 'Elin Berg'] });

@@ -25,7 +25,7 @@ const activity = ['emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 
 /** What a report can count for each account or person. */
 export const measured: FieldsByType = { company: ['contactsCount', 'accountType', 'nam', ...activity], contact: activity };
 /** The fields of a row that counting needs. */
-export const usedToMeasure: readonly string[] = ['companyUrl', 'url', 'email', 'nam'];
+export const usedToMeasure: readonly string[] = ['companyUrl', 'url', 'email', 'nam', 'accountOwner'];
 
 export interface Tracked extends TrackedSend {
   token?: string;
@@ -82,10 +82,11 @@ export async function addMeasures(app: App, type: string, rows: AnyRecord[], { c
     if (company)
       Object.assign(row, {
         contactsCount: people.length,
-        nam: _resolveNam(
-          row['nam'],
-          people.map(({ nam }) => nam),
-        ),
+        nam:
+          _resolveNam(
+            row['nam'],
+            people.map(({ nam }) => nam),
+          ) || row['accountOwner'],
       });
   });
 }
