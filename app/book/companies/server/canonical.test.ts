@@ -43,6 +43,12 @@ test('an account has the fields the app shows, whatever wrote it, and what was s
     ['a state by its abbreviation', null, { companyState: ' r.i. ' }, { companyState: 'Rhode Island' }],
     ['a state in another case', null, { state: 'new york' }, { companyState: 'New York' }],
     ['an owner that an assistant names', { accountOwner: 'Elin' }, { nam: 'Idris' }, { accountOwner: 'Idris' }],
+    [
+      'the star of the account’s team',
+      { accountOwner: 'Elin', accountTeam: [{ name: 'Elin', isOwner: true }, { name: 'Idris' }] },
+      { accountOwner: 'Idris' },
+      { accountTeam: [{ name: 'Elin' }, { name: 'Idris', isOwner: true }] },
+    ],
     ['an owner who is picked', { nam: 'Elin' }, { accountOwner: 'Idris' }, { nam: 'Idris' }],
     ['no state', null, { companyState: 'Tex.' }, { companyState: 'Tex.' }],
   ];

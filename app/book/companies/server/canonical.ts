@@ -1,6 +1,8 @@
+import { isDeepStrictEqual } from 'node:util';
 import { isPresent, takeOlderNames, type OlderNames } from '#core/server/older-names.ts';
 import { domOf } from '#core/shared/domain.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import type { Company } from '../shared/company.ts';
 import { stateName } from '#insight/maps/shared/us-states.ts';
 
 const olderNames: OlderNames = {
@@ -34,6 +36,8 @@ export function _canonicalizeCompany(company: AnyRecord, previous?: AnyRecord): 
   return company;
 }
 
+type TeamMember = NonNullable<Company['accountTeam']>[number];
+
 /** An account's owner is its account manager, `nam`, to assistants, phones and lists of old: what was typed anew holds for both. */
 function keepOneOwner(company: AnyRecord, previous?: AnyRecord): void {
   const isTyped = (field: string): boolean => (company[field] ?? '') !== (previous?.[field] ?? '');
@@ -42,4 +46,14 @@ function keepOneOwner(company: AnyRecord, previous?: AnyRecord): void {
       .split(/[,;/]/)[0]!
       .trim();
   else if (isTyped('accountOwner') && !isTyped('nam') && isPresent(company['nam'])) company['nam'] = company['accountOwner'];
+  const owner = String(company['accountOwner'] ?? '').toLowerCase();
+  if (
+    !isTyped('accountOwner') ||
+    !Array.isArray(company['accountTeam']) ||
+    !isDeepStrictEqual(company['accountTeam'], previous?.['accountTeam'])
+  )
+    return;
+  company['accountTeam'] = (company['accountTeam'] as TeamMember[]).map(({ isOwner: _was, ...one }) =>
+    owner && [one.name, one.email].some((name) => name?.toLowerCase() === owner) ? { ...one, isOwner: true } : one,
+  );
 }
