@@ -175,8 +175,11 @@ test('sharing begins with all that is on file; where everyone shares, new record
   await exchange(a, b);
   expect(b.store.get('company', 'Comp-0')).toBeNull();
   await b.saveConfig({ recSync: { enabled: true } });
-  await exchange(b);
-  expect(b.store.get('company', 'Comp-0')?.companyName).toBe('Early Bird');
+  // The settings set off an exchange of their own, which may have begun.
+  await vi.waitFor(async () => {
+    await exchange(b);
+    expect(b.store.get('company', 'Comp-0')?.companyName).toBe('Early Bird');
+  }, 10_000);
 
   await a.saveConfig({ recSync: { orgShare: 'org' } });
   await a.store.put('company', { id: 'Comp-2', companyName: 'Quill' });
