@@ -40,5 +40,5 @@ export function _isMeetingType(key: string): boolean {
 /** A key in words: `intro_call` reads "Intro call". */
 export function wordsOf(key: string): string {
   const words = key.replaceAll('_', ' ');
-  return capital(words);
+  return capital(words).replace(/^Linkedin\b/, 'LinkedIn');
 }
