@@ -10,7 +10,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { displayText } from '../shared/conditions.ts';
 import { _fieldSweepWords, transformed, type Change } from '../shared/field-changes.ts';
-import { actionsOf, asksFirst, type Action, type Rule } from '../shared/rule.ts';
+import { _isFieldSweepRule, actionsOf, asksFirst, type Action, type Rule } from '../shared/rule.ts';
 import { recordTypeOf } from '../shared/triggers.ts';
 import type { Subject } from './door.ts';
 import { passesGates } from './engine.ts';
@@ -75,12 +75,17 @@ export async function writeChanges({ store }: App, changes: readonly Change[]): 
   return written;
 }
 
-/** The records that a scheduled rule goes over and that pass its gates, read one by one. */
+/**
+ * The records that a scheduled rule goes over and that pass its gates, read one by one. Tidying fields is for the whole book;
+ * who writes to a colleague's people, or makes tasks for them, is the colleague.
+ */
 export async function* matching(app: App, rule: Rule): AsyncGenerator<Subject & { rec: AnyRecord }> {
   const type = recordTypeOf(rule);
   if (!isTableName(type) || !app.use(customTypes)._svTypeKnown(type)) return;
-  const ids: string[] = [];
-  await eachInSteps(await app.store.findLiteSoon(type, ['updatedAt']), ({ id }) => ids.push(id));
+  const [ids, isForAll] = [[] as string[], _isFieldSweepRule(rule)];
+  await eachInSteps(await app.store.findLiteSoon(type, ['syncedFromInstall']), ({ id, syncedFromInstall }) => {
+    if (isForAll || !syncedFromInstall) ids.push(id);
+  });
   for (const id of ids) {
     await pause();
     const rec = app.store.get(type, id);

@@ -1,5 +1,6 @@
 // How the pack takes part in the life of zones.
 import type { App } from '#core/server/app.ts';
+import { Refusal } from '#core/server/reply.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
 import type { ZoneHooks } from '#zones/hub/server/door.ts';
 import type { PublishBody, ZonePayload } from '#zones/hub/shared/payload.ts';
@@ -26,6 +27,10 @@ async function addHomes(
 export const zoneHooks: ZoneHooks = {
   async beforePublish({ payload, fields }, body, app) {
     if (body.entityType !== 'buyer_zone') return;
+    const { syncedFromInstall, zoneUrl, roomToken, unpublishedAt } = app.store.get('buyer_zone', body.entityId) ?? {};
+    // The page's key stays with whoever published it, and its buyers hold those links.
+    if (syncedFromInstall && zoneUrl && !roomToken && !unpublishedAt && !fields.id)
+      throw new Refusal('A colleague published this page. It is changed on their computer.');
     await addHomes(app, payload, body, app.store.get('prospect_room', fields.id ?? '')?.content, true);
     await _bzInspectionsFile(app, body.entityId, payload.blocks ?? []);
     if (payload.blocks?.some(({ kind }) => kind === 'bz_inspections')) _bzInspectionsMerge(app, payload);

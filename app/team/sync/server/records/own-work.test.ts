@@ -8,11 +8,13 @@ import { settleActivity } from '#day/calendar/shared/activity-routes.ts';
 import { saveList } from '#book/lists/shared/list-routes.ts';
 import { _ET_PRESETS } from '#book/records/shared/type-presets.ts';
 import { saveType } from '#book/records/shared/type-routes.ts';
-import { automations, saveRule } from '#outreach/automations/shared/routes.ts';
+import { automations, runRule, saveRule } from '#outreach/automations/shared/routes.ts';
 import { exchange, startTeam } from '../../../../../services/cloud/testing-team.ts';
 import { startHubspot } from '../../../../../services/stand-ins/hubspot.ts';
 import { tableName } from '#core/shared/records.ts';
 import { publishEvent } from '#packs/events/shared/routes.ts';
+import { createBuyerZone, publishBuyerZone } from '#packs/homes/shared/buyer-zone.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
 import { flagRecords, teamOnAccount } from '../../shared/routes.ts';
 import { teamJournal } from '../door.ts';
 
@@ -131,4 +133,36 @@ test('an event’s page that a colleague published is not published a second tim
   const url = a.store.get(tableName('marketing_event'), 'Event-1')?.['eventUrl'];
   expect(b.store.get(tableName('marketing_event'), 'Event-1')).toMatchObject({ eventUrl: url });
   expect(await b.api(publishEvent, { recordId: 'Event-1' })).toMatchObject({ ok: false });
+});
+
+test('a buyer’s page that a colleague published is not published a second time, and scheduled rules leave a colleague’s people to them', async () => {
+  await using team = await startTeam(people);
+  const [a, b] = team.installs;
+  for (const app of [a, b]) await app.api(installPack, { id: 'real_estate', sample: false });
+  await a.store.put('contact', { id: 'Contact-1', name: 'Dee Ash', firstName: 'Dee', email: 'dee@harbor.example' });
+  const made = await a.api(createBuyerZone, { contactIds: ['Contact-1'] });
+  const id = made.ok ? made.id : '';
+  expect(await a.api(publishBuyerZone, { id })).toMatchObject({ ok: true });
+  const zoneUrl = await vi.waitFor(() => {
+    const url = a.store.get('buyer_zone', id)?.zoneUrl;
+    expect(url).toBeTruthy();
+    return url;
+  });
+  await exchange(a, b);
+  expect(b.store.get('buyer_zone', id)).toMatchObject({ zoneUrl });
+  expect(await b.api(publishBuyerZone, { id })).toMatchObject({ ok: false, error: expect.stringContaining('colleague') });
+
+  await b.store.put('contact', { id: 'Contact-2', name: 'Cy Oak', email: 'cy@oak.example' });
+  const saved = await b.api(saveRule, {
+    op: 'save',
+    rule: {
+      name: 'Keep in touch',
+      trigger: { type: 'schedule', every: 'daily' },
+      entityTypes: ['contact'],
+      actions: [{ type: 'task', subject: 'Call them' }],
+      approve: false,
+    },
+  });
+  await b.api(runRule, { op: 'run', id: saved.ok ? saved.rule.id : '' });
+  expect(b.store.getAll('activity').map(({ contactId }) => contactId)).toEqual(['Contact-2']);
 });
