@@ -20,17 +20,18 @@ async function redraw(page: RecordPage, type: string): Promise<boolean> {
   const root = page.mountEl ?? document;
   const card = root.querySelector(`.card[data-edkey="${CSS.escape(type)}"]`);
   // A card that had nothing to show is not on the page; it may have now.
-  if (!card) return !on._edEmptyCards?.[type];
+  if (!card && !on._edEmptyCards?.[type]) return true;
   const section = SECTION_REGISTRY[type];
-  if (isTypedIn(card)) return true;
-  const body = card.lastElementChild;
-  if (!section?.renderEntity || !body) return false;
+  if (card && isTypedIn(card)) return true;
+  const body = card?.lastElementChild;
+  if (!section?.renderEntity || (card ? !body : !section.loadEntity)) return false;
   const { type: recordType, id, record } = page;
   const context: CardContext = { mode: 'entity', type: recordType, scope: recordType, id, record, docs: [], _primary: true, _idp: '' };
   const loaded = await section.loadEntity?.(context);
-  if (!stillOpen(page) || isTypedIn(card)) return true;
+  if (!stillOpen(page) || (card && isTypedIn(card))) return true;
   if (typeof loaded === 'object') Object.assign(context, loaded);
   const content = String(section.renderEntity(context));
+  if (!card || !body) return !content.trim();
   if (!content.trim()) return false;
   const { scrollTop } = body;
   const focusAgain = rememberFocus();

@@ -14,6 +14,14 @@ function cardsWith(changed: Set<string>): string[] {
   return [...cards].flatMap(({ dataset: { edkey = '' } }) => (touches(changed, SECTION_REGISTRY[edkey]?.tables ?? []) ? [edkey] : []));
 }
 
+/** Those that had nothing to show, and may have now. */
+function emptyWith(changed: Set<string>): string[] {
+  return Object.keys(on._edEmptyCards).filter((type) => {
+    const { loadEntity, tables = [] } = SECTION_REGISTRY[type] ?? {};
+    return on._edEmptyCards[type] && loadEntity && touches(changed, tables);
+  });
+}
+
 export function showsAnyOf(changed: Set<string>): boolean {
   return touches(changed, [on._entityDetailState?.type ?? '']) || cardsWith(changed).length > 0;
 }
@@ -47,10 +55,10 @@ async function showRecord(state: PageState, others: string[]): Promise<void> {
 async function showNews(changed: Set<string>): Promise<void> {
   const state = on._entityDetailState;
   if (!state?.mountEl || shownPanel() !== hostPanel) return;
-  if (touches(changed, [state.type]) && !on._edInlineEdit) return showRecord(state, cardsWith(changed));
+  if (touches(changed, [state.type]) && !on._edInlineEdit) return showRecord(state, [...cardsWith(changed), ...emptyWith(changed)]);
   if (state.layout && changed.has('entity_def')) await showArrangement(state);
   if (on._edInlineEdit) return;
-  const news = cardsWith(changed);
+  const news = [...cardsWith(changed), ...emptyWith(changed)];
   if (news.length) await on._zvCardRefresh(news);
 }
 

@@ -295,6 +295,17 @@ test('a change of what one card alone shows redraws that card, any other the who
   await write({ knots: 7, name: 'Ran' }, ['hull', 'sail']);
 });
 
+test('a card that had nothing to show comes onto the page once it has', async () => {
+  let aboard = '';
+  const crew = { loadEntity: async () => ({ crew: aboard }), renderEntity: ({ crew = '' }) => crew && html`${crew}`, tables: ['sailor'] };
+  section('crew', crew);
+  await openBoard([at('hull', 1, 1, 6), at('crew', 7, 1, 6)]);
+  expect(cards()).toEqual(['hull']);
+  aboard = 'Ada';
+  on._zvDataApply(new Set(['sailor']));
+  await vi.waitFor(() => expect(cards()).toEqual(['hull', 'Ada']));
+});
+
 test('a folded card keeps its cell and stays folded for this reader', async () => {
   await openBoard([at('hull', 1, 1, 6), at('sail', 7, 1, 6, 1, { collapsed: true })]);
   const press = (key: string): void => card(key).querySelector<HTMLElement>('.fold')?.click();
