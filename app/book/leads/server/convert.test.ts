@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
+import { hotList } from '#outreach/automations/shared/routes.ts';
 import { features } from '#features.server.ts';
 import { recordNotes } from '#book/notes/shared/contact-data.ts';
 import { convertLead } from '../shared/convert.ts';
@@ -8,7 +9,14 @@ test('a contact keeps what was known of the lead, also that they want no mail', 
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
   const lead = { id: 'l1', name: 'Ada Lund', email: 'ada@marsvik.example', company: 'Marsvik Seafood', source: 'Website', leadScore: 64 };
-  const more = { mobile: '5035550148', status: 'opt-out', notes: 'Asked for a trial in spring.', createdAt: '2026-01-02T09:00:00.000Z' };
+  const more = {
+    hot: true,
+    hotReason: 'Clicked a link',
+    mobile: '5035550148',
+    status: 'opt-out',
+    notes: 'Asked for a trial in spring.',
+    createdAt: '2026-01-02T09:00:00.000Z',
+  };
   await app.store.put('lead', { ...lead, ...more } as typeof lead);
   const answer = await app.api(convertLead, { leadId: 'l1', owner: 'Elin Hale' });
   const contactId = answer.ok ? answer.contactId : answer.error;
@@ -21,5 +29,6 @@ test('a contact keeps what was known of the lead, also that they want no mail', 
     convertedAt: expect.any(String),
   });
   expect(app.store.get('contact', contactId)?.mobile).toContain('555');
+  expect(await app.api(hotList, {})).toMatchObject({ hot: [{ type: 'contact', id: contactId, hotReason: 'Clicked a link' }] });
   expect(await app.api(recordNotes, { id: contactId })).toMatchObject({ notes: [{ text: more.notes, date: more.createdAt }] });
 });

@@ -108,9 +108,17 @@ async function convert(app: App, lead: Lead, owner: string): Promise<LeadConvert
   if (found && company.id && !found.companyId) await store.patch('contact', found.id, { companyId: company.id });
   // Nobody is written to again because they became a contact.
   if (hasOptedOut(lead) && !hasOptedOut(contact)) await store.patch('contact', contact.id, { status: 'opt-out' });
+  const { hot, hotAt, hotReason } = lead;
+  if (hot) await store.patch('contact', contact.id, { hot, hotAt, hotReason }, { actor: 'system' });
   const said = { text: lead.notes?.trim() ?? '', date: lead.createdAt ?? convertedAt, convertedFromLead: lead.id };
   if (said.text && !lead.converted) await app.use(notes).addNoteToEntity('contact', contact.id, said);
-  const done = { converted: true, convertedAt, contactId: contact.id, ...(company.id && { companyId: company.id }) };
+  const done = {
+    converted: true,
+    convertedAt,
+    contactId: contact.id,
+    ...(hot && { hot: false }),
+    ...(company.id && { companyId: company.id }),
+  };
   await _leadCarryOver(app, { ...((await store.patch('lead', lead.id, done)) ?? lead), ...done }, contact.id);
   return { ok: true, contactId: contact.id, companyId: company.id, companyCreated: company.isNew };
 }

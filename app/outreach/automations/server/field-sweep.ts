@@ -4,6 +4,7 @@ import { eachInSteps, pause } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isTableName, newId, type AnyRecord } from '#core/shared/records.ts';
 import { addressGuesses } from '#book/contacts/server/door.ts';
+import { isGuessed } from '#book/contacts/shared/guessed-address.ts';
 import { customTypes, fieldFormats } from '#book/records/server/door.ts';
 import { _recKey, _rowVal } from '#book/records/shared/cell-value.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -25,7 +26,7 @@ async function guessAddress(app: App, person: AnyRecord, taken: Set<string>): Pr
   const contacts = companyId ? await app.store.find('contact', { companyId }) : [];
   const { domain } = await _resolveAcctDomain({ companyId, contacts, urlHint: firstText(person, 'url') });
   if (!domain) return '';
-  const { convention } = _inferAccountEmailProfile(contacts.filter(({ emailIsGuess }) => !emailIsGuess));
+  const { convention } = _inferAccountEmailProfile(contacts.filter((one) => !isGuessed(one)));
   const names = await app.use(nameIndex)();
   const candidates = _buildEmailCandidates(firstText(person, 'firstName'), firstText(person, 'lastName'), domain, convention);
   const free = candidates.find(({ address }) => !taken.has(address) && !names.withAddress(address).length)?.address ?? '';
