@@ -15,7 +15,7 @@ async function start(): Promise<TestApp> {
   ];
   for (const company of companies) await app.store.put('company', company);
   await app.store.put('contact', { id: 'p', firstName: 'Dana', lastName: 'Castell', companyId: 'a', email: 'dana@marsvik.example' });
-  await app.store.put(tableName('contact'), { id: 'q', name: 'Ruth', company: 'marsvik', city: 'Warrenton' });
+  await app.store.put(tableName('contact'), { id: 'q', name: 'Ruth', company: 'marsvik', personCity: 'Warrenton' });
   return app;
 }
 const mapOf = async (app: TestApp, ids?: string[]): Promise<MapData> => (await app.api(geoMap, ids ? { ids } : {})) as MapData;

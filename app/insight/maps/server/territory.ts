@@ -45,7 +45,21 @@ const fields = {
     'icpGrade',
     'icpScore',
   ],
-  contact: ['name', 'firstName', 'lastName', 'email', 'company', 'companyName', 'companyId', 'city', 'state', 'location', 'address'],
+  contact: [
+    'name',
+    'firstName',
+    'lastName',
+    'email',
+    'company',
+    'companyName',
+    'companyId',
+    'personCity',
+    'personState',
+    'city',
+    'state',
+    'location',
+    'address',
+  ],
   lead: [
     'name',
     'firstName',
@@ -54,6 +68,8 @@ const fields = {
     'company',
     'companyName',
     'companyId',
+    'personCity',
+    'personState',
     'city',
     'state',
     'location',
@@ -77,7 +93,10 @@ interface Place {
 
 /** Where a record is by its own fields, else by its address. */
 function placeOf(row: Row): Place {
-  const own = { city: first(row, 'companyCity', 'city'), state: stateCode(first(row, 'companyState', 'state')) ?? '' };
+  const own = {
+    city: first(row, 'companyCity', 'personCity', 'city'),
+    state: stateCode(first(row, 'companyState', 'personState', 'state')) ?? '',
+  };
   if (own.state) return own;
   const read = _geoParseLoc(first(row, 'companyAddress', 'address', 'location'));
   return { city: own.city || (read?.city ?? ''), state: read?.state ?? '' };

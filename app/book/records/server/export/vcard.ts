@@ -61,7 +61,7 @@ function organisationCard(account: Fields): Card {
       ...whenFilled('TEL;TYPE=WORK,VOICE:', firstText(account, 'companyPhone', 'phone')),
       ...whenFilled('URL:', firstText(account, 'companyUrl', 'website', 'url')),
       ...(address ? [`ADR;TYPE=WORK:;;${escapeText(address)};;;;`] : []),
-      ...whenFilled('CATEGORIES:', firstText(account, 'industry')),
+      ...whenFilled('CATEGORIES:', firstText(account, 'companyIndustry', 'industry')),
     ],
   };
 }
