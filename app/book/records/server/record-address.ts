@@ -14,8 +14,8 @@ const asWords = (text: string): string =>
 function ownLine(record: object): string {
   const street = firstText(record, 'companyAddress', 'address');
   const parts = [
-    firstText(record, 'companyCity', 'city'),
-    firstText(record, 'companyState', 'state'),
+    firstText(record, 'companyCity', 'personCity', 'city'),
+    firstText(record, 'companyState', 'personState', 'state'),
     firstText(record, 'companyZip', 'zip'),
   ];
   return street && parts.reduce((line, part) => (part && !asWords(line).includes(asWords(part)) ? `${line}, ${part}` : line), street);

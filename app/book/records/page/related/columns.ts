@@ -66,7 +66,9 @@ export interface ColumnSpec {
 }
 
 function whereIs(record: Fields): string {
-  const town = [firstText(record, 'companyCity', 'city'), firstText(record, 'companyState', 'state')].filter(Boolean).join(', ');
+  const town = [firstText(record, 'companyCity', 'personCity', 'city'), firstText(record, 'companyState', 'personState', 'state')]
+    .filter(Boolean)
+    .join(', ');
   return town || firstText(record, 'location', 'companyCountry', 'country');
 }
 

@@ -10,7 +10,9 @@ function hostOf(address: string): string {
 }
 
 function line(record: object): Html | false {
-  const place = [firstText(record, 'companyCity', 'city'), firstText(record, 'companyState', 'state')].filter(Boolean).join(', ');
+  const place = [firstText(record, 'companyCity', 'personCity', 'city'), firstText(record, 'companyState', 'personState', 'state')]
+    .filter(Boolean)
+    .join(', ');
   const address = normalizeUrl(firstText(record, 'companyUrl', 'url'));
   const site = address && html`<a href="${address}" target="_blank" rel="noopener">${hostOf(address)} ↗</a>`;
   return Boolean(place || site) && html`<span class="muted">${place}${place && site && ' · '}${site}</span>`;
