@@ -42,7 +42,7 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
   ],
   [
     'a signature on one line, and one whose firm has no legal form',
-    'Ann Lee – Buyer – Harlow Marine GmbH\nann@harlow-marine.example\n\nBen Orr\nPelican Cove\nben@pelicancove.example',
+    'Ann Lee – Buyer – Harlow Marine GmbH\nann@harlow-marine.example\n\nBen Orr\nPelican Cove\nben@pelicancove.example\n\nPelican Cove\nCal Roe\ncal@pelicancove.example',
     {
       companies: [
         { name: 'Harlow Marine GmbH', domain: 'harlow-marine.example' },
@@ -51,6 +51,7 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
       contacts: [
         { name: 'Ann Lee', email: 'ann@harlow-marine.example', jobTitle: 'Buyer', company: 'Harlow Marine GmbH' },
         { name: 'Ben Orr', email: 'ben@pelicancove.example', company: 'Pelican Cove' },
+        { name: 'Cal Roe', email: 'cal@pelicancove.example', company: 'Pelican Cove' },
       ],
     },
   ],

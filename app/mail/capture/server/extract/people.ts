@@ -69,10 +69,14 @@ export function peopleIn(given: readonly string[]): CapturedContact[] {
   if (addressed.length > 1)
     return addressed.map(({ email, name }) => ({ email, name: name && person.test(name) ? name : nameFromAddress(email) || email }));
   const [address] = addressed;
-  const named = lines.find(isPerson) ?? (address?.name && person.test(address.name) ? address.name : '');
+  const domain = workDomain(address?.email);
+  // A firm's name often stands over that of its person, and reads like one.
+  const names = lines.filter(isPerson);
+  const named =
+    names.find((line) => !isNamedLike(line, domain)) ?? names[0] ?? (address?.name && person.test(address.name) ? address.name : '');
   const job = lines.find((line) => line !== named && isJob(line)) ?? '';
   const others = lines.filter((line) => line !== named && line !== job);
-  const firm = others.find(isFirm) ?? others.find((line) => isNamedLike(line, workDomain(address?.email))) ?? '';
+  const firm = others.find(isFirm) ?? others.find((line) => isNamedLike(line, domain)) ?? '';
   if (!address && !(named && (job || firm))) return [];
   const { jobTitle, company } = jobAndFirm(job);
   const block = lines.join('\n');

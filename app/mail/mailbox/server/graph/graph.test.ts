@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { provide } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { startMicrosoft, type Microsoft } from '../../../../../services/stand-ins/microsoft.ts';
+import { sendEmail } from '../../shared/sending.ts';
 import { syncRoute } from '../../shared/sync.ts';
 import { tokens, writeBack } from '../door.ts';
 import { mailbox } from '../index.ts';
@@ -67,4 +68,12 @@ test('a move gives a message a new id, by which the next action finds it', async
     .poll(() => [...microsoft.messages.values()], { timeout: 8000 })
     .toMatchObject([{ id: "one'", folder: 'archive', flag: { flagStatus: 'flagged' } }]);
   expect(app.store.get('email', one!.id)?.graphId).toBe("one'");
+});
+
+test('an answer keeps to its conversation, and its blind copies arrive', async () => {
+  const answered = { to: 'ann@harlow.example', bcc: 'bo@quill.example', subject: 'Re: Ice', html: '<p>Yes</p>', inReplyTo: '<ice@x>' };
+  expect(await app.api(sendEmail, answered)).toMatchObject({ ok: true, via: 'graph' });
+  const [{ source }] = microsoft.sent as [{ source: string }];
+  expect(source).toMatch(/^In-Reply-To: <ice@x>\r$/m);
+  expect(source).toMatch(/^Bcc: bo@quill\.example\r$/m);
 });

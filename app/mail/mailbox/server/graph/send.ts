@@ -14,10 +14,7 @@ interface Recipient {
 export async function _graphSend(app: App, message: Omit<OutgoingMessage, 'from'>, leaving?: () => unknown): Promise<Accepted | NotSent> {
   // A sign-in that can't be renewed must fail before the message counts as leaving.
   await app.use(tokens)._graphToken();
-  // Graph's own form of a message has no place for a calendar; the whole message as text has.
-  const body = message.calendar
-    ? (await compose({ from: '', ...message }).build()).toString('base64')
-    : { message: graphMessage(message), saveToSentItems: true };
+  const body = isBetterWhole(message) ? await whole(message) : { message: graphMessage(message), saveToSentItems: true };
   await leaving?.();
   try {
     await askGraph(app, 'POST', '/sendMail', body, 'Graph send');
@@ -27,6 +24,22 @@ export async function _graphSend(app: App, message: Omit<OutgoingMessage, 'from'
     if (!status) throw error;
     return { ok: false, error: reason, ...outcomeOf(status) };
   }
+}
+
+/** Graph takes 4 MB, and files that travel in a whole message are encoded twice. */
+const mostFiles = 2_000_000;
+
+/** Graph's own form of a message has no place for a calendar, nor for the headers that keep an answer in its conversation. */
+function isBetterWhole({ calendar, headers = {}, attachments = [] }: Omit<OutgoingMessage, 'from'>): boolean {
+  const size = attachments.reduce((sum, { data }) => sum + data.length, 0);
+  return Boolean(calendar) || (Boolean(headers['In-Reply-To']) && size < mostFiles);
+}
+
+async function whole(message: Omit<OutgoingMessage, 'from'>): Promise<string> {
+  const mail = compose({ from: '', ...message });
+  // The recipients are taken from the headers.
+  mail.keepBcc = true;
+  return (await mail.build()).toString('base64');
 }
 
 function graphMessage({ subject, html, text, to, cc = [], bcc = [], attachments = [] }: Omit<OutgoingMessage, 'from'>): object {
