@@ -10,7 +10,7 @@ export function* makeClips([first]: readonly Client[], calendar: Calendar): Gene
     table: 'clip',
     record: {
       id: 'clip-sample-1',
-      url: `https://${company.companyUrl ?? 'news.example'}/news/second-plant`,
+      url: `${company.companyUrl ?? 'https://news.example'}/news/second-plant`,
       title: 'A second plant opens in spring',
       capturedAt: calendar.at(-2, 10, 12),
       companyId: company.id,

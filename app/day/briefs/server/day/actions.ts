@@ -51,9 +51,10 @@ async function addTask(app: App, { type, id }: ItemRef): Promise<boolean> {
 
 /** A LinkedIn step of a sequence is a touch with its person wherever it is ticked off, and once. */
 export async function logOutreach({ action, table, record, previous }: Write, app: App): Promise<void> {
-  const { id, source, status, contactId, completedAt = new Date(app.now()).toISOString() } = record as Activity;
+  const { id, source, status, contactId, syncedFromInstall, completedAt = new Date(app.now()).toISOString() } = record as Activity;
   if (table !== 'activity' || source !== 'sequence-linkedin' || !contactId || action !== 'update') return;
-  if (status !== 'done' || previous?.['status'] === 'done') return;
+  // A colleague's comes with the touch that their own app wrote.
+  if (status !== 'done' || previous?.['status'] === 'done' || syncedFromInstall) return;
   // Without a time of completion, by which it would count as a second task that was done.
   const touch = { activityType: 'linkedin', subject: 'LinkedIn outreach', status, date: completedAt, source: 'brief' };
   await app.use(notes).addActivityToEntity('contact', contactId, { id: `${id}-touch`, ...touch });

@@ -37,6 +37,7 @@ test('the morning brief holds what the day asks for, each thing once', async () 
   const now = new Date().toISOString();
   await app.store.put('activity', { id: 'visit', meetingStart: now, companyId: 'c1', notes: 'https://zoom.us/j/1 with Dana Cole' });
   await app.store.put('activity', { id: 'held', meetingStart: now, status: 'done' });
+  await app.store.put('activity', { id: 'theirs', subject: 'Demo', meetingStart: ago(0), syncedFromInstall: 'inst_colleague' });
   await app.store.put('activity', { id: 'past', subject: 'Past', meetingStart: ago(2 * 86_400_000) });
   await app.store.put('activity', { id: 'task', subject: 'Call', dueDate: day(0), contactId: 'p1', notes: 'About the cold room' });
   const step = { source: 'sequence-linkedin', status: 'open', linkedinUrl: 'https://www.linkedin.com/in/dana', contactId: 'p1' };

@@ -93,12 +93,16 @@ async function plannedFor(app: App, hidden: Hidden): Promise<Planned> {
   const { store, use, now } = app;
   const today = localDay(new Date(now()));
   const [meetings, touches] = [[] as string[], [] as string[]];
-  await eachInSteps(await store.findLiteSoon('activity', ['status', 'meetingStart', 'activityType', 'source', 'dueDate']), (row) => {
-    if (isOver(row.status)) return;
-    if (isHeld(row) && localDay(new Date(String(row.meetingStart))) === today) meetings.push(row.id);
-    if (row.source === 'sequence-linkedin' && String(row.dueDate ?? '') <= today && !hidden.isSnoozed('linkedin', row.id))
-      touches.push(row.id);
-  });
+  await eachInSteps(
+    await store.findLiteSoon('activity', ['status', 'meetingStart', 'activityType', 'source', 'dueDate', 'syncedFromInstall']),
+    (row) => {
+      // Whom colleagues meet and write to stands in their briefs.
+      if (isOver(row.status) || row.syncedFromInstall) return;
+      if (isHeld(row) && localDay(new Date(String(row.meetingStart))) === today) meetings.push(row.id);
+      if (row.source === 'sequence-linkedin' && String(row.dueDate ?? '') <= today && !hidden.isSnoozed('linkedin', row.id))
+        touches.push(row.id);
+    },
+  );
   const names = await use(nameIndex)();
   const linkedin = store.findLeanIds('activity', touches).map((task): LinkedinTouch => {
     const { id, contactId = '', subject = '', notes = '', linkedinUrl = '' } = task as Activity & { linkedinUrl?: string };
