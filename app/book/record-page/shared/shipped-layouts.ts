@@ -46,6 +46,7 @@ export const shippedPages: { readonly [type: string]: readonly ShippedPage[] } =
         contact_details: [10, 1, 3, 6],
         activities: [10, 7, 3, 3],
         documents: [10, 10, 3, 3],
+        lead_origin: [10, 13, 3, 2],
       },
     },
     { id: 'pg_mail', label: 'Mail', cards: { email_history: [1, 1, 12, 8] } },
