@@ -37,10 +37,11 @@ export async function takeNumbers(app: App, zone: Zone, act: Act): Promise<Oppor
   const deal = await dealFor(app, zone, Object.keys(fields));
   if (!deal) return undefined;
   const metrics = metricsOf(app, deal);
+  // What the seller put right since then stays; what the deal lacks is taken from earlier numbers too.
   const values = Object.fromEntries(
-    changedKeys.flatMap((label): [string, string][] => {
-      const [metric, value] = [metrics.get(label), fields[label]];
-      return metric && value ? [[metric, value]] : [];
+    Object.entries(fields).flatMap(([label, value]): [string, string][] => {
+      const metric = metrics.get(label);
+      return metric && value && (changedKeys.includes(label) || !deal.pricingValues?.[metric]) ? [[metric, value]] : [];
     }),
   );
   if (Object.keys(values).length)
