@@ -46,8 +46,13 @@ test('a meeting is offered once; only the user’s own close is a no, and the on
   close('zvMeetOffer');
   expect(noes()).toMatchObject([{ sessionId: 's2', scope: 'meeting' }]);
   await expect.poll(() => document.querySelector('.toast.success .toast-title')?.textContent).toBe('I will stop offering to record');
+  answers['/api/meeting/record-prefs'] = { ok: true, offer: false, declined: 1 };
   on._zvMeetingOffer({ ...offer, sessionId: 's3' });
   expect(toast('zvMeetOffer')).toBeNull();
+  // Turned on again in the settings of another window.
+  answers['/api/meeting/record-prefs'] = { ok: true, offer: true, declined: 1 };
+  on._zvMeetingOffer({ ...offer, sessionId: 's3' });
+  await expect.poll(() => toast('zvMeetOffer')).not.toBeNull();
 });
 
 test('a call that was on no calendar is asked about until the server has the answer', async () => {

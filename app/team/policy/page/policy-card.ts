@@ -1,6 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { drawInto, say } from '#core/page/form-lines.ts';
-import { expose } from '#core/page/handlers.ts';
+import { expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { card, facts, toggle } from '#core/page/kit.ts';
 import './policy.css';
@@ -49,9 +49,23 @@ function draw(found: PolicyStatus, managed: ManagedStatus | undefined): void {
   );
 }
 
+let shown: PolicyStatus | undefined;
+
+/** While the app is shut, this card can't be reached to take a rule back. */
+async function mayShut(rule: string): Promise<boolean> {
+  if (!shown) return true;
+  const { disk, policy } = shown;
+  const { requireDiskEncryption, strictDiskCheck } = { ...policy, [rule]: true };
+  const shuts = requireDiskEncryption && (disk.state === 'off' || (disk.state === 'unknown' && strictDiskCheck));
+  if (!shuts || rule === 'requireAppLock') return true;
+  const lines = [`This computer does not meet the rule: ${disk.detail}.`, 'zovira shuts at once, and opens again only when the disk is encrypted.'];
+  return on.showConfirm('Shut zovira on this computer?', lines, 'Shut it');
+}
+
 async function show(): Promise<void> {
   const [rules, managed] = await Promise.all([ask(policyStatus, {}), ask(managedStatus, {})]);
   if (!rules.ok) throw new Error(rules.error);
+  shown = rules;
   draw(rules, managed.ok ? managed : undefined);
 }
 
@@ -59,7 +73,9 @@ export async function openPolicy(place: HTMLElement): Promise<void> {
   place.innerHTML = card({ title: 'Rules for this computer', body: html`<div id="${body}"></div>` }).text;
   place.querySelector(`#${body}`)?.addEventListener('change', async ({ target }) => {
     const { dataset, checked } = target as HTMLInputElement;
-    const answer = await ask(setPolicy, { [dataset['rule'] ?? '']: checked });
+    const rule = dataset['rule'] ?? '';
+    if (checked && !(await mayShut(rule))) return show();
+    const answer = await ask(setPolicy, { [rule]: checked });
     await show();
     if (!answer.ok) say(status, answer.error, 'late');
   });

@@ -48,6 +48,13 @@ test('settings that were refused are not published', async () => {
   expect([byId('bkStatus').textContent, pressed.disabled, bodies('/api/booking/publish')]).toEqual(['The disk is full.', false, []]);
 });
 
+test('hours that end before they begin are named, and nothing is saved without them', async () => {
+  on._bkS.bk.windows = [{ dow: 2, start: '14:00', end: '05:00' }];
+  await on._bkSave(document.createElement('button'));
+  expect(byId('bkStatus').textContent).toBe('On Tuesday, the hours must end after they begin.');
+  expect(bodies('/api/booking/config')).toEqual([]);
+});
+
 test('a mail offers times that book themselves for whom it is to', async () => {
   const to = 'Åse Moe <ase@marsvik.example>, ben@harlow.example';
   await on._mailCompose({ hash: '__compose__1', mode: 'new', to, subject: '', title: 'New' });

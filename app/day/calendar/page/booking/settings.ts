@@ -153,8 +153,16 @@ function refused(button: HTMLButtonElement, error: string): void {
   button.disabled = false;
 }
 
+/** Hours that end before they begin would be left out without a word. */
+function wrongHours({ windows }: BookingSettings): string {
+  const wrong = windows.find(({ start, end }) => !start || !end || start >= end);
+  return wrong ? `On ${weekdays[wrong.dow] ?? 'one day'}, the hours must end after they begin.` : '';
+}
+
 export async function _bkSave(button: HTMLButtonElement): Promise<void> {
   const booking = collected();
+  const wrong = wrongHours(booking);
+  if (wrong) return refused(button, wrong);
   button.disabled = true;
   say('bkStatus', 'Saving…', 'soon');
   const answer = await ask(saveBooking, { booking });
@@ -168,6 +176,8 @@ export async function _bkSave(button: HTMLButtonElement): Promise<void> {
 
 export async function _bkPublish(button: HTMLButtonElement, off: boolean): Promise<void> {
   const booking = collected();
+  const wrong = !off && wrongHours(booking);
+  if (wrong) return refused(button, wrong);
   button.disabled = true;
   say('bkStatus', off ? 'Taking down…' : 'Publishing…', 'soon');
   // The page goes out with what is on screen, or not at all.

@@ -21,9 +21,18 @@ export let _zvMeetOffer: MeetingOffer | undefined;
 const inId = (text: string): string => text.replace(/[^\w-]/g, '');
 const recordingTitle = (title: string): string => `● Recording — ${title}`;
 
+/** Offers may have been turned on again in another window. */
+async function offerIfOnAgain(offer: MeetingOffer): Promise<void> {
+  const answer = await ask(routes.recordPrefs, {});
+  if (!answer.ok || !answer.offer) return;
+  _zvMeetOfferOff = false;
+  _zvMeetingOffer(offer);
+}
+
 /** A meeting has started: offers to record it, once. */
 export function _zvMeetingOffer(offer?: MeetingOffer): void {
-  if (!offer?.sessionId || _zvMeetOfferOff || _zvMeetSeen[offer.sessionId]) return;
+  if (!offer?.sessionId || _zvMeetSeen[offer.sessionId]) return;
+  if (_zvMeetOfferOff) return void offerIfOnAgain(offer);
   _zvMeetSeen[offer.sessionId] = true;
   if (isRecording()) return;
   _zvMeetOffer = offer;
