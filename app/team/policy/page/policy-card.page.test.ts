@@ -11,7 +11,12 @@ const status = {
   reasons: [],
   managedPath: '',
 };
-const { asked } = serve({ '/api/config': {}, '/api/policy/status': status, '/api/managed/status': { ok: true }, 'POST /api/policy/set': status });
+const { asked } = serve({
+  '/api/config': {},
+  '/api/policy/status': status,
+  '/api/managed/status': { ok: true },
+  'POST /api/policy/set': status,
+});
 openFrame();
 const { on } = await import('#core/page/handlers.ts');
 const { openPolicy } = await import('./policy-card.ts');

@@ -58,7 +58,10 @@ async function mayShut(rule: string): Promise<boolean> {
   const { requireDiskEncryption, strictDiskCheck } = { ...policy, [rule]: true };
   const shuts = requireDiskEncryption && (disk.state === 'off' || (disk.state === 'unknown' && strictDiskCheck));
   if (!shuts || rule === 'requireAppLock') return true;
-  const lines = [`This computer does not meet the rule: ${disk.detail}.`, 'zovira shuts at once, and opens again only when the disk is encrypted.'];
+  const lines = [
+    `This computer does not meet the rule: ${disk.detail}.`,
+    'zovira shuts at once, and opens again only when the disk is encrypted.',
+  ];
   return on.showConfirm('Shut zovira on this computer?', lines, 'Shut it');
 }
 
