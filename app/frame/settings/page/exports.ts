@@ -28,7 +28,7 @@ function drawExports({ exportFolder, exportFirebase = false, exportFirebaseUrl, 
     body: html`<p>A list can be exported to a download, and to these places.</p>
       <form>
         ${field({ label: 'Folder', value: exportFolder, more: { id: 'cfgExportFolder', placeholder: 'Its whole path, such as one that is synced' } })}
-        ${field({ label: 'Firebase', type: 'url', value: exportFirebaseUrl, more: { id: 'cfgExportFirebaseUrl', placeholder: 'https://' } })}
+        ${field({ label: 'Firebase', type: 'url', value: exportFirebaseUrl, hint: 'With an address here, exports offer it whatever the switch says.', more: { id: 'cfgExportFirebaseUrl', placeholder: 'https://' } })}
         ${field({ label: 'Its secret', type: 'password', value: exportFirebaseAuth, more: { id: 'cfgExportFirebaseAuth', autocomplete: 'off' } })}
         ${toggle({ label: 'Offer Firebase for exports', checked: exportFirebase, more: { id: 'cfgExportFirebase' } })}
         <div class="acts">${button({ label: 'Save', kind: 'primary', more: { type: 'submit' } })}</div>

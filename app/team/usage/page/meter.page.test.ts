@@ -43,7 +43,11 @@ test('whole minutes, clicks and miles go out once, and what is left over waits',
   vi.advanceTimersByTime(10_000);
   _statFlush(false);
   expect(sent.slice(1)).toEqual([{ path: '/api/stats/bump', body: { clicks: 0, minutes: 1, miles: 0 } }]);
-  _statTravelToggle(false);
+  // Switched off in another window, it ends here too.
+  const ended = vi.spyOn(navigator.geolocation, 'clearWatch').mockReturnValue();
+  localStorage.setItem('zovira_trackTravel', '0');
+  dispatchEvent(new StorageEvent('storage', { key: 'zovira_trackTravel' }));
+  expect(ended).toHaveBeenCalledWith(1);
 });
 
 test('a step of the start that throws is reported by name, and the next one runs', () => {

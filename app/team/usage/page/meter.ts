@@ -42,13 +42,16 @@ export function isTravelCounted(): boolean {
   return localStorage.getItem(travelKey) === '1';
 }
 
-/** Switches the count of miles, here at once and in other windows at their next start. False when nothing here can tell where it is. */
+function stopTravel(): void {
+  if (watch !== undefined) navigator.geolocation.clearWatch(watch);
+  watch = last = undefined;
+}
+
+/** Switches the count of miles on here, or off in every window. False when nothing here can tell where it is. */
 export function _statTravelToggle(isOn: boolean): boolean {
   if (isOn && watch === undefined && !_statTravelStart()) return false;
   localStorage.setItem(travelKey, isOn ? '1' : '0');
-  if (isOn) return true;
-  if (watch !== undefined) navigator.geolocation.clearWatch(watch);
-  watch = last = undefined;
+  if (!isOn) stopTravel();
   return true;
 }
 
@@ -88,4 +91,8 @@ export function _statTrackInit(): void {
   });
   addEventListener('beforeunload', () => _statFlush(true));
   if (isTravelCounted()) _statTravelStart();
+  // It was switched off in another window.
+  addEventListener('storage', ({ key }) => {
+    if (key === travelKey && !isTravelCounted()) stopTravel();
+  });
 }

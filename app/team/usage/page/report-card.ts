@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { drawInto, formFoot } from '#core/page/form-lines.ts';
+import { drawInto, formFoot, say } from '#core/page/form-lines.ts';
 import { call, checked, element, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, toggle } from '#core/page/kit.ts';
@@ -21,7 +21,7 @@ export async function openUsageReport(place: HTMLElement): Promise<void> {
     title: 'Usage report',
     body: html`<p>The maker of zovira sees who uses the app by a report of counts: never the names, the mail or the notes in your book.</p>
       ${toggle({ label: 'Send usage reports', checked: _telemetryOn(config), change: call('_zvTelemetrySet', checked) })}
-      ${toggle({ label: 'Count the miles that this computer travels', checked: on.isTravelCounted(), change: call('_statTravelToggle', checked) })}
+      ${toggle({ label: 'Count the miles that this computer travels', checked: on.isTravelCounted(), change: call('_zvTravelSet', element) })}
       <p class="hint">Your registration goes out whatever this says: your name, address, company and phone, and the version of the app.</p>
       <p id="usagePush"></p>
       <details>
@@ -48,6 +48,12 @@ export function _zvUsagePushRender(last: PushOutcome | undefined): void {
   drawInto('usagePush', html`${words || 'Not sent since zovira was started.'}`);
 }
 
+export function _zvTravelSet(box: HTMLInputElement): void {
+  if (on._statTravelToggle(box.checked)) return;
+  box.checked = false;
+  say(status, 'This window can’t tell where the computer is, so no miles are counted.', 'late');
+}
+
 export async function _zvTelemetrySet(isOn: boolean): Promise<void> {
   await on._cfgSave({ telemetry: isOn }, status, { ms: 2500 });
 }
@@ -68,6 +74,7 @@ export async function _zvUsagePushNow(pressed?: HTMLButtonElement): Promise<void
 
 interface Own {
   _zvTelemetrySet: typeof _zvTelemetrySet;
+  _zvTravelSet: typeof _zvTravelSet;
   _zvUsageKindRows: typeof _zvUsageKindRows;
   _zvUsageMoreRows: typeof _zvUsageMoreRows;
   _zvUsagePushNow: typeof _zvUsagePushNow;
@@ -76,4 +83,4 @@ interface Own {
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
-expose({ _zvTelemetrySet, _zvUsageKindRows, _zvUsageMoreRows, _zvUsagePushNow, _zvUsagePushRender } satisfies Own);
+expose({ _zvTelemetrySet, _zvTravelSet, _zvUsageKindRows, _zvUsageMoreRows, _zvUsagePushNow, _zvUsagePushRender } satisfies Own);

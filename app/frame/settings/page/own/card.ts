@@ -37,7 +37,7 @@ function drawOwn(config: Config): Html {
         ${field({ label: 'Title', value: config.userTitle, more: { id: 'cfgUserTitle', list: 'cfgUserTitleList', placeholder: roles[0] } })}
         <datalist id="cfgUserTitleList">${roles.map((role) => html`<option value="${role}"></option>`)}</datalist>
         ${field({ label: 'Phone', type: 'tel', value: config.userPhone, more: { id: 'cfgUserPhone' } })}
-        ${field({ label: 'Sending address', type: 'email', value: config.fromEmail, more: { id: 'cfgFromEmail', placeholder: config.gmailEmail } })}
+        ${field({ label: 'Work address', type: 'email', value: config.fromEmail, hint: 'Invitations to it are yours too. Mail goes out from the mailbox under Integrations.', more: { id: 'cfgFromEmail', placeholder: config.gmailEmail } })}
         ${onMac && select({ label: 'Mail program', value: config.preferredMailApp, choices: mailApps, more: { id: 'cfgPreferredMailApp' } })}
         ${field({ label: 'Company', value: orgName || companyName, more: { id: 'cfgCompanyName', autocomplete: 'organization' } })}
         ${field({ label: 'Its website', value: config.companyUrl, more: { id: 'cfgCompanyUrl' } })}
