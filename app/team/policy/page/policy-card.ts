@@ -55,8 +55,8 @@ let shown: PolicyStatus | undefined;
 async function mayShut(rule: string): Promise<boolean> {
   if (!shown) return true;
   const { disk, policy } = shown;
-  const { requireDiskEncryption, strictDiskCheck } = { ...policy, [rule]: true };
-  const shuts = requireDiskEncryption && (disk.state === 'off' || (disk.state === 'unknown' && strictDiskCheck));
+  const after: PolicySwitches = { ...policy, [rule]: true };
+  const shuts = after.requireDiskEncryption && (disk.state === 'off' || (disk.state === 'unknown' && after.strictDiskCheck));
   if (!shuts || rule === 'requireAppLock') return true;
   const lines = [
     `This computer does not meet the rule: ${disk.detail}.`,
