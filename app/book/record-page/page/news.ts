@@ -6,6 +6,7 @@ import { isUnsaved } from './arrange/save.ts';
 import { baseScope } from './layout/scope.ts';
 import { hostPanel } from './open.ts';
 import type { PageState } from './page-state.ts';
+import { underWay } from './draw/render.ts';
 import { readRecord } from './reload.ts';
 
 /** The cards on screen that show any of what changed. */
@@ -51,6 +52,11 @@ async function showRecord(state: PageState, others: string[]): Promise<void> {
   else await on._zvCardRefresh([...new Set([...cards, ...others])]);
 }
 
+async function drawCards(changed: Set<string>): Promise<void> {
+  const news = [...cardsWith(changed), ...emptyWith(changed)];
+  if (news.length) await on._zvCardRefresh(news);
+}
+
 /** Shows what changed on the open record: all of it when the record itself did, else the cards that show such records. */
 async function showNews(changed: Set<string>): Promise<void> {
   const state = on._entityDetailState;
@@ -58,11 +64,17 @@ async function showNews(changed: Set<string>): Promise<void> {
   if (touches(changed, [state.type]) && !on._edInlineEdit) return showRecord(state, [...cardsWith(changed), ...emptyWith(changed)]);
   if (state.layout && changed.has('entity_def')) await showArrangement(state);
   if (on._edInlineEdit) return;
-  const news = [...cardsWith(changed), ...emptyWith(changed)];
-  if (news.length) await on._zvCardRefresh(news);
+  await drawCards(changed);
+}
+
+/** Cards that had asked before the change and draw after it would show what was. */
+async function showAgain(changed: Set<string>, drawn: Promise<void>): Promise<void> {
+  await drawn.catch(() => {});
+  if (shownPanel() === hostPanel && !on._edInlineEdit) await drawCards(changed);
 }
 
 wrap('_zvDataApply', 'record page', (before) => (changed) => {
   before(changed);
+  if (underWay) void showAgain(changed, underWay);
   void showNews(changed);
 });

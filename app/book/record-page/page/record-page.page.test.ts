@@ -306,6 +306,24 @@ test('a card that had nothing to show comes onto the page once it has', async ()
   await vi.waitFor(() => expect(cards()).toEqual(['hull', 'Ada']));
 });
 
+test('a change that comes while the cards still load is shown, whatever they were told before it', async () => {
+  let aboard = 'Ada';
+  const slow = Promise.withResolvers<void>();
+  const loadEntity = async (): Promise<object> => {
+    const crew = aboard;
+    await slow.promise;
+    return { crew };
+  };
+  section('crew', { loadEntity, renderEntity: ({ crew = '' }) => html`${crew}`, tables: ['sailor'] });
+  const opened = openBoard([at('crew', 1, 1, 6)]);
+  await vi.waitFor(() => expect(on._entityDetailState?.layout).toBeDefined());
+  aboard = 'Bo';
+  on._zvDataApply(new Set(['sailor']));
+  slow.resolve();
+  await opened;
+  await vi.waitFor(() => expect(cards()).toEqual(['Bo']));
+});
+
 test('a folded card keeps its cell and stays folded for this reader', async () => {
   await openBoard([at('hull', 1, 1, 6), at('sail', 7, 1, 6, 1, { collapsed: true })]);
   const press = (key: string): void => card(key).querySelector<HTMLElement>('.fold')?.click();

@@ -59,8 +59,20 @@ export function leaveRecord(place: HTMLElement): void {
   on._entityDetailState = null;
 }
 
+/** The drawing that is not done yet: what its cards asked for may be older than what has changed since. */
+export let underWay: Promise<void> | undefined;
+
 /** Draws a record's page into `mount`, or over the app without one; resolves when all of its cards are drawn. */
 export async function renderEntityDetail(type: string, id: string, record: AnyRecord, mount?: HTMLElement): Promise<void> {
+  const own = (underWay = draw(type, id, record, mount));
+  try {
+    await own;
+  } finally {
+    if (underWay === own) underWay = undefined;
+  }
+}
+
+async function draw(type: string, id: string, record: AnyRecord, mount?: HTMLElement): Promise<void> {
   const place = mount ?? previewPlace();
   const redraw = on._edInternalRerender;
   const before = redraw ? latest.get(place)?.state : undefined;
