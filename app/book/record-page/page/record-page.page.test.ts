@@ -308,15 +308,16 @@ test('a card that had nothing to show comes onto the page once it has', async ()
 
 test('a change that comes while the cards still load is shown, whatever they were told before it', async () => {
   let aboard = 'Ada';
-  const slow = Promise.withResolvers<void>();
+  const [asked, slow] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   const loadEntity = async (): Promise<object> => {
     const crew = aboard;
+    asked.resolve();
     await slow.promise;
     return { crew };
   };
   section('crew', { loadEntity, renderEntity: ({ crew = '' }) => html`${crew}`, tables: ['sailor'] });
   const opened = openBoard([at('crew', 1, 1, 6)]);
-  await vi.waitFor(() => expect(on._entityDetailState?.layout).toBeDefined());
+  await asked.promise;
   aboard = 'Bo';
   on._zvDataApply(new Set(['sailor']));
   slow.resolve();
