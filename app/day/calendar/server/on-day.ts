@@ -16,8 +16,9 @@ export function calendarMeetingsOn({ store }: Pick<App, 'store'>, date: string):
   const [from, to] = [Date.parse(`${date}T00:00`), Date.parse(`${date}T24:00`) - 1];
   const onBooks = store.findLeanIds('activity', startingBetween(store, 'activity', from, to));
   const known = new Set(
-    onBooks.flatMap(({ meetingStart, subject, meetingUrl, joinUrl, gcalEventId, icsUid }) =>
-      namesOf(meetingStart, subject, meetingUrl, joinUrl, gcalEventId, icsUid),
+    onBooks.flatMap(({ meetingStart, subject, meetingUrl, joinUrl, gcalEventId, icsUid, syncedFromInstall }) =>
+      // The log of a colleague who was there too stands on no day of the user's.
+      syncedFromInstall ? [] : namesOf(meetingStart, subject, meetingUrl, joinUrl, gcalEventId, icsUid),
     ),
   );
   return store.findLeanIds('meeting', startingBetween(store, 'meeting', from, to)).filter((meeting) => {

@@ -6,6 +6,7 @@ import { Refusal } from '#core/server/reply.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { _mailHappened } from '#mail/mailbox/shared/message.ts';
 import type { RanNow } from '../shared/routes.ts';
 import { _isFieldSweepRule, asksFirst, isDuplicateSweep, type Rule } from '../shared/rule.ts';
@@ -110,7 +111,10 @@ async function silences(app: App, rule: Rule, touches: ReadonlyMap<string, numbe
   if (!isTableName(type)) return found;
   // Who writes about a deal writes to its people.
   const about = type === 'opportunity' ? ['contactId', 'companyId'] : ['email'];
-  await eachInSteps(await app.store.findLiteSoon(type, ['createdAt', 'lastContactedAt', 'syncedFromInstall', ...about]), (row) => {
+  const fields = [...new Set(['createdAt', 'lastContactedAt', 'syncedFromInstall', 'companyId', ...about])];
+  // A shop or a clinic of the user's own life is nobody to win back.
+  const rows = await app.use(wall)._wallFilter(type, await app.store.findLiteSoon(type, fields));
+  await eachInSteps(rows, (row) => {
     const { id, createdAt, lastContactedAt } = row;
     // The mails of colleagues are on their installs, so silence towards their people can't be told here.
     if (row.syncedFromInstall) return;

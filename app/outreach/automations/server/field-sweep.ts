@@ -9,6 +9,7 @@ import { customTypes, fieldFormats } from '#book/records/server/door.ts';
 import { _recKey, _rowVal } from '#book/records/shared/cell-value.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nameIndex } from '#book/search/server/door.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { displayText } from '../shared/conditions.ts';
 import { _fieldSweepWords, transformed, type Change } from '../shared/field-changes.ts';
 import { _isFieldSweepRule, actionsOf, asksFirst, type Action, type Rule } from '../shared/rule.ts';
@@ -78,15 +79,15 @@ export async function writeChanges({ store }: App, changes: readonly Change[]): 
 
 /**
  * The records that a scheduled rule goes over and that pass its gates, read one by one. Tidying fields is for the whole book;
- * who writes to a colleague's people, or makes tasks for them, is the colleague.
+ * who writes to a colleague's people, or makes tasks for them, is the colleague, and the places of the user's own life are no accounts.
  */
 export async function* matching(app: App, rule: Rule): AsyncGenerator<Subject & { rec: AnyRecord }> {
   const type = recordTypeOf(rule);
   if (!isTableName(type) || !app.use(customTypes)._svTypeKnown(type)) return;
-  const [ids, isForAll] = [[] as string[], _isFieldSweepRule(rule)];
-  await eachInSteps(await app.store.findLiteSoon(type, ['syncedFromInstall']), ({ id, syncedFromInstall }) => {
-    if (isForAll || !syncedFromInstall) ids.push(id);
-  });
+  const all = await app.store.findLiteSoon(type, ['syncedFromInstall', 'companyId']);
+  const own = _isFieldSweepRule(rule) ? all : await app.use(wall)._wallFilter(type, all);
+  const ids: string[] = [];
+  await eachInSteps(own, ({ id, syncedFromInstall }) => void ((own === all || !syncedFromInstall) && ids.push(id)));
   for (const id of ids) {
     await pause();
     const rec = app.store.get(type, id);

@@ -155,7 +155,8 @@ test('when Google can’t be read, the meetings kept from earlier stand in', asy
     google: -1,
     others: 2,
     errors: [expect.stringMatching(/^Google: /)],
-    rows: [{ id: 'g' }, { id: 'o' }],
+    // A calendar that was just connected is read by itself, too.
+    rows: expect.arrayContaining([expect.objectContaining({ id: 'g' }), expect.objectContaining({ id: 'o' })]),
   });
 });
 

@@ -18,7 +18,7 @@ import {
   type ReportSpec,
   type SpecReport,
 } from '../../shared/report-spec.ts';
-import { readRows } from '../reports/data-report.ts';
+import { readRows, workRows } from '../reports/data-report.ts';
 import { _rptSchema, _rptSchemaLines } from '../reports/schema.ts';
 import { _reportRun } from './run.ts';
 
@@ -46,7 +46,7 @@ async function run(app: App, spec: ReportSpec): Promise<SpecReport> {
   const named = new Set([...fields, ...filters.map(({ field }) => field), groupBy, agg.field, sort?.field ?? ''].filter(Boolean));
   const ofCompany = [...named].filter((field) => withCompany.has(entity) && field.startsWith('company.'));
   const own = [...named].filter((field) => !field.includes('.'));
-  const rows = await readRows(app, { entityType: entity, fields: ofCompany.length ? [...own, 'companyId'] : own });
+  const rows = await workRows(app, { entityType: entity, fields: own });
   if (entity === 'opportunity') await addMetrics(app, rows, own);
   const companies = ofCompany.length
     ? await readRows(app, { entityType: 'company', fields: ofCompany.map((field) => field.slice('company.'.length)) })

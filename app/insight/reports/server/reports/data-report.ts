@@ -7,6 +7,7 @@ import { comparePlaces, placeOf, type Place } from '#book/records/shared/cell-or
 import { _rowVal } from '#book/records/shared/cell-value.ts';
 import { fieldsOf } from '#book/records/shared/columns.ts';
 import { customTypes, rows as recordRows } from '#book/records/server/door.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import type { DataReport, DataReportSpec } from '../../shared/data-report.ts';
 import { _keysOf, filterTest } from '../../shared/report-values.ts';
 import { _rptJoin, joinRecords } from './join.ts';
@@ -18,7 +19,7 @@ export async function _dataReportRun(app: App, spec: DataReportSpec): Promise<Da
   const tests = [...windowTests(app, spec), ...Object.entries(filters).map(([field, filter]) => ({ field, test: filterTest(filter) }))];
   const counts = new Map<string, number>();
   const found: { record: AnyRecord; place: Place }[] = [];
-  await eachInSteps(await readRows(app, spec), (row) => {
+  await eachInSteps(await workRows(app, spec), (row) => {
     if (!tests.every(({ field, test }) => test(_rowVal(row, field)))) return;
     for (const key of groupBy ? _keysOf(_rowVal(row, groupBy)) : []) counts.set(key, (counts.get(key) ?? 0) + 1);
     const record: AnyRecord = { id: row.id };
@@ -28,6 +29,11 @@ export async function _dataReportRun(app: App, spec: DataReportSpec): Promise<Da
   const inOrder = sortBy ? await sortInSteps(found, (a, b) => comparePlaces(a.place, b.place, sortDir === 'desc')) : found;
   const groups = [...counts].map(([key, count]) => ({ key, count })).toSorted((a, b) => b.count - a.count);
   return { records: inOrder.map(({ record }) => record), fields, groups };
+}
+
+/** What a report tells of: it may be shown to others, so the shops and clinics of the user's own life stay out. */
+export async function workRows(app: App, spec: DataReportSpec): Promise<AnyRecord[]> {
+  return app.use(wall)._wallFilter(spec.entityType, await readRows(app, spec));
 }
 
 /** The rows with every field that the report names, also those of other records and those that are counted. */
@@ -40,7 +46,9 @@ export async function readRows(app: App, spec: DataReportSpec): Promise<AnyRecor
   const [ofOthers, own] = [named.filter((field) => field.includes('.')), named.filter((field) => !field.includes('.'))];
   const counted = own.filter((field) => fieldsOf(measured, type)?.includes(field));
   const references = ofOthers.map((field) => field.slice(0, field.indexOf('.'))).flatMap((field) => [field, `${field}Ref`, 'companyId']);
-  const rows = await app.use(recordRows).read(type, [...new Set([...own, ...references, ...(counted.length ? usedToMeasure : [])])]);
+  const rows = await app
+    .use(recordRows)
+    .read(type, [...new Set([...own, ...references, 'companyId', ...(counted.length ? usedToMeasure : [])])]);
   if (counted.length) await addMeasures(app, type, rows, { counted, isInWindow: windowOf(app, spec) });
   if (ofOthers.length) await addJoined(app, spec, rows, ofOthers);
   return rows;

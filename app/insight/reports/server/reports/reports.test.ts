@@ -2,6 +2,8 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { saveFieldValue } from '#book/records/shared/record-routes.ts';
+import { runRule, saveRule } from '#outreach/automations/shared/routes.ts';
 import { reports } from '../door.ts';
 import { _otherDomain, _resolveNam } from './filed-items.ts';
 import { _rptDateFields, _rptSchemaLines } from './schema.ts';
@@ -55,6 +57,27 @@ test('a report may use the fields of the records that a type refers to', async (
     { id: 'o1', name: 'First', 'buyer.email': 'ana@x.example' },
     { id: 'o3', name: 'By its id', 'buyer.email': 'ana@x.example' },
   ]);
+});
+
+test('a place of the user’s own life is in no report, and no scheduled rule acts for it', async () => {
+  const app = await startApp();
+  for (const [id, companyName] of Object.entries({ c1: 'Harlow', c2: 'Elm Street Clinic' }))
+    await app.store.put('company', { id, companyName });
+  // As the record's menu moves it to the other side.
+  const moved = await app.api(saveFieldValue, { entityType: 'company', entityId: 'c2', key: 'space', value: 'life' });
+  expect(moved).toMatchObject({ ok: true });
+  const { records } = await app.use(reports)._dataReportRun({ entityType: 'company', fields: ['companyName'] });
+  expect(records).toEqual([{ id: 'c1', companyName: 'Harlow' }]);
+  const rule = {
+    name: 'Review',
+    trigger: { type: 'schedule', every: 'daily' },
+    entityTypes: ['company'],
+    actions: [{ type: 'task', subject: 'Review the account' }],
+    approve: false,
+  };
+  const saved = await app.api(saveRule, { op: 'save', rule });
+  await app.api(runRule, { op: 'run', id: saved.ok ? saved.rule.id : '' });
+  expect(app.store.getAll('activity').map(({ entityId }) => entityId)).toEqual(['c1']);
 });
 
 test('a report sorts, groups and keeps to its days', async () => {
