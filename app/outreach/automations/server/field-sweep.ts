@@ -85,9 +85,10 @@ export async function* matching(app: App, rule: Rule): AsyncGenerator<Subject & 
   const type = recordTypeOf(rule);
   if (!isTableName(type) || !app.use(customTypes)._svTypeKnown(type)) return;
   const all = await app.store.findLiteSoon(type, ['syncedFromInstall', 'companyId']);
-  const own = _isFieldSweepRule(rule) ? all : await app.use(wall)._wallFilter(type, all);
-  const ids: string[] = [];
-  await eachInSteps(own, ({ id, syncedFromInstall }) => void ((own === all || !syncedFromInstall) && ids.push(id)));
+  const [ids, isForAll] = [[] as string[], _isFieldSweepRule(rule)];
+  await eachInSteps(isForAll ? all : await app.use(wall)._wallFilter(type, all), ({ id, syncedFromInstall }) => {
+    if (isForAll || !syncedFromInstall) ids.push(id);
+  });
   for (const id of ids) {
     await pause();
     const rec = app.store.get(type, id);

@@ -71,8 +71,11 @@ export async function pipelineIds({ store, loadConfig }: Pick<App, 'store' | 'lo
   const { userName, userEmail } = loadConfig();
   const own = new Set([userName, userEmail].map(personKey).filter(Boolean));
   const open: { companyId: string; owner: string }[] = [];
-  await eachInSteps(await store.findLiteSoon('opportunity', ['companyId', 'stage', 'owner']), ({ companyId, stage, owner }) => {
-    if (companyId && isOpen({ stage: String(stage ?? '') })) open.push({ companyId: String(companyId), owner: personKey(owner) });
+  await eachInSteps(await store.findLiteSoon('opportunity', ['companyId', 'stage', 'owner', 'syncedFromInstall']), (deal) => {
+    const { companyId, owner, syncedFromInstall } = deal;
+    // One that a colleague shared is theirs, unless it names the user.
+    if (!companyId || !isOpen({ stage: String(deal.stage ?? '') }) || (syncedFromInstall && !own.has(personKey(owner)))) return;
+    open.push({ companyId: String(companyId), owner: personKey(owner) });
   });
   const isNamed = open.some(({ owner }) => own.has(owner));
   return [...new Set(open.filter(({ owner }) => !isNamed || !owner || own.has(owner)).map(({ companyId }) => companyId))];

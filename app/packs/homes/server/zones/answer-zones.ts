@@ -101,9 +101,6 @@ export async function publishPage(app: App, zone: BuyerZone): Promise<Published>
 async function publishBuyer(app: App, zone: BuyerZone): Promise<Published> {
   const config = app.loadConfig();
   const stored = await roomOf(app, zone.id);
-  // The buyers hold links to the page that stands, and its key stays with whoever published it.
-  if (!stored && zone.syncedFromInstall && text(zone.zoneUrl))
-    return refuse(409, 'A colleague published this Rudi Zadu. It is changed on their computer.');
   const people = _bzBuyers(app, zone.id);
   if (!people.length) return refuse(409, 'Nobody is on this Rudi Zadu yet. Add the buyer first.');
   const blocks = (stored?.rawBlocks ?? _bzTemplate(config).blocks).map((block): Block => ({ ...block, id: block.id || newId('b') }));

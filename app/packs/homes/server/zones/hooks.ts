@@ -30,7 +30,7 @@ export const zoneHooks: ZoneHooks = {
     const { syncedFromInstall, zoneUrl, roomToken, unpublishedAt } = app.store.get('buyer_zone', body.entityId) ?? {};
     // The page's key stays with whoever published it, and its buyers hold those links.
     if (syncedFromInstall && zoneUrl && !roomToken && !unpublishedAt && !fields.id)
-      throw new Refusal('A colleague published this page. It is changed on their computer.');
+      throw new Refusal('A colleague published this Rudi Zadu. It is changed on their computer.');
     await addHomes(app, payload, body, app.store.get('prospect_room', fields.id ?? '')?.content, true);
     await _bzInspectionsFile(app, body.entityId, payload.blocks ?? []);
     if (payload.blocks?.some(({ kind }) => kind === 'bz_inspections')) _bzInspectionsMerge(app, payload);
