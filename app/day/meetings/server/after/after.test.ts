@@ -56,6 +56,7 @@ test('a deal’s price stands in one line', () => {
   const deal = { id: 'd', amount: '12,500.40', amountBasis: 'Annual', products: ['Sensors', 'Service'], termMonths: 24 };
   expect(pricingLines(deal)).toEqual(['Sensors, Service: $12,500 per year, 24-month term']);
   expect(pricingLines({ id: 'd', amount: 'open' })).toEqual([]);
+  expect(pricingLines({ id: 'd', pricingValues: { Rooms: '12', Trucks: '4' } })).toEqual(['Rooms: 12 · Trucks: 4']);
 });
 
 async function startMeeting(): Promise<TestApp> {

@@ -13,7 +13,9 @@ export function pricingLines(deal: Opportunity | null): string[] {
   const what = productNames(deal).join(', ') || deal.name || 'The proposal';
   const term = months > 0 ? `, ${months}-month term` : '';
   // Older deals hold the answers to a quote's questions as one text.
-  const answers = typeof deal.pricingValues === 'string' ? clean(deal.pricingValues).slice(0, 300) : '';
+  const given: unknown = deal.pricingValues ?? {};
+  const answered = typeof given === 'string' ? given : Object.entries(given as object).map(([metric, value]) => `${metric}: ${value}`);
+  const answers = clean([answered].flat().join(' · ')).slice(0, 300);
   const price = `${what}: $${Math.round(amount).toLocaleString('en-US')}${per}${term}`;
   return [...(amount > 0 ? [price] : []), ...(answers ? [answers] : [])];
 }
