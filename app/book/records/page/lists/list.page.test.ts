@@ -3,6 +3,7 @@ import { userEvent } from 'vitest/browser';
 import { on } from '#core/page/handlers.ts';
 import type { Served } from '#core/page/testing.ts';
 import { cells, find, openLists } from '../testing.ts';
+import { refreshList } from './list.ts';
 
 let served: Served;
 beforeAll(async () => (served = await openLists()));
@@ -112,6 +113,22 @@ test('a list that can not be read says so and can be asked for again', async () 
   served.answers['/api/grid/rows'] = rows;
   find('#companyList button').click();
   await expect.poll(() => names().length).toBe(4);
+});
+
+test('a change that comes while the list is being read is shown, whichever answer comes first', async () => {
+  const answer = served.answers['/api/grid/rows'] as () => { rows: unknown[] };
+  const [before, asked, slow] = [answer(), Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  served.answers['/api/grid/rows'] = async () => (asked.resolve(), await slow.promise, before);
+  const first = on.loadCompanyList();
+  await asked.promise;
+  served.answers['/api/grid/rows'] = () => ({ ...before, rows: before.rows.slice(1) });
+  void refreshList('company');
+  await expect.poll(() => names().length).toBe(3);
+  slow.resolve();
+  await first;
+  expect(names().length).toBe(3);
+  served.answers['/api/grid/rows'] = answer;
+  await on.loadCompanyList();
 });
 
 test('the list of companies holds those that the server puts on this side, or on both', async () => {

@@ -6,7 +6,7 @@ import { countAgain } from '../filters/quick-filters.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
 import { renderEntityTable } from '../grid/render.ts';
 import { _entityFullRows, _entityRenderOpts, _entityRows, _entitySort, changesInPlace, idOf, type Formatters } from '../grid/state.ts';
-import { readRows } from '../rows/held-rows.ts';
+import { outdate, readRows } from '../rows/held-rows.ts';
 import { listFields } from './list-fields.ts';
 import { filtersOf, replaceFilters } from './list-filters.ts';
 import { type ListRows, makeListRows, type RowTest, type UsualOrder } from './list-rows.ts';
@@ -38,11 +38,14 @@ interface Loaded {
   shows: ListRows;
   /** The number of values changed in place when the rows were last put in order. */
   changes: number;
+  /** How often the rows were asked for, and which of the answers stands. */
+  asked: number;
+  taken: number;
 }
 const loaded = new Map<string, Loaded>();
 
 export function addList(list: List): void {
-  loaded.set(list.type, { list, rows: null, shows: makeListRows(list.type, []), changes: 0 });
+  loaded.set(list.type, { list, rows: null, shows: makeListRows(list.type, []), changes: 0, asked: 0, taken: 0 });
 }
 
 /** Every row of a type's list, whatever its filters say. */
@@ -111,7 +114,11 @@ export async function loadList(type: string): Promise<void> {
   if (!state || !isTableName(type)) return;
   if (!state.rows) void drawList(type);
   const fields = await fieldsFor(type);
+  const own = ++state.asked;
   const [rows] = await Promise.all([readRows(type, fields), state.list.readBeside?.()]);
+  // An answer that was overtaken tells what was.
+  if (own < state.taken) return;
+  state.taken = own;
   read.set(type, new Set(fields));
   if (rows !== state.rows) {
     if (state.rows) void countAgain(type);
@@ -123,6 +130,8 @@ export async function loadList(type: string): Promise<void> {
 
 /** A list rests this many times as long as its last reading took, so that a stream of writes costs a large one little. */
 const rest = 20;
+/** What changed shows after this long, however slow the computer is. */
+const longestRest = 10_000;
 const refreshes = new Map<string, { nextAt: number; timer?: ReturnType<typeof setTimeout> }>();
 
 /** Reads a list again because its records changed: at once, or when it has rested. */
@@ -135,9 +144,10 @@ export async function refreshList(type: string): Promise<void> {
     state.timer = setTimeout(() => void refreshList(type), state.nextAt - began);
     return;
   }
+  if (isTableName(type)) outdate(type);
   await loadList(type);
   const now = performance.now();
-  state.nextAt = now + (now - began) * rest;
+  state.nextAt = now + Math.min((now - began) * rest, longestRest);
 }
 
 /** Draws a type's grid anew after its columns changed, whoever owns it. */

@@ -32,6 +32,12 @@ async function readAll(type: Table, fields: string[], before: Held | undefined):
 }
 
 const reading = new Map<string, Promise<Held>>();
+const latest = new Map<string, Promise<Held>>();
+
+/** What is being read of a type was asked for before it changed: the next to want its rows asks again. */
+export function outdate(type: Table): void {
+  for (const key of reading.keys()) if ((JSON.parse(key) as [type: string])[0] === type) reading.delete(key);
+}
 
 /** All records of a type with at least these fields: the same array as before while none of them changed. */
 export async function readRows(type: Table, fields: readonly string[]): Promise<AnyRecord[]> {
@@ -39,9 +45,10 @@ export async function readRows(type: Table, fields: readonly string[]): Promise<
   const isCovered = before && fields.every((field) => field === 'id' || before.fields.includes(field));
   const wanted = isCovered ? before.fields : [...new Set([...(before?.fields ?? []), ...fields])].filter((field) => field !== 'id');
   const key = JSON.stringify([type, wanted]);
-  const read = reading.get(key) ?? readAll(type, wanted, isCovered ? before : undefined).finally(() => reading.delete(key));
+  const read = reading.get(key) ?? readAll(type, wanted, isCovered ? before : undefined);
   reading.set(key, read);
-  const now = await read;
-  held.set(type, now);
+  latest.set(type, read);
+  const now = await read.finally(() => reading.get(key) === read && reading.delete(key));
+  if (latest.get(type) === read) held.set(type, now);
   return now.rows;
 }
