@@ -39,6 +39,8 @@ test('rows of Needs doing are cleared one by one and together, and come back wit
   const deal = page.locator('[data-needrow]', { hasText: 'Sensors was to close' });
 
   await deal.getByRole('button', { name: 'Put away for a week' }).click();
+  // The offer to undo stays as long as the pointer rests on it.
+  await page.locator('#needsCleared').hover();
   await deal.waitFor({ state: 'detached' });
   await button(page, 'Undo').click();
   await deal.waitFor();

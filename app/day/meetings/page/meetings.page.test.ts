@@ -70,7 +70,7 @@ test('a call that was on no calendar is asked about until the server has the ans
   answers['/api/meeting/confirm'] = { ok: true, logged: true };
   press();
   await expect.poll(() => toast('zvMeetPending_s4')).toBeNull();
-  expect(asked.at(-1)?.body).toEqual({ sessionId: "s'4", log: true });
+  expect(asked.findLast(({ path }) => path === '/api/meeting/confirm')?.body).toEqual({ sessionId: "s'4", log: true });
 });
 
 test('the other side comes from the chosen device, else from one that carries the system’s sound', async () => {
