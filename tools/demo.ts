@@ -24,9 +24,11 @@ mkdirSync(outbox, { recursive: true });
 
 const smtp = await startSmtp(undefined, {
   async onData(stream, { envelope }, done) {
+    const source = await buffer(stream).catch(() => null);
+    if (!source) return;
     const to = envelope.rcptTo.map(({ address }) => address).join(', ');
     const name = `${new Date().toISOString().replace(/[:.]/g, '-')} ${to.replace(/[^\w.@, -]/g, '_').slice(0, 80)}.eml`;
-    writeFileSync(join(outbox, name), await buffer(stream));
+    writeFileSync(join(outbox, name), source);
     console.log(`[mail] to ${to}: ${join('demo', 'Outgoing mail', name)}`);
     done(null);
   },

@@ -34,7 +34,8 @@ export async function startKillingSmtp(user: string): Promise<KillingSmtp> {
     onConnect: (_, done) => done(survives('connecting') ? null : new Error('gone')),
     onRcptTo: (_to, _session, done) => done(survives('naming the recipient') ? null : new Error('gone')),
     async onData(stream, { envelope }, done) {
-      await buffer(stream);
+      // Whoever is gone before the end has sent nothing.
+      if (!(await buffer(stream).catch(() => null))) return;
       arrived.push(envelope.rcptTo[0]!.address);
       survives('after the last byte');
       done();

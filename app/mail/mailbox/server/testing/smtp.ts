@@ -38,7 +38,9 @@ export async function startSmtp(email = 'me@quill.example', options: SMTPServerO
     },
     onRcptTo: ({ address }, _, done) => done(address.startsWith('nobody') ? refusal(550, '5.1.1 No such user') : null),
     async onData(stream, { envelope }, done) {
-      const source = await buffer(stream);
+      // Whoever is gone before the end has sent nothing.
+      const source = await buffer(stream).catch(() => null);
+      if (!source) return;
       deliveries.push({
         from: (envelope.mailFrom && envelope.mailFrom.address) || '',
         to: envelope.rcptTo.map(({ address }) => address),
