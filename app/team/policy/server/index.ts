@@ -3,6 +3,7 @@ import { answer, provide, service, type Hook, type ServerFeature, type Service }
 import { write } from '#core/server/http/write.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { orgRules } from '#team/sync/server/door.ts';
 import { exportsState, isExport, refusal } from '../shared/exports.ts';
 import { applyManaged, managedStatus } from '../shared/managed.ts';
 import { orgSecurityOf, policyStatus, setPolicy } from '../shared/policy.ts';
@@ -57,6 +58,7 @@ export const securityPolicy: ServerFeature = {
   policyReasons: (app) => [...signInReasons(app), ...offboardReasons(app)],
   services: [
     provideSso,
+    provide(orgRules, (app) => app.use(sso)),
     provide(keeper, makePolicy),
     provide(policy, (app) => app.use(keeper)),
     provide(managedConfig, makeManaged),

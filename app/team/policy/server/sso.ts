@@ -256,15 +256,18 @@ export function makeSso(app: App): Sso {
   }
 
   async function refresh(): Promise<void> {
-    const { orgSyncOrgId: orgId } = app.loadConfig();
-    if (!orgId) return;
+    const { orgSyncOrgId: orgId, orgSec } = app.loadConfig();
+    // Rules end with the membership. Nobody could lift them afterwards.
+    if (!orgId) return orgSec && keepAll({});
     readAt = app.now();
     const { disk, appLock } = await app.use(policy).status();
     const device = { disk: disk.state, appLock: appLock.set };
     const answer = await _orgFnCall<OrgSec>(app, 'Read the rules of your organization', 'orgSecGet', { orgId, device });
-    if (!answer.ok) return;
-    await keep(answer);
-    await app.use(orgVault).keep(answer);
+    if (answer.ok && app.loadConfig().orgSyncOrgId === orgId) await keepAll(answer);
+  }
+  async function keepAll(rules: OrgSec): Promise<void> {
+    await keep(rules);
+    await app.use(orgVault).keep(rules);
   }
 
   return {

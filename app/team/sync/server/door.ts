@@ -50,6 +50,9 @@ export const orgRecords: Service<OrgRecords> = service('the records shared in th
 /** Whether the organization keeps its data on this install for now, though it is no member any more. */
 export const purgeHold: Service<{ holdPurge(): Promise<boolean> }> = service('the hold on erasing');
 
+/** What the organization asks of this computer: read anew from its service, or lifted where this install is paired with none. */
+export const orgRules: Service<{ refresh(): Promise<void> }> = service('the rules of the organization');
+
 /** What else may hand records over to an install of the organization. */
 export interface RecordSync {
   cfg(): RecSyncView;

@@ -5,9 +5,10 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { openZip } from '#core/server/zip-reader.ts';
 import { features } from '#features.server.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
-import { orgRecords } from '#team/sync/server/door.ts';
+import { orgRecords, recordSync } from '#team/sync/server/door.ts';
 import { startTeam } from '../../../../../services/cloud/testing-team.ts';
 import { startBucket } from '../../../../../services/stand-ins/bucket.ts';
+import { exportsState } from '../../shared/exports.ts';
 import { complianceMembers, offboardRelease, offboardStatus } from '../../shared/leaving.ts';
 import { policyStatus } from '../../shared/policy.ts';
 import { setSsoPolicy } from '../../shared/sso.ts';
@@ -145,6 +146,25 @@ test('what the organization shared stays on a locked computer, and goes from one
     expect.stringMatching(/^The data Quill shared with this computer has been removed/),
   ]);
   expect(await code(ben)).toBe(423);
+}, 60_000);
+
+test('the rules of an organization end with the membership, whether somebody leaves it or is taken off', async () => {
+  await using world = await startTeam(['ann@quill.example', 'ben@quill.example', 'cy@quill.example']);
+  const [ann, ben, cy] = world.installs;
+  const codes = (): Promise<number[]> => Promise.all([code(ben), code(cy)]);
+  const rules = {
+    security: { requireAppLock: true, blockExports: true },
+    sso: { issuer: 'https://id.example', clientId: 'quill', required: true },
+  };
+  expect(await ann.api(setSsoPolicy, rules)).toMatchObject({ ok: true });
+  await Promise.all([ben, cy].map((app) => app.use(sso).refresh()));
+  expect(await codes()).toEqual([423, 423]);
+
+  await ben.use(orgRecords)._rsPurgeOrgData();
+  await world.ask(ann, 'setMemberStatus', { memberInstallId: cy.loadConfig().installId, status: 'inactive' });
+  await cy.use(recordSync).pullCycle();
+  expect(await codes()).toEqual([200, 200]);
+  expect(await cy.api(exportsState, {})).toEqual({ ok: true, off: '' });
 }, 60_000);
 
 test('whatever the app writes into its data folder by name is known to the erase', () => {

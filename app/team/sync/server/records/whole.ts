@@ -7,7 +7,7 @@ import { tableName, type AnyRecord, type RecordType, type TableName } from '#cor
 import { customTypes } from '#book/records/server/door.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
 import type { SyncStatus } from '../../shared/routes.ts';
-import { orgRecords, purgeHold, teammates, type OrgRecords } from '../door.ts';
+import { orgRecords, orgRules, purgeHold, teammates, type OrgRecords } from '../door.ts';
 import { _rsMembers, _syncLog } from '../members.ts';
 import { _rsCfg } from '../view.ts';
 import { recordCycles } from './services.ts';
@@ -54,6 +54,7 @@ async function purge(app: App, reason: string): Promise<{ ok: true; records: num
   const purged = { purgedAt: new Date(app.now()).toISOString(), purgedFrom: org, purgedReason: reason, purgedRecords: records };
   await app.saveConfig({ recSync: { enabled: false, send: {}, recv: {}, ...purged } });
   app.use(teammates).forget();
+  await app.use(orgRules).refresh();
   const text = `${reason || 'Left the org'} — ${records} synced record(s) and the team feed erased; this install is unpaired.`;
   await _syncLog(app, 'error', text, { err: true, n: records });
   app.log(`[teamsync] purged ${records} synced record(s): ${reason || 'left the org'}`);
