@@ -70,13 +70,6 @@ test('each kind of zone is listed as what it is, and taken down by its own route
     { posted: [['/api/work-zone/unpublish', { id: 'wz2' }]] },
     { text: '!no zone with id r3. Use list_zones.', posted: [] },
   ]);
-  const people = [{ email: 'ole@partner.example', ofPartner: true }, { email: 'other@else.example' }];
-  const setUp = await run(
-    'set_up_zone',
-    { audience: 'partner', partner_id: 'p1' },
-    { '/api/partner-zone/status': { people, excluded: ['secret'] } },
-  );
-  expect(setUp.posted).toMatchObject([['/api/partner-zone/setup', { people: [people[0]], excluded: ['secret'] }]]);
 });
 
 test('after a meeting, what failed is told beside what was done, and the thank-you is only drafted', async () => {

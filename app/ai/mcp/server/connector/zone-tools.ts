@@ -1,38 +1,23 @@
-import { route } from '#core/shared/route.ts';
 import { aText, inputOf, someTexts, type ToolInput } from '#ai/tools/shared/tool.ts';
 import { refreshZones, unpublishZone, zoneList, type ZoneRow } from '#zones/hub/shared/zone.ts';
+import {
+  getWorkZone as workZone,
+  publishWorkZone as publishWork,
+  setUpWorkZone as setUpWork,
+  shareWorkZone as setUpSales,
+  unpublishWorkZone as unpublishWork,
+  workZonePeople as teammates,
+} from '#zones/work-zones/shared/routes.ts';
+import { listPartners as partners, partnerStatus, setUpPartner } from '#zones/partner-zones/shared/partner-zone.ts';
 import type { Io } from './io.ts';
 import { aChoice, dotted, lines, oneOf, required, textOf, textsOf, type OutsideTool } from './tool.ts';
 
-type Zone = ZoneRow & { partnerName?: string; salesZone?: boolean; partnerZone?: boolean; lastActivityAt?: string; expiresAt?: string };
-type Named = { id: string; name: string };
-type Published = { url?: string; unchanged?: boolean; building?: boolean };
-interface PartnerStatus {
-  people: { id?: string; name?: string; title?: string; email?: string; ofPartner?: boolean }[];
-  excluded?: string[];
-  tell?: string;
-  notify?: unknown;
-  share?: unknown;
-  show?: unknown;
-  added?: (string | { id: string })[];
-}
-
-const teammates = route<object, { people: { email: string; name: string; title?: string; live?: boolean; accounts: Named[] }[] }>(
-  'GET',
-  '/api/work-zone/people',
-);
-const partners = route<object, { partners: (Named & { people: number; live: number })[] }>('GET', '/api/partner-zone/partners');
-const partnerStatus = route<{ partnerId: string }, PartnerStatus>('GET', '/api/partner-zone/status');
-const workZone = route<{ id: string }, { accounts: { name: string }[] }>('GET', '/api/work-zone/get');
-const setUpWork = route<object, Published>('POST', '/api/work-zone/setup');
-const setUpSales = route<object, Published>('POST', '/api/work-zone/share');
-const setUpPartner = route<object, Published>('POST', '/api/partner-zone/setup');
-const publishWork = route<{ id: string }, Published>('POST', '/api/work-zone/publish');
-const unpublishWork = route<{ id: string }, object>('POST', '/api/work-zone/unpublish');
+type Zone = ZoneRow & { partnerName?: string; expiresAt?: string };
 
 const audiences = ['teammate', 'manager', 'partner', 'customer'] as const;
 const notifications = ['updates', 'daily', 'off'] as const;
-const notifyOf = (args: ToolInput): string | undefined => (args['notify'] ? oneOf(args, 'notify', notifications) : undefined);
+const notifyOf = (args: ToolInput): (typeof notifications)[number] | undefined =>
+  args['notify'] ? oneOf(args, 'notify', notifications) : undefined;
 const audience = aChoice('Who the zone is for.', audiences);
 const zoneId = inputOf({ id: aText('The zone’s id, from list_zones.') }, 'id');
 const inTheBuilder =
@@ -58,34 +43,42 @@ async function zoneOf(io: Io, args: ToolInput): Promise<Zone & { entityType: str
   return { entityType: '', entityId: '', ...zone };
 }
 
-async function setUp(args: ToolInput, io: Io): Promise<Published> {
+/** What the user chose for this partner before stays. */
+async function setUpForPartner(args: ToolInput, io: Io): Promise<string> {
+  const partnerId = required(args, 'partner_id');
+  const status = await io.api(partnerStatus, { partnerId });
+  const { live, people = [], added = [], excluded = [], tell = '', notify = 'off', share = {}, show = {} } = status;
+  const named = textsOf(args['people']).map((email) => email.toLowerCase());
+  // As in the app's own walk: everybody at first, and then those who have the page.
+  const readers = people.filter(({ email, ofPartner }) => {
+    return email && (named.length ? named.includes(email.toLowerCase()) : !live || ofPartner);
+  });
+  if (!readers.length)
+    throw new Error('none of these is one of the partner’s people with an email address. Add them to the partner in zovira first.');
+  const { pages } = await io.api(setUpPartner, {
+    partnerId,
+    people: readers,
+    excluded,
+    tell: cut(args['tell'], 600) || tell,
+    notify: notifyOf(args) ?? notify,
+    share,
+    show,
+    extra: added.map(({ cid }) => cid),
+  });
+  return lines(pages.map(({ name, email, url, error }) => `- ${name || email}: ${error ? `not published: ${error}` : `live at ${url}`}`));
+}
+
+async function setUp(args: ToolInput, io: Io): Promise<string> {
   const who = oneOf(args, 'audience', audiences);
   if (who === 'customer') throw new Error(inTheBuilder);
-  const tell = cut(args['tell'], 600);
-  if (who === 'partner') {
-    const partnerId = required(args, 'partner_id');
-    // What the user chose for this partner before stays.
-    const { people, added = [], excluded, tell: told, notify, share, show } = await io.api(partnerStatus, { partnerId });
-    const named = textsOf(args['people']).map((email) => email.toLowerCase());
-    const readers = people.filter(({ email = '', ofPartner }) => (named.length ? named.includes(email.toLowerCase()) : email && ofPartner));
-    if (!readers.length)
-      throw new Error('none of these is one of the partner’s people with an email address. Add them to the partner in zovira first.');
-    const extra = added.map((account) => (typeof account === 'string' ? account : account.id));
-    return io.api(setUpPartner, {
-      partnerId,
-      people: readers,
-      excluded,
-      tell: tell || told,
-      notify: notifyOf(args) ?? notify,
-      share,
-      show,
-      extra,
-    });
-  }
+  if (who === 'partner') return setUpForPartner(args, io);
   const person = { email: required(args, 'email'), name: cut(args['name']), title: cut(args['title']) };
-  if (who === 'manager') return io.api(setUpSales, { lens: 'manager', person: { ...person, role: 'manager' } });
-  const accounts = textsOf(args['account_ids']).map((cid) => ({ cid, tell }));
-  return io.api(setUpWork, { person: { ...person, outside: false }, accounts, excluded: [], notify: notifyOf(args) ?? 'off' });
+  const accounts = textsOf(args['account_ids']).map((cid) => ({ cid, tell: cut(args['tell'], 600) }));
+  const { url } =
+    who === 'manager'
+      ? await io.api(setUpSales, { lens: 'manager', person: { ...person, role: 'manager' } })
+      : await io.api(setUpWork, { person: { ...person, outside: false }, accounts, excluded: [], notify: notifyOf(args) ?? 'off' });
+  return `The zone is live at ${url}`;
 }
 
 export const TOOLS: OutsideTool[] = [
@@ -156,10 +149,7 @@ export const TOOLS: OutsideTool[] = [
       'audience',
     ),
     presses: [setUpWork, setUpSales, setUpPartner, partnerStatus],
-    async run(args, io) {
-      const { url } = await setUp(args, io);
-      return url ? `The zone is live at ${url}` : 'The zone is set up. list_zones shows its address.';
-    },
+    run: setUp,
   },
   {
     name: 'update_zone',
@@ -169,7 +159,7 @@ export const TOOLS: OutsideTool[] = [
     async run(args, io) {
       const zone = await zoneOf(io, args);
       const { entityType, entityId } = zone;
-      const { unchanged, building }: Published = await (kindOf(zone) === 'Customer'
+      const { unchanged, building }: { unchanged?: boolean; building?: boolean } = await (kindOf(zone) === 'Customer'
         ? io.api(refreshZones, { entityType, entityId, why: 'asked for through Claude' })
         : io.api(publishWork, { id: entityId }));
       return `${nameOf(zone)}: ${unchanged ? 'nothing changed since the last build' : building ? 'being rebuilt; it goes up by itself' : 'updated'}.`;
