@@ -26,6 +26,7 @@ test('the unmarked are no-shows where somebody was marked; else the attendance i
     for (const [at, attended] of marks.entries())
       await app.store.put('lead', { id: `${id}${at}`, eventId: id, ...(attended !== null && { attended }) });
   }
+  await app.store.patch(tableName('marketing_event'), 'some', { date: undefined, when: dayFrom(Date.now(), -2) });
   // Who cancelled, or never got a seat, did not stay away.
   for (const status of ['unregistered', 'waitlist']) await app.store.put('lead', { id: status, eventId: 'some', status });
   const found = await app.runFor('event_followup');

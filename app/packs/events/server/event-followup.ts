@@ -1,15 +1,28 @@
 /** After an event, those whom nobody marked get neither its follow-up nor its no-show mail: this proposes the marking. */
 import { counted } from '#core/shared/counted.ts';
-import { tableName } from '#core/shared/records.ts';
 import type { Job } from '#ai/agents/server/door.ts';
 import { DAY, dayFrom, HOUR } from '#ai/agents/shared/days.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { runAfterEvent } from '#day/walkthroughs/shared/after-event.ts';
+import { _evDateOf } from '../shared/clock.ts';
 import { onRoster } from '../shared/evening/ratings.ts';
+import { eventRecords } from './door.ts';
 
 const kind = 'qvl.event_followup';
+const eventFields = [
+  'name',
+  'date',
+  'when',
+  'start_date',
+  'startDate',
+  'status',
+  'followupSeqId',
+  'noShowSeqId',
+  'syncedFromInstall',
+] as const;
 export const WINDOW_DAYS = 10;
 const mostNamed = 20;
 
@@ -20,35 +33,40 @@ export function overAt(date: string): number {
   return /^\d{4}-\d\d-\d\d/.test(date) ? Date.parse(`${date.slice(0, 10)}T24:00`) : NaN;
 }
 
+/** The event's day may stand under another name, or in words. */
+function endOf(event: object): number {
+  const [written, day] = [overAt(firstText(event, 'date', 'when')), _evDateOf(event)];
+  return Number.isNaN(written) && day ? overAt(localDay(day)) : written;
+}
+
 const isMarked = ({ attended, noShow }: Lead): boolean => typeof attended === 'boolean' || noShow === true;
 
 export const eventFollowup: Job = {
   name: 'event_followup',
   kind,
-  async *propose({ app: { store }, rows, now, queue, looked }) {
-    const events = await rows(tableName('marketing_event'), [
-      'name',
-      'date',
-      'status',
-      'followupSeqId',
-      'noShowSeqId',
-      'syncedFromInstall',
-    ]);
-    const past = events.filter(({ date, status, syncedFromInstall }) => {
+  async *propose({ app: { store, use }, rows, now, queue, looked }) {
+    const tables = await Promise.all(
+      use(eventRecords)
+        .types()
+        .map(async (type) => (await rows(type, eventFields)).map((row) => ({ ...row, type }))),
+    );
+    const events = tables.flat();
+    const past = events.filter((event) => {
+      const { status, syncedFromInstall } = event;
       // A colleague's guests hear from them.
       if (syncedFromInstall) return false;
-      const since = now - overAt(text(date));
+      const since = now - endOf(event);
       return since >= 0 && since <= WINDOW_DAYS * DAY && !/cancel/i.test(text(status));
     });
     if (events.length) looked(past.length, `${counted(past.length, 'event')} in the last ${WINDOW_DAYS} days`);
-    for (const { id: eventId, name, followupSeqId, noShowSeqId } of past) {
+    for (const { id: eventId, type: entityType, name, followupSeqId, noShowSeqId } of past) {
       const roster = (await store.find('lead', { eventId })).filter(onRoster);
       const unmarked = roster.filter((lead) => !isMarked(lead));
       const isUntouched = unmarked.length === roster.length;
       const stamp = `event_followup:${eventId}:${isUntouched ? 'attendance' : 'noshow'}`;
       if (!unmarked.length || (await queue.seen(stamp))) continue;
 
-      const [who, about] = [text(name) || 'the event', { entityType: 'marketing_event', entityId: eventId }];
+      const [who, about] = [text(name) || 'the event', { entityType, entityId: eventId }];
       const isEmpty = !store.get('sequence', text(isUntouched ? followupSeqId : noShowSeqId))?.steps?.length;
       const warning = isEmpty
         ? [`Its ${isUntouched ? 'Follow-up' : 'No-show'} sequence is empty: marking records who came, but nothing would be sent`]

@@ -110,7 +110,8 @@ export const events: ServerFeature = {
   async onWrite({ action, table, record, previous }, app) {
     if (action === 'update' && previous && _evTypeIsEventish(app, table) && movedEvent(previous, record)) await _evReanchor(app, record);
     if (action !== 'delete') return;
-    if (_evTypeIsEventish(app, table)) await _evRecordDeleted(app, record);
+    // One that moved to another table is still on file.
+    if (_evTypeIsEventish(app, table) && !_evRecById(app, record.id)) await _evRecordDeleted(app, record);
     const { eventRegId, webLeadId, email = '' } = record as Lead;
     for (const id of table === 'lead' ? [eventRegId, webLeadId] : [])
       if (id) await app.store.put('lead_tombstone', { id, email }, { actor: 'system' });

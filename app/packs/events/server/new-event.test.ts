@@ -42,7 +42,7 @@ test('events go into their own table, whatever the user called it', () => {
   expect([['site', 'marketing_event'], ['open_house_event', 'community_event'], ['open_house_event']].map(eventTable)).toEqual([
     'marketing_event',
     'community_event',
-    'event',
+    'marketing_event',
   ]);
 });
 

@@ -30,7 +30,7 @@ import { _evRecById } from './records.ts';
 export function eventTable(types: Iterable<string>): string {
   const all = [...types];
   if (all.includes('marketing_event')) return 'marketing_event';
-  return all.find((type) => /event/i.test(type) && !/open_house|showing/i.test(type)) ?? 'event';
+  return all.find((type) => /event/i.test(type) && !/open_house|showing/i.test(type)) ?? 'marketing_event';
 }
 
 async function own(app: App): Promise<TeamMember | undefined> {

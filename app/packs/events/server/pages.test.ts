@@ -4,6 +4,7 @@ import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { leadNews } from '#book/leads/shared/news.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
+import type { EventRecord } from '../shared/event.ts';
 import type { GuestOperations, Registration } from '../shared/function.ts';
 import {
   deleteEventPage,
@@ -14,6 +15,7 @@ import {
   resetViews,
   unpublishEvent,
 } from '../shared/routes.ts';
+import { _eventsUnifyMigrate } from './records.ts';
 
 const events = tableName('marketing_event');
 const dinner = { id: 'dinner', name: 'Harbor dinner', date: '2030-03-10', time: '5:00 PM ET', location: 'Pier 3', capacity: '2 seats' };
@@ -82,6 +84,21 @@ test('guests register through a host’s link; the last seat goes to one of two,
   await ann.api(publishEvent, { recordId: 'dinner' });
   await ann.api(pullRegistrations, {});
   expect(await ann.api(eventRooms, {})).toMatchObject({ rooms: [{ views: 1, viewsByRef: {}, viewsRaw: 2 }] });
+});
+
+test('an event that was saved in the older table keeps its page and mails when it moves; who signs in at the door has come', async () => {
+  const { world, ann, guest } = await start();
+  await using _ = world;
+  await ann.store.put(tableName('event'), { ...dinner, id: 'open', walkIn: true });
+  const published = await ann.api(publishEvent, { recordId: 'open' });
+  if (!published.ok) throw new Error(published.error);
+  await _eventsUnifyMigrate(ann);
+  const { eventToken = '', followupSeqId = '' } = (ann.store.get(events, 'open') ?? {}) as EventRecord;
+  expect(await guest('register', { eventToken, name: 'Cy', email: 'cy@fir.example', company: '', answers: {}, ref: '' })).toEqual(ok);
+  await ann.api(pullRegistrations, {});
+  expect(await ann.store.find('lead', { eventId: 'open' })).toMatchObject([{ name: 'Cy', walkIn: true, attended: true }]);
+  expect(ann.store.get('sequence', followupSeqId)).not.toBeNull();
+  expect(ann.loadConfig().eventRooms).toMatchObject([{}, { eventId: 'open', eventType: 'marketing_event' }]);
 });
 
 test('a guest who cancels gets the same calendar entry taken off, and a deleted lead never returns', async () => {

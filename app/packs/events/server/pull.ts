@@ -14,6 +14,7 @@ import { pullRegistrations, type PulledRegistrations } from '../shared/routes.ts
 import { eventRecords, type FoundEvent, type Registrations } from './door.ts';
 import { pullEvening } from './evening/pull.ts';
 import { guestChanged } from './guests.ts';
+import { markOne } from './marking.ts';
 import { askEvents } from './service.ts';
 
 /** A lead that came from outside and was deleted here: it never comes back. */
@@ -55,10 +56,13 @@ export async function takeRegistration(app: App, registration: Registration, eve
   const before = known && registrationState(known.status);
   const contactId = known?.contactId || app.use(notes).getContactIdByEmail(email) || '';
   const { companyId = '' } = store.get('contact', contactId) ?? {};
+  // Where nobody registers ahead, the form is the list at the door.
+  const isAtDoor = event.rec.walkIn === true && status === 'registered' && before !== status;
   const fields: Partial<Lead> = {
     eventRegId: regId,
     answers,
     registered: status === 'registered',
+    ...(isAtDoor && { walkIn: true }),
     // A status that says more, such as a qualified lead's, stays while the seat does.
     ...(before !== status && { status }),
     ...(ref && { ref }),
@@ -82,6 +86,7 @@ export async function takeRegistration(app: App, registration: Registration, eve
         { actor: 'system' },
       );
   if (lead && before !== status) await guestChanged(app, event, lead, registration.confirmed);
+  if (lead && isAtDoor) await markOne(app, event.rec, lead, 'attended');
   if (status === 'unregistered') return before === status ? '' : 'left';
   return known ? '' : 'new';
 }

@@ -55,10 +55,11 @@ function hoursMoved(row: AnyRecord): object {
 }
 
 /** Saved events once had a table of their own. */
-export async function _eventsUnifyMigrate({ store, log }: App): Promise<void> {
+export async function _eventsUnifyMigrate({ store, log, use, saveConfig }: App): Promise<void> {
   let moved = 0;
   try {
-    for (const row of await store.find(event)) {
+    // The user may have made a type of this name.
+    for (const row of use(customTypes).all().has(event) ? [] : await store.find(event)) {
       const text = (field: string): string => firstText(row, field);
       const missing = {
         ...hoursMoved(row),
@@ -69,6 +70,10 @@ export async function _eventsUnifyMigrate({ store, log }: App): Promise<void> {
       await store.remove(event, row.id, { actor: 'system', reason: 'moved to the events' });
       moved += 1;
     }
+    if (moved)
+      await saveConfig(({ eventRooms = [] }) => ({
+        eventRooms: eventRooms.map((room) => (room.eventType === event ? { ...room, eventType: marketingEvent } : room)),
+      }));
     for (const row of await store.find(marketingEvent)) {
       const moves = hoursMoved(row);
       if (Object.keys(moves).length) await store.patch(marketingEvent, row.id, moves, { actor: 'system' });

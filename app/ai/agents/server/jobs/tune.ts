@@ -1,8 +1,8 @@
 /** Rewrites the subject and opening of a template that does badly: as an A/B test on a live step, else as a swap. */
-import type { Store } from '#core/server/store.ts';
+import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { counted } from '#core/shared/counted.ts';
-import { newId, tableName } from '#core/shared/records.ts';
+import { newId } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
@@ -10,6 +10,8 @@ import type { Followup } from '#mail/templates/shared/template.ts';
 import { abTests } from '#outreach/sequences/server/door.ts';
 import { emailAnalytics } from '#outreach/sequences/shared/ab-test.ts';
 import type { Sequence } from '#outreach/sequences/shared/sequence.ts';
+import { eventRecords } from '#packs/events/server/door.ts';
+import { _evDateOf } from '#packs/events/shared/clock.ts';
 import { DAY } from '../../shared/days.ts';
 import type { Copy, Outcome } from '../../shared/proposal.ts';
 import type { ActionEnv, Job, JobContext } from '../door.ts';
@@ -54,13 +56,15 @@ interface Weak {
   reasons: string[];
 }
 
-function eventPassed(store: Store, sequence: Sequence, now: number): boolean {
-  const event = store.get(tableName('marketing_event'), firstText(sequence, 'eventId', 'marketingEventId', 'event'));
-  return Date.parse(firstText(event ?? {}, 'endsAt', 'endAt', 'date', 'startsAt', 'eventDate')) < now - DAY;
+function eventPassed({ use }: App, sequence: Sequence, now: number): boolean {
+  const event = use(eventRecords).byId(firstText(sequence, 'eventId', 'marketingEventId', 'event'))?.rec ?? null;
+  const ends = Date.parse(firstText(event ?? {}, 'endsAt', 'endAt')) || _evDateOf(event)?.getTime();
+  return ends !== undefined && ends < now - DAY;
 }
 
 /** The weak steps of each sequence together, then the weak templates that no sequence uses. */
-function weakOnes({ app: { store }, now }: JobContext, { totals, factors = [], sequences = [], templatePerformance = [] }: Analytics) {
+function weakOnes({ app, now }: JobContext, { totals, factors = [], sequences = [], templatePerformance = [] }: Analytics) {
+  const { store } = app;
   const { hurts } = traitsFrom(factors);
   function judged(template: Followup | null | undefined, rates: Rates): Weak[] {
     const reasons = totals && template && !template.archived && !template.tunedTo ? flag(rates, template.subject ?? '', totals, hurts) : [];
@@ -68,7 +72,7 @@ function weakOnes({ app: { store }, now }: JobContext, { totals, factors = [], s
   }
   const ofSequences = sequences.flatMap(({ seqId, steps }) => {
     const sequence = store.get('sequence', seqId);
-    if (!sequence || sequence.archived || eventPassed(store, sequence, now)) return [];
+    if (!sequence || sequence.archived || eventPassed(app, sequence, now)) return [];
     const weak = (sequence.steps ?? []).flatMap(({ stepNum, followupId = '', ab, tunedAt }) => {
       const rates = steps.find(({ step }) => Number(step) === stepNum);
       // Opens arrive for days after a send; and the numbers of a step that was tuned are those of its old words.

@@ -37,8 +37,8 @@ function bouncedPeople({ store }: App): Bounced[] {
 async function opens(app: App, people: readonly Bounced[]): Promise<NeedOpens> {
   const [first] = people;
   if (first?.contactId && people.length === 1) return { rec: { type: 'contact', id: first.contactId } };
-  const event = first && (await app.use(eventRecords).eventOfTrack(first.bounces[0]!.id));
-  return event ? { rec: { type: 'marketing_event', id: event } } : { panel: 'activities' };
+  const event = first && app.use(eventRecords).byId(await app.use(eventRecords).eventOfTrack(first.bounces[0]!.id));
+  return event ? { rec: { type: event.type, id: event.rec.id } } : { panel: 'activities' };
 }
 
 export async function bounceRow(app: App): Promise<NeedRow | undefined> {
