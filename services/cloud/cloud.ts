@@ -13,6 +13,8 @@ export interface Cloud {
   /** Where people outside reach it, without a slash at its end. */
   address: string;
   callers: Callers;
+  /** What an install's user has here follows them to the next address that they verify. */
+  readdress(moved: Readdressed): void;
   /** Who its mail is from, unless a mail says otherwise. */
   sender: string;
   /** Fails with a sentence where no SMTP server is set. */
@@ -48,10 +50,26 @@ export interface Endpoint extends Limits {
 }
 export type Place = Pick<Endpoint, 'method' | 'path' | 'op'> & Limits;
 
+export interface Readdressed {
+  from: string;
+  to: string;
+  installId: string;
+}
+/** Moves the rows of a table that belong to an address, whichever computer of its user they came from. */
+export function movesWithAddress(table: string, column = 'owner'): string {
+  return `UPDATE OR IGNORE ${table} SET ${column} = @to WHERE ${column} = @from`;
+}
+/** Moves those that belong to one computer. */
+export function movesWithInstall(table: string): string {
+  return `UPDATE OR IGNORE ${table} SET email = @to WHERE email = @from AND installId = @installId`;
+}
+
 /** How a service joins the cloud. */
 export interface CloudService {
   /** Statements that make its tables where they are missing. */
   tables?: string;
+  /** Statements over a `Readdressed`, for whatever belongs to an address. */
+  readdress?: string[];
   endpoints: Endpoint[];
   /** Called once the cloud listens. */
   start?(cloud: Cloud): void;

@@ -45,6 +45,9 @@ export async function startCloud(services: CloudService[], settings: CloudSettin
     address,
     log,
     callers: openCallers(db),
+    readdress: db.transaction((moved) => {
+      for (const { readdress = [] } of services) for (const statement of readdress) db.prepare(statement).run(moved);
+    }),
     sender,
     sendMail: makeSendMail(settings.smtp, sender),
     page: (name) => readFileSync(join(pages, `${name}.html`), 'utf8'),

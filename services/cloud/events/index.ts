@@ -1,6 +1,6 @@
 // The events function. What it does for the app is answered at a path of its own after `/events`.
 import { cloudPaths } from '#core/shared/addresses.ts';
-import { forAnyone, Refusal, type CloudService } from '../cloud.ts';
+import { forAnyone, movesWithAddress, movesWithInstall, Refusal, type CloudService } from '../cloud.ts';
 import { eveningEndpoints, eveningTables } from './evening.ts';
 import { pageEndpoints, pageTables } from './pages.ts';
 import { queueEndpoints, queueTables, startQueue } from './queue.ts';
@@ -8,6 +8,7 @@ import { registrationEndpoints, registrationTables } from './registrations.ts';
 
 export const events: CloudService = {
   tables: pageTables + registrationTables + eveningTables + queueTables,
+  readdress: [movesWithAddress('event_pages'), movesWithInstall('queued_mails')],
   endpoints: [
     ...pageEndpoints,
     ...registrationEndpoints,

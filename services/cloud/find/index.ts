@@ -142,6 +142,9 @@ export const find: CloudService = {
     CREATE TABLE IF NOT EXISTS find_answers (
       id TEXT PRIMARY KEY, owner TEXT NOT NULL, token TEXT NOT NULL, who TEXT NOT NULL, at TEXT NOT NULL, version INTEGER NOT NULL,
       count INTEGER NOT NULL, acked INTEGER NOT NULL, sent TEXT NOT NULL, UNIQUE (owner, who));`,
+  readdress: ['find_links', 'find_answers'].map(
+    (table) => `UPDATE OR IGNORE ${table} SET owner = @to || ' ' || @installId WHERE owner = @from || ' ' || @installId`,
+  ),
   endpoints: [
     forInstalls(install('publish'), { page, paused: z.boolean().optional() }, (sent, cloud, caller) =>
       publish(sent as { page: FindPage }, cloud, caller),

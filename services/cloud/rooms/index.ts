@@ -1,5 +1,5 @@
 // The rooms service: holds each published zone, serves it to its readers and keeps what they do for its owner.
-import type { Cloud, CloudService } from '../cloud.ts';
+import { movesWithAddress, type Cloud, type CloudService } from '../cloud.ts';
 import { accountEndpoints } from './accounts.ts';
 import { approvalEndpoints, forgetApprovals } from './approvals.ts';
 import { askEndpoints } from './ask.ts';
@@ -23,6 +23,10 @@ function forgetOld(cloud: Cloud): void {
 
 export const rooms: CloudService = {
   tables,
+  readdress: [
+    ...['rooms', 'room_parts', 'room_names', 'room_consoles'].map((table) => movesWithAddress(table)),
+    movesWithAddress('room_files', 'holder'),
+  ],
   endpoints: [
     ownerEndpoints,
     readerEndpoints,

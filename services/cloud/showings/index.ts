@@ -18,7 +18,7 @@ import {
 import type { Question } from '#packs/showings/shared/showing-day.ts';
 import { ZEVIR_NAMED, ZEVIR_STATIC } from '#zones/links/shared/page-links.ts';
 import type { Caller } from '../callers.ts';
-import { forAnyone, forInstalls, Refusal, type Cloud, type CloudService, type Endpoint } from '../cloud.ts';
+import { forAnyone, forInstalls, movesWithAddress, Refusal, type Cloud, type CloudService, type Endpoint } from '../cloud.ts';
 import { isHeirOf } from '../organization/index.ts';
 import { isoNow, megabyte, randomHex } from '../rooms/room.ts';
 
@@ -248,6 +248,7 @@ export const showings: CloudService = {
     CREATE TABLE IF NOT EXISTS showing_answers (
       seq INTEGER PRIMARY KEY AUTOINCREMENT, token TEXT NOT NULL, person TEXT NOT NULL, stop TEXT NOT NULL, said TEXT NOT NULL,
       at TEXT NOT NULL, UNIQUE (token, person, stop));`,
+  readdress: [movesWithAddress('showing_pages')],
   endpoints: [
     forAgents('publish', { zevir: token, dayId: words(80), agentKey: words(80), day: dayShape }, publish, 16 * megabyte),
     forAgents('close', { zevir: token }, ({ zevir }, cloud, caller) => {

@@ -12,7 +12,7 @@ import { diagnosisOf, isDeliveryReport, isFinalFailure, statusOf } from '#outrea
 import type { RelayReport } from '#outreach/tracking/shared/hosted.ts';
 import { autoReplySubject } from '#outreach/tracking/shared/replies.ts';
 import { hashOf, type Caller } from '../callers.ts';
-import { forAnyone, forInstalls, operation, Refusal, type Cloud, type CloudService } from '../cloud.ts';
+import { forAnyone, forInstalls, movesWithInstall, operation, Refusal, type Cloud, type CloudService } from '../cloud.ts';
 
 const path = cloudPaths.systemEmailUrl;
 const dayMs = 86_400_000;
@@ -183,6 +183,7 @@ export const systemMail: CloudService = {
       id TEXT PRIMARY KEY, email TEXT NOT NULL, installId TEXT NOT NULL, token TEXT NOT NULL, recipient TEXT NOT NULL,
       sentAt INTEGER NOT NULL, report TEXT);
     CREATE INDEX IF NOT EXISTS system_mails_by_user ON system_mails (email, sentAt)`,
+  readdress: [movesWithInstall('system_mails')],
   endpoints: [
     forInstalls({ method: 'POST', path, maxBytes: largestMail }, message, send),
     forInstalls(operation(path, 'bounces'), {}, reportsFor),

@@ -2,7 +2,7 @@
 // Settings: DATABASE_SECRET opens the database to direct reads and writes; OWNER_REPORT_ID is the install that reports are
 // addressed to, OWNER_EMAIL the address whose keys seal them, and OWNER_SECRET lets them be pulled; SECOND_ADDRESS is another
 // name of this cloud, for networks that block the first.
-import type { CloudService } from '../cloud.ts';
+import { movesWithInstall, type CloudService } from '../cloud.ts';
 import { database } from './database.ts';
 import { devices, deviceTables } from './devices.ts';
 import { keyRequests, keyRequestTables } from './key-requests.ts';
@@ -25,6 +25,7 @@ export const transport: CloudService = {
     CREATE TABLE IF NOT EXISTS transport_records (n INTEGER PRIMARY KEY AUTOINCREMENT, toEmail TEXT NOT NULL, record TEXT NOT NULL);
     CREATE INDEX IF NOT EXISTS transport_records_to ON transport_records (toEmail);
     ${deviceTables}${signupTables}${settingTables}${onboardingTables}${keyRequestTables}${teamTables}`,
+  readdress: ['transport_devices', 'transport_bundles', 'transport_intents'].map(movesWithInstall),
   endpoints: [...signUp, ...signups, ...onboarding, ...keyRequests, ...settings, ...keys, ...records, ...devices, ...team, ...database],
   start: startOnboarding,
 };

@@ -42,7 +42,14 @@ async function enroll({ email }: { email: string }, cloud: Cloud): Promise<objec
   }
 }
 
-function verify({ email, code, installId }: { email: string; code: string; installId: string }, cloud: Cloud): object {
+interface Verified {
+  email: string;
+  code: string;
+  installId: string;
+  /** The address and token that this install had until now. */
+  before?: { email: string; token: string } | undefined;
+}
+function verify({ email, code, installId, before = { email: '', token: '' } }: Verified, cloud: Cloud): object {
   const kept = codeOf(cloud, email);
   const { ok, reason } = verifyTwoFA(kept, code, cloud.now());
   if (!ok) {
@@ -52,6 +59,8 @@ function verify({ email, code, installId }: { email: string; code: string; insta
   // Good for one use; the row stays, for it counts how many were asked for.
   cloud.db.prepare('UPDATE transport_sent_codes SET expiresAt = 0, issuedAt = 0 WHERE email = ?').run(email);
   noteSignup(cloud, { email, installId });
+  const last = cloud.callers.check(before);
+  if (last?.installId === installId && last.email !== email) cloud.readdress({ from: last.email, to: email, installId });
   // The install waits for its token, not for a mail.
   void welcome(cloud, email).catch((error: unknown) => cloud.log(`[onboarding] ${reasonOf(error)}`));
   return { ok: true, token: cloud.callers.issue({ email, installId }) };
@@ -60,5 +69,14 @@ function verify({ email, code, installId }: { email: string; code: string; insta
 export const signUp: Endpoint[] = [
   forAnyone(operation(path, 'ping'), {}, () => ({ ok: true })),
   forAnyone(operation(path, 'enroll'), { email }, enroll),
-  forAnyone(operation(path, 'verify'), { email, code: z.string().max(20), installId: z.string().min(1).max(100) }, verify),
+  forAnyone(
+    operation(path, 'verify'),
+    {
+      email,
+      code: z.string().max(20),
+      installId: z.string().min(1).max(100),
+      before: z.object({ email: z.string(), token: z.string() }).optional(),
+    },
+    verify,
+  ),
 ];

@@ -7,7 +7,7 @@ import { Reply, type Asked } from '#core/server/reply.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import type { LeadOperations, SentForm, SiteVisits } from '#packs/events/shared/web-leads.ts';
 import type { Caller } from '../callers.ts';
-import { checked, forAnyone, forInstalls, Refusal, type Cloud, type CloudService, type Endpoint } from '../cloud.ts';
+import { checked, forAnyone, forInstalls, movesWithAddress, Refusal, type Cloud, type CloudService, type Endpoint } from '../cloud.ts';
 import { cutTo, hour, randomHex, spend } from '../rooms/room.ts';
 
 const base = cloudPaths.leadsPullUrl;
@@ -112,6 +112,7 @@ export const webLeads: CloudService = {
     CREATE TABLE IF NOT EXISTS web_visits (
       owner TEXT NOT NULL, day TEXT NOT NULL, page TEXT NOT NULL, ref TEXT NOT NULL, count INTEGER NOT NULL,
       PRIMARY KEY (owner, day, page, ref));`,
+  readdress: ['web_keys', 'web_leads', 'web_visits'].map((table) => movesWithAddress(table)),
   endpoints: [
     forHosts(
       'register',

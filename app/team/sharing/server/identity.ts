@@ -60,7 +60,9 @@ export const answerIdentity: Answered[] = [
   ),
   answer(verify, { email, code: z.string().trim().min(1), name: z.string().trim().optional() }, async ({ email, code, name }, app) => {
     const installId = await app.use(installIdentity)._ensureInstallId();
-    const said = await askSignUp<{ token: string }>(app, await signUpAddresses(app), { op: 'verify', email, code, installId });
+    const { userEmail, appToken } = app.loadConfig();
+    const before = userEmail && appToken ? { email: plainAddress(userEmail), token: appToken } : undefined;
+    const said = await askSignUp<{ token: string }>(app, await signUpAddresses(app), { op: 'verify', email, code, installId, before });
     if (!said.ok) return said;
     await app.saveConfig({ userEmail: email, appToken: said.token, ...(name && { userName: name }) });
     // From now on others can seal for this address; should this fail, the next pull publishes.

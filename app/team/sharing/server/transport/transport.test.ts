@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { ServerFeature } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { publishZone, pullZone, unpublishZone } from '#zones/hub/shared/zone.ts';
 import { startWorld, type World } from '../../../../../services/cloud/testing.ts';
 import { startOwnBackend } from '../../../../../services/stand-ins/share-backends.ts';
 import { diagnose, enroll, releaseSealed, repin, sealedShares, testTransport, verify } from '../../shared/transport-routes.ts';
@@ -136,6 +137,27 @@ test('an install that knows only the database signs up with the mailed code, and
   expect(dee.loadConfig()).toMatchObject({ userEmail: 'dee@quill.example', userName: 'Dee' });
   expect(await dee.api(testTransport, {})).toEqual({ ok: true, wrote: true, pulledBack: true, transport: 'firebase' });
   expect(dee.lines.join()).not.toContain(code);
+});
+
+test('whoever verifies another address keeps the pages that customers have the links of', async () => {
+  await using world = await startWorld(features, [annAt, benAt]);
+  const [ann, ben] = world.installs;
+  await ann.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
+  const published = await ann.api(publishZone, { entityId: 'Comp-1', title: 'The cold room', blocks: [] });
+  const id = published.ok ? published.id : '';
+  const change = async (app: TestApp, email: string): Promise<unknown> => {
+    await app.api(enroll, { email });
+    const [, code = ''] = /code is (\d{6})/.exec(world.smtp.deliveries.at(-1)!.source.toString())!;
+    return app.api(verify, { email, code });
+  };
+  expect(await change(ann, 'ann@new.example')).toEqual({ ok: true });
+  expect(await ann.api(pullZone, { id })).toMatchObject({ ok: true });
+  expect(await ann.api(unpublishZone, { id })).toEqual({ ok: true });
+
+  // The id of a computer is no secret, and proves nothing.
+  await ben.saveConfig({ installId: ann.loadConfig().installId });
+  expect(await change(ben, 'eve@new.example')).toEqual({ ok: true });
+  expect(world.cloud.db.prepare('SELECT owner FROM rooms').pluck().all()).toEqual(['ann@new.example']);
 });
 
 test('a backend of the user’s own carries shares, and the database opens only to its secret', async () => {
