@@ -74,9 +74,14 @@ export function admit(cloud: Cloud, org: OrgRow, { installId, email, name }: New
   if (here && here.email !== email && here.status === 'active')
     throw new Refusal(409, 'This computer is a member under another address. An administrator must deactivate that one first.');
   moveOut(cloud, { installId, email }, org.id);
+  // Whose other computer is a member already has their place in it.
+  const { reportsTo = '', dept = '' } =
+    membersOf(cloud, org.id).find((member) => member.email === email && member.status === 'active' && member.installId !== installId) ?? {};
   cloud.db
-    .prepare('INSERT OR REPLACE INTO organization_members (orgId, installId, email, name, admin, it) VALUES (?, ?, ?, ?, ?, ?)')
-    .run(org.id, installId, email, name, Number(role === 'admin'), Number(role === 'it'));
+    .prepare(
+      'INSERT OR REPLACE INTO organization_members (orgId, installId, email, name, admin, it, reportsTo, dept) VALUES (?, ?, ?, ?, ?, ?, ?, ?)',
+    )
+    .run(org.id, installId, email, name, Number(role === 'admin'), Number(role === 'it'), reportsTo, dept);
   // Who is let in again is no longer on the way out.
   cloud.db.prepare('DELETE FROM organization_offboard WHERE orgId = ? AND installId = ?').run(org.id, installId);
 }

@@ -142,12 +142,37 @@ export function hubOrAdministrator(cloud: Cloud, orgId: string, caller: Caller):
   return standing;
 }
 
-/** What the teams editor set, with everyone who reports to a manager. */
+/** What the teams editor set, with everyone who reports to a manager. A manager leads them from each of their computers. */
 export function teamsOf({ org, members }: Standing): Teams {
   const teams: Teams = { ...org.teams };
   for (const { installId, reportsTo } of members) {
     const team = teams[reportsTo] ?? [];
     if (reportsTo && team !== '*' && !team.includes(installId)) teams[reportsTo] = [...team, installId];
   }
+  const leads = members.filter(({ installId }) => teams[installId]);
+  for (const { installId, email, status } of members) {
+    const team = teams[installId] ?? teams[leads.find((lead) => lead.email === email)?.installId ?? ''];
+    if (team && status === 'active') teams[installId] = team;
+  }
   return teams;
+}
+
+/** Who gets a new computer keeps their part in the organization, and whoever reports to them. */
+export function succeed(cloud: Cloud, org: OrgRow, from: MemberRow, to: MemberRow): void {
+  const next = (id: string): string => (id === from.installId ? to.installId : id);
+  const teams = Object.entries(org.teams).map(([manager, team]) => [next(manager), team === '*' ? team : [...new Set(team.map(next))]]);
+  keepOrganization(cloud, { ...org, teams: Object.fromEntries(teams) });
+  const lines = { orgId: org.id, from: from.installId, to: to.installId };
+  cloud.db.prepare('UPDATE organization_members SET reportsTo = @to WHERE orgId = @orgId AND reportsTo = @from').run(lines);
+  cloud.db
+    .prepare(
+      'UPDATE organization_members SET admin = @admin, it = @it, reportsTo = @reportsTo, dept = @dept WHERE orgId = @orgId AND installId = @to',
+    )
+    .run({
+      ...lines,
+      admin: Number(to.admin || from.admin),
+      it: Number(to.it || from.it),
+      reportsTo: to.reportsTo || from.reportsTo,
+      dept: to.dept || from.dept,
+    });
 }

@@ -33,11 +33,17 @@ test('a computer marked lost while it is locked erases itself; its records, page
   expect(ann.store.get('company', 'Comp-1')).toMatchObject({ syncedFromInstall: idOf(old) });
 
   const lost = idOf(old);
+  await world.ask(ann, 'setReportsTo', { memberInstallId: idOf(ann), managerInstallId: lost });
+  await world.ask(ann, 'setDept', { memberInstallId: lost, dept: 'Homes' });
   await old.config.setPassphrase('a long enough passphrase');
   old.config.lock();
   expect(await old.use(_lostDevice).check('test')).toEqual({ ok: true, wipe: false });
   expect(await ann.api(markLost, { installId: 'inst_1234567' })).toMatchObject({ ok: false, error: 'installId required' });
   expect(await ann.api(markLost, { installId: lost, handTo: idOf(fresh) })).toMatchObject({ ok: true, handTo: idOf(fresh) });
+
+  expect(await world.ask(fresh, 'get')).toMatchObject({
+    org: { teams: { [idOf(fresh)]: [idOf(ann)] }, members: { [idOf(ann)]: { reportsTo: idOf(fresh) }, [idOf(fresh)]: { dept: 'Homes' } } },
+  });
 
   // Its own timer may have been first.
   await old.use(_lostDevice).check('test');
