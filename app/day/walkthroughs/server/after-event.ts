@@ -15,7 +15,7 @@ import { _zvSendClass } from '#mail/mailbox/shared/message.ts';
 import { hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
 import { eventRecords, type FoundEvent } from '#packs/events/server/door.ts';
 import { _evDateOf } from '#packs/events/shared/clock.ts';
-import { registrationState } from '#packs/events/shared/event.ts';
+import { isCalledOff, registrationState } from '#packs/events/shared/event.ts';
 import { markAttendance } from '#packs/events/shared/routes.ts';
 import {
   type AfterEventPlan,
@@ -31,7 +31,7 @@ import {
 } from '../shared/after-event.ts';
 
 const mostEvents = 40;
-const eventFields = ['name', 'title', 'label', 'date', 'when', 'start_date', 'startDate', 'inviteSeqId', 'afterEventRanAt'] as const;
+const eventFields = ['name', 'title', 'label', 'date', 'when', 'start_date', 'startDate', 'inviteSeqId', 'afterEventRanAt', 'status'] as const;
 const dateFields = ['date', 'when', 'start_date', 'startDate'] as const;
 
 const detailOf = (...parts: unknown[]): string => parts.filter(Boolean).join(' · ');
@@ -55,7 +55,7 @@ async function listEvents(app: App): Promise<EventSummary[]> {
   for (const type of app.use(eventRecords).types())
     await eachInSteps(await store.findLiteSoon(type, eventFields), (row) => {
       const at = _evDateOf(row)?.getTime();
-      if (at === undefined) return;
+      if (at === undefined || isCalledOff(row)) return;
       const { registered, attended, noShow } = counts.get(row.id) ?? { registered: 0, attended: 0, noShow: 0 };
       const summary = {
         id: row.id,

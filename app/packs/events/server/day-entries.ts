@@ -10,6 +10,7 @@ import { singularLabel } from '#book/records/shared/type-label.ts';
 import { _evStartHM } from '#outreach/sequences/shared/event-times.ts';
 import type { Timed } from '#day/start/server/door.ts';
 import { _evDateOf, _evWindowMs } from '../shared/clock.ts';
+import { isCalledOff } from '../shared/event.ts';
 
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 const dateFields = ['date', 'when', 'start_date', 'startDate'];
@@ -51,7 +52,7 @@ export async function dayEntries(date: string, app: App): Promise<Timed[]> {
     await eachInSteps(await app.store.findLiteSoon(type, [...dateFields, 'status', ...(own ? [own] : [])]), (row) => {
       const day = _evDateOf(row);
       const on = day ? localDay(day) : own && readDay(firstText(row, own).slice(0, 10));
-      if (on === date && !/cancel/i.test(firstText(row, 'status'))) ids.push(row.id);
+      if (on === date && !isCalledOff(row)) ids.push(row.id);
     });
     const kind = singularLabel(type, app.use(customTypes).all().get(type));
     for (const event of app.store.findLeanIds(type, ids)) found.push(entryOf(type, { date, ...(event as AnyRecord) }, kind, app.now()));

@@ -8,6 +8,7 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { runAfterEvent } from '#day/walkthroughs/shared/after-event.ts';
 import { _evDateOf } from '../shared/clock.ts';
+import { isCalledOff } from '../shared/event.ts';
 import { onRoster } from '../shared/evening/ratings.ts';
 import { eventRecords } from './door.ts';
 
@@ -52,11 +53,11 @@ export const eventFollowup: Job = {
     );
     const events = tables.flat();
     const past = events.filter((event) => {
-      const { status, syncedFromInstall } = event;
+      const { syncedFromInstall } = event;
       // A colleague's guests hear from them.
       if (syncedFromInstall) return false;
       const since = now - endOf(event);
-      return since >= 0 && since <= WINDOW_DAYS * DAY && !/cancel/i.test(text(status));
+      return since >= 0 && since <= WINDOW_DAYS * DAY && !isCalledOff(event);
     });
     if (events.length) looked(past.length, `${counted(past.length, 'event')} in the last ${WINDOW_DAYS} days`);
     for (const { id: eventId, type: entityType, name, followupSeqId, noShowSeqId } of past) {

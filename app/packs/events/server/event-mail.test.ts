@@ -21,6 +21,7 @@ import {
   waitlistAdd,
 } from '../shared/routes.ts';
 import { readHanded } from './event-mail.ts';
+import { summarySweep } from './evening/summary.ts';
 
 const zone = process.env['TZ'];
 beforeEach(() => void (process.env['TZ'] = 'America/Los_Angeles'));
@@ -101,6 +102,30 @@ test('a reminder goes on the event’s own clock, and one that the cloud holds f
   expect(await app.api(mailLog, { type, id: 'dinner' })).toMatchObject({ counts: { sent: 2, delivered: 2 }, recipients: 1 });
   const told = await app.api(recordMail, { id: 'dinner', type });
   expect('emails' in told && told.emails.map(({ contactName }) => contactName)).toEqual(['cy', 'cy']);
+});
+
+test('an event that is called off sends nothing more, to guests or hosts, until it is on again', async () => {
+  const { world, app, made, at, pass, enrol, mailsTo } = await start({ summaryTo: ['dee'] });
+  await using _ = world;
+  at('2030-03-01T08:00-08:00');
+  await enrol('cy', made.registeredSeqId);
+  at('2030-03-05T08:00-08:00');
+  await pass();
+  const [, week] = await rowsOf(app, 'cy', made.registeredSeqId);
+  expect(week?.status).toBe('handed');
+  await app.store.patch(events, 'dinner', { status: 'Cancelled' } as object);
+  await expect.poll(() => app.store.get('scheduled_email', week!.id)).not.toHaveProperty('cloudSendAt');
+  await sendQueued({ ...world.cloud, now: () => Date.parse('2030-03-10') });
+  at('2030-03-10T08:00-07:00');
+  await pass();
+  await summarySweep(app);
+  expect([mailsTo('cy').length, mailsTo('dee').length]).toEqual([0, 0]);
+
+  await app.store.patch(events, 'dinner', { status: 'Planned' } as object);
+  const statuses = async () => (await rowsOf(app, 'cy', made.registeredSeqId)).map(({ status }) => status);
+  await expect.poll(statuses).toEqual(['pending', 'cancelled', 'pending', 'pending']);
+  await summarySweep(app);
+  expect(mailsTo('dee')).toHaveLength(1);
 });
 
 test.each([

@@ -7,9 +7,9 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { enrolment, sendQueue } from '#outreach/sequences/server/door.ts';
 import { activeStatuses, hasStatus, type ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
-import { registrationState, type EventRecord, sequencesOf } from '../shared/event.ts';
+import { registrationState, type EventRecord, isCalledOff, sequencesOf } from '../shared/event.ts';
 import type { FoundEvent } from './door.ts';
-import { _evNotifyLinked } from './sequences.ts';
+import { _evNotifyLinked, followCalledOff } from './sequences.ts';
 
 /** All under whom a guest may be queued: the contacts with their address, and their own lead. */
 async function idsOf({ store }: App, email: string, lead?: Lead): Promise<string[]> {
@@ -92,6 +92,7 @@ export async function guestChanged(app: App, { rec }: FoundEvent, lead: Lead, co
     const person = contactId || (ids[0] ?? lead.id);
     await app.use(enrolment).enroll([person], registeredSeqId, { force: true });
     if (confirmed) await dropStep1(app, person, registeredSeqId);
+    if (isCalledOff(rec)) await followCalledOff(app, rec);
   } catch (error) {
     app.log(`[events] the mail of ${lead.id} was not changed: ${reasonOf(error)}`);
   }

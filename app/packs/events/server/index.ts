@@ -29,7 +29,8 @@ import { answerAttending } from './prospects/attending.ts';
 import { answerProspects } from './prospects/answer-prospects.ts';
 import { _eventRegsSweep, makeRegistrations } from './pull.ts';
 import { makeEventWaitlist } from './seats.ts';
-import { _evReanchor } from './sequences.ts';
+import { isCalledOff } from '../shared/event.ts';
+import { _evReanchor, followCalledOff } from './sequences.ts';
 import { eventOfTrack, provideTeams, teamMail } from './team-engagement.ts';
 import { _iduzezirSweep, _webLeadsImport, answerWebLeads } from './web-leads.ts';
 import { _evHealDayOfZones, hostBriefSweep, makeEventPages, movedEvent } from './upkeep.ts';
@@ -108,7 +109,10 @@ export const events: ServerFeature = {
     if (definition) Object.assign(record, bakeEvent(record, definition));
   },
   async onWrite({ action, table, record, previous }, app) {
-    if (action === 'update' && previous && _evTypeIsEventish(app, table) && movedEvent(previous, record)) await _evReanchor(app, record);
+    if (action === 'update' && previous && _evTypeIsEventish(app, table)) {
+      if (movedEvent(previous, record)) await _evReanchor(app, record);
+      if (isCalledOff(previous) !== isCalledOff(record)) await followCalledOff(app, record);
+    }
     if (action !== 'delete') return;
     // One that moved to another table is still on file.
     if (_evTypeIsEventish(app, table) && !_evRecById(app, record.id)) await _evRecordDeleted(app, record);

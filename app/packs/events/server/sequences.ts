@@ -10,7 +10,7 @@ import { minuteMs } from '#outreach/sequences/shared/schedule.ts';
 import { hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
 import type { Sequence, Step } from '#outreach/sequences/shared/sequence.ts';
 import { _evDateOf } from '../shared/clock.ts';
-import { type EventRecord, sequencesOf } from '../shared/event.ts';
+import { type EventRecord, isCalledOff, sequencesOf } from '../shared/event.ts';
 import type { EventSequenceIds } from '../shared/routes.ts';
 import { mailLookOf, mailOf, type MailKind, type MailLook } from './mail-body.ts';
 import { eventTeam } from './page-payload.ts';
@@ -289,4 +289,26 @@ export async function _evReanchor(app: App, event: EventRecord): Promise<number>
   if (changed)
     app.log(`[events] date change re-anchored/cancelled ${counted(changed, 'pending send')} for ${firstText(event, 'name') || event.id}`);
   return changed;
+}
+
+const calledOff = 'event cancelled';
+
+/** While an event is called off its mail waits. Once it is on again, that goes on; a reminder whose time has passed by then never goes. */
+export async function followCalledOff(app: App, event: EventRecord): Promise<void> {
+  const [queue, isOff] = [app.use(sendQueue), isCalledOff(event)];
+  const at = new Date(app.now()).toISOString();
+  let changed = 0;
+  for (const sequenceId of sequencesOf(event)) {
+    for (const row of await app.store.find('scheduled_email', { sequenceId })) {
+      if (isOff) {
+        if (await queue.change(row.id, ['pending', 'handed'], { status: 'paused', pausedAt: at, pauseReason: calledOff })) changed += 1;
+      } else if (row.status === 'paused' && row.pauseReason === calledOff) {
+        const isLate = row.anchor && !(Date.parse(row.dueAt ?? '') > app.now());
+        if (isLate) await queue.cancel([row], 'event-date-moved-past');
+        else await queue.change(row.id, ['paused'], { status: 'pending', pausedAt: undefined, pauseReason: undefined });
+        changed += 1;
+      }
+    }
+  }
+  if (changed) app.log(`[events] ${event.id} is ${isOff ? 'called off' : 'on again'}: ${counted(changed, 'queued send')} followed`);
 }

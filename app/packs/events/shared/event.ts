@@ -1,4 +1,5 @@
 import type { AnyRecord } from '#core/shared/records.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import type { FormField, PageBlock } from './page-design.ts';
 
 /** What the app knows of an event's record. Its day, time and length have several names: `clock.ts` reads them. */
@@ -63,6 +64,9 @@ export function registrationState(status: string | undefined): 'registered' | 'w
   const known = status?.trim().toLowerCase();
   return known === 'waitlist' || known === 'unregistered' ? known : 'registered';
 }
+
+/** Called off by its status, however that is written: nobody is reminded of it, briefed on it or asked to come. */
+export const isCalledOff = (event: object): boolean => /cancel/i.test(firstText(event, 'status'));
 
 /** Its own, those that it has. */
 export function sequencesOf({ inviteSeqId, registeredSeqId, followupSeqId, noShowSeqId }: EventRecord): string[] {

@@ -11,7 +11,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { toCsv } from '#book/records/shared/sheet-files.ts';
 import type { MailFile } from '#outreach/tracking/shared/hosted.ts';
 import { _evDateOf } from '../../shared/clock.ts';
-import { registrationState, type EventRecord } from '../../shared/event.ts';
+import { isCalledOff, registrationState, type EventRecord } from '../../shared/event.ts';
 import { applyCredit, creditFor } from '../../shared/evening/link-credit.ts';
 import { details, dtl, frame, paragraph } from '../../shared/evening/recap-look.ts';
 import { eventSummary, sendSummaryNow } from '../../shared/evening/routes.ts';
@@ -153,7 +153,7 @@ export async function summarySweep(app: App): Promise<void> {
   const today = localDay(now);
   for (const type of app.use(eventRecords).types()) {
     for (const rec of (await app.store.find(type)) as EventRecord[]) {
-      const isDue = rec.summaryTo?.length && !rec.syncedFromInstall && rec.summaryLastDay !== today;
+      const isDue = rec.summaryTo?.length && !rec.syncedFromInstall && !isCalledOff(rec) && rec.summaryLastDay !== today;
       const date = isDue ? _evDateOf(rec) : null;
       if (date && localDay(date) >= today) await _evSummarySend(app, { rec, type }, 'this morning');
     }
