@@ -26,6 +26,8 @@ export interface Write {
   record: AnyRecord;
   previous?: AnyRecord;
   actor: string;
+  /** Why it was deleted, where that was said. */
+  reason?: string;
 }
 
 export interface LinkChange {

@@ -111,10 +111,12 @@ export function makeWriter(db: Database, tables: Tables, kept: KeptReads, settin
       keepLog(type);
       const table = tables.find(type);
       const record = unaudited.has(type) ? null : table?.get(id);
-      const write: Write | undefined = record ? { action: 'delete', table: type, record, actor: options.actor || 'user' } : undefined;
+      const { actor = '', reason } = options;
+      const told = { actor: actor || 'user', ...(reason && { reason }) };
+      const write: Write | undefined = record ? { action: 'delete', table: type, record, ...told } : undefined;
       inOne(() => {
         table?.remove(id);
-        if (write) audit(write, self().installId, options.reason);
+        if (write) audit(write, self().installId, reason);
       });
       tables.bump(type);
       kept.removed(type, id);

@@ -31,7 +31,18 @@ import {
 } from '../shared/after-event.ts';
 
 const mostEvents = 40;
-const eventFields = ['name', 'title', 'label', 'date', 'when', 'start_date', 'startDate', 'inviteSeqId', 'afterEventRanAt', 'status'] as const;
+const eventFields = [
+  'name',
+  'title',
+  'label',
+  'date',
+  'when',
+  'start_date',
+  'startDate',
+  'inviteSeqId',
+  'afterEventRanAt',
+  'status',
+] as const;
 const dateFields = ['date', 'when', 'start_date', 'startDate'] as const;
 
 const detailOf = (...parts: unknown[]): string => parts.filter(Boolean).join(' · ');

@@ -62,7 +62,8 @@ export async function hostBriefSweep(app: App): Promise<void> {
     for (const event of await store.find(type)) {
       const startsAt = startOf(event);
       // A colleague's event is their install's to write about.
-      if (event.syncedFromInstall || isCalledOff(event) || event['hostBriefSentAt'] || startsAt <= now() || startsAt > now() + briefAheadMs) continue;
+      if (event.syncedFromInstall || isCalledOff(event) || event['hostBriefSentAt'] || startsAt <= now() || startsAt > now() + briefAheadMs)
+        continue;
       const answer = await app.api(hostBrief, { recordId: event.id }).catch(() => ({ ok: false as const }));
       // One that reached nobody is tried again.
       if (answer.ok && answer.sent) await store.patch(type, event.id, { hostBriefSentAt: new Date(now()).toISOString() });

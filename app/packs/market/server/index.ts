@@ -1,4 +1,5 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { customTypes } from '#book/records/server/door.ts';
 import { answerCounty } from './answer-county.ts';
 import { hoods, makeHoods } from './areas/hoods.ts';
 import { answerPostcards } from './postcards/answer-postcards.ts';
@@ -12,6 +13,9 @@ export const market: ServerFeature = {
   services: [provide(countyPull, makeCountyPull), provide(countyOwners, makeCountyOwners), provide(hoods, makeHoods)],
   routes: [...answerCounty, ...answerPostcards],
   start(app) {
-    app.every('counties that are due', sweepEveryMs, () => app.use(countyPull)._ctyAutoSweep());
+    app.every('counties that are due', sweepEveryMs, () =>
+      // Once the pack's homes were done without, a roll would bring them all back.
+      app.use(customTypes).all().has('property') ? app.use(countyPull)._ctyAutoSweep() : undefined,
+    );
   },
 };

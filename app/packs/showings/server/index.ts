@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import { retries } from '#core/server/retries.ts';
 import { publishDay, unpublishDay, type ShowingDay } from '../shared/showing-day.ts';
 import { shapeDay } from '../shared/stops.ts';
 import { answerQuestions } from './answer-questions.ts';
@@ -16,7 +17,7 @@ import { answerListing } from './listing/answer-listing.ts';
 import { makeShowingNotices, showingNotices } from './notices/filing.ts';
 import { pullQuietly } from './ratings/answers.ts';
 import { makeShowingFeedback } from './ratings/day-feedback.ts';
-import { closePage, publishPage } from './ratings/publish.ts';
+import { closePage, publishPage, removing } from './ratings/publish.ts';
 import { handOver } from './ratings/take-over.ts';
 import { answerZevirs } from './ratings/zevir-list.ts';
 
@@ -51,6 +52,11 @@ export const showings: ServerFeature = {
   },
   beforeWrite({ table, record }) {
     if (table === 'showing_day') shapeDay(record as ShowingDay);
+  },
+  retried: [removing],
+  onWrite({ action, table, record }, app) {
+    const { zevirToken: zevir } = record as ShowingDay;
+    if (table === 'showing_day' && action === 'delete' && zevir) return app.use(retries).ensure(removing, zevir, { zevir });
   },
   start(app) {
     app.every('notices of showings that came before', noticesEveryMs, () => app.use(showingNotices).catchUp());

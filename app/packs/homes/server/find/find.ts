@@ -8,6 +8,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { address, noAddress } from '#core/shared/addresses.ts';
 import { counted } from '#core/shared/counted.ts';
 import { newId } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { sendDraft } from '#day/briefs/shared/send-draft.ts';
@@ -233,6 +234,10 @@ export function makeFindHome(app: App): FindHome {
 export async function lookAfterLink(app: App, why: string): Promise<void> {
   const link = app.use(findHome);
   await link.sweep(why);
+  const { findLink: kept } = app.loadConfig();
+  // Who did without buyers' searches has no place for what buyers send.
+  if (kept?.token && !kept.paused && !app.use(customTypes).all().has('buyer_need'))
+    return void (await link.publish({ paused: true }).catch((error: unknown) => app.log(`[find] not paused: ${reasonOf(error)}`)));
   await link.republishIfChanged().catch((error: unknown) => app.log(`[find] republish: ${reasonOf(error)}`));
 }
 

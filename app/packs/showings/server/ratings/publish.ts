@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { Refusal, refuse, type Reply } from '#core/server/reply.ts';
+import type { Retried } from '#core/server/retries.ts';
 import { tableName } from '#core/shared/records.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { buyers, forDays, listingAgents, listings, personKeys } from '#packs/homes/server/door.ts';
@@ -97,6 +98,12 @@ export function publishPage(app: App, recordId: string): Promise<({ ok: true } &
     }),
   );
 }
+
+/** A day that was deleted takes its page along: what buyers would still say there could reach nobody. */
+export const removing: Retried<{ zevir: string }> = {
+  kind: 'rating-page-remove',
+  attempt: (page, app) => askService(app, 'remove', page),
+};
 
 /** Throws the service's sentence when it refuses. */
 export async function closeDay(app: App, { id, zevirToken = '' }: ShowingDay): Promise<void> {
