@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { tableName } from '#core/shared/records.ts';
 import { removeType } from '#book/records/shared/type-routes.ts';
-import { parse } from '#packs/homes/shared/find/buyer-text.ts';
-import { publishFind } from '#packs/homes/shared/find/find.ts';
-import { lookAfterLink } from '#packs/homes/server/find/find.ts';
+import { parse } from '../shared/find/buyer-text.ts';
+import { publishFind } from '../shared/find/find.ts';
+import { lookAfterLink } from './find/find.ts';
 import { createDay, dayBuyers, dayHomes } from '#packs/showings/shared/day-flow.ts';
 import { exchange, startTeam } from '../../../../services/cloud/testing-team.ts';
-import { installPack } from '../shared/pack.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
 
 test('whoever does without a pack’s types takes nothing from colleagues, and no page of theirs goes on asking', async () => {
   await using team = await startTeam(['ida@homes.example', 'tom@homes.example']);
