@@ -1,4 +1,4 @@
-import { aFlag, anObject, aText, inputOf } from '#ai/tools/shared/tool.ts';
+import { aFlag, anObject, aText, inputOf, type ToolInput } from '#ai/tools/shared/tool.ts';
 import { draftFromOutside } from '#ai/agents/shared/queue-routes.ts';
 import {
   afterMeeting as after,
@@ -23,6 +23,8 @@ import { aChoice, dayOf, dotted, lines, objectOf, objectsOf, oneOf, required, so
 
 const outcomes = ['held', 'not_held', 'rescheduled'] as const;
 const heldMeeting = aText('The meeting’s activity id, from list_meetings.');
+/** One that is still to come is listed by where it stands and its id there. */
+const activityOf = (args: ToolInput): string => required(args, 'activity_id').replace(/^act:/, '');
 const clock = new Intl.DateTimeFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
 const timeOf = (at: string): string => (Number.isNaN(Date.parse(at)) ? at : clock.format(new Date(at)));
 const stepLine = ({ what, who, when, due }: Step & Partial<OurStep>): string => `- ${dotted(what, who, due || when)}`;
@@ -105,7 +107,7 @@ export const TOOLS: OutsideTool[] = [
     presses: [decide],
     async run(args, io) {
       const outcome = oneOf(args, 'outcome', outcomes);
-      const { activity } = await io.api(decide, { activityId: required(args, 'activity_id'), outcome });
+      const { activity } = await io.api(decide, { activityId: activityOf(args), outcome });
       return `"${activity.subject ?? 'The meeting'}" is marked ${outcome.replace('_', ' ')}.`;
     },
   },
@@ -121,7 +123,7 @@ export const TOOLS: OutsideTool[] = [
       const [date, companyId] = [dayOf(args, 'date'), textOf(args['company_id'])];
       if (!date && !companyId) throw new Error('give date, company_id or both');
       const { subject, changed } = await io.api(correct, {
-        activityId: required(args, 'activity_id'),
+        activityId: activityOf(args),
         ...(date && { date }),
         ...(companyId && { companyId }),
       });
@@ -134,7 +136,7 @@ export const TOOLS: OutsideTool[] = [
     input_schema: inputOf({ activity_id: heldMeeting, fresh: aFlag('Read it anew though it was read before.') }, 'activity_id'),
     presses: [after, readAfter],
     async run(args, io) {
-      const which = { activityId: required(args, 'activity_id') };
+      const which = { activityId: activityOf(args) };
       const saved = await io.api(after, which);
       return afterText(saved.plan && args['fresh'] !== true ? saved : await io.api(readAfter, which));
     },
@@ -154,7 +156,7 @@ export const TOOLS: OutsideTool[] = [
     ),
     presses: [applyAfter, after, draftFromOutside],
     async run(args, io) {
-      const [activityId, oppId, email] = [required(args, 'activity_id'), textOf(args['deal_id']), args['thank_you'] === true];
+      const [activityId, oppId, email] = [activityOf(args), textOf(args['deal_id']), args['thank_you'] === true];
       const asked = objectsOf(args['tasks']).map((task) => ({ subject: required(task, 'subject'), due: dayOf(task, 'due') }));
       const { tasks, opp } = await io.api(applyAfter, {
         activityId,
