@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty } from '#core/page/kit.ts';
-import { type CardContext, registerSection } from '#core/page/sections.ts';
+import { type CardContext, registerSection, type Section } from '#core/page/sections.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { placeBills, placeOrders, type MailBill, type MailOrder } from '../../shared/commerce.ts';
 import { listReceipts, type Receipt } from '../../shared/receipt.ts';
@@ -26,6 +26,7 @@ declare module '#core/page/handlers.ts' {
 }
 
 const [mostOrders, mostReceipts] = [20, 12];
+const placeCard = { category: 'core', scope: 'record', provenance: 'core', fits: ['company'], only: 'life' } satisfies Partial<Section>;
 const line = (content: Html): Html => html`<p class="life-line">${content}</p>`;
 
 async function _billsShowOrders(): Promise<void> {
@@ -44,15 +45,11 @@ function ordersCard({ cmOrders = [] }: CardContext): Html {
 }
 
 registerSection({
+  ...placeCard,
   type: 'life_orders',
   label: 'Orders',
   desc: 'What was ordered here, and where each parcel is',
-  category: 'core',
-  scope: 'record',
-  provenance: 'core',
   defaultSize: { w: 6, h: 4 },
-  fits: ['company'],
-  only: 'life',
   tables: ['mail_order'],
   async loadEntity({ id }) {
     const answer = await ask(placeOrders, { companyId: id });
@@ -73,15 +70,11 @@ function receiptsCard({ rcptRows = [], record, id }: CardContext): Html {
 }
 
 registerSection({
+  ...placeCard,
   type: 'life_receipts',
   label: 'Receipts',
   desc: 'What was paid here, from its mail or from files',
-  category: 'core',
-  scope: 'record',
-  provenance: 'core',
   defaultSize: { w: 6, h: 4 },
-  fits: ['company'],
-  only: 'life',
   tables: ['mail_receipt'],
   async loadEntity({ id }) {
     const answer = await ask(listReceipts, { companyId: id });
@@ -93,15 +86,11 @@ registerSection({
 });
 
 registerSection({
+  ...placeCard,
   type: 'life_obligations',
   label: 'Bills',
   desc: 'What this place still wants to be paid',
-  category: 'core',
-  scope: 'record',
-  provenance: 'core',
   defaultSize: { w: 6, h: 3 },
-  fits: ['company'],
-  only: 'life',
   tables: ['mail_bill'],
   async loadEntity({ id }) {
     const answer = await ask(placeBills, { companyId: id });

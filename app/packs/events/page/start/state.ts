@@ -2,34 +2,21 @@ import type { ViewState } from '#day/start/shared/view.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import type { ListName } from '#book/lists/shared/list-routes.ts';
 import type { Linkable } from '../../shared/linkable-search.ts';
-import type { EventSetup, Format, TeamMember } from '../../shared/new-event.ts';
+import type { EventSetup, NewEvent, TeamMember } from '../../shared/new-event.ts';
 import { type FormField, fieldKey } from '../../shared/page-design.ts';
 
 const mostQuestions = 6;
 
-export interface Options {
-  name: string;
-  kind: Format;
-  date: string;
-  start: string;
-  end: string;
-  location: string;
-  address: string;
-  joinUrl: string;
-  description: string;
-  banner: string;
+type Same = 'name' | 'kind' | 'date' | 'start' | 'end' | 'location' | 'address' | 'joinUrl' | 'description' | 'banner';
+/** What the steps ask for, as the user writes it. */
+export interface Options extends Pick<NewEvent, Same | 'fromName' | 'replyTo' | 'inviteNow' | 'kickoff' | 'summary'> {
   bannerName: string;
   team: TeamMember[];
   ask: { company: boolean; title: boolean; phone: boolean };
   /** More questions, one a line. */
   custom: string;
   capacity: string;
-  fromName: string;
-  replyTo: string;
   invite: Pick<TeamMember, 'id' | 'name' | 'email' | 'sub'>[];
-  inviteNow: boolean;
-  kickoff: boolean;
-  summary: boolean;
 }
 export type Box = 'team' | 'inv';
 export interface EvView extends ViewState {
