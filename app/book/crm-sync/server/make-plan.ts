@@ -61,7 +61,7 @@ const usualNames: Record<string, Record<string, string>> = {
     amount: 'amount estimatedvalue',
     stage: 'dealstage stagename salesstage stage',
     closeDate: 'closedate estimatedclosedate',
-    probability: 'probability closeprobability',
+    probability: 'probability closeprobability hsdealstageprobability',
     forecastCategory: 'forecastcategoryname hsmanualforecastcategory',
     nextStep: 'nextstep hsnextstep',
   },

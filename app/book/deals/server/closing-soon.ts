@@ -3,6 +3,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { amountOf } from '../shared/money.ts';
 import type { ClosingDeal } from '../shared/closing.ts';
+import { isClosed } from '../shared/stages.ts';
 import { lightDeals } from './light-deals.ts';
 
 const mostDays = 7;
@@ -15,7 +16,7 @@ export async function _closingSoonDeals({ store, now, log }: App): Promise<Closi
   const soon: ClosingDeal[] = [];
   try {
     await eachInSteps(await lightDeals(store), (deal) => {
-      if (/closed|won|lost/i.test(deal.stage ?? '')) return;
+      if (isClosed(deal)) return;
       const { id, name, company = '', companyId = '', stage = '' } = deal;
       const closeDate = _cfDayOf(String(deal.closeDate ?? '')) || String(deal.closeDate ?? '').slice(0, 10);
       const days = Math.round((noon(closeDate) - today) / 86_400_000);

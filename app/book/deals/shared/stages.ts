@@ -12,14 +12,18 @@ export const OPP_STAGES: readonly string[] = [
   'Closed Lost',
 ];
 
-export function isWon({ stage = '' }: Pick<Opportunity, 'stage'>): boolean {
-  return /won/i.test(stage);
+/** Over in any way, also in the words of other systems. A deal is open, won or lost, and nothing else. */
+export function isClosed({ stage }: { stage?: unknown }): boolean {
+  return /closed|won|lost|dead|cancel|disqualif/i.test(String(stage ?? ''));
 }
-export function isLost({ stage = '' }: Pick<Opportunity, 'stage'>): boolean {
-  return /lost/i.test(stage);
+export function isWon({ stage = '' }: Pick<Opportunity, 'stage'>): boolean {
+  return /won/i.test(stage) && !/lost/i.test(stage);
+}
+export function isLost(deal: Pick<Opportunity, 'stage'>): boolean {
+  return isClosed(deal) && !isWon(deal);
 }
 export function isOpen(deal: Pick<Opportunity, 'stage'>): boolean {
-  return !isWon(deal) && !isLost(deal) && !/^closed/i.test(deal.stage ?? '');
+  return !isClosed(deal);
 }
 
 /** A deal without a stage stands in the first. */
@@ -30,11 +34,6 @@ export function stageName({ stage }: { stage?: unknown }): string {
 /** The two stages that nothing leads out of: a deal in one of them is locked. */
 export function isClosing(stage: unknown): boolean {
   return /^closed\s*(won|lost)$/i.test(String(stage ?? '').trim());
-}
-
-/** Over in any way, also in the words of other systems: such a deal gets a close review. */
-export function isClosed({ stage }: { stage?: unknown }): boolean {
-  return /closed|won|lost|dead|cancel|disqualif/i.test(String(stage ?? ''));
 }
 
 /** The day on which a deal counts as closed: its close date when that is earlier than the day its stage began, else that day. */
@@ -66,5 +65,5 @@ const ways: readonly (readonly [word: RegExp, share: number])[] = [
 /** How much of the way to a win lies behind a deal in this stage, from 0 to 1. */
 export function _stageProgress(stage = ''): { p: number; won: boolean; lost: boolean; commit: boolean } {
   const p = ways.find(([word]) => word.test(stage))?.[1] ?? 0.25;
-  return { p, won: isWon({ stage }), lost: !isWon({ stage }) && isLost({ stage }), commit: /commit/i.test(stage) };
+  return { p, won: isWon({ stage }), lost: isLost({ stage }), commit: /commit/i.test(stage) };
 }

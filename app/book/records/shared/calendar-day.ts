@@ -56,6 +56,12 @@ export function localDay(time: Date): string {
   return `${year}-${String(time.getMonth() + 1).padStart(2, '0')}-${String(time.getDate()).padStart(2, '0')}`;
 }
 
+/** When the last so many days began, today among them, in milliseconds: what "the last 7 days" means wherever something is counted. */
+export function startOfLast(days: number, now: number): number {
+  const today = new Date(now);
+  return new Date(today.getFullYear(), today.getMonth(), today.getDate() - days + 1).getTime();
+}
+
 export type DayOrder = 'month first' | 'day first';
 
 const months = 'january february march april may june july august september october november december'.split(' ');

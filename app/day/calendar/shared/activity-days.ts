@@ -1,5 +1,6 @@
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { dueDay } from './due.ts';
 
 export interface Days {
   /** The first day on this computer's clock; empty for what has no place on the calendar. */
@@ -13,8 +14,6 @@ export function localClock(time: Date): string {
   return time.toLocaleTimeString('en-GB', { hour: '2-digit', minute: '2-digit' });
 }
 
-const dayIn = (value: unknown): string => (typeof value === 'string' ? value.slice(0, 10) : '');
-
 /** Where an activity stands on the calendar: at its start when it has one, else on the day it is due. */
 export function daysOf({
   meetingStart,
@@ -24,8 +23,8 @@ export function daysOf({
 }: Partial<Record<'meetingStart' | 'dueDate' | 'endDate' | 'allDay', unknown>>): Days {
   // An all-day meeting is a date wherever the user is, and no moment.
   const start = allDay && dueDate ? Number.NaN : Date.parse(String(meetingStart));
-  const dateKey = Number.isNaN(start) ? dayIn(dueDate) : localDay(new Date(start));
-  return { dateKey, endKey: dayIn(endDate) > dateKey ? dayIn(endDate) : '' };
+  const dateKey = Number.isNaN(start) ? dueDay(dueDate) : localDay(new Date(start));
+  return { dateKey, endKey: dueDay(endDate) > dateKey ? dueDay(endDate) : '' };
 }
 
 /** A meeting that is only given another day stays at its time of day, and as long as it was. */

@@ -7,7 +7,7 @@ import { refuse } from '#core/server/reply.ts';
 import type { Lite } from '#core/server/store.ts';
 import type { RecordType } from '#core/shared/records.ts';
 import { isOpen, OPP_STAGES, stageName } from '#book/deals/shared/stages.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, localDay, startOfLast } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { stateName } from '#insight/maps/shared/us-states.ts';
@@ -75,7 +75,7 @@ const sentMail = {
   table: 'email_send',
   fields: [],
   read: async (app: App) => (await app.use(inboxLists).mails('')) as readonly object[] as readonly Row[],
-  takes: (row: Row) => row['dir'] === 'out',
+  takes: (row: Row) => row['snt'] === 1,
   timeOf: (row: Row) => text(row['at']),
 } as const;
 const waiting = {
@@ -117,7 +117,7 @@ const measures: Record<Metric, Measure> = {
   emails_by_month: {
     ...sentMail,
     async figure(rows, { now }) {
-      const sent = await tally(rows, (row) => sentMail.timeOf(row).slice(0, 7));
+      const sent = await tally(rows, (row) => _cfDayOf(sentMail.timeOf(row)).slice(0, 7));
       const today = new Date(now());
       const months = Array.from({ length: 12 }, (_, at) => localDay(new Date(today.getFullYear(), today.getMonth() - 11 + at)).slice(0, 7));
       return { rows: months.map((label) => sent.find((one) => one.label === label) ?? { label, value: 0 }) };
@@ -133,9 +133,7 @@ const measures: Record<Metric, Measure> = {
 /** The first moment of a period, as ISO. */
 function startOf(period: Period, now: number): string {
   if (period === 'all') return '';
-  const day = new Date(now);
-  const daysBack = { today: 0, week: 6, month: 29, year: 364 }[period];
-  return new Date(day.getFullYear(), day.getMonth(), day.getDate() - daysBack).toISOString();
+  return new Date(startOfLast({ today: 1, week: 7, month: 30, year: 365 }[period], now)).toISOString();
 }
 
 async function measure(app: App, { table, fields, read, takes, timeOf: when, figure }: Measure, period: Period): Promise<CardData> {

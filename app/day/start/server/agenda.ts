@@ -9,6 +9,7 @@ import { isOver } from '#book/notes/shared/activity.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { dueDay as dayOfDue } from '#day/calendar/shared/due.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import type { RecordRef } from '../shared/view.ts';
 
@@ -45,11 +46,8 @@ export interface Agenda {
 }
 export const agenda: Service<() => Promise<Agenda>> = service('the agenda');
 
-/** The day of a due date, which may be a bare day or a time. */
-export function dueDay({ dueDate }: Pick<Task, 'dueDate'>): string {
-  const due = String(dueDate ?? '');
-  return /^\d{4}-\d{2}-\d{2}$/.test(due) ? due : _cfDayOf(due) || localDay(new Date(due)) || due.slice(0, 10);
-}
+/** The day on which a task is due. */
+export const dueDay = ({ dueDate }: Pick<Task, 'dueDate'>): string => dayOfDue(dueDate);
 
 /** Whether a row is a meeting, and not a task that was given an hour. */
 export function isHeld({ meetingStart, activityType }: Lite<'meetingStart' | 'activityType'>): boolean {

@@ -53,9 +53,9 @@ async function sentOn({ use, store }: App, date: string): Promise<SentRow[]> {
   const until = new Date(`${addDays(date, 1)}T00:00`).toISOString();
   let count = 0;
   // The newest come first.
-  await eachInSteps(await use(inboxLists).mails(''), ({ id, tbl, dir, at, gone, drf }) => {
+  await eachInSteps(await use(inboxLists).mails(''), ({ id, tbl, at, snt }) => {
     if (at < from || count >= mostSent) return false;
-    if (at < until && dir === 'out' && !gone && !drf) count = wanted[tbl].push(id) && count + 1;
+    if (at < until && snt) count = wanted[tbl].push(id) && count + 1;
     return true;
   });
   const fields = [

@@ -1,8 +1,11 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { askSelf } from '#core/server/own-route.ts';
+import type { Lite } from '#core/server/store.ts';
 import type { RecordType } from '#core/shared/records.ts';
 import { fmtAmount } from '#book/deals/shared/money.ts';
+import { notByUser } from '#book/notes/shared/note.ts';
+import { startOfLast } from '#book/records/shared/calendar-day.ts';
 import { metricValues } from '#day/home/server/door.ts';
 import type { Metric } from '#day/home/shared/cards.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
@@ -18,13 +21,13 @@ const metric =
   async (app) =>
     (await app.use(metricValues)(name, period)).value ?? 0;
 
-/** The records of the last seven days, without what the app wrote itself. */
-function ofThisWeek(type: RecordType): Counted {
+/** The records of the last seven days that the row passes. */
+function ofThisWeek(type: RecordType, fields: readonly string[] = [], passes = (_row: Lite): boolean => true): Counted {
   return async ({ store, now }) => {
-    const start = new Date(now() - 7 * 86_400_000).toISOString();
+    const start = new Date(startOfLast(7, now())).toISOString();
     let count = 0;
-    await eachInSteps(await store.findLiteSoon(type, ['createdAt', 'system']), ({ createdAt, system }) => {
-      if (!system && String(createdAt ?? '') >= start) count += 1;
+    await eachInSteps(await store.findLiteSoon(type, ['createdAt', ...fields]), (row) => {
+      if (String(row['createdAt'] ?? '') >= start && passes(row)) count += 1;
     });
     return count;
   };
@@ -53,8 +56,8 @@ const figures: Readonly<Record<SlotStat, Counted>> = {
   drafts_ready: async (app) => (await askSelf(app, autoDrafts, {})).drafts.length,
   sequences_people: metric('sequence_enrolled'),
   tasks_due: async (app) => (await askSelf(app, tasksDue, {})).rows.length,
-  notes_week: ofThisWeek('note'),
-  calls_week: (app) => app.use(callsMade)(app.now() - 7 * 86_400_000),
+  notes_week: ofThisWeek('note', notByUser, (note) => !notByUser.some((mark) => note[mark])),
+  calls_week: (app) => app.use(callsMade)(startOfLast(7, app.now())),
 };
 
 export function isStat(name: string): name is SlotStat {

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { tableName, type Table } from '#core/shared/records.ts';
+import { isClosed } from '#book/deals/shared/stages.ts';
 import { customers } from '#mail/filing/server/door.ts';
 import { packs } from '#packs/registry/server/door.ts';
 import { _geoParseLoc } from '../shared/location.ts';
@@ -154,7 +155,7 @@ export async function drawTerritory(app: App, homes: readonly MapHome[], ids?: r
   const lists: [string, readonly Row[]][] = [
     ['contacts', contacts],
     ['leads', leads.filter(({ convertedAt }) => !convertedAt)],
-    ['deals', deals.filter(({ stage }) => !/closed|won|lost/i.test(text(stage)))],
+    ['deals', deals.filter(({ stage }) => !isClosed({ stage }))],
     ['events', events],
   ];
   for (const [id, rows] of lists) {

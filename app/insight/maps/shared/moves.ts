@@ -1,3 +1,4 @@
+import { isClosed, isWon } from '#book/deals/shared/stages.ts';
 import { moveKeys, type Move, type MoveKey } from './territory.ts';
 
 export const CLOSE_DAYS = 30;
@@ -61,8 +62,8 @@ export async function nextMoves(
   await each(deals, ({ companyId, stage, closeDate }) => {
     const account = text(companyId);
     if (!known.has(account)) return;
-    if (/won/i.test(text(stage))) hasWon.add(account);
-    if (/closed|won|lost/i.test(text(stage))) return;
+    if (isWon({ stage: text(stage) })) hasWon.add(account);
+    if (isClosed({ stage })) return;
     hasOpen.add(account);
     if (Date.parse(text(closeDate)) <= now + CLOSE_DAYS * dayMs && !met.has(account)) closing.add(account);
   });

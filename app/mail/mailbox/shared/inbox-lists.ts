@@ -61,6 +61,8 @@ export interface IndexedMail extends Mailboxed {
   tri: Flag;
   imp: Flag;
   drf: Flag;
+  /** Went out as far as the app knows. What was handed to a mail program as a file did not: once sent, its copy comes from there. */
+  snt: Flag;
   acc: string;
   folder: string;
   /** The colour of its flag; empty without one. */

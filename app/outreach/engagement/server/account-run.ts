@@ -8,7 +8,7 @@ import type { Company } from '#book/companies/shared/company.ts';
 import { dealProducts } from '#book/deals/server/door.ts';
 import { businessTypeOf } from '#book/deals/shared/business-type.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
-import { _closedDayOf, isClosed, isLost, isWon } from '#book/deals/shared/stages.ts';
+import { _closedDayOf, isClosed, isWon } from '#book/deals/shared/stages.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { compareOf, forPage, readOf, type Comparison } from '../shared/account-engagement.ts';
 import {
@@ -30,7 +30,6 @@ import { accountEngagement, type AccountEngagement } from './door.ts';
 
 export const REUSE_MS: number = 10 * 60_000;
 
-const wasWon = (deal: Opportunity): boolean => isWon(deal) && !isLost(deal);
 const timeOn = (day: string, clock: string): number => Date.parse(`${day.slice(0, 10)}T${clock}`);
 
 /** A closed deal that names no day closed when it was last written. */
@@ -48,7 +47,7 @@ async function dealOf(app: App, company: Company): Promise<{ deal: Opportunity; 
   const hasBought =
     /^(yes|true|1|on)$/i.test(firstText(company, 'customerBefore')) ||
     timeOn(firstText(company, 'customerSince'), '12:00') < began ||
-    all.some((other) => other !== deal && wasWon(other) && timeOn(closeDayOf(other), '00:00') < began) ||
+    all.some((other) => other !== deal && isWon(other) && timeOn(closeDayOf(other), '00:00') < began) ||
     ['renewal', 'addon'].includes(businessTypeOf(deal) ?? '');
   return { deal, kind: hasBought ? 'existing' : 'new', open: !isClosed(deal) };
 }
@@ -70,7 +69,7 @@ async function one(app: App, id: string, baselines: Baselines | undefined): Prom
   const account = { id, name: firstText(company, 'companyName', 'name').slice(0, 120), hasOpenDeal: open };
   if (open) return { ...readOf({ ...given, events }), ...account };
 
-  const closedDeal = { id: deal.id, name: firstText(deal, 'name', 'title'), won: wasWon(deal), day: closeDayOf(deal) };
+  const closedDeal = { id: deal.id, name: firstText(deal, 'name', 'title'), won: isWon(deal), day: closeDayOf(deal) };
   const from = company.engagementTrackFrom;
   // A deal that closed since then stops the scoring again.
   if (from && from >= closedDeal.day) {

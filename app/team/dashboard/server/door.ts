@@ -24,6 +24,9 @@ export interface ReadsParts {
 }
 export const readsParts: Service<ReadsParts> = service('the upkeep of AI reads');
 
+/** What the user goes by as the owner of a deal, in lower case. */
+export const ownNames: Service<() => string[]> = service('the names of the user');
+
 /** How many calls the user has made since a time, in milliseconds. */
 export const callsMade: Service<(since: number) => Promise<number>> = service('the calls that the user made');
 

@@ -7,7 +7,8 @@ import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { historyOf, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
-import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { notByUser, textOf, type Note } from '#book/notes/shared/note.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
@@ -174,7 +175,7 @@ async function ownDeals({ store }: App, people: People, accounts: Accounts): Pro
       amount: amountOf(deal),
       stage,
       createdAt: ms(row.oppCreated || row.startedAt || row.createdAt),
-      closeDate: text(row.closeDate).slice(0, 10),
+      closeDate: _cfDayOf(text(row.closeDate)),
       closedAt: outcome === 'open' ? 0 : (_tsWonAt(deal) ?? 0),
       outcome,
       moves: history.slice(1).map(({ stage: to, at, from }, place) => ({ at: ms(at), from: from ?? history[place]?.stage ?? '', to })),
@@ -354,13 +355,9 @@ async function ownLists({ store, use }: App, window: Window, rep: Rep, accounts:
     },
   );
   const written: string[] = [];
-  await eachInSteps(
-    await store.findLiteSoon('note', ['createdAt', 'syncedFromInstall', 'companyId', 'system', 'imported', 'readerName']),
-    (row) => {
-      const isTheirs = row.system || row.imported || row.readerName;
-      if (within(window, ms(row.createdAt)) && !isTheirs && isOwn(row)) written.push(row.id);
-    },
-  );
+  await eachInSteps(await store.findLiteSoon('note', ['createdAt', 'companyId', ...notByUser]), (row) => {
+    if (within(window, ms(row.createdAt)) && !notByUser.some((mark) => row[mark]) && isOwn(row)) written.push(row.id);
+  });
   await eachInSteps(written, (id) => {
     const note = store.get('note', id);
     if (!note) return;
@@ -374,8 +371,8 @@ async function ownLists({ store, use }: App, window: Window, rep: Rep, accounts:
       evaluated: Boolean(aiEvaluation),
     });
   });
-  await eachInSteps(await use(mailIndex).mails(), ({ id, dir, at, bok, acct }) => {
-    if (dir !== 'out' || !bok || !acct || !within(window, ms(at)) || !accounts.isWork(acct)) return;
+  await eachInSteps(await use(mailIndex).mails(), ({ id, at, snt, acct }) => {
+    if (!snt || !acct || !within(window, ms(at)) || !accounts.isWork(acct)) return;
     const [sent] = store.findLiteIds('email_send', ['sequenceName', 'stepNum'], [id]);
     const [sequence, step] = [text(sent?.sequenceName), Number(sent?.stepNum) || 0];
     lists.mails.push({ at: ms(at), rep, company: accounts.nameOf(acct), sequence, step });

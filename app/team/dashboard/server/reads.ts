@@ -12,6 +12,7 @@ import { amountOf } from '#book/deals/shared/money.ts';
 import { closedAt } from '#book/deals/shared/closed-at.ts';
 import { isClosed } from '#book/deals/shared/stages.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import type { TeamEntry } from '#team/sync/shared/journal.ts';
 import { panelCorpus, type Panel } from '../shared/panels.ts';
 import { _tsRosterMatch, isMetric, metrics, type Metric, type TeamMember } from '../shared/reps.ts';
@@ -75,7 +76,7 @@ export function evidenceLine({ t, authorEmail, entityRef, payload, kind }: TeamE
     recipients && `${text(recipients)} recipients`,
     text(body).slice(0, 120),
   ].filter(Boolean);
-  return `${new Date(t).toISOString().slice(0, 10)} ${who}: ${about}${extra.length ? ` (${extra.join(', ')})` : ''}`;
+  return `${localDay(new Date(t))} ${who}: ${about}${extra.length ? ` (${extra.join(', ')})` : ''}`;
 }
 
 /** That a deal was made, for a read of the new ones. */

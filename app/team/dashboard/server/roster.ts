@@ -3,6 +3,7 @@ import '#core/shared/self.ts';
 import type { App } from '#core/server/app.ts';
 import { ownName } from '#core/shared/self.ts';
 import { start, type FiscalStart } from '#book/deals/shared/fiscal-quarters.ts';
+import { isOwnDeal } from '#book/deals/shared/own-deal.ts';
 import type { TeamEntry } from '#team/sync/shared/journal.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import '../shared/config.ts';
@@ -27,6 +28,15 @@ export function _tsFiscalStart(app: App): FiscalStart {
   if (month) return start({ month, day });
   const room = app.store.findLite('shared_room', ['fiscalStartMonth', 'fiscalStartDay']).find((each) => whole(each.fiscalStartMonth, 12));
   return start(room ? { month: room.fiscalStartMonth, day: room.fiscalStartDay } : { month: 1, day });
+}
+
+/** What the user goes by as the owner of a deal, in lower case; a CRM may spell them in a way of its own. */
+export function ownNames(app: App): string[] {
+  const config = app.loadConfig();
+  const [roster, { userEmail = '' }] = [_tsRoster(app), config];
+  const { name = '', email = '', aliases = [] } = _tsRosterMatch(roster, userEmail) ?? _tsRosterMatch(roster, ownName(config)) ?? {};
+  const names = [ownName(config), userEmail, repName([], userEmail), name, email, ...aliases];
+  return [...new Set(names.map((one) => one.trim().toLowerCase()).filter(Boolean))];
 }
 
 export interface Rep {
@@ -64,12 +74,8 @@ export async function peopleOf(app: App, ownOnly = false): Promise<People> {
     return { key: install || email || 'unknown', name: repName(roster, email) || install || 'Unknown', email, installId: install };
   }
   const ofMe = (): Rep | undefined => (own || ownOnly || !roster.length ? me : undefined);
-  const isMine = (named: string): boolean => !named || [me.name, me.email].some((mine) => mine.toLowerCase() === named.toLowerCase());
-  if (ownOnly) {
-    const ofRecord: People['ofRecord'] = ({ owner, syncedFromInstall }) =>
-      !syncedFromInstall && isMine(String(owner ?? '').trim()) ? me : undefined;
-    return { me, ofMe, ofEntry: () => undefined, ofRecord };
-  }
+  const names = ownNames(app);
+  if (ownOnly) return { me, ofMe, ofEntry: () => undefined, ofRecord: (deal) => (isOwnDeal(deal, names) ? me : undefined) };
   return {
     me,
     ofMe,
@@ -80,7 +86,7 @@ export async function peopleOf(app: App, ownOnly = false): Promise<People> {
       if (member) return listed(member);
       const install = String(syncedFromInstall ?? '');
       if (install) return person(members[install]?.email ?? '', install);
-      if (isMine(named)) return ofMe();
+      if (isOwnDeal({ owner: named }, names)) return ofMe();
       return roster.length ? undefined : { key: named.toLowerCase(), name: named, email: '', installId: '' };
     },
   };

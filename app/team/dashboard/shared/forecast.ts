@@ -9,7 +9,7 @@ export const usualWeights: Readonly<Weights> = {
   prospecting: 10,
   qualified: 25,
   proposal: 50,
-  negotiation: 75,
+  negotiation: 70,
   'customer commit': 90,
 };
 

@@ -57,7 +57,7 @@ test('a stage weighs as its word says, a won one whole, and one of a name of its
     ['prospecting', 10],
     ['qualified', 0],
     ['proposal', 100],
-    ['negotiation', 75],
+    ['negotiation', 70],
     ['customer commit', 90],
     ['pilot', 40],
   ]);

@@ -1,6 +1,6 @@
 // The stretch of time that the dashboard looks at.
 import * as fiscal from '#book/deals/shared/fiscal-quarters.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { localDay, startOfLast } from '#book/records/shared/calendar-day.ts';
 
 export interface RangeAsked {
   range?: string | undefined;
@@ -25,8 +25,6 @@ export const ranges = {
 } as const;
 export const usualRange = 'month';
 
-const dayMs = 86_400_000;
-
 /** A deal that is won today counts from noon, also in the morning. */
 export const endOfDay = (now: number): number => new Date(now).setHours(23, 59, 59, 999);
 
@@ -42,6 +40,5 @@ export function windowOf({ range = '', days, from, to }: RangeAsked, now: number
   }
   const known = Object.hasOwn(ranges, range) ? ranges[range as keyof typeof ranges] : undefined;
   const length = known?.days ?? (days && days > 0 ? days : ranges[usualRange].days);
-  const midnight = new Date(now - (length - 1) * dayMs).setHours(0, 0, 0, 0);
-  return { since: midnight, until: today, label: known?.label ?? `Last ${length} days` };
+  return { since: startOfLast(length, now), until: today, label: known?.label ?? `Last ${length} days` };
 }

@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { goTo, revealPanel, shownPanel } from '#core/page/panels.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { isOpen } from '#book/deals/shared/stages.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { publishZone, unpublishZone } from '#zones/hub/shared/zone.ts';
@@ -57,7 +58,7 @@ async function readDeals(state: RoomState): Promise<void> {
   if (!answer?.ok) return;
   state.opps = answer.links
     .map((deal) => ({ id: deal.id, name: deal.name || 'Deal', stage: firstText(deal.record, 'stage') }))
-    .filter((deal) => deal.id && !/closed/i.test(deal.stage));
+    .filter((deal) => deal.id && isOpen(deal));
 }
 
 function edited({ type, target }: Event): void {

@@ -6,7 +6,7 @@ import { oldTechText, techStackOf } from '#book/companies/shared/tech-stack.ts';
 import { businessTypeOf, businessTypes } from '#book/deals/shared/business-type.ts';
 import { closedAt } from '#book/deals/shared/closed-at.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
-import { isLost, isWon } from '#book/deals/shared/stages.ts';
+import { isWon } from '#book/deals/shared/stages.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import type { PartnerEvent, Partnership, PartnerWin } from '#zones/hub/shared/work.ts';
 import type { ReaderForm } from '#zones/work-zones/server/door.ts';
@@ -95,7 +95,7 @@ export function wonTogether(
   return deals
     .flatMap((deal): Win | [] => {
       const company = accounts.get(deal.companyId ?? '');
-      if (!deal.id || !company || !isWon(deal) || isLost(deal) || !isTogether(deal)) return [];
+      if (!deal.id || !company || !isWon(deal) || !isTogether(deal)) return [];
       const [closed, kind] = [cut(closedAt(deal) || deal.closeDate, 10), businessTypeOf(deal)];
       const tech = company as unknown as Fields;
       return (

@@ -44,6 +44,8 @@ const meaningful = new Set(
   `hs_lead_status hs_linkedin_url hs_analytics_source hs_priority hs_deal_stage_probability hs_next_step hs_forecast_category
   hs_manual_forecast_category`.split(/\s+/),
 );
+/** Kept as a share of one, where everybody else has per cent. */
+const probability = 'hs_deal_stage_probability';
 /** A record's associated company, as a field. */
 const company: Described = {
   name: '_company',
@@ -57,6 +59,7 @@ const company: Described = {
 
 function typeOf({ name, type, fieldType }: Property): SyncFieldType {
   if (type === 'enumeration') return fieldType === 'checkbox' ? 'multienum' : fieldType === 'booleancheckbox' ? 'boolean' : 'enum';
+  if (name === probability) return 'percent';
   if (type === 'bool') return 'boolean';
   if (type === 'number') return /amount|revenue|price|value/i.test(name) ? 'currency' : 'number';
   if (type === 'date' || type === 'datetime') return 'date';
@@ -79,6 +82,7 @@ function described(property: Property): Described {
 
 function valueOf(field: Described, value: string | null): unknown {
   if (!value) return value;
+  if (field.name === probability) return Math.round(Number(value) * 100);
   if (field.type === 'multienum') return labelsOf(field, value);
   return field.type === 'enum' || field.type === 'boolean' ? labelOf(field, value) : value;
 }

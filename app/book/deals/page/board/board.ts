@@ -13,7 +13,7 @@ import { dealList } from '../../shared/deal-routes.ts';
 import { amountOf, fmtAmount } from '../../shared/money.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { type Quota, quotaRoute } from '../../shared/quota.ts';
-import { isClosing, isLost, isOpen, isWon, OPP_STAGES, stageName } from '../../shared/stages.ts';
+import { isClosing, isLost, isWon, OPP_STAGES, stageName } from '../../shared/stages.ts';
 import { stallingDeals } from '../../shared/stall.ts';
 import { inOrder } from '../card/deal-row.ts';
 import { moveDeal } from '../deal/stage.ts';
@@ -44,7 +44,7 @@ function columnOf(deal: Opportunity): string {
   const stage = stageName(deal);
   if (OPP_STAGES.includes(stage)) return stage;
   if (isWon({ stage })) return 'Closed Won';
-  return isLost({ stage }) || !isOpen({ stage }) ? 'Closed Lost' : 'Prospecting';
+  return isLost({ stage }) ? 'Closed Lost' : 'Prospecting';
 }
 
 function dealCard(deal: Opportunity): Html {

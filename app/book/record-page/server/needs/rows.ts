@@ -77,7 +77,7 @@ async function dealRows(app: App, scope: Scope): Promise<Row[]> {
   const [now, rows] = [app.now(), [] as Row[]];
   for (const deal of scope.deals) {
     const { id, name = 'A deal', stage = '', closeDate = '', amount } = deal;
-    if (!isOpen({ stage }) || /closed/i.test(stage)) continue;
+    if (!isOpen({ stage })) continue;
     // The daily scoring changes a deal too, and is no work on it.
     const quiet = Math.floor((now - (await app.use(dealBook).lastWorkOn(deal))) / DAY);
     const left = daysBetween(dayFrom(now), _cfDayOf(closeDate));

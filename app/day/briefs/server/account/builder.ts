@@ -6,7 +6,7 @@ import { cardContext } from '#ai/models/server/door.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { historyOf, isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { zoneMaterial } from '#zones/hub/server/door.ts';
@@ -98,7 +98,7 @@ export function _briefZoneStamp(brief: AccountBrief, items: readonly BriefItem[]
         ? 'submitted pricing metrics for a quote'
         : `submitted ${title || 'a form'}`;
     const what = `${String(name || 'A visitor')} ${did}${oppName ? ` on ${String(oppName)}` : ''} via the zone [zone]`;
-    addEvent(brief, { date: at.slice(0, 10), what, ...(oppId ? { deal: String(oppId) } : {}) });
+    addEvent(brief, { date: _cfDayOf(at), what, ...(oppId ? { deal: String(oppId) } : {}) });
     const isKnown = brief.signals?.some((fact) => _briefFactKey(factText(fact)) === _briefFactKey(what));
     if (isPricing && !isKnown) brief.signals = [what, ...(brief.signals ?? [])].slice(0, 12);
   }
@@ -230,7 +230,7 @@ export async function _briefStampRun(app: App, recordId: string, full: boolean):
   for (const { id, name, won, open: isStillOpen, closedDay } of deals)
     if (!isStillOpen && closedDay) addEvent(brief, { date: closedDay, what: `${name} closed ${won ? 'won' : 'lost'} [deal]`, deal: id });
   for (const { subject, at, meeting } of calls.slice(0, mostEvents).toReversed())
-    addEvent(brief, { date: at.slice(0, 10), what: `${meeting ? 'Meeting' : 'Call'}: ${subject || 'no subject'} [meeting]` });
+    addEvent(brief, { date: _cfDayOf(at), what: `${meeting ? 'Meeting' : 'Call'}: ${subject || 'no subject'} [meeting]` });
   briefStamp(brief, open);
   const now = new Date(app.now()).toISOString();
   const { timeline, milestones, summary = '', quoteLead } = brief;

@@ -4,6 +4,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { type InTurn, makeTurns } from '#zones/hub/server/door.ts';
 import { openRequests } from '#zones/quotes/server/door.ts';
@@ -73,7 +74,7 @@ async function promptFor(app: App, brief: AccountBrief, items: readonly BriefIte
   const facts = numbered(brief).map(({ name, text }) => `${name} ${text}`);
   const events = (brief.timeline ?? []).map(({ date = '', what }) => `${date} ${what}`);
   return [
-    `RECORD: ${context.name}\nTODAY: ${new Date(context.now).toISOString().slice(0, 10)}\nTHE SELLER'S SIDE: ${context.ownNames.join(', ') || 'not known'}\n`,
+    `RECORD: ${context.name}\nTODAY: ${localDay(new Date(context.now))}\nTHE SELLER'S SIDE: ${context.ownNames.join(', ') || 'not known'}\n`,
     _briefDealBlock(deals, context.now),
     briefBlock(asked, context.now),
     facts.length || brief.summary

@@ -2,7 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
 import { domainName } from '#core/shared/domain.ts';
-import { isLost, isWon } from '#book/deals/shared/stages.ts';
+import { isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
@@ -37,8 +37,6 @@ export function ownNamesOf({ companyName, orgName, userEmail, gmailEmail, workEm
   return [...new Set([companyName, orgName, ...domains.map(domainName)].map(comparable))].filter((name) => name.length >= 3);
 }
 
-const isOver = (stage: string): boolean => isLost({ stage }) || /dead|disqualif/i.test(stage);
-
 export async function contextOf({ store, loadConfig, now }: App, accountId: string, name: string): Promise<AccountContext> {
   const own = await store.find('opportunity', { companyId: accountId });
   const dealIds = own.map(({ id }) => id);
@@ -54,7 +52,7 @@ export async function contextOf({ store, loadConfig, now }: App, accountId: stri
       stage,
       amount: amountOf(deal),
       closeDate,
-      open: !won && !isOver(stage),
+      open: isOpen({ stage }),
       won,
     };
   });

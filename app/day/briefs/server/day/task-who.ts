@@ -2,6 +2,7 @@ import type { Store } from '#core/server/store.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { dueDay } from '#day/calendar/shared/due.ts';
 import type { TaskRow } from '../../shared/morning-brief.ts';
 import type { Lookup, TaskLink, TaskWho } from '../door.ts';
 
@@ -88,6 +89,6 @@ export function _taskRow(task: Activity, who: TaskWho, withDue = false): TaskRow
     who: [...new Set([link.linkedName, link.company])].filter(Boolean).join(' · '),
     ...link,
     linkedVia: via,
-    ...(withDue && { dueDate: (task.dueDate ?? '').slice(0, 10) }),
+    ...(withDue && { dueDate: dueDay(task.dueDate) }),
   };
 }

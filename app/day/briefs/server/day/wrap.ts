@@ -3,11 +3,10 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { historyOf } from '#book/deals/shared/stages.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
-import { isHeld } from '#day/start/server/door.ts';
+import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { dueDay, isHeld } from '#day/start/server/door.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
-import { _zvSendClass } from '#mail/mailbox/shared/message.ts';
 import { bulkKey } from '#mail/mailbox/shared/inbox-lists.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
 import { eveningWrap, type EveningWrap, type TaskRow, type ZoneActivity } from '../../shared/morning-brief.ts';
@@ -19,7 +18,7 @@ const mostShown = 30;
 
 /** The Monday of the week that a day or a time lies in; empty for what is neither. */
 export function mondayOf(when: string): string {
-  const day = new Date(`${when.slice(0, 10)}T00:00`);
+  const day = new Date(`${_cfDayOf(when)}T00:00`);
   if (Number.isNaN(day.getTime())) return '';
   day.setDate(day.getDate() - ((day.getDay() + 6) % 7));
   return localDay(day);
@@ -45,7 +44,7 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
     (row) => {
       // What the reader of a page or a colleague logged was not done by the user.
       if (row.readerName || row.syncedFromInstall) return;
-      const [status, day] = [String(row.status ?? ''), String(row.dueDate ?? '').slice(0, 10)];
+      const [status, day] = [String(row.status ?? ''), dueDay(row)];
       if (status === 'done' && row.completedAt && localDay(new Date(String(row.completedAt))) === today) done.push(row.id);
       else if (!['done', 'cancelled'].includes(status) && !isHeld(row) && (day === tomorrow || isThisWeek(day)))
         ahead.push({ id: row.id, day });
@@ -67,14 +66,13 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
 }
 
 /** The mails of today: those that went out, and the answers that came. What was handed over as a file counts as neither. */
-async function mailOf({ store, use }: App, today: string): Promise<Pick<EveningWrap, 'emailsSent' | 'replies'>> {
+async function mailOf({ use }: App, today: string): Promise<Pick<EveningWrap, 'emailsSent' | 'replies'>> {
   const start = new Date(`${today}T00:00`).toISOString();
-  const isSent = (id: string): boolean => _zvSendClass(store.get('email_send', id) ?? { id }) === 'sent';
   let [emailsSent, replies] = [0, 0];
-  await eachInSteps(await use(mailIndex).mails(), ({ tbl, id, at, dir, bok, gone, irt, bk }) => {
+  await eachInSteps(await use(mailIndex).mails(), ({ at, dir, snt, gone, irt, bk }) => {
     if (at < start) return false;
-    if (dir === 'out' && bok && (tbl === 'email' || isSent(id))) emailsSent += 1;
-    else if (dir === 'in' && !gone && irt && bk !== bulkKey) replies += 1;
+    emailsSent += snt;
+    if (dir === 'in' && !gone && irt && bk !== bulkKey) replies += 1;
     return true;
   });
   return { emailsSent, replies };

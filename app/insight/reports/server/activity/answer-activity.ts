@@ -6,6 +6,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { safeFileName } from '#core/server/file-names.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { pdfPrinter } from '#book/documents/server/door.ts';
+import { startOfLast } from '#book/records/shared/calendar-day.ts';
 import { _rowVal } from '#book/records/shared/cell-value.ts';
 import { messageFiles } from '#mail/mailbox/server/door.ts';
 import {
@@ -47,7 +48,7 @@ export function groupKeys({ account, contact }: WrittenTo, groupBy: AccountGroup
 }
 
 async function grouped(app: App, days: number, groupBy: AccountGrouping): Promise<Map<string, WrittenTo[]>> {
-  const since = days >= allTime ? '' : new Date(app.now() - days * 86_400_000).toISOString();
+  const since = days >= allTime ? '' : new Date(startOfLast(days, app.now())).toISOString();
   const groups = new Map<string, WrittenTo[]>();
   await eachInSteps(await writtenTo(app, since), (person) => {
     for (const key of groupKeys(person, groupBy)) {

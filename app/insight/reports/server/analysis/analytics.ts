@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { localDay, startOfLast } from '#book/records/shared/calendar-day.ts';
 import { wentOut } from '#mail/mailbox/shared/message.ts';
 import { abTests } from '#outreach/sequences/server/door.ts';
 import { erfc } from '#outreach/sequences/shared/ab-test.ts';
@@ -103,9 +104,11 @@ function factorOf(key: string, sends: readonly Tracked[], has: (send: Tracked) =
 
 export function series(sends: readonly Tracked[], days: number): Bucket[] {
   const length = (days <= 60 ? 1 : days <= 400 ? 7 : 30) * dayMs;
+  /** As if the clock of this computer showed UTC, so that its days are whole ones. */
+  const shown = (time: number): number => time - new Date(time).getTimezoneOffset() * 60_000;
   const buckets = Map.groupBy(
     sends.filter(({ time }) => !Number.isNaN(time)),
-    ({ time }) => Math.floor(time / length),
+    ({ time }) => Math.floor(shown(time) / length),
   );
   return [...buckets]
     .toSorted(([a], [b]) => a - b)
@@ -186,7 +189,7 @@ function templates({ store }: App): Template {
 const clock = (time: number, read: (date: Date) => number): number => read(new Date(time));
 
 export async function analyseSends(app: App, { days = 90, seq = 'all', acct = 'all' }: Scope): Promise<SendAnalytics> {
-  const since = app.now() - days * dayMs;
+  const since = startOfLast(days, app.now());
   const all = (await trackedSends(app)).filter(({ time }) => time >= since);
   const inSlice = ({ sequenceName = '', accountEmail = '' }: Tracked): boolean =>
     (acct === 'all' || accountEmail.toLowerCase() === acct.toLowerCase()) &&
@@ -209,7 +212,7 @@ export async function analyseSends(app: App, { days = 90, seq = 'all', acct = 'a
     window: {
       days,
       sends: sends.length,
-      from: sends.length ? new Date(Math.min(...sends.map(({ time }) => time))).toISOString().slice(0, 10) : '',
+      from: sends.length ? localDay(new Date(Math.min(...sends.map(({ time }) => time)))) : '',
     },
     totals: { ...raw(sends), suspectOpens: sends.filter(({ suspect }) => suspect).length },
     series: series(sends, days),

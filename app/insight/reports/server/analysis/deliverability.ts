@@ -2,13 +2,14 @@ import { Resolver } from 'node:dns/promises';
 import type { App } from '#core/server/app.ts';
 import { address } from '#core/shared/addresses.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
+import { localDay, startOfLast } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { primaryMailbox } from '#mail/mailbox/shared/account-query.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { Deliverability, DnsBlock, Finding } from '../../shared/analysis.ts';
 import { makeMemo } from './memo.ts';
-import { dayMs, trackedSends } from './sends.ts';
+import { trackedSends } from './sends.ts';
 
 const selectors = ['google', 'selector1', 'selector2', 'default', 'k1', 's1', 's2', 'mail', 'smtp', 'dkim'];
 const goodForMs = 6 * 3_600_000;
@@ -167,7 +168,8 @@ export async function checkDeliverability(app: App, days: number): Promise<Deliv
   const domain = account.split('@')[1] ?? '';
   const dns = domain ? dnsOf(app, domain, account) : null;
   const all = await trackedSends(app);
-  const sends = all.filter(({ time }) => time >= app.now() - days * dayMs);
+  const since = startOfLast(days, app.now());
+  const sends = all.filter(({ time }) => time >= since);
   const engaged = new Set(all.flatMap(({ opened, clicked, address: to }) => (opened || clicked ? to : [])));
   const contacts = (await app.use(recordRows).read('contact', ['email', 'status', 'emailCandidates'])) as readonly Partial<Contact>[];
   const undeliverable = contacts.filter(({ status }) => /^(?:undeliverable|bounced)$/i.test(status ?? ''));
@@ -191,9 +193,7 @@ export async function checkDeliverability(app: App, days: number): Promise<Deliv
       undeliverableContacts: undeliverable.length,
       neverEngaged,
       neverEngagedShare: sends.length && neverEngaged / sends.length,
-      byDay: Object.fromEntries(
-        [...Map.groupBy(sends, ({ time }) => new Date(time).toISOString().slice(0, 10))].map(([day, list]) => [day, list.length]),
-      ),
+      byDay: Object.fromEntries([...Map.groupBy(sends, ({ time }) => localDay(new Date(time)))].map(([day, list]) => [day, list.length])),
       domains: [...perDomain]
         .filter(([name]) => name)
         .map(([name, list]) => ({

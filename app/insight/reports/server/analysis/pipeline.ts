@@ -9,7 +9,7 @@ import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { historyOf, isLost, isOpen, isWon, OPP_STAGES, stageName } from '#book/deals/shared/stages.ts';
 import { isCompetitorType } from '#insight/competitors/shared/competitor.ts';
 import { customTypes } from '#book/records/server/door.ts';
-import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, instantOf, startOfLast } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { isTableName, tableName, type Table } from '#core/shared/records.ts';
 import type { LeadFunnel, PipelineAnalytics, Reason, SourceRow } from '../../shared/analysis.ts';
@@ -163,7 +163,7 @@ interface Results {
 
 export async function analysePipeline(app: App, days: number): Promise<PipelineAnalytics> {
   const { store, now, use } = app;
-  const since = now() - days * dayMs;
+  const since = startOfLast(days, now());
   const types = [...use(customTypes).all()].filter(([type, definition]) => isTableName(type) && isCompetitorType(type, definition));
   const listed = types.flatMap(([type]) => store.findLite(tableName(type), ['name']).map(({ name }) => text(name)));
   const known = new Map(listed.filter(Boolean).map((name) => [keyOf(name), name]));
@@ -196,17 +196,13 @@ export async function analysePipeline(app: App, days: number): Promise<PipelineA
   }
 
   await eachInSteps(await dealsOf(app), (deal) => {
+    if (!isOpen(deal) && !(instantOf(closedAt(deal)) >= since)) return;
     const wonAt = isWon(deal) ? paWonAt(deal) : undefined;
-    const closed = isWon(deal) ? (wonAt ?? 0) : time(closedAt(deal));
-    if (!isOpen(deal) && !(closed >= since)) return;
     deals.push(deal);
     follow(deal);
     const [outcome, amount] = [outcomeOf(deal), amountOf(deal)];
-    // Closed in some other way than won or lost, a deal counts as neither.
-    if (outcome !== 'open' || isOpen(deal)) {
-      count[outcome] += 1;
-      value[outcome] += amount;
-    }
+    count[outcome] += 1;
+    value[outcome] += amount;
     const cycle = ((wonAt ?? Number.NaN) - time(deal.startedAt || deal.createdAt)) / dayMs;
     if (cycle >= 0) cycles.push(cycle);
 
@@ -265,14 +261,14 @@ export async function analysePipeline(app: App, days: number): Promise<PipelineA
 }
 
 export async function readReasons(app: App, days: number): Promise<{ ok: true; won: Reason[]; lost: Reason[] }> {
-  const since = app.now() - days * dayMs;
+  const since = startOfLast(days, app.now());
   const reasons: Record<'won' | 'lost', Reason[]> = { won: [], lost: [] };
   await eachInSteps(await dealsOf(app), (deal) => {
     const outcome = outcomeOf(deal);
     if (outcome === 'open') return;
     const reason = text((outcome === 'won' ? deal.wonReason : deal.lostReason) || deal.closeReason);
     const date = _cfDayOf(closedAt(deal));
-    if (reason && !(time(date) < since))
+    if (reason && !(instantOf(date) < since))
       reasons[outcome].push({ reason, deal: text(deal.name), company: text(deal.company), amount: amountOf(deal), date });
   });
   const newestFirst = (list: Reason[]): Reason[] => list.toSorted((a, b) => (a.date < b.date ? 1 : a.date > b.date ? -1 : 0));

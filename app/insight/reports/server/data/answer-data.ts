@@ -8,6 +8,7 @@ import { ai } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { pdfPrinter } from '#book/documents/server/door.ts';
 import { workbookFile } from '#book/records/server/door.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { csvCell, toCsv, type Sheet } from '#book/records/shared/sheet-files.ts';
 import { accountPdf } from '../../shared/activity.ts';
 import {
@@ -130,7 +131,7 @@ export const answerDataReports: Answered[] = [
         task: 'extract',
         kind: 'json',
         feature: 'a data report from a sentence',
-        system: system(_rptSchemaLines(_rptSchema(app)), kits, new Date(app.now()).toISOString().slice(0, 10)),
+        system: system(_rptSchemaLines(_rptSchema(app)), kits, localDay(new Date(app.now()))),
         prompt: query,
         maxTokens: 900,
       });

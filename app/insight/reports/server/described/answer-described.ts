@@ -7,6 +7,7 @@ import { ai } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { headingOf, _pmLines } from '#book/deals/shared/metric-lines.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import {
   aggregates,
   deleteReport,
@@ -90,7 +91,7 @@ export const answerSpecs: Answered[] = [
     return { ok: true, ...(await run(app, asked)) };
   }),
   answer(describeReport, { prompt: z.string().trim().min(1) }, async ({ prompt }, app) => {
-    const today = new Date(app.now()).toISOString().slice(0, 10);
+    const today = localDay(new Date(app.now()));
     const said = await app.use(ai)._aiGen({
       task: 'extract',
       kind: 'json',

@@ -169,9 +169,11 @@ export function makeInboxLists(app: App): InboxLists {
     async today(acctQ) {
       const day = localDay(new Date(app.now()));
       const count: DayCount = { received: 0, sent: 0, unread: 0 };
-      await eachInSteps(await mails(acctQ), ({ at, dir, bun }) => {
+      await eachInSteps(await mails(acctQ), ({ at, dir, bun, snt }) => {
         count.unread += bun;
-        if (_cfDayOf(at) === day) count[dir === 'in' ? 'received' : 'sent'] += 1;
+        if (_cfDayOf(at) !== day) return;
+        count.received += Number(dir === 'in');
+        count.sent += snt;
       });
       return count;
     },

@@ -85,6 +85,7 @@ export function describe(mail: SourceMail, tbl: MailTable, context: IndexContext
     tri: flag(isSynced && isIn && listed && !mail.triaged && context._mxPeople.has(addr) && !noAnswerMail(mail)),
     imp: flag(!isSynced && isIn && !gone),
     drf: flag(isUnsent(mail, tbl) && mail.status !== 'scheduled'),
+    snt: flag(listed && dir === 'out' && (isSynced || _zvSendClass(mail) === 'sent')),
     acc: isSynced && isIn ? plainAddress(mail.accountEmail) : '',
     folder: text(mail.inboxFolder),
     flag: text(mail.flagColor),

@@ -6,7 +6,7 @@ import type { MailTable } from '../../shared/message.ts';
 // The side tables of the mail index, and every statement on them.
 
 /** Raise it with every change of the tables or of what `describe` answers: the index is then made anew. */
-const schema = '1';
+const schema = '2';
 
 export interface KeptMail extends IndexedMail {
   /** Changes with every field of the record that the answers depend on. */
@@ -33,10 +33,10 @@ export type InScope = Pick<IndexedMail, 'tbl' | 'id' | 'at' | 'gone'> & { a?: 1 
 export const keyOf = ({ tbl, id }: MailKey): string => `${tbl}\u0001${id}`;
 
 const columns =
-  'tbl id acct dir at addr msgid irt gone sig contact bk bd bat bun bok box pre pty pat pok ord tri imp drf acc root folder flag archived done subject who'.split(
+  'tbl id acct dir at addr msgid irt gone sig contact bk bd bat bun bok box pre pty pat pok ord tri imp drf snt acc root folder flag archived done subject who'.split(
     ' ',
   );
-const numbers = new Set('gone bun bok pre pok ord tri imp drf archived done'.split(' '));
+const numbers = new Set('gone bun bok pre pok ord tri imp drf snt archived done'.split(' '));
 /** A bucket and a party count a mail at its own time and in its own direction, so these are written but never read back. */
 const sameAs: Record<string, string> = { bd: 'dir', bat: 'at', pat: 'at' };
 export const keptFields = columns.filter((column) => !sameAs[column]) as (keyof KeptMail)[];

@@ -1,3 +1,4 @@
+import { isClosed } from '#book/deals/shared/stages.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
@@ -6,7 +7,7 @@ import type { AccountChoice } from '../../shared/devices.ts';
 const mostAccounts = 200;
 
 export function _devOppClosed(deal: object): boolean {
-  return /closed|won|lost/i.test(firstText(deal, 'stage', 'status'));
+  return isClosed({ stage: firstText(deal, 'stage', 'status') });
 }
 
 export async function _deviceTopAccountIds({ store }: App, asked?: number): Promise<string[]> {
