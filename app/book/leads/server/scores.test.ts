@@ -14,14 +14,15 @@ test('a lead scores by what it did; new numbers are previewed, clamped, stored o
   const bo = await app.store.put('lead', { id: 'bo', name: 'Bo', email: 'bo@gmail.com', source: 'cold list' });
   await app.store.put('email', { id: 'm', addr: 'ann@harlow.example', dir: 'in', date: new Date(app.now()).toISOString() });
   await app.store.put('email_track', { id: 't', toKey: 'bo@gmail.com', clickCount: 9, clickSuspect: true });
-  for (const id of ['a1', 'a2', 'a3']) await app.store.put('activity', { id, entityId: 'bo', activityType: 'webinar' });
+  for (const id of ['a1', 'a2', 'a3']) await app.store.put('activity', { id, entityId: 'bo', activityType: 'webinar', status: 'done' });
+  await app.store.put('activity', { id: 'ahead', entityId: 'ann', activityType: 'webinar', status: 'open' });
   await app.use(leadScores)._attachLeadScores([ann, bo]);
   expect([ann, bo]).toMatchObject([
     { leadScore: 68, leadLetter: 'B' },
     { leadScore: 25, leadLetter: 'F' },
   ]);
   expect(await app.api(leadSignals, {})).toMatchObject({
-    inventory: { activityTypes: expect.arrayContaining([{ key: 'webinar', label: 'Webinar', count: 3 }]) },
+    inventory: { activityTypes: expect.arrayContaining([{ key: 'webinar', label: 'Webinar', count: 4 }]) },
   });
 
   const webinar = { points: 10, repeat: true, cap: 2, when: { kind: 'activity', activityType: 'webinar' } };

@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
+import { isDone } from '#book/notes/shared/activity.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { type Act, viewerOf } from '#zones/hub/shared/acts.ts';
@@ -97,7 +98,8 @@ async function contextFor(app: App, leads: readonly Lead[]): Promise<Omit<Scorin
     mailByAddr: by(mails, 'addr', 'contactEmail', 'email'),
     mailByCid: by(mails, 'contactId'),
     actByCid,
-    actByType: tallied(actByCid, ({ activityType, status }) => (status === 'cancelled' ? [] : [activityType])),
+    // What is only planned says nothing of the lead yet.
+    actByType: tallied(actByCid, (activity) => (isDone(activity) ? [activity.activityType] : [])),
     roomHits: tallied(roomActs, (act) => [roomKindOf(act)]),
     zoneHits: await signalsOf(app, ids),
   };

@@ -67,13 +67,17 @@ const customerFlag: Derivation = {
 };
 
 function mailCounts(type: 'company' | 'contact'): Derivation {
-  const gives = ['emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 'emailClicks'];
+  const gives = ['emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 'emailClicks', 'lastEmailed'];
   return {
     gives,
+    reads: ['lastEmailed'],
     async add(app, records) {
       const byId = new Map<string, AnyRecord>();
       await eachInSteps(await app.use(measures).all(type), (row) => byId.set(row.id, row));
-      await eachInSteps(records, (record) => gives.forEach((field) => (record[field] = byId.get(record.id)?.[field] ?? 0)));
+      await eachInSteps(records, (record) => {
+        const counted = byId.get(record.id);
+        for (const field of gives) record[field] = counted?.[field] ?? record[field] ?? (field === 'lastEmailed' ? '' : 0);
+      });
     },
   };
 }

@@ -3,6 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { domOf } from '#core/shared/domain.ts';
 import type { AnyRecord, RecordType } from '#core/shared/records.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { whyUnread } from '#book/records/shared/typed-field.ts';
@@ -96,12 +97,10 @@ async function activity(text: string): Promise<void> {
   const [, name = '', activityType = '', subject = ''] = /^(.+?)\s+(call|meeting|email|task)\b\s*(.*)$/i.exec(text) ?? [];
   const about = name ? await findEntity(name.replace(/^@/, '')) : undefined;
   if (!about) return said('Write it as: activity @Name call Subject', true);
-  const kind = activityType.toLowerCase();
-  await save(
-    'activity',
-    { ...filedOn(about), activityType: kind, subject: subject || kind, status: 'open', date: new Date().toISOString() },
-    `Added to ${about.name}.`,
-  );
+  const [kind, now] = [activityType.toLowerCase(), new Date()];
+  // Due today, it stands among the tasks of the day, where it can be ticked off or moved.
+  const due = { status: 'open', dueDate: localDay(now), date: now.toISOString() };
+  await save('activity', { ...filedOn(about), activityType: kind, subject: subject || kind, ...due }, `Added to ${about.name}.`);
 }
 
 /** The one that is called so, or else the only one whose name holds the words; a sentence where there is none. */

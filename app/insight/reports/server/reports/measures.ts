@@ -4,6 +4,7 @@ import { domOf } from '#core/shared/domain.ts';
 import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { customers } from '#mail/filing/server/door.ts';
 import { allMail } from '#mail/mailbox/server/door.ts';
+import { timeOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { fieldsOf, type FieldsByType } from '#book/records/shared/columns.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
 import { opensAndClicks, type TrackedSend } from '#outreach/tracking/shared/engagement.ts';
@@ -107,7 +108,10 @@ function countFor({ mails, mailsByDomain, calls, tracks }: Evidence, people: Per
     ids,
     people.map(({ email }) => email ?? ''),
   );
+  const sentAt = all.flatMap((mail) => (isInbound(mail) ? [] : timeOf(mail as AnyMail)));
+  const lastEmailed = sentAt.reduce((last, at) => (at > last ? at : last), '');
   return {
+    ...(lastEmailed && { lastEmailed }),
     emailsSent: all.length - repliesReceived,
     repliesReceived,
     callsBooked: _gather(calls, company?.id ?? '', ids).length,

@@ -113,7 +113,8 @@ async function cardsOf(context: LoadContext, chosen: readonly AnyRecord[]): Prom
       name: str(listing['name']) || address,
       address,
       zip: placed('zip'),
-      price: num(listing['listPrice']),
+      // What was asked is over once a home is sold.
+      price: (isSold(statusOf(listing)) && num(listing['soldPrice'])) || num(listing['listPrice']),
       status: statusOf(listing),
       mls: str(listing['mlsNumber']),
       beds: fact('beds'),
@@ -228,7 +229,10 @@ export const homes: { [kind: string]: BlockKind } = {
     fields: [...commonFields, countField(6)],
     defaults: { heading: 'Recently sold', count: 6 },
     async load(context, block) {
-      const sold = (await allListings(context)).filter((listing) => isSold(statusOf(listing)));
+      const soldOn = (listing: AnyRecord): string => dayKey(firstText(listing, 'closeDate', 'soldDate'));
+      const sold = (await allListings(context))
+        .filter((listing) => isSold(statusOf(listing)))
+        .toSorted((a, b) => soldOn(b).localeCompare(soldOn(a)));
       return cardsOf(context, sold.slice(0, within(block['count'], 1, 60, 6)));
     },
     render(block, found, R) {
