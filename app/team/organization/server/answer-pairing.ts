@@ -2,7 +2,9 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
+import { indexedValue } from '#core/server/store/field-sql.ts';
 import { teamJournal, type Cycle } from '#team/sync/server/door.ts';
+import { standing as thoseThatHold, type TeamEntry } from '#team/sync/shared/journal.ts';
 import * as routes from '../shared/routes.ts';
 import { checkAgain, claimTheHub, joinByInvite, mint, ownPairing, pairingOf, pendingOf } from './joining.ts';
 import { standing } from './standing.ts';
@@ -17,15 +19,13 @@ function toldOf<Done extends object>(cycle: Cycle<Done> | undefined): ({ ok: tru
 function latest({ store, loadConfig }: App, limit: number): { ok: true; count: number; events: routes.TeamEvent[] } {
   const { installId } = loadConfig();
   store.ensureTable('corp_journal');
-  const rows = store.rawAll<{ data: string }>(
-    `SELECT data FROM corp_journal WHERE data ->> 'kind' <> 'note_retract' ORDER BY data ->> 't' DESC LIMIT ?`,
-    [limit],
-  );
-  const events = rows.map(({ data }) => JSON.parse(data) as routes.TeamEvent & { installId: string });
+  // An entry is withdrawn by a later one, so whatever withdraws one of these is among them.
+  const rows = store.rawAll<{ data: string }>(`SELECT data FROM corp_journal ORDER BY ${indexedValue('t')} DESC LIMIT ?`, [4 * limit]);
+  const entries = thoseThatHold(rows.map(({ data }) => JSON.parse(data) as TeamEntry)).filter(({ kind }) => kind !== 'note_retract');
   return {
     ok: true,
     count: store.count('corp_journal'),
-    events: events.map(({ kind, entityRef, payload, authorEmail, t, installId: by }) => {
+    events: entries.slice(0, limit).map(({ kind, entityRef, payload, authorEmail, t, installId: by }) => {
       return { kind, entityRef, payload, authorEmail, t, mine: by === installId };
     }),
   };

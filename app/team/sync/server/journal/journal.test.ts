@@ -12,6 +12,7 @@ import { adoptContact } from '../../shared/routes.ts';
 import { teamJournal } from '../door.ts';
 import { teamOn } from '../on-account.ts';
 import { startTeam } from '../../../../../services/cloud/testing-team.ts';
+import { teamEvents } from '#team/organization/shared/routes.ts';
 import { eidOf, journal } from './journal.ts';
 
 const entries = ({ store }: TestApp): JournalEntry[] => store.getAll('journal').toSorted((a, b) => a.seq - b.seq);
@@ -109,6 +110,14 @@ test('the hub gathers what each install journalled, sealed on the way; an accoun
   expect(await ben.api(adoptContact, adopt)).toMatchObject({ created: true });
   expect(await ben.api(adoptContact, adopt)).toMatchObject({ filled: false });
   expect(ben.store.getAll('contact')).toMatchObject([{ name: 'Dee Olsen', companyId: 'Comp-b', phone: '555' }]);
+
+  await ann.store.put('note', { id: 'Note-1', text: 'Not for the team', companyId: 'Comp-1' });
+  await written(ann);
+  await ann.store.remove('note', 'Note-1');
+  await written(ann);
+  await ann.use(teamJournal).push();
+  expect(await ben.use(teamJournal).pullFeed()).toMatchObject({ applied: 2 });
+  expect(await ben.api(teamEvents, {})).toMatchObject({ events: [{ kind: 'contact_new' }] });
 });
 
 test('an opt-out that one install records stops the other’s queued mail, also to somebody who comes on file later', async () => {
