@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { ServerFeature } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { mintKey, orgAdmin } from '#team/organization/shared/routes.ts';
 import { publishZone, pullZone, unpublishZone } from '#zones/hub/shared/zone.ts';
 import { startWorld, type World } from '../../../../../services/cloud/testing.ts';
 import { startOwnBackend } from '../../../../../services/stand-ins/share-backends.ts';
@@ -139,12 +140,13 @@ test('an install that knows only the database signs up with the mailed code, and
   expect(dee.lines.join()).not.toContain(code);
 });
 
-test('whoever verifies another address keeps the pages that customers have the links of', async () => {
+test('whoever verifies another address keeps their pages, whose links customers have, and their organization', async () => {
   await using world = await startWorld(features, [annAt, benAt]);
   const [ann, ben] = world.installs;
   await ann.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
   const published = await ann.api(publishZone, { entityId: 'Comp-1', title: 'The cold room', blocks: [] });
   const id = published.ok ? published.id : '';
+  await ann.api(mintKey, {});
   const change = async (app: TestApp, email: string): Promise<unknown> => {
     await app.api(enroll, { email });
     const [, code = ''] = /code is (\d{6})/.exec(world.smtp.deliveries.at(-1)!.source.toString())!;
@@ -153,6 +155,7 @@ test('whoever verifies another address keeps the pages that customers have the l
   expect(await change(ann, 'ann@new.example')).toEqual({ ok: true });
   expect(await ann.api(pullZone, { id })).toMatchObject({ ok: true });
   expect(await ann.api(unpublishZone, { id })).toEqual({ ok: true });
+  expect(await ann.api(orgAdmin, {})).toMatchObject({ ok: true, isAdmin: true });
 
   // The id of a computer is no secret, and proves nothing.
   await ben.saveConfig({ installId: ann.loadConfig().installId });
