@@ -18,6 +18,10 @@ export function keepKey({ db, now }: Cloud, addressKey: string, { installId, pub
   );
 }
 
+/** Nothing more is sealed for a computer that reads another address now: who shares with the old one is told that nobody is there. */
+export function dropKey({ db }: Cloud, addressKey: string, installId: string): void {
+  db.prepare('DELETE FROM transport_keys WHERE addressKey = ? AND installId = ?').run(addressKey, installId);
+}
 export function dropDeviceKey({ db }: Cloud, addressKey: string, deviceId: string): void {
   db.prepare('DELETE FROM transport_keys WHERE addressKey = ? AND installId = ? AND isDevice').run(addressKey, deviceId);
 }

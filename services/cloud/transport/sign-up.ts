@@ -1,9 +1,11 @@
 import { z } from 'zod';
 import { reasonOf } from '#core/server/trouble.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
+import { _e2eEmailKey } from '#team/sharing/server/door.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import { forAnyone, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { canIssueTwoFA, codeMinutes, genTwoFACode, makeTwoFAEntry, type TwoFactorEntry, verifyTwoFA } from '../mailed-codes.ts';
+import { dropKey } from './keys.ts';
 import { welcome } from './onboarding.ts';
 import { noteSignup } from './signups.ts';
 
@@ -60,7 +62,10 @@ function verify({ email, code, installId, before = { email: '', token: '' } }: V
   cloud.db.prepare('UPDATE transport_sent_codes SET expiresAt = 0, issuedAt = 0 WHERE email = ?').run(email);
   noteSignup(cloud, { email, installId });
   const last = cloud.callers.check(before);
-  if (last?.installId === installId && last.email !== email) cloud.readdress({ from: last.email, to: email, installId });
+  if (last?.installId === installId && last.email !== email) {
+    cloud.readdress({ from: last.email, to: email, installId });
+    dropKey(cloud, _e2eEmailKey(last.email), installId);
+  }
   // The install waits for its token, not for a mail.
   void welcome(cloud, email).catch((error: unknown) => cloud.log(`[onboarding] ${reasonOf(error)}`));
   return { ok: true, token: cloud.callers.issue({ email, installId }) };

@@ -156,6 +156,10 @@ test('whoever verifies another address keeps their pages, whose links customers 
   expect(await ann.api(pullZone, { id })).toMatchObject({ ok: true });
   expect(await ann.api(unpublishZone, { id })).toEqual({ ok: true });
   expect(await ann.api(orgAdmin, {})).toMatchObject({ ok: true, isAdmin: true });
+  expect([await push(ben, { toEmail: annAt }), await push(ben, { toEmail: 'ann@new.example' })]).toEqual([
+    { waiting: true },
+    { waiting: false },
+  ]);
 
   // The id of a computer is no secret, and proves nothing.
   await ben.saveConfig({ installId: ann.loadConfig().installId });
