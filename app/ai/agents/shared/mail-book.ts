@@ -97,8 +97,8 @@ export function meetingBooked(
 ): boolean {
   const address = person.email?.trim().toLowerCase() ?? '';
   const domain = workDomain(address);
-  const isTheirs = ({ contactId, companyId }: Activity): boolean =>
-    contactId === person.id || (!!companyId && companyId === person.companyId);
+  const isTheirs = ({ contactId, contactIds, companyId }: Activity): boolean =>
+    contactId === person.id || contactIds?.includes(person.id) === true || (!!companyId && companyId === person.companyId);
   const accepts = ({ row, isIn, from }: Mail): boolean =>
     isIn &&
     /^\s*(?:accepted|tentative|tentatively accepted)\s*:/i.test(row.subject ?? '') &&

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { notesOn } from '#book/notes/server/door.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { isAiNote } from '#book/notes/shared/ai-note.ts';
 import { columns, customTypes, recordAddresses } from '#book/records/server/door.ts';
@@ -10,6 +11,7 @@ import { labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _ccFlattenServer } from '#book/records/shared/flat-value.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { accountMail } from '#mail/mailbox/server/door.ts';
 import { _mailHappened, wasSent } from '#mail/mailbox/shared/message.ts';
 import { _computeEngagement, addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { cardContext, type RecordContext } from './door.ts';
@@ -42,7 +44,7 @@ function section(title: string, lines: readonly string[]): string {
 const newestFirst = (a: Note, b: Note): number => String(b.date ?? b.createdAt).localeCompare(String(a.date ?? a.createdAt));
 
 async function notesOf({ store }: App, type: string, id: string): Promise<string[]> {
-  const filed = await store.findAny('note', { entityId: [id], ...(type === 'company' && { companyId: [id] }) });
+  const filed = await notesOn(store, type, id);
   const people = filed.filter((note) => !isAiNote(note) && !note.system && textOf(note).trim()).toSorted(newestFirst);
   return people
     .slice(0, most.notes)
@@ -65,16 +67,13 @@ async function accountSections({ store }: App, companyId: string, people: readon
 }
 
 /** How the record's people answer mail, and the latest that went back and forth. */
-async function mailLines(
-  { store }: App,
-  filedOn: { companyId: string } | { contactId: string },
-  people: readonly Contact[],
-): Promise<string[]> {
+async function mailLines({ store, use }: App, companyId: string, people: readonly Contact[]): Promise<string[]> {
   const [ids, addresses] = [people.map(({ id }) => id), people.flatMap(addressesOf)];
   const tracked = await store.findAny(tableName('email_track'), { contactId: ids, toKey: addresses });
-  const own = (await store.find('email_send', filedOn)).filter(_mailHappened);
+  const mail = await use(accountMail)(companyId, people);
+  const own = mail.email_send.filter(_mailHappened);
   const known = new Set(own.flatMap(({ messageId }) => messageId || []));
-  const synced = (await store.find('email', filedOn)).filter(({ messageId = '' }) => !known.has(messageId));
+  const synced = mail.email.filter(({ messageId = '' }) => !known.has(messageId));
   const history = [
     ...own.map(({ status, subject, snippet, sentAt, createdAt }) => ({
       status,
@@ -104,7 +103,7 @@ export function makeRecordContext(app: App): RecordContext {
     if (!record) return '';
     const isPerson = type === 'contact' || type === 'lead';
     const people = type === 'company' ? await app.store.find('contact', { companyId: id }) : isPerson ? [record] : [];
-    const mail = type === 'company' || isPerson ? await mailLines(app, isPerson ? { contactId: id } : { companyId: id }, people) : [];
+    const mail = type === 'company' || isPerson ? await mailLines(app, isPerson ? '' : id, people) : [];
     const sections = [
       `=== ${type.toUpperCase()}: ${displayName(type, record) || id} ===\n${ownFacts(app, type, record).join('\n')}`.trim(),
       ...(type === 'company' ? await accountSections(app, id, people) : []),

@@ -13,6 +13,7 @@ import { answerRelateNote } from './relate-note.ts';
 import { healStatuses, place } from './place.ts';
 import { _syncEntityNotes } from './sync-notes.ts';
 import { answerTimeline } from './timeline.ts';
+import { readTags } from './with-people.ts';
 import { makeWriters } from './writers.ts';
 
 export const notes: ServerFeature = {
@@ -42,6 +43,7 @@ export const notes: ServerFeature = {
   },
   beforeWrite: (incoming, { store }) => place(incoming, store),
   start(app) {
+    app.after('reading whom activities tag, for the first record that is opened', 1000, () => readTags(app.store));
     app.after('filing notes on the partner they name', 25_000, () => healOrphans(app));
     app.after('the words for what is done', 28_000, () => healStatuses(app.store));
   },

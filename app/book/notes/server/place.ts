@@ -54,6 +54,15 @@ function placeActivity(activity: Activity, store: Store): void {
   if (account) activity.companyId = account;
 }
 
+/** Who is tagged first is whom it is with, unless that was said. */
+function keepMainPerson(activity: Activity, previous: Partial<Activity> = {}): void {
+  const [tagged, before] = [activity.contactIds, previous.contactIds].map((ids) => (Array.isArray(ids) ? ids : [])) as [string[], string[]];
+  if (String(tagged) === String(before)) return;
+  const { contactId = '' } = activity;
+  const wasUntagged = before.includes(contactId) && !tagged.includes(contactId);
+  if (!contactId || wasUntagged) activity.contactId = tagged[0] ?? '';
+}
+
 export function place({ table, record, previous }: Incoming, store: Store): void {
   const isFiled = !previous || previous['entityId'] !== record['entityId'];
   if (table === 'note' && isFiled) placeNote(record, store);
@@ -62,6 +71,7 @@ export function place({ table, record, previous }: Incoming, store: Store): void
   if (typeof activity.status === 'string' && activity.status) activity.status = statusOf(activity.status);
   takeOlderNames(record, previous, olderNames);
   if (activity.type && activity.type !== 'activity') activity.activityType ||= activity.type;
+  keepMainPerson(activity, previous);
   if (isFiled) placeActivity(activity, store);
 }
 

@@ -3,6 +3,7 @@ import { isTableName } from '#core/shared/records.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen, isWon } from '#book/deals/shared/stages.ts';
+import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { communications } from '#outreach/engagement/server/door.ts';
 import type { Signals } from '../shared/layout-routes.ts';
@@ -21,13 +22,17 @@ function dealSignals(deals: Opportunity[]): Signals {
   return { ...(open.length && { openPipeline: sum(open) }), ...(won.length && { wonValue: sum(won) }), ...(nextClose && { nextClose }) };
 }
 
-const dealField: { readonly [type: string]: 'companyId' | 'contactId' } = { company: 'companyId', contact: 'contactId' };
+/** The deals that its card shows. */
+async function dealsOf({ api }: App, type: string, id: string): Promise<Opportunity[]> {
+  const answer = type === 'company' || type === 'contact' ? await api(recordDeals, { id, type }) : undefined;
+  return answer?.ok ? answer.links.map(({ record }) => record as Opportunity) : [];
+}
 
 /** What a record has beside its own fields, for its head and for the cards that wait for it. */
-export async function signalsOf({ store, use }: App, type: string, id: string): Promise<Signals> {
+export async function signalsOf(app: App, type: string, id: string): Promise<Signals> {
+  const { store, use } = app;
   const record = isTableName(type) ? store.get(type, id) : null;
-  const field = dealField[type];
-  const deals = record && field ? await store.find('opportunity', { [field]: id }) : [];
+  const deals = record ? await dealsOf(app, type, id) : [];
   const person = type === 'contact' ? store.get('contact', id) : null;
   const lastContactedAt = person && ((await use(communications).lastWith(person)) || person.lastContactedAt);
   return {

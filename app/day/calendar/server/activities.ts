@@ -4,9 +4,10 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { listReply } from '#core/server/list-reply.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
-import type { Cells, Lite, Store } from '#core/server/store.ts';
+import type { Lite } from '#core/server/store.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
+import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -15,26 +16,6 @@ import { nameIndex } from '#book/search/server/door.ts';
 import { activityList, createActivity, type ActivityQuery, type ShownActivity, type Stored } from '../shared/activity-routes.ts';
 import { daysOf, moveWithDate } from '../shared/activity-days.ts';
 import { googleCal, meetingFold } from './door.ts';
-
-/** Whom each activity tags; no index finds a value within a list. */
-export function readTags(store: Store): Promise<readonly Cells[]> {
-  return store.cellTexts('activity', [['contactIds']]);
-}
-
-/** Those that tag one of these people among others. */
-async function tagging({ store }: App, people: readonly string[]): Promise<Activity[]> {
-  const wanted = new Set(people);
-  const texts = await readTags(store);
-  const isTagged = ({ text }: { text: string }): boolean => {
-    if (text.endsWith(',null]')) return false;
-    const [, tagged] = JSON.parse(text) as [string, unknown];
-    return Array.isArray(tagged) && tagged.some((id) => wanted.has(String(id)));
-  };
-  return store.findLeanIds(
-    'activity',
-    texts.filter(isTagged).map(({ id }) => id),
-  );
-}
 
 /** The records whose activities are asked for. */
 interface Owners {
@@ -53,18 +34,13 @@ async function ownersOf({ store }: App, { companyId, rollup, contactId, oppId, e
 
 async function activitiesOf(app: App, query: ActivityQuery): Promise<Activity[]> {
   const { companies, people, deals } = await ownersOf(app, query);
-  const found = await Promise.all([
-    app.store.findAny('activity', {
-      companyId: companies,
-      entityId: [...companies, ...deals, ...(query.contactId ? [query.contactId] : [])],
-      // A lead, or any other record that is no account, stands there as a person does.
-      contactId: [...people, ...(query.entityId ? [query.entityId] : [])],
-      opportunityId: deals,
-      oppId: deals,
-    }),
-    people.length ? tagging(app, people) : [],
-  ]);
-  return [...new Map(found.flat().map((activity) => [activity.id, activity])).values()];
+  // A lead, or any other record that is no account, stands there as a person does.
+  return activitiesWith(app.store, [...people, ...(query.entityId ? [query.entityId] : [])], {
+    companyId: companies,
+    entityId: [...companies, ...deals, ...(query.contactId ? [query.contactId] : [])],
+    opportunityId: deals,
+    oppId: deals,
+  });
 }
 
 /** Each with the names of whom it is for, as lists that span records show them. */

@@ -1,16 +1,17 @@
 import type { Store } from '#core/server/store.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import type { CardContract } from '#ai/models/server/door.ts';
+import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 
 const most = { open: 20, done: 6 };
 
 async function activitiesOf(store: Store, type: string, id: string): Promise<Activity[]> {
-  if (type === 'contact') return store.find('activity', { contactId: id });
-  if (type !== 'company') return store.findAny('activity', { companyId: [id], entityId: [id] });
+  if (type === 'contact') return activitiesWith(store, [id]);
+  if (type !== 'company') return store.findAny('activity', { companyId: [id], entityId: [id], opportunityId: [id], oppId: [id] });
   const people = await store.find('contact', { companyId: id });
-  return store.findAny('activity', { companyId: [id], contactId: [...people.map((person) => person.id), ...store.getLinked(id)] });
+  return activitiesWith(store, [...people.map((person) => person.id), ...store.getLinked(id)], { companyId: [id] });
 }
 
 const isDone = ({ status = '' }: Activity): boolean => /^(done|completed|closed)$/i.test(status);

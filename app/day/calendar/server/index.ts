@@ -1,6 +1,6 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { activitiesCard } from './ai-card.ts';
-import { answerActivities, readTags } from './activities.ts';
+import { answerActivities } from './activities.ts';
 import { bookingRoutes, bookingSweep } from './booking/routes.ts';
 import { makeBookingSweep } from './booking/sweep.ts';
 import { feedReader, googleCal } from './door.ts';
@@ -40,6 +40,5 @@ export const calendar: ServerFeature = {
   start(app) {
     app.every('meetings found in mail', 5 * 60_000, makeMeetingSweep(app));
     app.every('what visitors booked', 120_000, () => app.config.isLocked() || app.use(bookingSweep).run());
-    app.after('reading whom activities tag, for the first record that is opened', 1000, () => readTags(app.store));
   },
 };

@@ -2,6 +2,7 @@ import type { Config } from '#core/shared/config.ts';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Company } from '#book/companies/shared/company.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { ImportedFile } from '../shared/import.ts';
 import type { AnyMail, Email, EmailSend } from '../shared/message.ts';
 import type { Accepted, MailToSend, NotSent, OutgoingMessage, SendAnswer, SendChoice, Sent } from '../shared/outgoing.ts';
@@ -69,6 +70,13 @@ export const mailFiling: Service<MailFiling> = service('mail filing');
 /** The lists of the inbox: from the mail index while it is current, else worked out from the mail itself, with the same answers. */
 export const inboxLists: Service<InboxLists> = service('inbox lists');
 export const mailIndex: Service<MailIndexReaders> = service('mail index');
+
+export interface AccountMail {
+  email: Email[];
+  email_send: EmailSend[];
+}
+/** The mails of an account and of these people, drafts too; also those that came before it was on file. */
+export const accountMail: Service<(companyId: string, people?: readonly Contact[]) => Promise<AccountMail>> = service('mails of accounts');
 
 /** How mails are read on the server; what needs no server stands in `shared/reading`. */
 export interface MailReading {

@@ -1,7 +1,9 @@
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { syncRoute } from '../shared/sync.ts';
+import { makeAccountMail } from './account-mail.ts';
 import { makeAllMail } from './all-mail.ts';
 import {
+  accountMail,
   allMail,
   crmSignIns,
   googleCalendar,
@@ -55,6 +57,7 @@ const besideMail = ['_mail_places', '_mail_pending', '_mail_files', '_mx_mail', 
 export const mailbox: ServerFeature = {
   services: [
     provide(allMail, makeAllMail),
+    provide(accountMail, makeAccountMail),
     provide(mailFiling, makeMailFiling),
     provide(indexKeeper, makeIndexKeeper),
     provide(mailIndex, (app) => app.use(indexKeeper)),

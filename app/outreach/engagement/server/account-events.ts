@@ -1,9 +1,13 @@
 /** What one account's side did, read from its own rows alone and without the bodies of mails. */
 import type { App } from '#core/server/app.ts';
 import { deals } from '#book/deals/server/door.ts';
+import { activitiesWith } from '#book/notes/server/door.ts';
+import { taggedPeople } from '#book/notes/shared/note.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { accountMail } from '#mail/mailbox/server/door.ts';
 import { _mailHappened, directionOf, otherAddress, timeOf, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
+import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { _trackOpenSuspect, _trackParseTs } from '#outreach/tracking/shared/open-suspect.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
 import { _roomInternalView, isHousekeeping } from '#zones/hub/shared/acts.ts';
@@ -48,26 +52,25 @@ export async function eventsFor(app: App, companyId: string, deal: Opportunity):
   };
   // One person is one, whether a row knows them by id, address or name.
   const keys = new Map(
-    people.flatMap(({ id, email, altEmail, name }) => [id, email, altEmail, name].map((key) => [key?.toLowerCase(), id] as const)),
+    people.flatMap((one) => [one.id, ...addressesOf(one), one.name].map((key) => [key?.toLowerCase(), one.id] as const)),
   );
   const whoOf = (...known: (string | undefined)[]): string =>
     known.map((key) => key && keys.get(key.toLowerCase())).find(Boolean) || known.find(Boolean) || '';
 
   const own = { companyId: [companyId], contactId: ids };
-  const [synced, sent, activities, notes, tracked, zones] = await Promise.all([
-    store.findAny('email', own),
-    store.findAny('email_send', own),
-    store.findAny('activity', { ...own, entityId: [companyId, ...ids] }),
+  const [mail, activities, notes, tracked, zones] = await Promise.all([
+    app.use(accountMail)(companyId, people),
+    activitiesWith(store, ids, { companyId: [companyId], entityId: [companyId, ...ids] }),
     store.findAny('note', { ...own, entityId: [companyId, ...ids] }),
-    store.findAny('email_track', { contactId: ids, toKey: people.flatMap(({ email }) => email?.toLowerCase() || []) }),
+    store.findAny('email_track', { contactId: ids, toKey: people.flatMap(addressesOf) }),
     store.findAny('prospect_room', { entityId: [companyId, deal.id] }),
   ]);
 
   // What the app sent comes back from the mailbox as a copy.
   const mails = new Map<string, EngagementEvent>();
   for (const [table, rows] of [
-    ['email', synced],
-    ['email_send', sent],
+    ['email', mail.email],
+    ['email_send', mail.email_send],
   ] as const)
     for (const mail of rows as AnyMail[]) {
       const event = belongs(mail) && mailEvent(mail, table);
@@ -84,7 +87,8 @@ export async function eventsFor(app: App, companyId: string, deal: Opportunity):
     return at && kind ? [{ at, kind, who: whoOf(first) }, ...others.map((id) => ({ at, kind: 'also', who: whoOf(id) }))] : [];
   });
   const meetingDays = new Set(held.filter(({ kind }) => kind === 'meeting').map(({ at }) => at.slice(0, 10)));
-  const noted = notes.filter(belongs).flatMap((note): EngagementEvent[] => {
+  const named = notes.map((note) => ({ ...note, contactIds: taggedPeople(note) }));
+  const noted = named.filter(belongs).flatMap((note): EngagementEvent[] => {
     const [at, who] = [firstText(note, 'meetingDate', 'date', 'createdAt'), whoOf(peopleNamedBy(note)[0])];
     const isMeeting = note.isTranscript || note.kind === 'transcript' || note.kind === 'meeting';
     if (isMeeting && !meetingDays.has(at.slice(0, 10))) return [{ at, kind: 'meeting', who }];

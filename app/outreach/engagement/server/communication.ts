@@ -1,7 +1,9 @@
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Store } from '#core/server/store.ts';
 import { _mailHappened, otherAddress, wasSent, type Email, type EmailSend } from '#mail/mailbox/shared/message.ts';
+import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { heldActivity, type Tally } from '../shared/contact-comm.ts';
 import type { CommunicationMetrics } from '../shared/ratings.ts';
 
@@ -55,19 +57,16 @@ interface With {
   /** The account whose activities count, also where they name several of its people. */
   companyId: string;
   people: readonly Contact[];
-  /** Reads the mails of these people alone, and not all of the account's. */
-  byPerson?: boolean;
 }
 
 /** Each mail once: what the app sent comes back from the mailbox as a copy. */
-async function touchesOf(store: Store, { companyId, people, byPerson = !companyId }: With): Promise<Touch[]> {
+async function touchesOf(store: Store, { companyId, people }: With): Promise<Touch[]> {
   const contactId = people.map(({ id }) => id);
-  const addresses = people.flatMap(({ email, altEmail }) => [email, altEmail].flatMap((one) => one?.trim().toLowerCase() || []));
-  const account = { companyId: companyId ? [companyId] : [] };
+  const addresses = people.flatMap(addressesOf);
   const [rows, synced, activities] = await Promise.all([
-    store.findAny('email_send', byPerson ? { contactId, email: addresses } : account),
-    store.findAny('email', byPerson ? { contactId, addr: addresses } : account),
-    store.findAny('activity', { contactId, ...account }),
+    store.findAny('email_send', { contactId, email: addresses }),
+    store.findAny('email', { contactId, addr: addresses }),
+    activitiesWith(store, contactId, { companyId: companyId ? [companyId] : [] }),
   ]);
   const own = rows.filter(_mailHappened);
   const known = new Set(own.flatMap(({ messageId }) => messageId || []));
@@ -84,9 +83,7 @@ export async function communicationWith(store: Store, wanted: With): Promise<Map
   const { people } = wanted;
   const found = new Map(people.map(({ id }) => [id, addUp([])]));
   const known = new Map(
-    people.flatMap(({ id, email, altEmail }) =>
-      [id, email, altEmail].flatMap((key) => (key ? [[key.trim().toLowerCase(), id] as const] : [])),
-    ),
+    people.flatMap((person) => [person.id.toLowerCase(), ...addressesOf(person)].map((key) => [key, person.id] as const)),
   );
   for (const { who, counts, at, oneSided } of await touchesOf(store, wanted)) {
     const own = found.get(who.map((key) => known.get(key?.toLowerCase() ?? '')).find(Boolean) ?? '');

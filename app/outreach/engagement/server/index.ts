@@ -10,12 +10,12 @@ export const engagement: ServerFeature = {
   services: [
     provide(communications, ({ store, now }) => ({
       async with(companyId, people) {
-        const each = await communicationWith(store, { companyId, people, byPerson: true });
+        const each = await communicationWith(store, { companyId, people });
         const metrics = new Map([...each].map(([id, one]) => [id, metricsOf(one, now())]));
         return { ...metricsOf(addUp(each.values()), now()), each: metrics };
       },
       async lastWith(person) {
-        const each = await communicationWith(store, { companyId: person.companyId ?? '', people: [person], byPerson: true });
+        const each = await communicationWith(store, { companyId: person.companyId ?? '', people: [person] });
         const { lastAt } = addUp(each.values());
         return lastAt ? new Date(lastAt).toISOString() : '';
       },

@@ -2,8 +2,10 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Store } from '#core/server/store.ts';
 import { tableName, type BaseRecord } from '#core/shared/records.ts';
 import { _mailHappened, wasSent, type Email, type EmailSend } from '#mail/mailbox/shared/message.ts';
+import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import type { Note } from '#book/notes/shared/note.ts';
+import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { _trackOpenSuspect, type TrackedOpens } from '#outreach/tracking/shared/open-suspect.ts';
 import { autoReplySubject } from '#outreach/tracking/shared/replies.ts';
 import { typeOf } from '#outreach/sequences/shared/queue-routes.ts';
@@ -16,22 +18,16 @@ function mailTouch(mail: Email & EmailSend, sent: boolean): Touch {
 }
 
 /** Each mail once: what the app sent comes back from the mailbox as a copy. */
-async function mails(store: Store, { id, email = '' }: Contact): Promise<Touch[]> {
-  const address = email.trim().toLowerCase();
-  const [byId, byAddress, syncedById, syncedByAddress] = await Promise.all([
-    store.find('email_send', { contactId: id }),
-    address ? store.find('email_send', { email: address }) : [],
-    store.find('email', { contactId: id }),
-    address ? store.find('email', { addr: address }) : [],
+async function mails(store: Store, contact: Contact): Promise<Touch[]> {
+  const [{ id }, addresses] = [contact, addressesOf(contact)];
+  const [sends, synced] = await Promise.all([
+    store.findAny('email_send', { contactId: [id], email: addresses }),
+    store.findAny('email', { contactId: [id], addr: addresses }),
   ]);
-  const own = [...byId, ...byAddress].filter(_mailHappened);
+  const own = sends.filter(_mailHappened);
   const known = new Set(own.flatMap(({ messageId }) => messageId || []));
-  const copies = [...syncedById, ...syncedByAddress].filter(({ messageId }) => !messageId || !known.has(messageId));
-  const each = <Mail extends BaseRecord>(all: Mail[]): Mail[] => [...new Map(all.map((mail) => [mail.id, mail])).values()];
-  return [
-    ...each(own).map((mail) => mailTouch(mail, mail.status !== 'received')),
-    ...each(copies).map((mail) => mailTouch(mail, wasSent(mail))),
-  ];
+  const copies = synced.filter(({ messageId }) => !messageId || !known.has(messageId));
+  return [...own.map((mail) => mailTouch(mail, mail.status !== 'received')), ...copies.map((mail) => mailTouch(mail, wasSent(mail)))];
 }
 
 interface Tracked extends TrackedOpens, BaseRecord {
@@ -79,15 +75,13 @@ function activityTouch(activity: Activity): Touch[] {
 
 /** Every touch with a person that is on file, the oldest first, and the notes about them. */
 export async function touchesWith(store: Store, contact: Contact): Promise<{ touches: Touch[]; notes: Note[] }> {
-  const { id: contactId, companyId } = contact;
-  const [written, read, own, shared, notes] = await Promise.all([
+  const { id: contactId } = contact;
+  const [written, read, activities, notes] = await Promise.all([
     mails(store, contact),
     readings(store, contactId),
-    store.find('activity', { contactId }),
-    companyId ? store.find('activity', { companyId }) : [],
+    activitiesWith(store, [contactId]),
     store.findAny('note', { contactId: [contactId], entityId: [contactId] }),
   ]);
-  const activities = [...own, ...shared.filter((one) => one.contactId !== contactId && one.contactIds?.includes(contactId))];
   const noted = notes
     .filter(({ system, promptName }) => !system && !promptName)
     .map(({ date, createdAt }): Touch => ({ type: 'note', channel: 'note', date: date || createdAt || '' }));

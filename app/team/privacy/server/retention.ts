@@ -37,8 +37,8 @@ interface Source {
   days: string[][];
 }
 const sources: Source[] = [
-  { table: 'note', ids: ['entityId', 'contactId'], days: [['date', 'createdAt']] },
-  { table: 'activity', ids: ['entityId', 'contactId', 'contactIds'], days: [['date', 'createdAt']] },
+  { table: 'note', ids: ['entityId', 'contactId', 'mentions', 'taggedContacts'], days: [['date', 'createdAt']] },
+  { table: 'activity', ids: ['entityId', 'contactId', 'contactIds'], days: [['date', 'createdAt'], ['meetingStart'], ['completedAt']] },
   { table: 'email_send', ids: ['contactId'], addresses: ['contactEmail', 'to', 'from'], days: [['sentAt', 'createdAt']] },
   { table: 'email', ids: ['contactId'], addresses: ['addr', 'to'], days: [['date', 'createdAt']] },
   { table: 'email_track', ids: ['contactId'], days: [['lastOpenAt'], ['lastClickAt']] },
@@ -48,7 +48,8 @@ const isDay = (text: string): boolean => /^\d{4}-\d\d-\d\d$/.test(text);
 const dayOf = (value: unknown): string => (isDay(String(value ?? '').slice(0, 10)) ? String(value).slice(0, 10) : '');
 const idsIn = (value: unknown): string[] => {
   const list = typeof value === 'string' && value.startsWith('[') ? parsed(value) : value;
-  return (Array.isArray(list) ? list : [list]).flatMap((one: unknown) => (one ? String(one) : []));
+  const idOf = (one: unknown): unknown => (typeof one === 'object' ? (one as { id?: unknown } | null)?.id : one);
+  return (Array.isArray(list) ? list : [list]).flatMap((one: unknown) => (idOf(one) ? String(idOf(one)) : []));
 };
 
 export function makeRetention(app: App): Retention {
@@ -77,11 +78,12 @@ export function makeRetention(app: App): Retention {
     return seen;
   }
 
-  /** Companies, people and addresses that have a deal, whatever its stage. */
+  /** The deals, whatever their stage, with the companies, people and addresses that they name. */
   async function dealt(): Promise<Set<string>> {
     const found = new Set<string>();
     await eachInSteps(await store.findLiteSoon('opportunity', ['companyId', 'contactId', 'contactEmail']), (deal) => {
-      for (const key of [deal.companyId, deal.contactId, String(deal.contactEmail ?? '').toLowerCase()]) if (key) found.add(String(key));
+      for (const key of [deal.id, deal.companyId, deal.contactId, String(deal.contactEmail ?? '').toLowerCase()])
+        if (key) found.add(String(key));
     });
     return found;
   }

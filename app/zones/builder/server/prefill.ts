@@ -6,6 +6,7 @@ import { ownName } from '#core/shared/self.ts';
 import { _acctPartners, companies } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { activitiesWith } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { components, zoneMaterial } from '#zones/hub/server/door.ts';
@@ -41,7 +42,7 @@ const mostTasks = 20;
 
 /** The tasks with the account or the person; a meeting has its hour, and is none. */
 async function openTasksOf({ store }: App, entityType: string, entityId: string): Promise<Prefill['openTasks']> {
-  const own = await store.find('activity', entityType === 'contact' ? { contactId: entityId } : { companyId: entityId });
+  const own = await (entityType === 'contact' ? activitiesWith(store, [entityId]) : store.find('activity', { companyId: entityId }));
   return own
     .filter(({ dueDate, meetingStart, status = 'open', subject }) => dueDate && subject && !meetingStart && status === 'open')
     .map(({ subject = '', dueDate = '' }) => ({ label: subject, due: dueDate.slice(0, 10) }))

@@ -3,6 +3,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
+import { activitiesWith } from '#book/notes/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { busyTimes } from '#day/calendar/shared/activity-routes.ts';
 import { replySubject } from '#day/briefs/shared/reply-triage.ts';
@@ -107,7 +108,7 @@ function answerText({ offers, minutes, theirs }: Plan, sender: string): string {
 
 async function isBooked({ app, mail }: JobContext, id: string, email: string, since: number): Promise<boolean> {
   const { companyId = '' } = app.store.get('contact', id) ?? {};
-  const activities = await app.store.findAny('activity', { contactId: [id], companyId: companyId ? [companyId] : [] });
+  const activities = await activitiesWith(app.store, [id], { companyId: companyId ? [companyId] : [] });
   return meetingBooked((await mail()).received, activities, { id, email, companyId }, since);
 }
 

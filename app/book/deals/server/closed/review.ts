@@ -5,7 +5,9 @@ import type { Refused } from '#core/shared/route.ts';
 import { aiReady } from '#ai/models/shared/ready.ts';
 import { people } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { accountMail } from '#mail/mailbox/server/door.ts';
 import { directionOf, timeOf as mailTime, type AnyMail } from '#mail/mailbox/shared/message.ts';
+import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { clean, type CloseReview, reviewIdOf } from '../../shared/close-reason.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { dealReport } from '../../shared/report.ts';
@@ -38,12 +40,11 @@ async function touchesOf({ store, now }: App, { id, companyId }: Opportunity): P
 
 type Mails = [['email', AnyMail[]], ['email_send', AnyMail[]]];
 
-async function mailsOf({ store }: App, { companyId }: Opportunity, contactIds: string[]): Promise<Mails> {
-  const wanted = { companyId: companyId ? [companyId] : [], contactId: contactIds };
-  const [synced, own] = await Promise.all([store.findAny('email', wanted), store.findAny('email_send', wanted)]);
+async function mailsOf({ use }: App, { companyId = '' }: Opportunity, contacts: readonly Contact[]): Promise<Mails> {
+  const { email, email_send } = await use(accountMail)(companyId, contacts);
   return [
-    ['email', synced],
-    ['email_send', own],
+    ['email', email],
+    ['email_send', email_send],
   ];
 }
 
@@ -74,17 +75,22 @@ export async function rebuild(app: App, oppId: string): Promise<void> {
   if (!deal || !isClosed(deal)) return;
   const members = deal.companyId ? await app.use(people).of({ companyId: deal.companyId }) : [];
   const onAccount = members.map(({ id }) => id);
-  const [touches, mails] = await Promise.all([touchesOf(app, deal), mailsOf(app, deal, onAccount)]);
+  const [touches, mails] = await Promise.all([
+    touchesOf(app, deal),
+    mailsOf(
+      app,
+      deal,
+      members.map(({ record }) => record),
+    ),
+  ]);
   const closedDay = _closedDayOf(deal);
   const closedAt = closedDay && new Date(`${closedDay}T23:59:59`).toISOString();
   const openedAt = openedOf(deal, closedAt, historyOf(deal), firstOf(touches, mails));
   const [from, to] = [timeOf(openedAt), timeOf(closedAt) || Infinity];
   const during = touches.filter(({ at }) => at >= from && at <= to);
-  const addressesOf = ({ email = '', altEmail = '' }: Contact): string[] =>
-    [email, altEmail].flatMap((one) => one.trim().toLowerCase() || []);
-  const scan = scanMail(mails, [from, to], new Set(members.flatMap(addressesOf)));
+  const scan = scanMail(mails, [from, to], new Set(members.flatMap(({ record }) => addressesOf(record))));
   const met = new Set(during.flatMap(({ contactIds }) => contactIds));
-  const engaged = members.filter((member) => met.has(member.id) || addressesOf(member).some((one) => scan.engaged.has(one)));
+  const engaged = members.filter((member) => met.has(member.id) || addressesOf(member.record).some((one) => scan.engaged.has(one)));
   const review = {
     id: reviewIdOf(oppId),
     oppId,

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { _zvNoteIsTx } from '#book/notes/shared/row.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { noteTime } from '#book/notes/shared/note-when.ts';
+import { notesOn } from '#book/notes/server/door.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { noteBehind } from '#book/notes/shared/promise.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -98,7 +99,7 @@ export async function signalsOf({ store, use, now: clock }: App, deal: Opportuni
   const [ofAccount, ownActivities, ownNotes, ownDocuments] = await Promise.all([
     companyId ? use(accountFile)(companyId) : { activity: [], note: [], document: [] },
     store.findAny('activity', { entityId, opportunityId: entityId, oppId: entityId }),
-    store.findAny('note', { entityId }),
+    notesOn(store, 'opportunity', deal.id),
     store.findAny('document', { entityId }),
   ]);
   const activities = eachRecord(ofAccount.activity, ownActivities);

@@ -9,6 +9,7 @@ import { ai } from '#ai/models/server/door.ts';
 import { deals as dealBook } from '#book/deals/server/door.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { nameOf, offerable } from '#book/documents/shared/document.ts';
+import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
@@ -42,7 +43,12 @@ async function isOvertaken({ store }: App, { kind, entityId, at, payload }: Prop
   if (!person) return false;
   const theirs = { contactId: [person.id], companyId: person.companyId ? [person.companyId] : [] };
   const mails = await store.findAny('email', { ...theirs, addr: person.email ? [person.email.toLowerCase()] : [] });
-  return meetingBooked(mails.map(mailOf), await store.findAny('activity', theirs), person, Number(payload?.['askedAt']) || Date.parse(at));
+  return meetingBooked(
+    mails.map(mailOf),
+    await activitiesWith(store, [person.id], { companyId: theirs.companyId }),
+    person,
+    Number(payload?.['askedAt']) || Date.parse(at),
+  );
 }
 
 async function draftRows(app: App, scope: Scope, waiting: readonly Proposal[]): Promise<Row[]> {
@@ -176,8 +182,8 @@ export async function assemble(app: App, scope: Scope): Promise<Row[]> {
   const [{ store }, now] = [app, app.now()];
   const [entityId, deals] = [everyId(scope), idsOf(scope.deals)];
   const waiting = (await store.findAny('automation_pending', { entityId })).filter(isProposal).filter(({ status }) => status === 'pending');
-  const theirs = { entityId, companyId: accountOf(scope), contactId: idsOf(scope.people), opportunityId: deals, oppId: deals };
-  const activities = (await store.findAny('activity', theirs)).filter(isStillOpen);
+  const places = { entityId, companyId: accountOf(scope), opportunityId: deals, oppId: deals };
+  const activities = (await activitiesWith(store, idsOf(scope.people), places)).filter(isStillOpen);
   return [
     ...(await draftRows(app, scope, waiting.toReversed())),
     ...(await replyRows(app, scope, waiting)),

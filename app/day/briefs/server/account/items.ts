@@ -6,6 +6,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { people } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { isAiNote } from '#book/notes/shared/ai-note.ts';
+import { notesOn } from '#book/notes/server/door.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
@@ -67,8 +68,8 @@ function talkItem({ store }: App, note: Note): BriefItem | [] {
   return { ...noteItem(note), kind: 'transcript', rec: recOf({ ...note, ...read }) };
 }
 
-async function notesOf(app: App, recordId: string, isAccount: boolean): Promise<BriefItem[]> {
-  const notes = await app.store.findAny('note', { entityId: [recordId], ...(isAccount && { companyId: [recordId] }) });
+async function notesOf(app: App, type: string, recordId: string): Promise<BriefItem[]> {
+  const notes = await notesOn(app.store, type, recordId);
   return notes.flatMap((note) => (noteCounts(note) ? noteItem(note) : talkItem(app, note)));
 }
 
@@ -153,7 +154,7 @@ async function callsAndClips({ store }: App, accountId: string): Promise<BriefIt
 
 /** The conversations of an account: notes, mail and texts. */
 export async function itemsFor(app: App, accountId: string): Promise<BriefItem[]> {
-  return (await Promise.all([notesOf(app, accountId, true), mailsOf(app, accountId), textsOf(app, accountId)])).flat();
+  return (await Promise.all([notesOf(app, 'company', accountId), mailsOf(app, accountId), textsOf(app, accountId)])).flat();
 }
 
 /** All that a brief is written from, the oldest first. */
@@ -162,7 +163,7 @@ export async function allItems(app: App, type: string, recordId: string): Promis
   const record = await _briefRecordItem(app, type, recordId);
   const found = isAccount
     ? [itemsFor(app, recordId), callsAndClips(app, recordId), documentsOf(app, recordId, true), _briefZoneItems(app, recordId)]
-    : [notesOf(app, recordId, false), documentsOf(app, recordId, false)];
+    : [notesOf(app, type, recordId), documentsOf(app, recordId, false)];
   const items = [...(record ? [record] : []), ...(await Promise.all(found)).flat()];
   return items.toSorted((a, b) => a.at.localeCompare(b.at));
 }

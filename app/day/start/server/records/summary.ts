@@ -8,6 +8,7 @@ import { capital } from '#core/shared/capital.ts';
 import { type AnyRecord, isTableName, type Table } from '#core/shared/records.ts';
 import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
 import { _recLite } from '#book/lists/shared/list-rules.ts';
+import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { anyRecords, customTypes, recordAddresses } from '#book/records/server/door.ts';
 import { shownForm } from '#book/records/shared/calendar-day.ts';
@@ -65,9 +66,9 @@ export function rolesIn(record: AnyRecord, contactId: string): string {
 }
 
 async function activitiesOf({ store }: App, type: Table, id: string): Promise<Activity[]> {
-  const field = ({ company: 'companyId', contact: 'contactId', opportunity: 'opportunityId' } as { [type: string]: keyof Activity })[type];
-  const found = [await store.find('activity', { entityId: id }), field ? await store.find('activity', { [field]: id }) : []].flat();
-  return [...new Map(found.map((one) => [one.id, one])).values()].filter(({ status }) => status !== 'cancelled');
+  const places = { entityId: [id], ...(type === 'company' && { companyId: [id] }), ...(type === 'opportunity' && { opportunityId: [id] }) };
+  const found = await activitiesWith(store, type === 'contact' ? [id] : [], places);
+  return found.filter(({ status }) => status !== 'cancelled');
 }
 
 function stepOf(one: Activity, when: string): RecordStep {

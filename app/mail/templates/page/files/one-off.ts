@@ -113,8 +113,8 @@ export function _loadFuTemplateIntoOneoff(prefix: string, id: string): void {
 export function _oneoffPreviewSubst(content: string): string {
   const page = on._entityDetailState;
   const [contact, account] = page?.type === 'company' ? [{}, page.record] : [page?.record ?? {}, {}];
-  const company = firstText(contact, 'company') || firstText(account, 'name', 'companyName');
-  const url = firstText(contact, 'url') || firstText(account, 'url', 'companyUrl');
+  const company = firstText(contact, 'company') || firstText(account, 'companyName', 'name');
+  const url = firstText(contact, 'url') || firstText(account, 'companyUrl', 'url');
   const known = {
     firstname: firstText(contact, 'firstName'),
     lastname: firstText(contact, 'lastName'),
@@ -124,7 +124,7 @@ export function _oneoffPreviewSubst(content: string): string {
     jobtitle: firstText(contact, 'jobTitle', 'title'),
     url,
     website: url,
-    industry: firstText(account, 'industry', 'companyIndustry'),
+    industry: firstText(account, 'companyIndustry', 'industry'),
     signature: '',
   };
   const samples = sampleValues();

@@ -4,6 +4,7 @@ import { counted } from '#core/shared/counted.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import type { FactHolder, Job } from '#ai/agents/server/door.ts';
 import { DAY, dayFrom } from '#ai/agents/shared/days.ts';
+import { activitiesWith } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 
@@ -56,7 +57,7 @@ export const quietBuyers: Job = {
       if (!buyer) continue;
       const logged = [
         search,
-        ...(await app.store.findAny('activity', { contactId: [contactId], entityId: [contactId] })),
+        ...(await activitiesWith(app.store, [contactId], { entityId: [contactId] })),
         ...(await app.store.findAny('note', { contactId: [contactId], entityId: [contactId] })).filter(({ system }) => !system),
       ];
       // Who sees homes with the user is in touch until that day.

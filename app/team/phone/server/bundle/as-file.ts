@@ -14,7 +14,7 @@ function account({ company, contacts, deals, notes, activities, mail, zones }: B
     rows.map((row) => fields.split(' ').map((field) => (/At$|^date$/.test(field) ? String(row[field]).slice(0, 10) : row[field])));
   return [
     `<details><summary>${xmlText(company['name'] ?? '')}</summary>`,
-    section('Account', pick([company], 'companyUrl companyPhone companyStreet companyCity companyState')),
+    section('Account', pick([company], 'companyUrl companyPhone companyAddress companyCity companyState')),
     section('People', pick(contacts, 'name jobTitle email phone mobile')),
     section('Deals', pick(deals, 'name stage amount closeDate nextStep')),
     section('Activities', pick(activities, 'dueDate subject status')),

@@ -61,7 +61,7 @@ async function bundleAccount(app: App, company: AnyRecord): Promise<BundledAccou
     await eachInSteps(newest, (row) => mail.push(_mailRow(row, table, me)));
   }
   return {
-    company: lineOf(company, 'companyUrl companyPhone companyIndustry companyStreet companyCity companyState', {
+    company: lineOf(company, 'companyUrl companyPhone companyIndustry companyAddress companyCity companyState', {
       name: displayName('company', company),
     }),
     contacts: contacts.map((contact) => lineOf(contact, 'email phone mobile jobTitle', { name: personName(contact) })),

@@ -82,7 +82,7 @@ export function docKey(ids: readonly string[]): string {
 export async function surroundings(app: App, zone: About): Promise<Surroundings> {
   const { store, loadConfig } = app;
   const config = loadConfig();
-  const industryOf = (companyId: string): string => firstText(store.get('company', companyId) ?? {}, 'industry').slice(0, 80);
+  const industryOf = (companyId: string): string => firstText(store.get('company', companyId) ?? {}, 'companyIndustry').slice(0, 80);
   const [campaign, records] = await Promise.all([
     app
       .use(zoneCampaigns)(zone.id)

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { _acctPartners } from '#book/companies/server/door.ts';
 import type { AccountPartner } from '#book/companies/shared/account-partners.ts';
+import { deals as dealsOf } from '#book/deals/server/door.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { recall } from '#book/memory/server/door.ts';
@@ -46,13 +47,13 @@ function companyFacts(company: object & { id: string }): NonNullable<PrepFacts['
   return {
     id: company.id,
     name: displayName('company', company),
-    industry: firstText(company, 'industry', 'companyIndustry'),
+    industry: firstText(company, 'companyIndustry'),
     hq:
-      ['city', 'state']
+      ['companyCity', 'companyState']
         .map((field) => firstText(company, field))
         .filter(Boolean)
-        .join(', ') || firstText(company, 'location', 'address'),
-    size: firstText(company, 'employees', 'companySize'),
+        .join(', ') || firstText(company, 'location', 'companyAddress'),
+    size: firstText(company, 'companyEmployees'),
   };
 }
 
@@ -78,9 +79,7 @@ export async function gather(app: App, prep: MeetingPrep, given?: MeetingCandida
   if (rec.type === 'contact') add(store.get('contact', rec.id));
   const deals = companyId ? (await store.find('opportunity', { companyId })).filter(isOpen) : [];
   const colleagues = companyId ? await store.find('contact', { companyId }) : [];
-  const onDeals = new Set(
-    deals.flatMap((deal) => [deal.contactId, ...((deal['contactIds' as keyof typeof deal] as string[] | undefined) ?? [])]),
-  );
+  const onDeals = new Set(deals.flatMap((deal) => app.use(dealsOf).peopleOn(deal)).map(({ id }) => id));
   for (const one of colleagues.toSorted((a, b) => Number(onDeals.has(b.id)) - Number(onDeals.has(a.id)))) add(one);
 
   const subject = prep.subject || candidate?.subject || '';
