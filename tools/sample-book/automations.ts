@@ -43,7 +43,8 @@ export function* makeAutomations(clients: Client[], calendar: Calendar): Generat
   const asking = { ruleId: 'rule-call', ruleName: rules[0]?.name, event: 'sequence.finished', ...about(second) };
   yield { table: 'automation_pending', record: { id: 'approval-1', ...asking, status: 'pending', at } };
   const body = `Hello ${first.firstName},\n\nDid the quote answer everything? I am glad to go through it with you on Thursday.`;
-  const draft = { kind: 'followup', status: 'generated', source: 'engagement-auto', contactId: first.id, to: first.email };
+  const whose = { entityType: 'contact', entityId: first.id, contactId: first.id, companyId: first.companyId, contactEmail: first.email };
+  const draft = { kind: 'followup', status: 'generated', source: 'engagement-auto', ...whose, to: first.email };
   yield {
     table: 'email_send',
     record: { id: 'AutoDraft-sample', ...draft, subject: `Re: ${subject}`, body, createdAt: at, updatedAt: at },

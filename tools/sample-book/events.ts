@@ -45,9 +45,11 @@ function* makePastEvent(clients: Client[], calendar: Calendar): Generator<Entry>
     const { id: contactId, email = '', firstName, lastName } = person;
     const [trackId, sentAt] = [`event-past-track-${at}`, calendar.past(-12, 9, at)];
     const about = { contactId, sequenceId: ids['inviteSeqId']!, subject: `You’re invited: ${name}`, sentAt };
+    const whose = { email, to: email, contactEmail: email, contactName: `${firstName} ${lastName}`, companyId: company.id };
+    const step = { kind: 'sequence', sequenceName: `${name} Invites`, stepNum: 1, totalSteps: 1 };
     yield {
       table: 'email_send',
-      record: { id: `event-past-invite-${at}`, status: 'sent', email, to: email, trackId, eventId: id, ...about },
+      record: { id: `event-past-invite-${at}`, status: 'sent', ...whose, ...step, trackId, eventId: id, ...about },
     };
     yield {
       table: 'email_track',

@@ -12,6 +12,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { CONTACT_CORE_FIELDS } from '#book/contacts/shared/core-fields.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { notes } from '#book/notes/server/door.ts';
+import { columns } from '#book/records/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { convertLead, type LeadConverted } from '../shared/convert.ts';
 import type { Lead } from '../shared/lead.ts';
@@ -86,11 +87,14 @@ const kept = [
   'textConsentVia',
   'textOptOut',
   'textOptOutAt',
+  'extra',
 ];
 
-/** What a lead says of the person, and of the time before they were a contact. */
-function told(lead: Lead, convertedAt: string): Partial<Contact> {
-  const own = Object.entries(lead).filter(([key, value]) => kept.includes(key) && value !== undefined && value !== '');
+/** What a lead says of the person, in fields that contacts have too, and of the time before they were a contact. */
+function told({ use }: App, lead: Lead, convertedAt: string): Partial<Contact> {
+  const { fieldDefs } = use(columns).loadCustomColumnRegistry();
+  const isKept = (key: string): boolean => kept.includes(key) || Object.hasOwn(fieldDefs, `contact:${key}`);
+  const own = Object.entries(lead).filter(([key, value]) => isKept(key) && value !== undefined && value !== '');
   return { ...Object.fromEntries(own), leadId: lead.id, convertedAt, ...(lead.createdAt && { leadCreatedAt: lead.createdAt }) };
 }
 
@@ -101,11 +105,16 @@ async function convert(app: App, lead: Lead, owner: string): Promise<LeadConvert
   const { first, last } = splitName(lead.name || [lead.firstName, lead.lastName].filter(Boolean).join(' '));
   const { email = '', phone = '', jobTitle = lead.title ?? '', source = '' } = lead;
   const convertedAt = new Date(app.now()).toISOString();
-  const about = { ...told(lead, convertedAt), ...(owner && { owner }) };
+  const about = { ...told(app, lead, convertedAt), ...(owner && { owner }) };
   const person = { ...about, firstName: first, lastName: last, email, phone, jobTitle, source, company: lead.company ?? '' };
   const found = known && store.get('contact', known);
   const contact = found || (await store.put('contact', { id: newId('Cont-', 8), ...person, companyId: company.id }));
-  if (found && company.id && !found.companyId) await store.patch('contact', found.id, { companyId: company.id });
+  if (found) {
+    const home = found.companyId ? { company: '' } : { companyId: company.id };
+    const isNews = ([key, value]: [string, unknown]): boolean => Boolean(value) && !(found[key as keyof Contact] ?? '');
+    const news = Object.entries({ ...about, phone, jobTitle, ...home }).filter(isNews);
+    if (news.length) await store.patch('contact', found.id, Object.fromEntries(news));
+  }
   // Nobody is written to again because they became a contact.
   if (hasOptedOut(lead) && !hasOptedOut(contact)) await store.patch('contact', contact.id, { status: 'opt-out' });
   const { hot, hotAt, hotReason } = lead;

@@ -11,13 +11,19 @@ import type { Notes } from './door.ts';
 export function makeFinders(app: App): Pick<Notes, 'getContactIdByEmail' | 'getCompanyIdByDomain' | 'homeOf' | '_findEntityForKey'> {
   const { store } = app;
   // Mails come in by the hundred, and each asks who wrote it.
-  const address = `lower(trim(${indexedValue('email')}))`;
   store.ensureTable('contact');
-  store.sideExec(`CREATE INDEX IF NOT EXISTS "contact by address" ON contact (${address})`);
-  const byAddress = `SELECT id FROM contact WHERE ${address} = ? ORDER BY rowid LIMIT 1`;
+  const finder = (field: string, index: string): ((email: string) => string | undefined) => {
+    const address = `lower(trim(${indexedValue(field)}))`;
+    store.sideExec(`CREATE INDEX IF NOT EXISTS "${index}" ON contact (${address})`);
+    const byAddress = `SELECT id FROM contact WHERE ${address} = ? ORDER BY rowid LIMIT 1`;
+    return (email) => store.rawAll<{ id: string }>(byAddress, [email])[0]?.id;
+  };
+  const [withFirst, withSecond] = [finder('email', 'contact by address'), finder('altEmail', 'contact by second address')];
 
-  const contactAt = (email: string): string | null =>
-    (email.trim() && store.rawAll<{ id: string }>(byAddress, [comparable(email)])[0]?.id) || null;
+  const contactAt = (typed: string): string | null => {
+    const email = comparable(typed);
+    return (email && (withFirst(email) ?? withSecond(email))) || null;
+  };
   const companyAt = async (domain: string): Promise<string | null> => (await app.use(companies).index()).at(domain) ?? null;
 
   async function companyNamed(name: string): Promise<string | undefined> {

@@ -22,10 +22,12 @@ const copy = (of: string, on: string, idField: string, field: string, read = nam
 const copies: readonly Copy[] = [
   copy('company', 'contact', 'companyId', 'company'),
   copy('company', 'opportunity', 'companyId', 'company'),
+  copy('company', 'transcript', 'companyId', 'company'),
   copy('contact', 'opportunity', 'contactId', 'contactName'),
   copy('contact', 'opportunity', 'contactId', 'contactEmail', emailOf),
   copy('partner', 'contact', 'partnerId', 'partnerName'),
   copy('partner', 'opportunity', 'partnerId', 'partnerName'),
+  ...['company', 'contact', 'opportunity', 'partner'].map((of) => copy(of, 'prospect_room', 'entityId', 'entityName')),
 ];
 
 /** What a record of `on` says of `record`, where these of its fields name that: by its id, or by a reference beside a name. */

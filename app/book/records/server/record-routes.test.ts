@@ -224,14 +224,15 @@ test('every way in reads amounts and days alike, and refuses what it can’t rea
   }
 });
 
-test('a renamed company or person has the new name on its people and deals', async () => {
+test('a renamed company or person has the new name on its people, deals and zones', async () => {
   const app = await startApp();
   await app.store.put('company', { id: 'renamed', companyName: 'Orme' });
   await app.store.put('contact', { id: 'ann', firstName: 'Ann', lastName: 'Lee', companyId: 'renamed', company: 'Orme' });
   await app.store.put('opportunity', { id: 'roof', companyId: 'renamed', company: 'Orme', contactId: 'ann', contactName: 'Ann Lee' });
+  await app.store.put('prospect_room', { id: 'zone', entityType: 'company', entityId: 'renamed', entityName: 'Orme' });
   await app.store.patch('company', 'renamed', { companyName: 'Orme Marine' });
   await app.store.patch('contact', 'ann', { lastName: 'Kay' });
   await expect
-    .poll(() => [app.store.get('contact', 'ann'), app.store.get('opportunity', 'roof')])
-    .toMatchObject([{ company: 'Orme Marine' }, { company: 'Orme Marine', contactName: 'Ann Kay' }]);
+    .poll(() => [app.store.get('contact', 'ann'), app.store.get('opportunity', 'roof'), app.store.get('prospect_room', 'zone')])
+    .toMatchObject([{ company: 'Orme Marine' }, { company: 'Orme Marine', contactName: 'Ann Kay' }, { entityName: 'Orme Marine' }]);
 });

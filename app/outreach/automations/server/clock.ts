@@ -110,7 +110,7 @@ async function silences(app: App, rule: Rule, touches: ReadonlyMap<string, numbe
   const [type, found] = [recordTypeOf(rule), [] as Lapse[]];
   if (!isTableName(type)) return found;
   // Who writes about a deal writes to its people.
-  const about = type === 'opportunity' ? ['contactId', 'companyId'] : ['email'];
+  const about = type === 'opportunity' ? ['contactId', 'companyId'] : ['email', 'altEmail'];
   const fields = [...new Set(['createdAt', 'lastContactedAt', 'syncedFromInstall', 'companyId', ...about])];
   // A shop or a clinic of the user's own life is nobody to win back.
   const rows = await app.use(wall)._wallFilter(type, await app.store.findLiteSoon(type, fields));
@@ -118,7 +118,8 @@ async function silences(app: App, rule: Rule, touches: ReadonlyMap<string, numbe
     const { id, createdAt, lastContactedAt } = row;
     // The mails of colleagues are on their installs, so silence towards their people can't be told here.
     if (row.syncedFromInstall) return;
-    const keys = [id, ...about.map((field) => firstText(row, field)), firstText(row, 'email').toLowerCase()];
+    const named = about.map((field) => firstText(row, field));
+    const keys = [id, ...named, ...named.map((one) => one.toLowerCase())];
     const known = keys.map((key) => touches.get(key) ?? 0);
     const last = Math.max(...known, Date.parse(String(lastContactedAt)) || 0) || Date.parse(String(createdAt));
     const days = Math.floor((app.now() - last) / day);

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { importRoute } from '#mail/mailbox/shared/import.ts';
 import { companyDealRatings, companyRelationship } from '../shared/relationship-routes.ts';
 
 const ago = (days: number): string => new Date(Date.now() - days * 86_400_000).toISOString();
@@ -51,5 +52,25 @@ test('an account’s standing is made of what went back and forth with each of i
     ok: true,
     deals: [{ id: 'd1', name: 'Loggers', grade: 'B', score: 71 }],
   });
+  await app.close();
+});
+
+test('mail that came before an account was on file counts for it, from a person’s second address too', async () => {
+  const app = await startTestApp(features);
+  for (const from of ['Ann@Sea.example', 'ann.lee@home.example']) {
+    const mail = { from: `Ann Lee <${from}>`, subject: 'Prices', body: 'What would forty cost?', messageId: `<${from}>` };
+    await app.api(importRoute, { ...mail, sentAt: ago(3) });
+  }
+  await app.store.put('company', { id: 'sea', companyName: 'Sea', companyUrl: 'sea.example' });
+  const ann = {
+    id: 'ann',
+    companyId: 'sea',
+    firstName: 'Ann',
+    lastName: 'Lee',
+    email: 'ann@sea.example',
+    altEmail: 'Ann.Lee@home.example',
+  };
+  await app.store.put('contact', ann);
+  expect(await app.api(companyRelationship, { companyId: 'sea' })).toMatchObject({ perContact: [{ id: 'ann', evidence: '2 replies' }] });
   await app.close();
 });

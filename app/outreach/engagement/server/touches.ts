@@ -38,8 +38,9 @@ interface Tracked extends TrackedOpens, BaseRecord {
 }
 
 /** The first and the last time that each tracked mail was opened or clicked. */
-async function readings(store: Store, contactId: string): Promise<Touch[]> {
-  const tracked = (await store.find(tableName('email_track'), { contactId })) as Tracked[];
+async function readings(store: Store, contact: Contact): Promise<Touch[]> {
+  // What they read as a lead stands under the lead's id.
+  const tracked = (await store.findAny(tableName('email_track'), { contactId: [contact.id], toKey: addressesOf(contact) })) as Tracked[];
   return tracked.flatMap((mail): Touch[] => {
     const opened = Number(mail.openCount) > 0 ? [mail.firstOpenAt, mail.lastOpenAt] : [];
     const clicked = Number(mail.clickCount) > 0 && !mail.clickSuspect ? [mail.firstClickAt, mail.lastClickAt] : [];
@@ -78,7 +79,7 @@ export async function touchesWith(store: Store, contact: Contact): Promise<{ tou
   const { id: contactId } = contact;
   const [written, read, activities, notes] = await Promise.all([
     mails(store, contact),
-    readings(store, contactId),
+    readings(store, contact),
     activitiesWith(store, [contactId]),
     store.findAny('note', { contactId: [contactId], entityId: [contactId] }),
   ]);

@@ -15,6 +15,8 @@ export interface SendQueue {
   change(id: string, from: readonly QueueStatus[], fields: Partial<ScheduledEmail>): Promise<ScheduledEmail | null>;
   /** Cancels those of these rows that have not gone yet, and counts them. */
   cancel(rows: readonly { id: string }[], reason: string): Promise<number>;
+  /** Calls off the open tasks that steps of these rows became. */
+  endTasks(rows: readonly ScheduledEmail[]): Promise<void>;
   /** Cancels a contact's pending rows, and counts them. */
   cancelStepsFor(contactId: string, reason: string): Promise<number>;
   /** Holds a contact's pending rows, with a note on the contact, and counts them. A reply leaves the sequences alone that don't stop on one. */

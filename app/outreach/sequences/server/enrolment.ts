@@ -132,7 +132,9 @@ export function makeEnrolment(app: App): Enrolment {
       return enrolled;
     },
     async unenroll(contactId, reason) {
-      const cancelled = await queue.cancel(await store.find('scheduled_email', { contactId }), reason);
+      const rows = await store.find('scheduled_email', { contactId });
+      const cancelled = await queue.cancel(rows, reason);
+      await queue.endTasks(rows);
       const contact = store.get('contact', contactId);
       if (!contact) throw new Refusal('That contact is not on file any more.');
       const cleared = outOfSequence(contact);

@@ -1,4 +1,5 @@
 import { notes } from '#book/notes/server/door.ts';
+import { isOver } from '#book/notes/shared/activity.ts';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
@@ -35,6 +36,12 @@ export function makeSendQueue(app: App): SendQueue {
     change,
     cancel,
     add: ({ id = newId('Sch-', 5), ...row }) => store.put('scheduled_email', { id, status: 'pending', ...row }),
+    async endTasks(rows) {
+      for (const { taskId = '' } of rows) {
+        const task = taskId ? store.get('activity', taskId) : null;
+        if (task && !isOver(task)) await store.patch('activity', taskId, { status: 'cancelled', cancelledAt: now() }, { actor: 'system' });
+      }
+    },
     cancelStepsFor: async (contactId, reason) =>
       contactId ? cancel(await store.find('scheduled_email', { contactId, status: 'pending' }), reason) : 0,
     async _engPauseSequence({ type, rec }, reason) {

@@ -51,7 +51,10 @@ async function changeSends(app: App, contactId: string, status: string, effects:
   const queue = app.use(sendQueue);
   const rule = status === 'replied' ? 'stopOnReply' : status === 'call booked' && 'stopOnCallBooked';
   const rows = (await app.store.find('scheduled_email', { contactId })).filter((row) => !(rule && goesOn(app, row, rule)));
-  if (stopping.has(status)) effects.cancelled += await queue.cancel(rows, status);
+  if (stopping.has(status)) {
+    effects.cancelled += await queue.cancel(rows, status);
+    await queue.endTasks(rows);
+  }
   const held = { status: 'paused', pausedAt: new Date(app.now()).toISOString(), pauseReason: status };
   for (const { id } of holding.has(status) ? rows : []) if (await queue.change(id, ['pending'], held)) effects.held += 1;
 }

@@ -5,6 +5,7 @@ import { counted } from '#core/shared/counted.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { nameIndex } from '#book/search/server/door.ts';
 import { enrolment, sendQueue } from '#outreach/sequences/server/door.ts';
 import { activeStatuses, hasStatus, type ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { registrationState, type EventRecord, isCalledOff, sequencesOf } from '../shared/event.ts';
@@ -12,9 +13,9 @@ import type { FoundEvent } from './door.ts';
 import { _evNotifyLinked, followCalledOff } from './sequences.ts';
 
 /** All under whom a guest may be queued: the contacts with their address, and their own lead. */
-async function idsOf({ store }: App, email: string, lead?: Lead): Promise<string[]> {
-  const address = email.trim().toLowerCase();
-  const contacts = address ? await store.find('contact', { email: address }) : [];
+async function idsOf({ use }: App, email: string, lead?: Lead): Promise<string[]> {
+  const known = email.trim() ? (await use(nameIndex)()).withAddress(email) : [];
+  const contacts = known.filter(({ type }) => type === 'contact');
   return [...new Set([...contacts.map(({ id }) => id), ...(lead ? [lead.id, lead.contactId ?? ''] : [])])].filter(Boolean);
 }
 

@@ -8,6 +8,7 @@ import { counted } from '#core/shared/counted.ts';
 import { type AnyRecord, isTableName, newId, tableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { ownName } from '#core/shared/self.ts';
+import { notes } from '#book/notes/server/door.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
@@ -35,7 +36,7 @@ export function eventTable(types: Iterable<string>): string {
 
 async function own(app: App): Promise<TeamMember | undefined> {
   const { userEmail = '' } = app.loadConfig();
-  const [contact] = userEmail ? await app.store.find('contact', { email: userEmail.toLowerCase() }) : [];
+  const contact = app.store.get('contact', app.use(notes).getContactIdByEmail(userEmail) ?? '');
   if (!contact) return undefined;
   const [name, email] = [displayName('contact', contact), text(contact.email)];
   const sub = [firstText(contact, 'jobTitle'), firstText(contact, 'company')].filter(Boolean).join(' · ');

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
 import { siteForms } from './door.ts';
-import { websites } from './index.ts';
 import { formTarget, notesFor, parse } from './site-forms.ts';
 
 test.for([
@@ -37,7 +37,7 @@ test('forms post with a key of the right form, beside the address from which lea
 });
 
 test('who joins a club becomes a lead, a contact and a member, once', async () => {
-  const app = await startTestApp([websites]);
+  const app = await startTestApp(features);
   const message = 'SITE FORM: club_join · Join the team\nJoining as: A youth rider\nRider name: Mia Stone\n\nShe loves hills';
   const { formLanded } = app.use(siteForms);
   for (const id of ['lead1', 'lead2']) {

@@ -1,11 +1,11 @@
 import type { App } from '#core/server/app.ts';
-import type { Store } from '#core/server/store.ts';
 import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
+import { nameIndex } from '#book/search/server/door.ts';
 import { normal, pointsAt, str } from '#packs/registry/shared/fields.ts';
 import type { FormKind } from '../shared/website.ts';
 import type { FormTarget, SiteForm, WebLead } from './door.ts';
@@ -58,11 +58,10 @@ export function formTarget(config: Config): FormTarget {
   return { key: /^lf_[\da-f]{24}$/.test(key) ? key : '', submitUrl: base && `${base}/submit` };
 }
 
-async function contactOf(store: Store, lead: Lead, source: string): Promise<Contact> {
+async function contactOf({ store, use }: App, lead: Lead, source: string): Promise<Contact> {
   const { first, last } = splitName(str(lead.name) || [lead.firstName, lead.lastName].filter(Boolean).join(' '));
   const email = str(lead.email).toLowerCase();
-  const rows = email ? await store.findLiteSoon('contact', ['email']) : [];
-  const known = rows.find((row) => str(row.email).toLowerCase() === email);
+  const known = email ? (await use(nameIndex)()).withAddress(email).find(({ type }) => type === 'contact') : undefined;
   const found = known && store.get('contact', known.id);
   if (found) return found;
   const person = { firstName: first, lastName: last, ...(email && { email }), ...(lead.phone && { phone: lead.phone }) };
@@ -70,8 +69,9 @@ async function contactOf(store: Store, lead: Lead, source: string): Promise<Cont
 }
 
 /** The rider whom a parent signs up, or the adult who joins. */
-async function joinClub(store: Store, lead: Lead, form: SiteForm): Promise<void> {
-  const contact = await contactOf(store, lead, form.source);
+async function joinClub(app: App, lead: Lead, form: SiteForm): Promise<void> {
+  const { store } = app;
+  const contact = await contactOf(app, lead, form.source);
   const own = [contact.firstName, contact.lastName].filter(Boolean).join(' ');
   const name = form.fields.get('Rider name') || str(lead.name) || own;
   const known = (await store.find('club_member')).find(
@@ -99,10 +99,10 @@ async function joinClub(store: Store, lead: Lead, form: SiteForm): Promise<void>
 }
 
 /** Gives the lead its source and readable notes; one who joins a club becomes a contact and a member too. */
-export async function formLanded({ store }: App, lead: Lead, webLead: WebLead): Promise<boolean> {
+export async function formLanded(app: App, lead: Lead, webLead: WebLead): Promise<boolean> {
   const form = parse(webLead.message ?? lead.notes);
   if (!form) return false;
-  const landed = await store.patch('lead', lead.id, { source: form.source, notes: notesFor(form, webLead) }, { actor: 'system' });
-  if (landed && form.kind === 'club_join') await joinClub(store, landed, form);
+  const landed = await app.store.patch('lead', lead.id, { source: form.source, notes: notesFor(form, webLead) }, { actor: 'system' });
+  if (landed && form.kind === 'club_join') await joinClub(app, landed, form);
   return true;
 }

@@ -4,6 +4,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { newId, tableName, type AnyRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
+import { _evDateOf } from '#packs/events/shared/clock.ts';
 import type { MetPerson } from '../shared/near.ts';
 import { _mkCompany, _mobileResolveEntity, nameParts } from './resolve.ts';
 
@@ -52,7 +53,8 @@ export async function _devEventRosters(app: App, recordId: string, force = false
 
 /** One without a date that can be read counts as recent. */
 export async function recentEvents({ store, now }: App): Promise<AnyRecord[]> {
-  const isOld = (event: AnyRecord): boolean => Date.parse(firstText(event, 'date', 'startsAt').slice(0, 10)) <= now() - recentMs;
+  const isOld = (event: AnyRecord): boolean =>
+    (_evDateOf(event)?.getTime() ?? Date.parse(firstText(event, 'startsAt'))) <= now() - recentMs;
   return (await store.find(events)).filter((event) => !isOld(event)).slice(0, mostWarmed);
 }
 

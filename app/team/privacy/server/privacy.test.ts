@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { deals } from '#book/deals/server/door.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import {
   allowPerson,
@@ -145,6 +146,16 @@ test('who is past the retention period is due, unless something about any of the
   await store.put('email', { id: 'm', dir: 'in', addr: 'wrote@old.com', date: new Date().toISOString() });
   await add('dealt', { companyId: 'Comp-1' });
   await store.put('opportunity', { id: 'o', companyId: 'Comp-1' });
+  await add('joined', {});
+  await app.use(deals).setMember('o', 'joined', true);
+  await add('tagged', {});
+  await store.put('note', {
+    id: 'n-tag',
+    entityType: 'company',
+    entityId: 'Comp-1',
+    text: 'Met',
+    mentions: [{ type: 'contact', id: 'tagged' }],
+  });
   await add('colleague', { email: 'jo@seller.com' });
   await add('kept', {});
   await add('twin', {});

@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { nameIndex } from '#book/search/server/door.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { PlacedAccount, WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
@@ -185,7 +186,12 @@ export async function addPeopleTo(
 ): Promise<PeopleAdded> {
   const zones = app.use(workZones);
   const addresses = people.map(({ email }) => personKey(email));
-  const contacts = await app.store.findAny('contact', { email: addresses });
+  const names = await app.use(nameIndex)();
+  const known = addresses.flatMap((address) => names.withAddress(address)).filter(({ type }) => type === 'contact');
+  const contacts = app.store.findLeanIds(
+    'contact',
+    known.map(({ id }) => id),
+  );
   let joined: ReturnType<typeof addTo> | undefined;
   const page = await zones.change({ id }, (now) => {
     const changed = structuredClone(now);

@@ -55,7 +55,9 @@ export function addTo(
 ): Joined {
   const joined: Joined = { added: [], already: [], bad: [], full: false };
   const onPage = new Set(peopleOf(zone).map(({ email }) => email));
-  const known = new Map(contacts.toReversed().map((contact) => [personKey(contact.email), contact]));
+  const known = new Map(
+    contacts.toReversed().flatMap((contact) => [contact.altEmail, contact.email].map((address) => [personKey(address), contact])),
+  );
   for (const { email: typed, name, title } of people) {
     const email = personKey(typed);
     if (!isAddress(email)) {

@@ -119,7 +119,10 @@ async function readGroups(app: App): Promise<Map<string, SummedGroup>> {
   function ownerOfMail(mail: AnyMail, table: MailTable): Owner {
     const companyId = mail.companyId || filing._mailResolveCompanyMemo(mail, directionOf(mail, table), context);
     if (companyId) return { entityType: 'company', entityId: companyId };
-    return { entityType: 'contact', entityId: mail.contactId || context.ctByEmail.get(otherAddress(mail))?.id || '' };
+    return {
+      entityType: 'contact',
+      entityId: mail.contactId || (context.ctByEmail.get(otherAddress(mail)) ?? context.ctByAltEmail.get(otherAddress(mail)))?.id || '',
+    };
   }
 
   for (const table of mailTables) {

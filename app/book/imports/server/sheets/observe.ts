@@ -23,10 +23,13 @@ const mostSamples = 3;
 async function countNew({ store }: App, { companies, people }: Listed): Promise<Pick<SheetOffer, 'newCompanies' | 'newPeople'>> {
   const newPeople = new Set(people.map(({ name, email }) => comparable(email || name)));
   const newNames = new Set(companies.map(comparable));
-  await eachInSteps(people.length ? await store.findLiteSoon('contact', ['email', 'firstName', 'lastName', 'name']) : [], (contact) => {
-    newPeople.delete(comparable(contact.email));
-    newPeople.delete(comparable(displayName('contact', contact)));
-  });
+  await eachInSteps(
+    people.length ? await store.findLiteSoon('contact', ['email', 'altEmail', 'firstName', 'lastName', 'name']) : [],
+    (contact) => {
+      for (const address of [contact.email, contact.altEmail]) newPeople.delete(comparable(address));
+      newPeople.delete(comparable(displayName('contact', contact)));
+    },
+  );
   await eachInSteps(companies.length ? await store.findLiteSoon('company', ['companyName', 'name']) : [], (company) => {
     newNames.delete(comparable(displayName('company', company)));
   });

@@ -150,7 +150,7 @@ async function hotFor(app: App, hidden: Hidden): Promise<HotRow[]> {
   const rows: HotRow[] = [];
   for (const { type, id, name, email, company, hotReason } of answered.ok ? answered.hot : []) {
     if (hidden.isSnoozed('hot', id)) continue;
-    const engagement = await engFor(app, { id, email });
+    const engagement = await engFor(app, app.store.get(type, id) ?? { id, email });
     if (await hidden.isMuted(type, id, async () => engagement.lastOut)) continue;
     rows.push({ type, id, name: name || email, company, why: hotReason || 'Engaged', ...engagement });
   }

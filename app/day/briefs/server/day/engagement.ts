@@ -3,12 +3,12 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _zvSendClass, directionOf, timeOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
+import { type Addressed, addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { _trackOpenSuspect } from '#outreach/tracking/shared/open-suspect.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
 import type { PersonEngagement } from '../../shared/morning-brief.ts';
@@ -20,8 +20,8 @@ const wasClicked = ({ clickCount, clickSuspect }: Read): boolean => Number(click
 const isReal = (row: AnyMail): boolean => _zvSendClass(row) !== 'unsent';
 
 /** The engagement of one contact or lead. Each tracked mail and each message counts once, however it names the person. */
-export async function engFor({ store }: App, person: { id: string; email?: unknown }): Promise<PersonEngagement> {
-  const [ids, addresses] = [[person.id], [firstText(person, 'email').toLowerCase()].filter(Boolean)];
+export async function engFor({ store }: App, person: Addressed & { id: string }): Promise<PersonEngagement> {
+  const [ids, addresses] = [[person.id], addressesOf(person)];
   const mark = { contactId: ids, contactEmail: addresses, addr: addresses, email: addresses };
   const [tracked, own, synced] = await Promise.all([
     store.findAny('email_track', { contactId: ids, toKey: addresses }),

@@ -17,7 +17,7 @@ type Row = { id: string } & { readonly [field: string]: unknown };
 
 const siteFields = ['url', 'companyUrl', 'website', 'companyWebsite', 'domain', 'companyDomain', 'emailDomain'] as const;
 export const companyFields: readonly string[] = ['companyName', 'name', ...siteFields];
-export const contactFields: readonly string[] = ['firstName', 'lastName', 'name', 'email', 'companyId', 'company', 'jobTitle'];
+export const contactFields: readonly string[] = ['firstName', 'lastName', 'name', 'email', 'altEmail', 'companyId', 'company', 'jobTitle'];
 
 /** Words of legal forms, which people leave out of titles. */
 const SUFFIX =
@@ -88,7 +88,8 @@ export async function indexBook(contacts: Iterable<Row>, companies: Iterable<Row
   });
   const votes = new Map<string, Map<Row, number>>();
   await eachInSteps(contacts, (contact) => {
-    const address = text(contact['email']).trim().toLowerCase();
+    const [address = '', second = ''] = ['email', 'altEmail'].map((field) => text(contact[field]).trim().toLowerCase());
+    if (second && !book.byEmail.has(second)) book.byEmail.set(second, contact);
     if (!address) return;
     book.byEmail.set(address, contact);
     const domain = _domainFromEmail(address);

@@ -129,9 +129,14 @@ async function gatherEvidence(app: App, isInWindow: (date: unknown) => boolean):
       if (isInWindow(mail.sentAt || mail.date || mail.createdAt)) mails.push(mail);
     },
   );
-  const calls = (await read('activity', ['companyId', 'contactId', 'meetingStart', 'createdAt'])).filter(
+  const booked = (await read('activity', ['companyId', 'contactId', 'contactIds', 'meetingStart', 'createdAt'])).filter(
     (one) => one['meetingStart'] && isInWindow(one['createdAt']),
   );
+  // One that tags several people is a call with each of them.
+  const calls = booked.flatMap((one) => {
+    const people = new Set([String(one['contactId'] ?? ''), ...(String(one['contactIds'] ?? '').match(/[^\s"[\],]+/g) ?? [])]);
+    return [...people].map((contactId) => ({ ...one, contactId }));
+  });
   const tracked: Tracked[] = await read(tableName('email_track'), [
     'token',
     'contactId',

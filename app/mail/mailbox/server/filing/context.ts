@@ -34,6 +34,14 @@ export interface MailContexts {
   forget(): void;
 }
 
+/** Whose address it is: the person who has it as their first comes before one who has it as their second. */
+export function contactAt(
+  address: string,
+  { ctByEmail, ctByAltEmail }: Pick<MailContext, 'ctByEmail' | 'ctByAltEmail'>,
+): ContactEntry | undefined {
+  return ctByEmail.get(address) ?? ctByAltEmail.get(address);
+}
+
 const keptForMs = 30_000;
 const readFrom = ['company', 'partner', 'contact', 'email_rule'] as const;
 
@@ -75,9 +83,10 @@ async function buildContext(store: Store, cfg: Config): Promise<MailContext> {
   const partnerDoms = partnerDomains(await store.findLiteSoon('partner', ['url', 'companyUrl', 'website', 'domain', 'deletedAt']));
   const signature = createHash('sha1').update(JSON.stringify([[...ruleMap], filingSettings(cfg), [...maps.domainSide]]));
   await signCompanies(signature, maps);
-  await eachInSteps(ctByEmail, ([email, { id, companyId, partnerId }]) =>
-    signature.update(`${email}\t${id}\t${companyId}\t${partnerId}\n`),
-  );
+  for (const byAddress of [ctByEmail, ctByAltEmail])
+    await eachInSteps(byAddress, ([email, { id, companyId, partnerId }]) =>
+      signature.update(`${email}\t${id}\t${companyId}\t${partnerId}\n`),
+    );
   return { cfg, maps, ruleMap, ownDoms, ctByEmail, ctByAltEmail, partnerDoms, _rsig: signature.digest('hex') };
 }
 

@@ -14,7 +14,7 @@ import { _zvSendClass, directionOf, timeOf, type AnyMail, type MailTable } from 
 import { inboxLists, mailFiling } from '../door.ts';
 import { companyOf } from '../mail-index/describe.ts';
 import { mailRows } from '../mail-index/sources.ts';
-import type { MailContext } from './context.ts';
+import { contactAt, type MailContext } from './context.ts';
 import { _matchEmailCompany } from './match-company.ts';
 import { domainsOf } from './partner-domain.ts';
 
@@ -103,10 +103,11 @@ async function diagnoseSent({ store, loadConfig }: App, acctQ: string): Promise<
   return found;
 }
 
-function contactStamp(mail: AnyMail, dir: 'in' | 'out', { ownDoms, ctByEmail, maps }: MailContext): Trace | undefined {
+function contactStamp(mail: AnyMail, dir: 'in' | 'out', context: MailContext): Trace | undefined {
+  const { ownDoms, maps } = context;
   for (const field of ['contactEmail', dir === 'out' ? 'to' : 'from', 'addr'] as const) {
     for (const { email: address } of _emailHeaderAddrs(mail[field])) {
-      const contact = ownDoms.has(_domainFromEmail(address)) ? undefined : ctByEmail.get(address);
+      const contact = ownDoms.has(_domainFromEmail(address)) ? undefined : contactAt(address, context);
       const companyId = String(contact?.companyId || contact?.partnerId || '');
       if (contact && maps.byId.has(companyId)) return { companyId, via: 'contact stamp', field, address, contactId: contact.id };
     }

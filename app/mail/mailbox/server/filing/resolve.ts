@@ -4,7 +4,7 @@ import { _domainFromEmail } from '../../shared/domain-from-email.ts';
 import { _mailAcctSide, type Side } from '../../shared/mailbox-side.ts';
 import type { MailRow } from '../../shared/message.ts';
 import type { CompanyMaps } from './company-maps.ts';
-import type { MailContext } from './context.ts';
+import { contactAt, type MailContext } from './context.ts';
 import { _matchEmailCompany } from './match-company.ts';
 
 export type Direction = 'in' | 'out';
@@ -15,11 +15,12 @@ function addresses(lines: (string | string[] | undefined)[]): string[] {
 }
 
 /** The bucket of the first person of the other side who is a contact of one. */
-export function _mailContactCompany(message: Filed, direction: Direction, { ctByEmail, maps, ownDoms }: MailContext): string {
+export function _mailContactCompany(message: Filed, direction: Direction, context: MailContext): string {
+  const { maps, ownDoms } = context;
   const { contactEmail, to, from, addr } = message;
   for (const address of addresses([contactEmail, direction === 'out' ? to : from, addr])) {
     if (ownDoms.has(_domainFromEmail(address))) continue;
-    const contact = ctByEmail.get(address);
+    const contact = contactAt(address, context);
     const id = String(contact?.companyId || contact?.partnerId || '');
     if (maps.byId.has(id)) return id;
   }

@@ -7,6 +7,7 @@ import type { Duplicate, ImportedMail } from '../../shared/import.ts';
 import type { Email } from '../../shared/message.ts';
 import { beginningOf } from '../../shared/reading/segments.ts';
 import { mailFiling } from '../door.ts';
+import { contactAt } from '../filing/context.ts';
 import { tellFeatures } from '../hooks.ts';
 import { textOfHtml } from '../mime/parse-message.ts';
 import { bareMessageId, mailId } from '../sync/stored-mail.ts';
@@ -62,7 +63,7 @@ export async function importMail(app: App, sent: ImportedMail, more: Partial<Ema
 async function putOnFile(app: App, mail: Email): Promise<void> {
   const filing = app.use(mailFiling);
   const context = await filing._mailCtxCached(app.loadConfig());
-  const contact = context.ctByEmail.get(mail.contactEmail || mail.addr || '');
+  const contact = contactAt(mail.contactEmail || mail.addr || '', context);
   const companyId = mail.companyId || filing.aboutFor(mail, context) || filing._mailResolveCompanyMemo(mail, mail.dir!, context);
   await app.store.put('email', { ...mail, ...(companyId && { companyId }), ...(contact && { contactId: contact.id }) });
 }

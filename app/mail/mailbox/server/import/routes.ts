@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { type ImportedFile, importRoute, outlookImportRoute, type OutlookMail } from '../../shared/import.ts';
 import { mailFiling } from '../door.ts';
+import { contactAt } from '../filing/context.ts';
 import { answerImportEml } from './import-eml.ts';
 import { importMail } from './import-mail.ts';
 
@@ -30,13 +31,13 @@ async function importFromOutlook(
   app: App,
   emails: OutlookMail[],
 ): Promise<{ ok: true; created: number; skipped: number; unknown: number }> {
-  const { ctByEmail } = await app.use(mailFiling)._mailCtxCached(app.loadConfig());
+  const context = await app.use(mailFiling)._mailCtxCached(app.loadConfig());
   const counts = { created: 0, skipped: 0, unknown: 0 };
   for (const { address, folder = '', ...mail } of emails) {
     const contactEmail = address.trim().toLowerCase();
     const direction = /sent/i.test(folder) ? 'outbound' : 'inbound';
     const people = direction === 'outbound' ? { to: mail.to || address } : { from: mail.from || address };
-    if (!ctByEmail.has(contactEmail)) counts.unknown += 1;
+    if (!contactAt(contactEmail, context)) counts.unknown += 1;
     else if ((await importMail(app, { ...mail, ...people, direction, contactEmail, source: 'outlook' })).duplicate) counts.skipped += 1;
     else counts.created += 1;
   }

@@ -3,7 +3,7 @@ import { mailboxOf, plainAddress } from '../../shared/account-query.ts';
 import { bulkKey, leadsKey, unmatchedKey, type IndexedMail } from '../../shared/inbox-lists.ts';
 import { _zvSendClass, directionOf, timeOf, type AnyMail, type MailTable } from '../../shared/message.ts';
 import { noAnswerMail } from '../../shared/no-answer.ts';
-import type { MailContext } from '../filing/context.ts';
+import { contactAt, type MailContext } from '../filing/context.ts';
 import { _mailResolveCompany } from '../filing/resolve.ts';
 import type { IndexContext, SourceMail } from './sources.ts';
 
@@ -63,7 +63,7 @@ export function describe(mail: SourceMail, tbl: MailTable, context: IndexContext
   const gone = mail.inboxHidden || mail.deletedAt;
   const listed = isListed(mail, tbl);
   const bk = bucketOf(mail, acct, context._mxLd.get(addr));
-  const pty = text(mail.contactId) || context.ctByEmail.get(addr)?.id || (addr && `em:${addr}`);
+  const pty = text(mail.contactId) || contactAt(addr, context)?.id || (addr && `em:${addr}`);
   return {
     tbl,
     id: mail.id,

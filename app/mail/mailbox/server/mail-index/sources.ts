@@ -8,7 +8,7 @@ import { plainAddress } from '../../shared/account-query.ts';
 import { _mailHappened, type AnyMail, type MailTable } from '../../shared/message.ts';
 import { mailFiling } from '../door.ts';
 import { companyFields } from '../filing/company-maps.ts';
-import { contactFields, filingSettings, type MailContext } from '../filing/context.ts';
+import { contactAt, contactFields, filingSettings, type MailContext } from '../filing/context.ts';
 import { bareMessageId } from '../sync/stored-mail.ts';
 
 // What the index is worked out from: the light fields of each mail, and the context that files it.
@@ -116,11 +116,11 @@ async function withLeads(store: Store, context: MailContext): Promise<IndexConte
     const address = plainAddress(email);
     if (!address || converted) return;
     waiting.add(address);
-    const isOpen = !contactId && !closedLead.test(String(status)) && !context.ctByEmail.has(address);
+    const isOpen = !contactId && !closedLead.test(String(status)) && !contactAt(address, context);
     if (isOpen && !_mxLd.has(address)) _mxLd.set(address, id);
   });
   const open = await digest([..._mxLd].map((entry) => entry.join('=')));
-  const _mxPeople = { has: (address: string) => context.ctByEmail.has(address) || waiting.has(address) };
+  const _mxPeople = { has: (address: string) => Boolean(contactAt(address, context)) || waiting.has(address) };
   return { ...context, _mxLd, _mxPeople, sig: `${context._rsig}|L${open}|P${await digest([...waiting])}` };
 }
 

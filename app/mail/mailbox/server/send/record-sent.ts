@@ -7,6 +7,7 @@ import type { MailToSend, Sent } from '../../shared/outgoing.ts';
 import type { SendRequest } from '../../shared/sending.ts';
 import { beginningOf } from '../../shared/reading/segments.ts';
 import { mailFiles, mailFiling } from '../door.ts';
+import { contactAt } from '../filing/context.ts';
 import { fromBase64 } from '../files/from-base64.ts';
 import { textOfHtml } from '../mime/parse-message.ts';
 
@@ -20,7 +21,7 @@ export async function recordSent(
   const { store, use } = app;
   const context = await use(mailFiling)._mailCtxCached(app.loadConfig());
   const email = _emailHeaderAddrs(asked.contactEmail || message.to.join())[0]?.email ?? '';
-  const contact = store.get('contact', contactId || (context.ctByEmail.get(email)?.id ?? ''));
+  const contact = store.get('contact', contactId || (contactAt(email, context)?.id ?? ''));
   const bodyText = message.text || textOfHtml(message.html ?? '');
   const row: EmailSend = {
     id: newId('snd_', 8),

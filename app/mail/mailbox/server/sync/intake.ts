@@ -6,7 +6,7 @@ import type { Email, StoredFile } from '../../shared/message.ts';
 import { _zvAttMetaOf } from '../../shared/slim-files.ts';
 import type { SyncAnswer } from '../../shared/sync.ts';
 import { mailFiles, mailFiling } from '../door.ts';
-import type { MailContext } from '../filing/context.ts';
+import { contactAt, type MailContext } from '../filing/context.ts';
 import { tellFeatures } from '../hooks.ts';
 import { aboutFor } from '../filing/partner-domain.ts';
 import type { ParsedMessage } from '../mime/parse-message.ts';
@@ -49,7 +49,7 @@ export function makeIntake(app: App, config: Config): Intake {
 
   async function add(mail: Email, context: MailContext, mailboxFolder = ''): Promise<Taken> {
     const isReceived = mail.dir === 'in';
-    const contact = context.ctByEmail.get(mail.addr ?? '');
+    const contact = contactAt(mail.addr ?? '', context);
     if (isReceived && config.inboxContactsOnly && !contact && !mail.dsnText) return 'skipped';
     const group = isReceived ? routes(mail.addr ?? '') : '';
     const companyId =
@@ -65,7 +65,7 @@ export function makeIntake(app: App, config: Config): Intake {
         ...(folder && { inboxFolder: folder }),
         ...(group && { inboxGroup: group }),
         ...(companyId && { companyId }),
-        ...(contact && { contactId: contact.id, contactEmail: String(contact.email).trim().toLowerCase() }),
+        ...(contact && { contactId: contact.id, contactEmail: mail.addr ?? '' }),
       },
       asSync,
     );

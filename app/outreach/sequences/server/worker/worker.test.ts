@@ -113,7 +113,7 @@ test.each([
   expect([held.length, (await statusesOf(app, 'ann'))[0], app.store.count('email_send')]).toEqual([1, status, Number(status === 'sent')]);
 });
 
-test('a text is settled by its answer, and a LinkedIn step becomes a task', async () => {
+test('a text is settled by its answer, and a LinkedIn step becomes a task until the person opts out', async () => {
   const answers: TextOutcome[] = [{ status: 'deferred', reason: 'quiet hours', dueAt: '2999-01-01T08:00:00.000Z' }, { status: 'sent' }];
   const words: string[] = [];
   const texts = provide(textSteps, () => ({
@@ -132,8 +132,10 @@ test('a text is settled by its answer, and a LinkedIn step becomes a task', asyn
   await sendStep(app, 2);
   expect([words[1], await statusesOf(app, 'ann')]).toEqual(['Hi ann & co', ['sent', 'sent']]);
   expect(await app.store.find('activity', { contactId: 'ann' })).toMatchObject([
-    { subject: 'LinkedIn: connect with ann Holm', notes: expect.stringContaining('keywords=ann%20Holm') },
+    { subject: 'LinkedIn: connect with ann Holm', notes: expect.stringContaining('keywords=ann%20Holm'), status: 'open' },
   ]);
+  await app.store.patch('contact', 'ann', { status: 'opt-out' });
+  await expect.poll(async () => (await app.store.find('activity', { contactId: 'ann' }))[0]?.status).toBe('cancelled');
 });
 
 test('event mail is handed to the cloud ahead of its time, sent from here when that refuses, and taken back when cancelled', async () => {

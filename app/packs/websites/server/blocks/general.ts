@@ -1,5 +1,7 @@
 import { tableName } from '#core/shared/records.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { _evDateOf } from '#packs/events/shared/clock.ts';
 import { dayKey } from '#packs/registry/shared/fields.ts';
 import type { Field, Post } from '../../shared/website.ts';
 import { html, type Markup } from '../text.ts';
@@ -209,8 +211,9 @@ export const general: { [kind: string]: BlockKind } = {
       return tables
         .flat()
         .filter((event) => !/cancel|draft/i.test(firstText(event, 'status')))
-        .map((event) => ({
-          date: dayKey(firstText(event, 'date', 'startsAt', 'eventDate')),
+        .map((event) => ({ event, day: _evDateOf(event) }))
+        .map(({ event, day }) => ({
+          date: day ? localDay(day) : dayKey(firstText(event, 'startsAt', 'eventDate')),
           name: firstText(event, 'name', 'title'),
           when: firstText(event, 'time', 'startTime'),
           place: firstText(event, 'location', 'venue'),

@@ -6,7 +6,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName } from '#core/shared/records.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
-import { notes } from '#book/notes/server/door.ts';
+import { activitiesWith, notes, notesOn } from '#book/notes/server/door.ts';
 import { isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { noteBehind } from '#book/notes/shared/promise.ts';
@@ -118,11 +118,11 @@ export function makeZoneMaterial(app: App): ZoneMaterial {
 
   async function _roomEntityCalls(entityType: string, id: string): Promise<AccountCall[]> {
     const isContact = entityType === 'contact';
-    const about = isContact ? { entityId: [id], contactId: [id] } : { entityId: [id], companyId: [id] };
+    const places = entityType === 'opportunity' ? { opportunityId: [id], oppId: [id] } : isContact ? {} : { companyId: [id] };
     const [recorded, noted, logged] = await Promise.all([
       isContact ? [] : store.find('transcript', { companyId: id }),
-      store.findAny('note', about),
-      store.findAny('activity', about),
+      notesOn(store, entityType, id),
+      activitiesWith(store, isContact ? [id] : [], { entityId: [id], ...places }),
     ]);
     return folded([
       ...recorded.map(callOfTranscript),
