@@ -49,6 +49,13 @@ function keep(list: RecentEntry[]): void {
   renderRecentlyViewed();
 }
 
+// All windows share the list, and each writes it whole.
+addEventListener('storage', ({ key }) => {
+  if (key !== listKey) return;
+  _recentlyViewed = read(listKey, _recentlyViewed);
+  renderRecentlyViewed();
+});
+
 export function trackRecentView(entry: RecentEntry): void {
   keep(visited(_recentlyViewed, entry, Date.now()));
 }

@@ -13,11 +13,29 @@ import { _zvWinFrame, here } from './opened-as.ts';
 /** The panel in which the window was opened on its record; any other is one that the user went to since. */
 const recordsPanel = 'companies';
 
+/** Where the main window keeps the page that shows. It lasts for a reload; a new start of the app begins with the first page. */
+const shownUnder = 'zovira_active_panel';
+
+function rememberPage(): void {
+  const key = shownPanel();
+  if (key && !panelOf(key)?.within) sessionStorage.setItem(shownUnder, key);
+}
+
+async function openAgain(): Promise<void> {
+  const key = sessionStorage.getItem(shownUnder) ?? '';
+  // The page of a record type that is not built in is only there once the types were read.
+  const type = panelOf(key) ? undefined : /^custom:(.+)/.exec(key)?.[1];
+  if (!type) return void (key && (await on.goPanel(key)));
+  on._navTrack({ kind: 'panel', panel: key });
+  await on.goCustomEntity(type);
+  if (!shownPanel()) await on.goPanel('summary');
+}
+
 async function openFirst(): Promise<void> {
   const { panel, record, composer, split } = here;
   if (composer) return openComposer(composer);
   const first = split ?? (panel === recordsPanel ? record : undefined);
-  if (!first) return void (panel && (await on.goPanel(panel)));
+  if (!first) return panel ? void (await on.goPanel(panel)) : openAgain();
   // The record's page may have to be loaded; the window is on its way there already.
   on._navTrack({ kind: 'entity', type: first.type, id: first.id });
   await on._openEntityPage(first.type, first.id);
@@ -62,7 +80,10 @@ export function startWindow(): void {
     followPages(announce);
     if (!here.composer) followPages(drawPageChips);
   }
-  if (here.role === 'main') _zvWinArm();
+  if (here.role === 'main') {
+    _zvWinArm();
+    followPages(rememberPage);
+  }
   if (_zvWinFrame) {
     sendOpensAway();
     followPages(reportPage);

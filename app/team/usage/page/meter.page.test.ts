@@ -16,7 +16,15 @@ function hear(): { path: string; body: Record<string, unknown> }[] {
   return sent;
 }
 
-test('whole minutes, clicks and miles go out once, and what is left over waits', () => {
+test('whole minutes, clicks and miles go out once, and what is left over waits', async () => {
+  let closeOther = (): void => {};
+  const other = new Promise<void>((closed) => (closeOther = closed));
+  await new Promise<void>((counts) => {
+    void navigator.locks.request('zovira_trackTravel', () => {
+      counts();
+      return other;
+    });
+  });
   vi.useFakeTimers();
   const sent = hear();
   let at: PositionCallback = () => {};
@@ -29,6 +37,10 @@ test('whole minutes, clicks and miles go out once, and what is left over waits',
   _statTrackInit();
   _statTravelToggle(true);
   const mile = 1 / _statHaversineMiles(0, 0, 1, 0);
+  // While another window counts the way, this one doesn't.
+  for (const miles of [0, 5, 0]) go(miles * mile);
+  closeOther();
+  await vi.waitFor(async () => expect((await navigator.locks.query()).pending).toEqual([]));
   // 0.004 of a mile is noise, 60 a jump, and each moves the last point on.
   for (const miles of [0, 0.004, 2.004, 62.004]) go(miles * mile);
   document.body.click();

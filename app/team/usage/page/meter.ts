@@ -13,6 +13,17 @@ let isActive = false;
 let [clicks, activeMs, miles] = [0, 0, 0];
 let watch: number | undefined;
 let last: { latitude: number; longitude: number } | undefined;
+/** All windows of a computer travel together, so one of them counts the way; when it closes, the next takes its place. */
+let isCounting: boolean | undefined;
+
+function waitForTurn(): void {
+  if (isCounting !== undefined) return;
+  isCounting = false;
+  void navigator.locks.request(travelKey, () => {
+    isCounting = true;
+    return new Promise(() => {});
+  });
+}
 
 export function _statHaversineMiles(lat1: number, lon1: number, lat2: number, lon2: number): number {
   const radians = (degrees: number): number => (degrees * Math.PI) / 180;
@@ -23,7 +34,7 @@ export function _statHaversineMiles(lat1: number, lon1: number, lat2: number, lo
 
 function moved({ coords: { latitude, longitude } }: GeolocationPosition): void {
   const way = last ? _statHaversineMiles(last.latitude, last.longitude, latitude, longitude) : 0;
-  if (way > stepMiles.least && way < stepMiles.most) miles += way;
+  if (isCounting && way > stepMiles.least && way < stepMiles.most) miles += way;
   last = { latitude, longitude };
 }
 
@@ -32,6 +43,7 @@ export function _statTravelStart(): boolean {
   try {
     const options = { enableHighAccuracy: false, maximumAge: 30_000, timeout: minuteMs };
     watch = navigator.geolocation.watchPosition(moved, () => {}, options);
+    waitForTurn();
     return true;
   } catch {
     return false;
@@ -91,8 +103,10 @@ export function _statTrackInit(): void {
   });
   addEventListener('beforeunload', () => _statFlush(true));
   if (isTravelCounted()) _statTravelStart();
-  // It was switched off in another window.
+  // It was switched in another window.
   addEventListener('storage', ({ key }) => {
-    if (key === travelKey && !isTravelCounted()) stopTravel();
+    if (key !== travelKey) return;
+    if (isTravelCounted()) _statTravelStart();
+    else stopTravel();
   });
 }

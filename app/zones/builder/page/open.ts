@@ -90,7 +90,7 @@ export async function open(entityId: string, entityType: string, { mount, inline
   for (const type of ['input', 'change']) byId('rbLeft')?.addEventListener(type, edited);
   byId('rbLooks')?.addEventListener('click', () => on._rbLiveKick());
   // After a restart the builder holds no zone, so the page to come back to is the one before it.
-  if (!mount) void on.goPanel('roombuilder').then(() => localStorage.setItem('zovira_active_panel', origin));
+  if (!mount) void on.goPanel('roombuilder').then(() => sessionStorage.setItem('zovira_active_panel', origin));
   void readDeals(_roomState);
   void on._roomTplLoad();
   syncForm();

@@ -6,7 +6,7 @@ export function _etSortBy(type: string, field: string): void {
   const now = _entitySort[type];
   const dir = now?.field === field && now.dir !== 'desc' ? 'desc' : 'asc';
   _entitySort[type] = { field, dir };
-  _persistEntitySort();
+  _persistEntitySort(type);
   const options = _entityRenderOpts[type];
   if (options?.onSort) options.onSort(field, dir);
   else if (options) void renderEntityTable(options);

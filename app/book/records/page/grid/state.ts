@@ -75,9 +75,9 @@ function readSorts(): ByType<Sort> {
   }
 }
 
-/** Keeps the sorts for the next start of the app. */
-export function _persistEntitySort(): void {
-  keep(sortsKey, JSON.stringify(_entitySort));
+/** Keeps the sort of a type for the next start of the app. Another window may have sorted other types since. */
+export function _persistEntitySort(type: string): void {
+  keep(sortsKey, JSON.stringify({ ...readSorts(), [type]: _entitySort[type] }));
 }
 
 export function idOf(row: AnyRecord, idField = 'id'): string {

@@ -49,7 +49,7 @@ export async function _svSaveCurrent(type: string): Promise<void> {
 function takeSort({ entityType, sort }: SavedView): void {
   if (sort?.field) _entitySort[entityType] = { field: sort.field, dir: sort.dir || 'asc' };
   else delete _entitySort[entityType];
-  _persistEntitySort();
+  _persistEntitySort(entityType);
 }
 
 function filtersIn({ colFilters }: SavedView): ColumnFilters {
