@@ -7,7 +7,7 @@ import { openDialog } from '#core/page/kit/dialog.ts';
 import { field, select } from '#core/page/kit/field.ts';
 import { commands, type QuickAction } from '../../shared/quick-action.ts';
 import { workOf } from './run.ts';
-import { _qaLoad, _qaSave } from './saved.ts';
+import { changeSaved } from './saved.ts';
 
 type Kind = QuickAction['type'];
 
@@ -60,19 +60,16 @@ function iconFor(type: Kind, wanted: string): string {
   return type === 'url' ? 'bookmark' : 'sparkle';
 }
 
-async function save(form: FormData, action: QuickAction | null, index: number): Promise<void> {
+async function save(form: FormData, action: QuickAction | null): Promise<void> {
   const type = String(form.get('type')) as Kind;
   const wanted = String(form.get('value') ?? '').trim();
   const label = String(form.get('label') ?? '').trim() || 'Action';
   const made = { id: action?.id ?? `qa${Date.now()}`, icon: chosenIcon || iconFor(type, wanted), label, type, value: wanted };
-  const list = await _qaLoad();
-  list.splice(index < 0 ? list.length : index, index < 0 ? 0 : 1, made);
-  await _qaSave(list);
+  await changeSaved((list) => {
+    const at = list.findIndex(({ id }) => id === made.id);
+    return at < 0 ? [...list, made] : list.with(at, made);
+  });
   on.renderQuickActions();
-}
-
-async function remove(index: number): Promise<void> {
-  await _qaSave((await _qaLoad()).toSpliced(index, 1));
 }
 
 /** Opens the editor of a quick action; an index below 0 makes a new one. */
@@ -90,8 +87,8 @@ export function _qaEdit(action: QuickAction | null, index: number): void {
       ${button({ label: 'Save', kind: 'primary', more: { type: 'submit', value: 'save' } })}`,
     closed(answer) {
       const form = dialog.querySelector('form');
-      if (answer === 'save' && form) void save(new FormData(form), action, index);
-      if (answer === 'delete') void remove(index);
+      if (answer === 'save' && form) void save(new FormData(form), action);
+      if (answer === 'delete') void changeSaved((list) => list.filter(({ id }) => id !== action?.id));
     },
   });
 }

@@ -19,6 +19,13 @@ export async function _qaSave(list: QuickAction[]): Promise<boolean> {
   return saved.ok;
 }
 
+/** Changes the list as it is stored now; one that can't be read is not written over. */
+export async function changeSaved(change: (list: QuickAction[]) => QuickAction[]): Promise<void> {
+  const config = await ask(readConfig, {});
+  if ('error' in config) showToast({ kind: 'error', title: 'Could not save the quick action', msg: String(config.error) });
+  else await _qaSave(change(config.quickActions ?? []));
+}
+
 function line(action: QuickAction, index: number): Html {
   const edit = iconButton({ label: `Edit ${action.label}`, icon: 'pencil', small: true, press: call('_qaEdit', action, index) });
   return html`<div class="quick-action">

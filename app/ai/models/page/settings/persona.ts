@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { drawInto, setValue, show, typed } from '#core/page/form-lines.ts';
+import { drawInto, say, setValue, show, typed } from '#core/page/form-lines.ts';
 import { call, checked, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, icon, iconButton, row, sectionHead, textArea } from '#core/page/kit.ts';
@@ -186,7 +186,9 @@ export async function aiPersonaPreview(): Promise<void> {
 }
 
 export async function saveAiPersonaConfig(): Promise<void> {
-  const { aiPersona: stored } = await on._cfgRead().catch((): Config => ({}));
+  const now = await on._cfgRead().catch((error: Error) => say('aiPersonaSaveStatus', `Error: ${error.message}`, 'late'));
+  if (!now) return;
+  const { aiPersona: stored } = now;
   _aiPromptEntries.push(...(stored?.promptLibrary ?? []).filter(({ name }) => !loadedNames.has(name) && !isInLibrary(name)));
   const aiPersona = _readAiPersonaFields();
   if (!(await on._cfgSave({ aiPersona: { ...stored, ...aiPersona } }, 'aiPersonaSaveStatus', { ms: 2500, failed: 'Error' }))) return;

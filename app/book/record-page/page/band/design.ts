@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { on } from '#core/page/handlers.ts';
+import { on, wrap } from '#core/page/handlers.ts';
 import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
 import type { CardDesign } from '#book/records/shared/card-design.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
@@ -33,6 +33,22 @@ async function read(): Promise<void> {
 export function loadCoreDesigns(): Promise<void> {
   return (reading ??= read());
 }
+
+/** Takes over what another window arranged or hid; a save here would undo it. */
+async function follow(): Promise<void> {
+  const config = await ask(readConfig, {});
+  if ('ok' in config) return;
+  const known = JSON.stringify([on._zvCoreCardL, on._hiddenCardFields]);
+  on._zvCoreCardL = config.coreCardLayouts ?? {};
+  on._hiddenCardFields = config.hiddenCardFields ?? {};
+  const isNews = JSON.stringify([on._zvCoreCardL, on._hiddenCardFields]) !== known;
+  if (isNews && on._entityDetailState && !on._zvDataBusy()) await on._entityDetailRefresh();
+}
+
+wrap('onEvent', 'card designs', (before) => (event) => {
+  if (event.type === 'config_changed' && on._zvCoreCardL) void follow();
+  before(event);
+});
 
 /** Keeps what is known of a built-in type's design in step with what was saved; without a design it is plain again. */
 export function _zvCoreCardSaved(type: string, design?: CardDesign | null): void {

@@ -1,12 +1,12 @@
 import { ask } from '#core/page/ask.ts';
-import { on } from '#core/page/handlers.ts';
+import { on, wrap } from '#core/page/handlers.ts';
 import { openMenu } from '#core/page/kit.ts';
 import { _zvAskP } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { saveColumns } from '../../shared/column-routes.ts';
 import type { Column } from '../../shared/columns.ts';
-import { _getColumnConfig } from '../grid/column-config.ts';
+import { _columnConfigCache, _getColumnConfig } from '../grid/column-config.ts';
 import { drawAgain } from '../lists/list.ts';
 import { moved } from './move.ts';
 
@@ -37,6 +37,18 @@ async function change(type: string, columns: Column[], failure: string): Promise
   await _getColumnConfig(type, true);
   await drawAgain(type);
 }
+
+/** Takes over how another window arranged the columns: a change here writes all of them. */
+async function follow(type: string): Promise<void> {
+  const before = JSON.stringify(_columnConfigCache[type]?.columns);
+  const { columns } = await _getColumnConfig(type, true);
+  if (columns.length && JSON.stringify(columns) !== before) await drawAgain(type);
+}
+
+wrap('_zvDataApply', 'columns', (before) => (changed) => {
+  before(changed);
+  if (changed.has('entity_def') || changed.has('*')) Object.keys(_columnConfigCache).forEach((type) => void follow(type));
+});
 
 export async function _etHdrDrop(drag: DragEvent, type: string, targetKey: string): Promise<void> {
   drag.preventDefault();

@@ -5,10 +5,9 @@ import { button, iconButton } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { capital } from '#core/shared/capital.ts';
-import { CUSTOM_LISTS, type ListKey } from '../../shared/column-registry.ts';
-import { saveCustomColumns } from '../../shared/column-routes.ts';
+import { customColumns, saveCustomColumns } from '../../shared/column-routes.ts';
 import { labelOf } from '../../shared/columns.ts';
-import { _fmDeleted, _fmFields, type FieldType, FM_TYPES, isProtected, takeRegistered } from './registered.ts';
+import { _fmDeleted, _fmFields, type FieldType, FM_TYPES, isProtected, readRegistered, withNews } from './registered.ts';
 
 export let _fmShowDeleted = false;
 
@@ -102,14 +101,11 @@ export async function fmSave(): Promise<void> {
     "Deleted fields won't appear in edit mode but data is preserved.",
   ];
   if (!(await showConfirm('Save field changes?', lines, 'Save fields'))) return;
-  const lists: { [Key in ListKey]?: string[] } = {};
-  for (const type of FM_TYPES) {
-    lists[CUSTOM_LISTS[type].added] = _fmFields[type] ?? [];
-    lists[CUSTOM_LISTS[type].removed] = _fmDeleted[type] ?? [];
-  }
-  const answer = await ask(saveCustomColumns, { replace: true, ...lists });
+  const now = await ask(customColumns, {});
+  const answer = now.ok ? await ask(saveCustomColumns, { replace: true, ...withNews(now) }) : now;
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not save the fields', msg: answer.error });
-  takeRegistered();
+  await readRegistered();
+  drawBuiltIn();
   const mark = document.getElementById('fmSaveStatus');
   if (!mark) return;
   mark.hidden = false;

@@ -8,7 +8,10 @@ const boat: TypeDefinition = { type: 'boat', label: 'Boats', fields: ['name', 'e
 const { answers, asked } = await openLists({
   'GET /api/entity-types': () => ({ ok: true, types: { boat } }),
   'POST /api/entity-types/boat/fields': (sent: Partial<TypeDefinition>) => ({ ok: true, typeDef: Object.assign(boat, sent) }),
-  'POST /api/custom-columns': { ok: true },
+  'POST /api/custom-columns': (sent: object) => {
+    Object.assign(answers['GET /api/custom-columns'] as object, sent);
+    return { ok: true };
+  },
 });
 
 const shown = (id: string): string[] => [...document.querySelectorAll(`#${id} .fact-row .grow`)].map(({ textContent }) => textContent);
@@ -47,16 +50,22 @@ test('fields of built-in types go, come back and are stored when the user says s
   on.fmAddField('contact');
   expect(refused).toHaveBeenCalledWith('"CARDID" is a system ID field and cannot be added as a custom field.');
 
+  // Meanwhile an import brings a field.
+  Object.assign(answers['GET /api/custom-columns'] as object, { customColumns: ['Shoe size', 'id', 'Hat'] });
   const saving = on.fmSave();
   agree();
   await saving;
   expect(sent('/api/custom-columns')).toMatchObject({
     replace: true,
-    customColumns: ['Shoe size'],
+    customColumns: ['Shoe size', 'Hat'],
     deletedCustomColumns: [],
     deletedCompanyColumns: ['Fax'],
   });
-  expect([[...on._hiddenMetaFields], on._globalCustomColumns, find('#fmSaveStatus').hidden]).toEqual([['Fax'], ['Shoe size'], false]);
+  expect([[...on._hiddenMetaFields], on._globalCustomColumns, find('#fmSaveStatus').hidden]).toEqual([
+    ['Fax'],
+    ['Shoe size', 'Hat'],
+    false,
+  ]);
 });
 
 test('lists that could not be read can’t be saved over the stored ones', async () => {

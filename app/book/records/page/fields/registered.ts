@@ -1,6 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { wrap } from '#core/page/handlers.ts';
-import { CUSTOM_LISTS } from '../../shared/column-registry.ts';
+import { CUSTOM_LISTS, type ListKey } from '../../shared/column-registry.ts';
 import { customColumns } from '../../shared/column-routes.ts';
 
 export type FieldType = keyof typeof CUSTOM_LISTS;
@@ -40,6 +40,23 @@ export function takeRegistered(): void {
     for (const field of _fmDeleted[type] ?? []) if (!_globalCustomColumns.includes(field)) _hiddenMetaFields.add(field);
 }
 
+/** Both lists of each type as they were read. */
+let asRead: { [Type in FieldType]?: [added: string[], removed: string[]] } = {};
+
+/** What was changed here, on top of the lists as they stand now: an import may have brought fields meanwhile. */
+export function withNews(now: { [Key in ListKey]: string[] }): { [Key in ListKey]?: string[] } {
+  const lists: { [Key in ListKey]?: string[] } = {};
+  for (const type of FM_TYPES) {
+    const { added, removed } = CUSTOM_LISTS[type];
+    const known = new Set(asRead[type]?.flat());
+    const isNews = (field: string): boolean => !known.has(field) && !isProtected(field);
+    const [own, gone] = [_fmFields[type] ?? [], _fmDeleted[type] ?? []];
+    lists[removed] = [...new Set([...gone, ...now[removed].filter((field) => isNews(field) && !own.includes(field))])];
+    lists[added] = [...new Set([...own, ...now[added].filter((field) => isNews(field) && !gone.includes(field))])];
+  }
+  return lists;
+}
+
 /** Reads the lists anew; gives why when that fails, and leaves them as they were. */
 export async function readRegistered(): Promise<string> {
   const answer = await ask(customColumns, {});
@@ -49,6 +66,7 @@ export async function readRegistered(): Promise<string> {
     _fmFields[type] = answer[added].filter((field) => !isProtected(field));
     _fmDeleted[type] = answer[removed].filter((field) => !isProtected(field));
   }
+  asRead = Object.fromEntries(FM_TYPES.map((type) => [type, [[...(_fmFields[type] ?? [])], [...(_fmDeleted[type] ?? [])]]]));
   takeRegistered();
   return '';
 }

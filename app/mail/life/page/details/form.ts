@@ -25,11 +25,12 @@ export function placeForm(record: Fields): Html {
   return html`<div class="form">${placeFields.map(({ id, label, keys, type }) => field({ label, over: true, full: type === 'text', type, value: firstText(record, ...keys), more: { id } }))}</div>`;
 }
 
-/** Saves a place's form, an emptied field too, and shows its page as it is stored then. */
+/** Saves what was changed in a place's form, an emptied field too, and shows its page as it is stored then. */
 export async function _zvPlaceEditSave(id: string): Promise<void> {
   const writes = placeFields.flatMap(({ id: input, keys }) => {
-    const value = document.querySelector<HTMLInputElement>(`#${input}`)?.value.trim() ?? '';
-    return keys.map((key) => ({ entityType: 'company' as const, entityId: id, key, value }));
+    const { value = '', defaultValue = '' } = document.querySelector<HTMLInputElement>(`#${input}`) ?? {};
+    if (value === defaultValue) return [];
+    return keys.map((key) => ({ entityType: 'company' as const, entityId: id, key, value: value.trim() }));
   });
   let failed = '';
   for (const write of writes) {

@@ -16,23 +16,16 @@ beforeEach(() => {
   served.asked.length = 0;
 });
 
-test('each field of a place is stored under both of its names; an emptied one is cleared', async () => {
+test('a changed field of a place is stored under both of its names, and the others stay as they are', async () => {
   document.body.insertAdjacentHTML('beforeend', placeForm({ name: 'School', companyPhone: '1' }).text);
   document.querySelector<HTMLInputElement>('#placePhone')!.value = ' ';
   served.answers['/api/entity/field-value'] = { ok: true };
   await on._zvPlaceEditSave('p1');
-  const writes = served.asked.map(({ body }) => body as { key: string; value: string });
-  expect(writes.map(({ key }) => key)).toEqual([
-    'companyName',
-    'name',
-    'companyUrl',
-    'url',
-    'companyAddress',
-    'address',
-    'companyPhone',
-    'phone',
+  expect(served.asked.map(({ body }) => body)).toMatchObject([
+    { key: 'companyPhone', value: '' },
+    { key: 'phone', value: '' },
   ]);
-  expect([writes[1]?.value, writes[7]?.value, opened]).toEqual(['School', '', ['p1']]);
+  expect(opened).toEqual(['p1']);
   served.asked.length = 0;
   served.answers['/api/entity/field-value'] = { ok: false, error: 'full' };
   await on._zvPlaceEditSave('p1');

@@ -93,6 +93,11 @@ export function typedStops(dayId: string): Stop[] | undefined {
   return _sdRec?.id === dayId ? _sdCollect() : unsaved.get(dayId)?.stops;
 }
 
+/** The stops as they were stored when the typing began. */
+export function storedBefore(dayId: string): Stop[] {
+  return (_sdRec?.id === dayId ? _sdRec.stops : unsaved.get(dayId)?.base) ?? [];
+}
+
 /** After a save of `sent`: the stored stops take over, with what was typed meanwhile. */
 export function holdSaved(dayId: string, sent: readonly Stop[], stored: Stop[]): void {
   const typed = typedStops(dayId) ?? sent;

@@ -7,7 +7,7 @@ import { button, checkbox, field, iconButton, select } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
-import { saveQuestionBank } from '../../shared/questions.ts';
+import { questionBank, saveQuestionBank } from '../../shared/questions.ts';
 import type { Question, ShowingDay } from '../../shared/showing-day.ts';
 import { _sdRec, patchDay } from './hand.ts';
 
@@ -61,8 +61,12 @@ async function followBank(dayId: string, ticks: Ticks): Promise<void> {
   if (_sdRec?.questions?.length) await _vqSaveDay(dayId, ticks);
 }
 
+/** The list is taken up as it is stored now: another window may have changed it, and it is written whole. */
 async function attempt(dayId: string, failure: string, work: () => Promise<unknown>): Promise<void> {
   try {
+    const stored = await ask(questionBank, {});
+    if (!stored.ok) throw new Error(stored.error);
+    holdBank(stored.bank);
     await work();
     _vqRepaint(dayId);
   } catch (error) {
@@ -78,11 +82,11 @@ export function _vqTick(dayId: string, key: string, isOn: boolean): Promise<void
 }
 
 export async function _vqMove(dayId: string, key: string, direction: -1 | 1): Promise<void> {
-  const at = _vqBank.findIndex((question) => question.key === key);
-  const other = _vqBank[at + direction];
-  if (at < 0 || !other) return;
-  const ticks = ticksNow();
   await attempt(dayId, 'Could not reorder', async () => {
+    const at = _vqBank.findIndex((question) => question.key === key);
+    const other = _vqBank[at + direction];
+    if (at < 0 || !other) return;
+    const ticks = ticksNow();
     await _vqSaveBank(dayId, _vqBank.with(at, other).with(at + direction, _vqBank[at]!));
     await followBank(dayId, ticks);
   });
@@ -96,7 +100,7 @@ export async function _vqRemove(dayId: string, key: string): Promise<void> {
   await attempt(dayId, 'Could not remove it', async () => {
     await _vqSaveBank(
       dayId,
-      _vqBank.filter((one) => one !== question),
+      _vqBank.filter((one) => one.key !== key),
     );
     if (wasAsked) await _vqSaveDay(dayId, others);
   });

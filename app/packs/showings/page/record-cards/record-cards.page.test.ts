@@ -71,11 +71,17 @@ test('a stop that moves to another home takes nothing along, and no seller hears
 test('a day follows the list of questions until it has a choice of its own, which follows their order', async () => {
   openFrame();
   const chips = (key: string, isOn: boolean): Question => ({ key, label: key, kind: 'chips', on: isOn, options: [{ v: 'y', l: 'Yes' }] });
-  holdBank([chips('price', true), chips('yard', false), chips('light', true)]);
+  let stored = [chips('price', true), chips('yard', false), chips('light', true)];
+  holdBank(stored);
   holdDay({ id: 'day' } as ShowingDay);
-  answers['POST /api/zevir/questions'] = ({ bank }: { bank: object[] }) => ({ ok: true, bank });
+  answers['GET /api/zevir/questions'] = () => ({ ok: true, bank: stored });
+  answers['POST /api/zevir/questions'] = ({ bank }: { bank: Question[] }) => ({ ok: true, bank: (stored = bank) });
   answers['POST /api/entity/showing_day'] = ({ record }: { record: object }) => ({ ok: true, id: 'day', record });
-  const written = (): unknown => asked.slice(-2).map(({ path, body }) => [path.split('/').at(-1), keysIn(body)]);
+  const writes = (): typeof asked => asked.filter(({ body }) => body);
+  const written = (): unknown =>
+    writes()
+      .slice(-2)
+      .map(({ path, body }) => [path.split('/').at(-1), keysIn(body)]);
   const keysIn = (body: unknown): string[] => {
     const { bank, record } = body as { bank?: Question[]; record?: ShowingDay };
     return (bank ?? record?.questions ?? []).map(({ key }) => key);
@@ -83,17 +89,19 @@ test('a day follows the list of questions until it has a choice of its own, whic
   expect(on._vqSelected({}, on._vqBank)).toEqual({ price: true, light: true });
   asked.length = 0;
   await on._vqMove('day', 'price', -1);
-  expect(asked).toHaveLength(0);
+  expect(writes()).toHaveLength(0);
   await on._vqTick('day', 'yard', true);
+  // Meanwhile another window adds a question to the list.
+  stored = [...stored, chips('noise', false)];
   await on._vqMove('day', 'price', 1);
   expect(written()).toEqual([
-    ['questions', ['yard', 'price', 'light']],
+    ['questions', ['yard', 'price', 'light', 'noise']],
     ['showing_day', ['yard', 'price', 'light']],
   ]);
   // What the form lacks is said, and nothing is written.
-  const before = asked.length;
+  const before = writes().length;
   on._vqForm('day', '');
   await on._vqAddSave('day');
   expect(failed).toHaveBeenLastCalledWith('Could not add it', new Error('The question needs some words.'));
-  expect(asked).toHaveLength(before);
+  expect(writes()).toHaveLength(before);
 });

@@ -5,10 +5,10 @@ import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _siteAddrKey } from '#packs/homes/shared/address-key.ts';
-import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { oneRecord, saveRecord } from '#book/records/shared/record-routes.ts';
 import { publishDay, type ShowingDay, type Stop } from '../../shared/showing-day.ts';
 import { _sdPublishHtml } from './draw.ts';
-import { _sdPeopleList, _sdRec, _sdStops, holdSaved, patchDay, typedStops } from './hand.ts';
+import { _sdPeopleList, _sdRec, _sdStops, holdSaved, mergeStops, patchDay, storedBefore, typedStops } from './hand.ts';
 import { _sdPlaceCreate, _sdStopFromRecord, addressOf } from './places.ts';
 import { _sdRepaint } from './rows.ts';
 
@@ -40,9 +40,13 @@ async function findPlaces(stops: readonly Stop[], stored: readonly Stop[]): Prom
 async function saveInner(dayId: string, isQuiet: boolean): Promise<boolean> {
   const typed = typedStops(dayId);
   if (!typed) return true;
-  const stops = typed.map((stop) => ({ ...stop }));
-  const made = await findPlaces(stops, _sdRec?.id === dayId ? (_sdRec.stops ?? []) : []);
+  const base = storedBefore(dayId);
+  const mine = typed.map((stop) => ({ ...stop }));
+  const made = await findPlaces(mine, base);
   if (made) showToast({ kind: 'success', title: `${counted(made, 'listing')} added`, msg: 'Made from the addresses you typed.' });
+  // Homes may have been added to the day from elsewhere while the user was typing.
+  const now = await ask(oneRecord, { type, id: dayId });
+  const stops = now.ok ? mergeStops(base, mine, (now.record as unknown as ShowingDay).stops ?? []) : mine;
   const answer = await ask(saveRecord, { type, record: { id: dayId, stops } as object });
   if (!answer.ok) {
     showToast({ kind: 'error', title: 'Could not save the stops', msg: answer.error || 'unknown' });
