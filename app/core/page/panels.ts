@@ -26,6 +26,7 @@ export interface Panel {
 }
 
 const known = new Map<string, Panel>();
+const awaited = new Map<string, PromiseWithResolvers<void>>();
 const followers: (() => void)[] = [];
 let shown = '';
 
@@ -33,6 +34,15 @@ let shown = '';
 export function panel(given: Panel): void {
   if (known.has(given.key)) throw new Error(`there is a page ${given.key} already`);
   known.set(given.key, given);
+  awaited.get(given.key)?.resolve();
+}
+
+/** Resolves once there is a page of this key: those of packs and of record types come when these have been read. */
+export function panelAdded(key: string): Promise<void> {
+  const there = awaited.get(key) ?? Promise.withResolvers<void>();
+  awaited.set(key, there);
+  if (known.has(key)) there.resolve();
+  return there.promise;
 }
 
 export function removePanel(key: string): void {

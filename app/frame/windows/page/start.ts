@@ -2,7 +2,7 @@ import { bridge } from '#core/page/shell-bridge.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { button } from '#core/page/kit/button.ts';
 import { empty } from '#core/page/kit/waiting.ts';
-import { followPages, panelOf, shownPanel } from '#core/page/panels.ts';
+import { followPages, panelAdded, panelOf, shownPanel } from '#core/page/panels.ts';
 import { completePage } from '#core/page/whole-page.ts';
 import { announce, joinBus } from './bus.ts';
 import { composerOptions } from './composer/window.ts';
@@ -21,21 +21,22 @@ function rememberPage(): void {
   if (key && !panelOf(key)?.within) sessionStorage.setItem(shownUnder, key);
 }
 
-async function openAgain(): Promise<void> {
-  const key = sessionStorage.getItem(shownUnder) ?? '';
-  // The page of a record type that is not built in is only there once the types were read.
-  const type = panelOf(key) ? undefined : /^custom:(.+)/.exec(key)?.[1];
-  if (!type) return void (key && (await on.goPanel(key)));
+const longestWait = 5000;
+
+/** Opens a page, one of a pack or of an own record type too, which is not there at once. */
+async function openPage(key: string): Promise<void> {
+  if (await on.goPanel(key)) return;
   on._navTrack({ kind: 'panel', panel: key });
-  await on.goCustomEntity(type);
-  if (!shownPanel()) await on.goPanel('summary');
+  void completePage();
+  await Promise.race([panelAdded(key), new Promise((passed) => setTimeout(passed, longestWait))]);
+  if (!shownPanel() && !(await on.goPanel(key))) await on.goPanel('summary');
 }
 
 async function openFirst(): Promise<void> {
-  const { panel, record, composer, split } = here;
+  const { panel = sessionStorage.getItem(shownUnder), record, composer, split } = here;
   if (composer) return openComposer(composer);
   const first = split ?? (panel === recordsPanel ? record : undefined);
-  if (!first) return panel ? void (await on.goPanel(panel)) : openAgain();
+  if (!first) return void (panel && (await openPage(panel)));
   // The record's page may have to be loaded; the window is on its way there already.
   on._navTrack({ kind: 'entity', type: first.type, id: first.id });
   await on._openEntityPage(first.type, first.id);
