@@ -56,7 +56,7 @@ export async function _etHdrDrop(drag: DragEvent, type: string, targetKey: strin
   const dragged = _etHdrDrag;
   _etHdrDrag = null;
   if (dragged?.type !== type || dragged.key === targetKey) return;
-  const { columns } = await _getColumnConfig(type);
+  const { columns } = await _getColumnConfig(type, true);
   const [from, to] = [dragged.key, targetKey].map((key) => columns.findIndex((column) => column.key === key));
   if (from === undefined || to === undefined || from < 0 || to < 0) return;
   await change(type, moved(columns, from, to), 'Reorder failed');
@@ -75,7 +75,7 @@ export function _etHeaderContextMenu(press: MouseEvent, type: string, key: strin
 }
 
 export async function _etRenameCol(type: string, key: string): Promise<void> {
-  const { columns } = await _getColumnConfig(type);
+  const { columns } = await _getColumnConfig(type, true);
   const column = columns.find((one) => one.key === key);
   if (!column) return;
   const typed = (await _zvAskP(`New label for "${column.label}"`, column.label, { hint: `field: ${key}` }))?.trim();
@@ -89,7 +89,7 @@ export async function _etRenameCol(type: string, key: string): Promise<void> {
 
 /** The column comes back through the column manager. */
 export async function _etHideCol(type: string, key: string): Promise<void> {
-  const { columns } = await _getColumnConfig(type);
+  const { columns } = await _getColumnConfig(type, true);
   await change(
     type,
     columns.map((one) => (one.key === key ? { ...one, visible: false } : one)),
