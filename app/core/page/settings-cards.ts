@@ -3,6 +3,7 @@
  *
  *   settingsCard({ tab: 'security', label: 'App Lock', icon: 'lock', open: async (place) => (await import('./lock-card.ts')).openLock(place) });
  */
+import type { Config } from '../shared/config.ts';
 import type { IconKey } from './icons/icon.ts';
 
 /** The tabs in their order. One is offered once a card stands on it. */
@@ -37,6 +38,8 @@ export interface SettingsCard {
   /** The name by which people find it. */
   label: string;
   icon: IconKey;
+  /** Whether there is anything on it for this user. Find leads to no card that would not show. */
+  isFor?(config: Config): boolean;
   /** What people come to its page for: it stands before the others. */
   first?: boolean;
   /** Draws one or more cards of the kit into its place, once each time Settings is opened. */

@@ -9,7 +9,9 @@ const menus = ({ navItems, navPlacement, navIconsOnly }: Config): unknown => [na
 const person = ({ userName, callerName, userEmail, avatar }: Config): unknown => [userName, callerName, userEmail, avatar];
 const backdrop = ({ frame }: Config): unknown => [frame];
 
-let known: Config | undefined;
+/** The settings as this window last read them. */
+export let known: Config | undefined;
+
 async function follow(): Promise<void> {
   const config = await ask(readConfig, {});
   if ('error' in config) return;

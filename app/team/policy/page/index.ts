@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { guardDownloads } from '#core/page/download.ts';
 import { expose, on, wrap } from '#core/page/handlers.ts';
 import { settingsCard } from '#core/page/settings-cards.ts';
+import type { Config } from '#core/shared/config.ts';
 import { exportsState } from '../shared/exports.ts';
 import { lostState } from '../shared/lost.ts';
 import * as handlers from './handlers.ts';
@@ -12,6 +13,8 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
+const isInOrganization = ({ claimedOrgId, orgId }: Config): boolean => Boolean(claimedOrgId || orgId);
+
 settingsCard({
   tab: 'security',
   label: 'Rules for this computer',
@@ -30,6 +33,7 @@ settingsCard({
   tab: 'security',
   label: 'Organization backups',
   icon: 'archive',
+  isFor: isInOrganization,
   open: async (place) => (await import('./vault/card.ts')).openVault(place),
 });
 
@@ -37,6 +41,7 @@ settingsCard({
   tab: 'security',
   label: 'Who meets the policy',
   icon: 'users',
+  isFor: isInOrganization,
   open: async (place) => (await import('./compliance-card.ts')).openCompliance(place),
 });
 

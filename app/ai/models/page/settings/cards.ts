@@ -24,7 +24,10 @@ const providers = [
 ];
 
 export async function openProvider(place: HTMLElement): Promise<void> {
-  const config = Object.assign(provider._cfgCache, await on._cfgRead());
+  const [config, now] = [provider._cfgCache, await on._cfgRead()];
+  // A key that was taken out since is not shown any more.
+  for (const key of Object.keys(config)) if (!Object.hasOwn(now, key)) Reflect.deleteProperty(config, key);
+  Object.assign(config, now);
   const keys = Object.entries(vendors).map(([vendor, { name }]) =>
     field({
       label: name,

@@ -4,6 +4,7 @@ import { shownPanel } from '#core/page/panels.ts';
 import { settingsCards } from '#core/page/settings-cards.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { _cmdkFuzzy } from '../../shared/rank.ts';
+import { known } from '../follow.ts';
 import { _navItems } from '../items.ts';
 import { _zvUiMode, hasPage } from '../mode.ts';
 import { _navAvailableTargets } from '../travel.ts';
@@ -51,12 +52,14 @@ export function _cmdkStaticItems(term = ''): Row[] {
   const pages = _navAvailableTargets()
     .filter(({ id }) => hasPage(id))
     .map(({ id, label, icon }): Command => ({ label, note: 'Page', icon: isIcon(icon) ? icon : 'grid', run: () => on.goPanel(id) }));
-  const settings = settingsCards().map(({ tab, sub, label, icon }): Command => ({
-    label,
-    note: 'Settings',
-    icon,
-    run: () => on._handleCmdNavigation({ page: 'config', tab, ...(sub && { sub }), card: label }),
-  }));
+  const settings = settingsCards()
+    .filter(({ isFor }) => isFor?.(known ?? {}) ?? true)
+    .map(({ tab, sub, label, icon }): Command => ({
+      label,
+      note: 'Settings',
+      icon,
+      run: () => on._handleCmdNavigation({ page: 'config', tab, ...(sub && { sub }), card: label }),
+    }));
   return [...pages, ...settings, ...commands()]
     .filter(({ label, note }) => _cmdkFuzzy(`${label} ${note}`, term))
     .map(({ label, note, icon, run }) => makeRow(note.toLowerCase(), icon, marked(label, term), note, run));

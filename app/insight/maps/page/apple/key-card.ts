@@ -20,9 +20,10 @@ export async function openKeyCard(place: HTMLElement): Promise<void> {
   }).text;
   place.querySelector('form')?.addEventListener('submit', (submit) => {
     submit.preventDefault();
-    const sent = Object.fromEntries([...new FormData(submit.target as HTMLFormElement)].map(([key, value]) => [key, String(value).trim()]));
-    // An empty key keeps the stored one, which never comes back to the page.
-    if (!sent['mapKitKey']) delete sent['mapKitKey'];
+    const typed = [...new FormData(submit.target as HTMLFormElement)].map(([key, value]) => [key, String(value).trim()] as const);
+    const sent: { [key: string]: string | null } = Object.fromEntries(typed);
+    // The stored key never comes back to the page: an empty one stays as it is, and goes with its ID.
+    if (!sent['mapKitKey'] && !sent['mapKitKeyId']) sent['mapKitKey'] = null;
     void ask(writeConfig, sent).then((answer) =>
       showToast(
         answer.ok

@@ -41,7 +41,7 @@ export async function saveCalendarSettings(): Promise<boolean> {
   say('cfgCalStatus', 'Saving...');
   const answer = await ask(writeConfig, {
     googleClientId: typedIn('cfgGoogleClientId'),
-    googleClientSecret: typedIn('cfgGoogleClientSecret'),
+    googleClientSecret: typedIn('cfgGoogleClientSecret') || null,
     calIcsGoogle: typedIn('cfgCalIcsGoogle'),
     calIcsOutlook: typedIn('cfgCalIcsOutlook'),
   });
