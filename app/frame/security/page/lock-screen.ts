@@ -6,6 +6,15 @@ import { button, field, icon } from '#core/page/kit.ts';
 import { unlock } from '../shared/lock.ts';
 import { touchId } from './touch-id.ts';
 
+/** One passphrase opens the app for all its windows. */
+const windows = new BroadcastChannel('zovira-lock');
+windows.onmessage = () => location.reload();
+
+function goOn(): void {
+  windows.postMessage('unlocked');
+  location.reload();
+}
+
 const find = (id: string): HTMLElement | null => document.getElementById(id);
 
 function say(sentence: string): void {
@@ -32,7 +41,7 @@ export async function _lockTryUnlock(pressed?: HTMLButtonElement): Promise<void>
   say('');
   if (!typed.value) return say('Enter your passphrase.');
   const answer = await busy(pressed, 'Unlocking…', ask(unlock, { passphrase: typed.value }));
-  if (answer.ok) return location.reload();
+  if (answer.ok) return goOn();
   say(answer.error);
   typed.select();
 }
@@ -46,7 +55,7 @@ export async function _lockTouchId(pressed?: HTMLButtonElement): Promise<void> {
     cancelled: false,
     error: error.message,
   }));
-  if (answer.ok) location.reload();
+  if (answer.ok) goOn();
   else if (!answer.cancelled) say(answer.error || 'Touch ID did not unlock');
 }
 
