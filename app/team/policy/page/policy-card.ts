@@ -53,16 +53,23 @@ let shown: PolicyStatus | undefined;
 
 /** While the app is shut, this card can't be reached to take a rule back. */
 async function mayShut(rule: string): Promise<boolean> {
-  if (!shown) return true;
+  if (!shown || rule === 'requireAppLock') return true;
   const { disk, policy } = shown;
   const after: PolicySwitches = { ...policy, [rule]: true };
-  const shuts = after.requireDiskEncryption && (disk.state === 'off' || (disk.state === 'unknown' && after.strictDiskCheck));
-  if (!shuts || rule === 'requireAppLock') return true;
-  const lines = [
-    `This computer does not meet the rule: ${disk.detail}.`,
-    'zovira shuts at once, and opens again only when the disk is encrypted.',
-  ];
-  return on.showConfirm('Shut zovira on this computer?', lines, 'Shut it');
+  if (!after.requireDiskEncryption || disk.state === 'on') return true;
+  if (disk.state === 'off') {
+    const lines = [
+      `This computer does not meet the rule: ${disk.detail}.`,
+      'zovira shuts at once, and opens again only when the disk is encrypted.',
+    ];
+    return on.showConfirm('Shut zovira on this computer?', lines, 'Shut it');
+  }
+  if (after.strictDiskCheck) {
+    // Nobody could meet it, so the user's own data would stay shut.
+    const msg = `Whether the disk is encrypted can’t be told here (${disk.detail}), so zovira would not open again.`;
+    on.showToast({ kind: 'error', title: 'The rule was not switched on', msg });
+  }
+  return !after.strictDiskCheck;
 }
 
 async function show(): Promise<void> {
