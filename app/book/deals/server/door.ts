@@ -38,7 +38,12 @@ export interface DealProducts {
 }
 export const dealProducts: Service<DealProducts> = service('the products of deals');
 
+/** Whether the user answers for a deal. */
+export type OwnDeal = (deal: { owner?: unknown; syncedFromInstall?: unknown }) => boolean;
+
 export interface Deals {
+  /** The test by which everything that speaks of the user's own deals chooses them. */
+  ownDeals(): Promise<OwnDeal>;
   /** The ids of an account's deals that don't carry its id. */
   dealsOfAccount(companyId: string): Promise<string[]>;
   /** Closed-won progress against the target of the current period; nothing when none is set. */

@@ -21,6 +21,7 @@ import { answerPricing } from './pricing/answer-pricing.ts';
 import { _oppPricingFields, _oppProducts } from './pricing/deal-products.ts';
 import { _pmInterpret } from './pricing/interpret.ts';
 import { _pmGridFromUpload } from './pricing/upload.ts';
+import { ownDeals } from './own-deals.ts';
 import { quotaProgress } from './quota.ts';
 import { accountFile, makeAccountFile } from './rating/on-file.ts';
 import { rateForScreen } from './rating/rate-deal.ts';
@@ -53,6 +54,7 @@ async function followClose({ action, table, record, previous }: Write, app: App)
 export const deals: ServerFeature = {
   services: [
     provide(dealsService, (app) => ({
+      ownDeals: () => ownDeals(app),
       quotaProgress: () => quotaProgress(app),
       dealsOfAccount: makeAccountDeals(app),
       ...makeStalling(app),

@@ -3,7 +3,7 @@ import '#core/shared/self.ts';
 import type { App } from '#core/server/app.ts';
 import { ownName } from '#core/shared/self.ts';
 import { start, type FiscalStart } from '#book/deals/shared/fiscal-quarters.ts';
-import { isOwnDeal } from '#book/deals/shared/own-deal.ts';
+import { deals } from '#book/deals/server/door.ts';
 import type { TeamEntry } from '#team/sync/shared/journal.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import '../shared/config.ts';
@@ -74,8 +74,11 @@ export async function peopleOf(app: App, ownOnly = false): Promise<People> {
     return { key: install || email || 'unknown', name: repName(roster, email) || install || 'Unknown', email, installId: install };
   }
   const ofMe = (): Rep | undefined => (own || ownOnly || !roster.length ? me : undefined);
+  if (ownOnly) {
+    const isOwn = await app.use(deals).ownDeals();
+    return { me, ofMe, ofEntry: () => undefined, ofRecord: (deal) => (isOwn(deal) ? me : undefined) };
+  }
   const names = ownNames(app);
-  if (ownOnly) return { me, ofMe, ofEntry: () => undefined, ofRecord: (deal) => (isOwnDeal(deal, names) ? me : undefined) };
   return {
     me,
     ofMe,
@@ -86,7 +89,7 @@ export async function peopleOf(app: App, ownOnly = false): Promise<People> {
       if (member) return listed(member);
       const install = String(syncedFromInstall ?? '');
       if (install) return person(members[install]?.email ?? '', install);
-      if (isOwnDeal({ owner: named }, names)) return ofMe();
+      if (!named || names.includes(named.toLowerCase())) return ofMe();
       return roster.length ? undefined : { key: named.toLowerCase(), name: named, email: '', installId: '' };
     },
   };

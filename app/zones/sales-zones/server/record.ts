@@ -2,13 +2,13 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { deals } from '#book/deals/server/door.ts';
 import { reviewIdOf } from '#book/deals/shared/close-reason.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isClosed, isOpen } from '#book/deals/shared/stages.ts';
 import { _tsFiscalStart } from '#team/dashboard/server/door.ts';
 import type { SalesRecord, Sender } from '#zones/hub/shared/work.ts';
 import type { Composing } from '#zones/work-zones/server/door.ts';
-import { personKey } from '#zones/work-zones/shared/rules.ts';
 import { byAccount, clean as cleanMonths, monthsOf } from '../shared/activity.ts';
 import { applyPicked, applyWhys, cleanReads, cleanTalks, cleanWhy, readsOf, talksOf, whysOf, type StoredRead } from '../shared/analysis.ts';
 import { apply as applyReports, cleanKey, cleanReports, MAX_REPORTS } from '../shared/reports.ts';
@@ -50,21 +50,16 @@ const fields = [
   'stageEnteredAt',
   'updatedAt',
   'owner',
+  'syncedFromInstall',
   'closeReason',
   'forecastCategory',
 ] as const;
 
-/** The user's own deals. One that names no owner is theirs; where none names them, all are. */
-async function ownDeals({ store, loadConfig }: App): Promise<Opportunity[]> {
-  const { userName, userEmail } = loadConfig();
-  const own = new Set([userName, userEmail].map(personKey).filter(Boolean));
-  const deals: Opportunity[] = [];
-  let isNamed = false;
-  await eachInSteps(await store.findLiteSoon('opportunity', fields), (row) => {
-    deals.push(row as unknown as Opportunity);
-    isNamed ||= own.has(personKey(row.owner));
-  });
-  return isNamed ? deals.filter(({ owner }) => !owner || own.has(personKey(owner))) : deals;
+async function ownDeals({ store, use }: App): Promise<Opportunity[]> {
+  const isOwn = await use(deals).ownDeals();
+  const own: Opportunity[] = [];
+  await eachInSteps(await store.findLiteSoon('opportunity', fields), (row) => void (isOwn(row) && own.push(row as unknown as Opportunity)));
+  return own;
 }
 
 /** The whole records of the newest closed deals, until enough of them have a report. */
@@ -83,16 +78,16 @@ export async function recordOf(app: App, { accounts, now }: Composing): Promise<
   const { store, loadConfig, use } = app;
   const { quotaAmount: amount, quotaPeriod: period } = loadConfig();
   const from = use(_tsFiscalStart)() ?? null;
-  const deals = await ownDeals(app);
-  const closedAccounts = deals.filter(isClosed).map(({ companyId = '' }) => companyId);
+  const own = await ownDeals(app);
+  const closedAccounts = own.filter(isClosed).map(({ companyId = '' }) => companyId);
   const names = new Map(
     store
       .findLiteIds('company', ['companyName', 'name'], [...new Set(closedAccounts)])
       .map((company) => [company.id, firstText(company, 'companyName', 'name')]),
   );
-  const record = quartersOf(deals, { amount, period }, now, (id) => names.get(id) ?? '', 0, from);
+  const record = quartersOf(own, { amount, period }, now, (id) => names.get(id) ?? '', 0, from);
   const ids = record.deals.map(({ id }) => id);
-  applyPicked(applyWhys(record, whysOf(store.findLeanIds('close_review', ids.map(reviewIdOf)))), deals);
+  applyPicked(applyWhys(record, whysOf(store.findLeanIds('close_review', ids.map(reviewIdOf)))), own);
   applyReports(record, await withReports(app, record));
 
   const facts = accounts.map((account) => account.facts);
@@ -106,5 +101,5 @@ export async function recordOf(app: App, { accounts, now }: Composing): Promise<
     accounts.map(({ cid, name, facts: { calls, meetings } }) => ({ name, evals: evaluations.get(cid) ?? [], calls, meetings })),
     now,
   );
-  return { record: pageRecord(record), forecast: forecastOf(deals.filter(isOpen), now, from) };
+  return { record: pageRecord(record), forecast: forecastOf(own.filter(isOpen), now, from) };
 }

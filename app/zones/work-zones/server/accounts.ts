@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { deals } from '#book/deals/server/door.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { personKey, type AccountBook } from '../shared/rules.ts';
@@ -66,17 +67,12 @@ export function makeAccountTeams({ store }: App): () => Promise<AccountTeams> {
   };
 }
 
-/** The accounts of the user's own open deals. A deal that names no owner is theirs; where none names them, all are. */
-export async function pipelineIds({ store, loadConfig }: Pick<App, 'store' | 'loadConfig'>): Promise<string[]> {
-  const { userName, userEmail } = loadConfig();
-  const own = new Set([userName, userEmail].map(personKey).filter(Boolean));
-  const open: { companyId: string; owner: string }[] = [];
+/** The accounts of the user's own open deals. */
+export async function pipelineIds({ store, use }: Pick<App, 'store' | 'use'>): Promise<string[]> {
+  const isOwn = await use(deals).ownDeals();
+  const ids = new Set<string>();
   await eachInSteps(await store.findLiteSoon('opportunity', ['companyId', 'stage', 'owner', 'syncedFromInstall']), (deal) => {
-    const { companyId, owner, syncedFromInstall } = deal;
-    // One that a colleague shared is theirs, unless it names the user.
-    if (!companyId || !isOpen({ stage: String(deal.stage ?? '') }) || (syncedFromInstall && !own.has(personKey(owner)))) return;
-    open.push({ companyId: String(companyId), owner: personKey(owner) });
+    if (deal.companyId && isOpen({ stage: String(deal.stage ?? '') }) && isOwn(deal)) ids.add(String(deal.companyId));
   });
-  const isNamed = open.some(({ owner }) => own.has(owner));
-  return [...new Set(open.filter(({ owner }) => !isNamed || !owner || own.has(owner)).map(({ companyId }) => companyId))];
+  return [...ids];
 }
