@@ -18,3 +18,13 @@ export interface Measures {
   all(type: Table): Promise<AnyRecord[]>;
 }
 export const measures: Service<Measures> = service('measures');
+
+/** Whether people opened a tracked mail, clicked in it and answered it. */
+export interface SendOutcome {
+  id: string;
+  opened: boolean;
+  clicked: boolean;
+  replied: boolean;
+}
+/** What came of every tracked mail, by the rule of the analysis. */
+export const sendOutcomes: Service<() => Promise<readonly SendOutcome[]>> = service('what came of tracked mails');

@@ -2,10 +2,11 @@ import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { fieldsOf } from '#book/records/shared/columns.ts';
 import { answerActivity } from './activity/answer-activity.ts';
 import { answerAnalysis } from './analysis/index.ts';
+import { trackedSends } from './analysis/sends.ts';
 import { answerBrandKits } from './answer-brand-kits.ts';
 import { answerDataReports } from './data/answer-data.ts';
 import { dropOldPages } from './data/shared-pages.ts';
-import { measures, reports as reportsService } from './door.ts';
+import { measures, reports as reportsService, sendOutcomes } from './door.ts';
 import { _dataReportRun } from './reports/data-report.ts';
 import { measured, measureAll } from './reports/measures.ts';
 import { _rptSchema } from './reports/schema.ts';
@@ -15,6 +16,7 @@ export const reports: ServerFeature = {
   services: [
     provide(reportsService, (app) => ({ _rptSchema: () => _rptSchema(app), _dataReportRun: (spec) => _dataReportRun(app, spec) })),
     provide(measures, (app) => ({ of: (type) => fieldsOf(measured, type) ?? [], all: (type) => measureAll(app, type) })),
+    provide(sendOutcomes, (app) => () => trackedSends(app)),
   ],
   routes: [...answerBrandKits, ...answerAnalysis, ...answerDataReports, ...answerActivity, ...answerSpecs],
   start(app) {

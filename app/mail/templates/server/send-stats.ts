@@ -1,16 +1,13 @@
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import { tableName } from '#core/shared/records.ts';
+import { sendOutcomes, type SendOutcome } from '#insight/reports/server/door.ts';
 import { bare } from '#mail/inbox/shared/turns/threads.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { wentOut } from '#mail/mailbox/shared/message.ts';
-import { genuineOpens } from '#outreach/tracking/shared/scanner-clicks.ts';
-import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
 import { type AllSendStats, type SendStats, sendStats } from '../shared/template.ts';
 
-const sendFields = ['status', 'followupId', 'sequenceId', 'trackId', 'sentAt'] as const;
-const trackFields = ['openCount', 'clickCount', 'clickSuspect', 'sentAt', 'firstOpenAt', 'lastOpenAt'] as const;
+const sendFields = ['status', 'followupId', 'sequenceId', 'trackId', 'sentAt', 'syncedFromInstall'] as const;
 
 /** The ids of the app's own sends that a received mail answers. */
 async function answeredSends({ use }: App): Promise<Set<string>> {
@@ -25,29 +22,29 @@ async function answeredSends({ use }: App): Promise<Set<string>> {
   return answered;
 }
 
-/** Opens and clicks by machines don't count. */
+/** As the analysis of sent mail has it; of a mail that was not tracked only an answer is known. */
 async function tally(app: App): Promise<AllSendStats> {
   const { store } = app;
-  const [sends, tracks, answered] = await Promise.all([
+  const [sends, outcomes, answered] = await Promise.all([
     store.findLiteSoon('email_send', sendFields),
-    store.findLiteSoon(tableName('email_track'), trackFields),
+    app.use(sendOutcomes)(),
     answeredSends(app),
   ]);
-  const trackById = new Map<unknown, (typeof tracks)[number]>();
-  await eachInSteps(tracks, (track) => trackById.set(track.id, track));
+  const outcomeOf = new Map<unknown, SendOutcome>();
+  await eachInSteps(outcomes, (outcome) => outcomeOf.set(outcome.id, outcome));
   const [templates, sequences] = [new Map<string, SendStats>(), new Map<string, SendStats>()];
-  await eachInSteps(sends, ({ id, status, followupId, sequenceId, trackId, sentAt }) => {
-    const track = trackById.get(trackId);
+  await eachInSteps(sends, ({ id, status, followupId, sequenceId, trackId, sentAt, syncedFromInstall }) => {
+    const outcome = outcomeOf.get(trackId);
     const countInto = (all: Map<string, SendStats>, key: string): void => {
       const stats = all.get(key) ?? { sent: 0, opened: 0, clicked: 0, replied: 0, lastSentAt: '' };
       all.set(key, stats);
       stats.sent++;
-      if (genuineOpens(track as EmailTrack | undefined)) stats.opened++;
-      if (Number(track?.clickCount) > 0 && !track?.clickSuspect) stats.clicked++;
-      if (answered.has(id)) stats.replied++;
+      if (outcome?.opened) stats.opened++;
+      if (outcome?.clicked) stats.clicked++;
+      if (outcome ? outcome.replied : answered.has(id)) stats.replied++;
       if (String(sentAt ?? '') > stats.lastSentAt) stats.lastSentAt = String(sentAt);
     };
-    if (!wentOut({ status })) return;
+    if (syncedFromInstall || !wentOut({ status })) return;
     if (followupId) countInto(templates, String(followupId));
     if (sequenceId) countInto(sequences, String(sequenceId));
   });

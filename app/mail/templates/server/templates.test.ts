@@ -87,10 +87,16 @@ test('a template’s figures count what went out, what people opened and what th
   const opens = { a: '2026-03-01T12:00:00Z', b: '2026-03-01T10:00:02Z' };
   for (const [id, lastOpenAt] of Object.entries(opens)) {
     await app.store.put('email_send', { id, status: 'sent', followupId: 'f1', sentAt, trackId: id, messageId: `<${id}@quill.example>` });
-    await app.store.put('email_track' as never, { id, sentAt, openCount: 1, lastOpenAt } as never);
+    await app.store.put('email_track' as never, { id, toKey: `${id}@harlow.example`, sentAt, openCount: 1, lastOpenAt } as never);
   }
   await app.store.put('email_send', { id: 'c', status: 'pending', followupId: 'f1' });
-  await app.store.put('email', { id: 'r', dir: 'in', from: 'ann@harlow.example', inReplyTo: '<a@quill.example>' });
+  await app.store.put('email', {
+    id: 'r',
+    dir: 'in',
+    addr: 'a@harlow.example',
+    date: '2026-03-02T09:00:00Z',
+    inReplyTo: '<a@quill.example>',
+  });
   expect(await app.api(sendStats, {})).toMatchObject({
     templates: { f1: { sent: 2, opened: 1, clicked: 0, replied: 1, lastSentAt: sentAt } },
   });
