@@ -3,6 +3,7 @@ import { answer, service, type Answered, type Service } from '#core/server/featu
 import { listOf, listReply } from '#core/server/list-reply.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { bookSummary, type BookSummary, type PendingContact, type SequenceSummary, type ThinCompany } from '../shared/summary.ts';
 
@@ -12,7 +13,7 @@ const mostPending = 200;
 const text = (cell: unknown): string => String(cell ?? '');
 const raise = <Key>(counts: Map<Key, number>, key: Key): unknown => counts.set(key, (counts.get(key) ?? 0) + 1);
 
-async function peopleSummary({ store }: App): Promise<Pick<BookSummary, 'total' | 'byNam' | 'companies'>> {
+async function peopleSummary({ store, use }: App): Promise<Pick<BookSummary, 'total' | 'byNam' | 'companies'>> {
   const [byManager, byCompany] = [new Map<string, number>(), new Map<string, number>()];
   const contacts = await store.findLiteSoon('contact', ['companyId', 'nam']);
   await eachInSteps(contacts, ({ companyId, nam }) => {
@@ -21,7 +22,8 @@ async function peopleSummary({ store }: App): Promise<Pick<BookSummary, 'total' 
   });
   // By their number of contacts, so that the emptiest come first without a sort.
   const thin = Array.from({ length: fewContacts }, (): ThinCompany[] => []);
-  await eachInSteps(await store.findLiteSoon('company', ['companyName', 'companyUrl']), ({ id, companyName, companyUrl }) => {
+  const companies = await use(wall)._wallFilter('company', await store.findLiteSoon('company', ['companyName', 'companyUrl']));
+  await eachInSteps(companies, ({ id, companyName, companyUrl }) => {
     const count = byCompany.get(id) ?? 0;
     thin[count]?.push({ id, name: text(companyName), url: text(companyUrl), count });
   });

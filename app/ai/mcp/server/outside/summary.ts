@@ -6,7 +6,7 @@ import { orphans } from '#book/contacts/server/door.ts';
 import { isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { isProposal, type Approval } from '#ai/agents/shared/proposal.ts';
-import { customers } from '#mail/filing/server/door.ts';
+import { customers, wall } from '#mail/filing/server/door.ts';
 import { bookSummary, type BookSummary } from '../../shared/book-summary.ts';
 import { active } from './prompts.ts';
 
@@ -30,7 +30,7 @@ async function countPeople(app: App): Promise<Pick<Counts, 'people' | 'accounts'
     await store.findLiteSoon('contact', ['hot']),
     ({ hot }) => void (people.hot += Number(Boolean(hot) && hot !== 'false')),
   );
-  const companies = await store.findLiteSoon('company', ['customerOverride']);
+  const companies = await app.use(wall)._wallFilter('company', await store.findLiteSoon('company', ['customerOverride']));
   let withPeople = 0;
   await eachInSteps(companies, ({ id }) => void (withPeople += Number(counts.has(id))));
   const { size } = await app.use(customers).ids();

@@ -3,10 +3,11 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { cardContext } from '#ai/models/server/door.ts';
+import { closedAt } from '#book/deals/shared/closed-at.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
-import { historyOf, isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
-import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { zoneMaterial } from '#zones/hub/server/door.ts';
@@ -143,7 +144,7 @@ export interface DealFact {
   won: boolean;
   lost: boolean;
   open: boolean;
-  /** When a closed deal entered its last stage. */
+  /** When a closed deal closed. */
   closedAt: string;
   closedDay: string;
 }
@@ -153,9 +154,7 @@ export async function _briefDealFacts({ store }: App, accountId: string): Promis
   return deals.map((deal) => {
     const stage = deal.stage ?? '';
     const [won, lost, open] = [isWon({ stage }), isLost({ stage }), isOpen({ stage })];
-    const last = historyOf(deal).findLast((move) => move.stage === stage)?.at;
-    const closedAt = open ? '' : String(last || deal.stageEnteredAt || '');
-    const closedDay = closedAt ? localDay(new Date(closedAt)) : '';
+    const ended = open ? '' : closedAt(deal);
     const closeDate = (deal.closeDate ?? '').slice(0, 10);
     return {
       id: deal.id,
@@ -166,8 +165,8 @@ export async function _briefDealFacts({ store }: App, accountId: string): Promis
       won,
       lost,
       open,
-      closedAt,
-      closedDay,
+      closedAt: ended,
+      closedDay: _cfDayOf(ended),
     };
   });
 }

@@ -15,6 +15,7 @@ import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import type { ListFilter } from '../../shared/ask.ts';
 import { rangeWords } from '../ask/listing-filter.ts';
 import { homesForSale } from '../door.ts';
@@ -99,7 +100,9 @@ async function listOf(app: App, type: Table, filter: ListFilter): Promise<Record
   const found: { row: Row; amount: number | undefined }[] = [];
   const stateOf = (row: Row): string => (stateField ? firstText(row, stateField) : '');
   let sum = 0;
-  await eachInSteps(await app.store.findLiteSoon(type, fields), (row) => {
+  const all = await app.store.findLiteSoon(type, fields);
+  // The shops and clinics of the user's own life are no accounts.
+  await eachInSteps(type === 'company' ? await app.use(wall)._wallFilter(type, all) : all, (row) => {
     if ((buying && !buying.has(row.id)) || (state && !isIn(row, type, stateOf(row), state))) return;
     const amount = worth ? readAmount(row[worth]) : undefined;
     if (min !== undefined && !(amount !== undefined && amount >= min)) return;
