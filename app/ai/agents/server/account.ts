@@ -41,7 +41,7 @@ export async function accountScope({ store, loadConfig }: App, type: string, id:
   const deals = cid ? await store.find('opportunity', { companyId: cid }) : deal ? [deal] : [];
 
   const own = _ownMailIdentity(loadConfig());
-  const written = [...people.map(({ email }) => email), ...deals.map(({ contactEmail }) => contactEmail)];
+  const written = [...people.flatMap(({ email, altEmail }) => [email, altEmail]), ...deals.map(({ contactEmail }) => contactEmail)];
   const emails = addressesIn(written.join(' ')).filter((address) => !own.emails.includes(address));
   const domains = [domOf(firstText(company, 'companyUrl', 'url', 'website', 'domain')), ...emails.map(_domainFromEmail)];
   const [contactIds, oppIds] = [people.map((one) => one.id), deals.map((one) => one.id)];

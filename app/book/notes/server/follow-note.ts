@@ -12,7 +12,7 @@ import { loggedActivityId, promisedActivityId } from '../shared/promise.ts';
 import { _zvActLabel } from '../shared/row.ts';
 import { _notesLooksLikeTranscript } from '../shared/speech.ts';
 import { notes } from './door.ts';
-import { idFields } from './place.ts';
+import { idFields } from './with-people.ts';
 
 export async function followNote(app: App, note: Note): Promise<void> {
   for (const step of [_deriveActivitiesFromNote, _noteMentionsToOpp]) {

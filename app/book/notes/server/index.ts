@@ -10,7 +10,7 @@ import { answerInternal } from './internal.ts';
 import { readNote } from './read-note.ts';
 import { answerQuickNote } from './quick-note.ts';
 import { answerRelateNote } from './relate-note.ts';
-import { healStatuses, place } from './place.ts';
+import { healGuests, healStatuses, place } from './place.ts';
 import { _syncEntityNotes } from './sync-notes.ts';
 import { answerTimeline } from './timeline.ts';
 import { readTags } from './with-people.ts';
@@ -41,10 +41,11 @@ export const notes: ServerFeature = {
       activity: ['entityId', 'companyId', 'contactId', 'opportunityId', 'oppId'],
     },
   },
-  beforeWrite: (incoming, { store }) => place(incoming, store),
+  beforeWrite: place,
   start(app) {
     app.after('reading whom activities tag, for the first record that is opened', 1000, () => readTags(app.store));
     app.after('filing notes on the partner they name', 25_000, () => healOrphans(app));
     app.after('the words for what is done', 28_000, () => healStatuses(app.store));
+    app.after('who was at earlier meetings', 32_000, () => healGuests(app));
   },
 };

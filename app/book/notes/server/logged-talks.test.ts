@@ -5,6 +5,7 @@ import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { entitySignals } from '#book/record-page/shared/layout-routes.ts';
 import { createActivity } from '#day/calendar/shared/activity-routes.ts';
 import { slotData } from '#insight/dashboards/shared/slots.ts';
+import { importRoute } from '#mail/mailbox/shared/import.ts';
 import { contactRelationship } from '#outreach/engagement/shared/contact-relationship.ts';
 import { features } from '#features.server.ts';
 import { healStatuses } from './place.ts';
@@ -40,4 +41,27 @@ test('what is logged on a deal is the account’s and the person’s too', async
   expect(made).toMatchObject({ activity: { status: 'done', companyId: 'Comp-1', opportunityId: 'Opp-1' } });
   expect(await app.api(contactRelationship, { contactId: 'Cont-1' })).toMatchObject({ touches: [{ type: 'activity' }, { type: 'note' }] });
   expect(await healStatuses(app.store)).toBe(0);
+});
+
+test('a meeting that came as an invitation is a touch with each guest who is on file', async () => {
+  await app.saveConfig({ userEmail: 'elin@quill.example' });
+  await app.store.put('contact', { id: 'me', email: 'elin@quill.example' });
+  for (const id of ['ann', 'bo'])
+    await app.store.put('contact', { id, companyId: 'Comp-1', altEmail: `${id.toUpperCase()}@marsvik.example` });
+  const start = new Date(app.now() - 86_400_000).toISOString().replace(/[-:]|\.\d+/g, '');
+  const guests = ['elin@quill.example', 'ann@marsvik.example', 'bo@marsvik.example', 'new@marsvik.example'];
+  const lines = ['METHOD:REQUEST', 'BEGIN:VEVENT', 'UID:u1', `DTSTART:${start}`, 'DURATION:PT30M', 'SUMMARY:Prices'];
+  const event = [...lines, ...guests.map((guest) => `ATTENDEE:mailto:${guest}`), 'END:VEVENT'];
+  const data = Buffer.from(['BEGIN:VCALENDAR', ...event, 'END:VCALENDAR'].join('\r\n')).toString('base64');
+  const mail = { from: 'ann@marsvik.example', subject: 'Prices', body: 'Hello', messageId: '<u1>' };
+  await app.api(importRoute, { ...mail, companyId: 'Comp-1', attachments: [{ name: 'invite.ics', mime: 'text/calendar', data }] });
+  const [meeting] = app.store.getAll('activity').filter(({ subject }) => subject === 'Prices');
+  expect(meeting).toMatchObject({ contactId: 'ann', contactIds: ['ann', 'bo'] });
+  for (const contactId of ['ann', 'bo'])
+    expect(await app.api(contactRelationship, { contactId })).toMatchObject({
+      touches: expect.arrayContaining([expect.objectContaining({ type: 'meeting' })]),
+    });
+  // Whoever is taken off the guests was not there.
+  await app.store.patch('activity', meeting!.id, { attendees: [{ email: 'bo@marsvik.example' }] });
+  expect(app.store.get('activity', meeting!.id)).toMatchObject({ contactId: 'bo', contactIds: ['bo'] });
 });

@@ -1,9 +1,16 @@
 /** Whichever way a note or an activity comes, its readers find it on each record that it is about. */
+import { isDeepStrictEqual } from 'node:util';
+import type { App } from '#core/server/app.ts';
 import { takeOlderNames, type OlderNames } from '#core/server/older-names.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Incoming, Store } from '#core/server/store.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
+import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { Activity } from '../shared/activity.ts';
 import type { Note } from '../shared/note.ts';
+import { notes } from './door.ts';
+import { idFields } from './with-people.ts';
 
 /** How others write that something is done or called off. */
 const written: { readonly [status: string]: string } = {
@@ -17,12 +24,6 @@ function statusOf(status: string): string {
   const word = status.trim().toLowerCase();
   return Object.hasOwn(written, word) ? written[word]! : word;
 }
-
-export const idFields: { readonly [entityType: string]: 'companyId' | 'contactId' | 'opportunityId' } = {
-  company: 'companyId',
-  contact: 'contactId',
-  opportunity: 'opportunityId',
-};
 
 /** The account that a record belongs to. */
 export function accountOf({ get }: Pick<Store, 'get'>, entityType: string, entityId: string): string | undefined {
@@ -54,6 +55,32 @@ function placeActivity(activity: Activity, store: Store): void {
   if (account) activity.companyId = account;
 }
 
+/** Nobody meets everybody who is on a larger call. */
+const mostGuests = 25;
+
+/** The people on file among the guests whom a calendar or an invitation names by their addresses. */
+function guestsOnFile({ store, use, loadConfig }: App, attendees: unknown): string[] {
+  if (!Array.isArray(attendees) || attendees.length > mostGuests) return [];
+  const own = _ownMailIdentity(loadConfig());
+  const found = (attendees as unknown[]).flatMap((guest) => {
+    const { id, email } = (typeof guest === 'string' ? { email: guest } : Object(guest)) as { id?: unknown; email?: unknown };
+    if (typeof id === 'string' && store.get('contact', id)) return id;
+    const address = firstAddress(typeof email === 'string' ? email : '');
+    const isOwn = own.emails.includes(address) || own.domains.includes(_domainFromEmail(address));
+    return (!isOwn && use(notes).getContactIdByEmail(address)) || [];
+  });
+  return [...new Set(found)];
+}
+
+/** Whoever is among the guests is tagged, as if the user had done so, until they are taken off them. */
+function tagGuests(activity: Activity, previous: Partial<Activity> | undefined, app: App): void {
+  const { attendees, contactIds } = activity;
+  if (!attendees || (previous && contactIds && isDeepStrictEqual(attendees, previous.attendees))) return;
+  const [before, now] = [guestsOnFile(app, previous?.attendees), guestsOnFile(app, attendees)];
+  const others = (contactIds ?? []).filter((id) => !before.includes(id));
+  if (contactIds || now.length) activity.contactIds = [...new Set([...others, ...now])];
+}
+
 /** Who is tagged first is whom it is with, unless that was said. */
 function keepMainPerson(activity: Activity, previous: Partial<Activity> = {}): void {
   const [tagged, before] = [activity.contactIds, previous.contactIds].map((ids) => (Array.isArray(ids) ? ids : [])) as [string[], string[]];
@@ -63,7 +90,8 @@ function keepMainPerson(activity: Activity, previous: Partial<Activity> = {}): v
   if (!contactId || wasUntagged) activity.contactId = tagged[0] ?? '';
 }
 
-export function place({ table, record, previous }: Incoming, store: Store): void {
+export function place({ table, record, previous }: Incoming, app: App): void {
+  const { store } = app;
   const isFiled = !previous || previous['entityId'] !== record['entityId'];
   if (table === 'note' && isFiled) placeNote(record, store);
   if (table !== 'activity') return;
@@ -71,6 +99,8 @@ export function place({ table, record, previous }: Incoming, store: Store): void
   if (typeof activity.status === 'string' && activity.status) activity.status = statusOf(activity.status);
   takeOlderNames(record, previous, olderNames);
   if (activity.type && activity.type !== 'activity') activity.activityType ||= activity.type;
+  // A colleague's install says who was there.
+  if (!activity.syncedFromInstall) tagGuests(activity, previous, app);
   keepMainPerson(activity, previous);
   if (isFiled) placeActivity(activity, store);
 }
@@ -84,4 +114,17 @@ export async function healStatuses(store: Store): Promise<number> {
   // The write itself puts it right.
   for (const id of older) await store.patch('activity', id, {}, { actor: 'system', reason: 'one word for what is done' });
   return older.length;
+}
+
+/** Meetings from before, with those of their guests who are on file; gives their number. */
+export async function healGuests(app: App): Promise<number> {
+  const { store } = app;
+  const lacking: string[] = [];
+  await eachInSteps(await store.findLiteSoon('activity', ['attendees', 'contactIds', 'syncedFromInstall']), (row) => {
+    const { id, attendees, contactIds, syncedFromInstall } = row;
+    if (attendees && !contactIds && !syncedFromInstall && guestsOnFile(app, store.get('activity', id)?.attendees).length) lacking.push(id);
+  });
+  // The write itself tags them.
+  for (const id of lacking) await store.patch('activity', id, {}, { actor: 'system', reason: 'guests who are on file' });
+  return lacking.length;
 }

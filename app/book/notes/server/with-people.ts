@@ -1,7 +1,12 @@
 import type { Cells, Store } from '#core/server/store.ts';
 import type { Activity } from '../shared/activity.ts';
 import type { Note } from '../shared/note.ts';
-import { idFields } from './place.ts';
+
+export const idFields: { readonly [entityType: string]: 'companyId' | 'contactId' | 'opportunityId' } = {
+  company: 'companyId',
+  contact: 'contactId',
+  opportunity: 'opportunityId',
+};
 
 /** Whom each activity tags; no index finds a value within a list. */
 export function readTags(store: Store): Promise<readonly Cells[]> {

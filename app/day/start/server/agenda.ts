@@ -21,6 +21,7 @@ const fields = [
   'meetingEnd',
   'contactId',
   'companyId',
+  'opportunityId',
   'entityType',
   'entityId',
   'activityType',
@@ -104,9 +105,9 @@ export async function dueTasks(app: App): Promise<{ today: string; tasks: Task[]
 }
 
 /** The record that an activity is about. */
-export function refOf({ entityType, entityId, contactId, companyId }: Partial<Task>): RecordRef | undefined {
+export function refOf({ entityType, entityId, contactId, opportunityId, companyId }: Partial<Task>): RecordRef | undefined {
   if (entityType && entityId) return { type: String(entityType), id: String(entityId) };
-  const [type, id] = contactId ? ['contact', contactId] : ['company', companyId];
+  const [type, id] = contactId ? ['contact', contactId] : opportunityId ? ['opportunity', opportunityId] : ['company', companyId];
   return id ? { type, id: String(id) } : undefined;
 }
 

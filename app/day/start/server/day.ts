@@ -3,8 +3,10 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import type { Store } from '#core/server/store.ts';
 import { localDay, shownForm } from '#book/records/shared/calendar-day.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
 import { type CountBox, type DayEntry, type DaySummary, type EmailGroup, type SentRow, startDay } from '../shared/day.ts';
 import { startHome } from '../shared/home.ts';
@@ -58,32 +60,24 @@ async function sentOn({ use, store }: App, date: string): Promise<SentRow[]> {
     if (at < until && snt) count = wanted[tbl].push(id) && count + 1;
     return true;
   });
-  const fields = [
-    'contactName',
-    'toName',
-    'to',
-    'contactEmail',
-    'email',
-    'subject',
-    'company',
-    'companyName',
-    'contactId',
-    'companyId',
-  ] as const;
+  const fields = ['contactName', 'to', 'contactEmail', 'email', 'subject', 'contactId', 'companyId'] as const;
   const when = ['sentAt', 'date', 'createdAt', 'sequenceName'] as const;
   const rows = (['email', 'email_send'] as const).flatMap((table) => store.findLiteIds(table, [...fields, ...when], wanted[table]));
-  return rows.map(sentRow).toSorted((a, b) => b.at.localeCompare(a.at));
+  return rows.map((row) => sentRow(store, row)).toSorted((a, b) => b.at.localeCompare(a.at));
 }
 
-function sentRow(mail: { id: string }): SentRow {
+function sentRow({ get }: Store, mail: { id: string }): SentRow {
   const [contactId, companyId] = [firstText(mail, 'contactId'), firstText(mail, 'companyId')];
   const ref = contactId ? { type: 'contact', id: contactId } : companyId && { type: 'company', id: companyId };
   return {
     id: mail.id,
     at: firstText(mail, 'sentAt', 'date', 'createdAt'),
-    to: firstText(mail, 'contactName', 'toName', 'to', 'contactEmail', 'email').slice(0, 120),
+    to: (displayName('contact', get('contact', contactId) ?? {}) || firstText(mail, 'contactName', 'to', 'contactEmail', 'email')).slice(
+      0,
+      120,
+    ),
     subject: (firstText(mail, 'subject') || '(no subject)').slice(0, 160),
-    company: firstText(mail, 'company', 'companyName').slice(0, 80),
+    company: displayName('company', get('company', companyId) ?? get('partner', companyId) ?? {}).slice(0, 80),
     group: firstText(mail, 'sequenceName'),
     ...(ref && { ref }),
   };

@@ -19,6 +19,7 @@ import { finishBeginning } from './records/snapshot.ts';
 import { _RS_MAIL, _rsSyncableTypes, coreTypes, isOwnTask } from './records/types.ts';
 import { _rsRepairSelfSynced, makeOrgRecords } from './records/whole.ts';
 import { makeTeamRelay, teamRelay } from './relay.ts';
+import { followAccountName } from './on-account.ts';
 import { answerSync } from './routes.ts';
 import { makeTeammates } from './teammates.ts';
 import { _rsCfg, make_rsCfg } from './view.ts';
@@ -84,7 +85,7 @@ export const teamSync: ServerFeature = {
   onWrite(write, app) {
     app.use(companySides).noteWrite(write);
     _rsFromWrite(app, write);
-    return Promise.all([_tsJournalFromWrite(app, write), stopNewcomer(app, write)]);
+    return Promise.all([_tsJournalFromWrite(app, write), stopNewcomer(app, write), followAccountName(app, write)]);
   },
   onLink(change, app) {
     if (!isTakingIn()) _rsLinkHook(app, change);

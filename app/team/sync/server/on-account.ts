@@ -1,10 +1,12 @@
 // What colleagues did on an account, and what the user takes of it.
 import type { App } from '#core/server/app.ts';
+import type { Write } from '#core/server/store.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { textOf } from '#book/notes/shared/note.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { standing, type TeamEntry } from '../shared/journal.ts';
 import type { Teammate, TeamNews } from '../shared/routes.ts';
 import { _rsRootOf, nameOfAccount } from './accounts.ts';
@@ -18,6 +20,16 @@ const mostNews = 200;
 async function newsOf(app: App, companyId: string): Promise<TeamEntry[]> {
   const account = accountKey(nameOfAccount(app, companyId));
   return account ? standing(await app.store.find('corp_journal', { account })).toSorted((a, b) => b.t - a.t) : [];
+}
+
+/** What colleagues told of an account is found by its name, so it takes a new one along. */
+export async function followAccountName({ store }: App, { table, record, previous }: Write): Promise<void> {
+  const [before, now] = [previous, record].map((company) => accountKey(company ? displayName('company', company) : '')) as [string, string];
+  if (table !== 'company' || !before || !now || before === now) return;
+  // Another account may go by the old name still.
+  if ((await store.findLiteSoon('company', ['companyName'])).some(({ companyName }) => accountKey(String(companyName ?? '')) === before))
+    return;
+  for (const { id } of await store.find('corp_journal', { account: before })) await store.patch('corp_journal', id, { account: now });
 }
 
 const noteKey = (installId: string, body: unknown): string => `${installId}\n${String(body ?? '').slice(0, longestBody)}`;

@@ -21,7 +21,7 @@ export type PersonMatch = Omit<SeenPerson, 'name' | 'hits'>;
 const text = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 /** Whom a meeting's activity names, each as far as it is known. */
-export function _meetInvitedList(activity: Pick<Activity, 'attendees' | 'contactId'> | null | undefined): Invited[] {
+export function _meetInvitedList(activity: Pick<Activity, 'attendees' | 'contactId' | 'contactIds'> | null | undefined): Invited[] {
   if (!activity) return [];
   const invited: Invited[] = [];
   for (const entry of Array.isArray(activity.attendees) ? activity.attendees : []) {
@@ -29,8 +29,8 @@ export function _meetInvitedList(activity: Pick<Activity, 'attendees' | 'contact
     const called = text(name) || text(email);
     if (called) invited.push({ name: called, contactId: text(id) || text(contactId), email: text(email) });
   }
-  const { contactId } = activity;
-  if (contactId && !invited.some((one) => one.contactId === contactId)) invited.push({ name: '', contactId, email: '' });
+  for (const contactId of new Set([activity.contactId, ...(activity.contactIds ?? [])]))
+    if (contactId && !invited.some((one) => one.contactId === contactId)) invited.push({ name: '', contactId, email: '' });
   return invited;
 }
 
@@ -120,7 +120,7 @@ export interface Attendance {
 /** Who came, from what was read off the window while the meeting was live. Nothing when nobody was seen. */
 export function _meetAttendance(
   { roster }: Pick<DetectedMeeting, 'roster'>,
-  activity: Pick<Activity, 'attendees' | 'contactId'> | null | undefined,
+  activity: Pick<Activity, 'attendees' | 'contactId' | 'contactIds'> | null | undefined,
 ): Attendance | null {
   if (!roster?.seen.length) return null;
   const { seen, samples = 1, lastAt = '' } = roster;
