@@ -5,6 +5,8 @@ export interface WriteOptions {
   actor?: string;
   /** Why, for the audit log. */
   reason?: string;
+  /** The record that takes the place of a deleted one. */
+  into?: string;
   /** Writes nothing when the record, brought into its shape, is as it is stored; it is given back as it stands. */
   onlyChanges?: boolean;
 }
@@ -28,6 +30,8 @@ export interface Write {
   actor: string;
   /** Why it was deleted, where that was said. */
   reason?: string;
+  /** The record that a deleted one was merged into. */
+  into?: string;
 }
 
 export interface LinkChange {

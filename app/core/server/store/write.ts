@@ -111,8 +111,8 @@ export function makeWriter(db: Database, tables: Tables, kept: KeptReads, settin
       keepLog(type);
       const table = tables.find(type);
       const record = unaudited.has(type) ? null : table?.get(id);
-      const { actor = '', reason } = options;
-      const told = { actor: actor || 'user', ...(reason && { reason }) };
+      const { actor = '', reason, into } = options;
+      const told = { actor: actor || 'user', ...(reason && { reason }), ...(into && { into }) };
       const write: Write | undefined = record ? { action: 'delete', table: type, record, ...told } : undefined;
       inOne(() => {
         table?.remove(id);

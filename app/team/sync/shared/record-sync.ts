@@ -60,6 +60,8 @@ export interface Deletion extends Sent {
   k: 'del';
   type: string;
   rid: string;
+  /** The record that it was merged into. */
+  into?: string | undefined;
 }
 export interface LinkMove extends Sent {
   k: 'link' | 'unlink';

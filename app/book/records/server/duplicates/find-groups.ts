@@ -3,6 +3,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import type { DuplicateGroup, DuplicateRecord } from '../../shared/duplicates.ts';
 import { matchFields, matchKeys } from './match-keys.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
+import { isProtected } from '../../shared/columns.ts';
 import { displayName } from '../../shared/record-name.ts';
 
 interface Joined {
@@ -51,7 +52,10 @@ function join(groupOf: Map<string, Joined>, a: string, b: string, reason: string
 
 function describeGroup(type: string, { reasons, key }: Joined, records: AnyRecord[]): DuplicateGroup {
   const described = records.map((record) => describeRecord(type, record));
-  const [keeper] = described.toSorted((a, b) => b.fields - a.fields || (a.createdAt || '9999').localeCompare(b.createdAt || '9999'));
+  // Every install must choose the same: two colleagues who each kept the other's would be left with none.
+  const [keeper] = described.toSorted(
+    (a, b) => b.fields - a.fields || (a.createdAt || '9999').localeCompare(b.createdAt || '9999') || a.id.localeCompare(b.id),
+  );
   return { key, reason: [...reasons].join(', '), suggestId: keeper!.id, records: described };
 }
 
@@ -66,7 +70,7 @@ function describeRecord(type: string, record: AnyRecord): DuplicateRecord {
     phone: firstText(record, 'phone'),
     createdAt: firstText(record, 'createdAt'),
     updatedAt: firstText(record, 'updatedAt'),
-    fields: Object.entries(record).filter(([field, value]) => field !== 'id' && field !== 'cardId' && isFilled(value)).length,
+    fields: Object.entries(record).filter(([field, value]) => !isProtected(field) && isFilled(value)).length,
   };
 }
 

@@ -1,5 +1,6 @@
 import { companies } from '#book/companies/server/door.ts';
 import type { App } from '#core/server/app.ts';
+import type { WriteOptions } from '#core/server/store.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
 import type { Merged, MergeRequest, Merges } from '../door.ts';
@@ -13,12 +14,20 @@ const byMerge = { reason: 'merge' };
 /** Merges run one after another: two at once could each remove what the other keeps. */
 export function makeMerges(app: App): Merges {
   let last: Promise<unknown> = Promise.resolve();
+  function inTurn<Done>(work: () => Promise<Done>): Promise<Done> {
+    const own = last.then(work);
+    last = own.catch(() => {});
+    return own;
+  }
   return {
-    merge(request) {
-      const own = last.then(() => mergeRecords(app, request));
-      last = own.catch(() => {});
-      return own;
-    },
+    merge: (request) => inTurn(() => mergeRecords(app, request)),
+    follow: (type, record, to) =>
+      inTurn(async () => {
+        const from = new Set([record.id, ...olderIds(type, record)]);
+        const { errors } = await moveReferences(app, { type, from, to }, { ...byMerge, actor: 'sync' });
+        errors.push(...(await moveLinks(app, record.id, to)));
+        for (const error of errors) app.log(`[dupes-merge] ${error}`);
+      }),
     async count(type, id) {
       const byTable: Merged['byTable'] = {};
       for await (const { table, id: at } of makeReferenceScan(app.store, [id])()) {
@@ -49,7 +58,7 @@ async function mergeRecords(app: App, request: MergeRequest): Promise<Merged> {
   });
   for (const id of going) errors.push(...(await moveLinks(app, id, keepId)));
   if (!errors.length) {
-    for (const { id } of records) await store.remove(type, id, byMerge);
+    for (const { id } of records) await store.remove(type, id, { ...byMerge, into: keepId });
     if (records.length)
       await app.use(notes).addNoteToEntity(type, keepId, { text: noteText(request, records, aside), kind: 'merge', system: true });
   }
@@ -75,7 +84,7 @@ function olderIds(type: string, record: AnyRecord): string[] {
     : [];
 }
 
-async function moveReferences(app: App, change: Repointing): Promise<Pick<Merged, 'byTable' | 'errors'>> {
+async function moveReferences(app: App, change: Repointing, as: WriteOptions = byMerge): Promise<Pick<Merged, 'byTable' | 'errors'>> {
   const byTable: Merged['byTable'] = {};
   const errors: string[] = [];
   const scan = makeReferenceScan(app.store, [...change.from]);
@@ -84,7 +93,7 @@ async function moveReferences(app: App, change: Repointing): Promise<Pick<Merged
     for await (const reference of scan()) {
       if (reference.table === change.type && change.from.has(reference.id)) continue;
       try {
-        if (await repoint(app, reference, change)) byTable[reference.table] = (byTable[reference.table] ?? 0) + 1;
+        if (await repoint(app, reference, change, as)) byTable[reference.table] = (byTable[reference.table] ?? 0) + 1;
       } catch (error) {
         errors.push(`${reference.table} ${reference.id} still points at a merged record: ${(error as Error).message}`);
       }
@@ -94,7 +103,7 @@ async function moveReferences(app: App, change: Repointing): Promise<Pick<Merged
 }
 
 /** Whether the record pointed at one that goes; throws when it still does. */
-async function repoint({ store }: App, { table, id }: Reference, change: Repointing): Promise<boolean> {
+async function repoint({ store }: App, { table, id }: Reference, change: Repointing, as: WriteOptions): Promise<boolean> {
   const record = store.get(table, id);
   const fields = record && repointed(record, change);
   if (!fields) return false;
@@ -102,7 +111,7 @@ async function repoint({ store }: App, { table, id }: Reference, change: Repoint
   if (ownId) for (const [field, value] of Object.entries(fields)) if (value === id) fields[field] = undefined;
   const keeper = store.get(change.type as Table, change.to) as AnyRecord | null;
   if (keeper) Object.assign(fields, copiesOf(table, fields, { type: change.type, record: keeper }));
-  await store.patch(table, id, fields, byMerge);
+  await store.patch(table, id, fields, as);
   return true;
 }
 

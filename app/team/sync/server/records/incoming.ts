@@ -3,7 +3,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
-import { anyRecords } from '#book/records/server/door.ts';
+import { anyRecords, merges } from '#book/records/server/door.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Audience, Deletion, FieldsChange, LinkMove, RecordChange } from '../../shared/record-sync.ts';
 import { _rsRootOf } from '../accounts.ts';
@@ -30,7 +30,7 @@ const change = z.discriminatedUnion('k', [
     def: z.looseObject({}).optional(),
     ...sent,
   }),
-  z.object({ k: z.literal('del'), type: name, rid: name, ...sent }),
+  z.object({ k: z.literal('del'), type: name, rid: name, into: name.optional(), ...sent }),
   z.object({ k: z.enum(['link', 'unlink']), a: name, b: name, ...sent }),
 ]);
 export function readChange(given: unknown): RecordChange | undefined {
@@ -116,12 +116,12 @@ async function applyFields(app: App, incoming: FieldsChange, sender: string, vie
   _rsClockPut(app, type, rid, { f: { ...(record ? held : {}), ...times } });
   if (isOwnTask(type, stored)) {
     if (record && !record.syncedFromInstall && !isOwnTask(type, record)) noteDeletion(app, { table: type, record }, view);
-  } else if (record && !isHandedOver)
+  } else if ((record || isBack) && !isHandedOver)
     passOn(app, type, stored, sender, view, (aud) => ({ k: 'rec', type, rid, f: fields, ft: times, t: incoming.t, aud }));
   return true;
 }
 
-async function applyDeletion(app: App, { type, rid, t }: Deletion, sender: string, view: RecSyncView): Promise<boolean> {
+async function applyDeletion(app: App, { type, rid, into, t }: Deletion, sender: string, view: RecSyncView): Promise<boolean> {
   if (!isTaking(app, type, view)) return false;
   const record = app.store.get(type, rid) as AnyRecord | null;
   const clock = _rsClockGet(app, type, rid);
@@ -130,13 +130,20 @@ async function applyDeletion(app: App, { type, rid, t }: Deletion, sender: strin
     if (t > (clock?.deletedAt ?? 0)) _rsClockPut(app, type, rid, { f: clock?.f ?? {}, deletedAt: t });
     return false;
   }
-  if (Math.max(...Object.values(clock?.f ?? { any: timeOf(record) })) >= t) {
-    // It was changed since: whoever deleted it gets it back, whole.
+  const latest = Math.max(...Object.values(clock?.f ?? { any: timeOf(record) }));
+  // Two who merged the same records, each into the other's, would be left with none.
+  const isLast = into !== undefined && !app.store.get(type, into) && Boolean(_rsClockGet(app, type, into)?.deletedAt);
+  if (latest >= t || isLast) {
+    if (isLast && latest <= t) _rsClockPut(app, type, rid, { f: Object.fromEntries(Object.keys(record).map((field) => [field, t + 1])) });
+    // It stays, or was changed since: whoever deleted it gets it back, whole, and as their own where it was.
     const aud = _rsAudOf(app, type, record, view);
-    if (aud) _rsQueueRecord(app, type, record, aud, { def: definitionOf(app, type) });
+    const own = record.syncedFromInstall === sender && { own: true, rf: sender };
+    if (aud) _rsQueueRecord(app, type, record, aud, { def: definitionOf(app, type), ...own });
     return false;
   }
-  passOn(app, type, record, sender, view, (aud) => ({ k: 'del', type, rid, t, aud }));
+  passOn(app, type, record, sender, view, (aud) => ({ k: 'del', type, rid, into, t, aud }));
+  // Mail, tasks and queued sends never left this install, so only it can move them.
+  if (into && app.store.get(type, into)) await app.use(merges).follow(type, record, into);
   await app.store.remove(type, rid, { actor: 'sync' });
   _rsClockPut(app, type, rid, { f: clock?.f ?? {}, deletedAt: t });
   return true;

@@ -147,18 +147,21 @@ export async function _rsQueueTree(app: App, type: string, id: string): Promise<
   });
 }
 
+type Deleted = Pick<Write, 'table' | 'record' | 'reason' | 'into'>;
+
 /**
  * What was deleted here goes from colleagues too; so does what is to be done again, as it was before that. Whoever does
  * without a whole type of records gives up their own: what colleagues made is gone from this install alone.
  */
-export function noteDeletion(app: App, { table, record, reason }: Pick<Write, 'table' | 'record' | 'reason'>, view: RecSyncView): void {
+export function noteDeletion(app: App, { table, record, reason, into }: Deleted, view: RecSyncView): void {
   const clock = _rsClockGet(app, table, record.id);
   // What never left is nowhere else.
   const aud = clock && leavesFor(app, table, record, view);
   if (!aud) return;
   const t = Math.max(app.now(), ...Object.values(clock.f).map((time) => time + 1));
   _rsClockPut(app, table, record.id, { f: clock.f, deletedAt: t });
-  if (reason !== 'type-deleted' || !record.syncedFromInstall) _rsQueue(app, { k: 'del', type: table, rid: record.id, t, aud });
+  if (reason !== 'type-deleted' || !record.syncedFromInstall)
+    _rsQueue(app, { k: 'del', type: table, rid: record.id, t, aud, ...(into && { into }) });
 }
 
 /** Turns a write into a change for those whom the record reaches. Never fails the write. */

@@ -1,10 +1,12 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { syncApply, syncPlan } from '#book/crm-sync/shared/sync.ts';
+import type { TestApp } from '#core/server/testing.ts';
 import { updateCallBooked } from '#book/contacts/shared/contact-routes.ts';
 import { quotaRoute } from '#book/deals/shared/quota.ts';
 import { leadNews } from '#book/leads/shared/news.ts';
 import { eveningWrap } from '#day/briefs/shared/morning-brief.ts';
 import { settleActivity } from '#day/calendar/shared/activity-routes.ts';
+import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { saveList } from '#book/lists/shared/list-routes.ts';
 import { _ET_PRESETS } from '#book/records/shared/type-presets.ts';
 import { saveType } from '#book/records/shared/type-routes.ts';
@@ -165,4 +167,46 @@ test('a buyer’s page that a colleague published is not published a second time
   });
   await b.api(runRule, { op: 'run', id: saved.ok ? saved.rule.id : '' });
   expect(b.store.getAll('activity').map(({ contactId }) => contactId)).toEqual(['Contact-2']);
+});
+
+test('colleagues who merge the same people keep one, and what only one install has moves along', async () => {
+  await using team = await startTeam(people);
+  const [a, b] = team.installs;
+  const everyone = (): Promise<void> => exchange(a, b).then(() => exchange(b, a));
+  const dee = { firstName: 'Dee', lastName: 'Fir', email: 'dee@fir.example' };
+  await a.store.put('contact', { id: 'Contact-ann', ...dee });
+  await b.store.put('contact', { id: 'Contact-ben', ...dee });
+  await everyone();
+  // Each merges their own into the other's, before they hear of each other.
+  await a.api(dupesMerge, { type: 'contact', keepId: 'Contact-ben', mergeIds: ['Contact-ann'] });
+  await b.api(dupesMerge, { type: 'contact', keepId: 'Contact-ann', mergeIds: ['Contact-ben'] });
+  await everyone();
+  await everyone();
+  const owners = ({ store }: TestApp) => store.getAll('contact').map(({ id, syncedFromInstall = '' }) => [id, syncedFromInstall !== '']);
+  expect([a, b].map((app) => owners(app).toSorted())).toEqual([
+    [
+      ['Contact-ann', false],
+      ['Contact-ben', true],
+    ],
+    [
+      ['Contact-ann', true],
+      ['Contact-ben', false],
+    ],
+  ]);
+
+  const waiting = { status: 'pending', dueAt: '2999-01-01T00:00:00Z' };
+  for (const contactId of ['Contact-ann', 'Contact-ben']) {
+    for (const app of [a, b]) await app.store.put('scheduled_email', { id: `Sch-${contactId}`, contactId, ...waiting });
+  }
+  const rule = { name: 'One each', trigger: { type: 'schedule' as const, every: 'day' as const }, entityTypes: ['contact'], approve: false };
+  for (const app of [a, b]) {
+    const saved = await app.api(saveRule, { op: 'save', rule: { ...rule, actions: [{ type: 'find_duplicates' }] } });
+    if (app === a) await app.api(runRule, { op: 'run', id: saved.ok ? saved.rule.id : '' });
+  }
+  await everyone();
+  const [kept] = a.store.getAll('contact');
+  for (const { store } of [a, b]) {
+    expect(store.getAll('contact').map(({ id }) => id)).toEqual([kept!.id]);
+    expect(store.getAll('scheduled_email').map(({ contactId }) => contactId)).toEqual([kept!.id, kept!.id]);
+  }
 });
