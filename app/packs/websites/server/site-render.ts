@@ -1,6 +1,5 @@
 import { createHash } from 'node:crypto';
 import { setImmediate as turn } from 'node:timers/promises';
-import type { Store } from '#core/server/store.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { siteScript } from '../shared/site-script.ts';
 import { networks, type Network, type Page, type Website } from '../shared/website.ts';
@@ -13,8 +12,7 @@ import { esc, fmtDate, html, isSitePath, Markup, md, money, safeUrl, scriptJson,
 
 export { esc, fmtDate, FONTS, md, money, safeUrl };
 
-export interface BuildContext {
-  store: Store;
+export interface BuildContext extends Pick<LoadContext, 'store' | 'isOwnHome'> {
   preview: boolean;
   /** What every address in the pages begins with; empty for the published site. */
   base: string;
@@ -282,7 +280,8 @@ ${entries}</urlset>
 export async function build(stored: Website, context: BuildContext): Promise<Built> {
   const site = structuredClone(stored);
   const writing = new SiteBuild(site, context);
-  const load = { store: context.store, today: localDay(new Date(context.now ?? Date.now())), cache: new Map<string, unknown>() };
+  const { store, isOwnHome, now = Date.now() } = context;
+  const load = { store, isOwnHome, today: localDay(new Date(now)), cache: new Map<string, unknown>() };
   for (const page of site.pages) {
     await writing.writePage(page, load);
     await turn();

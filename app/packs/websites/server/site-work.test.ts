@@ -1,12 +1,14 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
 import type { Refused, Route } from '#core/shared/route.ts';
+import { saveEvent } from '#day/calendar/shared/events.ts';
 import { features } from '#features.server.ts';
 import { installPack, packList } from '#packs/registry/shared/pack.ts';
 import { startHosting, type Hosting } from '../../../../services/stand-ins/hosting.ts';
 import * as routes from '../shared/website-routes.ts';
 import type { Website } from '../shared/website.ts';
-import { autoTick, publish } from './site-work.ts';
+import { autoTick, buildSite, publish } from './site-work.ts';
 
 const name = 'hill-riders';
 
@@ -121,4 +123,24 @@ test('the Website page is there for whoever has a site, until it is switched', a
   expect(await isOn()).toBe(false);
   expect(await ask(app, installPack, { id: 'website' })).toMatchObject({ feature: 'website', created: [] });
   expect(await isOn()).toBe(true);
+});
+
+test('a site claims no sale of another agent, and no event out of a mail that came', async () => {
+  const { app, site } = await start();
+  await ask(app, installPack, { id: 'real_estate' });
+  await app.saveConfig({ userName: 'Ida Holm' });
+  const sold = { listingStatus: 'Sold', listPrice: '500000' };
+  for (const [id, listingAgent] of Object.entries({ Mine: 'Ida Holm', Theirs: 'Tom Reyes' }))
+    await app.store.put(tableName('on_market'), { id, name: `${id} Street`, address: `${id} Street`, listingAgent, ...sold });
+  for (const [name, sourceEmailId] of Object.entries({ 'Our race': '', 'Their webinar': 'mail-1' }))
+    await ask(app, saveEvent, { action: 'save', event: { name, startsAt: '2999-03-02T10:00', sourceEmailId } });
+  const blocks = ['sold_homes', 'events'].map((kind) => ({ id: kind, kind }));
+  const { files } = await buildSite(app, { ...site, pages: [{ ...site.pages[0]!, blocks }] });
+  const page = String(files['/index.html']?.body);
+  expect(['Mine Street', 'Theirs Street', 'Our race', 'Their webinar'].map((words) => page.includes(words))).toEqual([
+    true,
+    false,
+    true,
+    false,
+  ]);
 });

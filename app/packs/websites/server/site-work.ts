@@ -4,6 +4,7 @@ import type { Store } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { BaseRecord, Table } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { listingAgents } from '#packs/homes/server/door.ts';
 import { consoleLinks } from '../shared/firebase.ts';
 import type { Published, SiteChanges, SiteStatus } from '../shared/website-routes.ts';
 import type { Website } from '../shared/website.ts';
@@ -45,6 +46,10 @@ export function buildSite(
   const { key, submitUrl } = formTarget(app.loadConfig());
   return build(site, {
     store,
+    isOwnHome: async (listing) => {
+      const { mine, why } = await app.use(listingAgents)._lsMine(app.loadConfig(), listing);
+      return mine && !(why === 'unassigned' && listing.syncedFromInstall);
+    },
     preview,
     base,
     submitUrl,

@@ -6,6 +6,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { _e2eOpen, _e2eSeal, newKeyPair, shareKeys } from '#team/sharing/server/door.ts';
 import type { Envelope } from '#team/sharing/shared/transport.ts';
+import { exchange, startTeam } from '../../../../services/cloud/testing-team.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import {
   claimPairCode,
@@ -234,4 +235,16 @@ test('a mail is carried as its own words', () => {
     fromName: '',
     fromEmail: 'dana@x.example',
   });
+});
+
+test('a note from the phone reaches colleagues once it is filed', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = team.installs;
+  await fill(ann);
+  const { id } = await captureNote(ann, { text: 'The results are in, he says it is nothing' });
+  await exchange(ann, ben);
+  expect(ben.store.get('note', id)).toBeNull();
+  await ann.api(reassignNote, { noteId: id, entityType: 'company', entityId: 'harbor' });
+  await exchange(ann, ben);
+  expect(ben.store.get('note', id)).toMatchObject({ companyId: 'harbor', text: expect.stringContaining('results') });
 });

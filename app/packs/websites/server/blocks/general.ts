@@ -1,4 +1,4 @@
-import { tableName } from '#core/shared/records.ts';
+import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _evDateOf } from '#packs/events/shared/clock.ts';
@@ -208,9 +208,11 @@ export const general: { [kind: string]: BlockKind } = {
     defaults: { heading: 'Events', count: 6 },
     async load({ store, today }, block) {
       const tables = await Promise.all(['event', 'marketing_event'].map((type) => store.find(tableName(type))));
+      // What was kept from a mail that came is somebody else's event.
+      const isOwn = (event: AnyRecord): boolean => !firstText(event, 'sourceEmailId') || firstText(event, 'eventUrl') !== '';
       return tables
         .flat()
-        .filter((event) => !/cancel|draft/i.test(firstText(event, 'status')))
+        .filter((event) => !/cancel|draft/i.test(firstText(event, 'status')) && isOwn(event))
         .map((event) => ({ event, day: _evDateOf(event) }))
         .map(({ event, day }) => ({
           date: day ? localDay(day) : dayKey(firstText(event, 'startsAt', 'eventDate')),

@@ -61,6 +61,13 @@ function once<Value>({ cache }: LoadContext, key: string, read: () => Value): Va
 }
 const allListings = (context: LoadContext): Promise<AnyRecord[]> => once(context, 'listings', () => context.store.find(listings));
 
+/** Feeds and colleagues bring homes that others sell, which a site must not claim as the user's. */
+async function ownOf({ isOwnHome }: LoadContext, found: readonly AnyRecord[]): Promise<AnyRecord[]> {
+  const own: AnyRecord[] = [];
+  for (const listing of found) if (!isOwnHome || (await isOwnHome(listing))) own.push(listing);
+  return own;
+}
+
 /** The property of each listing, by the reference or by the name that it holds. */
 async function propertiesOf({ store }: LoadContext, homes: readonly AnyRecord[]): Promise<(home: AnyRecord) => AnyRecord | undefined> {
   const named = (home: AnyRecord): string => readRef(home['propertyRef'])?.[1] ?? str(home['property']);
@@ -230,9 +237,8 @@ export const homes: { [kind: string]: BlockKind } = {
     defaults: { heading: 'Recently sold', count: 6 },
     async load(context, block) {
       const soldOn = (listing: AnyRecord): string => dayKey(firstText(listing, 'closeDate', 'soldDate'));
-      const sold = (await allListings(context))
-        .filter((listing) => isSold(statusOf(listing)))
-        .toSorted((a, b) => soldOn(b).localeCompare(soldOn(a)));
+      const closed = (await allListings(context)).filter((listing) => isSold(statusOf(listing)));
+      const sold = (await ownOf(context, closed)).toSorted((a, b) => soldOn(b).localeCompare(soldOn(a)));
       return cardsOf(context, sold.slice(0, within(block['count'], 1, 60, 6)));
     },
     render(block, found, R) {
@@ -257,7 +263,7 @@ export const homes: { [kind: string]: BlockKind } = {
       const open = (await allListings(context)).filter(
         (listing) => ids.has(listing.id) && !isSold(statusOf(listing)) && !isOffMarket(statusOf(listing)),
       );
-      const byId = new Map((await cardsOf(context, open)).map((home) => [home.id, home]));
+      const byId = new Map((await cardsOf(context, await ownOf(context, open))).map((home) => [home.id, home]));
       return coming
         .flatMap(({ record, date }) => {
           const home = byId.get(listingId(record));

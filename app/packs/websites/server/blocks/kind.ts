@@ -1,4 +1,5 @@
 import type { Store } from '#core/server/store.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
 import type { Block, CatalogEntry, Field, FormKind, Item, Page, PlainField, Website } from '../../shared/website.ts';
 import { html, type Markup, type Piece } from '../text.ts';
 
@@ -8,6 +9,8 @@ export interface LoadContext {
   /** `YYYY-MM-DD`. */
   today: string;
   page: Page;
+  /** Whether the user, or somebody they manage, sells the home; all are theirs while nobody can tell. */
+  isOwnHome?: ((listing: AnyRecord) => Promise<boolean>) | undefined;
   /** Shared by all blocks of one build. */
   cache: Map<string, unknown>;
   /** Pages that blocks add to the site's own. */

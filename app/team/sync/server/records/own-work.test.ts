@@ -198,7 +198,12 @@ test('colleagues who merge the same people keep one, and what only one install h
   for (const contactId of ['Contact-ann', 'Contact-ben']) {
     for (const app of [a, b]) await app.store.put('scheduled_email', { id: `Sch-${contactId}`, contactId, ...waiting });
   }
-  const rule = { name: 'One each', trigger: { type: 'schedule' as const, every: 'day' as const }, entityTypes: ['contact'], approve: false };
+  const rule = {
+    name: 'One each',
+    trigger: { type: 'schedule' as const, every: 'day' as const },
+    entityTypes: ['contact'],
+    approve: false,
+  };
   for (const app of [a, b]) {
     const saved = await app.api(saveRule, { op: 'save', rule: { ...rule, actions: [{ type: 'find_duplicates' }] } });
     if (app === a) await app.api(runRule, { op: 'run', id: saved.ok ? saved.rule.id : '' });
