@@ -133,7 +133,7 @@ test('a site claims no sale of another agent, and no event out of a mail that ca
   for (const [id, listingAgent] of Object.entries({ Mine: 'Ida Holm', Theirs: 'Tom Reyes' }))
     await app.store.put(tableName('on_market'), { id, name: `${id} Street`, address: `${id} Street`, listingAgent, ...sold });
   for (const [name, sourceEmailId] of Object.entries({ 'Our race': '', 'Their webinar': 'mail-1' }))
-    await ask(app, saveEvent, { action: 'save', event: { name, startsAt: '2999-03-02T10:00', sourceEmailId } });
+    await ask(app, saveEvent, { action: 'save', event: { name, startsAt: '2039-03-02T10:00', sourceEmailId } });
   const blocks = ['sold_homes', 'events'].map((kind) => ({ id: kind, kind }));
   const { files } = await buildSite(app, { ...site, pages: [{ ...site.pages[0]!, blocks }] });
   const page = String(files['/index.html']?.body);
