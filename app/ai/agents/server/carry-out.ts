@@ -1,10 +1,12 @@
 import type { App } from '#core/server/app.ts';
 import { askSelf } from '#core/server/own-route.ts';
+import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { aiTools } from '#ai/tools/server/door.ts';
 import { isWaitingDraft } from '#day/briefs/shared/send-draft.ts';
+import type { EmailSend } from '#mail/mailbox/shared/message.ts';
 import { kindOf, mayBeAutomatic, needsAgents } from '../shared/kinds.ts';
 import { isProposal, type How, type Outcome, type Proposal, type ProposedAction } from '../shared/proposal.ts';
 import type { Acted, Verb } from '../shared/queue-routes.ts';
@@ -106,6 +108,13 @@ export async function onDraftSent(draftId: string, app: App): Promise<void> {
 
 export async function onDraftDiscarded(draftId: string, app: App): Promise<void> {
   for (const { id } of await proposing(app, draftId)) await resolve(app, id, 'skip');
+}
+
+/** What a proposal shows of its draft names whom that goes to now. */
+export async function followDraft({ table, record, previous }: Write, app: App): Promise<void> {
+  const [before, to] = [previous?.['to'], record['to']].map((one) => String(one ?? '')) as [string, string];
+  if (table !== 'email_send' || !before || !to || before === to || !isWaitingDraft(record as EmailSend)) return;
+  for (const { id, preview } of await proposing(app, record.id)) if (preview) await change(app, id, { preview: { ...preview, to } });
 }
 
 function fail(app: App, id: string, error: string): Promise<void> {

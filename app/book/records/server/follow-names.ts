@@ -22,7 +22,9 @@ const copy = (of: string, on: string, idField: string, field: string, read = nam
 const copies: readonly Copy[] = [
   copy('company', 'contact', 'companyId', 'company'),
   copy('company', 'opportunity', 'companyId', 'company'),
+  copy('company', 'lead', 'companyId', 'company'),
   copy('company', 'transcript', 'companyId', 'company'),
+  copy('company', 'psi_audit', 'companyId', 'companyName'),
   copy('contact', 'opportunity', 'contactId', 'contactName'),
   copy('contact', 'opportunity', 'contactId', 'contactEmail', emailOf),
   copy('partner', 'contact', 'partnerId', 'partnerName'),

@@ -4,7 +4,9 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
+import type { Write } from '#core/server/store.ts';
 import { newId } from '#core/shared/records.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { waitingDrafts } from '#day/briefs/server/door.ts';
 import { mailFiles } from '#mail/mailbox/server/door.ts';
 import { wentAsFile, type EmailSend, type StoredFile } from '#mail/mailbox/shared/message.ts';
@@ -21,6 +23,15 @@ import {
 
 const waiting = ['pending', 'generated', 'draft'];
 const isDraft = (row: EmailSend): boolean => waiting.includes(row.status ?? '') && !wentAsFile(row);
+
+/** A draft that waits for a person goes to the address that they have by now. */
+export async function followAddress({ table, record, previous }: Write, { store }: App): Promise<void> {
+  const [before, now] = [comparable(previous?.['email']), String(record['email'] ?? '').trim()];
+  if (table !== 'contact' || !before || !now || comparable(now) === before) return;
+  for (const draft of await store.find('email_send', { contactId: record.id }))
+    if (isDraft(draft) && comparable(draft.to) === before)
+      await store.patch('email_send', draft.id, { to: now, contactEmail: now, ...(draft.email && { email: now }) }, { actor: 'system' });
+}
 
 /** The composer names a new draft itself, so that a save which is sent twice makes one draft. */
 function idFor({ store }: App, given = ''): string {

@@ -1,5 +1,5 @@
 import type { ServerFeature } from '#core/server/feature.ts';
-import { draftRoutes } from './drafts.ts';
+import { draftRoutes, followAddress } from './drafts.ts';
 import { localFileRoutes } from './local-files.ts';
 import { writingRoutes } from './writing.ts';
 import { answerOrgLogo } from './org-logo.ts';
@@ -7,4 +7,5 @@ import { answerOrgLogo } from './org-logo.ts';
 export const composer: ServerFeature = {
   routes: [answerOrgLogo, ...draftRoutes, ...localFileRoutes, ...writingRoutes],
   tables: { indexed: { email_send: ['status'] } },
+  onWrite: followAddress,
 };

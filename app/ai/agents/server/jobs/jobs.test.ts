@@ -26,6 +26,16 @@ test('a request for a meeting is answered with times, and gets no plain reply be
   expect(await app.use(proposals).pending()).toEqual([]);
 });
 
+test('a reply that waits goes to the address that its person has by now', async () => {
+  const app = await startAgentApp();
+  await scriptAi(app, written);
+  await app.receive('m1', 5, { subject: 'Price', body: 'What would forty cost?' });
+  const [reply] = await app.runFor('reply_draft');
+  await app.store.patch('contact', 'ann', { email: 'ann@birch.example' });
+  await expect.poll(async () => (await app.use(proposals).pending())[0]?.preview).toMatchObject({ to: 'ann@birch.example' });
+  expect(app.store.get('email_send', reply?.action?.draftId ?? '')).toMatchObject({ to: 'ann@birch.example' });
+});
+
 test('a fact is proposed on its evidence, read once, and never written over a newer value', async () => {
   const app = await startAgentApp();
   const changes = [
