@@ -5,7 +5,7 @@ import { colleagues, digestAudience, switchReminders } from '../shared/digest.ts
 import { colleaguesOf, coveredZones, recipientsOf } from './audience.ts';
 import { _zoneDigestSweep, digestSweeps } from './digest.ts';
 import { zoneMails } from './door.ts';
-import { answerInvites } from './invites.ts';
+import { answerInvites, followReader } from './invites.ts';
 import { _zoneMailAssets } from './logos.ts';
 import { sendReminders } from './reminders.ts';
 
@@ -52,6 +52,7 @@ export const zoneMail: ServerFeature = {
       where: 'Shares → Daily digest',
     },
   ],
+  onWrite: followReader,
   start(app) {
     app.every('the zones digest', 10 * minute, () => _zoneDigestSweep(app));
     app.every('reminders of zones that were never opened', 60 * minute, () => sendReminders(app));

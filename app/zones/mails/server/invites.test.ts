@@ -66,6 +66,11 @@ test('each reader is invited once with their own link, and a corrected address g
     ['elin@marsvik.no', ofElin],
     ['ann@quill.example', ofElin],
   ]);
+
+  await app.store.patch('contact', elin.id, { email: 'elin@berg.example' });
+  await expect.poll(() => zone().content?.viewers?.[ofElin]?.email).toBe('elin@berg.example');
+  expect(await app.api(sendInvites, { id, refs: [ofElin], resend: true })).toMatchObject({ sent: 1 });
+  expect(mails().at(-1)).toEqual(['elin@berg.example', ofElin]);
 });
 
 test('word of what is new goes to those who were ticked, and a failed mail counts for nobody', async () => {

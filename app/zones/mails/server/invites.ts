@@ -2,7 +2,10 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
+import type { Write } from '#core/server/store.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { ownName } from '#core/shared/self.ts';
 import { systemMail, trackedSends } from '#outreach/tracking/server/door.ts';
@@ -13,6 +16,7 @@ import { closesAt, isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import { plainAddress } from '../shared/digest.ts';
 import { correctReader, inviteByAddress, sendInvites, sendUpdate, type Undelivered } from '../shared/invite-routes.ts';
 import type { Letter } from '../shared/markup.ts';
+import { liveZones } from './audience.ts';
 import { inviteMailing, updateMailing, type Mailing } from './letters.ts';
 
 /** One whose link works: a mail must not lead to a page that is down. */
@@ -66,6 +70,22 @@ async function invite(app: App, zone: Zone, ref: string, mailing: Mailing, copy?
   const error = await post(app, zone, ref, mailing, copy);
   if (error) stamp(app, zone.id, ref, before);
   return error;
+}
+
+/** Whoever has a new address on file is a reader under that one; where the cloud can't be told, the next publish does it. */
+export async function followReader({ table, record, previous }: Write, app: App): Promise<void> {
+  const [before, now] = [previous?.['email'], record['email']].map((email) => plainAddress(String(email ?? ''))) as [string, string];
+  if (table !== 'contact' || !before || before === now || !isFullAddress(now)) return;
+  for (const { id, teamZone } of await liveZones(app)) {
+    await pause();
+    const viewers = teamZone ? {} : (app.store.get('prospect_room', id)?.content?.viewers ?? {});
+    const [ref] = Object.entries(viewers).find(([, one]) => one.id === record.id && plainAddress(one.email) === before) ?? [];
+    if (ref)
+      await app
+        .use(publishing)
+        .readdress(id, ref, now)
+        .catch((error: unknown) => app.log(`[zones] a reader of ${id}: ${reasonOf(error)}`));
+  }
 }
 
 const refs = z.array(z.string());
