@@ -100,9 +100,10 @@ async function land(app: App, sent: SentForm): Promise<boolean> {
   const from = [p && `Sent from ${p}`, r && `came from ${r}`].filter(Boolean).join(' · ');
   const notes = [message, from].filter(Boolean).join('\n\n');
   const fields = { name, email: email.toLowerCase(), phone, company: business, business, notes, quality };
+  const ofSite = app.use(siteForms).leadFields({ message, p, r });
   const lead = await store.put(
     'lead',
-    { id, source: 'website', status: 'New', webLeadId, registeredAt: new Date(at).toISOString(), ...fields },
+    { id, source: 'website', status: 'New', webLeadId, registeredAt: new Date(at).toISOString(), ...fields, ...ofSite },
     { actor: 'system' },
   );
   await app.use(siteForms).formLanded(lead, { message, p, r });

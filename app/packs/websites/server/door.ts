@@ -26,6 +26,8 @@ export interface FormTarget {
 }
 
 export interface SiteForms {
+  /** What the form makes of its lead, so that a new one is complete when rules and notices see it. */
+  leadFields(webLead: WebLead): Partial<Lead> | undefined;
   /** For a lead that was just filed; false when no form of the site sent it. */
   formLanded(lead: Lead, webLead: WebLead): Promise<boolean>;
 }

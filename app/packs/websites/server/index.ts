@@ -2,7 +2,7 @@ import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { answerWebsites } from './answer-websites.ts';
 import { siteForms } from './door.ts';
 import { preview } from './preview.ts';
-import { formLanded } from './site-forms.ts';
+import { formLanded, leadFields } from './site-forms.ts';
 import { autoTick } from './site-work.ts';
 import { PACK } from './website-pack.ts';
 
@@ -10,7 +10,7 @@ const currentEveryMs = 10 * 60_000;
 
 export const websites: ServerFeature = {
   featurePacks: [PACK],
-  services: [provide(siteForms, (app) => ({ formLanded: (lead, webLead) => formLanded(app, lead, webLead) }))],
+  services: [provide(siteForms, (app) => ({ leadFields, formLanded: (lead, webLead) => formLanded(app, lead, webLead) }))],
   config: { withheld: ['siteHostingKey'] },
   tables: {
     unaudited: ['website_photo', 'website_published'],

@@ -98,11 +98,17 @@ async function joinClub(app: App, lead: Lead, form: SiteForm): Promise<void> {
   await store.link(lead.id, contact.id);
 }
 
+export function leadFields(webLead: WebLead): Partial<Lead> | undefined {
+  const form = parse(webLead.message);
+  const brand = form?.fields.get('Brand');
+  return form && { source: form.source, notes: notesFor(form, webLead), ...(brand && { company: brand }) };
+}
+
 /** Gives the lead its source and readable notes; one who joins a club becomes a contact and a member too. */
 export async function formLanded(app: App, lead: Lead, webLead: WebLead): Promise<boolean> {
   const form = parse(webLead.message ?? lead.notes);
   if (!form) return false;
-  const landed = await app.store.patch('lead', lead.id, { source: form.source, notes: notesFor(form, webLead) }, { actor: 'system' });
+  const landed = await app.store.patch('lead', lead.id, { source: form.source, notes: notesFor(form, webLead) }, { actor: 'system', onlyChanges: true });
   if (landed && form.kind === 'club_join') await joinClub(app, landed, form);
   return true;
 }

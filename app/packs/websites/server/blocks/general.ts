@@ -219,7 +219,8 @@ export const general: { [kind: string]: BlockKind } = {
           name: firstText(event, 'name', 'title'),
           when: firstText(event, 'time', 'startTime'),
           place: firstText(event, 'location', 'venue'),
-          address: firstText(event, 'registrationUrl'),
+          // A page that was taken down keeps its address.
+          address: event['unpublishedAt'] ? '' : firstText(event, 'registrationUrl'),
         }))
         .filter(({ date, name }) => name && date >= today)
         .toSorted((a, b) => a.date.localeCompare(b.date))
