@@ -76,7 +76,7 @@ export function cancelIcs(guest: CalendarGuest): string {
 /** Puts the event on a guest's calendar; empty in the same cases. */
 export function localIcs(guest: InvitedGuest): string {
   const { joinUrl, location = '', address = '', pageUrl } = guest;
-  const place = joinUrl || [location.trim(), address.trim()].filter(Boolean).join(', ');
+  const place = joinUrl || [...new Set([location.trim(), address.trim()])].filter(Boolean).join(', ');
   const words = [joinUrl && `Join: ${joinUrl}`, pageUrl && `Details: ${pageUrl}`].filter(Boolean).join('\n');
   const lines = [
     ...(place ? [`LOCATION:${escapeText(place)}`] : []),

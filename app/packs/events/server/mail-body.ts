@@ -101,7 +101,7 @@ export async function mailLookOf(app: App, event: EventRecord): Promise<MailLook
   const config = app.loadConfig();
   const brand = await _evBrandFor(app, event);
   const { hostGroups: groups } = await pageHostsOf(app, event);
-  const place = [firstText(event, 'location', 'venue'), text(event.address)].filter(Boolean).join(', ');
+  const place = [...new Set([firstText(event, 'location', 'venue'), text(event.address)])].filter(Boolean).join(', ');
   const picture = roomOf(config.eventRooms ?? [], event)?.mailImage;
   const { joinUrl } = _evVirtualOf(event);
   return { brand, logo: _evMailLogo(brand, config), groups, event, when: _evWhenWords(event), place, joinUrl, picture };

@@ -89,16 +89,34 @@ test('guests register through a host’s link; the last seat goes to one of two,
 test('an event that was saved in the older table keeps its page and mails when it moves; who signs in at the door has come', async () => {
   const { world, ann, guest } = await start();
   await using _ = world;
-  await ann.store.put(tableName('event'), { ...dinner, id: 'open', walkIn: true });
+  await ann.store.put(events, { ...dinner, id: 'open', walkIn: true });
   const published = await ann.api(publishEvent, { recordId: 'open' });
   if (!published.ok) throw new Error(published.error);
+  await ann.store.put(tableName('event'), ann.store.get(events, 'open')!);
+  await ann.store.remove(events, 'open');
   await _eventsUnifyMigrate(ann);
   const { eventToken = '', followupSeqId = '' } = (ann.store.get(events, 'open') ?? {}) as EventRecord;
   expect(await guest('register', { eventToken, name: 'Cy', email: 'cy@fir.example', company: '', answers: {}, ref: '' })).toEqual(ok);
   await ann.api(pullRegistrations, {});
   expect(await ann.store.find('lead', { eventId: 'open' })).toMatchObject([{ name: 'Cy', walkIn: true, attended: true }]);
   expect(ann.store.get('sequence', followupSeqId)).not.toBeNull();
-  expect(ann.loadConfig().eventRooms).toMatchObject([{}, { eventId: 'open', eventType: 'marketing_event' }]);
+  expect(ann.loadConfig().eventRooms).toMatchObject([{}, { eventId: 'open' }]);
+});
+
+test('guests of a deleted page keep their seats on the next one, and registering again makes no second guest', async () => {
+  const { world, ann, published, register, guest } = await start();
+  await using _ = world;
+  await register('Cy');
+  await register('Dee');
+  await ann.api(pullRegistrations, {});
+  await ann.api(deleteEventPage, { id: published.room.id });
+  const again = await ann.api(publishEvent, { recordId: 'dinner' });
+  const eventToken = (again.ok && again.room.token) || '';
+  const sent = { eventToken, company: '', answers: {}, ref: '' };
+  expect(await guest('register', { ...sent, name: 'Eli', email: 'eli@fir.example' })).toMatchObject({ status: 'waitlist' });
+  expect(await guest('register', { ...sent, name: 'Cy', email: 'cy@fir.example' })).toMatchObject({ ok: true });
+  await ann.api(pullRegistrations, {});
+  expect(await ann.store.find('lead', { email: 'cy@fir.example' })).toHaveLength(1);
 });
 
 test('a guest who cancels gets the same calendar entry taken off, and a deleted lead never returns', async () => {

@@ -55,13 +55,15 @@ async function pageOf(app: App, event: EventRecord): Promise<PublishedPage> {
     await pageHostsOf(app, event),
   ];
   const { online, ...shown } = virtual;
+  const [location, street] = [firstText(event, 'location', 'venue'), text(event.address)];
   return {
     eventId: event.id,
     title: firstText(event, 'name', 'title').slice(0, 300),
     when: [firstText(event, keys.date, 'date', 'when'), firstText(event, keys.time)].filter(Boolean).join(' · '),
-    location: firstText(event, 'location', 'venue'),
+    location,
     locationUrl: text(event.locationUrl),
-    address: text(event.address),
+    // An event at a bare address has it as its place too.
+    address: street === location ? '' : street,
     description: text(event.description),
     hosts: hosts.hosts,
     contactEmail: _evReplyToFor(event, config),

@@ -31,18 +31,24 @@ declare module '#core/shared/records.ts' {
 
 export const regIdOf = ({ eventToken, id }: Pick<Registration, 'eventToken' | 'id'>): string => `${eventToken}:${id}`;
 
+/** Whether one of the user's pages knows the guest. With a deleted page the registration went, and the guest stayed. */
+export function isOnPage({ loadConfig }: App, { eventRegId = '' }: Lead): boolean {
+  return (loadConfig().eventRooms ?? []).some(({ token }) => token && eventRegId.startsWith(`${token}:`));
+}
+
 /** The guest's lead: the one that was pulled before, or one that the user entered for this event by hand. */
-async function leadOf({ store }: App, regId: string, eventId: string, email: string): Promise<Lead | undefined> {
+async function leadOf(app: App, regId: string, eventId: string, email: string): Promise<Lead | undefined> {
+  const { store } = app;
   const [known] = await store.find('lead', { eventRegId: regId });
   if (known) return known;
   const guests = await store.find('lead', { eventId, email });
-  return guests.find((lead) => !lead.eventRegId);
+  return guests.find((lead) => !isOnPage(app, lead));
 }
 
 /** The guests who have a seat without having registered on the page. */
-export async function heldSeats({ store }: App, eventId: string): Promise<number> {
-  const guests = eventId ? await store.find('lead', { eventId }) : [];
-  return guests.filter(({ status, eventRegId }) => !eventRegId && registrationState(status) === 'registered').length;
+export async function heldSeats(app: App, eventId: string): Promise<number> {
+  const guests = eventId ? await app.store.find('lead', { eventId }) : [];
+  return guests.filter((lead) => !isOnPage(app, lead) && registrationState(lead.status) === 'registered').length;
 }
 
 type Came = 'new' | 'left' | '';

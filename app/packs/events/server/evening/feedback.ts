@@ -86,7 +86,7 @@ export async function _evFeedbackFor(app: App, row: ScheduledEmail, contact: Con
     const addresses = [email, firstText(contact, 'altEmail').toLowerCase()].filter(Boolean);
     const registration = (await app.store.find('lead', { eventId: event.id })).find(
       (lead) =>
-        lead.eventRegId &&
+        lead.eventRegId?.startsWith(`${event.eventToken}:`) &&
         (lead.contactId === contact.id || lead.id === contact.id || addresses.includes(lead.email?.toLowerCase() ?? '-')),
     );
     const rid = registration?.eventRegId?.split(':').at(-1);

@@ -5,6 +5,7 @@ import type { MailFile, QueueResult } from '#outreach/tracking/shared/hosted.ts'
 import type { EventRecord } from '../../shared/event.ts';
 import type { TeamPerson } from '../../shared/routes.ts';
 import { _evFromNameFor, _evReplyToFor, eventTeam } from '../page-payload.ts';
+import { isOnPage } from '../pull.ts';
 import { askEvents } from '../service.ts';
 
 export interface OwnMail {
@@ -62,7 +63,8 @@ export async function checkinLinks(app: App, event: EventRecord): Promise<{ name
   const hosts = (await hostsOf(app, event)).map(({ id, name, email }) => ({ id, name, email }));
   const own = userEmail.toLowerCase();
   if (own && !hosts.some(({ email }) => email === own)) hosts.push({ id: 'organizer', name: userName || own, email: own });
-  const byHand = (await app.store.find('lead', { eventId: event.id })).filter((lead) => !lead.eventRegId && lead.status !== 'unregistered');
+  const leads = await app.store.find('lead', { eventId: event.id });
+  const byHand = leads.filter((lead) => !isOnPage(app, lead) && lead.status !== 'unregistered');
   const guests = byHand.map(({ id, name = '', email = '', company = '' }) => ({ id, name, email, company }));
   const answer = await askEvents(app, 'hostLinks', { eventToken: event.eventToken, hosts, guests });
   if (!answer.ok) return answer.error;

@@ -267,7 +267,8 @@ export const homes: { [kind: string]: BlockKind } = {
       return coming
         .flatMap(({ record, date }) => {
           const home = byId.get(listingId(record));
-          const when = [firstText(record, 'startTime', 'time'), firstText(record, 'endTime')].filter(Boolean).join('–');
+          const hours = [firstText(record, 'startTime'), firstText(record, 'endTime')].filter(Boolean).join('–');
+          const when = firstText(record, 'time') || hours;
           return home ? [{ date, when, address: titleOf(home) }] : [];
         })
         .slice(0, within(block['count'], 1, 60, 6));
