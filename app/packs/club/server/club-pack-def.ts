@@ -144,7 +144,7 @@ export const CLUB: Pack = makePack({
     },
   ],
   sample: {
-    club_season: [{ name: 'Spring season', status: 'Active', duesAmount: 150, venmoHandle: '@cedar-bend-riders' }],
+    club_season: [{ name: 'Spring season', status: 'Active', duesAmount: 150, duesDue: 'today+20', venmoHandle: '@cedar-bend-riders' }],
     club_member: [
       {
         name: 'Mara Okafor',
@@ -179,6 +179,6 @@ export const CLUB: Pack = makePack({
         capacity: 12,
       },
     ],
-    race: [{ name: 'Larch Hill Classic', location: 'Larch Hill', entryFee: 35 }],
+    race: [{ name: 'Larch Hill Classic', raceDate: 'today+27', registrationDeadline: 'today+13', location: 'Larch Hill', entryFee: 35 }],
   },
 });
