@@ -12,10 +12,10 @@ import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { keep } from '#zones/links/shared/named.ts';
 import { _evWindowMs } from '../shared/clock.ts';
 import { type EventRecord, sequencesOf } from '../shared/event.ts';
-import { _evFieldKeysOf } from '../shared/event-time.ts';
+import { pageWhen } from '../shared/event-time.ts';
 import type { PublishedPage } from '../shared/function.ts';
 import { defaultBlocks } from '../shared/page-design.ts';
-import { carryRoomCounters, roomOf, type EventRoom } from '../shared/room.ts';
+import { carryRoomCounters, pageTitle, roomOf, type EventRoom } from '../shared/room.ts';
 import type { deleteEventPage, publishEvent, PublishEvent, resetViews, unpublishEvent } from '../shared/routes.ts';
 import { usualDomain } from './calendar-files.ts';
 import { eventRecords, eventSequences, registrations } from './door.ts';
@@ -47,7 +47,6 @@ export function capacityOf({ capacity }: EventRecord): number {
 async function pageOf(app: App, event: EventRecord): Promise<PublishedPage> {
   const config = app.loadConfig();
   const { startsAt, endsAt, meetMins } = _evWindowMs(event);
-  const keys = _evFieldKeysOf(event);
   const [virtual, partners, brand, hosts] = [
     _evVirtualOf(event),
     await _evPartnersFor(app, event.id),
@@ -58,8 +57,8 @@ async function pageOf(app: App, event: EventRecord): Promise<PublishedPage> {
   const [location, street] = [firstText(event, 'location', 'venue'), text(event.address)];
   return {
     eventId: event.id,
-    title: firstText(event, 'name', 'title').slice(0, 300),
-    when: [firstText(event, keys.date, 'date', 'when'), firstText(event, keys.time)].filter(Boolean).join(' · '),
+    title: pageTitle(event),
+    when: pageWhen(event),
     location,
     locationUrl: text(event.locationUrl),
     // An event at a bare address has it as its place too.
@@ -139,6 +138,8 @@ export async function publish(app: App, { recordId, headerImage, background, mai
       token: eventToken,
       url: tokenUrl,
       title: page.title,
+      when: page.when,
+      location: page.location,
       headerImage: answer.headerImage,
       background: answer.background,
       ...(answer.mailImage && mailSize && { mailImage: { url: answer.mailImage, w: mailSize.w, h: mailSize.h } }),

@@ -1,4 +1,5 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 
 /** The zones that an event's time is offered in. */
 export const eventZones: readonly string[] = ['ET', 'CT', 'MT', 'PT', 'GMT', 'CET', 'UTC'];
@@ -47,6 +48,12 @@ export function _evFieldKeysOf(record: object | null | undefined): { date: strin
       'time',
     ),
   };
+}
+
+/** The day and time that its page tells, as the record holds them. */
+export function pageWhen(event: object): string {
+  const keys = _evFieldKeysOf(event);
+  return [firstText(event, keys.date, 'date', 'when'), firstText(event, keys.time)].filter(Boolean).join(' · ');
 }
 
 /** The form of an event: what its registration page is made from, in the page's order, then the type's other fields. */

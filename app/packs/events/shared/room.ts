@@ -1,4 +1,6 @@
 import { type EventRoom as NamedRoom } from '#zones/links/shared/named.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { pageWhen } from './event-time.ts';
 import type { FormField } from './page-design.ts';
 
 /** What the service counted, as it stood at the last pull. */
@@ -40,7 +42,10 @@ declare module '#zones/links/shared/named.ts' {
     /** A pointer only: the record's own `eventToken` decides whose page it is. */
     eventId?: string;
     eventType?: string;
+    /** What its guests read since the last publish. */
     title?: string;
+    when?: string;
+    location?: string;
     /** The header picture's address; the picture itself lies with the service. */
     headerImage?: string;
     background?: string;
@@ -60,6 +65,14 @@ export type EventRoom = NamedRoom;
 export function isLive({ token, unpublishedAt, closed }: EventRoom): boolean {
   return Boolean(token && !unpublishedAt && !closed);
 }
+
+/** Whether guests still read another name, day or place than the record holds. */
+export function isBehind({ title, when, location }: EventRoom, event: object): boolean {
+  return (
+    when !== undefined && (when !== pageWhen(event) || title !== pageTitle(event) || location !== firstText(event, 'location', 'venue'))
+  );
+}
+export const pageTitle = (event: object): string => firstText(event, 'name', 'title').slice(0, 300);
 
 /** The entry of an event's page: the token on the record decides, and only without one what the entry points at. */
 export function roomOf(rooms: readonly EventRoom[], event: { id: string; eventToken?: unknown }): EventRoom | undefined {

@@ -12,7 +12,8 @@ import type { EventRecord } from '../../shared/event.ts';
 import { _evFieldKeysOf, _evTimeParse, eventTimeText, eventZones } from '../../shared/event-time.ts';
 import { _evVirtualOf } from '../../shared/virtual.ts';
 import { fieldKey, type FormField } from '../../shared/page-design.ts';
-import { isLive, roomOf, type EventRoom } from '../../shared/room.ts';
+import { isBehind, isLive, roomOf, type EventRoom } from '../../shared/room.ts';
+import { whenLine } from '../../shared/when-line.ts';
 import { eventRegistrants, eventRooms, fromNameDefault } from '../../shared/routes.ts';
 import { fromLine } from '../look/from-line.ts';
 import { _epBrandKitFill } from '../look/kits.ts';
@@ -124,7 +125,7 @@ function fields(event: EventRecord, type: string, evFromDefault: string): Html {
   </div>`;
 }
 
-function state(room: EventRoom | null | undefined, regs: readonly Lead[]): Html {
+function state(event: EventRecord, room: EventRoom | null | undefined, regs: readonly Lead[]): Html {
   if (!room) return html`<p class="muted">Publish the page to get its link. Guests register there, and come into your book.</p>`;
   const { id, url = '', views = 0 } = room;
   if (!isLive(room))
@@ -133,7 +134,13 @@ function state(room: EventRoom | null | undefined, regs: readonly Lead[]): Html 
     ${pill('Live', 'green')} <a href="${url}" target="_blank" rel="noreferrer" class="cut">${url.replace(/^https?:\/\//, '')}</a>
     ${button({ label: 'Copy', small: true, press: call('_eventRoomCopy', id, element) })}
     <span class="grow"></span> ${figure(views)} <span class="muted">views</span> ${figure(regs.length)} <span class="muted">registered</span>
-  </p>`;
+  </p>${
+    isBehind(room, event) &&
+    html`<p>
+      ${pill('Changed since', 'amber')}
+      <span class="muted">Guests still read “${[room.title, whenLine(room.when ?? ''), room.location].filter(Boolean).join(' · ')}”. Republish to update the page.</span>
+    </p>`
+  }`;
 }
 
 function actions({ evRoom }: CardContext): Html {
@@ -240,7 +247,7 @@ registerSection({
   renderEntity({ type, record, evRoom = null, evRegs = [], evFromDefault = '' }) {
     showsPage(evRoom);
     picturesOf(record.id);
-    return html`<div class="event-page">${state(evRoom, evRegs)}${fields(record as EventRecord, type, evFromDefault)}</div>`;
+    return html`<div class="event-page">${state(record as EventRecord, evRoom, evRegs)}${fields(record as EventRecord, type, evFromDefault)}</div>`;
   },
   afterRender({ record }) {
     void _epPartnersLoad();
