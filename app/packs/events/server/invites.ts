@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import type { EventRecord } from '../shared/event.ts';
+import { isCalledOff, type EventRecord } from '../shared/event.ts';
 import { invitableEvents, type InvitableEvent } from '../shared/invites.ts';
 import { eventTypes } from './records.ts';
 
@@ -13,7 +13,7 @@ function asInvitable(event: EventRecord): InvitableEvent {
   return {
     id: event.id,
     name: text('name', 'title'),
-    date: text('date', 'startsAt'),
+    date: text('date', 'when', 'startsAt'),
     time: text('time'),
     location: text('location', 'venue'),
     published: Boolean(page && inviteSeqId),
@@ -23,8 +23,8 @@ function asInvitable(event: EventRecord): InvitableEvent {
 
 /** One without a date is still being planned. */
 function isAhead(event: EventRecord, today: string): boolean {
-  const lastDay = _cfDayOf(firstText(event, 'endDate', 'endsAt', 'date', 'startsAt', 'eventDate'));
-  return !firstText(event, 'archivedAt', 'deletedAt') && (!lastDay || lastDay >= today);
+  const lastDay = _cfDayOf(firstText(event, 'endDate', 'endsAt', 'date', 'when', 'startsAt', 'eventDate'));
+  return !isCalledOff(event) && !firstText(event, 'archivedAt', 'deletedAt') && (!lastDay || lastDay >= today);
 }
 
 export const answerInvites: Answered[] = [

@@ -108,7 +108,12 @@ export function leadFields(webLead: WebLead): Partial<Lead> | undefined {
 export async function formLanded(app: App, lead: Lead, webLead: WebLead): Promise<boolean> {
   const form = parse(webLead.message ?? lead.notes);
   if (!form) return false;
-  const landed = await app.store.patch('lead', lead.id, { source: form.source, notes: notesFor(form, webLead) }, { actor: 'system', onlyChanges: true });
+  const landed = await app.store.patch(
+    'lead',
+    lead.id,
+    { source: form.source, notes: notesFor(form, webLead) },
+    { actor: 'system', onlyChanges: true },
+  );
   if (landed && form.kind === 'club_join') await joinClub(app, landed, form);
   return true;
 }
