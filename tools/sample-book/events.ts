@@ -22,6 +22,7 @@ function* guestsOf(eventId: string, clients: Client[], calendar: Calendar): Gene
         status: isWaiting ? 'waitlist' : 'registered',
         registered: !isWaiting,
         registeredAt: calendar.past(at - 6, 10, 15),
+        createdAt: calendar.past(at - 6, 10, 15),
       } as AnyRecord,
     };
   }
@@ -57,8 +58,9 @@ function* makePastEvent(clients: Client[], calendar: Calendar): Generator<Entry>
     };
     if (at > 4) continue;
     const guest = { name: `${firstName} ${lastName}`, email, company: company.companyName, companyId: company.id, contactId };
-    const state = { source: 'event', eventId: id, status: 'registered', registered: true, registeredAt: calendar.past(-10, 10, at) };
-    yield { table: 'lead', record: { id: `guest-past-${at}`, ...guest, ...state } as AnyRecord };
+    const state = { source: 'event', eventId: id, status: 'registered', registered: true };
+    const registeredAt = calendar.past(-10, 10, at);
+    yield { table: 'lead', record: { id: `guest-past-${at}`, ...guest, ...state, registeredAt, createdAt: registeredAt } as AnyRecord };
   }
 }
 
@@ -100,6 +102,7 @@ function* makeRatedEvent(clients: Client[], calendar: Calendar): Generator<Entry
       status: 'registered',
       registered: true,
       registeredAt: calendar.past(-30 + at, 10, 5),
+      createdAt: calendar.past(-30 + at, 10, 5),
       attended: came,
       noShow: !came,
       eventRatingList: (ratings[at] ?? []).map((rating, host) => ({ rating, ...(host ? jonas : mara) })),

@@ -5,6 +5,7 @@ import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { _queryAsNum, _queryOne, isEmpty, type QueryFilter } from '#ai/tools/shared/query.ts';
 import { recordQueries } from '#ai/tools/server/door.ts';
 import { _rowVal } from '#book/records/shared/cell-value.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import type { Aggregate, Aggregation, QueryAnswer, RecordQuery } from '../shared/query.ts';
 
 type Asked = RecordQuery & { aggregate?: Aggregate | undefined };
@@ -36,7 +37,9 @@ async function candidates(app: App, { type, match }: Asked, tests: readonly Quer
   const byId =
     match !== 'any' && type !== 'lead' && tests.find(({ field, op = 'eq', value }) => op === 'eq' && value && /[a-z]Id$/.test(field));
   if (byId && isTableName(type)) return app.store.find(type, { [byId.field]: byId.value });
-  return app.use(recordQueries)._queryFetchType(type, read);
+  const all = await app.use(recordQueries)._queryFetchType(type, read);
+  // Cards count accounts as the other tiles do: without the shops and clinics of the user's own life.
+  return type === 'company' ? app.use(wall)._wallFilter(type, all) : all;
 }
 
 /** The records of a page whole, or with the fields that were asked for. */

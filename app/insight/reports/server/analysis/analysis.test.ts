@@ -41,11 +41,13 @@ test('sends are told by person, sequence and trait; a scanner’s open is none',
   await track('a', { openCount: 1, firstOpenAt: ago(3 * day), sequenceName: 'Spring', sequenceId: 's', stepNum: 1 });
   await track('b', { openCount: 1, firstOpenAt: new Date(Date.parse(sent) + 3000).toISOString(), accountEmail: 'ann@quill.example' });
   await app.store.put(tableName('email'), { id: 'm', addr: 'a@quill.example', from: 'a@quill.example', date: ago(2 * day) });
+  // A mail keeps the name that its sequence had when it left.
+  await app.store.put('sequence', { id: 's', name: 'Spring and summer' });
   const all = await app.api(sendAnalytics, { days: 30 });
   expect(all).toMatchObject({
     totals: { n: 2, opens: 1, replies: 1, suspectOpens: 1 },
     subjects: [{ label: 'Is 5 enough?', n: 2 }],
-    sequences: [{ label: 'Spring', seqId: 's', steps: [{ step: 1, n: 1, matureN: 1 }] }],
+    sequences: [{ label: 'Spring and summer', seqId: 's', steps: [{ step: 1, n: 1, matureN: 1 }] }],
     acctNames: ['ann@quill.example'],
   });
   expect(await app.api(sendAnalytics, { days: 30, seq: '__none__' })).toMatchObject({ totals: { n: 1, opens: 0 } });

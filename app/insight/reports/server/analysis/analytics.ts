@@ -154,19 +154,27 @@ function sequenceRows(app: App, sends: readonly Tracked[], all: ReadonlyMap<stri
     .toSorted((a, b) => b.score - a.score || b.n - a.n);
 }
 
+/** What the sequence of a send is called now: its mails keep the name that it had when they left. */
+type Named = (send: { sequenceId?: unknown; sequenceName?: unknown }) => string;
+function sequenceNames({ store }: App): Named {
+  const names = new Map(store.findLite('sequence', ['name']).map(({ id, name }) => [id, String(name ?? '')]));
+  return ({ sequenceId, sequenceName }) => names.get(String(sequenceId ?? '')) || String(sequenceName ?? '');
+}
+
 /** Sends of each sequence and of each of its steps, tracked or not. */
-async function sendCounts({ store }: App, since: number): Promise<Map<string, number>> {
+async function sendCounts({ store }: App, since: number, nameOf: Named): Promise<Map<string, number>> {
   const counts = new Map<string, number>();
-  for (const { sequenceName, stepNum, status, sentAt, syncedFromInstall } of await store.findLiteSoon('email_send', [
+  for (const { sequenceId, sequenceName, stepNum, status, sentAt, syncedFromInstall } of await store.findLiteSoon('email_send', [
+    'sequenceId',
     'sequenceName',
     'stepNum',
     'status',
     'sentAt',
     'syncedFromInstall',
   ])) {
-    if (syncedFromInstall || !sequenceName || !wentOut({ status }) || !(Date.parse(String(sentAt ?? '')) >= since)) continue;
-    for (const key of [String(sequenceName), `${String(sequenceName)}\n${String(stepNum ?? '?')}`])
-      counts.set(key, (counts.get(key) ?? 0) + 1);
+    const name = nameOf({ sequenceId, sequenceName });
+    if (syncedFromInstall || !name || !wentOut({ status }) || !(Date.parse(String(sentAt ?? '')) >= since)) continue;
+    for (const key of [name, `${name}\n${String(stepNum ?? '?')}`]) counts.set(key, (counts.get(key) ?? 0) + 1);
   }
   return counts;
 }
@@ -190,7 +198,9 @@ const clock = (time: number, read: (date: Date) => number): number => read(new D
 
 export async function analyseSends(app: App, { days = 90, seq = 'all', acct = 'all' }: Scope): Promise<SendAnalytics> {
   const since = startOfLast(days, app.now());
-  const all = (await trackedSends(app)).filter(({ time }) => time >= since);
+  const nameOf = sequenceNames(app);
+  const recent = (await trackedSends(app)).filter(({ time }) => time >= since);
+  const all = recent.map((send): Tracked => ({ ...send, sequenceName: nameOf(send) }));
   const inSlice = ({ sequenceName = '', accountEmail = '' }: Tracked): boolean =>
     (acct === 'all' || accountEmail.toLowerCase() === acct.toLowerCase()) &&
     (seq === 'all' || (seq === '__seq__' ? Boolean(sequenceName) : seq === '__none__' ? !sequenceName : sequenceName === seq));
@@ -224,7 +234,7 @@ export async function analyseSends(app: App, { days = 90, seq = 'all', acct = 'a
     factors: Object.entries(traits).map(([key, { has }]) =>
       factorOf(key, sends, ({ subject = '', address }) => has(subject, people.get(address))),
     ),
-    sequences: sequenceRows(app, sends, await sendCounts(app, since), templateOf),
+    sequences: sequenceRows(app, sends, await sendCounts(app, since, nameOf), templateOf),
     seqNames: names(({ sequenceName }) => sequenceName),
     acctNames: names(({ accountEmail }) => accountEmail?.toLowerCase()),
     abTests: await app.use(abTests).list(days),
