@@ -52,10 +52,10 @@ function* makePastEvent(clients: Client[], calendar: Calendar): Generator<Entry>
       table: 'email_send',
       record: { id: `event-past-invite-${at}`, status: 'sent', ...whose, ...step, trackId, eventId: id, ...about },
     };
-    yield {
-      table: 'email_track',
-      record: { id: trackId, toKey: email.toLowerCase(), openCount: at % 3, clickCount: at % 3 === 2 ? 1 : 0, ...about },
-    };
+    const [readAt, hasClicked] = [calendar.past(-11, 9, at), at % 3 === 2];
+    const opens = { openCount: at % 3, ...(at % 3 && { firstOpenAt: readAt, lastOpenAt: readAt }) };
+    const clicks = { clickCount: Number(hasClicked), ...(hasClicked && { firstClickAt: readAt, lastClickAt: readAt }) };
+    yield { table: 'email_track', record: { id: trackId, toKey: email.toLowerCase(), ...opens, ...clicks, ...about } };
     if (at > 4) continue;
     const guest = { name: `${firstName} ${lastName}`, email, company: company.companyName, companyId: company.id, contactId };
     const state = { source: 'event', eventId: id, status: 'registered', registered: true };

@@ -36,6 +36,7 @@ export function* makeTracked(people: readonly Contact[], now: Date): Generator<E
           openCount: opened ? random.whole(1, 4) : 0,
           ...(opened && { firstOpenAt: isoAt(5_400_000), lastOpenAt: isoAt(9_000_000) }),
           clickCount: clicked ? 1 : 0,
+          ...(clicked && { firstClickAt: isoAt(5_460_000), lastClickAt: isoAt(5_460_000) }),
           ...(isStep && {
             sequenceId: 'sequence-1',
             sequenceName: 'Cold rooms, first contact',

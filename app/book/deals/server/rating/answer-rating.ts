@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { dealRating, saveSummary } from '../../shared/rating-routes.ts';
 import { choiceFields, DEAL_SUMMARY_FIELDS } from '../../shared/summary-fields.ts';
-import { rateForScreen } from './rate-deal.ts';
+import { keepRating, rateForScreen } from './rate-deal.ts';
 
 const gone = { ok: false, error: 'That deal is not on file.' } as const;
 
@@ -22,8 +22,7 @@ export const answerRating: Answered[] = [
     const dealSummary = { ...deal.dealSummary, ...known };
     await app.store.patch('opportunity', oppId, { dealSummary });
     const rating = await rateForScreen(app, { ...deal, dealSummary });
-    // Lists of deals show the rating without working it out.
-    await app.store.patch('opportunity', oppId, { dealGrade: rating.grade, dealScore: rating.score });
+    await keepRating(app, { ...deal, dealSummary }, rating);
     return rating;
   }),
 ];

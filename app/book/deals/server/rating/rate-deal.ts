@@ -88,11 +88,19 @@ function daysInStage({ stageEnteredAt, createdAt }: Opportunity, now: number): n
   return since ? Math.floor((now - since) / 86_400_000) : 0;
 }
 
+/** Lists, the head of a deal and the AI show the rating without working it out. A colleague's deal is rated where its mails are. */
+export async function keepRating({ store }: App, deal: Opportunity, { letter, score }: OppRating): Promise<void> {
+  const isKept = deal.dealGrade === letter && Number(deal.dealScore) === score;
+  if (!isKept && !deal.syncedFromInstall && store.get('opportunity', deal.id))
+    await store.patch('opportunity', deal.id, { dealGrade: letter, dealScore: score }, { actor: 'system', onlyChanges: true });
+}
+
 /** Rates a deal for its screen, and keeps a task on one that sits in its stage for too long. */
 export async function rateForScreen(app: App, deal: Opportunity): Promise<RatedDeal> {
   const signals = await signalsOf(app, deal);
   const rating = await rate(app, deal, signals);
   const days = daysInStage(deal, app.now());
   if (isOpen(deal) && days > staleDays) await app.use(staleTasks)._ensureStaleOppTask(deal, days);
+  if (isOpen(deal)) await keepRating(app, deal, rating);
   return { ok: true, ...rating, grade: rating.letter, ms: signals.milestones, sg: signals.sources };
 }
