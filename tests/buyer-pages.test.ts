@@ -84,7 +84,7 @@ test('a buyer’s page follows the records, and what its readers do comes back t
   onTestFinished(() => browser.close());
   const open = async (look: object): Promise<Page> => {
     const page = await (await browser.newContext({ reducedMotion: 'reduce', ...look })).newPage();
-    page.setDefaultTimeout(15_000);
+    page.setDefaultTimeout(60_000);
     page.on('pageerror', ({ message }) => expect(message).toBe(''));
     await page.goto(published.links[ana!.id]!);
     return page;

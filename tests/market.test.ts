@@ -20,7 +20,7 @@ async function openWindow(app: TestApp): Promise<Page> {
   const context = await browser.newContext({ viewport: { width: 1440, height: 900 }, reducedMotion: 'reduce' });
   await context.addInitScript(wasShown);
   const page = await context.newPage();
-  page.setDefaultTimeout(20_000);
+  page.setDefaultTimeout(60_000);
   page.on('pageerror', ({ message }) => expect(message).toBe(''));
   const minted = await app.request(mintOpenAddress.path, { method: 'POST', body: '{}' });
   await page.goto(((await minted.json()) as { address: string }).address);

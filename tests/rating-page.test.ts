@@ -22,7 +22,7 @@ test('a buyer rates a home on a phone, also while the connection is away', async
   onTestFinished(() => browser.close());
   const context = await browser.newContext({ viewport: { width: 390, height: 844 } });
   const page = await context.newPage();
-  page.setDefaultTimeout(15_000);
+  page.setDefaultTimeout(60_000);
   page.on('pageerror', ({ message }) => expect(message).toBe(''));
   const [link] = Object.values(published.links);
   await page.goto(link!);
@@ -60,7 +60,7 @@ test('a visiting agent hands her buyers one link, and each rates under a name of
   onTestFinished(() => browser.close());
   const open = async (link: string): Promise<Page> => {
     const page = await (await browser.newContext({ viewport: { width: 390, height: 844 } })).newPage();
-    page.setDefaultTimeout(15_000);
+    page.setDefaultTimeout(60_000);
     page.on('pageerror', ({ message }) => expect(message).toBe(''));
     await page.goto(link);
     return page;

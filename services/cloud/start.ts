@@ -4,7 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
-import { refuseBroken } from '#core/server/http/server.ts';
+import { keepAliveTimeout, refuseBroken } from '#core/server/http/server.ts';
 import { makeJobs } from '#core/server/jobs.ts';
 import { openCallers } from './callers.ts';
 import type { Cloud, CloudService } from './cloud.ts';
@@ -32,7 +32,7 @@ const pages = join(import.meta.dirname, '../../dist/pages');
 
 export async function startCloud(services: CloudService[], settings: CloudSettings): Promise<Cloud> {
   const { file, port, host = '127.0.0.1', from: sender = 'zovira <zovira@localhost>', log = (line) => console.log(line) } = settings;
-  const server = createServer().on('clientError', refuseBroken).listen(port, host);
+  const server = createServer({ keepAliveTimeout }).on('clientError', refuseBroken).listen(port, host);
   await once(server, 'listening');
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
   const db = new Database(file);

@@ -14,7 +14,7 @@ import { makeLoopback } from './http/loopback.ts';
 import { makeOauthState, oauthState } from './http/oauth-state.ts';
 import { ownRoutes } from './http/own-routes.ts';
 import { builtPage, readPage, type Openings } from './http/page.ts';
-import { makeHandleRequest, refuseBroken } from './http/server.ts';
+import { keepAliveTimeout, makeHandleRequest, refuseBroken } from './http/server.ts';
 import { makeJobs, within, type Jobs } from './jobs.ts';
 import { makeLanDoor } from './lan/door.ts';
 import { listenOnLan } from './lan/listen.ts';
@@ -50,15 +50,13 @@ export interface Settings {
   log?(line: string): void;
 }
 
-/** Longer than windows pause between requests: a connection that closes just as one is sent would lose it. */
-const keptMs = 60_000;
 /** What requests and jobs under way get to finish when the server stops. */
 const lastWaitMs = 400;
 
 /** Takes the port, opens the configuration and the store, and joins the features. */
 export async function start(features: ServerFeature[], settings: Settings): Promise<App> {
   const { log = (line) => console.log(line), key = randomBytes(32).toString('hex') } = settings;
-  const server = createServer({ keepAliveTimeout: keptMs }).on('clientError', refuseBroken);
+  const server = createServer({ keepAliveTimeout }).on('clientError', refuseBroken);
   // Two instances must not open one book. From here on nothing waits, so the first request finds all in place.
   await holdPort(() => listen(server, settings.port), { port: settings.port, log, script: process.argv[1] ?? '' });
   try {

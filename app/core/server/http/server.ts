@@ -140,6 +140,9 @@ function queryOf(url: URL): Record<string, string> {
   return url.search ? Object.fromEntries(url.searchParams) : {};
 }
 
+/** Longer than callers pause between requests: a connection that closes just as one is sent would lose it. */
+export const keepAliveTimeout = 60_000;
+
 /** What is not HTTP at all, or has a head beyond measure, never becomes a request. */
 export function refuseBroken(error: NodeJS.ErrnoException, socket: Duplex): void {
   if (error.code === 'ECONNRESET' || !socket.writable) return;

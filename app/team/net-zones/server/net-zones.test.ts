@@ -101,8 +101,10 @@ test('an altered change is refused, a withheld one is fetched after the next pag
   const { id: zoneId } = await connected(world);
   await askSelf(ann, allowPartner, { id: zoneId, email: cyAt });
   await hear(ben, cy);
+  // What is lost on the way is lost at once: an install also looks for news by itself.
+  world.cloud.db.exec('CREATE TRIGGER lost AFTER INSERT ON transport_records BEGIN DELETE FROM transport_records; END');
   await say(ann, zoneId, 'Ten');
-  world.cloud.db.exec('DELETE FROM transport_records');
+  world.cloud.db.exec('DROP TRIGGER lost');
   const [op] = Object.values(copyOf(ann, zoneId).log);
   await forge(cy, benAt, 'netzone_op', { zoneId, op: { ...op, text: 'Twenty' } });
   for (const kind of ['invite', 'page', 'roster', 'removed'])
