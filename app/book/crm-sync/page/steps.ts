@@ -1,7 +1,8 @@
-import { call, element, on, value } from '#core/page/handlers.ts';
+import { call, element, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, pill, progress, row, sectionHead, select, waitingRows } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import { isSystemField, type PlanField, type PlanObject } from '../shared/plan.ts';
 import type { Conflict, KnownSystem, PullEvery } from '../shared/sync.ts';
 import type { Wizard } from './state.ts';
@@ -75,9 +76,7 @@ function fieldRow(object: PlanObject, planned: PlanField, { plan, edits }: Wizar
   if (isSystemField(planned)) return across(`skipped — ${planned.reason}`, 'muted');
   const { action = planned.action, label = planned.label } = edits[key] ?? {};
   const choices = [
-    planned.exists
-      ? { value: 'map', label: `Into your ${on._edtHumanize(planned.target ?? '')}` }
-      : { value: 'create', label: 'A new field' },
+    planned.exists ? { value: 'map', label: `Into your ${labelOf(planned.target ?? '')}` } : { value: 'create', label: 'A new field' },
     { value: 'skip', label: 'Skip it' },
   ];
   const kind = [planned.dataType, planned.options?.length && `${planned.options.length} choices`].filter(Boolean).join(' · ');

@@ -14,7 +14,7 @@ expose(later(webPages, ofWebPages));
 // The inbox's Files view, for those who reach it from the menus.
 panel({
   key: 'documents',
-  label: 'Documents',
+  label: 'Files',
   icon: 'text',
   tables: ['document', 'folder', 'email', 'email_send'],
   open(place) {

@@ -104,6 +104,35 @@ export const SHOWN_AT_FIRST: FieldsByType = {
   list: ['name', 'description', 'createdBy', 'createdAt'],
 };
 
+/** Words that are written in their own way. */
+export const _EDT_WORDS: { readonly [word: string]: string } = {
+  hq: 'HQ',
+  id: 'ID',
+  url: 'URL',
+  arr: 'ARR',
+  mrr: 'MRR',
+  acv: 'ACV',
+  icp: 'ICP',
+  sku: 'SKU',
+  vat: 'VAT',
+  zip: 'ZIP',
+  zips: 'ZIPs',
+  mls: 'MLS',
+  hoa: 'HOA',
+  ai: 'AI',
+  crm: 'CRM',
+  seo: 'SEO',
+  api: 'API',
+  faq: 'FAQ',
+  roi: 'ROI',
+  ceo: 'CEO',
+  cfo: 'CFO',
+  cto: 'CTO',
+  linkedin: 'LinkedIn',
+  youtube: 'YouTube',
+  sqft: 'Sq Ft',
+};
+
 const labels: { readonly [field: string]: string } = {
   companyName: 'Company',
   companyId: 'Company ID',
@@ -122,6 +151,7 @@ const labels: { readonly [field: string]: string } = {
   personCity: 'City',
   listItems: 'Items',
   insertCount: 'Times used',
+  termMonths: 'Term in months',
 };
 
 /** A column's heading, made from its field: `companyRevenue` is "Revenue", `tech_stack` is "Tech stack". */
@@ -131,11 +161,12 @@ export function labelOf(field: string): string {
   if (/\s/.test(field.trim())) return capital(field);
   const words = field
     .replace(/^company(?=[A-Z])/, '')
+    .replace('linkedIn', 'linkedin')
     .replace(/([a-z\d])([A-Z])/g, '$1 $2')
-    .replace(/[_\s]+/g, ' ')
     .trim()
-    .toLowerCase();
-  return capital(words) || field;
+    .toLowerCase()
+    .split(/[_\s]+/);
+  return capital(words.map((word) => _EDT_WORDS[word] ?? word).join(' ')) || field;
 }
 
 export interface Column {

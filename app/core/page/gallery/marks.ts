@@ -47,7 +47,7 @@ function type(): Html {
 function meanings(): Html {
   const swatch = (name: string): Html => html`<span class="swatch" style="background:var(--${name})"></span>`;
   const body = facts(colours.map(([name, meaning]) => [`--${name}`, html`${swatch(name)} <span class="muted">${meaning}</span>`]));
-  return card({ title: 'Colour carries meaning', size: { columns: 5, cells: 4 }, body });
+  return card({ title: 'Color carries meaning', size: { columns: 5, cells: 4 }, body });
 }
 
 function chips(): Html {

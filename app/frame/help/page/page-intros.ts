@@ -137,7 +137,7 @@ export const pageIntros: Record<string, Intro> = {
   },
   look: {
     t: 'Your own theme',
-    b: 'The colours, letters and corners of the app, as you like them.',
+    b: 'The colors, letters and corners of the app, as you like them.',
     p: ['Apply keeps your changes as a theme of your own.', 'Light and Dark themselves never change.'],
   },
   inbox: {
@@ -187,7 +187,7 @@ export const pageIntros: Record<string, Intro> = {
     p: ['Each group of tools is switched on by itself.'],
   },
   documents: {
-    t: 'Documents',
+    t: 'Files',
     b: 'Every file that you keep, in folders and on records.',
     p: ['Drop a file on the window to file it.', 'What the chat writes for you is under Reports.'],
   },
@@ -203,7 +203,7 @@ export const pageIntros: Record<string, Intro> = {
     p: ['Read and change a draft before it goes.'],
   },
   'shared-accounts': {
-    t: 'Shared accounts',
+    t: 'Shares',
     b: 'The live pages that you publish for customers, and what colleagues share with you.',
     p: ['A page’s activity shows who looked at what.'],
   },

@@ -27,7 +27,7 @@ beforeEach(() => {
 
 test('each bar shows its pages that exist, with lines between groups alone', () => {
   expect(labels('topNav')).toEqual(['Dashboard', 'Inbox']);
-  expect(labels('leftNav')).toEqual(['Companies', 'Contacts', '—', 'Activities', '—', 'Shared accounts']);
+  expect(labels('leftNav')).toEqual(['Companies', 'Contacts', '—', 'Activities', '—', 'Shares']);
   expect(document.querySelector('#leftNav .chatNavBadge')?.textContent).toBe('12');
   expect([labels('topIcons'), labels('footerMenu')]).toEqual([['Calendar'], ['Settings']]);
 });

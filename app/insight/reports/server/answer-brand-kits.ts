@@ -3,7 +3,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { newId } from '#core/shared/records.ts';
 import { brandKits, largestLogo, removeBrandKit, saveBrandKit, usualKit, type BrandKitToSave } from '../shared/brand-kit.ts';
 
-const colour = z.string().regex(/^#[0-9a-f]{6}$/i, 'A colour is written as # and six digits.');
+const colour = z.string().regex(/^#[0-9a-f]{6}$/i, 'A color is written as # and six digits.');
 const logo = z
   .string()
   .max(Math.ceil((largestLogo * 4) / 3) + 100, 'The logo is too large: 1 MB at most.')

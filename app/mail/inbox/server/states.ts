@@ -92,7 +92,7 @@ export const stateRoutes: Answered[] = [
   answer(markMessage, { id: z.string(), flag: z.enum(['replied', 'forwarded', 'noreply', 'noreply_off']) }, ({ id, flag }, app) =>
     apply(app, [id], () => marks[flag]),
   ),
-  answer(flagMessages, oneOrMany.and(z.object({ color: z.string().regex(flagColour, 'that is no colour') })), ({ color, ...sent }, app) => {
+  answer(flagMessages, oneOrMany.and(z.object({ color: z.string().regex(flagColour, 'that is no color') })), ({ color, ...sent }, app) => {
     const change: Change = ({ flagColor = '' }) => flagColor !== color && { flagColor: color || undefined };
     // A mailbox knows no colours, so a change of colour is no news to it.
     return apply(app, idsOf(sent), change, ({ flagColor }) => (color ? (flagColor ? undefined : 'flag') : 'unflag'));

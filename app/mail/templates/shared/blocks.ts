@@ -18,7 +18,7 @@ export type BlockKind = keyof Fields;
 export type Block = { [Kind in BlockKind]: { id: string; t: Kind } & Partial<Fields[Kind]> }[BlockKind];
 
 export const blockNames: Record<BlockKind, string> = {
-  bar: 'Colour bar',
+  bar: 'Color bar',
   logo: 'Logo',
   image: 'Image',
   heading: 'Heading',

@@ -1,4 +1,5 @@
 // The page on which people talk: who the user is connected with, and the conversation that is open.
+import { labelOf } from '#book/records/shared/columns.ts';
 import './chat.css';
 import { ask } from '#core/page/ask.ts';
 import { drawInto, say, setValue, typed } from '#core/page/form-lines.ts';
@@ -230,7 +231,7 @@ export function _chatOpenShared(item: SharedInChat): void {
     id: 'chatSharedOverlay',
     title: displayName(type, payload) || 'Shared record',
     width: 440,
-    body: facts(plain.slice(0, 14).map(([key, told]) => [on._edtHumanize(key), String(told).slice(0, 300)])),
+    body: facts(plain.slice(0, 14).map(([key, told]) => [labelOf(key), String(told).slice(0, 300)])),
     actions: button({ label: 'Download to my CRM', kind: 'primary', press: call('_chatImportShared', item, element) }),
   });
 }

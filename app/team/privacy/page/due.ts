@@ -20,7 +20,7 @@ export function retentionForm({ retention, periods, graceDays, lastSweepAt, last
   const facts = [
     lastSweepAt && `Last checked ${nearDay(lastSweepAt)}.`,
     undated > 0 && `${undated} without any date are never listed.`,
-    lastAuto && `${lastAuto.ok ? 'Erased' : 'Could not erase'} ${lastAuto.people} on ${lastAuto.at.slice(0, 10)}.`,
+    lastAuto && `${lastAuto.ok ? 'Erased' : 'Could not erase'} ${lastAuto.people} on ${nearDay(lastAuto.at)}.`,
   ];
   return html`<div class="priv-form">
       ${select({ label: 'Keep people for', value: String(retention.months), choices, more: { id: 'zvPrivMonths' } })}

@@ -1,6 +1,7 @@
 import { html, type Html } from '#core/page/html.ts';
 import { figure } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { type Area, type Verdict, verdicts } from '../shared/privacy.ts';
 
 const words: Record<Verdict, string> = { delete: 'deleted', blank: 'emptied', scrub: 'edited', review: 'left for you to decide' };
@@ -14,7 +15,7 @@ function areaRow(area: Area): Html {
     .join(', ');
   return html`<div>
       <b>${area.label}</b> ${figure(totalOf(area), 'muted')}
-      ${area.rows.map(({ when, text }) => html`<p class="muted">${when ? `${when}\u00a0 ${text}` : text}</p>`)}
+      ${area.rows.map(({ when, text }) => html`<p class="muted">${when ? `${nearDay(when)}\u00a0 ${text}` : text}</p>`)}
     </div>
     <div>${what}${area.why && html`<br /><span class="muted">${area.why}</span>`}</div>`;
 }

@@ -82,7 +82,7 @@ export function formHtml(): Html {
     ${sectionHead({ title: 'Goal' })}${box('roomGoalLabel', 'Goal', content.goal?.label)}${box('roomGoalDate', 'By', content.goal?.date, 'date')}
     ${textArea({ label: 'Agenda', over: true, value: agenda, more: { id: 'roomAgenda', placeholder: 'Time | topic | who, one a line' } })}
     ${sectionHead({ title: 'Look' })}${logoBox('roomLogoMine', 'Your logo', content.logoMine)}${logoBox('roomLogoTheirs', 'Their logo', content.logoTheirs)}
-    ${box('roomAccent', 'Accent colour', content.accent)}<div id="rbLooks">${on._zvZoneLookRow(content)}</div>
+    ${box('roomAccent', 'Accent color', content.accent)}<div id="rbLooks">${on._zvZoneLookRow(content)}</div>
     ${pf.room && customerZone(pf.room) && html`${sectionHead({ title: 'Beside the page' })}${on._zvZoneAskRow(pf.room)}${on._zvZoneCampRow(pf.room, pf.room)}`}
     ${sectionHead({ title: 'Access' })}${password}${box('roomExpires', 'Link expires', expiresAt?.slice(0, 10), 'date')}
     ${box('roomPrivacy', 'Privacy policy', content.privacyPolicy)}${box('roomPrivacyUrl', 'Privacy link', content.privacyUrl)}${box('roomPrivacyLabel', 'Its label', content.privacyLabel)}

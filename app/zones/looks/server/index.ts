@@ -39,7 +39,7 @@ const order: z.ZodType<LookOrder> = z.discriminatedUnion('action', [
 /** A site's new look takes the place and the id of its older one, so the zones that wear it follow. */
 async function save(app: App, raw: object): Promise<{ ok: true; id: string; saved: SavedLook; looks: SavedLook[] } | Refused> {
   const look = cleanLook(raw);
-  if (!look) return { ok: false, error: 'No colours could be read from that site.' };
+  if (!look) return { ok: false, error: 'No colors could be read from that site.' };
   const saved = { id: newId('Look'), host: domOf(look.from), name: look.name, look };
   const { siteLooks: looks = [] } = await app.saveConfig(({ siteLooks = [] }) => {
     const older = siteLooks.find(({ host }) => host === saved.host);
@@ -59,7 +59,7 @@ export const looks: ServerFeature = {
         const left = await app.saveConfig(({ siteLooks = [] }) => ({ siteLooks: siteLooks.filter(({ id }) => id !== sent.id) }));
         return { ok: true, looks: left.siteLooks ?? [] };
       }
-      const purpose = 'Reading the colours and fonts of a website for a zone';
+      const purpose = 'Reading the colors and fonts of a website for a zone';
       const read = await readSite(sent.url, { fetch: (url, init) => app.fetch(purpose, url, { ...init, outside: true }) });
       return read.ok ? save(app, read.look) : read;
     }),

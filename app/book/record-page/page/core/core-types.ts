@@ -2,8 +2,8 @@ import { COMPANY_CORE_FIELDS } from '#book/companies/shared/core-fields.ts';
 import { CONTACT_CORE_FIELDS } from '#book/contacts/shared/core-fields.ts';
 import type { CardField, CardFormat } from '#book/records/shared/card-field.ts';
 import { _recKey, _rowVal } from '#book/records/shared/cell-value.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
-import { _edtHumanize } from '../fields/humanize.ts';
 
 /** A field that a built-in type's card shows by itself. */
 export interface CoreField {
@@ -89,7 +89,7 @@ export function coreTypeOf(type: string, key: string): string | undefined {
 
 /** What a field is called on the cards of a type. */
 export function fieldLabel(type: string, key: string): string {
-  return coreFields(type).find((field) => field.key.toLowerCase() === key.toLowerCase())?.label ?? _edtHumanize(key);
+  return coreFields(type).find((field) => field.key.toLowerCase() === key.toLowerCase())?.label ?? labelOf(key);
 }
 
 /** Every key that a core field may stand under, in lower case. */

@@ -6,9 +6,9 @@ import { field, select, textArea } from '#core/page/kit/field.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { fmtPhoneUS } from '#book/records/shared/phone-number.ts';
 import { isCompanion, isRefType } from '#book/records/shared/ref-routes.ts';
+import { fieldLabel } from '../core/core-types.ts';
 import { isSystemField } from '../core/system-field.ts';
 import { _edtFieldType } from '../fields/field-type.ts';
-import { _edtHumanize } from '../fields/humanize.ts';
 import { keptRows } from './extra-rows.ts';
 import { _edtFieldKeys, _edtGroupKeys, definitionOf, isFile, keptApart } from './field-keys.ts';
 import { eyeLooks, willHide } from './hide.ts';
@@ -29,9 +29,9 @@ function isPageOwned(key: string): boolean {
   return Boolean(shown && SECTION_REGISTRY['event_page']) && ofEventPage.has(key.toLowerCase());
 }
 
-function pageOwnedRow(key: string, value: unknown): Html {
+function pageOwnedRow(label: string, value: unknown): Html {
   const where = 'Edited on the Registration Page card — saving there updates this record';
-  return html`<div class="cell full locked"><div class="over">${_edtHumanize(key)}<span title="${where}">${icon('pencil', 'xs')}</span></div><div class="val">${value}</div></div>`;
+  return html`<div class="cell full locked"><div class="over">${label}<span title="${where}">${icon('pencil', 'xs')}</span></div><div class="val">${value}</div></div>`;
 }
 
 function eye(type: string, key: string): Html {
@@ -44,20 +44,20 @@ function eye(type: string, key: string): Html {
 export function refCell(key: string, fieldType: string, { type, id, record }: CardContext, label?: string): Html {
   const now = String(record[key] ?? '');
   const press = { type: 'button', class: 'val', 'data-ref': key, onclick: call('_refPick', type, id, key, fieldType, now) };
-  return html`<div class="cell"><div class="over">${label ?? html`${_edtHumanize(key)}${eye(type, key)}`}</div><button${attributes(press)}>${now || 'Choose…'}</button></div>`;
+  return html`<div class="cell"><div class="over">${label ?? html`${fieldLabel(type, key)}${eye(type, key)}`}</div><button${attributes(press)}>${now || 'Choose…'}</button></div>`;
 }
 
 /** One field of the form. Lists and references are not typed: they are shown as they stand. */
 function row(key: string, context: CardContext): Html {
   const { type, record } = context;
   const value = record[key];
-  const label = _edtHumanize(key);
+  const label = fieldLabel(type, key);
   const multi = _edtIsMulti(key, value);
   const fieldType = _edtFieldType(key, value, type);
   if (isRefType(fieldType)) return refCell(key, fieldType, context);
   if (isSystemField(type, key, record) || isFile(value) || (value && typeof value === 'object'))
     return on._zvLockedRow(label, typeof value === 'object' ? JSON.stringify(value) : value, multi ? 'grid-column:1/-1' : '');
-  if (isPageOwned(key)) return pageOwnedRow(key, value);
+  if (isPageOwned(key)) return pageOwnedRow(label, value);
   const describe =
     /description/i.test(key) &&
     html`<button${attributes({ type: 'button', class: 'ai', title: 'Generate a brief with AI', onclick: call('_edtAiDescribe', key) })}>${icon('sparkle', 'xs')}Populate via AI</button>`;

@@ -14,8 +14,8 @@ export function _lmChromeRow(sec: LayoutEntry, key: string): Html {
   const accent = {
     type: 'color',
     value: sec.accent || usualAccent,
-    title: 'Accent colour for this card',
-    'aria-label': 'Accent colour for this card',
+    title: 'Accent color for this card',
+    'aria-label': 'Accent color for this card',
     oninput: call('_lmSetAccent', key, value),
   };
   const clear = sec.accent && iconButton({ label: 'Remove the accent', icon: 'close', small: true, press: call('_lmSetAccent', key, '') });

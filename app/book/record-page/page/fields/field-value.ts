@@ -3,6 +3,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { iconButton } from '#core/page/kit/button.ts';
 import { figure, pill } from '#core/page/kit/marks.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import { isRefType, readRef, refBeside } from '#book/records/shared/ref-routes.ts';
 import { fmtPhoneUS } from '#book/records/shared/phone-number.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
@@ -12,7 +13,6 @@ import { isSystemField } from '../core/system-field.ts';
 import { statsOf } from '../band/stats.ts';
 import { upButton } from '../details/pin-buttons.ts';
 import { _detCellCtx } from './cell-context.ts';
-import { _edtHumanize } from './humanize.ts';
 
 function link(address: string, words: string): Html {
   const outside = /^https?:/i.test(address) && { target: '_blank', rel: 'noopener noreferrer' };
@@ -66,7 +66,7 @@ function canGoUp(key: string): boolean {
 const longText = 60;
 
 /** One line of a card: what the field is called, and its value. A long text takes a few. */
-export function _edtRenderFieldVal(key: string, value: unknown, type: string, label: string = _edtHumanize(key)): Html {
+export function _edtRenderFieldVal(key: string, value: unknown, type: string, label: string = labelOf(key)): Html {
   const own = { class: type === 'text' && String(value).length > longText ? 'long' : 'cut' };
   const editable = isEditable(key, value);
   const edit =

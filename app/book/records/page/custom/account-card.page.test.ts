@@ -17,9 +17,9 @@ const section = SECTION_REGISTRY['account']!;
 
 test.each([
   ['tech_stack', 'sql', 'Tech stack: sql'],
-  ['leadScore', 84.5, 'LeadScore: 84.5/100 cyan'],
-  ['LEADSCORE', 39.9, 'LEADSCORE: 39.9/100 red'],
-  ['leadScore', 'hot', 'LeadScore: hot'],
+  ['leadScore', 84.5, 'Lead score: 84.5/100 cyan'],
+  ['LEADSCORE', 39.9, 'Leadscore: 39.9/100 red'],
+  ['leadScore', 'hot', 'Lead score: hot'],
   ['crew', 0, 'Crew: 0'],
   ['crew', '', undefined],
   ['crew', [1], undefined],

@@ -3,7 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
-import { capital } from '#core/shared/capital.ts';
+import { labelOf } from '../../shared/columns.ts';
 import { displayName } from '../../shared/record-name.ts';
 import { typeList } from '../../shared/type-routes.ts';
 import { scoreTone } from '../cells/default-formatters.ts';
@@ -12,10 +12,6 @@ import { _edtDefByType } from '../types.ts';
 
 /** These have a details card of their own, and a shared view shows the account in its own way. */
 const elsewhere: ReadonlySet<string> = new Set(['company', 'contact', 'opportunity', 'shared_room']);
-
-function labelOf(key: string): string {
-  return capital(key).replaceAll('_', ' ');
-}
 
 /** One field with its label; nothing for one that is empty or holds more than a plain value. */
 export function fieldCell(key: string, value: unknown): Html | undefined {

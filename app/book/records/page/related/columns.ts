@@ -1,7 +1,6 @@
 import { keep, kept } from '#core/page/kept.ts';
-import { capital } from '#core/shared/capital.ts';
 import { cellText } from '../../shared/cell-value.ts';
-import { isProtected } from '../../shared/columns.ts';
+import { isProtected, labelOf } from '../../shared/columns.ts';
 import { guessFormat, readAmount } from '../../shared/field-format.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
 import { shortMoney } from '../../shared/short-money.ts';
@@ -37,14 +36,8 @@ export function _rrDefaultKeys(type: string, records: readonly Fields[]): string
 /** The heading of a column on a group of a type. */
 export function _rrColLabel(key: string, type: string): string {
   if (key === place) return 'Location';
-  const own = type === 'company' ? key.replace(/^company(?=[A-Z])/, '') : key;
-  const words = own
-    .replace(/^icp(?=[A-Z])/, 'ICP ')
-    .replace(/([a-z\d])([A-Z])/g, '$1 $2')
-    .replaceAll('_', ' ')
-    .trim();
-  const label = capital(words);
-  return label.replace(/\burl\b/i, 'URL').replace(/linkedin/i, 'LinkedIn');
+  // Only a company's own list says by itself whose industry it is.
+  return labelOf(type === 'company' ? key : key.replace(/^company(?=[A-Z])/, 'company_'));
 }
 
 /** What can be a column: whatever the records hold for people to read. */

@@ -36,8 +36,8 @@ beforeEach(() => {
 
 test.each([
   ['companyIndustry', 'company', 'Industry'],
-  ['companyIndustry', 'boat', 'Company Industry'],
-  ['icpScore', 'company', 'ICP Score'],
+  ['companyIndustry', 'boat', 'Company industry'],
+  ['icpScore', 'company', 'Fit score'],
   ['linkedinUrl', 'contact', 'LinkedIn URL'],
   ['tech_stack', 'boat', 'Tech stack'],
   ['@location', 'company', 'Location'],

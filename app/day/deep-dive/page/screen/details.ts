@@ -6,6 +6,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, facts, field, sectionHead, select, textArea } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { describeCompany } from '../../shared/describe.ts';
@@ -39,7 +40,7 @@ const labelled = [
   ['companyAddress', 'Address', 'address'],
   ['companyCity', 'City', 'city'],
   ['companyState', 'State', 'state'],
-  ['companyZip', 'Zip', 'zip'],
+  ['companyZip', 'ZIP', 'zip'],
 ] as const;
 const labelledKeys = new Set<string>(labelled.flatMap(([key, , other]) => [key, other]));
 
@@ -58,7 +59,7 @@ export function _ddDetailsView(record: Partial<AnyRecord>): Html {
     const shown = key === 'companyRevenue' && Number(text) ? fullMoney(Number(text)) : text;
     return text ? [[label, shown]] : [];
   });
-  const all = [...known, ...othersOf(record).map(([key, text]): [string, string] => [on._edtHumanize(key), text])];
+  const all = [...known, ...othersOf(record).map(([key, text]): [string, string] => [labelOf(key), text])];
   const none = empty({ text: 'No details — edit in the next column.' });
   return html`${sectionHead({ title: 'Details' })}<div class="dd-facts">${all.length ? facts(all) : none}</div>`;
 }
@@ -77,7 +78,7 @@ function editable(type: string, record: Partial<AnyRecord>): [key: string, label
   const more = [...declared.map((key): [string, string] => [key, firstText(record, key)]), ...others];
   return [
     ...usual,
-    ...more.filter(([key]) => !on._zvFieldLocked(key)).map(([key, value]): [string, string, string] => [key, on._edtHumanize(key), value]),
+    ...more.filter(([key]) => !on._zvFieldLocked(key)).map(([key, value]): [string, string, string] => [key, labelOf(key), value]),
   ];
 }
 
@@ -89,7 +90,7 @@ function cell([key, label, value]: [string, string, string]): Html {
 }
 
 function editorHtml(type: string, record: Partial<AnyRecord>): Html {
-  const kinds = [{ value: '', label: 'Text' }, ...formats.map((format) => ({ value: format, label: on._edtHumanize(format) }))];
+  const kinds = [{ value: '', label: 'Text' }, ...formats.map((format) => ({ value: format, label: labelOf(format) }))];
   return html`${sectionHead({ title: 'Edit' })}<div class="dd-form editing-when-typed">
     <div id="ddDetailsFields">${editable(type, record).map(cell)}</div>
     ${field({ label: 'New field', more: { id: 'ddNewFieldName', placeholder: 'Its name' } })}

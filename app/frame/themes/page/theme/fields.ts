@@ -27,7 +27,7 @@ function write(entry: ThemeField, value: string): Html {
 }
 
 const groups: [title: string, types: ThemeField['type'][]][] = [
-  ['Colours', ['color']],
+  ['Colors', ['color']],
   ['Lines and tints', ['opacity']],
   ['Letters and corners', ['select', 'text']],
 ];

@@ -41,7 +41,7 @@ function lookPart(widget: SlotWidget): Html {
     ${pick('fontFamily', 'Letters', choices(['serif', 'Serif'], ['monospace', 'Typewriter'], ['system-ui', 'System']))}
     ${pick('textAlign', 'Aligned', choices(['left', 'Left'], ['center', 'Centre'], ['right', 'Right']))}
     ${pick('verticalAlign', 'Stands', choices(['top', 'At the top'], ['middle', 'In the middle'], ['bottom', 'At the bottom']))}
-    ${type('textColor', 'Text colour', '#334155')}${type('bgColor', 'Background', '#f8fafc')}`;
+    ${type('textColor', 'Text color', '#334155')}${type('bgColor', 'Background', '#f8fafc')}`;
 }
 
 function valuePart(widget: SlotWidget): Html {

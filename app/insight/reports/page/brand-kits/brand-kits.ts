@@ -21,8 +21,8 @@ export async function openBrandKits(place: HTMLElement): Promise<void> {
       <form onsubmit="${call('_brandKitSubmit', event)}">
         <h4 id="brandKitFormTitle">New Brand Kit</h4>
         ${field({ label: 'Name', more: { id: 'bkName' } })}
-        ${field({ label: 'Main colour', type: 'color', more: { id: 'bkPrimary' } })}
-        ${field({ label: 'Second colour', type: 'color', more: { id: 'bkAccent' } })}
+        ${field({ label: 'Main color', type: 'color', more: { id: 'bkPrimary' } })}
+        ${field({ label: 'Second color', type: 'color', more: { id: 'bkAccent' } })}
         ${field({ label: 'Fonts', more: { id: 'bkFont' } })}
         ${field({ label: 'Footer', more: { id: 'bkFooter' } })}
         ${field({ label: 'Logo', type: 'file', more: { id: 'bkLogo', accept: 'image/*' } })}
@@ -123,7 +123,7 @@ export async function saveBrandKit(): Promise<void> {
 }
 
 export async function deleteBrandKit(id: string): Promise<void> {
-  const sure = await showConfirm('Delete this brand kit?', ['What wears it takes the default kit, or the app’s own colours.'], 'Delete');
+  const sure = await showConfirm('Delete this brand kit?', ['What wears it takes the default kit, or the app’s own colors.'], 'Delete');
   if (!sure) return;
   const answer = await ask(removeBrandKit, { id });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'The kit was not deleted', msg: answer.error });

@@ -4,6 +4,7 @@ import { _zvCtxClose } from '#core/page/context-menu.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import { quickNote } from '#book/notes/shared/note-routes.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -91,7 +92,7 @@ export function _selCtxExtract(): Promise<void> {
 export function _inboxClipField(key: string, value: string = _evtCtxSelText): Promise<void> {
   return withAccount(async ({ id, name }) => {
     const answer = await ask(saveFieldValue, { entityType: tableName('company'), entityId: id, key, value });
-    if (answer.ok) showToast({ kind: 'success', title: `${on._edtHumanize(key.replace(/^company/, ''))} saved`, msg: name });
+    if (answer.ok) showToast({ kind: 'success', title: `${labelOf(key)} saved`, msg: name });
     else showToast({ kind: 'error', title: 'Save failed', msg: answer.error });
   });
 }

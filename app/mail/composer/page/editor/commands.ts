@@ -96,7 +96,7 @@ export function _rteColorPick(press: MouseEvent, isHighlight: boolean): void {
       onclick: call('_rteColorSet', colour, isHighlight),
     })}></button>`;
   const anchor = press.currentTarget instanceof Element ? press.currentTarget : { clientX: press.clientX, clientY: press.clientY + 4 };
-  openPopover('zvRtePop', anchor, 'Colour', html`<div class="rte-swatches">${Object.entries(swatches).map(swatch)}</div>`);
+  openPopover('zvRtePop', anchor, 'Color', html`<div class="rte-swatches">${Object.entries(swatches).map(swatch)}</div>`);
 }
 
 export function _rteColorSet(colour: string, isHighlight: boolean): void {

@@ -26,7 +26,7 @@ export function formatTools(editorId: string): Html {
     </select>
     ${command('Bold', 'bold', 'bold')}${command('Italic', 'italic', 'italic')}${command('Underline', 'underline', 'underline')}
     ${command('Bulleted list', 'list', 'insertUnorderedList')}${command('Numbered list', 'steps', 'insertOrderedList')}
-    ${tool('Text colour', 'palette', call('_rteColorPick', event, false))}${tool('Highlight', 'pencil', call('_rteColorPick', event, true))}
+    ${tool('Text color', 'palette', call('_rteColorPick', event, false))}${tool('Highlight', 'pencil', call('_rteColorPick', event, true))}
     ${command('Clear formatting', 'ban', 'removeFormat')}`;
 }
 

@@ -35,7 +35,7 @@ function openPicker(press: MouseEvent | undefined, choose: (color: string) => Ca
   const swatch = (color: string, at: number): Html => {
     const own = {
       title: 'Flag',
-      'aria-label': `Flag in colour ${at + 1}`,
+      'aria-label': `Flag in color ${at + 1}`,
       'aria-pressed': String(color === current),
       onclick: choose(color),
     };

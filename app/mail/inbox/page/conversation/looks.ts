@@ -103,7 +103,7 @@ function pickerHtml(): Html {
     return html`<h3>${title}</h3><div role="group" aria-label="${title}">${keys.map(one)}</div>`;
   };
   return html`<div class="look-picker">
-    ${group('View', 'view', views, readerView())}${group('Colours', 'pal', Object.keys(_ZV_BUBBLE_SCHEMES), _inboxBubbleScheme())}
+    ${group('View', 'view', views, readerView())}${group('Colors', 'pal', Object.keys(_ZV_BUBBLE_SCHEMES), _inboxBubbleScheme())}
     ${group('Border', 'bs', _ZV_BUBBLE_BORDERS, bs)}${group('Corners', 'corner', Object.keys(_ZV_BUBBLE_CORNERS), brKey)}
   </div>`;
 }

@@ -154,13 +154,13 @@ function fieldsOf(block: Block, at: number): Html | Html[] {
         ) => html`<div class="field"><input class="row-label" value="${l}" placeholder="Label" aria-label="Label" oninput="${call('_ebSetRow', at, row, 'l', value)}" />
           <input value="${v}" aria-label="${l || 'Value'}" oninput="${call('_ebSetRow', at, row, 'v', value)}" /></div>`,
       );
-      return [line('Eyebrow', 'eyebrow'), line('Title', 'title'), ...rows, line('Note', 'note'), line('Colour', 'color', 'color')];
+      return [line('Eyebrow', 'eyebrow'), line('Title', 'title'), ...rows, line('Note', 'note'), line('Color', 'color', 'color')];
     }
     case 'button':
       return [
         line('Text', 'text'),
         line('Address', 'url'),
-        line('Colour', 'color', 'color'),
+        line('Color', 'color', 'color'),
         choice('Look', 'style', { fill: 'Filled', line: 'Outlined' }),
       ];
     case 'spacer':

@@ -45,7 +45,7 @@ const texts = {
   epFromName: ['fromName', 'Mail comes from'],
   epReplyTo: ['replyTo', 'Replies go to'],
   epBrandKit: ['brandKitId', 'Brand kit'],
-  epTheme_accent: ['themeAccent', 'Accent colour'],
+  epTheme_accent: ['themeAccent', 'Accent color'],
 } as const;
 type TextId = keyof typeof texts;
 

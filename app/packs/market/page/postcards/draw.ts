@@ -121,7 +121,7 @@ function reachedHtml({ audience, content }: MailerPreview, spec: EditedMailing, 
       !/sold|closed/i.test(content.status) &&
       `The listing is ${content.status.toLowerCase() || 'not marked as sold'}, not sold.`,
     isListing && !content.priceKnown && 'No price is on file, so the card shows none.',
-    isListing && !content.hasPhoto && 'The home has no photo yet, so the card shows a plain colour.',
+    isListing && !content.hasPhoto && 'The home has no photo yet, so the card shows a plain color.',
   ].filter((one): one is string => typeof one === 'string');
   return html`<p class="card-reach"><b>${audience.words}</b></p>
     ${left.length > 0 && html`<p class="hint">Homes left out: ${left.join(', ')}.</p>`}

@@ -119,7 +119,7 @@ export const AGENCY: Pack = makePack({
         budget: 36000,
         hoursIncluded: 240,
         hoursUsed: 96,
-        scope: 'Logo, type, colours and ten templates. No website.',
+        scope: 'Logo, type, colors and ten templates. No website.',
       },
     ],
     creative_brief: [

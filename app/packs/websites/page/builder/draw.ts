@@ -146,7 +146,7 @@ function lookTab(): Html {
   const { theme } = S.site!;
   return html`${sectionHead({ title: 'Look' })}
     <div class="ws-fields">
-      ${textField('Colour', 'site|theme.accent', {}, 'color')}
+      ${textField('Color', 'site|theme.accent', {}, 'color')}
       ${select({ label: 'Type', value: theme.font, over: true, full: true, choices: Object.entries(fonts).map(([key, label]) => ({ value: key, label })), change: call('_wsSet', 'site|theme.font', value) })}
     </div>
     ${sectionHead({ title: 'Who it is' })}

@@ -6,6 +6,7 @@ import { checkbox } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { hasValue } from '../../shared/payload.ts';
 import { rootNodeOf } from '../../shared/room-rules.ts';
@@ -64,9 +65,7 @@ export async function _roomEditFields(roomId: string): Promise<void> {
   const all = { ...(await on._fetchEntityRecord(room.rootType || 'company', room.rootOriginId ?? '')), ...shared };
   const boxes = Object.entries(all)
     .filter(([key, value]) => !neverPicked.test(key) && hasValue(value) && (typeof value !== 'object' || key in shared))
-    .map(([key, value]) =>
-      checkbox({ label: `${on._edtHumanize(key)}: ${String(value).slice(0, 48)}`, value: key, checked: key in shared }),
-    );
+    .map(([key, value]) => checkbox({ label: `${labelOf(key)}: ${String(value).slice(0, 48)}`, value: key, checked: key in shared }));
   const body = ticks(boxes, 'The account has nothing but its name yet.');
   showDialog(
     { id: 'roomEditFieldsModal', title: 'Shared fields', width: 480, body },

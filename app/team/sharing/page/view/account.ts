@@ -5,6 +5,7 @@ import { html } from '#core/page/html.ts';
 import { button, facts, field } from '#core/page/kit.ts';
 import { runPrompt } from '#ai/models/shared/run-prompt.ts';
 import { auditSite } from '#book/companies/shared/analysis.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { rootNodeOf } from '../../shared/room-rules.ts';
@@ -18,12 +19,6 @@ import { _roomFetch, agreed, changed, pushNote } from './push.ts';
 const insightPrompt =
   'Here is a CRM account. Give 3-4 concise, actionable sales insights (relationship status, risks, next best actions). Plain prose.';
 export let _roomLastInsight: { roomId: string; txt: string } | undefined;
-
-/** `companyCity` as `City`: the window is about the company. */
-function labelOf(key: string): string {
-  const name = key.replace(/^company(?=[A-Z])/, '');
-  return /^(?:url|website)$/i.test(name) ? 'Website' : on._edtHumanize(name);
-}
 
 export async function _roomEditAccount(roomId: string): Promise<void> {
   const read = await _roomFetch(roomId);

@@ -2,6 +2,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, row } from '#core/page/kit.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
@@ -36,7 +37,7 @@ function people({ room, shared }: RoomContext): Html {
 function facts(context: RoomContext): Html {
   const { type, record } = _roomEntityCtx(context);
   const fields = Object.entries(record).filter(([key, value]) => value && typeof value !== 'object' && !/id$|^_|At$|InstallId$/i.test(key));
-  const named = new Map(fields.map(([key, value]) => [on._edtHumanize(key.replace(/^company(?=[A-Z])/, '')), value]));
+  const named = new Map(fields.map(([key, value]) => [labelOf(key), value]));
   const lines = [...named].map(([name, value]) => html`<div><dt>${name}</dt><dd>${value}</dd></div>`);
   return lines.length ? html`<dl class="facts shared-facts">${lines}</dl>` : empty({ text: `Nothing else is known of this ${type}.` });
 }

@@ -81,7 +81,7 @@ function accessStep({ o }: ZnView): Html {
 function lookStep({ o }: ZnView): Html {
   const kit = on._zvsWizKit;
   return html`${logoField('logoMine', 'Your logo', o.logoMine)}${logoField('logoTheirs', 'Their logo', o.logoTheirs)}
-    ${typed('Accent colour', 'accent', o, 'Like #2b6cb0; empty for the usual one')}${typed('Your phone', 'phone', o)}
+    ${typed('Accent color', 'accent', o, 'Like #2b6cb0; empty for the usual one')}${typed('Your phone', 'phone', o)}
     ${kit.lbl('A privacy notice, where you need one')}${typed('Notice', 'privacy', o)}${typed('Link', 'privacyUrl', o)}${typed('Its label', 'privacyLabel', o)}`;
 }
 
