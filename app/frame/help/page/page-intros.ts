@@ -157,7 +157,7 @@ export const pageIntros: Record<string, Intro> = {
   sequences: {
     t: 'Sequences',
     b: 'Series of mails, texts and LinkedIn steps that go out on their days.',
-    p: ['Tick people in the list of contacts to enrol them.', 'A reply pauses the sequence for that person.'],
+    p: ['Tick people in the list of contacts to enroll them.', 'A reply pauses the sequence for that person.'],
   },
   scheduled: {
     t: 'Scheduled Emails',

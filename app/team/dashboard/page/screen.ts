@@ -60,14 +60,12 @@ function figures(): void {
   ]);
 }
 
-const monthName = new Intl.DateTimeFormat('en', { month: 'short', year: 'numeric' });
-
 /** One bar a month, because each total stands for itself. */
 export function _tdMonthChart(months: readonly MonthPoint[]): Html | '' {
   if (!months.length) return '';
   const top = Math.max(1, ...months.map(({ amount }) => amount));
   const bar = ({ month, amount, count }: MonthPoint): Html => {
-    const label = monthName.format(new Date(`${month}-15T12:00`));
+    const label = `${month.slice(5, 7)}/${month.slice(2, 4)}`;
     return html`<div title="${label} — ${_tdMoney(amount)} · ${counted(count, 'deal')}"><i style="height:${Math.max(2, (amount / top) * 96)}px"></i><small>${label}</small></div>`;
   };
   return html`<div class="td-months">${months.map(bar)}</div>`;

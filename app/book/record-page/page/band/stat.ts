@@ -3,7 +3,7 @@ import { guessFormat } from '#book/records/shared/field-format.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { fullMoney, shortMoney } from '#book/records/shared/short-money.ts';
 import { _compact, _grp, _num, _trim } from './figures.ts';
-import { _clock, _daysFrom, _DOW, _rel, type Moment, readMoment, shortDay } from './moments.ts';
+import { _clock, _daysFrom, clockText, _DOW, _rel, type Moment, readMoment, shortDay } from './moments.ts';
 
 export interface Stat {
   kind: 'pill' | 'num' | 'date' | 'text';
@@ -87,7 +87,7 @@ export function _rcStatFmt(key: string, val: unknown, ftype = ''): Stat | undefi
   const moment = /^date(time)?$/.test(ftype) || (dateKey.test(key) && dayMs.test(text)) ? readMoment(val) : undefined;
   if (moment) return dateStat(key, moment);
   const counts = /^(count|number|integer|text|)$/.test(ftype) && number !== undefined && !_NOT_A_QUANTITY.test(key) && text.length <= 15;
-  if (!counts) return { kind: 'text', text };
+  if (!counts) return { kind: 'text', text: clockText(text) };
   return _PCT_KEY.test(key) ? { kind: 'num', text: `${_trim(number)}%` } : numberStat(number, 10_000);
 }
 

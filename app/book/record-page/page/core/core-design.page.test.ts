@@ -49,7 +49,7 @@ test('a deal shows its other fields plainly, also those that wait to be filled i
     region: 'North',
     syncedAt: '2026-01-01T08:00',
   })!;
-  expect(plain(body)).toMatch(/^Additional fieldsRegionNorthNot filled in Po NumberKept by the appSynced AtThu, Jan 1 · 8:00\sAM$/);
+  expect(plain(body)).toMatch(/^Additional fieldsRegionNorthNot filled in Po numberKept by the appSynced atThu, Jan 1 · 8:00\sAM$/);
   expect([heroStrip, on._zvCoreDesign('boat', {})]).toEqual(['', null]);
 });
 

@@ -49,7 +49,7 @@ test('the fields of a type come first, then what else the record holds, then wha
   });
   expect([on._edtFmtDate('2026-08-10'), on._edtFmtDate('2026-08-10T09:00')]).toEqual(['Mon, Aug 10, 2026', '2026-08-10T09:00']);
   const text = card().querySelector('.card-body')!.textContent.replace(/\s+/g, ' ');
-  expect(text).toMatch(/^Price\$1,200Not filled in CrewAdditional fieldsLength38 ftKept by the appCreated At/);
+  expect(text).toMatch(/^Price\$1,200Not filled in CrewAdditional fieldsLength38 ftKept by the appCreated at/);
 });
 
 test('saving sends what was typed, new fields under keys of their own, and the fields that were hidden', async () => {

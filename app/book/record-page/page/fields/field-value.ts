@@ -8,6 +8,7 @@ import { isRefType, readRef, refBeside } from '#book/records/shared/ref-routes.t
 import { fmtPhoneUS } from '#book/records/shared/phone-number.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { _grp, _num, _trim } from '../band/figures.ts';
+import { clockText } from '../band/moments.ts';
 import { _rcDate } from '../band/stat.ts';
 import { isSystemField } from '../core/system-field.ts';
 import { statsOf } from '../band/stats.ts';
@@ -44,7 +45,7 @@ function writeValue(key: string, value: unknown, type: string): Html {
   if (type === 'pill') return pill(text, 'muted');
   const date = type === 'date' ? _rcDate(key, value) : undefined;
   const tone = date?.color === '#dc2626' ? 'late' : date?.color ? 'soon' : '';
-  return date ? html`<span title="${date.rel}">${figure(date.text, tone)}</span>` : html`<span title="${text}">${text}</span>`;
+  return date ? html`<span title="${date.rel}">${figure(date.text, tone)}</span>` : html`<span title="${text}">${clockText(text)}</span>`;
 }
 
 /** A value can be changed where it stands on the record's own page, when it is a plain one that people set. */

@@ -3,6 +3,7 @@ import { cellText } from '../../shared/cell-value.ts';
 import { isProtected, labelOf } from '../../shared/columns.ts';
 import { guessFormat, readAmount } from '../../shared/field-format.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
+import { nearDay } from '../../shared/near-day.ts';
 import { shortMoney } from '../../shared/short-money.ts';
 import { _edtDef } from '../types.ts';
 
@@ -70,11 +71,16 @@ function moneyText(value: unknown): string {
   return amount === undefined ? cellText(value) : shortMoney(amount);
 }
 
+function plainText(value: unknown): string {
+  const text = cellText(value);
+  return /^\d{4}-\d\d-\d\d$/.test(text) ? nearDay(text) : text;
+}
+
 function spec(key: string, type: string): ColumnSpec {
   const money =
     key !== place &&
     (_edtDef(type)?.fieldTypes?.[key] === 'currency' || /^(value|dealValue)$/.test(key) || guessFormat(key) === 'currency');
-  const read = (record: Fields): string => (key === place ? whereIs(record) : money ? moneyText(record[key]) : cellText(record[key]));
+  const read = (record: Fields): string => (key === place ? whereIs(record) : money ? moneyText(record[key]) : plainText(record[key]));
   return { key, label: _rrColLabel(key, type), figures: money || guessFormat(key) !== undefined, read };
 }
 

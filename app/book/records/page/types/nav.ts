@@ -2,7 +2,6 @@ import { ask } from '#core/page/ask.ts';
 import { on, wrap } from '#core/page/handlers.ts';
 import { _navIconKey } from '#core/page/icons/stored.ts';
 import { panelOf } from '#core/page/panels.ts';
-import type { NavItem } from '#frame/navigation/shared/nav-item.ts';
 import { _navNormLabel } from '#frame/navigation/shared/page-label.ts';
 import { typeList } from '../../shared/type-routes.ts';
 import { syncTypePanels } from '../lists/panels.ts';
@@ -10,13 +9,15 @@ import { _edtDef, listLabel } from '../types.ts';
 
 const idOf = (type: string): string => `custom:${type}`;
 
-/** New types stand below the others of the left bar. Those of a line of work are no part of the personal side. */
+/** Above the types that came later, so that a line of work with a dozen of them leaves the app's own pages where they were. */
+const lineId = 'line-types';
+
+/** New types stand at the end of the left bar, in a group of their own. Those of a line of work are no part of the personal side. */
 function addEntry(type: string): void {
   const id = idOf(type);
-  const last = on._navItems.findLastIndex((item) => item.id.startsWith('custom:') && item.bar === 'left');
   const ofWork = Boolean(_edtDef(type)?.vertical) && { hiddenLife: true };
-  const entry: NavItem = { id, label: panelOf(id)?.label ?? id, icon: panelOf(id)?.icon ?? 'grid', bar: 'left', ...ofWork };
-  on._navItems.splice(last < 0 ? on._navItems.length : last + 1, 0, entry);
+  if (!on._navItems.some((item) => item.id === lineId)) on._navItems.push({ id: lineId, type: 'divider', bar: 'left' });
+  on._navItems.push({ id, label: panelOf(id)?.label ?? id, icon: panelOf(id)?.icon ?? 'grid', bar: 'left', ...ofWork });
 }
 
 /** Takes away the entries of types that are gone; tells whether there was any. */

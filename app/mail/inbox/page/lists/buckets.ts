@@ -98,7 +98,7 @@ function actionsOf(bucket: InboxBucket, isFavourite: boolean): Html {
   const isCompany = inbox._inboxBox !== 'people' && isAccountKey(companyId);
   return html`${(isCompany || inbox._inboxBox === 'people') && one('Rename', 'pencil', call('_inboxRenameBucket', key, nameOf(bucket)))}
     ${isCompany && one('Group', 'folder', call('_inboxGroupPick', event, companyId))}
-    ${one(isFavourite ? 'Remove from favourites' : 'Add to favourites', 'star', call('_inboxToggleFav', key, event, isCompany ? name : ''))}`;
+    ${one(isFavourite ? 'Remove from favorites' : 'Add to favorites', 'star', call('_inboxToggleFav', key, event, isCompany ? name : ''))}`;
 }
 
 let isFavourite: (bucket: InboxBucket) => boolean = () => false;

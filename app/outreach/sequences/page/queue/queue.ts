@@ -122,7 +122,7 @@ export async function loadScheduledQueue(): Promise<void> {
   for (const id of table.selection) if (!ids.has(id)) table.selection.delete(id);
   table.show(rowsOf(shown));
   showSelection();
-  const none = html`Nothing ${status ? `is ${status}` : 'is in the queue'}${day && ' on that day'}. Enrol people in a sequence, or schedule a follow-up from their page.`;
+  const none = html`Nothing ${status ? `is ${status}` : 'is in the queue'}${day && ' on that day'}. Enroll people in a sequence, or schedule a follow-up from their page.`;
   draw(
     'schedEmpty',
     rows instanceof Error ? html`<span class="late">${rows.message}</span> ${tryAgain(call('loadScheduledQueue'))}` : none,

@@ -51,7 +51,7 @@ export function homeRows(homes: readonly SellerHome[], pick: (home: SellerHome) 
 export function option(title: string, about: string, isOn: boolean, change: Call, isOff = false): Html {
   if (!about) return toggle({ label: title, checked: isOn, change, disabled: isOff });
   const own = { type: 'checkbox', role: 'switch', class: 'switch', checked: isOn, disabled: isOff, onchange: change };
-  return html`<label class="li zvs-option"><span class="two"><span><b>${title}</b></span><span>${about}</span></span><input${attributes(own)} /></label>`;
+  return html`<label class="field toggle"><span class="grow">${title} <small class="muted">${about}</small></span><input${attributes(own)} /></label>`;
 }
 
 export const longDay = (day: string): string =>

@@ -225,7 +225,7 @@ function choices(s: Choices, live: boolean): Html {
   const kit = on._zvsWizKit;
   return html`${kit.lbl('The page shows')}
     ${sellerParts.map(([key, label]) => option(label, '', s.show[key], call('_zvsSfShow', key, checked)))}
-    ${s.show.questions && option('The seller may answer them', 'An answer is signed “the seller”, and comes to you too', s.canAnswer, call('_zvsSf', 'canAnswer', checked))}
+    ${s.show.questions && option('The seller may answer buyers’ questions', 'An answer is signed “the seller”, and comes to you too', s.canAnswer, call('_zvsSf', 'canAnswer', checked))}
     ${kit.lbl('Who opens it, and for how long')}
     ${field({ label: 'Access code', value: s.code, hint: 'Empty: anyone with the link can open it', input: call('_zvsSf', 'code', value, false) })}
     ${select({ label: 'It comes down', value: s.takeDown, choices: rules, change: call('_zvsSf', 'takeDown', value as never) })}

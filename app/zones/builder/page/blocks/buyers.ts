@@ -150,7 +150,7 @@ const ownFields = [
   ['role', 'Title'],
   ['phone', 'Office phone'],
   ['site', 'Website'],
-  ['license', 'Licence number'],
+  ['license', 'License number'],
 ] as const;
 
 export async function _rbAgentPhoto(id: string): Promise<void> {

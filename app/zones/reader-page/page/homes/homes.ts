@@ -218,7 +218,7 @@ function agentHtml({ agent }: ZonePayload, block: Block): Content {
     html`<span class="zp-avatar zp-large" aria-hidden="true">${agent.initials}</span>`;
   return [
     html`<div class="zp-person">${photo}<div><b>${agent.name}</b><small>${dotted(own('role') || agent.title, agent.firm)}</small><small>${facts}</small></div></div>`,
-    own('license') && noteLine(`Licence ${own('license')}`),
+    own('license') && noteLine(`License ${own('license')}`),
     mdHtml(block.body),
   ];
 }
