@@ -170,7 +170,7 @@ export function drawRacers({ race, entries, notYet }: Racers): Html {
   const typed = (id: string, key: 'place' | 'raceTime', label: string, value: string): Html =>
     html`<input class="club-result" aria-label="${label}" placeholder="${label}" value="${value}" onchange="${call('_clubEntry', id, key, element)}" />`;
   return html`<div data-clubracers="${race.id}">
-    <p>${[dayLabel(race.date), deadline && `until ${dayLabel(deadline)}`, left, fee ? money(fee) : ''].filter(Boolean).join(' · ')}
+    <p>${[dayLabel(race.date), deadline && `until ${dayLabel(deadline)}`, left, fee ? `${money(fee)} entry fee` : ''].filter(Boolean).join(' · ')}
       ${/^https?:/i.test(url) && html`<a href="${url}" target="_blank" rel="noopener noreferrer">Register</a>`}</p>
     ${entries.map(({ id, member, category, registered, feePaid, place, raceTime }) =>
       row({

@@ -62,7 +62,9 @@ test('a new type needs no more than a name and its fields; it gets its list and 
     fieldTypes: { price: 'currency' },
     relatedCards: [{ targetType: 'contact' }],
   });
-  await vi.waitFor(() => expect(on._navItems).toMatchObject([{ id: 'custom:ferries', label: 'Ferries' } satisfies NavItem]));
+  await vi.waitFor(() =>
+    expect(on._navItems).toMatchObject([{ type: 'divider' }, { id: 'custom:ferries', label: 'Ferries' } satisfies NavItem]),
+  );
   expect(find('#etTypes').textContent).toContain('name, harbour, price');
 });
 
