@@ -6,6 +6,7 @@ import { html } from '#core/page/html.ts';
 import { address } from '#core/shared/addresses.ts';
 import { button, field, openDialog } from '#core/page/kit.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { identity } from '#frame/settings/shared/identity.ts';
 import '../shared/config.ts';
 import * as routes from '../shared/routes.ts';
 
@@ -53,6 +54,19 @@ export function normalCode(text: string): string {
   return whole ? whole[0].toLowerCase() + text.trim().slice(whole[0].length) : text.trim().toUpperCase();
 }
 
+async function isVerified(): Promise<boolean> {
+  const who = await ask(identity, {});
+  return 'verified' in who && who.verified;
+}
+/** An organization takes in whoever has shown that an address is theirs, which nobody has on a new install. */
+async function verify(): Promise<boolean> {
+  if (await isVerified()) return true;
+  await on.openOnboarding();
+  const gate = document.getElementById('onboardingGate');
+  await new Promise((closed) => gate?.addEventListener('close', closed, { once: true }));
+  return isVerified();
+}
+
 async function join(): Promise<void> {
   if (isAsking) return;
   const code = normalCode(typed('firstOrgCode'));
@@ -61,6 +75,7 @@ async function join(): Promise<void> {
   drawInto('firstOrgJoin', html`Joining…`);
   document.getElementById('firstOrgJoin')?.setAttribute('disabled', '');
   try {
+    if (!(await verify())) return question('Verify the address that you were invited at. Then press Join again.', code);
     const answer = code.startsWith('zv') ? await ask(routes.joinTeam, { invite: code }) : await ask(routes.claimCode, { code });
     if (!isUp()) return;
     if (!answer.ok) return question(answer.error || 'That code did not work. Check it and try again.', code);

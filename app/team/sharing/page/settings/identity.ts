@@ -20,17 +20,17 @@ let _obOrgAuto = '';
 
 function steps(config: Config): Html {
   const input = (label: string, id: string, value?: string, type?: 'email' | 'tel'): Html => field({ label, type, value, more: { id } });
-  return html`<form id="obStep1">
+  return html`<div id="obStep1">
       ${input('Email', 'obEmail', config.userEmail || config.gmailEmail, 'email')} ${input('Name', 'obName', ownName(config))}
       ${input('Company', 'obCompany', config.orgName || config.companyName)} ${input('Phone', 'obPhone', config.userPhone, 'tel')}
       ${input('Organization', 'obOrg', config.orgDomain)}
       <div class="acts">${button({ label: 'Send code', kind: 'primary', more: { type: 'submit', formnovalidate: true } })}</div>
-    </form>
-    <form id="obStep2" hidden>
+    </div>
+    <div id="obStep2" hidden>
       <p>Enter the code that was mailed to <b id="obEmailEcho"></b>.</p>
       ${field({ label: 'Code', more: { id: 'obCode', inputmode: 'numeric', autocomplete: 'one-time-code' } })}
-      <div class="acts">${button({ label: 'Verify', kind: 'primary', more: { type: 'submit' } })}</div>
-    </form>`;
+      <div class="acts">${button({ label: 'Verify', kind: 'primary', more: { type: 'submit', formnovalidate: true } })}</div>
+    </div>`;
 }
 
 export async function openOnboarding(manage = false): Promise<void> {
@@ -47,11 +47,11 @@ export async function openOnboarding(manage = false): Promise<void> {
     actions: manage ? button({ label: 'Cancel', press: call('_dialogClose', element), more: { id: 'obCancelBtn' } }) : undefined,
   });
   dialog.querySelector('#obEmail')?.addEventListener('input', _obDetectOrg);
-  for (const [step, go] of Object.entries({ obStep1: obSendCode, obStep2: obVerify }))
-    dialog.querySelector(`#${step}`)?.addEventListener('submit', (submit) => {
-      submit.preventDefault();
-      void go();
-    });
+  // The dialog's own form serves both steps: a browser drops a form that stands in another.
+  dialog.querySelector('form')!.onsubmit = (submit) => {
+    submit.preventDefault();
+    void (dialog.querySelector('#obStep2[hidden]') ? obSendCode() : obVerify());
+  };
   _obDetectOrg();
 }
 

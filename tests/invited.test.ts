@@ -1,0 +1,28 @@
+// A new colleague in the browser, on the real cloud.
+import { test } from 'vitest';
+import { features } from '#features.server.ts';
+import { mintKey, teamInvite } from '#team/organization/shared/routes.ts';
+import { startWorld } from '../services/cloud/testing.ts';
+import { startApp } from './kit/app.ts';
+
+test('whoever was invited by their company verifies their address and joins it with the first code that is asked for', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [ann] = world.installs;
+  await ann.api(mintKey, {});
+  const made = await ann.api(teamInvite, { email: 'ben@quill.example' });
+  await using app = await startApp({ greets: true, environment: { ZOVIRA_STAY: '1', ZOVIRA_CLOUD: world.cloud.address } });
+  const page = await app.open();
+  const organization = page.getByRole('dialog', { name: 'Your company' });
+  await organization.getByLabel('Code').fill(made.ok ? made.invite : '');
+  await organization.getByRole('button', { name: 'Join' }).click();
+
+  const identity = page.getByRole('dialog', { name: 'Sharing identity' });
+  for (const [label, text] of Object.entries({ Email: 'ben@quill.example', Name: 'Ben Lund', Company: 'Quill' }))
+    await identity.getByLabel(label, { exact: true }).fill(text);
+  await identity.getByRole('button', { name: 'Send code' }).click();
+  await identity.getByText('Code sent').waitFor();
+  const [, code = ''] = /code is (\d{6})/.exec(world.smtp.deliveries.at(-1)!.source.toString())!;
+  await identity.getByLabel('Code').fill(code);
+  await identity.getByRole('button', { name: 'Verify' }).click();
+  await page.getByRole('heading', { name: 'You’re in Quill.' }).waitFor();
+});
