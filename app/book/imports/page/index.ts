@@ -1,3 +1,4 @@
+import { onMac } from '#core/page/on-mac.ts';
 import { panel } from '#core/page/panels.ts';
 import { settingsCard } from '#core/page/settings-cards.ts';
 import './import-progress.ts';
@@ -11,13 +12,14 @@ mirror(upload);
 mirror(run);
 panel({ key: 'upload', label: 'Import', icon: 'import', open: async (place) => (await import('./import/screen.ts')).openImport(place) });
 panel({ key: 'run', label: 'Run', icon: 'play', open: async (place) => (await import('./run/screen.ts')).openRun(place) });
-settingsCard({
-  tab: 'data',
-  sub: 'storage',
-  label: 'Vault: Spotlight stubs',
-  icon: 'search',
-  open: async (place) => (await import('./mac/spotlight.ts')).openSpotlight(place),
-});
+if (onMac)
+  settingsCard({
+    tab: 'data',
+    sub: 'storage',
+    label: 'Vault: Spotlight stubs',
+    icon: 'search',
+    open: async (place) => (await import('./mac/spotlight.ts')).openSpotlight(place),
+  });
 settingsCard({
   tab: 'integrations',
   sub: 'crm',

@@ -6,14 +6,14 @@ import { button, card } from '#core/page/kit.ts';
 import { migrateSequences as stampRoute } from '../../shared/contact-routes.ts';
 
 export async function migrateSequences(): Promise<void> {
-  say('migrateStatus', 'Running...');
+  say('stampStatus', 'Running...');
   const answer = await ask(stampRoute, {});
-  if (answer.ok) say('migrateStatus', `✓ Stamped ${answer.contacts} contacts (${answer.updated} rows)`, 'ok');
-  else say('migrateStatus', `Error: ${answer.error || 'unknown'}`, 'late');
+  if (answer.ok) say('stampStatus', `✓ Stamped ${answer.contacts} contacts (${answer.updated} rows)`, 'ok');
+  else say('stampStatus', `Error: ${answer.error || 'unknown'}`, 'late');
 }
 
 export function openStampCard(place: HTMLElement): void {
   const body = html`<p class="hint card-note">Writes onto each contact the sequence whose mails are waiting for them, where lists don’t show it.</p>
-    <div class="card-foot">${button({ label: 'Stamp sequences', small: true, press: call('migrateSequences') })}<span id="migrateStatus" role="status"></span></div>`;
+    <div class="card-foot">${button({ label: 'Stamp sequences', small: true, press: call('migrateSequences') })}<span id="stampStatus" role="status"></span></div>`;
   place.innerHTML = card({ title: 'Sequences on contacts', body }).text;
 }

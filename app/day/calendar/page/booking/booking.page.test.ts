@@ -45,13 +45,13 @@ test('settings that were refused are not published', async () => {
   answers['POST /api/booking/config'] = { ok: false, error: 'The disk is full.' };
   const pressed = document.createElement('button');
   await on._bkPublish(pressed, false);
-  expect([byId('bkStatus').textContent, pressed.disabled, bodies('/api/booking/publish')]).toEqual(['The disk is full.', false, []]);
+  expect([byId('bookingStatus').textContent, pressed.disabled, bodies('/api/booking/publish')]).toEqual(['The disk is full.', false, []]);
 });
 
 test('hours that end before they begin are named, and nothing is saved without them', async () => {
   on._bkS.bk.windows = [{ dow: 2, start: '14:00', end: '05:00' }];
   await on._bkSave(document.createElement('button'));
-  expect(byId('bkStatus').textContent).toBe('On Tuesday, the hours must end after they begin.');
+  expect(byId('bookingStatus').textContent).toBe('On Tuesday, the hours must end after they begin.');
   expect(bodies('/api/booking/config')).toEqual([]);
 });
 

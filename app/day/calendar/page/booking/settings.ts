@@ -107,7 +107,7 @@ function draw(): void {
       ${field({ label: 'Title', value: bk.title, more: { id: 'bkTitle', placeholder: 'Book time with me', maxlength: 120 } })}
       ${field({ label: 'Where', value: bk.location, more: { id: 'bkLocation', placeholder: 'A link to join, a phone number, an address', maxlength: 300 } })}
       ${textArea({ label: 'Note', value: bk.note, more: { id: 'bkNote', maxlength: 600 } })}
-      ${formFoot('bkStatus', button({ label: 'Save', kind: 'primary', press: call('_bkSave', element) }), publish, html`${down}`)}`,
+      ${formFoot('bookingStatus', button({ label: 'Save', kind: 'primary', press: call('_bkSave', element) }), publish, html`${down}`)}`,
   );
 }
 
@@ -149,7 +149,7 @@ export function _bkWinChanged({ value, dataset }: HTMLElement & { value?: string
 }
 
 function refused(button: HTMLButtonElement, error: string): void {
-  say('bkStatus', error, 'late');
+  say('bookingStatus', error, 'late');
   button.disabled = false;
 }
 
@@ -164,7 +164,7 @@ export async function _bkSave(button: HTMLButtonElement): Promise<void> {
   const wrong = wrongHours(booking);
   if (wrong) return refused(button, wrong);
   button.disabled = true;
-  say('bkStatus', 'Saving…', 'soon');
+  say('bookingStatus', 'Saving…', 'soon');
   const answer = await ask(saveBooking, { booking });
   if (!answer.ok) return refused(button, answer.error || 'save failed');
   const { republished, republishError } = answer;
@@ -179,7 +179,7 @@ export async function _bkPublish(button: HTMLButtonElement, off: boolean): Promi
   const wrong = !off && wrongHours(booking);
   if (wrong) return refused(button, wrong);
   button.disabled = true;
-  say('bkStatus', off ? 'Taking down…' : 'Publishing…', 'soon');
+  say('bookingStatus', off ? 'Taking down…' : 'Publishing…', 'soon');
   // The page goes out with what is on screen, or not at all.
   const saved = off || (await ask(saveBooking, { booking }));
   if (saved !== true && !saved.ok) return refused(button, saved.error || 'save failed');
