@@ -4,6 +4,7 @@ import { settingsCards } from '#core/page/settings-cards.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
+Object.defineProperty(navigator, 'platform', { value: 'MacIntel' });
 const served = serve({
   '/api/config': {},
   '/api/sheet/resolve': { ok: true },
