@@ -60,13 +60,15 @@ test('a list offers the fields of its type, those added and those that its first
   const { getEntityAvailableFields, saveCustomColumnRegistry } = app.use(columns);
   await saveCustomColumnRegistry({ customColumns: ['Hobby'] });
   for (let at = 0; at <= 100; at += 1) {
-    const own = at === 100 ? { late: 'x' } : at === 99 ? { 'Account Owner': 'Ana', empty: '', nothing: null, _mark: 1, title: 'x' } : {};
+    const unshown = { empty: '', nothing: null, _mark: 1, title: 'x', history: [{ stage: 'x' }], map: { at: '' } };
+    const own = at === 100 ? { late: 'x' } : at === 99 ? { 'Account Owner': 'Ana', hobbies: ['Chess'], ...unshown } : {};
     await app.store.put('contact', { id: `c${at}`, ...own } as { id: string });
   }
   const fields = getEntityAvailableFields('contact');
   expect(fields.slice(0, 2)).toEqual(['firstName', 'lastName']);
-  expect(fields).toEqual(expect.arrayContaining(['Hobby', 'Account Owner']));
-  for (const field of ['late', 'empty', 'nothing', '_mark', 'id', 'title', 'pastClientSince']) expect(fields).not.toContain(field);
+  expect(fields).toEqual(expect.arrayContaining(['Hobby', 'Account Owner', 'hobbies']));
+  for (const field of ['late', 'empty', 'nothing', '_mark', 'id', 'title', 'history', 'map', 'pastClientSince'])
+    expect(fields).not.toContain(field);
 
   await app.store.put('entity_def', { id: 'custom-entity-registry', types: { buyer_zone: { fields: ['name', 'budget'] } } });
   expect(getEntityAvailableFields('contact')).toContain('pastClientSince');
