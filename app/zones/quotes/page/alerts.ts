@@ -27,7 +27,9 @@ export async function poll(): Promise<void> {
       onclickJs: call('_quoteWizard', roomId.replace(/[^\w-]/g, ''), at.replace(/[^\dTZ:.+-]/g, '')),
     });
     try {
-      if (Notification.permission === 'granted') new Notification(title, { body: `${account} — from their zone` });
+      // By its tag the system shows one notice, however many windows tell it.
+      const notice = { body: `${account} — from their zone`, tag: alertOf(roomId, at) };
+      if (Notification.permission === 'granted') new Notification(title, notice);
     } catch {
       // The toast has told it.
     }

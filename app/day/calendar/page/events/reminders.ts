@@ -40,8 +40,8 @@ export function _zvMeetJoin(id: string, url: string): void {
 async function notify(meeting: Upcoming): Promise<void> {
   if (!('Notification' in window) || Notification.permission === 'denied') return;
   if (Notification.permission === 'default' && (await Notification.requestPermission()) !== 'granted') return;
-  const { subject, when, url } = meeting;
-  const notice = new Notification(titleOf(meeting), { body: [subject, when].filter(Boolean).join('\n'), silent: false });
+  const { id, subject, when, url } = meeting;
+  const notice = new Notification(titleOf(meeting), { body: [subject, when].filter(Boolean).join('\n'), silent: false, tag: id });
   notice.addEventListener('click', () => {
     window.focus();
     if (/^https?:$/.test(URL.parse(url)?.protocol ?? '')) window.open(url, '_blank', 'noopener');
