@@ -20,6 +20,9 @@ export const googleCallback: ComeBack = route('GET', '/oauth/google');
 /** `lost` once Google has ended the connection. */
 export const googleStatus: Route<object, { connected: boolean; lost?: true; email: string }> = route('GET', '/api/google/status');
 
+/** Forgets how to reach an account; what was read of it stays. */
+export const disconnectAccount: Route<{ account: 'google' | 'outlook' }, { ok: true }> = route('POST', '/api/oauth/disconnect');
+
 /** Microsoft's sign-in page itself, opened in a window of its own. */
 export const outlookStart: Route<object, never> = route('GET', '/api/outlook/oauth/start');
 export const dynamicsStart: Route<object, never> = route('GET', '/api/dynamics/oauth/start');

@@ -1,5 +1,6 @@
 /** Connecting the user's calendars in Settings: by Google's consent page, or by the address of a feed. */
 import { ask } from '#core/page/ask.ts';
+import { show } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, field } from '#core/page/kit.ts';
@@ -7,7 +8,7 @@ import { counted } from '#core/shared/counted.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { busyTimes, type BusyEvent } from '#day/calendar/shared/activity-routes.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
-import { googleAuthUrl, googleStatus } from '#mail/mailbox/shared/sign-ins.ts';
+import { disconnectAccount, googleAuthUrl, googleStatus } from '#mail/mailbox/shared/sign-ins.ts';
 import { typedIn } from '../actions/popover.ts';
 
 function say(id: string, text: string, tone: 'muted' | 'good' | 'late' | 'soon' = 'muted'): void {
@@ -15,7 +16,17 @@ function say(id: string, text: string, tone: 'muted' | 'good' | 'late' | 'soon' 
   if (line) Object.assign(line, { textContent: text, className: `inb-says ${tone}` });
 }
 
-const connectedAs = (email: string): void => say('googleConnStatus', `✓ Connected as ${email || 'Google'}`, 'good');
+function connectedAs(email: string): void {
+  say('googleConnStatus', `✓ Connected as ${email || 'Google'}`, 'good');
+  show('googleDisconnect', true);
+}
+
+export async function _googleDisconnect(): Promise<void> {
+  const answer = await ask(disconnectAccount, { account: 'google' });
+  if (!answer.ok) return say('googleConnStatus', answer.error, 'late');
+  show('googleDisconnect', false);
+  say('googleConnStatus', 'Disconnected. What was read of the calendar stays.');
+}
 
 export async function _calSettingsOpen(place: HTMLElement): Promise<void> {
   const [config, status] = await Promise.all([ask(readConfig, {}), ask(googleStatus, {})]);
@@ -27,7 +38,7 @@ export async function _calSettingsOpen(place: HTMLElement): Promise<void> {
     ${field({ label: 'Outlook feed', type: 'url', value: config.calIcsOutlook, more: { id: 'cfgCalIcsOutlook', placeholder: 'The ICS link of the published calendar' } })}
     <div class="acts">
       ${button({ label: 'Save sync settings', kind: 'primary', press: call('saveCalendarSettings') })}
-      ${button({ label: 'Connect Google', press: call('_googleConnect') })}${button({ label: 'Test the feeds', press: call('_calFeedTest') })}
+      ${button({ label: 'Connect Google', press: call('_googleConnect') })}${button({ label: 'Disconnect', press: call('_googleDisconnect'), more: { id: 'googleDisconnect', hidden: true } })}${button({ label: 'Test the feeds', press: call('_calFeedTest') })}
     </div>
     ${['cfgCalStatus', 'googleConnStatus', 'calFeedStatus'].map(line)}`;
   place.innerHTML = card({ title: 'Calendars', body }).text;

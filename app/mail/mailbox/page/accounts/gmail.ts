@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { say, typed } from '#core/page/form-lines.ts';
+import { say, show, typed } from '#core/page/form-lines.ts';
 import type { Config } from '#core/shared/config.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { gmailAuthUrl } from '../../shared/sign-ins.ts';
@@ -36,6 +36,7 @@ export async function connectGmail(): Promise<void> {
     const now = await tokenExpiry();
     if (!now || now === before) continue;
     say(status, '✓ Connected. Your mail is being read.', 'ok');
+    show('cfgGmailDisconnect', true);
     return refreshProvider();
   }
   say(status, 'Google was not connected. Try again.', 'late');
@@ -45,5 +46,6 @@ export async function disconnectGmail(): Promise<void> {
   const answer = await ask(writeConfig, { gmail: { ...client(), refreshToken: null, accessToken: null } as object });
   if (!answer.ok) return say(status, answer.error, 'late');
   say(status, 'Disconnected. The mail that was read stays here.');
+  show('cfgGmailDisconnect', false);
   await refreshProvider();
 }

@@ -70,7 +70,7 @@ function gmailClientForm({ clientId, clientSecret, refreshToken }: NonNullable<C
     ${formFoot(
       'cfgGmailClientStatus',
       button({ label: 'Connect Gmail', press: call('connectGmail') }),
-      ...(refreshToken ? [button({ label: 'Disconnect', press: call('disconnectGmail') })] : []),
+      button({ label: 'Disconnect', press: call('disconnectGmail'), more: { id: 'cfgGmailDisconnect', hidden: !refreshToken } }),
     )}
   </details>`;
 }
@@ -128,6 +128,7 @@ function outlookCard({ outlookClientId, outlookTenant, outlookClientSecret }: Co
         'cfgOutlookStatus',
         button({ label: 'Connect Outlook', kind: 'primary', press: call('connectOutlook') }),
         button({ label: 'Save', press: call('saveOutlookOAuth') }),
+        button({ label: 'Disconnect', press: call('_outlookDisconnect'), more: { id: 'cfgOutlookDisconnect', hidden: true } }),
         button({ label: 'Send a test message', press: call('sendTestEmail', 'outlook') }),
       )}`,
   });

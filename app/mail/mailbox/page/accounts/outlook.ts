@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
-import { outlookStart, outlookStatus, type OutlookStatus } from '../../shared/sign-ins.ts';
-import { say, typed } from '#core/page/form-lines.ts';
+import { disconnectAccount, outlookStart, outlookStatus, type OutlookStatus } from '../../shared/sign-ins.ts';
+import { say, show, typed } from '#core/page/form-lines.ts';
 import { refreshProvider } from './provider.ts';
 
 const status = 'cfgOutlookStatus';
@@ -27,8 +27,16 @@ async function read(): Promise<OutlookStatus | undefined> {
 export async function refreshOutlookStatus(): Promise<void> {
   const now = await read();
   if (!now) return;
+  show('cfgOutlookDisconnect', now.connected);
   if (now.connected) say(status, `✓ Connected${now.account && ` as ${now.account}`}`, 'ok');
   else say(status, now.clientIdSet ? 'Not connected — click Connect Outlook' : 'Enter your client ID and Save, then Connect');
+}
+
+export async function _outlookDisconnect(): Promise<void> {
+  const answer = await ask(disconnectAccount, { account: 'outlook' });
+  if (!answer.ok) return say(status, answer.error, 'late');
+  await Promise.all([refreshOutlookStatus(), refreshProvider()]);
+  say(status, 'Disconnected. The mail that was read stays here.');
 }
 
 /** Watches the one sign-in window that may be open. */

@@ -1,6 +1,7 @@
+import { z } from 'zod';
 import { address } from '#core/shared/addresses.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { googleAuthUrl, googleCallback, googleStatus } from '../../shared/sign-ins.ts';
+import { disconnectAccount, googleAuthUrl, googleCallback, googleStatus } from '../../shared/sign-ins.ts';
 import { exchangeCode } from '../gmail/sign-in.ts';
 import { comeBack, signInUrl, type OutsideSignIn } from './come-back.ts';
 import { expiryOf } from './sign-in-tokens.ts';
@@ -52,5 +53,9 @@ export const googleRoutes: Answered[] = [
   answer(googleStatus, {}, (_, app) => {
     const { refreshToken, email = '', lost } = app.loadConfig().googleOAuth ?? {};
     return { connected: Boolean(refreshToken && !lost), ...(lost && { lost: true }), email };
+  }),
+  answer(disconnectAccount, { account: z.enum(['google', 'outlook']) }, async ({ account }, app) => {
+    await app.saveConfig(account === 'google' ? { googleOAuth: undefined } : { outlookOAuth: undefined });
+    return { ok: true };
   }),
 ];
