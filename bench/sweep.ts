@@ -14,7 +14,7 @@ import { longestHold, readingRoutes, runTimerJob, timerJobs } from './sweep-rout
 interface Seen {
   what: string;
   tookMs: number;
-  heldMs?: number;
+  heldMs: number;
 }
 /** What the parameters of most routes are about. Any other is left out. */
 const given: Record<string, string> = {
@@ -38,7 +38,8 @@ const given: Record<string, string> = {
 const endless = /^\/events|stream/;
 const patience = 120_000;
 
-async function sweepServer(dataDir: string): Promise<Seen[]> {
+/** What each costs when asked for the first time, and then once more. */
+async function sweepServer(dataDir: string): Promise<{ first: Seen[]; again: Seen[] }> {
   const server = await runServer({ dataDir, environment: { ZOVIRA_STAY: '1' }, script: join(import.meta.dirname, 'sweep-server.ts') });
   const ask = async <Sent, Answer>(route: Route<Sent, Answer>, sent: Sent): Promise<Answer> => {
     const { path, body } = request(route, sent);
@@ -47,8 +48,7 @@ async function sweepServer(dataDir: string): Promise<Seen[]> {
     const text = await answer.text();
     return (text.startsWith('{') || text.startsWith('[') || /^[\d.]+$/.test(text) ? JSON.parse(text) : null) as Answer;
   };
-  const seen: Seen[] = [];
-  async function measure(what: string, work: () => Promise<unknown>): Promise<void> {
+  async function measure(what: string, work: () => Promise<unknown>): Promise<Seen> {
     process.stdout.write(`\r\x1b[K${what}`);
     await ask(longestHold, {});
     const began = performance.now();
@@ -57,17 +57,19 @@ async function sweepServer(dataDir: string): Promise<Seen[]> {
       () => ' (no answer)',
     );
     const tookMs = performance.now() - began;
-    seen.push({ what: what + failed, tookMs, heldMs: await ask(longestHold, {}) });
+    return { what: what + failed, tookMs, heldMs: await ask(longestHold, {}) };
   }
+  const [first, again]: [Seen[], Seen[]] = [[], []];
   for (const { path, keys } of await ask(readingRoutes, {})) {
     if (endless.test(path)) continue;
     const sent = Object.fromEntries(keys.flatMap((key) => (key in given ? [[key, given[key]]] : [])));
-    await measure(`GET ${path}`, () => ask({ method: 'GET', path }, sent));
+    for (const seen of [first, again]) seen.push(await measure(`GET ${path}`, () => ask({ method: 'GET', path }, sent)));
   }
-  for (const name of await ask(timerJobs, {})) await measure(`the timer of ${name}`, () => ask(runTimerJob, { name }));
+  for (const name of await ask(timerJobs, {}))
+    for (const seen of [first, again]) seen.push(await measure(`the timer of ${name}`, () => ask(runTimerJob, { name })));
   process.stdout.write('\r\x1b[K');
   await server.stop('SIGKILL');
-  return seen;
+  return { first, again };
 }
 
 const keysOfPages = (): string[] =>
@@ -94,25 +96,27 @@ async function sweepScreens(dataDir: string): Promise<Seen[]> {
   for (const key of keysOfPages()) {
     await open(key);
     await open('dashboard');
-    seen.push({ what: `the screen ${key}`, tookMs: await open(key) });
+    seen.push({ what: `the screen ${key}`, tookMs: await open(key), heldMs: 0 });
   }
   return seen;
 }
 
 function print(title: string, seen: readonly Seen[], by: 'tookMs' | 'heldMs'): void {
   console.log(`\n${title}`);
-  const slowest = seen.toSorted((a, b) => (b[by] ?? 0) - (a[by] ?? 0)).slice(0, 40);
+  const slowest = seen.toSorted((a, b) => b[by] - a[by]).slice(0, 40);
   for (const { what, tookMs, heldMs } of slowest)
-    console.log(`${String(Math.round(heldMs ?? 0)).padStart(7)} ms held  ${String(Math.round(tookMs)).padStart(7)} ms  ${what}`);
+    console.log(`${String(Math.round(heldMs)).padStart(7)} ms held  ${String(Math.round(tookMs)).padStart(7)} ms  ${what}`);
 }
 
 /** On a copy, which the jobs may change. */
 export async function sweep(): Promise<void> {
   const dataDir = mkdtempSync(join(tmpdir(), 'zovira-sweep-'));
   cpSync(await largeBook(false), dataDir, { recursive: true });
-  const asked = await sweepServer(dataDir);
-  print('What held the server longest', asked, 'heldMs');
-  print('What took longest', asked, 'tookMs');
+  const { first, again } = await sweepServer(dataDir);
+  print('What held the server longest, asked for the first time', first, 'heldMs');
+  print('What held the server longest, asked again', again, 'heldMs');
+  print('What took longest, asked for the first time', first, 'tookMs');
+  print('What took longest, asked again', again, 'tookMs');
   print('The slowest screens', await sweepScreens(dataDir), 'tookMs');
   rmSync(dataDir, { recursive: true, force: true });
 }

@@ -5,7 +5,19 @@ import { writeBook } from './sample-book/write.ts';
 
 const text = { type: 'string' } as const;
 const { values } = parseArgs({
-  options: { dir: text, now: text, companies: text, contacts: text, deals: text, mails: text, notes: text, activities: text },
+  options: {
+    dir: text,
+    now: text,
+    companies: text,
+    contacts: text,
+    deals: text,
+    mails: text,
+    notes: text,
+    activities: text,
+    documents: text,
+    zones: text,
+    enrolled: text,
+  },
 });
 if (!values.dir) {
   console.error('Name the folder to fill: node tools/sample-book.ts --companies 60 --dir DIR');

@@ -39,6 +39,10 @@ export interface Size {
   mails: number;
   notes: number;
   activities: number;
+  documents: number;
+  zones: number;
+  /** People in a sequence. */
+  enrolled: number;
 }
 
 /** A company with its people, as the rest of the book hangs on it; the first company has the number 0. */
@@ -56,12 +60,17 @@ export type Entry = Row | { link: readonly [string, string] };
 
 const mostLeads = 500;
 
+const isBoughtList = (companies: number): boolean => companies > 2000;
+
 /** What a firm has gathered in a year. A very large book is a bought list with little behind most names. */
 export function sizeFor(companies: number): Size {
   const times = (each: number): number => Math.round(companies * each);
-  return companies > 2000
-    ? { companies, contacts: times(1.5), deals: times(0.4), mails: times(0.5), notes: times(0.2), activities: times(0.3) }
-    : { companies, contacts: times(3), deals: times(1.8), mails: times(24), notes: times(4), activities: times(6) };
+  if (!isBoughtList(companies)) {
+    const work = { contacts: times(3), deals: times(1.8), mails: times(24), notes: times(4), activities: times(6) };
+    return { companies, ...work, documents: 6, zones: 4, enrolled: 12 };
+  }
+  const work = { contacts: times(1.5), deals: times(0.4), mails: times(0.5), notes: times(0.2), activities: times(0.3) };
+  return { companies, ...work, documents: times(0.05), zones: times(0.002), enrolled: times(0.02) };
 }
 
 function row<Type extends RecordType>(table: Type, record: RecordTypes[Type]): Row {
@@ -118,15 +127,16 @@ function* makeMails(count: number, clients: Client[], calendar: Calendar): Gener
 /** Every record of the book; the same for the same size and moment. */
 export function* makeBook(size: Size, now: Date): Generator<Entry> {
   const calendar = makeCalendar(now);
+  const openDeals = isBoughtList(size.companies) ? 0.125 : 0.55;
   const clients: Client[] = Array.from({ length: size.companies }, (_, at) => ({ at, company: makeCompany(at, calendar), people: [] }));
   for (const { company } of clients) yield row('company', company);
   for (const { at, inCompany, client } of shareOut('people', size.contacts, clients)) {
-    const person = makePerson(at, inCompany, client.company);
+    const person = makePerson(at, inCompany, client.company, at < size.enrolled);
     client.people.push(person);
     yield* member('contact', person);
   }
   for (const { at, inCompany, client } of shareOut('deals', size.deals, clients))
-    yield* member('opportunity', makeDeal(at, inCompany, client, calendar));
+    yield* member('opportunity', makeDeal(at, inCompany, client, calendar, openDeals));
   for (const { at, client } of shareOut('notes', size.notes, clients)) yield row('note', makeNote(at, client, calendar));
   for (const { at, client } of shareOut('activities', size.activities, clients)) yield row('activity', makeActivity(at, client, calendar));
   for (const [at, product] of products.entries()) yield row('product', { id: `product-${at + 1}`, ...product });
@@ -140,17 +150,17 @@ export function* makeBook(size: Size, now: Date): Generator<Entry> {
   // A small book is for a test, which may count its companies.
   if (clients.length >= 60) yield* makeLife(calendar);
   yield* makePartners(clients, calendar);
-  if (clients.length > 1) yield* makeDocuments(now);
+  if (clients.length > 1) yield* makeDocuments(clients, size.documents, now);
   yield* makeTemplates();
   yield homeCards;
   yield homeSlots;
   yield summaryPage;
   yield makeWebsite(calendar);
-  yield* makeZones(clients, calendar);
+  yield* makeZones(clients, size.zones, calendar);
   yield* makeShares(clients, calendar);
   yield* makeTeam(clients, calendar);
   yield* makePatch(now);
-  yield* makeSequences(size.contacts, now);
+  yield* makeSequences(Math.min(size.enrolled, size.contacts), now);
   yield* makeTracked(
     clients.flatMap(({ people }) => people),
     now,

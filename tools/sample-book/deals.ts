@@ -34,11 +34,11 @@ function toldDeals(client: Client): Plan[] {
   ];
 }
 
-function inventDeal(random: Random): Plan {
+function inventDeal(random: Random, open: number): Plan {
   const number = random.whole(0, products.length - 1);
   const product = products[number] as (typeof products)[number];
   const count = random.whole(3, 40);
-  const isOpen = random.chance(0.55);
+  const isOpen = random.chance(open);
   const end = random.chance(0.6) ? 'Closed Won' : 'Closed Lost';
   return {
     name: `${product.name}${count > 12 ? 's' : ''}, ${random.pick(['main site', 'second site', 'all sites', 'renewal', 'pilot', 'new building'])}`,
@@ -119,11 +119,11 @@ function quotes(calendar: Calendar): Partial<Opportunity> {
   return { termMonths: 24, proposals };
 }
 
-/** `inCompany` counts the deals of one company. */
-export function makeDeal(at: number, inCompany: number, client: Client, calendar: Calendar): Opportunity {
+/** `inCompany` counts the deals of one company; `open` is the share of those that are not closed. */
+export function makeDeal(at: number, inCompany: number, client: Client, calendar: Calendar, open: number): Opportunity {
   const random = randomOf('deal', at);
   const told = toldDeals(client)[inCompany];
-  const plan = told ?? inventDeal(random);
+  const plan = told ?? inventDeal(random, open);
   const contact = told ? client.people[0] : random.pick(client.people);
   const stageHistory = historyOf(plan, calendar, random);
   const score = random.whole(35, 96);

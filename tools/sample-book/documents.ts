@@ -5,8 +5,11 @@ import { orgShelf, type Document, type Owner } from '#book/documents/shared/docu
 import { mimeOf } from '#book/documents/shared/file-kind.ts';
 import { tableName } from '#core/shared/records.ts';
 import { type Digest, merge } from '#day/briefs/shared/doc-digest.ts';
-import type { Row } from './book.ts';
+import type { Client, Row } from './book.ts';
+import { conversations } from './conversations.ts';
 import { pdf } from './files.ts';
+import { makeFiller } from './fill.ts';
+import { randomOf } from './random.ts';
 
 const account = { entityType: 'company', entityId: 'company-2' };
 const trips = { entityType: 'folder', entityId: 'folder-trips' };
@@ -43,8 +46,28 @@ const digestOf = (at: string): Digest =>
     { at, textAt: at },
   );
 
-/** A few filed documents, an expense folder with its receipts, and a filing rule. */
-export function* makeDocuments(now: Date): Generator<Row> {
+/** A few pages that were agreed with an account. They share the file of an agreement, for only their text is read. */
+function protocolOf({ company }: Client, at: number, now: Date): Document {
+  const random = randomOf('document', at);
+  const fill = makeFiller(company, random);
+  const { subject } = random.pick(conversations);
+  const uploadedAt = new Date(now.getTime() - random.whole(20, 900) * 86_400_000).toISOString();
+  return {
+    id: `document-${at + 1}`,
+    entityType: 'company',
+    entityId: company.id,
+    filename: `${fill(subject)}.pdf`,
+    mimeType: 'application/pdf',
+    size: 48_000,
+    relPath: relPathOf(papers[0]![1]),
+    extractedText: Array.from({ length: 30 }, () => fill(random.pick(random.pick(conversations).turns))).join('\n'),
+    uploadedAt,
+    textExtractedAt: uploadedAt,
+  };
+}
+
+/** A few filed documents, an expense folder with its receipts, and a filing rule; then protocols, up to `count` documents in all. */
+export function* makeDocuments(clients: Client[], count: number, now: Date): Generator<Row> {
   yield { table: 'folder', record: { id: trips.entityId, name: 'Trips', kind: 'expense' } };
   yield {
     table: 'tidy_rule',
@@ -82,6 +105,7 @@ export function* makeDocuments(now: Date): Generator<Row> {
     };
     if (owner === trips) yield { table: tableName('mail_receipt'), record: receipt };
   }
+  for (let at = papers.length; at < count; at += 1) yield { table: 'document', record: protocolOf(clients[at]!, at, now) };
 }
 
 export async function writeDocumentFiles(dataDir: string): Promise<void> {

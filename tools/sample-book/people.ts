@@ -4,7 +4,6 @@ import { marsvik } from './accounts.ts';
 import { emailOf, phoneIn } from './companies.ts';
 import { faceOf } from './pictures.ts';
 import { randomOf, type Random } from './random.ts';
-import { mostEnrolled } from './sequences.ts';
 import { cities, firstNames, jobs, lastNames } from './words.ts';
 
 function nameAndJob(inCompany: number, company: Company, random: Random): readonly [name: string, job: string] {
@@ -13,7 +12,7 @@ function nameAndJob(inCompany: number, company: Company, random: Random): readon
 }
 
 /** `inCompany` counts the people of one company. */
-export function makePerson(at: number, inCompany: number, company: Company): Contact {
+export function makePerson(at: number, inCompany: number, company: Company, isEnrolled: boolean): Contact {
   const random = randomOf('contact', at);
   const [name, jobTitle] = nameAndJob(inCompany, company, random);
   const [firstName = '', lastName = ''] = name.split(' ');
@@ -32,7 +31,7 @@ export function makePerson(at: number, inCompany: number, company: Company): Con
     companyId: company.id,
     rating: random.whole(20, 98),
     ...(photo && { photo }),
-    ...(at < mostEnrolled && { currentSequence: 'sequence-1' }),
+    ...(isEnrolled && { currentSequence: 'sequence-1' }),
     ...(random.chance(0.1) && { status: 'replied' }),
     createdAt: company.createdAt,
     updatedAt: company.updatedAt,

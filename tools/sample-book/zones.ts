@@ -185,12 +185,12 @@ function seriesOf({ id: roomId, url = '', content, publishedAt = '' }: Zone, cal
   };
 }
 
-/** Zones of the first accounts, with a month of reading; the last one was taken down. */
-export function* makeZones(clients: Client[], calendar: Calendar): Generator<Entry> {
-  for (const { at, company, people } of clients.slice(0, 4)) {
+/** Zones of the first accounts, with up to a month of reading; the fourth was taken down. */
+export function* makeZones(clients: Client[], count: number, calendar: Calendar): Generator<Entry> {
+  for (const { at, company, people } of clients.slice(0, count)) {
     const readers = people.slice(0, 3).map(({ id, firstName, lastName, email = '' }) => ({ id, name: `${firstName} ${lastName}`, email }));
     const activity: Act[] = [];
-    for (let daysAgo = 26 - at * 5; daysAgo > 0; daysAgo -= 1 + (daysAgo % 3) + at) {
+    for (let daysAgo = 26 - (at % 5) * 5; daysAgo > 0; daysAgo -= 1 + (daysAgo % 3) + (at % 5)) {
       const by = { name: readers[daysAgo % 2]?.name ?? 'Prospect', ref: `r${daysAgo % 2}` };
       activity.push({ ...by, kind: 'view', at: calendar.past(-daysAgo, 10, 0) });
       activity.push({ ...by, kind: 'tab', label: blocks[daysAgo % 3]?.title ?? '', at: calendar.past(-daysAgo, 10, 2) });
@@ -208,7 +208,7 @@ export function* makeZones(clients: Client[], calendar: Calendar): Generator<Ent
         fields: { Loggers: '24', Sites: '3' },
       });
     if (latest[at]) activity.push({ kind: 'view', ...latest[at], name: readers[0]?.name ?? '', ref: 'r0', at: calendar.past(-1, 15, at) });
-    const [roomToken, title, publishedAt] = [String(at + 1).repeat(32), 'Cold room monitoring', calendar.past(-28, 9, 0)];
+    const [roomToken, title, publishedAt] = [String(at + 1).padStart(32, '0'), 'Cold room monitoring', calendar.past(-28, 9, 0)];
     const record: Zone = {
       id: `Room-sample-${at + 1}`,
       entityType: 'company',

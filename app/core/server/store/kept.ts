@@ -16,14 +16,23 @@ export interface View<Row> {
   copy(row: Row): Row;
   /** How much longer than others the copy may lie unread, because it is dear to build. */
   patience?: number;
+  /** A view of the same table from whose rows these can be made; none where such a row lacks something. */
+  from?: { view: View<object>; make(row: object): Row | undefined };
+}
+
+/** Where each record of a table stands in every copy: what is changed stays in its place, what is new comes last. */
+interface Places {
+  of: LargeMap<number>;
+  next: number;
 }
 
 interface Copy<Row> {
   view: View<Row>;
-  /** In the order of the table: what is changed stays in its place, what is new comes last, what is removed leaves a gap. */
+  /** Each in its place; what is removed leaves a gap. */
   rows: (Row | undefined)[];
-  /** Where each id stands among them. */
-  places: LargeMap<number>;
+  places: Places;
+  /** What the rows are made from until the copy is whole, so that the table is not read again. */
+  source?: Copy<object> | undefined;
   /** The same without gaps, until a row changes. */
   list?: readonly Row[] | undefined;
   hasGaps: boolean;
@@ -64,6 +73,7 @@ const staleAtOnce = 50;
 
 export function makeKeptReads(db: Database): KeptReads {
   const copies = new Map<string, Map<string, Copy<object>>>();
+  const places = new Map<string, Places>();
   const statements = new Map<string, Statement<unknown[], Stored>>();
 
   function copyOf<Row extends object>(table: string, view: View<Row>): Copy<Row> {
@@ -74,7 +84,7 @@ export function makeKeptReads(db: Database): KeptReads {
       copy = {
         view,
         rows: [],
-        places: new LargeMap(),
+        places: placesIn(table),
         hasGaps: false,
         onward: prepare<[number]>(table, view, 'rowid > ?'),
         after: 0,
@@ -86,6 +96,12 @@ export function makeKeptReads(db: Database): KeptReads {
     }
     copy.used = performance.now();
     return copy;
+  }
+
+  function placesIn(table: string): Places {
+    const known = places.get(table) ?? { of: new LargeMap(), next: 0 };
+    places.set(table, known);
+    return known;
   }
 
   /** `rest` says which rows of the table are read. */
@@ -115,6 +131,11 @@ export function makeKeptReads(db: Database): KeptReads {
 
   /** Reads on until it has to stop; true once the copy is whole and nothing in it is stale. */
   function readOn(table: string, copy: Copy<object>, mustStop: () => boolean): boolean {
+    if (!copy.whole && copy.source) {
+      if (!takeOver(copy, copy.source, mustStop)) return false;
+      copy.source = undefined;
+      copy.whole = true;
+    }
     if (!copy.whole) {
       for (const row of copy.onward.iterate(copy.after)) {
         keep(copy, row);
@@ -131,17 +152,20 @@ export function makeKeptReads(db: Database): KeptReads {
     return true;
   }
 
+  async function wholeCopy<Row extends object>(table: string, view: View<Row>): Promise<Copy<Row>> {
+    const copy = copyOf(table, view);
+    if (view.from && !copy.whole) copy.source = await wholeCopy(table, view.from.view);
+    while (!readOn(table, copy, isTimeUp)) await pause();
+    return copy;
+  }
+
   return {
     now(table, view) {
       const copy = copyOf(table, view);
       readOn(table, copy, () => false);
       return listOf(copy);
     },
-    async soon(table, view) {
-      const copy = copyOf(table, view);
-      while (!readOn(table, copy, isTimeUp)) await pause();
-      return listOf(copy);
-    },
+    soon: async (table, view) => listOf(await wholeCopy(table, view)),
     async where<Row extends object>(table: string, view: View<Row>, wanted: Wanted) {
       const statement = prepare<[string]>(table, view, `rowid IN ${listed}`);
       const found: Row[] = [];
@@ -174,15 +198,20 @@ export function makeKeptReads(db: Database): KeptReads {
         leaveOut(copy, id);
         copy.stale.delete(id);
       }
+      places.get(table)?.of.delete(id);
     },
-    forget: (table) => void copies.delete(table),
+    forget(table) {
+      copies.delete(table);
+      places.delete(table);
+    },
     drop(idleMs) {
       const now = performance.now();
       let dropped = 0;
-      for (const ofTable of copies.values()) {
+      for (const [table, ofTable] of copies) {
         for (const [key, copy] of ofTable) {
           if (now - copy.used >= idleMs * (copy.view.patience ?? 1) && ofTable.delete(key)) dropped += 1;
         }
+        if (!ofTable.size) places.delete(table);
       }
       return dropped;
     },
@@ -202,16 +231,37 @@ function takeSome(ids: Set<string>): string[] {
 function keep(copy: Copy<object>, [, id, ...values]: Stored): void {
   const kept = copy.view.turn(id, values);
   if (kept === null) return leaveOut(copy, id);
-  const place = copy.places.get(id) ?? copy.rows.length;
-  copy.places.set(id, place);
+  const place = placeOf(copy.places, id);
+  for (; copy.rows.length < place; copy.hasGaps = true) copy.rows.push(undefined);
   copy.rows[place] = kept;
   copy.list = undefined;
 }
 
+function placeOf(places: Places, id: string): number {
+  const known = places.of.get(id);
+  if (known !== undefined) return known;
+  places.of.set(id, places.next);
+  return places.next++;
+}
+
+/** Makes the rows from those of another copy until it has to stop; true once it has seen all. What can't be made is read later. */
+function takeOver(copy: Copy<object>, source: Copy<object>, mustStop: () => boolean): boolean {
+  const { rows, stale, view } = copy;
+  copy.places = source.places;
+  while (rows.length < source.rows.length) {
+    const given = source.rows[rows.length];
+    const row = given && view.from?.make(given);
+    if (given && !row) stale.add((given as { id: string }).id);
+    copy.hasGaps ||= !row;
+    rows.push(row);
+    if (mustStop()) return false;
+  }
+  return true;
+}
+
 function leaveOut(copy: Copy<object>, id: string): void {
-  const place = copy.places.get(id);
-  if (place === undefined) return;
-  copy.places.delete(id);
+  const place = copy.places.of.get(id);
+  if (place === undefined || place >= copy.rows.length) return;
   copy.rows[place] = undefined;
   copy.hasGaps = true;
   copy.list = undefined;

@@ -35,8 +35,9 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, { heav
   const get = (type: string, id: string): AnyRecord | null => tables.find(type)?.get(String(id)) ?? null;
   const lean = new Map(Object.entries(heavy).map(([type, fields]) => [type, leanView(fields, (id) => get(type, id))]));
   const viewOf = (type: string): View<AnyRecord> => lean.get(type) ?? whole;
+  // Whole texts that are heavy are not read for a few fields.
   const liteOf = (type: string, fields: readonly string[]): View<Lite> =>
-    lean.has(type) ? { ...projection(fields), patience } : projection(fields);
+    lean.has(type) ? { ...projection(fields), patience, from: undefined } : projection(fields);
   const counts = new Map<string, { version: number; count: number }>();
 
   async function find(type: string, query: object = {}): Promise<AnyRecord[]> {

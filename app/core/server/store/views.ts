@@ -12,9 +12,40 @@ export const whole: View<AnyRecord> = {
   copy: copyOf,
 };
 
+const longest = 400;
+const tooLong = Symbol('a text that stays on disk');
+type Short = Record<string, string | number | null | typeof tooLong>;
+
+/** What most readers want of a record: all but its long texts, with the values of a projection. */
+const short: View<Short> = {
+  key: 'short',
+  columns: 'data',
+  where: 'json_valid(data)',
+  turn(id, [data]) {
+    const record = Object(JSON.parse(data as string)) as Record<string, unknown>;
+    for (const field in record) {
+      let value = record[field];
+      if (typeof value === 'boolean') value = Number(value);
+      else if (typeof value === 'object' && value) value = JSON.stringify(value);
+      record[field] = typeof value === 'string' && value.length > longest ? tooLong : value;
+    }
+    record['id'] = id;
+    return record as Short;
+  },
+  copy: (row) => row,
+};
+
 /** The id and the named fields; a field may have any name, as the columns of an import do. */
 export function projection(names: readonly string[]): View<Lite> {
   const fields = [...new Set(names)].filter((name) => name && name !== 'id');
+  const make = (record: Short): Lite | undefined => {
+    const row: Short = { id: record['id'] as string };
+    for (const field of fields) {
+      const value = (row[field] = record[field] ?? null);
+      if (value === tooLong) return undefined;
+    }
+    return row as Lite;
+  };
   return {
     key: JSON.stringify(fields),
     columns: fields.map((field) => `json_extract(data, ${pathTo(field)})`).join(', ') || 'NULL',
@@ -24,6 +55,8 @@ export function projection(names: readonly string[]): View<Lite> {
       for (const [at, field] of fields.entries()) row[field] = values[at];
       return row as Lite;
     },
+    // Every object has some names already, such as "constructor".
+    ...(!fields.some((field) => field in {}) && { from: { view: short, make } }),
     copy: (row) => ({ ...row }),
   };
 }

@@ -39,11 +39,14 @@ const json = { 'content-type': 'application/json' };
 const gate: Hook = {
   handle({ req, res, url }, app) {
     const shut = app.use(keeper).gate(url.pathname);
+    if (shut) {
+      void write(res, new Reply(423, json, JSON.stringify(shut)));
+      return true;
+    }
+    if (!isExport(req.method ?? '', url.pathname)) return false;
     const config = app.loadConfig();
-    const kept = !shut && isExport(req.method ?? '', url.pathname) && orgSecurityOf(config).blockExports;
-    if (!shut && !kept) return false;
-    const said = shut ?? refusal(config.orgName);
-    void write(res, new Reply(shut ? 423 : 403, json, JSON.stringify(said)));
+    if (!orgSecurityOf(config).blockExports) return false;
+    void write(res, new Reply(403, json, JSON.stringify(refusal(config.orgName))));
     return true;
   },
 };

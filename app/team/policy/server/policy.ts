@@ -123,6 +123,7 @@ export function makePolicy(app: App): PolicyKeeper {
   let disk: DiskState = { state: 'unknown', detail: 'not checked yet' };
   let diskAt = -Infinity;
   let asking: Promise<DiskState> | undefined;
+  let known: { reasons: Reason[]; version: number; disk: DiskState; at: number } | undefined;
 
   /** The files decide at each request, and are read when they have changed. */
   function look(): Managed | undefined {
@@ -192,6 +193,17 @@ export function makePolicy(app: App): PolicyKeeper {
     return reasons;
   }
 
+  /** What every request asks: worked out anew once a second, and when the configuration or the disk's state has changed. */
+  function reasonsNow(): Reason[] {
+    const version = app.config.version();
+    if (known?.version === version && known.disk === disk && app.now() - known.at < lookMs) return known.reasons;
+    const rules = loadAll();
+    // Asked behind this request, so that none waits for a program.
+    if (rules.requireDiskEncryption) void diskEncryption();
+    known = { reasons: reasonsOf(rules), version, disk, at: app.now() };
+    return known.reasons;
+  }
+
   const managedPath = (): string => look()?.files[0] ?? '';
 
   async function status(force = false): Promise<PolicyStatus> {
@@ -208,10 +220,7 @@ export function makePolicy(app: App): PolicyKeeper {
     managedPath,
     gate(pathname): Gated | undefined {
       if (!pathname.startsWith('/api/') || exempt.test(pathname)) return undefined;
-      const rules = loadAll();
-      // Asked behind this request, so that none waits for a program.
-      if (rules.requireDiskEncryption) void diskEncryption();
-      const reasons = reasonsOf(rules);
+      const reasons = reasonsNow();
       if (!reasons.length) return undefined;
       const error = `This installation’s security policy is not met — ${reasons.map(({ text }) => text).join(' ')}`;
       return { ok: false, policy: true, error, reasons };

@@ -56,7 +56,7 @@ export const zoneBuilder: ServerFeature = {
     answerParty,
     ...answerExamples,
   ],
-  tables: { indexed: { company: ['_customerExample'] }, heavy: { company: ['_customerStory'] } },
+  tables: { indexed: { company: ['_customerExample'] } },
   zones: {
     async beforePublish(publication, { rawBlocks }, app) {
       publication.fields.rawBlocks = blocks.safeParse(rawBlocks).data;
