@@ -15,8 +15,9 @@ import { jobFigures } from './jobs.ts';
 import { mailFigures } from './mail.ts';
 import { firstScreenFigure, windowFigures } from './windows.ts';
 import { serveFigures } from './serve.ts';
-import { restFigures, startFigure } from './start.ts';
+import { restFigures, startFigures } from './start.ts';
 import { textOf, writeTable } from './table.ts';
+import { teamFigures } from './team.ts';
 import { unchangedFigure } from './unchanged.ts';
 import { writeFigure } from './write.ts';
 
@@ -25,10 +26,11 @@ type Measure = (dataDir: string) => Promise<Figure | Figure[]> | Figure;
 const plan: Record<string, { title: string; measures: Measure[] }> = {
   store: { title: 'The store', measures: [writeFigure, unchangedFigure] },
   server: { title: 'The server', measures: [serveFigures, jobFigures] },
-  start: { title: 'The start', measures: [startFigure, firstScreenFigure, restFigures] },
+  start: { title: 'The start', measures: [startFigures, firstScreenFigure, restFigures] },
   records: { title: 'Lists, search and duplicates', measures: [gridFigures, duplicateFigures] },
   windows: { title: 'In the window', measures: [windowFigures] },
   mail: { title: 'Mail', measures: [mailFigures] },
+  team: { title: 'Zones and the team', measures: [teamFigures] },
 };
 
 const flag = { type: 'boolean' } as const;
@@ -68,7 +70,7 @@ async function measureAll(): Promise<void> {
 
 async function sweepAll(): Promise<void> {
   await buildApp();
-  await (await import('./sweep.ts')).sweep();
+  await (await import('./sweep.ts')).sweep(positionals);
 }
 
 await (process.send ? measureHere(positionals[0] ?? '') : values.sweep ? sweepAll() : measureAll());

@@ -3,6 +3,7 @@ import { start } from '#core/server/start.ts';
 import { features } from '#features.server.ts';
 import { gridRows } from '#book/records/shared/grid-rows.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
+import { searchAll } from '#book/search/shared/search-all.ts';
 import { request } from '#core/shared/route.ts';
 import { inTurns, ms, type Figure } from './figure.ts';
 
@@ -12,7 +13,11 @@ const key = 'bench';
 export async function gridFigures(dataDir: string): Promise<Figure[]> {
   const app = await start(features, { dataDir, port: 0, key, log: () => {} });
   try {
-    return [await rowsFigure(app), await searchFigure(app)];
+    return [
+      await rowsFigure(app),
+      await searchFigure(app, 'a search for records', (q) => request(recordSearch, { q }).path, 'record_fts'),
+      await searchFigure(app, 'a search of all mails, notes and documents', (q) => request(searchAll, { q }).path, 'search_fts'),
+    ];
   } finally {
     await app.close();
   }
@@ -47,21 +52,21 @@ async function rowsFigure(app: App): Promise<Figure> {
 const terms = ['ha', 'halden', 'cold', 'nora', 'an', 'marsvik', 'sea', 'trading'];
 
 /** The floor is the bare statement and an answer that does nothing. */
-async function searchFigure(app: App): Promise<Figure> {
+async function searchFigure(app: App, what: string, pathOf: (q: string) => string, index: string): Promise<Figure> {
   const each = (work: (term: string) => Promise<unknown>) => async (): Promise<void> => {
     for (const term of terms) await work(term);
   };
   const times = await inTurns(
     25,
-    each((q) => read(app, request(recordSearch, { q }).path)),
+    each((q) => read(app, pathOf(q))),
     each(async (q) => {
-      app.store.rawAll('SELECT rid, rtype, title FROM record_fts WHERE record_fts MATCH ? ORDER BY rowid DESC LIMIT 20', [`"${q}"*`]);
+      app.store.rawAll(`SELECT rid, rtype, title FROM ${index} WHERE ${index} MATCH ? ORDER BY rowid DESC LIMIT 20`, [`"${q}"*`]);
       await read(app, '/api/version');
     }),
   );
   const [ours, floor] = [times.ours / terms.length, times.floor / terms.length];
   return {
-    what: 'a search for records, beside a bare full-text statement',
+    what: `${what}, beside a bare full-text statement`,
     ours: ms(ours),
     floor: ms(floor),
     value: ours / floor,

@@ -14,16 +14,29 @@ function waitedTime(): number {
 
 const everyMs = 2;
 
+/** One piece of work that held the thread: for so many milliseconds, and from when until when, as `performance.now` tells it. */
+export interface Hold {
+  ms: number;
+  from: number;
+  until: number;
+}
+
 /**
  * Gives the longest time, in milliseconds, that one piece of work held this thread until it is asked. Waiting for the
  * disk or another thread counts, waiting for a processor that the machine gave to others does not.
  */
 export function watchHolds(): () => number {
-  let longest = 0;
+  const longest = watchLongest();
+  return () => longest().ms;
+}
+
+export function watchLongest(): () => Hold {
+  let longest: Hold = { ms: 0, from: 0, until: 0 };
   let [since, waited] = [performance.now(), waitedTime()];
   const timer = setInterval(() => {
     const [now, waitedNow] = [performance.now(), waitedTime()];
-    longest = Math.max(longest, now - since - everyMs - (waitedNow - waited));
+    const ms = now - since - everyMs - (waitedNow - waited);
+    if (ms > longest.ms) longest = { ms, from: since, until: now };
     [since, waited] = [now, waitedNow];
   }, everyMs).unref();
   return () => {

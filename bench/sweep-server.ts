@@ -4,8 +4,9 @@ import type { App } from '#core/server/app.ts';
 import { answer, type ServerFeature } from '#core/server/feature.ts';
 import { start } from '#core/server/start.ts';
 import { features } from '../app/features.server.ts';
-import { watchHolds } from './processor.ts';
-import { longestHold, readingRoutes, runTimerJob, timerJobs } from './sweep-routes.ts';
+import { noteWork } from './culprit.ts';
+import { watchLongest } from './processor.ts';
+import { culprits, longestHold, readingRoutes, runTimerJob, timerJobs } from './sweep-routes.ts';
 
 const jobs = new Map<string, () => unknown>();
 /** The app as it stands, which notes what is to be repeated in place of repeating it. */
@@ -19,7 +20,9 @@ const swept: ServerFeature[] = features.map((feature) => ({
   ...(feature.start && { start: (app) => feature.start?.(noting(app)) }),
 }));
 
-let held = watchHolds();
+let held = watchLongest();
+let since = performance.now();
+const named = await noteWork();
 const keysOf = (sent: z.ZodType): string[] => (sent instanceof z.ZodObject ? Object.keys(sent.shape as object) : []);
 const told: ServerFeature = {
   routes: [
@@ -35,10 +38,12 @@ const told: ServerFeature = {
       return null;
     }),
     answer(longestHold, {}, () => {
-      const longest = held();
-      held = watchHolds();
-      return longest;
+      const told = { ...held(), since };
+      since = performance.now();
+      held = watchLongest();
+      return told;
     }),
+    answer(culprits, { whiles: z.array(z.object({ from: z.number(), until: z.number() })) }, ({ whiles }) => named(whiles)),
   ],
 };
 const { ZOVIRA_DATA_DIR: dataDir = '', ZOVIRA_API_KEY: key = '' } = process.env;

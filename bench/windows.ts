@@ -4,12 +4,13 @@ import { median, ms, type Figure } from './figure.ts';
 import { listPageFigures } from './list-page.ts';
 import { paletteFigure } from './palette.ts';
 import { recordPageFigure } from './record-page.ts';
+import { screenFigures } from './screens.ts';
 
 /** What a person sees of the large book, in one window. */
 export async function windowFigures(dataDir: string): Promise<Figure[]> {
   await using app = await startApp({ dataDir });
   const page = await app.open();
-  return [await paletteFigure(page), await recordPageFigure(page), ...(await listPageFigures(page))];
+  return [await paletteFigure(page), await recordPageFigure(page), ...(await listPageFigures(page)), ...(await screenFigures(page))];
 }
 
 /** Milliseconds from the call of an address until a frame shows what `isThere` looks for. */

@@ -44,6 +44,8 @@ export const notes: ServerFeature = {
   beforeWrite: place,
   start(app) {
     app.after('reading whom activities tag, for the first record that is opened', 1000, () => readTags(app.store));
+    // Makes the index of addresses, where there is none yet, before anybody waits for an answer.
+    app.use(notesService);
     app.after('filing notes on the partner they name', 25_000, () => healOrphans(app));
     app.after('the words for what is done', 28_000, () => healStatuses(app.store));
     app.after('who was at earlier meetings', 32_000, () => healGuests(app));

@@ -33,6 +33,8 @@ const short: View<Short> = {
     return record as Short;
   },
   copy: (row) => row,
+  // Whoever opens a window asks for a dozen projections within seconds; then only those stay.
+  patience: 0.2,
 };
 
 /** The id and the named fields; a field may have any name, as the columns of an import do. */

@@ -38,8 +38,11 @@ const firstName = (name = ''): string => name.trim().split(/\s+/)[0] ?? '';
 export const shown = ({ cid, name, source, tell }: ResolvedAccount): ShownAccount => ({ cid, name, source, tell });
 
 const { compare } = new Intl.Collator();
-const byName = (accounts: readonly ResolvedAccount[]): Promise<ResolvedAccount[]> =>
-  sortInSteps(accounts, (a, b) => compare(a.name, b.name));
+async function byName(accounts: Iterable<ResolvedAccount>): Promise<ResolvedAccount[]> {
+  const all: ResolvedAccount[] = [];
+  await eachInSteps(accounts, (account) => all.push(account));
+  return sortInSteps(all, (a, b) => compare(a.name, b.name));
+}
 
 export function makeWorkZone(app: App): WorkZones {
   const record = makeRecord(app);

@@ -70,27 +70,26 @@ export interface ResolvedAccount extends Partial<PlacedAccount> {
   tell: string;
 }
 
-/** In no order. */
-export function accountsOf(
+/** In no order; a colleague may have ten thousand. */
+export function* accountsOf(
   zone: Pick<WorkZone, 'accounts' | 'excluded' | 'filter' | 'email' | 'lens'>,
   book: AccountBook,
   pipelineIds: readonly string[] = [],
-): ResolvedAccount[] {
+): Iterable<ResolvedAccount> {
   const isManagers = zone.lens === 'manager';
   const left = new Set(zone.excluded);
-  const found: ResolvedAccount[] = [];
-  const take = (row: Omit<ResolvedAccount, 'name'>): void => {
+  function* take(row: Omit<ResolvedAccount, 'name'>): Iterable<ResolvedAccount> {
     const name = left.has(row.cid) ? undefined : book.nameOf(row.cid);
     left.add(row.cid);
-    if (name !== undefined) found.push({ ...row, name: cut(name || row.cid, 120) });
-  };
+    if (name !== undefined) yield { ...row, name: cut(name || row.cid, 120) };
+  }
   // An account that was added twice stands as it was added last.
-  for (const row of new Map(zone.accounts.map((one) => [one.cid, one])).values()) take({ ...row, tell: row.tell ?? '', source: 'added' });
+  for (const row of new Map(zone.accounts.map((one) => [one.cid, one])).values())
+    yield* take({ ...row, tell: row.tell ?? '', source: 'added' });
   const own = personKey(zone.email);
   const source = isManagers ? 'pipeline' : 'team';
   const joined = isManagers ? pipelineIds : zone.filter?.accountTeam !== false && own ? book.withMember(own) : [];
-  for (const cid of joined) take({ cid, source, addedAt: '', tell: '' });
-  return found;
+  for (const cid of joined) yield* take({ cid, source, addedAt: '', tell: '' });
 }
 
 export interface Standing {

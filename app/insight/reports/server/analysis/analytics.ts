@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { localDay, startOfLast } from '#book/records/shared/calendar-day.ts';
 import { wentOut } from '#mail/mailbox/shared/message.ts';
 import { abTests } from '#outreach/sequences/server/door.ts';
@@ -207,10 +208,10 @@ export async function analyseSends(app: App, { days = 90, seq = 'all', acct = 'a
   const sends = all.filter(inSlice);
   const people = new Map<string, Person>();
   const wanted = new Set(sends.map(({ address }) => address));
-  for (const { email, firstName, company } of await app.store.findLiteSoon('contact', ['email', 'firstName', 'company'])) {
+  await eachInSteps(await app.store.findLiteSoon('contact', ['email', 'firstName', 'company']), ({ email, firstName, company }) => {
     const address = String(email ?? '').toLowerCase();
     if (wanted.has(address)) people.set(address, { firstName: String(firstName ?? ''), company: String(company ?? '') });
-  }
+  });
   const templateOf = templates(app);
   const names = (of: (send: Tracked) => string | undefined): string[] => [...new Set(all.flatMap((send) => of(send) || []))].toSorted();
   const by = (read: (date: Date) => number, count: number): Rates[] => {

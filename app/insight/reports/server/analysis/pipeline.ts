@@ -109,25 +109,15 @@ const dealFields =
 const dealsOf = async ({ store }: App): Promise<readonly Opportunity[]> =>
   (await store.findLiteSoon('opportunity', dealFields.split(' '))) as readonly Readonly<Lite>[] as readonly Opportunity[];
 
-const idsAtOnce = 100;
-/** Rows by their ids, read a few at a time. */
 async function rowsOf<Field extends string>(
   { store }: App,
   type: Table,
   fields: readonly Field[],
-  ids: Iterable<string>,
+  ids: readonly string[],
 ): Promise<Map<string, Lite<Field>>> {
   const found = new Map<string, Lite<Field>>();
-  let wanted = new Set<string>();
-  const read = (): void => {
-    for (const row of store.findLiteIds(type, fields, [...wanted])) found.set(row.id, row);
-    wanted = new Set();
-  };
-  await eachInSteps(ids, (id) => {
-    if (id && !found.has(id)) wanted.add(id);
-    if (wanted.size >= idsAtOnce) read();
-  });
-  read();
+  const wanted = new Set(ids);
+  await eachInSteps(await store.findLiteSoon(type, fields), (row) => void (wanted.has(row.id) && found.set(row.id, row)));
   return found;
 }
 

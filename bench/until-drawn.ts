@@ -1,0 +1,16 @@
+import type { Page } from 'playwright-core';
+import { settled } from '../tests/kit/settled.ts';
+
+/** Milliseconds from an action in the page until it changed for the last time. */
+export function untilDrawn(page: Page, action: string): Promise<number> {
+  return page.evaluate(`(async () => {
+    const began = performance.now();
+    let changed = began;
+    const watch = new MutationObserver(() => (changed = performance.now()));
+    watch.observe(document, { subtree: true, childList: true });
+    void ${action};
+    await ${settled};
+    watch.disconnect();
+    return changed - began;
+  })()`);
+}
