@@ -1,10 +1,18 @@
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { runServer, type RunningServer } from '../tools/run-server.ts';
 import { inTurns, median, ms, type Figure } from './figure.ts';
 import { requestsPerSecond } from './load.ts';
 
 function here(script: string): string {
   return join(import.meta.dirname, script);
+}
+
+/** Until the first jobs of a server are done: they are no part of an answer. */
+async function untilAtRest({ address, key }: RunningServer): Promise<void> {
+  const used = async (): Promise<number> =>
+    Number(await (await fetch(`${address}/api/bench/clock`, { headers: { 'x-zv-key': key } })).text());
+  for (let [before, now] = [0, await used()]; now - before > 200_000; [before, now] = [now, await used()]) await wait(2000);
 }
 
 /** The rounds after which both servers' code is compiled for speed. */
@@ -52,6 +60,7 @@ async function listFigure(ours: RunningServer, bare: RunningServer): Promise<Fig
 export async function serveFigures(dataDir: string): Promise<Figure[]> {
   const ours = await runServer({ dataDir, script: here('measured-server.ts'), environment: { ZOVIRA_STAY: '1' } });
   const bare = await runServer({ dataDir, script: here('bare-server.ts') });
+  await untilAtRest(ours);
   const figures = [await recordFigure(ours, bare), await listFigure(ours, bare)];
   await Promise.all([ours.stop('SIGKILL'), bare.stop('SIGKILL')]);
   return figures;

@@ -37,6 +37,8 @@ export interface ConfigStore {
   sealBackups(): number;
   /** Changes with every save, lock and unlock: the key of whatever is derived from the configuration. */
   version(): number;
+  /** The same without a look at the file, which another program may have changed: cheap enough for every request. */
+  changes(): number;
   path: string;
   keyPath: string;
 }

@@ -20,7 +20,12 @@ export function openConfig(dataDir: string, rules: ConfigRules[] = [], log: (lin
   const keyFile = openKeyFile(join(dataDir, 'secret.key'), log);
   const sealing = makeSealing(rules, keyFile.key);
   const mintedOnce = rules.flatMap((rule) => rule.mintedOnce ?? []);
-  const { read, forget } = makeReader(path, dataDir, rules, sealing, log);
+  const { read, ...reader } = makeReader(path, dataDir, rules, sealing, log);
+  let changes = 0;
+  const forget = (): void => {
+    changes += 1;
+    reader.forget();
+  };
   const load = (): Config => copyOf(read().opened) as Config;
 
   const attempt = async (work: () => unknown): Promise<void> => {
@@ -73,5 +78,6 @@ export function openConfig(dataDir: string, rules: ConfigRules[] = [], log: (lin
     ...makeAppLock(keyFile, forget, (work) => void attempt(work)),
     sealBackups: () => (sealing.isOpen() ? sealBackups(path, sealing) : 0),
     version: () => read().version,
+    changes: () => changes,
   };
 }

@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { pause } from '#core/server/pause.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { isOver } from '#book/notes/shared/activity.ts';
 import type { Lite } from '#core/server/store.ts';
@@ -52,9 +52,10 @@ export function makeMeetingSweep(app: App): () => Promise<void> {
       const at = Date.parse(String(date || createdAt || ''));
       return at > now() - oldestMs && !inboxHidden && !deletedAt && !String(dir ?? direction ?? '').startsWith('out') && !looked.has(id);
     };
-    const waiting = (await store.findLiteSoon('email', mailFields)).filter(isWanted);
+    const waiting: string[] = [];
+    await eachInSteps(await store.findLiteSoon('email', mailFields), (mail) => void (isWanted(mail) && waiting.push(mail.id)));
     let found = 0;
-    for (const { id } of waiting) {
+    for (const id of waiting) {
       if (found === mostOfSweep) break;
       if (!store.get('meeting', `meet_${id}`) && (await meetingIn(id).catch(() => false))) found++;
       looked.add(id);

@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
+import { LargeMap } from '#core/server/large-map.ts';
 import { listOf, listReply } from '#core/server/list-reply.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
@@ -11,10 +12,14 @@ const fewContacts = 5;
 const mostPending = 200;
 
 const text = (cell: unknown): string => String(cell ?? '');
-const raise = <Key>(counts: Map<Key, number>, key: Key): unknown => counts.set(key, (counts.get(key) ?? 0) + 1);
+interface Counts<Key> {
+  get(key: Key): number | undefined;
+  set(key: Key, count: number): unknown;
+}
+const raise = <Key>(counts: Counts<Key>, key: Key): unknown => counts.set(key, (counts.get(key) ?? 0) + 1);
 
 async function peopleSummary({ store, use }: App): Promise<Pick<BookSummary, 'total' | 'byNam' | 'companies'>> {
-  const [byManager, byCompany] = [new Map<string, number>(), new Map<string, number>()];
+  const [byManager, byCompany] = [new Map<string, number>(), new LargeMap<number>()];
   const contacts = await store.findLiteSoon('contact', ['companyId', 'nam']);
   await eachInSteps(contacts, ({ companyId, nam }) => {
     raise(byManager, text(nam) || 'Unassigned');

@@ -123,7 +123,7 @@ export function makePolicy(app: App): PolicyKeeper {
   let disk: DiskState = { state: 'unknown', detail: 'not checked yet' };
   let diskAt = -Infinity;
   let asking: Promise<DiskState> | undefined;
-  let known: { reasons: Reason[]; version: number; disk: DiskState; at: number } | undefined;
+  let known: { reasons: Reason[]; changes: number; disk: DiskState; at: number } | undefined;
 
   /** The files decide at each request, and are read when they have changed. */
   function look(): Managed | undefined {
@@ -195,12 +195,12 @@ export function makePolicy(app: App): PolicyKeeper {
 
   /** What every request asks: worked out anew once a second, and when the configuration or the disk's state has changed. */
   function reasonsNow(): Reason[] {
-    const version = app.config.version();
-    if (known?.version === version && known.disk === disk && app.now() - known.at < lookMs) return known.reasons;
+    const changes = app.config.changes();
+    if (known?.changes === changes && known.disk === disk && app.now() - known.at < lookMs) return known.reasons;
     const rules = loadAll();
     // Asked behind this request, so that none waits for a program.
     if (rules.requireDiskEncryption) void diskEncryption();
-    known = { reasons: reasonsOf(rules), version, disk, at: app.now() };
+    known = { reasons: reasonsOf(rules), changes, disk, at: app.now() };
     return known.reasons;
   }
 
