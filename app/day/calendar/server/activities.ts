@@ -13,6 +13,7 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nameIndex } from '#book/search/server/door.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import { activityList, createActivity, type ActivityQuery, type ShownActivity, type Stored } from '../shared/activity-routes.ts';
 import { daysOf, moveWithDate } from '../shared/activity-days.ts';
 import { googleCal, meetingFold } from './door.ts';
@@ -69,12 +70,17 @@ async function openActivities({ store }: App): Promise<Activity[]> {
   return store.findAny('activity', { id: open.map(({ id }) => id) });
 }
 
-async function activitiesBetween({ store }: App, from: string, to: string): Promise<Activity[]> {
-  const ids: string[] = [];
-  await eachInSteps(await store.findLiteSoon('activity', ['dueDate', 'endDate', 'meetingStart', 'allDay']), (activity) => {
-    const { dateKey, endKey } = daysOf(activity);
-    if (dateKey && dateKey <= to && (endKey || dateKey) >= from) ids.push(activity.id);
-  });
+/** The user's own: whom colleagues met stands in their calendars. */
+async function activitiesBetween({ store, use }: App, from: string, to: string): Promise<Activity[]> {
+  const [ids, own]: [string[], ReadonlySet<string>] = [[], use(teammates).ownInstalls()];
+  await eachInSteps(
+    await store.findLiteSoon('activity', ['dueDate', 'endDate', 'meetingStart', 'allDay', 'syncedFromInstall']),
+    (activity) => {
+      if (activity.syncedFromInstall && !own.has(String(activity.syncedFromInstall))) return;
+      const { dateKey, endKey } = daysOf(activity);
+      if (dateKey && dateKey <= to && (endKey || dateKey) >= from) ids.push(activity.id);
+    },
+  );
   return store.findAny('activity', { id: ids });
 }
 

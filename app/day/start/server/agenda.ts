@@ -11,6 +11,7 @@ import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { dueDay as dayOfDue } from '#day/calendar/shared/due.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import type { RecordRef } from '../shared/view.ts';
 
 const fields = [
@@ -64,13 +65,13 @@ export function isOpenTask(task: Task, today: string): boolean {
   return isUndone(task) && dueDay(task) <= today;
 }
 
-async function read(store: Store): Promise<Agenda> {
+async function read(store: Store, own: ReadonlySet<string>): Promise<Agenda> {
   const tasks: { due: string; task: Task }[] = [];
   const meetings = new Map<string, Task[]>();
   const done = new Map<string, number>();
   await eachInSteps(await store.findLiteSoon('activity', fields), (row) => {
     // What colleagues did and whom they met is on their agenda.
-    if (row.syncedFromInstall) return;
+    if (row.syncedFromInstall && !own.has(String(row.syncedFromInstall))) return;
     if (isUndone(row)) tasks.push({ due: dueDay(row), task: row });
     else if (isHeld(row) && row.status !== 'cancelled') {
       const day = _cfDayOf(String(row.meetingStart)) || localDay(new Date(String(row.meetingStart)));
@@ -87,14 +88,15 @@ async function read(store: Store): Promise<Agenda> {
   return { tasks: sorted.map(({ task }) => task), meetings, done };
 }
 
-export const agendaService: Provided = provide(agenda, ({ store, ...app }: App) =>
-  keptBy(
+export const agendaService: Provided = provide(agenda, ({ store, ...app }: App) => {
+  const own = (): ReadonlySet<string> => app.use(teammates).ownInstalls();
+  return keptBy(
     app,
     'the agenda',
-    () => store.tableVersion('activity'),
-    () => read(store),
-  ),
-);
+    () => `${store.tableVersion('activity')} ${[...own()].join(' ')}`,
+    () => read(store, own()),
+  );
+});
 
 /** The tasks that are due by today, the oldest first. */
 export async function dueTasks(app: App): Promise<{ today: string; tasks: Task[] }> {

@@ -1,5 +1,6 @@
 import '../shared/config.ts';
 import type { App } from '#core/server/app.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import type { Organization } from '#team/organization/shared/organization.ts';
 import type { RecSync } from '../shared/record-sync.ts';
 import { orgRecords, type Teammates } from './door.ts';
@@ -70,6 +71,11 @@ export function makeTeammates(app: App): Teammates {
     knownMembers() {
       void lately();
       return members;
+    },
+    ownInstalls() {
+      void lately();
+      const { userEmail = '' } = app.loadConfig();
+      return new Set(Object.keys(members).filter((id) => userEmail && comparable(members[id]?.email) === comparable(userEmail)));
     },
     async members(fresh) {
       await lately(fresh);

@@ -8,6 +8,7 @@ import { dueDay, isHeld } from '#day/start/server/door.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { bulkKey } from '#mail/mailbox/shared/inbox-lists.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
 import { eveningWrap, type EveningWrap, type TaskRow, type ZoneActivity } from '../../shared/morning-brief.ts';
 import { draftsToReview } from '../drafts/waiting.ts';
@@ -28,6 +29,7 @@ type Tasks = Pick<EveningWrap, 'tasksDone' | 'done' | 'open' | 'ahead'>;
 
 async function tasksOf(app: App, today: string): Promise<Tasks> {
   const { store } = app;
+  const own = app.use(teammates).ownInstalls();
   const [done, ahead] = [[] as string[], [] as { id: string; day: string }[]];
   const isThisWeek = (day: string): boolean => day > today && mondayOf(day) === mondayOf(today);
   const tomorrow = localDay(new Date(Date.parse(`${today}T12:00`) + 86_400_000));
@@ -43,7 +45,7 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
     ]),
     (row) => {
       // What the reader of a page or a colleague logged was not done by the user.
-      if (row.readerName || row.syncedFromInstall) return;
+      if (row.readerName || (row.syncedFromInstall && !own.has(String(row.syncedFromInstall)))) return;
       const [status, day] = [String(row.status ?? ''), dueDay(row)];
       if (status === 'done' && row.completedAt && localDay(new Date(String(row.completedAt))) === today) done.push(row.id);
       else if (!['done', 'cancelled'].includes(status) && !isHeld(row) && (day === tomorrow || isThisWeek(day)))

@@ -2,10 +2,11 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { syncApply, syncPlan } from '#book/crm-sync/shared/sync.ts';
 import type { TestApp } from '#core/server/testing.ts';
 import { updateCallBooked } from '#book/contacts/shared/contact-routes.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { quotaRoute } from '#book/deals/shared/quota.ts';
 import { leadNews } from '#book/leads/shared/news.ts';
 import { eveningWrap } from '#day/briefs/shared/morning-brief.ts';
-import { settleActivity } from '#day/calendar/shared/activity-routes.ts';
+import { activityList, settleActivity } from '#day/calendar/shared/activity-routes.ts';
 import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { saveList } from '#book/lists/shared/list-routes.ts';
 import { _ET_PRESETS } from '#book/records/shared/type-presets.ts';
@@ -214,4 +215,31 @@ test('colleagues who merge the same people keep one, and what only one install h
     expect(store.getAll('contact').map(({ id }) => id)).toEqual([kept!.id]);
     expect(store.getAll('scheduled_email').map(({ contactId }) => contactId)).toEqual([kept!.id, kept!.id]);
   }
+});
+
+test('what another computer of one’s own did counts as one’s own, and a colleague’s meeting stands in no other calendar', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example', 'ann@quill.example']);
+  const [desk, ben, laptop] = team.installs;
+  const now = new Date(desk.now()).toISOString();
+  const today = localDay(new Date(now));
+  for (const [app, subject] of [
+    [laptop, 'Mine'],
+    [ben, 'His'],
+  ] as const) {
+    const held = { activityType: 'meeting', subject, meetingStart: now, dueDate: today, status: 'done', completedAt: now };
+    await app.store.put('activity', { id: `Meeting-${subject}`, ...held });
+    await app.store.put('activity', {
+      id: `Task-${subject}`,
+      activityType: 'task',
+      subject,
+      dueDate: today,
+      status: 'done',
+      completedAt: now,
+    });
+  }
+  await exchange(laptop, ben, desk);
+  expect(desk.store.count('activity')).toBe(4);
+  const shown = await desk.api(activityList, { from: today, to: today });
+  expect(shown.ok && shown.activities.map(({ subject }) => subject)).toEqual(['Mine', 'Mine']);
+  expect(await desk.api(eveningWrap, {})).toMatchObject({ tasksDone: 2 });
 });
