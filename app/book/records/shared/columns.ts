@@ -9,6 +9,7 @@ export const FM_PROTECTED: ReadonlySet<string> = new Set([
   'createdByInstallId',
   'updatedByInstallId',
   'syncedFromInstall',
+  'pageInstallId',
   'extra',
   'hiddenFields',
   'companyLogo',

@@ -6,6 +6,8 @@ import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName, newId, type AnyRecord } from '#core/shared/records.ts';
 import { isLost, isWon, stageName } from '#book/deals/shared/stages.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { _autoCondPass, _autoDomainOk } from '../shared/conditions.ts';
 import { actionsOf, asksFirst, missingIn, type Action, type ActionResult, type Details, type Rule } from '../shared/rule.ts';
 import { triggerMatches } from '../shared/triggers.ts';
@@ -91,12 +93,19 @@ export function passesGates(rule: Rule, subject: Subject): boolean {
   return (!rule.companyDomainOnly || _autoDomainOk(subject)) && _autoCondPass(subject.rec, rule.conditions);
 }
 
+/** What belongs to a shop or clinic of the user's own life sets off nothing. A company that was just made tells by its mark alone. */
+function isOfLife({ use }: App, { type, rec }: Subject): boolean {
+  if (type === 'company') return firstText(rec, 'space') === 'life';
+  const companyId = firstText(rec, 'companyId');
+  return companyId !== '' && use(wall)._sideOf(companyId) === 'life';
+}
+
 export async function _autoEvalEvent(app: App, event: string, subject: Subject, meta: Details = {}): Promise<void> {
   if (!subject?.rec || depthOf(subject.rec) >= deepest) return;
   const { previous: _, ...details } = meta;
   for (const rule of (await orLog(app, 'the rules could not be read', () => app.use(rulesFor)(event))) ?? [])
     await orLog(app, `“${rule.name}” failed`, async () => {
-      if (rule.trigger && triggerMatches(rule.trigger, subject, meta) && passesGates(rule, subject))
+      if (rule.trigger && triggerMatches(rule.trigger, subject, meta) && passesGates(rule, subject) && !isOfLife(app, subject))
         await _autoExecute(app, rule, subject, event, details);
     });
 }

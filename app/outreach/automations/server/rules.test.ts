@@ -126,6 +126,9 @@ test('writes raise their events, within the gates, and an imported record is not
   await app.store.put('lead', { id: 'l1', name: 'Ann', ...lead });
   await app.store.put('lead', { id: 'l2', name: 'Bo', ...lead, email: 'bo@gmail.com' });
   await app.store.put('lead', { id: 'l3', name: 'Cy', ...lead, _autoCFired: ['*'] } as Lead);
+  // The user's own dentist is nobody to call.
+  await app.store.put('company', { id: 'dentist', companyName: 'Dr. Bones', space: 'life' });
+  await app.store.put('lead', { id: 'l4', name: 'Di', ...lead, companyId: 'dentist' });
   await app.store.put('opportunity', { id: 'o1', name: 'Loggers', stage: 'Proposal', companyId: 'sea' });
   for (const stage of ['Negotiating', 'Closed Won']) await app.store.patch('opportunity', 'o1', { stage });
   await app.store.patch('opportunity', 'o1', { notes: 'Signed' });

@@ -10,6 +10,7 @@ import { notes } from '#book/notes/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { keep } from '#zones/links/shared/named.ts';
+import { isKeyElsewhere } from '#zones/links/shared/page-links.ts';
 import { _evWindowMs } from '../shared/clock.ts';
 import { type EventRecord, sequencesOf } from '../shared/event.ts';
 import { pageWhen } from '../shared/event-time.ts';
@@ -109,7 +110,7 @@ export async function publish(app: App, { recordId, headerImage, background, mai
   await _evHeal(app, found.rec, type);
   const event = (store.get(type, recordId) ?? found.rec) as EventRecord;
   // The page's key stays with whoever published it, and a second page would take guests from the first.
-  if (event.syncedFromInstall && event.eventUrl && !event.eventToken && !event.unpublishedAt)
+  if (isKeyElsewhere(event, app.loadConfig()) && event.eventUrl && !event.eventToken && !event.unpublishedAt)
     return refuse(409, 'A colleague published this event’s page. It is changed on their computer.');
   const page = await pageOf(app, event);
   const before = roomOf(app.loadConfig().eventRooms ?? [], event);
@@ -153,7 +154,13 @@ export async function publish(app: App, { recordId, headerImage, background, mai
   });
   const room = app.loadConfig().eventRooms?.find((one) => one.id === id) ?? { id };
   const url = room.url ?? tokenUrl;
-  const rec = await store.patch(type, recordId, { eventToken, eventUrl: url, registrationUrl: url, unpublishedAt: undefined } as object);
+  const rec = await store.patch(type, recordId, {
+    eventToken,
+    eventUrl: url,
+    registrationUrl: url,
+    pageInstallId: app.loadConfig().installId,
+    unpublishedAt: undefined,
+  } as object);
   const mails = await app
     .use(eventSequences)
     .ensure({ type, rec: (rec ?? event) as EventRecord })

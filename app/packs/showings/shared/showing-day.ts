@@ -118,6 +118,8 @@ export interface ShowingDay extends BaseRecord {
   zevirPreviewUrl?: string;
   zevirClosedAt?: string;
   zevirClearedAt?: string;
+  /** The install that published it, and holds its key. */
+  pageInstallId?: string | undefined;
   /** The agent's key on that page. */
   agentKey?: string;
   /** The computer from which this one took the page over. */

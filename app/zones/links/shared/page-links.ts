@@ -29,3 +29,10 @@ export function pageAddress(config: Config, page: LinkedPage): string {
   const site = address(config, 'siteBaseUrl');
   return config[own]?.trim() || site + (config.livePageRoutes?.includes(site + named) ? named : plain);
 }
+
+/** Whether another install published a record's page: its key stays there, whoever the record belongs to. */
+export function isKeyElsewhere(record: object, { installId }: Config): boolean {
+  const { pageInstallId, syncedFromInstall } = record as { pageInstallId?: string; syncedFromInstall?: string };
+  // Older pages don't say by whom they were published.
+  return pageInstallId ? pageInstallId !== installId : Boolean(syncedFromInstall);
+}

@@ -134,7 +134,7 @@ export async function _bzRoomDown({ store, log, now }: App, { entityType, entity
 
 /** After a publish the record names the page, each person's link to it, and the team that stood on it. */
 export async function noteRoomUp(
-  { store }: App,
+  { store, loadConfig }: App,
   { entityId = '', roomToken = '', url = '', publishedAt = '', content = {} }: Zone,
 ): Promise<void> {
   const stored = store.get('buyer_zone', entityId);
@@ -144,7 +144,8 @@ export async function noteRoomUp(
   );
   const zoneTeam = (content.team ?? []).map(({ name = '', email = '' }) => ({ name, email }));
   // A page that is up again counts as up.
-  const next = { roomToken, zoneUrl: url, zoneLinks: Object.fromEntries(links), publishedAt, zoneTeam, unpublishedAt: undefined };
+  const page = { roomToken, zoneUrl: url, pageInstallId: loadConfig().installId, publishedAt, unpublishedAt: undefined };
+  const next = { ...page, zoneLinks: Object.fromEntries(links), zoneTeam };
   await store.patch('buyer_zone', entityId, next as Partial<BuyerZone>, { actor: 'system', onlyChanges: true });
 }
 

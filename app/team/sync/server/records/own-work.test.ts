@@ -15,7 +15,7 @@ import { automations, runRule, saveRule } from '#outreach/automations/shared/rou
 import { exchange, startTeam } from '../../../../../services/cloud/testing-team.ts';
 import { startHubspot } from '../../../../../services/stand-ins/hubspot.ts';
 import { tableName } from '#core/shared/records.ts';
-import { publishEvent } from '#packs/events/shared/routes.ts';
+import { publishEvent, unpublishEvent } from '#packs/events/shared/routes.ts';
 import { createBuyerZone, publishBuyerZone } from '#packs/homes/shared/buyer-zone.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { flagRecords, teamOnAccount } from '../../shared/routes.ts';
@@ -136,6 +136,16 @@ test('an event’s page that a colleague published is not published a second tim
   const url = a.store.get(tableName('marketing_event'), 'Event-1')?.['eventUrl'];
   expect(b.store.get(tableName('marketing_event'), 'Event-1')).toMatchObject({ eventUrl: url });
   expect(await b.api(publishEvent, { recordId: 'Event-1' })).toMatchObject({ ok: false });
+
+  // Nor one’s own event that a colleague published, until they take its page down.
+  await a.store.put(tableName('marketing_event'), { id: 'Event-2', name: 'Harbor lunch', date: '2033-05-04' });
+  await exchange(a, b);
+  const theirs = await b.api(publishEvent, { recordId: 'Event-2' });
+  await exchange(b, a);
+  expect(await a.api(publishEvent, { recordId: 'Event-2' })).toMatchObject({ ok: false, error: expect.stringContaining('colleague') });
+  await b.api(unpublishEvent, { id: theirs.ok ? theirs.room.id : '' });
+  await exchange(b, a);
+  expect(await a.api(publishEvent, { recordId: 'Event-2' })).toMatchObject({ ok: true });
 });
 
 test('a buyer’s page that a colleague published is not published a second time, and scheduled rules leave a colleague’s people to them', async () => {
