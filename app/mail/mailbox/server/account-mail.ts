@@ -1,16 +1,13 @@
 import type { App } from '#core/server/app.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { _cAddrs } from '../shared/inbox-lists.ts';
-import type { Email, EmailSend } from '../shared/message.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { _cAddrs, type IndexedMail } from '../shared/inbox-lists.ts';
+import type { MailTable } from '../shared/message.ts';
 import type { AccountMail } from './door.ts';
+import { recipientsOf } from './mail-index/describe.ts';
 import { indexKeeper } from './mail-index/keeper.ts';
 
-const without = <Mail extends { id: string }>(ids: readonly string[], known: readonly Mail[]): string[] => {
-  const held = new Set(known.map(({ id }) => id));
-  return ids.filter((id) => !held.has(id));
-};
-
-/** A mail bears the account that it was filed under when it came; whose an older one is, the index knows. */
+/** A mail bears the account and the first person that it was filed under when it came; who else it is with, the index knows. */
 export function makeAccountMail({ store, use }: App) {
   return async (companyId: string, people: readonly Contact[] = []): Promise<AccountMail> => {
     const [contactId, addresses] = [people.map(({ id }) => id), people.flatMap(_cAddrs)];
@@ -18,12 +15,20 @@ export function makeAccountMail({ store, use }: App) {
     const [synced, sent, index] = await Promise.all([
       store.findAny('email', { ...place, addr: addresses }),
       store.findAny('email_send', { ...place, email: addresses }),
-      companyId ? use(indexKeeper)._mxReadSet(companyId, addresses, contactId) : null,
+      use(indexKeeper)._mxReadSet(companyId, addresses, contactId),
     ]);
-    const older = index?.mails.filter(({ bok, acct }) => bok && acct === companyId) ?? [];
-    const idsIn = (table: 'email' | 'email_send'): string[] => older.flatMap(({ tbl, id }) => (tbl === table ? id : []));
-    const email: Email[] = [...synced, ...store.findLeanIds('email', without(idsIn('email'), synced))];
-    const email_send: EmailSend[] = [...sent, ...store.findLeanIds('email_send', without(idsIn('email_send'), sent))];
-    return { email, email_send };
+    const isOfAccount = ({ acct }: IndexedMail): boolean => companyId !== '' && acct === companyId;
+    // To have got a copy is not to have been written to.
+    const wasWrittenTo = ({ tbl, id, dir }: IndexedMail): boolean =>
+      dir === 'out' && recipientsOf({ id, to: store.findLeanIds(tbl, [id])[0]?.to ?? '' }).some((address) => addresses.includes(address));
+    const others: Record<MailTable, string[]> = { email: [], email_send: [] };
+    const known = new Set([...synced, ...sent].map(({ id }) => id));
+    await eachInSteps(index?.mails ?? [], (mail) => {
+      if (mail.bok && !known.has(mail.id) && (isOfAccount(mail) || wasWrittenTo(mail))) others[mail.tbl].push(mail.id);
+    });
+    return {
+      email: [...synced, ...store.findLeanIds('email', others.email)],
+      email_send: [...sent, ...store.findLeanIds('email_send', others.email_send)],
+    };
   };
 }

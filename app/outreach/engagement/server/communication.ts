@@ -1,5 +1,7 @@
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import type { Store } from '#core/server/store.ts';
+import type { App } from '#core/server/app.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { accountMail } from '#mail/mailbox/server/door.ts';
 import { _mailHappened, otherAddress, wasSent, type Email, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
@@ -39,8 +41,10 @@ interface Touch {
 const written = /^(?:text|sms|linkedin)$/i;
 
 function mailTouch(mail: Email & EmailSend, out: boolean): Touch {
+  const other = mail.email || mail.addr || otherAddress(mail);
+  const everyone = out ? _emailHeaderAddrs([mail.to ?? ''].flat().join()).map(({ email }) => email) : [];
   return {
-    who: [mail.email || mail.addr || otherAddress(mail), mail.contactId],
+    who: [other, ...everyone, mail.contactId],
     counts: [out ? 'outbound' : 'inbound'],
     at: mail.sentAt || mail.date,
     oneSided: out,
@@ -60,12 +64,10 @@ interface With {
 }
 
 /** Each mail once: what the app sent comes back from the mailbox as a copy. */
-async function touchesOf(store: Store, { companyId, people }: With): Promise<Touch[]> {
+async function touchesOf({ store, use }: App, { companyId, people }: With): Promise<Touch[]> {
   const contactId = people.map(({ id }) => id);
-  const addresses = people.flatMap(addressesOf);
-  const [rows, synced, activities] = await Promise.all([
-    store.findAny('email_send', { contactId, email: addresses }),
-    store.findAny('email', { contactId, addr: addresses }),
+  const [{ email: synced, email_send: rows }, activities] = await Promise.all([
+    use(accountMail)('', people),
     activitiesWith(store, contactId, { companyId: companyId ? [companyId] : [] }),
   ]);
   const own = rows.filter(_mailHappened);
@@ -79,19 +81,22 @@ async function touchesOf(store: Store, { companyId, people }: With): Promise<Tou
 }
 
 /** Adds up, for each of these people, the mails and the held meetings and calls that are filed with their account. */
-export async function communicationWith(store: Store, wanted: With): Promise<Map<string, Communication>> {
+export async function communicationWith(app: App, wanted: With): Promise<Map<string, Communication>> {
   const { people } = wanted;
   const found = new Map(people.map(({ id }) => [id, addUp([])]));
   const known = new Map(
     people.flatMap((person) => [person.id.toLowerCase(), ...addressesOf(person)].map((key) => [key, person.id] as const)),
   );
-  for (const { who, counts, at, oneSided } of await touchesOf(store, wanted)) {
-    const own = found.get(who.map((key) => known.get(key?.toLowerCase() ?? '')).find(Boolean) ?? '');
-    if (!own) continue;
-    for (const count of counts) own[count]++;
+  for (const { who, counts, at, oneSided } of await touchesOf(app, wanted)) {
+    const theirs = new Set(who.flatMap((key) => known.get(key?.toLowerCase() ?? '') ?? []));
     const time = Date.parse(at ?? '') || 0;
-    own.lastAt = Math.max(own.lastAt, time);
-    if (!oneSided) own.lastAnswerAt = Math.max(own.lastAnswerAt, time);
+    // One person answers; several may have been written to.
+    for (const id of counts.includes('inbound') ? [...theirs].slice(0, 1) : theirs) {
+      const own = found.get(id)!;
+      for (const count of counts) own[count]++;
+      own.lastAt = Math.max(own.lastAt, time);
+      if (!oneSided) own.lastAnswerAt = Math.max(own.lastAnswerAt, time);
+    }
   }
   return found;
 }

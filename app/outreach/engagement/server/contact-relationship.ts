@@ -23,15 +23,12 @@ function metricsOf(touches: readonly Touch[], now: number): CommunicationMetrics
   };
 }
 
-export const answerContactRelationship: Answered = answer(
-  contactRelationship,
-  { contactId: z.string() },
-  async ({ contactId }, { store, loadConfig, now }) => {
-    const contact = store.get('contact', contactId);
-    if (!contact) return refuse(404, 'This contact is not on file any more.');
-    const [{ touches, notes }, scheduled] = await Promise.all([touchesWith(store, contact), scheduledFor(store, contactId)]);
-    const rating = _ratingFromMetrics(metricsOf(touches, now()));
-    const power = _powerRating(contact.jobTitle || contact.title, loadConfig().aiPersona);
-    return { ok: true, rating, power, engagement: levels[rating.letter], toneLabel: toneOf(notes), touches, scheduled };
-  },
-);
+export const answerContactRelationship: Answered = answer(contactRelationship, { contactId: z.string() }, async ({ contactId }, app) => {
+  const { store, loadConfig, now } = app;
+  const contact = store.get('contact', contactId);
+  if (!contact) return refuse(404, 'This contact is not on file any more.');
+  const [{ touches, notes }, scheduled] = await Promise.all([touchesWith(app, contact), scheduledFor(store, contactId)]);
+  const rating = _ratingFromMetrics(metricsOf(touches, now()));
+  const power = _powerRating(contact.jobTitle || contact.title, loadConfig().aiPersona);
+  return { ok: true, rating, power, engagement: levels[rating.letter], toneLabel: toneOf(notes), touches, scheduled };
+});

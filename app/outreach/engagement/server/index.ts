@@ -8,14 +8,14 @@ import { makeTradeRule } from './trade.ts';
 
 export const engagement: ServerFeature = {
   services: [
-    provide(communications, ({ store, now }) => ({
+    provide(communications, (app) => ({
       async with(companyId, people) {
-        const each = await communicationWith(store, { companyId, people });
-        const metrics = new Map([...each].map(([id, one]) => [id, metricsOf(one, now())]));
-        return { ...metricsOf(addUp(each.values()), now()), each: metrics };
+        const each = await communicationWith(app, { companyId, people });
+        const metrics = new Map([...each].map(([id, one]) => [id, metricsOf(one, app.now())]));
+        return { ...metricsOf(addUp(each.values()), app.now()), each: metrics };
       },
       async lastWith(person) {
-        const each = await communicationWith(store, { companyId: person.companyId ?? '', people: [person] });
+        const each = await communicationWith(app, { companyId: person.companyId ?? '', people: [person] });
         const { lastAt } = addUp(each.values());
         return lastAt ? new Date(lastAt).toISOString() : '';
       },

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { importRoute } from '#mail/mailbox/shared/import.ts';
 import { companyDealRatings, companyRelationship } from '../shared/relationship-routes.ts';
 
@@ -55,12 +56,14 @@ test('an account’s standing is made of what went back and forth with each of i
   await app.close();
 });
 
-test('mail that came before an account was on file counts for it, from a person’s second address too', async () => {
+test('mail that came before an account was on file counts for it, from a person’s second address and to several people', async () => {
   const app = await startTestApp(features);
   for (const from of ['Ann@Sea.example', 'ann.lee@home.example']) {
     const mail = { from: `Ann Lee <${from}>`, subject: 'Prices', body: 'What would forty cost?', messageId: `<${from}>` };
     await app.api(importRoute, { ...mail, sentAt: ago(3) });
   }
+  const both = { direction: 'outbound', to: 'ann@sea.example, Bo Kay <bo@sea.example>', cc: 'cy@sea.example', messageId: '<both>' };
+  await app.api(importRoute, { ...both, subject: 'Our prices', body: 'Attached', sentAt: ago(2) });
   await app.store.put('company', { id: 'sea', companyName: 'Sea', companyUrl: 'sea.example' });
   const ann = {
     id: 'ann',
@@ -71,6 +74,14 @@ test('mail that came before an account was on file counts for it, from a person�
     altEmail: 'Ann.Lee@home.example',
   };
   await app.store.put('contact', ann);
-  expect(await app.api(companyRelationship, { companyId: 'sea' })).toMatchObject({ perContact: [{ id: 'ann', evidence: '2 replies' }] });
+  for (const id of ['bo', 'cy']) await app.store.put('contact', { id, companyId: 'sea', firstName: id, email: `${id}@sea.example` });
+  await app.use(mailIndex)._mxTick();
+  expect(await app.api(companyRelationship, { companyId: 'sea' })).toMatchObject({
+    perContact: [
+      { id: 'ann', evidence: '2 replies' },
+      { id: 'bo', evidence: '1 sent, no answer' },
+      { id: 'cy', evidence: '' },
+    ],
+  });
   await app.close();
 });

@@ -98,10 +98,11 @@ async function engagementInNotes(notes: readonly Note[], people: readonly Contac
   return found;
 }
 
-async function standingOf({ store, loadConfig, now: time }: App, companyId: string): Promise<AccountStanding> {
+async function standingOf(app: App, companyId: string): Promise<AccountStanding> {
+  const { store, loadConfig, now: time } = app;
   const people = await store.find('contact', { companyId });
   const [communication, notes] = await Promise.all([
-    communicationWith(store, { companyId, people }),
+    communicationWith(app, { companyId, people }),
     store.findAny('note', { companyId: [companyId], entityId: [companyId] }),
   ]);
   const notesOf = Map.groupBy(notes, ({ contactId, entityId }) => contactId || entityId);

@@ -1,6 +1,8 @@
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import type { App } from '#core/server/app.ts';
 import type { Store } from '#core/server/store.ts';
 import { tableName, type BaseRecord } from '#core/shared/records.ts';
+import { accountMail } from '#mail/mailbox/server/door.ts';
 import { _mailHappened, wasSent, type Email, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
@@ -18,12 +20,8 @@ function mailTouch(mail: Email & EmailSend, sent: boolean): Touch {
 }
 
 /** Each mail once: what the app sent comes back from the mailbox as a copy. */
-async function mails(store: Store, contact: Contact): Promise<Touch[]> {
-  const [{ id }, addresses] = [contact, addressesOf(contact)];
-  const [sends, synced] = await Promise.all([
-    store.findAny('email_send', { contactId: [id], email: addresses }),
-    store.findAny('email', { contactId: [id], addr: addresses }),
-  ]);
+async function mails(app: App, contact: Contact): Promise<Touch[]> {
+  const { email: synced, email_send: sends } = await app.use(accountMail)('', [contact]);
   const own = sends.filter(_mailHappened);
   const known = new Set(own.flatMap(({ messageId }) => messageId || []));
   const copies = synced.filter(({ messageId }) => !messageId || !known.has(messageId));
@@ -75,10 +73,11 @@ function activityTouch(activity: Activity): Touch[] {
 }
 
 /** Every touch with a person that is on file, the oldest first, and the notes about them. */
-export async function touchesWith(store: Store, contact: Contact): Promise<{ touches: Touch[]; notes: Note[] }> {
+export async function touchesWith(app: App, contact: Contact): Promise<{ touches: Touch[]; notes: Note[] }> {
+  const { store } = app;
   const { id: contactId } = contact;
   const [written, read, activities, notes] = await Promise.all([
-    mails(store, contact),
+    mails(app, contact),
     readings(store, contact),
     activitiesWith(store, [contactId]),
     store.findAny('note', { contactId: [contactId], entityId: [contactId] }),
