@@ -41,11 +41,12 @@ test('an account’s way of writing addresses is that of most of its people', as
 
 test.each<[string, Partial<Contact>, Partial<AddressChange>, Partial<Contact>]>([
   [
-    'the address that gives way stays on file',
+    'the address that gives way stays on file, as the second one',
     { email: 'a@x.io' },
     { address: 'b@x.io', makePrimary: true },
     {
       email: 'b@x.io',
+      altEmail: 'a@x.io',
       emailCandidates: [
         { address: 'a@x.io', deliverable: 'unknown' },
         { address: 'b@x.io', deliverable: 'unknown' },

@@ -12,16 +12,24 @@ function known({ email, emailCandidates = [] }: Contact): EmailCandidate[] {
     : emailCandidates;
 }
 
+/** Mail from a second address is known to be theirs: one that was typed takes that place where it is free. */
+function asSecond(contact: Contact, second = '', instead = ''): Pick<Contact, 'altEmail'> {
+  const isFree = ['', instead].includes(contact.altEmail?.trim().toLowerCase() ?? '');
+  const isDead = contact.emailCandidates?.some((one) => one.address === second && (one.convention || one.deliverable === 'bounced'));
+  return isFree && second && second !== instead && !isDead ? { altEmail: second } : {};
+}
+
 /** What a contact's address fields become. Every address that was on file stays there, the one in use included. */
 export function changeAddresses(
   contact: Contact,
   { address, add, makePrimary, deliverable }: AddressChange,
-): Pick<Contact, 'email' | 'emailCandidates'> {
+): Pick<Contact, 'email' | 'altEmail' | 'emailCandidates'> {
   const list = known(contact);
   const isKnown = list.some((one) => one.address === address);
   const all = isKnown || !(add || makePrimary) ? list : [...list, { address, deliverable: 'unknown' }];
-  if (add) return { emailCandidates: all };
-  if (makePrimary) return { email: address, emailCandidates: all };
+  const own = contact.email?.trim().toLowerCase();
+  if (add) return { emailCandidates: all, ...(own && own !== address && asSecond(contact, address)) };
+  if (makePrimary) return { email: address, emailCandidates: all, ...asSecond(contact, own, address) };
   const emailCandidates = all.map((one) => (one.address === address ? { ...one, deliverable: deliverable ?? 'unknown' } : one));
   const next =
     deliverable === 'bounced' &&
