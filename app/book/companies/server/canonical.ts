@@ -36,6 +36,16 @@ export function _canonicalizeCompany(company: AnyRecord, previous?: AnyRecord): 
   return company;
 }
 
+const ofPartners: OlderNames = { name: ['companyName'], url: ['website', 'companyUrl'] };
+
+/** A partner that was an account has its name and its site under the names of accounts too: they never differ. Changes it in place. */
+export function _canonicalizePartner(partner: AnyRecord, previous?: AnyRecord): void {
+  takeOlderNames(partner, previous, ofPartners);
+  if (isPresent(partner.url)) partner['website'] ??= '';
+  for (const [field, copies] of Object.entries(ofPartners))
+    for (const copy of copies) if (partner[copy] !== undefined) partner[copy] = partner[field] ?? '';
+}
+
 type TeamMember = NonNullable<Company['accountTeam']>[number];
 
 /** An account's owner is its account manager, `nam`, to assistants, phones and lists of old: what was typed anew holds for both. */

@@ -4,7 +4,7 @@ import { companyLogo } from '../shared/logo.ts';
 import { forAccount } from './account-partners.ts';
 import { companyCards } from './ai-cards.ts';
 import { answerAnalysis } from './analysis.ts';
-import { _canonicalizeCompany } from './canonical.ts';
+import { _canonicalizeCompany, _canonicalizePartner } from './canonical.ts';
 import { answerCompanyBrief } from './company-brief.ts';
 import { answerCompanyCore, answerCompanyFamily } from './company-core.ts';
 import { makeCompanyIndex } from './company-index.ts';
@@ -71,6 +71,7 @@ export const companies: ServerFeature = {
   tables: { indexed: { company: ['parentCompanyId', ...olderIds] } },
   beforeWrite({ table, record, previous }) {
     if (table === 'company') _canonicalizeCompany(record, previous);
+    else if (table === 'partner') _canonicalizePartner(record, previous);
   },
   onWrite: (write, app) => Promise.all([moveParentLink(write, app), app.use(websiteRule)(write)]),
   cardContracts: companyCards,

@@ -3,6 +3,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { convertRecord } from '../shared/convert.ts';
+import { saveField } from '../shared/record-routes.ts';
 
 test('a company becomes a partner with its people, notes, deals and filing rules', async () => {
   const app = await startTestApp(features);
@@ -26,5 +27,12 @@ test('a company becomes a partner with its people, notes, deals and filing rules
     expect([moved?.partnerId, moved?.partnerName, moved?.companyId]).toEqual(['sea', 'Marsvik', undefined]);
   expect([store.get('note', 'note')?.entityType, store.get('email_rule', 'rule')?.kind]).toEqual(['partner', 'partner']);
   expect(store.getLinked('sea').toSorted()).toEqual(['ann', 'deal']);
+
+  // Its page calls the fields otherwise than an account's.
+  const type = (field: string, value: string) => app.api(saveField, { entityType: tableName('partner'), entityId: 'sea', field, value });
+  await type('name', 'Marsvik Cooling');
+  await type('website', 'https://cooling.example');
+  expect(store.get('partner', 'sea')).toMatchObject({ companyName: 'Marsvik Cooling', url: 'https://cooling.example' });
+  await expect.poll(() => store.get('contact', 'ann')?.partnerName).toBe('Marsvik Cooling');
   await app.close();
 });
