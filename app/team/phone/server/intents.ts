@@ -45,8 +45,12 @@ async function apply(app: App, { id, deviceId, e2e }: Parked): Promise<string | 
   }
   const target = await _mobileResolveEntity(app, data.about);
   if (!target) return unresolved(data.about);
-  const { conflicts } = await _deviceApplyEdit(app, { ...data, entityType: target.type, entityId: target.id });
-  return conflicts.length ? `Changed on the computer meanwhile: ${conflicts.map(({ field }) => field).join(', ')}.` : undefined;
+  const { conflicts, refused } = await _deviceApplyEdit(app, { ...data, entityType: target.type, entityId: target.id });
+  const said = [
+    conflicts.length && `Changed on the computer meanwhile: ${conflicts.map(({ field }) => field).join(', ')}.`,
+    refused.length && `Not for a phone to change: ${refused.join(', ')}.`,
+  ];
+  return said.filter(Boolean).join(' ') || undefined;
 }
 
 export async function drainIntents(app: App): Promise<void> {

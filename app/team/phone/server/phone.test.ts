@@ -114,13 +114,19 @@ test('on the road a phone pairs at the relay, fetches its accounts and parks wha
     a: { do: 'note', about: 'dana@harborfoods.example', text: 'Wants a quote.' },
     b: { do: 'edit', about: 'Dana Whit', fields: { title: 'Chief buyer' }, base: { title: 'Buyer' } },
     c: { do: 'note', about: 'Nobody Inc', text: 'Do not lose this.' },
+    d: { do: 'edit', about: 'Dana Whit', fields: { createdAt: 'x' } },
   };
   for (const [id, intent] of [...Object.entries(intents), ...Object.entries(intents)])
     await world.post('/transport', { op: 'intentPark', deviceToken, id, e2e: _e2eSeal(intent, desktopPub) });
   await meetPhonesAtRelay(app);
   await meetPhonesAtRelay(app);
   expect(await world.post('/transport', { op: 'intentStatus', deviceToken })).toMatchObject({
-    intents: [{ state: 'saved' }, { state: 'saved' }, { state: 'error', error: expect.stringContaining('Nobody Inc') }],
+    intents: [
+      { state: 'saved' },
+      { state: 'saved' },
+      { state: 'error', error: expect.stringContaining('Nobody Inc') },
+      { state: 'error', error: 'Not for a phone to change: createdAt.' },
+    ],
   });
   expect(await app.api(nearRecord, { type: 'contact', id: 'dana' })).toMatchObject({
     rec: { title: 'Chief buyer' },

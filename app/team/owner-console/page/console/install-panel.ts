@@ -54,6 +54,8 @@ const zoneNames: { readonly [kind: string]: string } = {
   event: 'Event pages',
   booking: 'Booking page',
   contact: 'Contact zones',
+  seller_zone: 'Seller zones',
+  work_zone: 'Work zones',
 };
 
 function packSections(details: Details): Html {
