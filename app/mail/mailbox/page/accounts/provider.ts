@@ -25,6 +25,8 @@ export function _zvMailProviderInit(config: Config): void {
   show('zvMailConnectedBanner', Boolean(connected));
   show('zvProvChooser', !connected);
   if (connected) _zvProvPick(!byPassword && outlookAccount ? 'outlook' : 'gmail');
+  // Connected beside another mailbox, it is still to be reached.
+  if (outlookAccount) show('zvProvOutlook', true);
   void on._zvSsoIntegrations(config);
 }
 
