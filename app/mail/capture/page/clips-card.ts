@@ -3,6 +3,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { empty, icon, pill } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { recordClips, type Clip } from '../shared/clip.ts';
 
 declare module '#core/page/sections.ts' {
@@ -17,7 +18,7 @@ const most = { clips: 12, signals: 4 };
 function oneClip({ url, title, capturedAt = '', summary, signals = [], aiError }: Clip): Html {
   const failed = !summary && aiError && html`<p class="soon">Saved, but AI extraction failed — the text is still here and searchable.</p>`;
   return html`<article class="clip">
-    <h3><a${attributes({ class: 'cut', href: url, target: '_blank', rel: 'noopener', title: url })}>${title || url}</a>${icon('external', 'xs')}<span class="grow"></span><span class="num">${capturedAt.slice(0, 10)}</span></h3>
+    <h3><a${attributes({ class: 'cut', href: url, target: '_blank', rel: 'noopener', title: url })}>${title || url}</a>${icon('external', 'xs')}<span class="grow"></span><span class="num">${_cfDayOf(capturedAt)}</span></h3>
     ${summary && html`<p>${summary}</p>`}${failed}
     ${signals.length > 0 && html`<div class="signals">${signals.slice(0, most.signals).map((signal) => pill(signal, 'amber'))}</div>`}
   </article>`;

@@ -5,6 +5,7 @@ import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, field, figure, openDialog, openFloat } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { memberMail } from '#insight/reports/shared/activity.ts';
 import { addTeamMember, membersFromLog, teamNames } from '../shared/account-team.ts';
 import { orgRoster, type RosterPerson } from '../shared/routes.ts';
@@ -141,7 +142,7 @@ export async function _teamReportRun(): Promise<void> {
   const { accounts, totals } = answer;
   if (!accounts.length) return drawInto('teamReportBody', empty({ text: `No accounts have “${member}” on the team yet.` }));
   const line = ({ companyId, name, sent, received, lastAt }: (typeof accounts)[number]): Html =>
-    html`<tr><td><button type="button" class="link" onclick="${call('_teamReportGo', companyId)}">${name}</button></td><td>${figure(sent)}</td><td>${figure(received)}</td><td>${figure(lastAt.slice(0, 10))}</td></tr>`;
+    html`<tr><td><button type="button" class="link" onclick="${call('_teamReportGo', companyId)}">${name}</button></td><td>${figure(sent)}</td><td>${figure(received)}</td><td>${figure(_cfDayOf(lastAt))}</td></tr>`;
   drawInto(
     'teamReportBody',
     html`<table class="team-report"><thead><tr><th>Account</th><th>Sent</th><th>Recv</th><th>Last</th></tr></thead><tbody>${accounts.map(line)}</tbody>

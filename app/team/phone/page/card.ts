@@ -9,6 +9,7 @@ import { counted } from '#core/shared/counted.ts';
 import { request } from '#core/shared/route.ts';
 import * as routes from '../shared/devices.ts';
 import { qrCode } from '#core/page/qr-code.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 
 const bundleStatus = 'devBundleStatus';
 const selections = [
@@ -17,7 +18,7 @@ const selections = [
 ];
 
 let _lanState = { enabled: false };
-const dayOf = (time: string): string => time.slice(0, 10);
+const dayOf = (time: string): string => _cfDayOf(time);
 
 export async function openCard(place: HTMLElement): Promise<void> {
   place.innerHTML = card({

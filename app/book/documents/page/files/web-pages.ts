@@ -5,6 +5,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, icon, openDialog, radio, row, sectionHead } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import {
   addPages,
   listPages,
@@ -149,7 +150,7 @@ async function shelf(): Promise<void> {
       more: { title: 'Read the address again. The file changes only if the page did.' },
     });
   const rows = answer.docs.map(({ id, filename, url, pages, chars, readAt, checkedAt }) => {
-    const [read, checked] = [readAt.slice(0, 10), checkedAt.slice(0, 10)];
+    const [read, checked] = [_cfDayOf(readAt), _cfDayOf(checkedAt)];
     const detail = `${short(url)}${pages > 1 ? ` and ${pages - 1} more` : ''} · ${chars.toLocaleString()} characters · text from ${read}${checked && checked !== read ? ` · checked ${checked}` : ''}`;
     return row({ title: filename.replace(/\.md$/, ''), detail, actions: refresh('Refresh', id), more: { title: url } });
   });

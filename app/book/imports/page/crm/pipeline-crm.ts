@@ -4,6 +4,7 @@ import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, card, checkbox, field } from '#core/page/kit.ts';
 import { capital } from '#core/shared/capital.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import {
   pipelineImport,
   pipelineSave,
@@ -113,5 +114,5 @@ export async function openPipelineCrm(place: HTMLElement): Promise<void> {
     setBusy(true);
     tellStep(answer);
     watch();
-  } else if (last?.line) say(status, `Last ${[last.dryRun ? 'preview' : 'import', last.at.slice(0, 10)].join(' ').trim()}: ${last.line}`);
+  } else if (last?.line) say(status, `Last ${[last.dryRun ? 'preview' : 'import', _cfDayOf(last.at)].join(' ').trim()}: ${last.line}`);
 }

@@ -7,6 +7,7 @@ import { button, openDialog, openMenu, pill, row } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { findExecutives } from '#book/contacts/shared/found-people.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
@@ -195,7 +196,7 @@ export async function _briefSnoozeSet(section: string, id: string, days: number)
   if (!answer.ok) return failed('Snooze failed', answer.error);
   _briefPurgeEverywhere(id);
   _briefRepaintLive();
-  showToast({ kind: 'success', title: 'Snoozed', msg: `Back on ${answer.until.slice(0, 10)}` });
+  showToast({ kind: 'success', title: 'Snoozed', msg: `Back on ${_cfDayOf(answer.until)}` });
 }
 
 /** Says how many are muted, and leads to their list. */

@@ -6,6 +6,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, iconButton, openMenu, pageHead, pill, row, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import {
   draftReply,
   optOutSender,
@@ -179,7 +180,7 @@ export async function _triageSnoozeSet(id: string, days: number): Promise<void> 
   _briefSnoozeClose();
   const answer = await ask(snoozeReply, { action: 'snooze', id, days });
   if (!answer.ok) return failed('Snooze failed', answer.error);
-  showToast({ kind: 'success', title: 'Snoozed', msg: `Resurfaces ${answer.until.slice(0, 10)}` });
+  showToast({ kind: 'success', title: 'Snoozed', msg: `Resurfaces ${_cfDayOf(answer.until)}` });
   await _triageRenderPage();
 }
 

@@ -5,6 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, row, tryAgain } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { MutedSender } from '#mail/mailbox/shared/config.ts';
 import { mutedSenders, unmuteSender } from '../../shared/senders.ts';
 
@@ -15,7 +16,7 @@ export async function _loadMutedSenders(): Promise<void> {
   const one = ({ email, mutedAt }: MutedSender): Html =>
     row({
       title: email,
-      detail: mutedAt.slice(0, 10),
+      detail: _cfDayOf(mutedAt),
       actions: button({ label: 'Unmute', small: true, press: call('_unmuteSender', email) }),
     });
   if (!answer.ok)

@@ -3,6 +3,7 @@ import { drawInto, isTicked, say, setValue, typed } from '#core/page/form-lines.
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, select, textArea } from '#core/page/kit.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { Customer } from '#team/usage/shared/usage-report.ts';
 import type { MessageTemplates } from '../../shared/config.ts';
 import { connectCompanyEmail, mailCustomers, messageTemplates, ownerCustomers, type CompanyChannel } from '../../shared/owner-routes.ts';
@@ -62,7 +63,7 @@ export function _custTableHtml(customers: readonly Customer[]): Html {
   const line = ({ installId, name, company, email, lastEmailedAt, emailCount, unsubscribed }: Customer): Html => html`<tr>
     <td><input type="checkbox" class="chk custChk" data-install="${installId}" aria-label="Write to ${name || email}" /></td>
     <td>${name || email}<small class="muted">${company}</small></td><td>${email}</td>
-    <td>${unsubscribed ? 'unsubscribed' : emailCount ? `${emailCount} · ${lastEmailedAt.slice(0, 10)}` : ''}</td>
+    <td>${unsubscribed ? 'unsubscribed' : emailCount ? `${emailCount} · ${_cfDayOf(lastEmailedAt)}` : ''}</td>
   </tr>`;
   return html`<div class="own-scroll"><table class="own-table"><thead><tr><th></th><th>Customer</th><th>Email</th><th>Mailed</th></tr></thead><tbody>${customers.map(line)}</tbody></table></div>`;
 }

@@ -3,6 +3,7 @@ import { call, element, event } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, iconButton, pageHead } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { StoredReport } from '#team/usage/shared/usage-report.ts';
 import { ownerNetwork, ownerStatus, ownerUsage, setUpOwner, usageTrend, type OwnerUsage } from '../../shared/owner-routes.ts';
 import type { InstallRow } from '../../shared/rosters.ts';
@@ -156,7 +157,7 @@ function pendingList({ pendingSignups }: OwnerUsage): Html | false {
   return (
     pendingSignups.length > 0 &&
     html`<h3>${counted(pendingSignups.length, 'install')} waiting for a first heartbeat</h3>
-      ${pendingSignups.map(({ installId, email, name, company, verifiedAt }) => html`<div class="row"><span class="num">${_ownerShort(installId)}</span><span class="grow cut">${[name, company, email].filter(Boolean).join(' · ')}</span><small class="muted">${verifiedAt.slice(0, 10)}</small></div>`)}`
+      ${pendingSignups.map(({ installId, email, name, company, verifiedAt }) => html`<div class="row"><span class="num">${_ownerShort(installId)}</span><span class="grow cut">${[name, company, email].filter(Boolean).join(' · ')}</span><small class="muted">${_cfDayOf(verifiedAt)}</small></div>`)}`
   );
 }
 

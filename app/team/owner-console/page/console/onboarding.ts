@@ -3,6 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, chip, empty, field, row, textArea } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { mailKeys, onboardingMails, type DripAction, type MailKey, type OnboardingMail, type Verified } from '../../shared/onboarding.ts';
 import {
   ownerOnboard,
@@ -73,7 +74,7 @@ export function _obPaintSignups(signups: readonly Verified[]): Html {
       ]
         .filter(Boolean)
         .join(' · '),
-      detailFigure: verifiedAt.slice(0, 10),
+      detailFigure: _cfDayOf(verifiedAt),
       actions: html`${mailed.length < mailKeys.length && button({ label: drip[0], small: true, press: call('_obDrip', key, drip[1]) })}
         ${button({ label: 'Start again', small: true, press: call('_obDrip', key, 'restart') })}${button({ label: 'Remove', small: true, press: call('_obRemove', key) })}`,
     });

@@ -2,6 +2,7 @@ import { drawInto, say, sayBriefly, setValue, typed } from '#core/page/form-line
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, row } from '#core/page/kit.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import {
   keyRequests,
   platformConfig,
@@ -58,7 +59,7 @@ export async function _renderKeyRequests(secret: string): Promise<void> {
     row({
       title: `${name || email}: ${kinds[kind]}`,
       detail: installId,
-      detailFigure: at.slice(0, 10),
+      detailFigure: _cfDayOf(at),
       actions: button({ label: 'Done', small: true, press: call('_resolveKeyRequest', installId) }),
     });
   drawInto('ownerKeyRequests', answer.requests.length ? html`${answer.requests.map(line)}` : empty({ text: 'Nobody waits for a key.' }));

@@ -5,6 +5,7 @@ import { call, checked, element, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, chip, field, iconButton, select, textArea } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
 import { titleOf } from '#zones/hub/shared/tabs.ts';
 import { _rbId } from '../../shared/blocks.ts';
@@ -276,7 +277,7 @@ function ownEditor(block: Block, { pf }: ZnView): Html {
     const data = (pf?.components ?? []).map((one) => ({ id: String(one.id), label: one.title }));
     return ticks(id, 'componentIds', data, block.componentIds ?? [], 'This account holds no such data yet.');
   }
-  const calls = (pf?.calls ?? []).map((one) => ({ id: one.id, label: [one.subject || 'Call', one.at.slice(0, 10)].join(' · ') }));
+  const calls = (pf?.calls ?? []).map((one) => ({ id: one.id, label: [one.subject || 'Call', _cfDayOf(one.at)].join(' · ') }));
   if (kind === 'calllog')
     return ticks(
       id,
