@@ -33,6 +33,7 @@ test('a company becomes a partner with its people, notes, deals and filing rules
   await type('name', 'Marsvik Cooling');
   await type('website', 'https://cooling.example');
   expect(store.get('partner', 'sea')).toMatchObject({ companyName: 'Marsvik Cooling', url: 'https://cooling.example' });
-  await expect.poll(() => store.get('contact', 'ann')?.partnerName).toBe('Marsvik Cooling');
+  const renamed = { partnerName: 'Marsvik Cooling', company: 'Marsvik Cooling' };
+  await expect.poll(() => store.get('contact', 'ann')).toMatchObject(renamed);
   await app.close();
 });

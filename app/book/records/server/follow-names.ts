@@ -28,6 +28,7 @@ const copies: readonly Copy[] = [
   copy('contact', 'opportunity', 'contactId', 'contactName'),
   copy('contact', 'opportunity', 'contactId', 'contactEmail', emailOf),
   copy('partner', 'contact', 'partnerId', 'partnerName'),
+  copy('partner', 'contact', 'partnerId', 'company'),
   copy('partner', 'opportunity', 'partnerId', 'partnerName'),
   ...['company', 'contact', 'opportunity', 'partner'].map((of) => copy(of, 'prospect_room', 'entityId', 'entityName')),
 ];
