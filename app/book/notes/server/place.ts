@@ -120,9 +120,11 @@ export async function healStatuses(store: Store): Promise<number> {
 export async function healGuests(app: App): Promise<number> {
   const { store } = app;
   const lacking: string[] = [];
-  await eachInSteps(await store.findLiteSoon('activity', ['attendees', 'contactIds', 'syncedFromInstall']), (row) => {
-    const { id, attendees, contactIds, syncedFromInstall } = row;
-    if (attendees && !contactIds && !syncedFromInstall && guestsOnFile(app, store.get('activity', id)?.attendees).length) lacking.push(id);
+  // The guests are long texts: they are read of the few that have nobody tagged.
+  await eachInSteps(await store.findLiteSoon('activity', ['meetingStart', 'contactIds', 'syncedFromInstall']), (row) => {
+    const { id, meetingStart, contactIds, syncedFromInstall } = row;
+    const isOpen = meetingStart && !contactIds && !syncedFromInstall;
+    if (isOpen && guestsOnFile(app, store.get('activity', id)?.attendees).length) lacking.push(id);
   });
   // The write itself tags them.
   for (const id of lacking) await store.patch('activity', id, {}, { actor: 'system', reason: 'guests who are on file' });
