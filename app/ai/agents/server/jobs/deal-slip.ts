@@ -59,14 +59,19 @@ async function touches(ctx: JobContext): Promise<{ last: Map<string, number>; wi
   const owners = ['companyId', 'contactId', 'entityId', 'opportunityId', 'oppId'];
   function touch(row: object, ...times: string[]): void {
     const at = Math.max(...times.map((time) => Date.parse(firstText(row, time))).filter((one) => one <= now));
-    for (const id of owners.map((owner) => firstText(row, owner))) if (id && at > (last.get(id) ?? 0)) last.set(id, at);
+    // The people whom it tags come as the text of a list.
+    const tagged = firstText(row, 'contactIds').match(/[^\s"[\],]+/g) ?? [];
+    for (const id of [...owners.map((owner) => firstText(row, owner)), ...tagged]) if (id && at > (last.get(id) ?? 0)) last.set(id, at);
   }
-  await eachInSteps(await rows('activity', [...owners, 'status', '_staleOpp', 'createdAt', 'completedAt', 'meetingStart']), (activity) => {
-    const status = text(activity['status']);
-    if (activity['_staleOpp']) {
-      if (status !== 'done' && status !== 'cancelled') withStaleTask.add(text(activity['_staleOpp']));
-    } else if (status !== 'cancelled') touch(activity, 'createdAt', 'completedAt', 'meetingStart');
-  });
+  await eachInSteps(
+    await rows('activity', [...owners, 'contactIds', 'status', '_staleOpp', 'createdAt', 'completedAt', 'meetingStart']),
+    (activity) => {
+      const status = text(activity['status']);
+      if (activity['_staleOpp']) {
+        if (status !== 'done' && status !== 'cancelled') withStaleTask.add(text(activity['_staleOpp']));
+      } else if (status !== 'cancelled') touch(activity, 'createdAt', 'completedAt', 'meetingStart');
+    },
+  );
   await eachInSteps(await rows('note', [...owners, 'system', 'promptName', 'kind', 'createdAt']), (row) => {
     const note = row as Pick<Note, 'system' | 'promptName' | 'kind'>;
     // Neither a document that was read in nor a guest list that was ticked is a word with the customer.
