@@ -42,7 +42,9 @@ export const creatorDeadlines: Job = {
   name: 'creatorDeadlines',
   kind,
   async *propose({ app: { store }, now, queue, looked }) {
-    const [deals, pieces] = [await store.find(tableName('brand_deal')), await store.find(tableName('content_piece'))];
+    // A colleague's brands hear from them.
+    const own = async (type: string) => (await store.find(tableName(type))).filter(({ syncedFromInstall }) => !syncedFromInstall);
+    const [deals, pieces] = [await own('brand_deal'), await own('content_piece')];
     const deadlines = due(deals, pieces, dayFrom(now), WITHIN_DAYS);
     const open = deals.filter(isOpenDeal).length;
     if (deals.length || pieces.length)

@@ -15,6 +15,11 @@ test('whoever does without a pack’s types takes nothing from colleagues, and n
   const house = tableName('open_house');
   await ida.store.put(house, { id: 'idas', name: 'Open at Cedar' });
   await exchange(ida, tom);
+  await exchange(tom, ida);
+  // The worked example is the install's own: colleagues have buyers of their own to match.
+  expect(['on_market', 'property', 'contact', 'showing_day', 'showing'].map((type) => ida.store.count(tableName(type)))).toEqual([
+    0, 0, 1, 0, 0,
+  ]);
   expect(tom.store.get(house, 'idas')).not.toBeNull();
 
   await tom.api(publishFind, {});

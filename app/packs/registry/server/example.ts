@@ -41,7 +41,8 @@ export async function seedExample(app: App, { id: vertical, sample = {}, sampleL
     for (const row of rows) {
       if (known.has(row.name)) continue;
       const id = newId(`${capital(type)}-`);
-      await store.put(tableName(type), { ...dated(row, app.now()), id, vertical });
+      // Made up, so it sets off no rule, and colleagues match no buyer of theirs with it.
+      await store.put(tableName(type), { ...dated(row, app.now()), id, vertical, teamSyncOff: true }, { actor: 'import' });
       known.set(row.name, id);
       counts[type] += 1;
     }

@@ -58,6 +58,7 @@ export async function finishExample(packId: string, app: App): Promise<void> {
     questions,
     ...(me && { agentContactId: me.id }),
     ...ofExample,
+    teamSyncOff: true,
   });
   for (const { id } of couple) await store.link(day.id, id);
   const ratings = said.flatMap(([, ...people], at) =>
@@ -92,5 +93,6 @@ async function bookExample({ store, now }: App, ofExample: object): Promise<void
     hostedListingId: listing.id,
     stops: [{ id: newId('stop-'), at: '11:00', address, town: 'Cedar Bend', listingId: listing.id, listingType: 'on_market' }],
     ...ofExample,
+    teamSyncOff: true,
   });
 }

@@ -38,6 +38,7 @@ export async function finishExample(packId: string, app: App): Promise<void> {
   if (packId !== REAL_ESTATE.id) return;
   const { store } = app;
   const ofExample = { vertical: packId } as object;
+  const kept = { ...ofExample, teamSyncOff: true };
   const homes = (await store.find('on_market', ofExample)).toSorted((a, b) => String(b.listDate).localeCompare(String(a.listDate)));
   const couple = (await store.find('contact', ofExample)).filter(({ lastName }) => lastName === 'Whitfield');
   if (!homes.length || !couple.length) return;
@@ -55,12 +56,12 @@ export async function finishExample(packId: string, app: App): Promise<void> {
   const [zone] = await store.find('buyer_zone', ofExample);
   const [day] = await store.find('showing_day', ofExample);
   const zoneId = zone?.id ?? newId('Bzn-', 5);
-  if (!zone) await store.put('buyer_zone', { id: zoneId, name: 'Whitfield Rudi Zadu', stage: 'search', status: 'Active', ...ofExample });
+  if (!zone) await store.put('buyer_zone', { id: zoneId, name: 'Whitfield Rudi Zadu', stage: 'search', status: 'Active', ...kept });
   const dayId = day?.id ?? newId('Sdy-', 5);
   if (!day) {
     const date = localDay(new Date(app.now() + 3 * dayMs));
     const stops = homes.slice(0, 3).map((home, at) => stopOf(home, at, store.get('property', propertyIdOf(home))));
-    const planned = { id: dayId, name: 'Ana + Marcus — Cedar Bend', date, time: stops[0]?.at, status: 'Planned', stops, ...ofExample };
+    const planned = { id: dayId, name: 'Ana + Marcus — Cedar Bend', date, time: stops[0]?.at, status: 'Planned', stops, ...kept };
     await store.put('showing_day', { ...planned, ...(me && { agentContactId: me }) });
   }
   for (const { id } of couple) for (const record of [zoneId, dayId]) await store.link(record, id);

@@ -82,6 +82,8 @@ async function fileOne(app: App, day: ShowingDay, stop: Stop, { person, answers,
     questions: questions.filter(({ key }) => Object.hasOwn(answers, key)),
     status: 'Rated',
     ratedAt: at,
+    // What is said of a day that is kept to oneself stays with it.
+    ...(day.teamSyncOff && { teamSyncOff: true }),
   } as RatedShowing;
   await store.put(showings, showing as RatedShowing, { actor: 'system' });
   await linkShowing(app, showing);
