@@ -2,6 +2,7 @@ import { formFoot, isTicked, typed } from '#core/page/form-lines.ts';
 import { call, element, expose, on } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
 import { button, card, checkbox, field, radio, sectionHead, select } from '#core/page/kit.ts';
+import type { ConfigChange } from '#core/shared/config.ts';
 import { _cfgRead, _cfgSave } from './form.ts';
 import { _acsTest, _apolloTest } from './key-tests.ts';
 
@@ -42,15 +43,15 @@ export async function openMainForm(place: HTMLElement): Promise<void> {
       <p id="cfgZoneReadsStatus" class="hint"></p>
       ${formFoot('cfgSaveStatus', button({ label: 'Save', kind: 'primary', press: call('saveConfig') }))}`,
   }).text;
+  before = given();
   void on._zvZoneReadsStatus();
 }
 
-async function saveConfig(): Promise<void> {
-  const lines = ['Like really sure?', '100%?', 'This will overwrite your saved configuration.'];
-  if (!(await on.showConfirm('Wait... Are you sure?', lines, 'Yes, save it'))) return;
+/** What the form says. */
+function given(): ConfigChange {
   const whole = (id: string): number => parseInt(typed(id), 10);
   const hour = whole('cfgZoneDigestHour');
-  const change = {
+  return {
     psiApiKey: typed('cfgPsiKey') || null,
     apolloApiKey: typed('cfgApolloKey') || null,
     censusApiKey: typed('cfgCensusKey') || null,
@@ -65,8 +66,18 @@ async function saveConfig(): Promise<void> {
     concurrency: whole('cfgConcurrency') || 10,
     retries: whole('cfgRetries') || 2,
     delay: whole('cfgDelay') || 350,
-  } as const;
-  await _cfgSave(change, 'cfgSaveStatus', { ms: 2000 });
+  };
+}
+/** The same when it was drawn, or last saved. */
+let before: ConfigChange = {};
+
+/** Saves what was changed here, and only that: the digest has a dialog of its own beside the zones. */
+async function saveConfig(): Promise<void> {
+  const lines = ['Like really sure?', '100%?', 'This will overwrite your saved configuration.'];
+  if (!(await on.showConfirm('Wait... Are you sure?', lines, 'Yes, save it'))) return;
+  const now = given();
+  const changed = Object.entries(now).filter(([key, value]) => value !== before[key as keyof ConfigChange]);
+  if (await _cfgSave(Object.fromEntries(changed), 'cfgSaveStatus', { ms: 2000 })) before = now;
 }
 
 declare module '#core/page/handlers.ts' {
