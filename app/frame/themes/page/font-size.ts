@@ -3,6 +3,7 @@ import { keep, kept } from '#core/page/kept.ts';
 
 export const FONT_SIZE_STEPS: readonly number[] = [80, 90, 100, 110, 125, 150];
 export let _currentFontSize = 100;
+export const sizeKey = 'zovira_font_size';
 
 /** Sizes the whole page, to the step nearest to `percent`. The style sheet zooms by the scale. */
 export function setFontSize(percent: number): void {
@@ -12,7 +13,7 @@ export function setFontSize(percent: number): void {
   if (document.getElementById('panel-inbox')) requestAnimationFrame(() => on._inboxFitHeight());
   const indicator = document.getElementById('fontSizeIndicator');
   if (indicator) indicator.textContent = `${_currentFontSize}%`;
-  keep('zovira_font_size', String(_currentFontSize));
+  keep(sizeKey, String(_currentFontSize));
 }
 
 /** One step larger or smaller. */
@@ -23,6 +24,6 @@ export function _fontSizeStep(by: 1 | -1): void {
 /** A page that is read beside another is zoomed with it. */
 export function restoreFontSize(): void {
   const beside = new URLSearchParams(location.search).has('zvsplit');
-  const stored = !beside && Number(kept('zovira_font_size'));
+  const stored = !beside && Number(kept(sizeKey));
   if (stored) setFontSize(stored);
 }

@@ -1,6 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { goTo } from '#core/page/panels.ts';
 import type { FrameKind } from '#frame/themes/shared/frame.ts';
+import { restoreFontSize, sizeKey } from '../font-size.ts';
 import { isCore, isPreset, readThemes, saveThemes, storedUnder, themeInForce } from './known.ts';
 import { _themeSelSync, editValue, fillThemeList } from './list.ts';
 import { wear } from './wear.ts';
@@ -40,6 +41,7 @@ export async function restoreTheme(isNew: boolean): Promise<void> {
 /** What one window wears, the others wear too. */
 export function followOtherWindows(): void {
   addEventListener('storage', async ({ key, newValue }) => {
+    if (key === sizeKey) restoreFontSize();
     if (key !== storedUnder || !newValue) return;
     await readThemes();
     fillThemeList();
