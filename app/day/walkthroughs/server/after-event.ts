@@ -13,6 +13,7 @@ import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
 import { _zvSendClass } from '#mail/mailbox/shared/message.ts';
 import { hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
+import { genuineOpens } from '#outreach/tracking/shared/scanner-clicks.ts';
 import { eventRecords, type FoundEvent } from '#packs/events/server/door.ts';
 import { _evDateOf } from '#packs/events/shared/clock.ts';
 import { isCalledOff, registrationState } from '#packs/events/shared/event.ts';
@@ -124,11 +125,8 @@ async function invitedTo(app: App, { rec }: FoundEvent, leads: readonly Lead[]):
       clicks: 0,
       opens: 0,
     };
-    // A scanner that clicked has fetched the pictures too.
-    if (!track?.clickSuspect) {
-      person.clicks += Number(track?.clickCount) || 0;
-      person.opens += Number(track?.openCount) || 0;
-    }
+    if (!track?.clickSuspect) person.clicks += Number(track?.clickCount) || 0;
+    person.opens += genuineOpens(track);
     found.set(contact.id, person);
   }
   return [...found.values()].toSorted((a, b) => b.clicks - a.clicks || b.opens - a.opens);

@@ -8,6 +8,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { _zvSendClass, timeOf, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
 import type { RelayBounce } from '#outreach/tracking/shared/relay-bounce.ts';
+import { genuineOpens } from '#outreach/tracking/shared/scanner-clicks.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
 import { registrationState, type EventRecord, sequencesOf } from '../shared/event.ts';
 import {
@@ -21,15 +22,6 @@ import {
 } from '../shared/mail-log.ts';
 
 type Track = EmailTrack | null | undefined;
-const proxyMs = 8000;
-const msOf = (at: unknown): number => (typeof at === 'number' ? at : Date.parse(String(at ?? '')));
-
-/** Opens by a person: one within seconds of the send is a proxy that fetches pictures. */
-export function opensOf(track: Track): number {
-  const { openCount = 0, clickSuspect, sentAt, lastOpenAt, firstOpenAt } = track ?? {};
-  const after = msOf(lastOpenAt ?? firstOpenAt) - msOf(sentAt);
-  return clickSuspect || (after > 0 && after < proxyMs) ? 0 : Math.max(0, openCount);
-}
 
 export function clicksOf(track: Track): number {
   return track?.clickSuspect ? 0 : Math.max(0, track?.clickCount ?? 0);
@@ -51,7 +43,7 @@ export function statusOf(
   if (status === 'inactive' && leftAt && leftAt >= sentAt) return 'left';
   if ((status === 'undeliverable' || status === 'bounced') && bouncedAt && bouncedAt >= sentAt) return 'bounced';
   if (clicksOf(track)) return 'clicked';
-  return opensOf(track) ? 'opened' : 'sent';
+  return genuineOpens(track) ? 'opened' : 'sent';
 }
 
 interface Seen extends LoggedSend {
@@ -120,7 +112,7 @@ export function makeEventMailLog({ store, now }: Pick<App, 'store' | 'now'>): Ev
       company: person?.company ?? '',
       step: mail.includes(' — ') ? mail.slice(mail.indexOf(' — ') + 3) : mail,
       subject,
-      opens: opensOf(track),
+      opens: genuineOpens(track),
       clicks: clicksOf(track),
       scanned: Boolean(track?.clickSuspect && track.clickCount),
       at: timeOf(send),

@@ -90,7 +90,7 @@ export function _eventDetect(text: string, subject: string, now?: Date): EventCa
   if (!invites.test(text)) return null;
   const event = _eventParse(text, now);
   if (!event.date || !event.timeStart) return null;
-  if (chrome.test(event.venue) || signsOff.test(event.venue)) event.venue = '';
+  if ([chrome, greets, signsOff].some((list) => list.test(event.venue))) event.venue = '';
   if (event.name && !chrome.test(event.name) && !greets.test(event.name)) return event;
   const name = subject.replace(/^\s*(?:re|fwd?)\s*:\s*/i, '').trim();
   return name.length < 4 ? null : { ...event, name: name.slice(0, 140) };

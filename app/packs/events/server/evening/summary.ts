@@ -10,6 +10,7 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { toCsv } from '#book/records/shared/sheet-files.ts';
 import type { MailFile } from '#outreach/tracking/shared/hosted.ts';
+import { genuineOpens } from '#outreach/tracking/shared/scanner-clicks.ts';
 import { _evDateOf } from '../../shared/clock.ts';
 import { isCalledOff, registrationState, type EventRecord } from '../../shared/event.ts';
 import { applyCredit, creditFor } from '../../shared/evening/link-credit.ts';
@@ -19,7 +20,7 @@ import { summaryTo } from '../../shared/new-event.ts';
 import { roomOf } from '../../shared/room.ts';
 import { eventRecords, type FoundEvent } from '../door.ts';
 import { _evWhenWords } from '../mail-body.ts';
-import { clicksOf, opensOf } from '../mail-log.ts';
+import { clicksOf } from '../mail-log.ts';
 import { _evBrandFor, eventTeam } from '../page-payload.ts';
 import { _evYourLink, mailAll } from './own-mail.ts';
 
@@ -80,7 +81,7 @@ async function buildSummary(app: App, event: EventRecord): Promise<Summary> {
     [
       'Invites',
       invites.length
-        ? `${invites.length} sent · ${tracks.filter((one) => opensOf(one) > 0).length} opened · ${tracks.filter((one) => clicksOf(one) > 0).length} clicked`
+        ? `${invites.length} sent · ${tracks.filter((one) => genuineOpens(one) > 0).length} opened · ${tracks.filter((one) => clicksOf(one) > 0).length} clicked`
         : '',
     ],
   ];
