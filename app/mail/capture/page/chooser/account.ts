@@ -39,14 +39,6 @@ export function _zvSelCapAcctRestore(): void {
   _zvSelCapAcctPaint();
 }
 
-/** A new account changes what the form of a meeting proposes. */
-function redrawMeeting(): void {
-  const panel = find('zvSelCapDestPanel');
-  if (panel?.dataset['for'] !== 'meeting') return;
-  delete panel.dataset['for'];
-  on._zvSelCapDestPanels();
-}
-
 export async function _zvSelCapAcctEdit(): Promise<void> {
   const capture = shown;
   if (typeof on._zvCompanyPick !== 'function') {
@@ -63,12 +55,10 @@ export async function _zvSelCapAcctEdit(): Promise<void> {
   if ('create' in picked) {
     await _zvSelCapCreateCompany({ name: picked.create, domain: '', url: '', phone: '', address: '' }, true);
     _zvSelCapAcctRestore();
-    on._zvSelCapDestPanels();
     return;
   }
   setAccount({ id: picked.id, name: picked.name });
   _zvSelCapAcctRestore();
-  redrawMeeting();
 }
 
 /** Takes the typed name for an account, or offers to make one. */

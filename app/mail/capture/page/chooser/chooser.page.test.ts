@@ -111,6 +111,18 @@ test('an internal meeting needs no account', async () => {
   expect(modal()).toBeNull();
 });
 
+test('the proposed subject of a meeting names whichever account is chosen, also one made just now', async () => {
+  served.answers['/api/entity/company'] = { ok: true, id: 'c2', record: { id: 'c2' } };
+  on._zvSelCapShow({ text: 'Ann Lee' });
+  await expect.poll(() => on._zvSelCapSugg?.ai).toBeTruthy();
+  on._zvSelCapDestSet('meeting');
+  const subject = (): string | undefined => modal()?.querySelector<HTMLInputElement>('#zvMeetSubj')?.value;
+  expect(subject()).toBe('Meeting');
+  await on._zvSelCapCreateCompany(newCompany, true);
+  expect(subject()).toBe('Meeting with Tarn Ice');
+  expect(document.getElementById('zvMeetTypeHint')?.textContent).toBe('on Tarn Ice');
+});
+
 test('follow-ups run on the accounts of a list only when ticked, and never on none', async () => {
   served.answers['/api/capture/suggest'] = { ok: true, fields: [], people: [], dealFields: [], list: { rows: 2, people: false } };
   served.answers['/api/lists'] = { ok: true, lists: [{ id: 'l', name: '' }], views: [] };

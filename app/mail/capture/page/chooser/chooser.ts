@@ -222,12 +222,13 @@ const panels: { readonly [key: string]: () => Html } = {
   list: listForm,
 };
 
-/** Draws the form of the chosen destination, unless it stands already. */
+/** Draws the form of the chosen destination, unless it stands already. What a meeting's form proposes follows the account. */
 export function _zvSelCapDestPanels(): void {
   const host = state.find('zvSelCapDestPanel');
   const dest = state._zvSelCapDest;
-  if (!host || host.dataset['for'] === dest) return;
-  host.dataset['for'] = dest;
+  const drawn = dest === 'meeting' ? `${dest} ${state._zvSelCapAcct?.id ?? ''}` : dest;
+  if (!host || host.dataset['for'] === drawn) return;
+  host.dataset['for'] = drawn;
   host.innerHTML = (panels[dest] ?? panels['note']!)().text;
   if (dest === 'meeting') {
     on._zvMeetTypeSync('zvMeetType');
@@ -255,9 +256,9 @@ export function _zvSelCapSuggPaint(): void {
     html`${fields.map((one) => line('field', one))}${dealFields.map((one) => line('deal', { ...one, label: `Deal, ${one.label.toLowerCase()}` }))}`.text;
 }
 
-/** The people found go to the account that is chosen now. */
+/** What is filed follows the account that is chosen now. */
 export function _zvSelCapContactFollowAcct(): void {
-  if (state._zvSelCapDest === 'meeting') on._zvMeetTypeSync('zvMeetType');
+  if (state._zvSelCapDest === 'meeting') _zvSelCapDestPanels();
 }
 
 export function _zvSelCapNameGuess(): string {

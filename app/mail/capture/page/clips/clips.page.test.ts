@@ -42,7 +42,9 @@ test('a clip is filed with its account’s brief, and a refusal is told', async 
   answers['/api/clip/file'] = { ok: true, company: 'Harlow' };
   asked.length = 0;
   await on._clipFileTo('c1', 'harlow');
-  expect(asked.map(({ path }) => path)).toEqual(['/api/clip/file', '/api/account/brief/refresh', '/api/clip/list']);
+  // The rest of the page reads the settings when it pleases.
+  const paths = asked.map(({ path }) => path).filter((path) => path !== '/api/config');
+  expect(paths).toEqual(['/api/clip/file', '/api/account/brief/refresh', '/api/clip/list']);
   answers['/api/clip/delete'] = { ok: false, error: 'That clip is not there any more.' };
   await on._clipDelete('c1');
   expect(toast()).toContain('That clip is not there any more.');
