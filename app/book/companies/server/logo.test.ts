@@ -26,7 +26,12 @@ test('an account without a logo gets the icon of its website, another one when t
   };
   await app.store.put('company', { id: 'Comp-1', companyUrl: 'https://www.quill.example/about' });
   await app.store.put('partner', { id: 'Part-1', companyUrl: 'bare.example' });
-  await app.store.put('company', { id: 'Comp-2', companyUrl: 'quill.example', companyLogo: 'https://cdn.example/own.png', companyLogoFrom: 'user' });
+  await app.store.put('company', {
+    id: 'Comp-2',
+    companyUrl: 'quill.example',
+    companyLogo: 'https://cdn.example/own.png',
+    companyLogoFrom: 'user',
+  });
 
   expect([await look('Comp-1'), await look('Comp-1')]).toEqual(['200 image/png', '200 image/png']);
   expect(asked).toEqual(['quill.example/', 'quill.example/big.png']);
@@ -37,7 +42,9 @@ test('an account without a logo gets the icon of its website, another one when t
   expect(asked.filter((address) => address === 'bare.example/')).toHaveLength(1);
 
   await app.store.patch('company', 'Comp-1', { companyUrl: 'quill.test' });
-  await vi.waitFor(() => expect(app.store.get('company', 'Comp-1')).toMatchObject({ companyLogoFrom: 'site', companyLogoDomain: 'quill.test' }));
+  await vi.waitFor(() =>
+    expect(app.store.get('company', 'Comp-1')).toMatchObject({ companyLogoFrom: 'site', companyLogoDomain: 'quill.test' }),
+  );
   expect(app.store.get('company', 'Comp-1')?.companyLogo).not.toBe(first?.companyLogo);
 
   const before = asked.length;

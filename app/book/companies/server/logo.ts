@@ -22,7 +22,11 @@ async function iconsOf(page: string, pageUrl: string): Promise<string[]> {
   const named: { url: string; worth: number }[] = [];
   const onopentag = (tag: string, { rel = '', href = '', sizes = '' }: Record<string, string>): void => {
     const url = tag === 'link' && /(?:^|\s)(?:apple-touch-icon(?:-precomposed)?|icon)(?:\s|$)/i.test(rel) && URL.parse(href, pageUrl);
-    if (url) named.push({ url: url.href, worth: /apple/i.test(rel) ? 1000 : Number.parseInt(sizes, 10) || (/\.svg$/i.test(url.pathname) ? 999 : 0) });
+    if (url)
+      named.push({
+        url: url.href,
+        worth: /apple/i.test(rel) ? 1000 : Number.parseInt(sizes, 10) || (/\.svg$/i.test(url.pathname) ? 999 : 0),
+      });
   };
   new Parser({ onopentag }).end(page);
   const usual = ['/apple-touch-icon.png', '/favicon.ico'].map((path) => new URL(path, pageUrl).href);

@@ -51,7 +51,7 @@ export interface Company extends BaseRecord, NewsFields {
   /** What it uses, by category; older copies hold one text. */
   companyTechStack?: string | { [category: string]: string };
   companyLogo?: string;
-  /** Where the logo came from; `user` when it was set by hand. */
+  /** Where the logo came from: `site`, `mail`, or `user` when it was set by hand. */
   companyLogoFrom?: string;
   companyLogoDomain?: string;
   companyLogoTriedAt?: string;

@@ -146,7 +146,12 @@ async function infer(app: App): Promise<routes.Sorted> {
           .find(Boolean);
     if (mark) logos += 1;
     if (mark || Object.keys(changes).length)
-      await store.patch('company', place.id, { ...changes, ...(mark && { companyLogo: mark }) }, { actor: 'system' });
+      await store.patch(
+        'company',
+        place.id,
+        { ...changes, ...(mark && { companyLogo: mark, companyLogoFrom: 'mail' }) },
+        { actor: 'system' },
+      );
   }
   return { provisioned, stamped, logos };
 }

@@ -152,7 +152,10 @@ export async function _inboxClipLogo(): Promise<void> {
     return void showToast({ kind: 'warning', title: 'Image too large for a logo', msg });
   }
   const value = `data:${mime};base64,${b64}`;
-  const answer = await ask(saveFieldValue, { entityType: tableName('company'), entityId: account.id, key: 'companyLogo', value });
+  const logo = { entityType: tableName('company'), entityId: account.id };
+  const answer = await ask(saveFieldValue, { ...logo, key: 'companyLogo', value });
+  // Lists show a logo by where it came from, and one of the user's is never replaced by the website's.
+  if (answer.ok) await ask(saveFieldValue, { ...logo, key: 'companyLogoFrom', value: 'user' });
   if (answer.ok) showToast({ kind: 'success', title: 'Company logo set', msg: 'It now leads the Company Details card.' });
   else showToast({ kind: 'error', title: answer.error || 'Save failed' });
 }
