@@ -104,6 +104,18 @@ test('a reminder goes on the event’s own clock, and one that the cloud holds f
   expect('emails' in told && told.emails.map(({ contactName }) => contactName)).toEqual(['cy', 'cy']);
 });
 
+test('the mails of an event that moves tell its new day and place, and keep what was written by hand', async () => {
+  const { world, app } = await start({ location: 'Pier 3' });
+  await using _ = world;
+  const bodies = async (): Promise<string> => (await app.store.find('followup', { eventId: 'dinner' })).map(({ body }) => body).join();
+  const [mail] = await app.store.find('followup', { eventId: 'dinner' });
+  await app.store.patch('followup', mail!.id, { body: `${mail!.body}<p>Since March 12 last year</p>` });
+  expect(await bodies()).toMatch(/March 12, 2030/);
+  await app.store.patch(events, 'dinner', { date: '2030-04-02', location: 'Pier 9' } as object);
+  await expect.poll(bodies).toMatch(/April 2, 2030.*Pier 9/s);
+  expect((await bodies()).match(/March 12|20300312/g)).toEqual(['March 12']);
+});
+
 test('an event that is called off sends nothing more, to guests or hosts, until it is on again', async () => {
   const { world, app, made, at, pass, enrol, mailsTo } = await start({ summaryTo: ['dee'] });
   await using _ = world;

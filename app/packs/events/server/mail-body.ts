@@ -97,14 +97,27 @@ export interface MailLook {
   picture: EventRoom['mailImage'];
 }
 
+const placeOf = (event: EventRecord): string =>
+  [...new Set([firstText(event, 'location', 'venue'), text(event.address)])].filter(Boolean).join(', ');
+
+/** What a mail tells of day and place, as it stands in its HTML; each of them as a whole. */
+export function factsIn(event: EventRecord): string[] {
+  const [place, name, url] = [placeOf(event), firstText(event, 'name', 'title'), firstText(event, 'eventUrl', 'registrationUrl')];
+  const entry = _evGcalLink(name, _evDateOf(event), place || _evVirtualOf(event).joinUrl, url);
+  const { joinUrl } = _evVirtualOf(event);
+  return [
+    ...[entry, joinUrl].map((link) => link && `href="${xmlText(link)}"`),
+    ...[_evWhenWords(event), place].map((fact) => fact && `>${xmlText(fact)}<`),
+  ];
+}
+
 export async function mailLookOf(app: App, event: EventRecord): Promise<MailLook> {
   const config = app.loadConfig();
   const brand = await _evBrandFor(app, event);
   const { hostGroups: groups } = await pageHostsOf(app, event);
-  const place = [...new Set([firstText(event, 'location', 'venue'), text(event.address)])].filter(Boolean).join(', ');
   const picture = roomOf(config.eventRooms ?? [], event)?.mailImage;
   const { joinUrl } = _evVirtualOf(event);
-  return { brand, logo: _evMailLogo(brand, config), groups, event, when: _evWhenWords(event), place, joinUrl, picture };
+  return { brand, logo: _evMailLogo(brand, config), groups, event, when: _evWhenWords(event), place: placeOf(event), joinUrl, picture };
 }
 
 export function mailOf(look: MailLook, kind: MailKind): { subject: string; body: string } {

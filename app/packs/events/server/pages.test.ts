@@ -112,6 +112,8 @@ test('guests of a deleted page keep their seats on the next one, and registering
   await ann.api(deleteEventPage, { id: published.room.id });
   const again = await ann.api(publishEvent, { recordId: 'dinner' });
   const eventToken = (again.ok && again.room.token) || '';
+  const links = (await ann.store.find('followup', { eventId: 'dinner' })).flatMap(({ body = '' }) => body.match(/\/e\/\w+/g) ?? []);
+  expect(new Set(links)).toEqual(new Set([`/e/${eventToken}`]));
   const sent = { eventToken, company: '', answers: {}, ref: '' };
   expect(await guest('register', { ...sent, name: 'Eli', email: 'eli@fir.example' })).toMatchObject({ status: 'waitlist' });
   expect(await guest('register', { ...sent, name: 'Cy', email: 'cy@fir.example' })).toMatchObject({ ok: true });

@@ -9,6 +9,7 @@ import { counted } from '#core/shared/counted.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
+import { eventPages } from '#zones/links/server/door.ts';
 import { keep } from '#zones/links/shared/named.ts';
 import { isKeyElsewhere } from '#zones/links/shared/page-links.ts';
 import { _evWindowMs } from '../shared/clock.ts';
@@ -154,6 +155,9 @@ export async function publish(app: App, { recordId, headerImage, background, mai
   });
   const room = app.loadConfig().eventRooms?.find((one) => one.id === id) ?? { id };
   const url = room.url ?? tokenUrl;
+  // A page that was deleted came back under another address.
+  const old = text(event.eventToken);
+  if (old && old !== eventToken) await app.use(eventPages).rebuildSequences(event, type, url, { id, token: old }, app);
   const rec = await store.patch(type, recordId, {
     eventToken,
     eventUrl: url,

@@ -12,7 +12,7 @@ import type { Sequence, Step } from '#outreach/sequences/shared/sequence.ts';
 import { _evDateOf } from '../shared/clock.ts';
 import { type EventRecord, isCalledOff, sequencesOf } from '../shared/event.ts';
 import type { EventSequenceIds } from '../shared/routes.ts';
-import { mailLookOf, mailOf, type MailKind, type MailLook } from './mail-body.ts';
+import { factsIn, mailLookOf, mailOf, type MailKind, type MailLook } from './mail-body.ts';
 import { eventTeam } from './page-payload.ts';
 
 const hi = 'Hi {{FirstName}},\n\n';
@@ -289,6 +289,21 @@ export async function _evReanchor(app: App, event: EventRecord): Promise<number>
   if (changed)
     app.log(`[events] date change re-anchored/cancelled ${counted(changed, 'pending send')} for ${firstText(event, 'name') || event.id}`);
   return changed;
+}
+
+/** The event's mails tell its new day and place, and keep every word that was changed by hand. */
+export async function followFacts(app: App, before: EventRecord, event: EventRecord): Promise<void> {
+  const [told, now] = [factsIn(before), factsIn(event)];
+  const moves = told.flatMap((fact, at) => (fact && now[at] && fact !== now[at] ? [[fact, now[at]] as const] : []));
+  if (!moves.length) return;
+  for (const { id, body = '' } of await app.store.find('followup', { eventId: event.id })) {
+    const moved = moves.reduce((text, [from, to]) => text.replaceAll(from, () => to), body);
+    if (moved !== body) await app.store.patch('followup', id, { body: moved }, { actor: 'system', reason: 'the event changed' });
+  }
+  // What the cloud holds was written before: it comes back and is written anew, unless it leaves in a moment.
+  for (const sequenceId of sequencesOf(event))
+    for (const { id, dueAt = '' } of await app.store.find('scheduled_email', { sequenceId, status: 'handed' }))
+      if (Date.parse(dueAt) > app.now() + 10 * minuteMs) await app.use(sendQueue).change(id, ['handed'], { status: 'pending' });
 }
 
 const calledOff = 'event cancelled';
