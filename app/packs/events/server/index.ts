@@ -30,7 +30,7 @@ import { answerProspects } from './prospects/answer-prospects.ts';
 import { _eventRegsSweep, makeRegistrations } from './pull.ts';
 import { makeEventWaitlist } from './seats.ts';
 import { isCalledOff } from '../shared/event.ts';
-import { _evReanchor, followCalledOff, followFacts } from './sequences.ts';
+import { _evReanchor, followCalledOff, followFacts, followPage } from './sequences.ts';
 import { eventOfTrack, provideTeams, teamMail } from './team-engagement.ts';
 import { _iduzezirSweep, _webLeadsImport, answerWebLeads } from './web-leads.ts';
 import { _evHealDayOfZones, hostBriefSweep, makeEventPages, movedEvent } from './upkeep.ts';
@@ -112,7 +112,9 @@ export const events: ServerFeature = {
     if (action === 'update' && previous && _evTypeIsEventish(app, table)) {
       await followFacts(app, previous, record);
       if (movedEvent(previous, record)) await _evReanchor(app, record);
-      if (isCalledOff(previous) !== isCalledOff(record)) await followCalledOff(app, record);
+      const isSwitched = isCalledOff(previous) !== isCalledOff(record);
+      if (isSwitched) await followCalledOff(app, record);
+      if (isSwitched || Boolean(previous['unpublishedAt']) !== Boolean(record['unpublishedAt'])) await followPage(app, record);
     }
     if (action !== 'delete') return;
     // One that moved to another table is still on file.

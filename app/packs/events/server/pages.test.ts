@@ -156,6 +156,9 @@ test('only its owner may ask about a page, and what the service has not confirme
     expect(await asBen(op, { name: 'mine', kind: 'event', target: eventToken })).not.toEqual(ok);
 
   const { id } = published.room;
+  const { inviteSeqId = '' } = ann.store.get(events, 'dinner') as EventRecord;
+  const invite = { id: 'invite', sequenceId: inviteSeqId, contactId: 'dee', status: 'pending', dueAt: '2030-01-01' } as const;
+  await ann.store.put('scheduled_email', invite);
   await world.restartCloud(async () => {
     expect(await ann.api(unpublishEvent, { id })).toMatchObject({ ok: true, warning: expect.stringContaining('asks again') as string });
   });
@@ -165,9 +168,11 @@ test('only its owner may ask about a page, and what the service has not confirme
   await ann.use(retries).tryDue();
   expect(await guest('get', {})).not.toEqual(ok);
   expect(ann.store.get(events, 'dinner')).toMatchObject({ unpublishedAt: expect.any(String) as string });
+  await expect.poll(() => ann.store.get('scheduled_email', 'invite')?.status).toBe('paused');
 
   const again = await ann.api(publishEvent, { recordId: 'dinner' });
   expect(again).toMatchObject({ url: published.url });
+  await expect.poll(() => ann.store.get('scheduled_email', 'invite')?.status).toBe('pending');
   // The app stopped before it had written down what the service answered.
   await ann.saveConfig({ eventRooms: [] });
   await ann.store.patch(events, 'dinner', { eventToken: undefined, eventUrl: undefined });

@@ -306,18 +306,16 @@ export async function followFacts(app: App, before: EventRecord, event: EventRec
       if (Date.parse(dueAt) > app.now() + 10 * minuteMs) await app.use(sendQueue).change(id, ['handed'], { status: 'pending' });
 }
 
-const calledOff = 'event cancelled';
-
-/** While an event is called off its mail waits. Once it is on again, that goes on; a reminder whose time has passed by then never goes. */
-export async function followCalledOff(app: App, event: EventRecord): Promise<void> {
-  const [queue, isOff] = [app.use(sendQueue), isCalledOff(event)];
+/** Holds what these sequences still send, or lets it go on; a reminder whose time has passed by then never goes. */
+async function hold(app: App, sequenceIds: readonly string[], isHeld: boolean, pauseReason: string): Promise<number> {
+  const queue = app.use(sendQueue);
   const at = new Date(app.now()).toISOString();
   let changed = 0;
-  for (const sequenceId of sequencesOf(event)) {
+  for (const sequenceId of sequenceIds) {
     for (const row of await app.store.find('scheduled_email', { sequenceId })) {
-      if (isOff) {
-        if (await queue.change(row.id, ['pending', 'handed'], { status: 'paused', pausedAt: at, pauseReason: calledOff })) changed += 1;
-      } else if (row.status === 'paused' && row.pauseReason === calledOff) {
+      if (isHeld) {
+        if (await queue.change(row.id, ['pending', 'handed'], { status: 'paused', pausedAt: at, pauseReason })) changed += 1;
+      } else if (row.status === 'paused' && row.pauseReason === pauseReason) {
         const isLate = row.anchor && !(Date.parse(row.dueAt ?? '') > app.now());
         if (isLate) await queue.cancel([row], 'event-date-moved-past');
         else await queue.change(row.id, ['paused'], { status: 'pending', pausedAt: undefined, pauseReason: undefined });
@@ -325,5 +323,17 @@ export async function followCalledOff(app: App, event: EventRecord): Promise<voi
       }
     }
   }
+  return changed;
+}
+
+/** While an event is called off its mail waits. Once it is on again, that goes on. */
+export async function followCalledOff(app: App, event: EventRecord): Promise<void> {
+  const isOff = isCalledOff(event);
+  const changed = await hold(app, sequencesOf(event), isOff, 'event cancelled');
   if (changed) app.log(`[events] ${event.id} is ${isOff ? 'called off' : 'on again'}: ${counted(changed, 'queued send')} followed`);
+}
+
+/** While the event's page is down its invitations wait, for they lead there. */
+export async function followPage(app: App, event: EventRecord): Promise<void> {
+  if (event.inviteSeqId) await hold(app, [event.inviteSeqId], Boolean(event['unpublishedAt']), 'event page taken down');
 }

@@ -51,8 +51,9 @@ function asKept(event: AnyRecord): KeptEvent {
     startsAt: startOfEvent(event),
     endsAt: text('endsAt', 'endDate'),
     insertCount: Number(event['insertCount'] ?? 0),
-    registrationUrl: text('registrationUrl'),
-    eventUrl: text('eventUrl'),
+    // A page that was taken down keeps its address.
+    registrationUrl: event['unpublishedAt'] ? '' : text('registrationUrl'),
+    eventUrl: event['unpublishedAt'] ? '' : text('eventUrl'),
     locationUrl: text('locationUrl'),
   };
 }
