@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { _evDateOf, _evGcalLink, _evWindowMs } from '../shared/clock.ts';
-import { _ceEventFieldList, _evTimeCompose, _evTimeParse, eventTimeText } from '../shared/event-time.ts';
+import { _ceEventFieldList, _evTimeCompose, _evTimeParse, eventTimeText, shownTime, timeFields } from '../shared/event-time.ts';
 
 const zone = process.env['TZ'];
 beforeEach(() => void (process.env['TZ'] = 'America/Los_Angeles'));
@@ -70,4 +70,13 @@ test('the calendar link runs to the next day, over the end of a year too', () =>
   const link = _evGcalLink('Gala & more', _evDateOf({ date: '2026-12-31' }), 'Pier 3');
   expect(link).toMatch(/text=Gala%20%26%20more&dates=20261231\/20270101&location=Pier%203$/);
   expect(_evGcalLink('Gala', null)).toBe('');
+});
+
+test('a form shows an event in its own zone, and a new hour stays there unless another zone is picked', () => {
+  const event = { time: '6:00 PM – 8:00 PM', timeZone: 'America/Los_Angeles' };
+  expect(shownTime(event)).toEqual({ t: '18:00', z: 'PT' });
+  expect(timeFields(event, undefined, 'PT')).toEqual({ time: '6:00 PM – 8:00 PM' });
+  expect(timeFields(event, '19:00', undefined)).toEqual({ time: '7:00 PM' });
+  expect(timeFields(event, undefined, 'CET')).toEqual({ time: '6:00 PM CET', timeZone: '' });
+  expect(timeFields({ time: '6:00 PM' }, '19:00', undefined)).toEqual({ time: '7:00 PM ET' });
 });

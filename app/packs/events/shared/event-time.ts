@@ -67,11 +67,32 @@ export function _ceEventFieldList(defFields: unknown, record: object | null): st
   return list;
 }
 
-/** How this computer's zone is written behind a time; null where events have no word for it. */
-function ownZone(): string | null {
-  const parts = new Intl.DateTimeFormat('en-US', { timeZoneName: 'shortGeneric' }).formatToParts(0);
+/** How a zone, or this computer's, is written behind a time; null where events have no word for it. */
+function zoneWord(timeZone?: string): string | null {
+  const parts = new Intl.DateTimeFormat('en-US', { timeZone, timeZoneName: 'shortGeneric' }).formatToParts(0);
   const word = parts.find(({ type }) => type === 'timeZoneName')?.value ?? '';
   return eventZones.includes(word) ? word : null;
+}
+
+/** The field in which a record names its zone; it counts before what stands behind the time. */
+const zoneField = (event: object): string =>
+  ['timezone', 'time_zone', 'timeZone'].find((field) => /\/|^[A-Z]{2,3}$/.test(firstText(event, field))) ?? '';
+
+/** The time and the zone that a form shows of an event. */
+export function shownTime(event: object): { t: string; z: string } {
+  const [own, { t, z }] = [zoneField(event), _evTimeParse(firstText(event, _evFieldKeysOf(event).time))];
+  const zone = firstText(event, own);
+  return { t, z: zone.includes('/') ? (zoneWord(zone) ?? zone) : zone || z };
+}
+
+/** The fields of the record for a time and a zone that were picked in a form; what nobody touched stays. */
+export function timeFields(event: object, time: string | undefined, zone: string | undefined): { [field: string]: string } {
+  const [own, shown, key] = [zoneField(event), shownTime(event), _evFieldKeysOf(event).time];
+  const [written, t, z] = [firstText(event, key), time ?? shown.t, zone ?? shown.z];
+  if (!own) return { [key]: eventTimeText(written, t, z) };
+  const isNamed = / [A-Z]{2,4}$/.test(written.replace(/ [AP]M$/, ''));
+  if (z === shown.z) return { [key]: t === shown.t ? written : _evTimeCompose(t, isNamed ? z : null) };
+  return { [key]: _evTimeCompose(t, z), [own]: '' };
 }
 
 /** Day and hour as an event's record keeps them, from `2026-05-04T18:00` or a bare day; both on this computer's clock. */
@@ -81,6 +102,6 @@ export function startFields(event: object | null, startsAt: string): { [field: s
   const isInstant = /T.*(?:Z|[+-]\d\d:?\d\d)$/.test(startsAt);
   const [day = '', hour = ''] = isInstant ? [localDay(new Date(startsAt)), new Date(startsAt).toTimeString()] : startsAt.split('T');
   const time = hour.slice(0, 5);
-  const words = written && time ? eventTimeText(written, time, _evTimeParse(written).z) : _evTimeCompose(time, ownZone());
+  const words = written && time ? eventTimeText(written, time, _evTimeParse(written).z) : _evTimeCompose(time, zoneWord());
   return { [keys.date]: day, [keys.time]: words };
 }

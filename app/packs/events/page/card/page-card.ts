@@ -9,7 +9,7 @@ import type { Lead } from '#book/leads/shared/lead.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import type { EventRecord } from '../../shared/event.ts';
-import { _evFieldKeysOf, _evTimeParse, eventTimeText, eventZones } from '../../shared/event-time.ts';
+import { _evFieldKeysOf, eventZones, shownTime, timeFields } from '../../shared/event-time.ts';
 import { _evVirtualOf } from '../../shared/virtual.ts';
 import { fieldKey, type FormField } from '../../shared/page-design.ts';
 import { isBehind, isLive, roomOf, type EventRoom } from '../../shared/room.ts';
@@ -77,7 +77,7 @@ function look(event: EventRecord, shown: Shown): Html {
 
 function fields(event: EventRecord, type: string, evFromDefault: string): Html {
   const keys = _evFieldKeysOf(event);
-  const time = _evTimeParse(text(event[keys.time]));
+  const time = shownTime(event);
   const typed = draftOf(event.id);
   const shown: Shown = (id, stored) => typed.get(id) ?? text(stored);
   const line = (id: string, label: string, stored: unknown, more: { type?: string; full?: boolean; placeholder?: string } = {}): Html => {
@@ -136,7 +136,7 @@ function state(event: EventRecord, room: EventRoom | null | undefined, regs: rea
     <span class="grow"></span> ${figure(views)} <span class="muted">views</span> ${figure(regs.length)} <span class="muted">registered</span>
   </p>${
     isBehind(room, event) &&
-    html`<p>
+    html`<p class="event-state">
       ${pill('Changed since', 'amber')}
       <span class="muted">Guests still read “${[room.title, whenLine(room.when ?? ''), room.location].filter(Boolean).join(' · ')}”. Republish to update the page.</span>
     </p>`
@@ -185,13 +185,11 @@ export function asked(list: string, { pageForm }: EventRecord): FormField[] {
 function changes(event: EventRecord): Partial<AnyRecord> {
   const typed = draftOf(event.id);
   const keys = _evFieldKeysOf(event);
-  const written = text(event[keys.time]);
-  const time = _evTimeParse(written);
   const changed: Partial<AnyRecord> = {};
   for (const [id, given] of typed) if (id in texts) changed[texts[id as TextId][0]] = given.trim();
   if (typed.has('epF_date')) changed[keys.date] = typed.get('epF_date')?.trim();
   if (typed.has('epF_time_t') || typed.has('epF_time_z'))
-    changed[keys.time] = eventTimeText(written, typed.get('epF_time_t') ?? time.t, typed.get('epF_time_z') ?? time.z);
+    Object.assign(changed, timeFields(event, typed.get('epF_time_t'), typed.get('epF_time_z')));
   const list = typed.get('epFields');
   if (list !== undefined) changed['pageForm'] = { ...event.pageForm, fields: asked(list, event) };
   const { format, joinUrl } = _evVirtualOf(event);

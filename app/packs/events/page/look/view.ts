@@ -4,7 +4,7 @@ import { html } from '#core/page/html.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { usualKit } from '#insight/reports/shared/brand-kit.ts';
 import type { EventRecord } from '../../shared/event.ts';
-import { _evFieldKeysOf, eventTimeText } from '../../shared/event-time.ts';
+import { _evFieldKeysOf, timeFields } from '../../shared/event-time.ts';
 import { defaultBlocks, fieldKey, type FormField, type PageBlock, type PageView } from '../../shared/page-design.ts';
 import { _evVirtualOf, withScheme } from '../../shared/virtual.ts';
 import { registrationForm } from '../blocks/form.ts';
@@ -48,8 +48,7 @@ export function evFromCard(record: EventRecord = openEvent()): PageView {
   const own = organization();
   const keys = _evFieldKeysOf(record);
   const [time, zone] = [typed('epF_time_t'), typed('epF_time_z')];
-  const written = text(record[keys.time]);
-  const timeText = time === undefined ? written : eventTimeText(written, time, zone ?? '');
+  const timeText = timeFields(record, time, zone)[keys.time] ?? '';
   const joinUrl = typed('epJoinUrl') ?? text(record.joinUrl);
   const { online, ...virtual } = _evVirtualOf({
     ...record,
