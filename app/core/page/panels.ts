@@ -1,5 +1,6 @@
 import { place } from './frame.ts';
 import { call, expose, on } from './handlers.ts';
+import { html } from './html.ts';
 import type { IconKey } from './icons/icon.ts';
 import { empty, tryAgain, waitingRows } from './kit/waiting.ts';
 import { completePage, isWhole } from './whole-page.ts';
@@ -90,7 +91,8 @@ async function draw(given: Panel, into: HTMLElement): Promise<void> {
   } catch (error) {
     console.error(`[page] ${given.key}:`, error);
     const again = tryAgain(call('_panelAgain', given.key));
-    into.innerHTML = empty({ text: `${given.label} could not be opened.`, action: again, alert: true }).text;
+    into.innerHTML =
+      html`<header class="head"><h1>${given.label}</h1></header>${empty({ text: `${given.label} could not be opened.`, action: again, alert: true })}`.text;
   } finally {
     clearTimeout(patience);
   }

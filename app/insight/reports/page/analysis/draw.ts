@@ -1,6 +1,6 @@
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, card, empty, pageHead, sectionHead, select, type Choice } from '#core/page/kit.ts';
+import { button, card, empty, pageHead, sectionHead, select, tryAgain, type Choice } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Tile, Tone } from '#insight/charts/shared/charts.ts';
 import type { Deliverability, DnsCheck, Group, LeadFunnel, PipelineAnalytics, SendAnalytics } from '../../shared/analysis.ts';
@@ -310,7 +310,7 @@ export function drawLeads({ totals, rates, avgDays, bySource }: LeadFunnel): Htm
 const advice = html`Turn on <b>Track opens & clicks</b> in Settings and send a few emails.`;
 
 export function drawNothing(): Html {
-  return html`${pageHead({ title: 'Analysis' })}${empty({ text: page.trouble || html`<span>No tracking data yet. ${advice}</span>` })}`;
+  return html`${pageHead({ title: 'Analysis' })}${page.trouble ? empty({ text: page.trouble, alert: true, action: tryAgain(call('_epLoad')) }) : empty({ text: html`<span>No tracking data yet. ${advice}</span>` })}`;
 }
 
 /** In place of the mail's part: deals and leads are there without a tracked mail. */

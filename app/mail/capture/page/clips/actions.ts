@@ -2,8 +2,8 @@ import { ask } from '#core/page/ask.ts';
 import { copyText } from '#core/page/copy-text.ts';
 import { drawInto } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
-import { html } from '#core/page/html.ts';
 import { topmost } from '#core/page/kit/float.ts';
+import { empty, tryAgain } from '#core/page/kit/waiting.ts';
 import { refreshBrief } from '#day/briefs/shared/account-brief.ts';
 import { addClipPeople, applyClipFact, assignClipPerson, clipList, deleteClip, fileClip } from '../../shared/clip-routes.ts';
 import { _clipsCache, _clipsRender, _clipsRenderPairHint } from './screen.ts';
@@ -12,7 +12,8 @@ import { _clipsCache, _clipsRender, _clipsRenderPairHint } from './screen.ts';
 export async function _clipsLoad(): Promise<void> {
   if (!document.getElementById('clipsList')) return;
   const answer = await ask(clipList, {});
-  if (!answer.ok) return drawInto('clipsList', html`<p class="late" role="alert">${answer.error || 'failed'}</p>`);
+  if (!answer.ok)
+    return drawInto('clipsList', empty({ text: answer.error || 'failed', alert: true, action: tryAgain(call('_clipsLoad')) }));
   _clipsRenderPairHint(!answer.clips.length);
   _clipsRender(answer.clips);
 }
