@@ -15,6 +15,7 @@ import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { shortMoney } from '#book/records/shared/short-money.ts';
 import { replies } from '#day/briefs/server/door.ts';
 import { comingMeetings } from '#day/meetings/server/door.ts';
 import { askReader } from '#outreach/tracking/server/door.ts';
@@ -77,7 +78,8 @@ async function replyRows(app: App, { people }: Scope, waiting: readonly Proposal
   }));
 }
 
-const shortAmount = (amount: number): string => (amount >= 1000 ? `$${Math.round(amount / 1000)}k` : `$${Math.round(amount)}`);
+const shortAmount = (amount: number): string =>
+  amount >= 1_000_000 ? shortMoney(amount) : amount >= 1000 ? `$${Math.round(amount / 1000)}k` : `$${Math.round(amount)}`;
 
 async function dealRows(app: App, scope: Scope): Promise<Row[]> {
   const [now, rows] = [app.now(), [] as Row[]];
