@@ -107,7 +107,11 @@ function ranking({ room, leaderboard, me }: Board): Html {
       <span>${dealsWon} won · ${meetingsHeld} meetings · ${callsMade} calls</span></span></div>`;
   };
   const none = empty({ text: 'Nobody’s numbers are here yet. They come as each member’s zovira reports them.' });
-  return card({ title: 'Leaderboard', count: totalPoints, body: cards.length ? html`${cards.map(one)}` : none });
+  return card({
+    title: 'Leaderboard',
+    actions: figure(`${figures.format(totalPoints)} pts`, 'muted'),
+    body: cards.length ? html`${cards.map(one)}` : none,
+  });
 }
 
 /** `planned` is what stands on the viewer's own list today. */
