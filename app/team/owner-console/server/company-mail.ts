@@ -8,7 +8,14 @@ import type { Config } from '#core/shared/config.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import type { Accepted, NotSent } from '#mail/mailbox/shared/outgoing.ts';
 import { forCustomer } from '../shared/mail-merge.ts';
-import { connectCompanyEmail, mailCustomers, ownerCustomers, type CompanyChannel, type NotMailed } from '../shared/owner-routes.ts';
+import {
+  connectCompanyEmail,
+  mailCustomers,
+  ownerCustomers,
+  unsubscribeCustomer,
+  type CompanyChannel,
+  type NotMailed,
+} from '../shared/owner-routes.ts';
 import { ownerAnswer } from './secret.ts';
 
 const usualName = 'zovira';
@@ -67,6 +74,11 @@ export const companyMailRoutes: Answered[] = [
       return { ok: true, connected: Boolean(tested) };
     },
   ),
+  ownerAnswer(unsubscribeCustomer, { id: z.string(), unsubscribed: z.boolean() }, async ({ id, unsubscribed }, { store }) => {
+    if (!store.get('customer', id)) return refuse(404, 'This customer is no longer here.');
+    await store.patch('customer', id, { unsubscribed });
+    return { ok: true };
+  }),
   ownerAnswer(
     mailCustomers,
     {

@@ -120,7 +120,7 @@ test('each customer is written to in their own words, and whoever can’t be is 
   const source = world.smtp.deliveries.at(-1)?.source.toString() ?? '';
   expect(source).toContain('Hello Ann of Quill &amp; Co');
   const [customer] = await owner.store.find('customer', { email: people[0] });
-  await owner.store.patch('customer', customer!.id, { unsubscribed: true });
+  expect(await owner.api(routes.unsubscribeCustomer, { id: customer!.id, unsubscribed: true })).toEqual({ ok: true });
   expect(await owner.api(routes.mailCustomers, mail)).toMatchObject({ sent: 0, skipped: [{ why: 'unsubscribed' }, {}] });
 });
 

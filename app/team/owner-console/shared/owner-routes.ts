@@ -102,6 +102,8 @@ export const mailCustomers: Route<CustomerMail, Ok & { sent: number; failed: Not
   'POST',
   '/api/owner/customer/email',
 );
+/** Who asked for no more mail gets none from then on, whoever is written to. */
+export const unsubscribeCustomer: Route<{ id: string; unsubscribed: boolean }, Ok> = route('POST', '/api/owner/customer/unsubscribed');
 
 export interface Onboarding {
   ok: true;

@@ -6,7 +6,14 @@ import { button, checkbox, empty, field, select, textArea } from '#core/page/kit
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { Customer } from '#team/usage/shared/usage-report.ts';
 import type { MessageTemplates } from '../../shared/config.ts';
-import { connectCompanyEmail, mailCustomers, messageTemplates, ownerCustomers, type CompanyChannel } from '../../shared/owner-routes.ts';
+import {
+  connectCompanyEmail,
+  mailCustomers,
+  messageTemplates,
+  ownerCustomers,
+  unsubscribeCustomer,
+  type CompanyChannel,
+} from '../../shared/owner-routes.ts';
 import { ownerAsk } from './owner-ask.ts';
 
 const mount = 'ownerCustomersMount';
@@ -60,12 +67,13 @@ export function _custComposeHtml(): Html {
 
 export function _custTableHtml(customers: readonly Customer[]): Html {
   if (!customers.length) return empty({ text: 'Whoever reports becomes a customer here.' });
-  const line = ({ installId, name, company, email, lastEmailedAt, emailCount, unsubscribed }: Customer): Html => html`<tr>
+  const line = ({ id, installId, name, company, email, lastEmailedAt, emailCount, unsubscribed }: Customer): Html => html`<tr>
     <td><input type="checkbox" class="chk custChk" data-install="${installId}" aria-label="Write to ${name || email}" /></td>
     <td>${name || email}<small class="muted">${company}</small></td><td>${email}</td>
     <td>${unsubscribed ? 'unsubscribed' : emailCount ? `${emailCount} · ${_cfDayOf(lastEmailedAt)}` : ''}</td>
+    <td>${button({ label: unsubscribed ? 'Mail again' : 'No more mail', small: true, press: call('_custUnsubscribe', id, !unsubscribed) })}</td>
   </tr>`;
-  return html`<div class="own-scroll"><table class="own-table"><thead><tr><th></th><th>Customer</th><th>Email</th><th>Mailed</th></tr></thead><tbody>${customers.map(line)}</tbody></table></div>`;
+  return html`<div class="own-scroll"><table class="own-table"><thead><tr><th></th><th>Customer</th><th>Email</th><th>Mailed</th><th></th></tr></thead><tbody>${customers.map(line)}</tbody></table></div>`;
 }
 
 export async function _custFillTemplatePicker(): Promise<void> {
@@ -100,6 +108,16 @@ export async function _custSaveChannel(): Promise<void> {
   if (!answer.ok) return say('custChanMsg', answer.error || 'Failed.', 'late');
   say('custChanMsg', answer.connected ? 'Connected.' : 'Saved.', 'ok');
   redraw(600);
+}
+
+export async function _custUnsubscribe(id: string, unsubscribed: boolean): Promise<void> {
+  const answer = await ownerAsk(unsubscribeCustomer, { id, unsubscribed }, _custSecret);
+  if (!answer.ok) return say('custSendMsg', answer.error || 'Failed.', 'late');
+  const customers = _custData.map((one) => (one.id === id ? { ...one, unsubscribed } : one));
+  _custData = customers;
+  // What is being written above stays.
+  const table = document.querySelector(`#${mount} .own-scroll`);
+  if (table) table.outerHTML = _custTableHtml(customers).text;
 }
 
 export function _custInviteTemplate(): void {
