@@ -81,6 +81,11 @@ test('each approved mail goes once, on its day, and only to those who may be wri
   await app.store.patch('contact', tom.id, { status: 'Unsubscribed' });
   later(app, 3.1);
   await app.api(holdMails, { id, ref, key: 'pricing' });
+  // While the page has expired its links lead nowhere.
+  await app.store.patch('prospect_room', id, { expiresAt: new Date(Date.now() + day).toISOString() });
+  await app.api(campaignPass, {});
+  expect(smtp.deliveries).toHaveLength(2);
+  await app.store.patch('prospect_room', id, { expiresAt: '' });
   await app.api(campaignPass, {});
   expect(smtp.deliveries.slice(2).map(({ to }) => to[0])).toEqual([elin.email]);
   expect(seriesOf(app, id).tracks[ofTom]).toMatchObject({ status: 'stopped', stopReason: 'opted out of email' });

@@ -79,7 +79,7 @@ export async function start(
     const { store } = app;
     const zone = store.get('prospect_room', roomId);
     if (!zone) return refusal('zone not found');
-    if (!eligible(zone)) return refusal(notEligible);
+    if (!eligible(zone, app)) return refusal(notEligible);
     const around = world(app, zone);
     const product = around.products.find(({ id, name }) => options.productId && (id || name) === options.productId);
     const before = campaignOf(app, roomId);
@@ -270,7 +270,8 @@ export async function refresh(app: App, roomId: string, uneditedNow?: MailRef): 
 export async function sendNow(app: App, roomId: string, { ref, key }: MailRef): Promise<{ ok: true; sent: true } | Refused> {
   return app.use(campaignTurns)(roomId, async () => {
     const campaign = campaignOf(app, roomId);
-    if (campaign?.status !== 'active' || !eligible(app.store.get('prospect_room', roomId))) return refusal('That series is not running.');
+    if (campaign?.status !== 'active' || !eligible(app.store.get('prospect_room', roomId), app))
+      return refusal('That series is not running.');
     const { track, step } = stepAt(campaign, { ref, key });
     if (track?.status !== 'active' || (await blocked(app, track.email))) return refusal('The series has stopped for that person.');
     if (!step) return refusal('That email is not in the series.');
@@ -302,7 +303,7 @@ export function setup(app: App, roomId: string): Setup | Refused {
   if (!zone) return refusal('zone not found');
   const [campaign, isEligible, { config, products, theirCompany, theirIndustry }] = [
     campaignOf(app, roomId),
-    eligible(zone),
+    eligible(zone, app),
     world(app, zone),
   ];
   const trackOf = (ref: string): Track | undefined => (campaign && Object.hasOwn(campaign.tracks, ref) ? campaign.tracks[ref] : undefined);
@@ -333,7 +334,7 @@ export async function due(app: App): Promise<DueMail[]> {
   const running = await app.store.find('zone_campaign', { status: 'active' });
   const mails = running.flatMap((campaign) => {
     const zone = app.store.get('prospect_room', campaign.roomId);
-    if (!eligible(zone)) return [];
+    if (!eligible(zone, app)) return [];
     const active = Object.values(campaign.tracks).filter(({ status }) => status === 'active');
     return active.flatMap((track) =>
       track.steps.flatMap((step): DueMail | [] => {

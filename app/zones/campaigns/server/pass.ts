@@ -100,7 +100,7 @@ async function passOver(app: App, { roomId }: Campaign, report: PassReport, clou
   await settleEarlier(app, roomId);
   const zone = app.store.get('prospect_room', roomId);
   const isRunning = read()?.status === 'active';
-  if (isRunning && eligible(zone)) {
+  if (isRunning && eligible(zone, app)) {
     await part(app, read()!);
     await welcome(app, read()!);
     await flushCancel(app, roomId);

@@ -8,7 +8,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { productInfo } from '#zones/builder/server/door.ts';
 import { hasAudience } from '#zones/hub/shared/blocks.ts';
-import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
+import { closesAt, isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import { campaignId, type Campaign, type Track } from '../shared/campaign.ts';
 import { items, type Product, type ZoneItem } from '../shared/items.ts';
 import { lensOf } from '../shared/plan.ts';
@@ -16,8 +16,11 @@ import { lensOf } from '../shared/plan.ts';
 export const notEligible = 'A campaign runs on a published customer zone.';
 const otherPages = new Set(['buyer_zone', 'work_zone', 'booking']);
 
-export function eligible(zone: Zone | null | undefined): zone is Zone {
-  return Boolean(zone && isLive(zone) && !zone.teamZone && !zone.variant && !otherPages.has(zone.entityType ?? ''));
+/** The links of a page that is down or has expired lead nowhere. */
+export function eligible(zone: Zone | null | undefined, { now }: App): zone is Zone {
+  return Boolean(
+    zone && isLive(zone) && !(closesAt(zone) < now()) && !zone.teamZone && !zone.variant && !otherPages.has(zone.entityType ?? ''),
+  );
 }
 
 export interface World {

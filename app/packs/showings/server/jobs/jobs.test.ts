@@ -35,6 +35,9 @@ test('a stop that moves by an hour earns fresh mails, in place of those that wai
   await app.store.put('contact', { id: 'bo', email: 'bo@homes.example' });
   await app.store.put(table, { id: 'day', date: dayFrom(Date.now(), 1), stops: [stop, { ...stop, id: 's2', at: '15:00' }] });
   await app.store.link('day', 'ann');
+  await app.store.patch(table, 'day', { status: 'Cancelled' });
+  expect(await app.runFor('itinerary', 'confirm')).toEqual([]);
+  await app.store.patch(table, 'day', { status: 'Planned' });
   expect((await app.runFor('itinerary', 'confirm')).map(({ kind }) => kind)).toEqual(['qvl.itinerary', 'qvl.confirm', 'qvl.confirm']);
   expect(await app.runFor('itinerary', 'confirm')).toEqual([]);
   await app.store.patch(table, 'day', { stops: [stop, { ...stop, id: 's2', at: '16:00' }] });
