@@ -29,6 +29,9 @@ export class LargeMap<Value> {
   *[Symbol.iterator](): Generator<[string, Value]> {
     for (const page of this.pages) yield* page;
   }
+  *values(): Generator<Value> {
+    for (const page of this.pages) yield* page.values();
+  }
   private page(key: string): Map<string, Value> {
     return this.pages[pageOf(key)] as Map<string, Value>;
   }

@@ -104,6 +104,9 @@ export function behindTheScenes<Result>(work: () => Result): Result {
   return owners.run({ isBehind: true, place: 0, steps: 0 }, work);
 }
 
+/** Whether nobody waits for the work that runs now. */
+export const isBehindTheScenes = (): boolean => owners.getStore()?.isBehind ?? false;
+
 /**
  * Runs the work of one request, whose steps come before those of later ones. Taking turns, the twenty requests of a page
  * would all end at the very last, and the window would have nothing to draw until then.

@@ -80,6 +80,8 @@ export interface Store {
   findLiteIds<Field extends string>(type: Table, fields: readonly Field[], ids: readonly string[]): Lite<Field>[];
   /** The same rows for a pass over a large table: read in steps, and shared by all who ask, so change none. */
   findLiteSoon<Field extends string>(type: Table, fields: readonly Field[]): Promise<readonly Readonly<Lite<Field>>[]>;
+  /** One pass over the same rows, in steps, for work that is done once: it leaves nothing in memory. */
+  eachLite<Field extends string>(type: Table, fields: readonly Field[], work: (row: Readonly<Lite<Field>>) => unknown): Promise<void>;
   /** Builds the copy that `findLite` answers from, in steps; gives its number of rows. */
   findLiteWarm(type: Table, fields: readonly string[]): Promise<number>;
   /**

@@ -1,5 +1,5 @@
 /** Lists show a contact's company by its name: an account's id without one would look like no account at all. */
-import { eachInSteps, pause } from '#core/server/pause.ts';
+import { pause } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 
@@ -18,10 +18,7 @@ export function fillContact(store: Store, contact: object): boolean {
 
 export async function backfill(store: Store): Promise<{ scanned: number; filled: number }> {
   const nameless: string[] = [];
-  await eachInSteps(
-    await store.findLiteSoon('contact', ['company', 'companyId', 'partnerId']),
-    (row) => void (lacksName(row) && nameless.push(row.id)),
-  );
+  await store.eachLite('contact', ['company', 'companyId', 'partnerId'], (row) => void (lacksName(row) && nameless.push(row.id)));
   let filled = 0;
   for (const id of nameless) {
     await pause();

@@ -1,4 +1,5 @@
 import { service, type Service } from '#core/server/feature.ts';
+import type { LargeMap } from '#core/server/large-map.ts';
 import type { Contact, EmailCandidate } from '../shared/contact.ts';
 import type { MasterLogRow } from '../shared/master-log.ts';
 import type { Account, Member } from '../shared/people-routes.ts';
@@ -69,6 +70,6 @@ export interface Orphans {
   /** Gives the number of contacts that were linked. */
   applyMatches(matches: readonly Match[], options?: { by?: string }): Promise<number>;
   /** How many people each account has, by its id; those who only name it count too. */
-  contactCounts(book?: Book): Promise<Map<string, number>>;
+  contactCounts(book?: Book): Promise<LargeMap<number>>;
 }
 export const orphans: Service<Orphans> = service('contacts without an account');

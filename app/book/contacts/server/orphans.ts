@@ -88,9 +88,9 @@ export async function matchOrphans({ contacts, companies }: Book): Promise<Orpha
   return run;
 }
 
-export async function contactCounts({ contacts, companies }: Book): Promise<Map<string, number>> {
+export async function contactCounts({ contacts, companies }: Book): Promise<LargeMap<number>> {
   const lookups = await index(companies);
-  const counts = new Map<string, number>();
+  const counts = new LargeMap<number>();
   await eachInSteps(contacts, (contact) => {
     const { named = [], atSite = [] } = isLinked(contact) ? {} : candidates(contact, lookups);
     const id = firstText(contact, 'companyId') || (only(named) ?? only(atSite))?.id;

@@ -1,5 +1,4 @@
 import type { App } from '#core/server/app.ts';
-import { eachInSteps } from '#core/server/pause.ts';
 import { companies } from '#book/companies/server/door.ts';
 
 /** Moves notes that were filed on a company that does not exist to the partner they were meant for; gives their number. */
@@ -7,7 +6,7 @@ export async function healOrphans({ store, use }: App): Promise<number> {
   const partners = new Set(store.findLite('partner', []).map(({ id }) => id));
   if (!partners.size) return 0;
   const onPartners: { id: string; account: string }[] = [];
-  await eachInSteps(await store.findLiteSoon('note', ['entityType', 'entityId']), ({ id, entityType, entityId }) => {
+  await store.eachLite('note', ['entityType', 'entityId'], ({ id, entityType, entityId }) => {
     if (entityType === 'company' && partners.has(String(entityId))) onPartners.push({ id, account: String(entityId) });
   });
   if (!onPartners.length) return 0;

@@ -38,7 +38,7 @@ export const notes: ServerFeature = {
   tables: {
     indexed: {
       note: ['entityId', 'companyId', 'contactId'],
-      activity: ['entityId', 'companyId', 'contactId', 'opportunityId', 'oppId'],
+      activity: ['entityId', 'companyId', 'contactId', 'opportunityId', 'oppId', 'source'],
     },
   },
   beforeWrite: place,

@@ -2,7 +2,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { App } from '#core/server/app.ts';
 import { takeOlderNames, type OlderNames } from '#core/server/older-names.ts';
-import { eachInSteps } from '#core/server/pause.ts';
 import type { Incoming, Store } from '#core/server/store.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
@@ -108,7 +107,7 @@ export function place({ table, record, previous }: Incoming, app: App): void {
 /** Activities from before, in the words that are written today; gives their number. */
 export async function healStatuses(store: Store): Promise<number> {
   const older: string[] = [];
-  await eachInSteps(await store.findLiteSoon('activity', ['status']), ({ id, status }) => {
+  await store.eachLite('activity', ['status'], ({ id, status }) => {
     if (typeof status === 'string' && status && statusOf(status) !== status) older.push(id);
   });
   // The write itself puts it right.

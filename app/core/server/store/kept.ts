@@ -1,6 +1,6 @@
 import type { Statement } from 'better-sqlite3';
 import { LargeMap } from '../large-map.ts';
-import { isTimeUp, pause } from '../pause.ts';
+import { eachInSteps, isBehindTheScenes, isTimeUp, pause } from '../pause.ts';
 import type { Database } from './database.ts';
 import { indexedValue } from './field-sql.ts';
 
@@ -55,6 +55,8 @@ export interface KeptReads {
   now<Row extends object>(table: string, view: View<Row>): readonly Row[];
   /** The same, in steps that leave others their turn. */
   soon<Row extends object>(table: string, view: View<Row>): Promise<readonly Row[]>;
+  /** The same for work that comes once: what nobody else has asked for is not kept. */
+  once<Row extends object>(table: string, view: View<Row>, work: (row: Row) => unknown): Promise<void>;
   /** The rows that hold one of its values in any of these indexed fields, in steps and in the order of the table; not kept. */
   where<Row extends object>(table: string, view: View<Row>, wanted: Wanted): Promise<Row[]>;
   /** The rows with these ids, in the order of the table; not kept. */
@@ -154,7 +156,9 @@ export function makeKeptReads(db: Database): KeptReads {
 
   async function wholeCopy<Row extends object>(table: string, view: View<Row>): Promise<Copy<Row>> {
     const copy = copyOf(table, view);
-    if (view.from && !copy.whole) copy.source = await wholeCopy(table, view.from.view);
+    // Jobs come minutes apart, each for fields of its own: to keep all others for them would fill the memory.
+    const shares = view.from && (!isBehindTheScenes() || copies.get(table)?.has(view.from.view.key));
+    if (view.from && shares && !copy.whole) copy.source = await wholeCopy(table, view.from.view);
     while (!readOn(table, copy, isTimeUp)) await pause();
     return copy;
   }
@@ -166,6 +170,23 @@ export function makeKeptReads(db: Database): KeptReads {
       return listOf(copy);
     },
     soon: async (table, view) => listOf(await wholeCopy(table, view)),
+    async once<Row extends object>(table: string, view: View<Row>, work: (row: Row) => unknown) {
+      if (copies.get(table)?.has(view.key)) return eachInSteps(listOf(await wholeCopy(table, view)), work);
+      const onward = prepare<[number]>(table, view, 'rowid > ?');
+      /** The rows after this one, until the time is up. */
+      const next = (after: number): Stored[] => {
+        const read: Stored[] = [];
+        for (const row of onward.iterate(after)) if (read.push(row) && isTimeUp()) break;
+        return read;
+      };
+      for (let rows = next(0); rows.length; rows = next(rows.at(-1)![0])) {
+        for (const [, id, ...values] of rows) {
+          const row = view.turn(id, values);
+          if (row) work(row);
+        }
+        await pause();
+      }
+    },
     async where<Row extends object>(table: string, view: View<Row>, wanted: Wanted) {
       const statement = prepare<[string]>(table, view, `rowid IN ${listed}`);
       const found: Row[] = [];

@@ -8,13 +8,19 @@ const mail = tableName('mail');
 
 test('each kind of read follows every write, in the order of the table', async () => {
   const store = openTestStore();
+  const once = async (): Promise<string[]> => {
+    const found: string[] = [];
+    await store.eachLite(deal, ['name', 'size'], ({ name }) => found.push(String(name)));
+    return found;
+  };
   const names = async (): Promise<string[][]> => [
     store.getAll(deal).map(({ name }) => String(name)),
     (await store.find(deal)).map(({ name }) => String(name)),
     store.findLite(deal, ['name']).map(({ name }) => String(name)),
+    await once(),
     (JSON.parse(Buffer.concat([...store.texts(deal)]).toString()) as { name: string }[]).map(({ name }) => name),
   ];
-  const all = (...expected: string[]): string[][] => [expected, expected, expected, expected];
+  const all = (...expected: string[]): string[][] => [expected, expected, expected, expected, expected];
   expect(await names()).toEqual(all());
   for (const id of ['c', 'a', 'b']) await store.put(deal, { id, name: id });
   expect(await names()).toEqual(all('c', 'a', 'b'));

@@ -23,6 +23,7 @@ export interface Reader {
   findLiteIds(type: string, fields: readonly string[], ids: readonly string[]): Lite[];
   findLiteSoon(type: string, fields: readonly string[]): Promise<readonly Lite[]>;
   findLiteWarm(type: string, fields: readonly string[]): Promise<number>;
+  eachLite(type: string, fields: readonly string[], work: (row: Lite) => unknown): Promise<void>;
   cellTexts(type: string, fields: readonly (readonly string[])[]): Promise<readonly Cells[]>;
   findLeanIds(type: string, ids: readonly string[]): AnyRecord[];
   text(type: string, id: string): string | null;
@@ -82,6 +83,7 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, { heav
     findLiteIds: (type, fields, ids) => (tables.find(type) ? kept.some(type, projection(fields), ids) : []),
     findLiteSoon: async (type, fields) => (tables.find(type) ? kept.soon(type, liteOf(type, fields)) : []),
     findLiteWarm: async (type, fields) => (tables.find(type) ? (await kept.soon(type, liteOf(type, fields))).length : 0),
+    eachLite: async (type, fields, work) => (tables.find(type) ? kept.once(type, liteOf(type, fields), work) : undefined),
     cellTexts: async (type, fields) => (tables.find(type) ? kept.soon(type, cells(fields)) : []),
     findLeanIds: (type, ids) => (tables.find(type) ? kept.some(type, viewOf(type), ids).map(viewOf(type).copy) : []),
     text: keepTexts(tables),

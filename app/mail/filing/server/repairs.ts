@@ -21,7 +21,7 @@ const bySystem = { actor: 'system' };
 async function repairEach(app: App, type: Table, fields: string[], repairOf: (record: object) => object | undefined): Promise<number> {
   const { store } = app;
   const ids: string[] = [];
-  await eachInSteps(await store.findLiteSoon(type, fields), (row) => void (repairOf(row) && ids.push(row.id)));
+  await store.eachLite(type, fields, (row) => void (repairOf(row) && ids.push(row.id)));
   return countDone(app, ids, async (id) => {
     // Somebody may have written it since it was listed.
     const repair = repairOf(store.get(type, id) ?? {});
@@ -100,7 +100,7 @@ interface Claimant {
 async function orphansOf({ store, loadConfig }: App): Promise<Orphan[]> {
   const own = [..._ownMailDomains(loadConfig())];
   const orphans: Orphan[] = [];
-  await eachInSteps(await store.findLiteSoon('contact', ['email', 'companyId', 'partnerId']), ({ id, email, companyId, partnerId }) => {
+  await store.eachLite('contact', ['email', 'companyId', 'partnerId'], ({ id, email, companyId, partnerId }) => {
     const domain = companyId || partnerId ? undefined : /^[^@]+@(.+)/.exec(plainAddress(email))?.[1];
     if (!domain || isFreeMail(domain) || own.some((one) => domain === one || domain.endsWith(`.${one}`))) return;
     const site = registrable(domain);

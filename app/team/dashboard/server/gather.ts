@@ -415,7 +415,8 @@ export async function gather(app: App, window: Window, ownOnly = false): Promise
   const entries = feed.filter(({ t }) => within(window, t));
 
   const local = await ownDeals(app, people, accounts);
-  const known = new Set(local.map(({ company, name }) => dealKey(company, name)));
+  const known = new Set<string>();
+  if (feed.length) await eachInSteps(local, ({ company, name }) => known.add(dealKey(company, name)));
   const deals = [...local, ...feedDeals(feed, people, known, accounts)];
   const lists = me ? await ownLists(app, window, me, accounts) : { contacts: [], leads: [], notes: [], mails: [] };
   const theirs = entries.flatMap((entry) => {

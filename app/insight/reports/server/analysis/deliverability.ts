@@ -1,5 +1,6 @@
 import { Resolver } from 'node:dns/promises';
 import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { address } from '#core/shared/addresses.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
 import { localDay, startOfLast } from '#book/records/shared/calendar-day.ts';
@@ -172,9 +173,14 @@ export async function checkDeliverability(app: App, days: number): Promise<Deliv
   const sends = all.filter(({ time }) => time >= since);
   const engaged = new Set(all.flatMap(({ opened, clicked, address: to }) => (opened || clicked ? to : [])));
   const contacts = (await app.use(recordRows).read('contact', ['email', 'status', 'emailCandidates'])) as readonly Partial<Contact>[];
-  const undeliverable = contacts.filter(({ status }) => /^(?:undeliverable|bounced)$/i.test(status ?? ''));
-  const given = contacts.flatMap(({ emailCandidates }) => (emailCandidates ?? []).filter(({ deliverable }) => deliverable === 'bounced'));
-  const dead = new Set([...undeliverable.map(({ email }) => email), ...given.map((one) => one.address)].map(comparable).filter(Boolean));
+  const dead = new Set<string>();
+  let undeliverableContacts = 0;
+  await eachInSteps(contacts, ({ email, status, emailCandidates = [] }) => {
+    const isDead = /^(?:undeliverable|bounced)$/i.test(status ?? '');
+    if (isDead) undeliverableContacts += 1;
+    const tried = (emailCandidates ?? []).flatMap(({ address, deliverable }) => (deliverable === 'bounced' ? address : []));
+    for (const address of [isDead ? email : '', ...tried].map(comparable)) if (address) dead.add(address);
+  });
   const hasBounced = ({ bounced, address: to }: (typeof sends)[number]): boolean => Boolean(bounced) || dead.has(to);
   const bounced = sends.filter(hasBounced).length;
   const neverEngaged = sends.filter(({ address: to }) => !engaged.has(to)).length;
@@ -190,7 +196,7 @@ export async function checkDeliverability(app: App, days: number): Promise<Deliv
       replied: sends.filter(({ replied }) => replied).length,
       bounced,
       bounceRate: sends.length && bounced / sends.length,
-      undeliverableContacts: undeliverable.length,
+      undeliverableContacts,
       neverEngaged,
       neverEngagedShare: sends.length && neverEngaged / sends.length,
       byDay: Object.fromEntries([...Map.groupBy(sends, ({ time }) => localDay(new Date(time)))].map(([day, list]) => [day, list.length])),

@@ -1,5 +1,7 @@
 import type { App } from '#core/server/app.ts';
+import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite } from '#core/server/store.ts';
 import { closedAt } from '#book/deals/shared/closed-at.ts';
 import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
@@ -113,11 +115,11 @@ async function rowsOf<Field extends string>(
   { store }: App,
   type: Table,
   fields: readonly Field[],
-  ids: readonly string[],
-): Promise<Map<string, Lite<Field>>> {
-  const found = new Map<string, Lite<Field>>();
-  const wanted = new Set(ids);
-  await eachInSteps(await store.findLiteSoon(type, fields), (row) => void (wanted.has(row.id) && found.set(row.id, row)));
+  ids: Iterable<string>,
+): Promise<LargeMap<Lite<Field> | undefined>> {
+  const found = new LargeMap<Lite<Field> | undefined>();
+  await eachInSteps(ids, (id) => found.set(id, undefined));
+  await eachInSteps(await store.findLiteSoon(type, fields), (row) => void (found.has(row.id) && found.set(row.id, row)));
   return found;
 }
 
@@ -127,13 +129,15 @@ const cameFrom = (record: object | undefined): string => firstText(record ?? {},
 
 /** Where a deal's account or person came from, in the words of whoever noted it first. */
 async function leadSources(app: App, deals: readonly Opportunity[]): Promise<(deal: Opportunity) => string> {
-  const idsIn = (field: 'contactId' | 'companyId'): string[] => deals.map((deal) => deal[field] ?? '');
+  function* idsIn(field: 'contactId' | 'companyId'): Iterable<string> {
+    for (const deal of deals) yield deal[field] ?? '';
+  }
   const contacts = await rowsOf(app, 'contact', [...origin, 'leadId'], idsIn('contactId'));
   const leads = await rowsOf(
     app,
     'lead',
     origin,
-    [...contacts.values()].map(({ leadId }) => text(leadId)),
+    [...contacts.values()].map((contact) => text(contact?.leadId)),
   );
   const accounts = await rowsOf(app, 'company', origin, idsIn('companyId'));
   return (deal) => {
@@ -261,8 +265,8 @@ export async function readReasons(app: App, days: number): Promise<{ ok: true; w
     if (reason && !(instantOf(date) < since))
       reasons[outcome].push({ reason, deal: text(deal.name), company: text(deal.company), amount: amountOf(deal), date });
   });
-  const newestFirst = (list: Reason[]): Reason[] => list.toSorted((a, b) => (a.date < b.date ? 1 : a.date > b.date ? -1 : 0));
-  return { ok: true, won: newestFirst(reasons.won), lost: newestFirst(reasons.lost) };
+  const newestFirst = (list: Reason[]): Promise<Reason[]> => sortInSteps(list, (a, b) => (a.date < b.date ? 1 : a.date > b.date ? -1 : 0));
+  return { ok: true, won: await newestFirst(reasons.won), lost: await newestFirst(reasons.lost) };
 }
 
 const contactFields = ['leadId', 'convertedAt', 'companyId', 'firstName', 'lastName', 'name', 'email'] as const;
