@@ -7,6 +7,7 @@ const typed = ['c', 'co', 'col', 'cold', 'cold ', 'cold s', 'e', 'ea', 'h', 'ha'
 /** What one key in the command palette costs, from the press to the rows being laid out, beside looking once through all names. */
 export async function paletteFigure(page: Page): Promise<Figure> {
   await page.locator('#topFind .find').click();
+  await page.locator('#cmdkInput').waitFor();
   await page.evaluate('_cmdkWarmCache()');
   const times = (await page.evaluate(`(async () => {
     const names = _cmdkCache.companies.map(({ name }) => name.toLowerCase());

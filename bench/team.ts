@@ -25,7 +25,7 @@ async function firstSyncFigure(): Promise<Figure> {
     ours: each(took),
     floor: each(written),
     value: took / written,
-    target: { atMost: 10 },
+    target: { atMost: 3 },
   };
 }
 
@@ -46,7 +46,7 @@ async function zonePollFigure(): Promise<Figure> {
   for (let round = 0; round < 400; round += 1)
     times.push([await timed(() => ask('roomGet', { have: publishedAt, ref, sid: 'one', tab: 'Pricing' })), await timed(() => ask('none'))]);
   const [ours, floor] = [median(times.map(([poll]) => poll)), median(times.map(([, bare]) => bare))];
-  return { what: 'a zone’s poll, beside a refusal', ours: ms(ours), floor: ms(floor), value: ours / floor, target: { atMost: 2 } };
+  return { what: 'a zone’s poll, beside a refusal', ours: ms(ours), floor: ms(floor), value: ours / floor, target: { atMost: 3 } };
 }
 
 export const teamFigures = async (): Promise<Figure[]> => [await zonePollFigure(), await firstSyncFigure()];

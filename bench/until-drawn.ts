@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { settled } from '../tests/kit/settled.ts';
 
-/** Milliseconds from an action in the page until it changed for the last time. */
+/** Milliseconds from an action in the page until it changed for the last time, with nothing left that waits. */
 export function untilDrawn(page: Page, action: string): Promise<number> {
   return page.evaluate(`(async () => {
     const began = performance.now();
@@ -9,7 +9,8 @@ export function untilDrawn(page: Page, action: string): Promise<number> {
     const watch = new MutationObserver(() => (changed = performance.now()));
     watch.observe(document, { subtree: true, childList: true });
     void ${action};
-    await ${settled};
+    do await ${settled};
+    while ([...document.querySelectorAll('.waiting')].some((row) => row.checkVisibility()) && performance.now() - began < 30000);
     watch.disconnect();
     return changed - began;
   })()`);
