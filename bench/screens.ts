@@ -3,7 +3,7 @@ import { median, ms, type Figure } from './figure.ts';
 import { untilDrawn } from './until-drawn.ts';
 
 const rounds = 7;
-const frameMs = 1000 / 60;
+const frameMs = 17;
 
 /** A press, until all that it shows is drawn, beside the slowest request that it makes. */
 async function pressFigure(page: Page, what: string, target: number, press: string, back: string): Promise<Figure> {
@@ -63,12 +63,45 @@ async function startBoxFigure(page: Page): Promise<Figure> {
   };
 }
 
+/** One conversation after the other in the list of all, from the press until its text is laid out, beside the request that brings it. */
+async function messageFigure(page: Page): Promise<Figure> {
+  await page.locator('#inboxTabInbox').click();
+  await page
+    .locator('#inboxFlat [data-rowid]')
+    .nth(rounds + 1)
+    .waitFor();
+  const times = (await page.evaluate(`(async () => {
+    const times = [];
+    const rows = [...document.querySelectorAll('#inboxFlat [data-rowsel*=","]')].slice(0, ${rounds + 1});
+    for (const [at, row] of rows.entries()) {
+      for (const turn of document.querySelectorAll('#inboxMsgPane .turn')) turn.dataset.read = '';
+      performance.clearResourceTimings();
+      const since = performance.now();
+      row.click();
+      await new Promise((shown, failed) => {
+        setTimeout(() => failed(new Error('The mail did not come.')), 10000);
+        const look = () => document.querySelector('#inboxMsgPane .turn:not([data-read])') && shown(watch.disconnect());
+        const watch = new MutationObserver(look);
+        watch.observe(document.body, { subtree: true, childList: true });
+      });
+      document.querySelector('#inboxMsgPane').getBoundingClientRect();
+      const drawn = performance.now() - since;
+      await new Promise((rested) => setTimeout(rested, 1500));
+      const [request] = performance.getEntriesByType('resource').filter(({ name }) => name.includes('/api/inbox/'));
+      if (at) times.push([drawn, request?.duration ?? 0]);
+    }
+    return times;
+  })()`)) as [number, number][];
+  const [ours, floor] = [median(times.map(([drawn]) => drawn)), median(times.map(([, request]) => request))];
+  return { what: 'a mail, beside its request', ours: ms(ours), floor: ms(floor), value: ours, unit: 'ms', target: { atMost: 2 * frameMs } };
+}
+
 export async function screenFigures(page: Page): Promise<Figure[]> {
   const home = `goPanel('dashboard')`;
   return [
     await startBoxFigure(page),
     await pressFigure(page, 'the inbox of 50,000 mails', 100, `goPanel('inbox')`, home),
-    await pressFigure(page, 'a message', 2 * frameMs, `document.querySelector('#inbox [data-rowid]').click()`, `goPanel('inbox')`),
+    await messageFigure(page),
     await pressFigure(page, 'the pipeline of 5,000 open deals', 150, `goPanel('pipeline')`, home),
   ];
 }

@@ -10,7 +10,7 @@ export function untilDrawn(page: Page, action: string): Promise<number> {
     watch.observe(document, { subtree: true, childList: true });
     void ${action};
     do await ${settled};
-    while ([...document.querySelectorAll('.waiting')].some((row) => row.checkVisibility()) && performance.now() - began < 30000);
+    while ([...document.querySelectorAll('.waiting, [aria-busy=true]')].some((row) => row.checkVisibility()) && performance.now() - began < 30000);
     watch.disconnect();
     return changed - began;
   })()`);
