@@ -1,6 +1,7 @@
 /** Which conversation each of all stored messages belongs to. Worked out in steps, and again only when mail comes or goes. */
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy, watchFields } from '#core/server/perf/table-watch.ts';
 import type { Write } from '#core/server/store.ts';
@@ -11,6 +12,8 @@ import { _inboxCleanSubject, _mailGroupThreads, _mailMsgIds, bare, sets, type Gr
 export interface Conversations {
   /** Gives the same text for the ids of one conversation. */
   keys(): Promise<(id: string) => string>;
+  /** Gives the ids of all that stand in one conversation with a message, its own too. */
+  threads(): Promise<(id: string) => readonly string[]>;
   noteWrite(write: Write): void;
 }
 export const conversations: Service<Conversations> = service('conversations');
@@ -38,13 +41,20 @@ async function heapsOf(mails: readonly IndexedMail[]): Promise<Iterable<IndexedM
 export function makeConversations(app: App): Conversations {
   const fields = ['messageId', 'inReplyTo', 'references', 'subject'];
   const { version, noteWrite } = watchFields(app.store, { email: fields, email_send: fields });
-  const keys = keptBy(app, 'conversations', version, async () => {
-    const firstOf = new Map<string, string>();
+  const threads = keptBy(app, 'conversations', version, async () => {
+    const threadOf = new LargeMap<readonly string[]>();
     await eachInSteps(await heapsOf(await app.use(mailIndex).mails()), (heap) => {
       if (heap.length < 2) return;
-      for (const { ids } of _mailGroupThreads(heap.map(groupable))) for (const id of ids.slice(1)) firstOf.set(id, ids[0]!);
+      for (const { ids } of _mailGroupThreads(heap.map(groupable))) for (const id of ids) threadOf.set(id, ids);
     });
-    return (id: string) => firstOf.get(id) ?? id;
+    return (id: string) => threadOf.get(id) ?? [id];
   });
-  return { keys, noteWrite };
+  return {
+    threads,
+    async keys() {
+      const threadOf = await threads();
+      return (id) => threadOf(id)[0]!;
+    },
+    noteWrite,
+  };
 }

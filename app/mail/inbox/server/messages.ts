@@ -2,7 +2,8 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { pause } from '#core/server/pause.ts';
+import { LargeMap } from '#core/server/large-map.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
 import { Reply } from '#core/server/reply.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { request } from '#core/shared/route.ts';
@@ -174,11 +175,32 @@ export async function wholeMessages(app: App, places: readonly IndexedMail[], wi
   return messages;
 }
 
-/** What the index knows of some messages, in the order of their ids. */
+/** Where each message stands in a list of all; one that was sent from here may share its id with the mailbox's copy. */
+const orders = new WeakMap<readonly IndexedMail[], Promise<LargeMap<number[]>>>();
+
+async function orderOf(mails: readonly IndexedMail[]): Promise<LargeMap<number[]>> {
+  const order = new LargeMap<number[]>();
+  await eachInSteps(mails.entries(), ([at, { id }]) => order.get(id)?.push(at) ?? order.set(id, [at]));
+  return order;
+}
+
+/** What the index knows of some messages, the newest first. */
+async function indexed(app: App, ids: readonly string[]): Promise<IndexedMail[]> {
+  const mails = await app.use(mailIndex).mails();
+  const order = orders.get(mails) ?? orderOf(mails);
+  orders.set(mails, order);
+  const places = await order;
+  return ids
+    .flatMap((id) => places.get(id) ?? [])
+    .toSorted((a, b) => a - b)
+    .map((at) => mails[at]!);
+}
+
+/** The same in the order of their ids. */
 export async function placesOf(app: App, ids: readonly string[]): Promise<IndexedMail[]> {
-  const wanted = new Set(ids);
-  const found = new Map((await app.use(mailIndex).mails()).filter(({ id }) => wanted.has(id)).map((place) => [place.id, place]));
-  return [...wanted].flatMap((id) => found.get(id) ?? []);
+  const wanted = [...new Set(ids)];
+  const found = new Map((await indexed(app, wanted)).map((place) => [place.id, place]));
+  return wanted.flatMap((id) => found.get(id) ?? []);
 }
 
 /** Of all together, as they are stored. */
@@ -209,9 +231,8 @@ export const messageRoutes: Answered[] = [
     messages: await wholeMessages(app, await placesOf(app, ids), true),
   })),
   answer(readConversation, { id: z.string() }, async ({ id }, app) => {
-    const [keyOf, mails] = await Promise.all([app.use(conversations).keys(), app.use(mailIndex).mails()]);
-    const key = keyOf(id);
-    const places = mails.filter((mail) => mail.id === id || (mail.bok && keyOf(mail.id) === key));
+    const threadOf = await app.use(conversations).threads();
+    const places = (await indexed(app, threadOf(id))).filter((mail) => mail.id === id || mail.bok);
     const shown = places.filter((mail, at) => at < longestConversation || mail.id === id).reverse();
     if (!shown.length) return noMail();
     const messages = await wholeMessages(app, shown, false);
