@@ -120,7 +120,7 @@ export async function healGuests(app: App): Promise<number> {
   const { store } = app;
   const lacking: string[] = [];
   // The guests are long texts: they are read of the few that have nobody tagged.
-  await eachInSteps(await store.findLiteSoon('activity', ['meetingStart', 'contactIds', 'syncedFromInstall']), (row) => {
+  await store.eachLite('activity', ['meetingStart', 'contactIds', 'syncedFromInstall'], (row) => {
     const { id, meetingStart, contactIds, syncedFromInstall } = row;
     const isOpen = meetingStart && !contactIds && !syncedFromInstall;
     if (isOpen && guestsOnFile(app, store.get('activity', id)?.attendees).length) lacking.push(id);

@@ -180,11 +180,10 @@ export function makeKeptReads(db: Database): KeptReads {
         return read;
       };
       for (let rows = next(0); rows.length; rows = next(rows.at(-1)![0])) {
-        for (const [, id, ...values] of rows) {
+        await eachInSteps(rows, ([, id, ...values]) => {
           const row = view.turn(id, values);
           if (row) work(row);
-        }
-        await pause();
+        });
       }
     },
     async where<Row extends object>(table: string, view: View<Row>, wanted: Wanted) {

@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { askSelf } from '#core/server/own-route.ts';
+import { keptBy } from '#core/server/perf/table-watch.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { tableName } from '#core/shared/records.ts';
 import { ai } from '#ai/models/server/door.ts';
@@ -90,6 +91,16 @@ export function makeMeetingPrep(app: App): MeetingPreps {
   const iso = (): string => new Date(now()).toISOString();
   const system = { actor: 'system', reason: 'meeting prep' };
   let sweeps = false;
+  /** To tell whom the meetings are with, the whole book is read: not each quarter of an hour in which nothing was written. */
+  const comingOf = ['meeting', 'meeting_prep', 'activity', 'contact', 'company'] as const;
+  const coming = keptBy(
+    app,
+    'the meetings of the week',
+    () => [...comingOf.map((table) => store.tableVersion(table)), app.config.changes(), Math.floor(now() / (4 * hour))].join(' '),
+    // A record's page tells of its meetings a week ahead.
+    () => ahead.candidates(7),
+    hour,
+  );
 
   const settings = (): PrepSettings => {
     const given = app.loadConfig().meetingPrep ?? {};
@@ -209,9 +220,8 @@ export function makeMeetingPrep(app: App): MeetingPreps {
   async function sweepOnce(): Promise<Sweep> {
     const status = await calendar.run();
     const { auto, hours, perSweep, perDay } = settings();
-    // A record's page tells of its meetings a week ahead.
-    const coming = await ahead.candidates(7);
-    for (const { id, rec } of coming) {
+    const meetings = await coming();
+    for (const { id, rec } of meetings) {
       if (id.startsWith(ofActivity) || !rec || store.get('meeting', id)?.rec?.id === rec.id) continue;
       await store.patch('meeting', id, { rec }, system);
     }
@@ -220,7 +230,7 @@ export function makeMeetingPrep(app: App): MeetingPreps {
       const start = Date.parse(startsAt);
       return worth && (!prep || (!prep.ok && retryable(prep, now()))) && start > now() && start <= now() + hours * hour;
     };
-    const due = coming.filter(isDue);
+    const due = meetings.filter(isDue);
     const room = app.use(ai)._aiReady() ? Math.min(perSweep, perDay - (await preparedToday())) : 0;
     let prepped = 0;
     for (const candidate of due) {
