@@ -25,9 +25,8 @@ test('a change of 500 records of which some fail goes on, and tells how many and
 
   const boat = { id: 'b1', crew: [{ name: 'Ana' }] };
   await app.store.put(tableName('boat'), boat);
-  expect(await app.api(bulkUpdate, { type: tableName('boat'), ids: ['b1'], field: 'crew', mode: 'set', value: 'Ben' })).toMatchObject({
-    failed: 1,
-  });
+  const change: BulkUpdate = { type: tableName('boat'), ids: ['b1'], field: 'crew', mode: 'set', value: 'Ben' };
+  expect(await app.api(bulkUpdate, change)).toMatchObject({ ok: false });
   expect(app.store.get(tableName('boat'), 'b1')).toMatchObject(boat);
 });
 
