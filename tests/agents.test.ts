@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { fails, startAi } from '../services/stand-ins/ai.ts';
 import { startApp } from './kit/app.ts';
 import { button, openFromList } from './kit/go.ts';
@@ -45,9 +45,12 @@ test('rows of Needs doing are cleared one by one and together, and come back wit
   await button(page, 'Undo').click();
   await deal.waitFor();
 
-  await page.locator('#zvnbToggle').click();
-  await page.locator('#zvnbAll').check();
-  await page.locator('#zvnbDone').click();
+  // Each new drawing of the card ends the picking, and one may still be on its way.
+  await vi.waitFor(async () => {
+    if (!(await page.locator('#zvnbAll').isVisible())) await page.locator('#zvnbToggle').click();
+    await page.locator('#zvnbAll').check({ timeout: 2000 });
+    await page.locator('#zvnbDone').click({ timeout: 2000 });
+  });
   await page.getByText('1 done, 1 cleared').first().waitFor();
   await button(page, 'Undo clearing').click();
   await deal.waitFor();

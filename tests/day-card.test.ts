@@ -53,7 +53,7 @@ test('the stops of a day are typed in its card: nothing is lost on the way, doub
   await notices.getByText('1 listing added').waitFor();
   // The first by time now, and the day begins with it.
   expect(await rows.first().getByRole('combobox', { includeHidden: true }).inputValue()).toBe('5 Newly Built Road');
-  await page.locator('#edRecordHead [data-fk=time]', { hasText: '09:15' }).waitFor();
+  await page.locator('#edRecordHead [data-fk=time]', { hasText: '9:15 AM' }).waitFor();
   await rows.first().getByLabel('In a few words').fill('All new');
   await save.click();
   await expect.poll(async () => (await day()).stops?.[0]?.headline).toBe('All new');

@@ -93,8 +93,10 @@ test('a seller’s day, from the brief to the wrap-up: what is done in one place
   await button(page, 'Save').click();
   await page.getByText('Sequence created').first().waitFor();
   await button(page, 'Contacts').click();
+  const other = page.getByRole('grid', { name: 'Contacts' }).getByText('Castell');
+  await other.waitFor();
   await page.getByRole('textbox', { name: 'Filter Email' }).filter({ visible: true }).fill('@fair');
-  await page.getByRole('grid', { name: 'Contacts' }).getByText('Castell').waitFor({ state: 'detached' });
+  await other.waitFor({ state: 'detached' });
   await page.locator('#et-chk-all-contact').click();
   await button(page, 'Enroll').click();
   await page.locator('#bulkEnrollSeq').selectOption({ label: 'The fair (2 steps)' });

@@ -45,7 +45,7 @@ export function _wrapHtml(day: EveningWrap): Html {
   const { suggestions, tasksDone, emailsSent, replies, dealsMoved, done, open, ahead, zones } = day;
   const { icon, title, line } = _wrapRating(day);
   const counts = [
-    [tasksDone, 'task or meeting done', 'tasks and meetings done'],
+    [tasksDone, 'task done', 'tasks done'],
     [emailsSent, 'mail sent', 'mails sent'],
     [replies, 'reply', 'replies'],
     [dealsMoved.length, 'deal moved', 'deals moved'],

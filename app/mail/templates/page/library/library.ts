@@ -24,7 +24,7 @@ export function _zvStatStrip(stats: SendStats | undefined): Html | '' {
   const { sent, opened, clicked, replied, lastSentAt } = stats;
   const share = (count: number): string => `${Math.round((count / sent) * 100)}%`;
   const cell = (figure: string | number, label: string, isGood = false): Html =>
-    html`<span><b class="num" style="${isGood ? 'color:var(--green)' : ''}">${figure}</b> ${label}</span>`;
+    html`<span><b class="num ${isGood && 'ok'}">${figure}</b> ${label}</span>`;
   return html`<span class="stat-strip">${cell(sent, 'sent')}${cell(share(opened), 'opened')}${cell(share(clicked), 'clicked')}
     ${cell(share(replied), 'replied', replied > 0)}${lastSentAt && html`<span class="last">last <span class="num">${nearDay(lastSentAt)}</span></span>`}</span>`;
 }
