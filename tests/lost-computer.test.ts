@@ -55,15 +55,16 @@ test('a locked computer that is marked lost erases itself when it opens; its rec
   await picture('list');
 
   const ben = await bens.open();
-  await ben.getByRole('dialog', { name: 'zovira is locked' }).waitFor();
+  // It asks for the organization's rules a quarter of a minute after its start, and may have heard already.
+  await ben.getByRole('dialog', { name: /^(?:zovira is locked|This computer was removed)$/ }).waitFor();
   await bens.restart();
   const notice = ben.getByRole('dialog', { name: 'This computer was removed' });
   await notice.getByText('Ann Lee at Quill marked this computer lost.').waitFor({ timeout: 90_000 });
   await ben.keyboard.press('Escape');
   await ben.keyboard.press('Escape');
-  expect(await notice.isVisible()).toBe(true);
+  await expect.poll(() => notice.isVisible()).toBe(true);
   await picture('erased', ben);
-  expect(await ben.evaluate('localStorage.length')).toBe(0);
+  await expect.poll(() => ben.evaluate('localStorage.length')).toBe(0);
   expect((await bens.request('/api/entity/company')).status).toBe(410);
 
   await join(next);
