@@ -57,9 +57,9 @@ test('a server that finds its port served is not started again, and one that ask
 
 test('the shell prints what its server shows it, and says why when it can’t', async () => {
   const printer = new URL('../book/documents/server/pdf/shell-print.ts', import.meta.url).href;
-  const asks = `import { shellPrint, shellPrints } from '${printer}';
-    const tell = (address) => shellPrint(address).then((pdf) => pdf.toString(), (error) => error.message).then((said) => console.log('told', said));
-    if (shellPrints()) { await tell('a page'); await tell(''); }
+  const asks = `import { _shellPdf, _shellPdfAvailable } from '${printer}';
+    const tell = (address) => _shellPdf(address).then((pdf) => pdf.toString(), (error) => error.message).then((said) => console.log('told', said));
+    if (_shellPdfAvailable()) { await tell('a page'); await tell(''); }
     process.on('SIGTERM', () => process.exit());`;
   const print = async (address: string): Promise<Uint8Array> => {
     if (!address) throw new Error('no paper');

@@ -4,7 +4,7 @@ const waiting = new Map<string, PromiseWithResolvers<Uint8Array>>();
 let printed = 0;
 
 /** An answer that nobody waits for any more is dropped. */
-function listen(): void {
+function _shellPdfWire(): void {
   hearShell(({ __zvPdfResult: mine, id, base64, error }) => {
     if (!mine) return;
     if (base64) waiting.get(id)?.resolve(Buffer.from(base64, 'base64'));
@@ -13,13 +13,13 @@ function listen(): void {
 }
 
 /** Whether this server was started by a shell that prints. */
-export function shellPrints(): boolean {
+export function _shellPdfAvailable(): boolean {
   return process.env['ZOVIRA_PRINTS'] === '1';
 }
 
 /** Has the desktop shell print an address. */
-export async function shellPrint(address: string, patienceMs = 60_000): Promise<Uint8Array> {
-  if (!printed) listen();
+export async function _shellPdf(address: string, patienceMs = 60_000): Promise<Uint8Array> {
+  if (!printed) _shellPdfWire();
   const id = `pdf_${++printed}_${Date.now()}`;
   const answer = Promise.withResolvers<Uint8Array>();
   waiting.set(id, answer);
