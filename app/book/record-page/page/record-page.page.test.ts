@@ -399,3 +399,15 @@ test('arranging ends with Escape, and with the record on which it began', async 
   await on._openEntityPage('boat', 'b-2', { id: 'b-2', name: 'Tern' });
   expect(on._edInlineEdit).toBe(false);
 });
+
+test('an account’s documents are led to in a folded combined card on another page, and asked for where there is no such card', async () => {
+  for (const type of ['documents', 'notes']) section(type);
+  const combined: LayoutEntry = at('group', 1, 1, 6, 3, { id: 'g1', page: 'b', tabs: ['notes', 'documents'], collapsed: true });
+  await openBoard([at('hull', 1, 1, 6), combined, { type: '__pages', pages: ['a', 'b'].map((id) => ({ id, label: id })) }], 'company');
+  const documents = document.getElementById('companyPaneDocs')!;
+  expect(documents.checkVisibility()).toBe(false);
+  on.switchCompanyTab('docs');
+  expect([documents.textContent, documents.checkVisibility()]).toEqual(['documents', true]);
+  on.switchCompanyTab('opps');
+  expect(document.querySelector('.toast')?.textContent).toContain('switch on Opportunities');
+});

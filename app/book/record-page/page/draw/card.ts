@@ -10,6 +10,7 @@ import { bandInCard } from '../band/band.ts';
 import { _cardEditing } from '../editing.ts';
 import { titleOf } from '../layout/labels.ts';
 import { foldButton, foldMarks, sizeButtons } from './card-chrome.ts';
+import { idsOf } from './card-ids.ts';
 import { _zvCardPos } from './card-style.ts';
 
 /** The place of a card on the page that it is being drawn on. */
@@ -61,7 +62,10 @@ export function cardFrame({ entry, context, head, body, arranged }: Frame): Html
   const fills = context._fill && entry.type === 'group' && 'min-height:calc(100 * var(--vh) - 230px);max-height:none';
   const open = [place, accent, `--rows:${heightOf(entry.h)}`, fills].filter(Boolean).join(';');
   const folding = arranged ? undefined : foldMarks(entry, context, open);
+  const { tab, pane } = arranged ? {} : idsOf(entry.type, context);
   const own = {
+    id: pane,
+    'aria-labelledby': tab,
     class: arranged ? 'card arrange' : _cardEditing(entry.type) ? 'card editing' : 'card',
     'data-edkey': cardKey(entry),
     'data-edpage': on._edPageLabels[context._edPageId ?? ''] ?? '',
@@ -88,8 +92,12 @@ function formHead(title: Html): Html {
     ${button({ label: 'Save', small: true, kind: 'primary', press: call('_cardEditSave', element) })}`;
 }
 
+export function cardTitle(entry: LayoutEntry, context: CardContext): Html {
+  return html`<h2${attributes({ id: idsOf(entry.type, context).tab })}>${titleOf(entry)}</h2>`;
+}
+
 /** The head of a card: its title and count, what a reader may do to any card, and the card's own buttons. */
-export function cardHead(entry: LayoutEntry, context: CardContext, title: Html = html`<h2>${titleOf(entry)}</h2>`): Html {
+export function cardHead(entry: LayoutEntry, context: CardContext, title: Html = cardTitle(entry, context)): Html {
   if (_cardEditing(entry.type)) return formHead(title);
   // What the head of a card counts and offers is about the user's own record.
   const section = context.mode === 'room' ? undefined : SECTION_REGISTRY[entry.type];
@@ -118,7 +126,7 @@ export function waitingCard(entry: LayoutEntry, context: CardContext): Html {
   return cardFrame({
     entry,
     context,
-    head: html`<h2>${titleOf(entry)}</h2>`,
+    head: cardTitle(entry, context),
     body: waitingRows({ rows, marks: entry.type === 'contacts' }),
   });
 }

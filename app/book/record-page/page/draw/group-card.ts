@@ -5,6 +5,7 @@ import type { CardContext } from '#core/page/sections.ts';
 import { cardKey, type LayoutEntry } from '../../shared/layout.ts';
 import { _sectionLabelScoped, titleOf } from '../layout/labels.ts';
 import { _entityPlaceholder, _entitySectionBody, cardFrame, cardHead } from './card.ts';
+import { idsOf } from './card-ids.ts';
 
 /** A combined card is 3 rows high until somebody sizes it. */
 const usualHeight = 3;
@@ -14,11 +15,12 @@ export function keyOnPage(entry: LayoutEntry): string {
   return cardKey(entry) || 'grp';
 }
 
-function tabButton(type: string, group: string, first: boolean, { mode }: CardContext): Html {
+function tabButton(type: string, group: string, first: boolean, context: CardContext): Html {
   const own = {
+    id: idsOf(type, context).tab,
     type: 'button',
     role: 'tab',
-    class: ['cap', first && 'on', mode === 'room' && 'room-tab'].filter(Boolean).join(' '),
+    class: ['cap', first && 'on', context.mode === 'room' && 'room-tab'].filter(Boolean).join(' '),
     'aria-selected': String(first),
     tabindex: first ? 0 : -1,
     'data-group': group,
@@ -29,7 +31,16 @@ function tabButton(type: string, group: string, first: boolean, { mode }: CardCo
 }
 
 function pane(type: string, group: string, first: boolean, context: CardContext): Html {
-  const own = { role: 'tabpanel', class: context.mode === 'room' && 'room-pane', 'data-group': group, 'data-tab': type, hidden: !first };
+  const { tab, pane: id } = idsOf(type, context);
+  const own = {
+    id,
+    role: 'tabpanel',
+    'aria-labelledby': tab,
+    class: context.mode === 'room' && 'room-pane',
+    'data-group': group,
+    'data-tab': type,
+    hidden: !first,
+  };
   return html`<div${attributes(own)}>${_entitySectionBody(type, context) ?? _entityPlaceholder(type)}</div>`;
 }
 

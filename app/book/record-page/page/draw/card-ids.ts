@@ -1,0 +1,30 @@
+interface CardIds {
+  /** The card's title, or its tab in a combined card. */
+  tab?: string;
+  /** The card, or its part of a combined card. */
+  pane?: string;
+}
+
+/** By the type of the record and the section: how the cards that other screens lead to are found. */
+const named: { readonly [recordType: string]: { readonly [section: string]: CardIds } } = {
+  company: {
+    notes: { tab: 'companyTabNotes', pane: 'companyPaneNotes' },
+    email_history: { tab: 'companyTabHistory', pane: 'companyPaneHistory' },
+    opportunities: { tab: 'companyTabOpps', pane: 'companyPaneOpps' },
+    outreach: { tab: 'companyTabEnroll', pane: 'companyPaneEnroll' },
+    email_oneoff: { tab: 'companyTabOneoff', pane: 'companyPaneOneoff' },
+    documents: { tab: 'companyTabDocs', pane: 'companyPaneDocs' },
+  },
+  contact: {
+    notes: { tab: 'detailPanelTabNotes', pane: 'detailPaneNotes' },
+    email_history: { tab: 'detailPanelTabHistory', pane: 'detailPaneHistory' },
+    outreach: { tab: 'detailPanelTabEmail', pane: 'detailPaneEmail' },
+    email_oneoff: { tab: 'detailPanelTabOneoff', pane: 'detailPaneOneoff' },
+    opportunities: { tab: 'detailPanelTabOpp', pane: 'detailPaneOpp' },
+    documents: { tab: 'detailPanelTabDocs', pane: 'detailPaneDocs' },
+  },
+};
+
+export function idsOf(section: string, { mode, type }: { mode: string; type: string }): CardIds {
+  return (mode === 'entity' && named[type]?.[section]) || {};
+}

@@ -1,0 +1,46 @@
+/** Leads to one card of the open record, whichever of its pages it stands on. */
+import { on } from '#core/page/handlers.ts';
+import { titleOf } from '../layout/labels.ts';
+
+/** Brings the card of a section into view, unfolded; where the page has none, says how to get it. */
+export function showSection(section: string): void {
+  const { mountEl } = on._edOwnedReturn ?? on._entityDetailState ?? {};
+  const part = (mountEl ?? document).querySelector<HTMLElement>(
+    `.card[data-edkey="${section}"], .card [role=tabpanel][data-tab="${section}"]`,
+  );
+  const card = part?.closest<HTMLElement>('.card');
+  if (!part || !card) {
+    const title = titleOf({ type: section });
+    return void on.showToast({ kind: 'info', title: `Add the ${title} card`, msg: `Customize layout, then switch on ${title}.` });
+  }
+  const page = card.closest<HTMLElement>('.ed-page');
+  if (page?.hidden) on._edShowPage(page.dataset['page'] ?? '');
+  if (part !== card) on._roomSwitchTab(card, part.dataset['group'] ?? '', section);
+  const fold = card.querySelector<HTMLElement>('.fold[aria-expanded=false]');
+  if (fold) on._cdcFoldToggle(fold);
+  card.scrollIntoView({ block: 'nearest', behavior: matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth' });
+}
+
+/** The account's zone, or the way to launch one. */
+function showZone(): void {
+  const { id, mountEl } = on._entityDetailState ?? {};
+  const tab = mountEl?.querySelector<HTMLElement>('.ed-page-tab[data-page^="__zone_"]');
+  if (tab) tab.click();
+  else void on._zvZoneLaunch(id);
+}
+
+const ofCompany = { notes: 'notes', history: 'email_history', opps: 'opportunities', enroll: 'outreach', docs: 'documents' } as const;
+const ofContact = { notes: 'notes', history: 'email_history', opp: 'opportunities', email: 'outreach', docs: 'documents' } as const;
+
+/** Shows one side of the open account. Its one-off mails are written in a dialog, for those who are ticked or for everybody. */
+export function switchCompanyTab(tab: keyof typeof ofCompany | 'oneoff' | 'room'): void {
+  if (tab === 'oneoff') void on._oneoffOpen();
+  else if (tab === 'room') showZone();
+  else showSection(ofCompany[tab]);
+}
+
+/** The same for the open person. */
+export function switchDetailPanel(tab: keyof typeof ofContact | 'oneoff'): void {
+  if (tab === 'oneoff') void on._oneoffOpen();
+  else showSection(ofContact[tab]);
+}
