@@ -13,16 +13,17 @@ const pauseMs = 1800;
 const families = ['roomCon', 'roomPartner', 'roomTeamPick'];
 
 export let _rbDraftPending: Draft | null = null;
-let armed = false;
+let _rbDraftArmed = false;
 /** The text of the snapshot that was last sent and not refused; at first, of the form as it opened. */
-let last = '';
-let timer: ReturnType<typeof setTimeout> | undefined;
+let _rbDraftLast = '';
+let _rbDraftT: ReturnType<typeof setTimeout> | undefined;
 let savedLine = '';
 /** Saves go one after another, so that the newest is the one that stays. */
 let saves: Promise<unknown> = Promise.resolve();
 
-const isLive = (): boolean => armed && byId('rbLeft') !== null;
-const status = (text: string, tone?: 'ok' | 'late'): void => writeLine('rbDraftStatus', text, tone);
+/** Whether the builder's form is in the page. */
+const _rbDraftLive = (): boolean => byId('rbLeft') !== null;
+const _rbDraftStatus = (text: string, tone?: 'ok' | 'late'): void => writeLine('rbDraftStatus', text, tone);
 const kilobytes = (bytes: number): number => Math.round(bytes / 1024);
 const isTick = ({ type }: HTMLInputElement): boolean => type === 'checkbox' || type === 'radio';
 
@@ -64,37 +65,37 @@ export function _rbDraftApply(snapshot?: Snapshot): number {
 
 /** Only marks the edit: a snapshot may hold megabytes, so it is compared when the typing pauses. */
 export function _rbDraftTouch(): void {
-  if (!isLive()) return;
-  status('unsaved…');
-  clearTimeout(timer);
-  timer = setTimeout(() => void _rbDraftSaveNow(), pauseMs);
+  if (!_rbDraftArmed || !_rbDraftLive()) return;
+  _rbDraftStatus('unsaved…');
+  clearTimeout(_rbDraftT);
+  _rbDraftT = setTimeout(() => void _rbDraftSaveNow(), pauseMs);
 }
 
 export async function _rbDraftSaveNow(manual: boolean = false): Promise<boolean> {
-  clearTimeout(timer);
-  if (!isLive()) return false;
+  clearTimeout(_rbDraftT);
+  if (!_rbDraftArmed || !_rbDraftLive()) return false;
   const [text, key, state] = [JSON.stringify(_rbDraftSnapshot()), zoneKey(), _roomState];
-  if (text === last) {
+  if (text === _rbDraftLast) {
     await saves;
     // The save that was on its way may have failed.
-    if (!last || state !== _roomState) return false;
-    status(savedLine, 'ok');
+    if (!_rbDraftLast || state !== _roomState) return false;
+    _rbDraftStatus(savedLine, 'ok');
     if (manual) tell('info', 'Nothing to save', 'Nothing has changed since you opened this zone.');
     return true;
   }
-  last = text;
-  status('saving…');
+  _rbDraftLast = text;
+  _rbDraftStatus('saving…');
   const saving = saves.then(() => ask(saveDraft, { ...key, snapshot: JSON.parse(text) as Snapshot }));
   saves = saving;
   const answer = await saving;
   if (state !== _roomState) return answer.ok;
   if (answer.ok) {
     savedLine = `draft saved ${new Date().toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })}`;
-    status(savedLine, 'ok');
+    _rbDraftStatus(savedLine, 'ok');
     if (manual) tell('success', 'Draft saved', `${kilobytes(answer.bytes)} KB kept on this Mac — it is not published.`);
   } else {
-    if (last === text) last = '';
-    status(`NOT saved — ${answer.error}`, 'late');
+    if (_rbDraftLast === text) _rbDraftLast = '';
+    _rbDraftStatus(`NOT saved — ${answer.error}`, 'late');
     if (manual) tell('error', 'Draft NOT saved', answer.error);
   }
   return answer.ok;
@@ -110,12 +111,12 @@ addEventListener('blur', flush);
 /** Saves what is unsaved and stops saving; resolves when nothing is on its way any more. */
 export function rest(): Promise<unknown> {
   flush();
-  armed = false;
+  _rbDraftArmed = false;
   return saves;
 }
 
 export function resume(): void {
-  armed = true;
+  _rbDraftArmed = true;
 }
 
 export async function _rbDraftClear(silent: boolean = false): Promise<void> {
@@ -124,9 +125,9 @@ export async function _rbDraftClear(silent: boolean = false): Promise<void> {
   const answer = await ask(clearDraft, key);
   if (!answer.ok) return silent ? undefined : tell('error', 'Could not discard the draft', answer.error);
   // An untouched form is no work to keep, but one that was saved has just lost its draft.
-  if (savedLine) last = '';
+  if (savedLine) _rbDraftLast = '';
   savedLine = '';
-  status('');
+  _rbDraftStatus('');
   if (!silent) tell('success', 'Draft discarded', 'The zone as last published is what you are editing now.');
 }
 
@@ -155,13 +156,13 @@ function offer(draft: Draft | null, corrupt = false): void {
 
 export async function _rbDraftBoot(): Promise<void> {
   const state = _roomState;
-  [armed, savedLine, last] = [false, '', JSON.stringify(_rbDraftSnapshot())];
+  [_rbDraftArmed, savedLine, _rbDraftLast] = [false, '', JSON.stringify(_rbDraftSnapshot())];
   offer(null);
-  status('');
+  _rbDraftStatus('');
   const answer = await ask(readDraft, zoneKey());
   if (state !== _roomState) return;
   if (answer.ok) offer(answer.draft ?? null, answer.corrupt);
-  armed = true;
+  _rbDraftArmed = true;
 }
 
 /** The draft in hand stands in the builder: it is offered no more. */

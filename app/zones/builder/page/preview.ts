@@ -11,47 +11,75 @@ import { _roomBlocks, _roomState, byId, cardOf, openEditor, tell, writeLine, typ
 
 const [soonMs, pauseMs, ringMs] = [60, 700, 1600];
 
-let built: { payload: ZonePayload; url: string; of: RoomState } | undefined;
-let timer: ReturnType<typeof setTimeout> | undefined;
-let building: Promise<string> | undefined;
-let again = false;
-let popped: Window | null = null;
+let _roomPvPayload: ZonePayload | undefined;
+/** Kept while an answer names none. */
+let _roomPvUrl = '';
+/** The zone that the payload is of: another one's page never gets it. */
+let builtFor: RoomState | undefined;
+let _rbLiveTimer: ReturnType<typeof setTimeout> | undefined;
+let _rbLiveBusy: Promise<string> | undefined;
+let _rbLiveAgain = false;
+let _rbPopWin: Window | null = null;
 
 const frameOf = (id: string): HTMLIFrameElement | null => byId<HTMLIFrameElement>(id);
 const chosenReader = (): string => byId('rbPvAs')?.value ?? '';
-const originOf = (): string | undefined => built && URL.parse(built.url)?.origin;
+const originOf = (): string | undefined => URL.parse(_roomPvUrl)?.origin;
 
 function addressFor(ref: string, fresh = true): string {
-  return `${built?.url}?preview=1${fresh ? `&_=${Date.now()}` : ''}${ref && `&p=${encodeURIComponent(ref)}`}`;
+  return `${_roomPvUrl}?preview=1${fresh ? `&_=${Date.now()}` : ''}${ref && `&p=${encodeURIComponent(ref)}`}`;
 }
 
 function readers(between: string): Choice[] {
-  const named = Object.entries(built?.payload.viewers ?? {}).map(([ref, { name, role }]) => ({
+  const named = Object.entries(_roomPvPayload?.viewers ?? {}).map(([ref, { name, role }]) => ({
     value: ref,
     label: (name || ref) + (role ? between + role : ''),
   }));
   return [{ value: '', label: 'Anyone with the link' }, ...named];
 }
 
-function pages(): Window[] {
-  return [frameOf('rbLive')?.contentWindow, frameOf('roomPvFrame')?.contentWindow, popped].flatMap((page) =>
-    page && !page.closed ? [page] : [],
-  );
+/** The pages that follow the builder: the one beside the form, and the one in a window of its own. */
+function livePages(): Window[] {
+  return [frameOf('rbLive')?.contentWindow, _rbPopWin].flatMap((page) => (page && !page.closed ? [page] : []));
+}
+
+function sendTo(page: Window): void {
+  const origin = originOf();
+  if (origin && builtFor === _roomState) page.postMessage({ type: 'zv-room-preview', payload: _roomPvPayload }, origin);
 }
 
 export function _rbLiveSend(): void {
-  const origin = originOf();
-  if (origin && built?.of === _roomState)
-    for (const page of pages()) page.postMessage({ type: 'zv-room-preview', payload: built.payload }, origin);
+  for (const page of livePages()) sendTo(page);
 }
 
-addEventListener('message', ({ source, origin, data }: MessageEvent<{ type?: string; title?: unknown } | null>) => {
-  if (origin !== originOf() || !pages().some((page) => page === source)) return;
+/** Feeds the page of the full-screen preview. */
+export function _roomPvSend(): void {
+  const page = frameOf('roomPvFrame')?.contentWindow;
+  if (page) sendTo(page);
+}
+
+type Said = MessageEvent<{ type?: string; title?: unknown } | null>;
+
+function hearLive({ source, origin, data }: Said): void {
+  if (origin !== originOf() || !livePages().some((page) => page === source)) return;
   if (data?.type === 'zv-room-preview-ready') _rbLiveSend();
   if (data?.type !== 'zv-room-edit' || typeof data.title !== 'string') return;
   _rbEditByTitle(data.title);
   window.focus();
-});
+}
+
+function hearFullScreen({ source, origin, data }: Said): void {
+  if (origin === originOf() && source === frameOf('roomPvFrame')?.contentWindow && data?.type === 'zv-room-preview-ready') _roomPvSend();
+}
+
+/** Has the builder answer its live pages; the browser keeps one listener, however often this is called. */
+export function _rbLiveArm(): void {
+  addEventListener('message', hearLive);
+}
+
+/** The same for the full-screen preview, whose cards open no editor: it lies over the form. */
+export function _roomPvArm(): void {
+  addEventListener('message', hearFullScreen);
+}
 
 /** Gives what went wrong, or an empty text. */
 async function build(): Promise<string> {
@@ -59,11 +87,12 @@ async function build(): Promise<string> {
   const answer = await ask(previewZone, _roomCollectBody());
   if (!answer.ok) return answer.error;
   if (of !== _roomState) return 'Another zone was opened meanwhile.';
-  built = { payload: answer.payload, url: answer.previewUrl || (built?.url ?? ''), of };
+  [_roomPvPayload, _roomPvUrl, builtFor] = [answer.payload, answer.previewUrl || _roomPvUrl, of];
+  _rbLiveArm();
   const [choices, before] = [readers(' - '), chosenReader()];
   byId('rbPvAs')?.replaceChildren(...choices.map((one) => new Option(one.label, one.value, false, one.value === before)));
   const frame = frameOf('rbLive');
-  const hasAddress = URL.canParse(built.url);
+  const hasAddress = URL.canParse(_roomPvUrl);
   writeLine('rbLiveNote', hasAddress ? '' : 'The preview shows here once the address of the zones service is in the settings.');
   if (frame) frame.hidden = !hasAddress;
   if (frame && hasAddress && frame.dataset['ref'] !== chosenReader()) {
@@ -75,41 +104,47 @@ async function build(): Promise<string> {
   return '';
 }
 
-export async function _rbLiveGo(): Promise<void> {
-  if (!byId('rbLeft')) return;
-  if (building) {
-    again = true;
-    return void (await building);
+/** Builds what a publish would send and shows it; gives what went wrong, or an empty text. */
+export async function _rbLiveGo(): Promise<string> {
+  if (!byId('rbLeft')) return '';
+  if (_rbLiveBusy) {
+    _rbLiveAgain = true;
+    return await _rbLiveBusy;
   }
-  const error = await (building = build());
-  building = undefined;
+  const error = await (_rbLiveBusy = build());
+  _rbLiveBusy = undefined;
   if (error) console.warn(`[builder] live preview: ${error}`);
-  if (again) _rbLiveKick();
-  again = false;
+  if (_rbLiveAgain) _rbLiveKick();
+  _rbLiveAgain = false;
+  return error;
 }
 
 export function _rbLiveKick(now: boolean = false): void {
-  clearTimeout(timer);
-  timer = setTimeout(() => void _rbLiveGo(), now ? soonMs : pauseMs);
+  clearTimeout(_rbLiveTimer);
+  _rbLiveTimer = setTimeout(() => void _rbLiveGo(), now ? soonMs : pauseMs);
 }
 
 export function _rbPopNote(text: string, tone: '' | 'ok' | 'late' = ''): void {
   writeLine('rbPopNote', text, tone);
 }
 
+const sayNoAddress = (): void =>
+  tell('error', 'No preview address yet', 'Give it a moment and try again — the zone payload is still building.');
+
 export async function _rbPreviewPop(pressed: HTMLButtonElement): Promise<void> {
-  if (popped && !popped.closed) {
-    popped.focus();
+  if (_rbPopWin && !_rbPopWin.closed) {
+    _rbPopWin.focus();
     return _rbLiveSend();
   }
   const label = pressed.textContent;
   Object.assign(pressed, { disabled: true, textContent: 'Opening…' });
-  if (built?.of !== _roomState) await _rbLiveGo();
+  const error = builtFor === _roomState ? '' : await _rbLiveGo();
   Object.assign(pressed, { disabled: false, textContent: label });
-  if (!originOf()) return tell('error', 'No preview address yet', 'Give it a moment and try again — the zone payload is still building.');
+  if (error) return tell('error', 'Could not open the preview', error);
+  if (!originOf()) return sayNoAddress();
   // The page asks for its payload once it runs, and the listener stands before that.
-  popped = window.open(addressFor(chosenReader()), 'zvZonePreview', 'width=1280,height=900');
-  if (popped)
+  _rbPopWin = window.open(addressFor(chosenReader()), 'zvZonePreview', 'width=1280,height=900');
+  if (_rbPopWin)
     return _rbPopNote(
       'Preview is open in its own window and following your edits. Close it there, or press Preview again to bring it forward.',
       'ok',
@@ -140,13 +175,15 @@ export async function _roomPreview(asRef: string = ''): Promise<void> {
   const error = await build();
   _roomPvClose();
   if (error) return tell('error', 'Preview', error);
+  if (!originOf()) return sayNoAddress();
   const choices = readers(' · ');
   const ref = choices.some((one) => one.value === asRef) ? asRef : '';
   const overlay = Object.assign(document.createElement('dialog'), { id: 'roomPvOverlay', ariaLabel: 'Preview', onclose: _roomPvClose });
   overlay.innerHTML = html`<header class="rb-top"><b class="grow">PREVIEW — the live page, nothing published</b>
     ${choices.length > 1 && select({ label: 'Viewing as', choices, value: ref, change: call('_roomPreview', value) })}
     ${button({ label: 'Close ✕', press: call('_roomPvClose') })}</header><iframe id="roomPvFrame" title="Preview" src="${addressFor(ref, false)}"></iframe>`.text;
-  overlay.querySelector('iframe')?.addEventListener('load', _rbLiveSend);
+  overlay.querySelector('iframe')?.addEventListener('load', _roomPvSend);
+  _roomPvArm();
   document.body.append(overlay);
   overlay.showModal();
 }
