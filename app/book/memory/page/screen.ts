@@ -218,7 +218,7 @@ export async function _memAsk(): Promise<void> {
 }
 
 function openerOf({ kind, refId, title, companyId }: Hit): unknown {
-  if (kind === 'email' || kind === 'email_send') return on._inboxShowMessage(refId);
+  if (kind === 'email' || kind === 'email_send') return on._memOpenEmailWhenReady(refId, { companyId });
   if (kind === 'company') return on.openCompanyById(refId);
   if (kind === 'contact' || kind === 'opportunity' || kind === 'transcript') return on._openEntityPage(kind, refId);
   if (kind === 'document') return on._zvTlDocOpen(refId, title, '');

@@ -1,3 +1,7 @@
-/** The link of a video meeting, wherever a text has it. */
-export const joinLink: RegExp =
+const joinLink =
   /https:\/\/(?:[\w-]+\.)*(?:teams\.(?:microsoft|live)\.com|zoom\.us|meet\.google\.com|webex\.com|gotomeeting\.com|whereby\.com)\/[^\s<>"]+/i;
+
+/** The first link to a video meeting in these texts; empty without one. */
+export function joinUrlOf(...texts: string[]): string {
+  return joinLink.exec(texts.join(' '))?.[0] ?? '';
+}

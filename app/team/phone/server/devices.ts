@@ -122,11 +122,8 @@ interface CloudDevice extends Device {
   codeHash?: string;
 }
 
-/** Adopts the phones that spent their code at the relay. A key is kept as it was first seen. */
-export async function _devSyncFromCloud(app: App): Promise<{ ok: boolean; added: string[]; keyChanged: string[] }> {
-  const asked = app.use(transport).ask<{ devices: CloudDevice[] }>(purpose, 'listDeviceInstalls');
-  const listed = (await asked.catch(() => undefined))?.devices;
-  if (!listed) return { ok: false, added: [], keyChanged: [] };
+/** Adopts the phones that this computer doesn't know. The key of a known one is kept as it was first seen. */
+async function _devMergeCloudDevices(app: App, listed: CloudDevice[]): Promise<{ added: string[]; keyChanged: string[] }> {
   const known = new Map(_devCfg(app.loadConfig()).devices.map((device) => [device.id, device]));
   const added = listed.filter(({ id }) => !known.has(id));
   const keyChanged = listed.filter(({ id, pub }) => pub && known.has(id) && known.get(id)?.pub !== pub).map(({ id }) => id);
@@ -143,7 +140,14 @@ export async function _devSyncFromCloud(app: App): Promise<{ ok: boolean; added:
       devices: [...devices, ...adopted.filter(({ id }) => !devices.some((device) => device.id === id))],
       pending: spent(pending, codes, timeOf(app.now())),
     }));
-  return { ok: true, added: added.map(({ id }) => id), keyChanged };
+  return { added: added.map(({ id }) => id), keyChanged };
+}
+
+/** Takes over the phones that spent their code at the relay. */
+export async function _devSyncFromCloud(app: App): Promise<{ ok: boolean; added: string[]; keyChanged: string[] }> {
+  const asked = app.use(transport).ask<{ devices: CloudDevice[] }>(purpose, 'listDeviceInstalls');
+  const listed = (await asked.catch(() => undefined))?.devices;
+  return listed ? { ok: true, ...(await _devMergeCloudDevices(app, listed)) } : { ok: false, added: [], keyChanged: [] };
 }
 
 const publicDevices = (app: App): PublicDevice[] => _devCfg(app.loadConfig()).devices.map(_devPublic);

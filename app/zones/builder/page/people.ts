@@ -26,7 +26,7 @@ function linkCell({ email, name }: TeamPerson): Html | '' {
     [];
   if (!ref) return '';
   const link = personalLink(room.url, ref);
-  return html`${button({ label: 'Copy link', small: true, press: call('_roomCopyLink', link), more: { title: 'Copy this person’s own link', 'data-url': link } })}
+  return html`${button({ label: 'Copy link', small: true, press: call('_saRoomCopy', element), more: { title: 'Copy this person’s own link', 'data-url': link } })}
     <a class="btn small" href="${_roomPreviewUrl(link, room.previewKey)}" target="_blank" rel="noopener noreferrer" title="Open the zone as they see it">Open</a>`;
 }
 

@@ -62,6 +62,7 @@ export {
   _roomShareLegacy,
   _roomShareTab,
   _roomShareTeam,
+  _saRoomCopy,
   _roomUsageOpen,
   _saZoneUnshare,
 } from './share.ts';

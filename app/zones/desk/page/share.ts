@@ -81,6 +81,9 @@ export async function _roomCopyLink(link: string): Promise<void> {
   else sayFailed('Could not copy', { error: 'The clipboard did not take the link.' });
 }
 
+/** Copies the address that a button bears in `data-url`. */
+export const _saRoomCopy = ({ dataset }: HTMLElement): Promise<void> => _roomCopyLink(dataset['url'] ?? '');
+
 export async function _roomShareTeam(id: string, pressed: HTMLButtonElement): Promise<void> {
   const ticked = [...document.querySelectorAll<HTMLInputElement>('#rsPaneB [name=teammate]:checked')].map(({ value }) => value);
   const addresses = [...new Set([...ticked, plainAddress(boxOf('rsTeamEmail')?.value)])].filter(Boolean);

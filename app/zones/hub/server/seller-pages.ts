@@ -16,6 +16,8 @@ interface TakeDownRule {
   date?: string;
 }
 
+/** How the agent wants the listing's page to come down; without a rule it stays. */
+const _szTakeDownOf = (listing: AnyRecord): TakeDownRule => Object(listing['sellerTakeDown']);
 const isDay = (text: string): boolean => /^\d{4}-\d\d-\d\d$/.test(text) && !Number.isNaN(Date.parse(text));
 
 function daysAfter(day: string, days: number): string {
@@ -59,7 +61,7 @@ export function makeSellerPages(app: App): SellerPages {
 
   /** The day on which a page is due to come down, and why; nothing while it stays. */
   async function dueOf(zone: Zone, listing: AnyRecord, today: string): Promise<{ day: string; why: string } | undefined> {
-    const { when, date = '' } = Object(listing['sellerTakeDown']) as TakeDownRule;
+    const { when, date = '' } = _szTakeDownOf(listing);
     if (when === 'date') return isDay(date) ? { day: date, why: `on ${date}` } : undefined;
     if (when !== 'sold' && when !== 'sold30') return undefined;
 

@@ -10,7 +10,7 @@ import type { LastRun, ReadsStatus } from '../shared/routes.ts';
 export const STALE_HOURS = 20;
 export const MAX_A_RUN = 6;
 const hour = 3_600_000;
-const closedOnly: ReadonlySet<string> = new Set(['revenue', 'won']);
+const CLOSED_ONLY: ReadonlySet<string> = new Set(['revenue', 'won']);
 
 export interface DueView {
   metric: string;
@@ -67,7 +67,7 @@ export function make(deps: Needed, now: () => number = Date.now): Upkeep {
   }
 
   async function isWorthIt({ metric, fresh }: DueView): Promise<boolean> {
-    const isNews = closedOnly.has(metric) ? deps.closedSince : deps.changedSince;
+    const isNews = CLOSED_ONLY.has(metric) ? deps.closedSince : deps.changedSince;
     if (!fresh || !isNews) return true;
     return isNews(fresh).catch(() => false);
   }

@@ -9,7 +9,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
 import { calendarMeetingsOn, peopleOf } from '#day/calendar/server/door.ts';
-import { joinLink } from '#day/calendar/shared/join-link.ts';
+import { joinUrlOf } from '#day/calendar/shared/join-link.ts';
 import { isHeld } from '#day/start/server/door.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
 import { hotList } from '#outreach/automations/shared/routes.ts';
@@ -60,8 +60,7 @@ function meetingRow(app: App, names: Names, meeting: Activity & { location?: str
   const detail = detailOf(meeting).slice(0, longestDetail);
   const link = linkOf(app, meeting);
   const prospect = prospectOf(app, names, link, `${subject}\n${detail}`);
-  const joinUrl =
-    webAddress.exec(location)?.[0] || meeting.meetingUrl || meeting.joinUrl || (joinLink.exec(subject) ?? joinLink.exec(detail))?.[0] || '';
+  const joinUrl = webAddress.exec(location)?.[0] || meeting.meetingUrl || meeting.joinUrl || joinUrlOf(subject, detail);
   return {
     title: subject || 'Meeting',
     time: clock.format(new Date(start)),

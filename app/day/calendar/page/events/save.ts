@@ -133,10 +133,10 @@ export async function _evtListDelete(id: string): Promise<void> {
 }
 
 /** The candidates of the last text that was read. */
-let lastCands: Found[] = [];
+let _evtLastCands: Found[] = [];
 
-export function _evtPickOpen(candidates: Found[] = lastCands): void {
-  lastCands = candidates;
+export function _evtPickOpen(candidates: Found[] = _evtLastCands): void {
+  _evtLastCands = candidates;
   close('zvEvtPickPop');
   const [first] = candidates;
   if (!first) return;
@@ -149,7 +149,7 @@ export function _evtPickOpen(candidates: Found[] = lastCands): void {
 }
 
 export function _evtPick(at: number): void {
-  const picked = lastCands[at];
+  const picked = _evtLastCands[at];
   close('zvEvtPickPop');
   if (picked) _evtSaveOpen(picked);
 }

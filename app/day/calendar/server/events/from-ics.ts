@@ -29,7 +29,8 @@ export function calendarText({ name, filename, mime, contentType, b64, data, tex
   return content.includes('BEGIN:VEVENT') ? content : '';
 }
 
-function datesIn(text: string, now: number): Occurrence[] {
+/** The dates of a calendar, from a year ago to two years ahead; one that can't be read has none. */
+function _calIcsParse(text: string, now: number): Occurrence[] {
   try {
     return meetingsFromIcs(text, now - 400 * dayMs, now + 800 * dayMs);
   } catch {
@@ -42,7 +43,7 @@ const oneLine = (text: string, most: number): string => text.replace(/\s+/g, ' '
 
 /** What the calendar files of a mail announce. */
 export function _eventFromIcsAttachments(mail: { subject?: string; attachments?: readonly MailFile[] }, now: number): EventCandidate[] {
-  const found = (mail.attachments ?? []).flatMap((file) => datesIn(calendarText(file), now));
+  const found = (mail.attachments ?? []).flatMap((file) => _calIcsParse(calendarText(file), now));
   return found.slice(0, mostEvents).map(({ start, end, allDay, summary, location, url, joinUrl, description }) => {
     const [from, to] = [new Date(start), new Date(end)];
     const date = localDay(from);
@@ -82,7 +83,7 @@ export interface InvitedMeeting {
 /** The meetings that a calendar invites to, those ahead first. An answer or a cancellation invites to nothing. */
 export function invitedMeetings(text: string, now: number): InvitedMeeting[] {
   if (/^METHOD:(?:REPLY|CANCEL)/im.test(text)) return [];
-  const dates = datesIn(text, now);
+  const dates = _calIcsParse(text, now);
   const [ahead, past] = [dates.filter(({ end }) => end > now), dates.filter(({ end }) => end <= now)];
   return [...ahead, ...past.toReversed()].map(({ start, end, allDay, summary, organizer, url, joinUrl, ...facts }) => {
     // A day is a date and no moment: it is the same wherever the user is.

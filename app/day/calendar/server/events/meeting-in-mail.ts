@@ -1,7 +1,7 @@
 /** Reads a mail as the invitation to a meeting by video. */
 import type { App } from '#core/server/app.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
-import { joinLink } from '../../shared/join-link.ts';
+import { joinUrlOf } from '../../shared/join-link.ts';
 import { momentOf, readWhen, type WrittenTime } from '../../shared/written-time.ts';
 import { calendarText, type InvitedMeeting, invitedMeetings, type MailFile } from './from-ics.ts';
 
@@ -45,7 +45,7 @@ export function _meetingFromMail(mail: InvitingMail, text: string, now: number):
   const [invited] = calendar ? invitedMeetings(calendar, now) : [];
   // An answer or a cancellation quotes the link of the meeting, and invites to nothing.
   if (calendar && !invited) return null;
-  const url = (invited && joinLink.exec(`${invited.url} ${invited.location}`)?.[0]) || joinLink.exec(text)?.[0] || '';
+  const url = (invited && joinUrlOf(invited.url, invited.location)) || joinUrlOf(text);
   if (!url) return null;
   const sentAt = new Date(Date.parse(mail.date ?? '') || now);
   const lines = [...text.matchAll(whenLine)].map(([, line = '']) => line.trim());

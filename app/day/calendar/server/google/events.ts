@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import type { Attendee, Meeting } from '../../shared/meeting.ts';
 import { agendaOf } from '../ics/agenda.ts';
-import { joinLink } from '../../shared/join-link.ts';
+import { joinUrlOf } from '../../shared/join-link.ts';
 import { call, type Failed } from './api.ts';
 
 /** A day or a time, as Google writes them. */
@@ -52,7 +52,7 @@ export function keyOf(uid: string, startsAt: string): string {
 
 export function linkOf({ hangoutLink, conferenceData, location = '', description = '' }: GoogleEvent): string {
   const video = conferenceData?.entryPoints?.find(({ entryPointType, uri }) => entryPointType === 'video' && uri);
-  return hangoutLink || video?.uri || joinLink.exec(`${location} ${description}`)?.[0] || '';
+  return hangoutLink || video?.uri || joinUrlOf(location, description);
 }
 
 export function guestsOf({ attendees = [] }: GoogleEvent): Guest[] {

@@ -3,7 +3,7 @@ import type { Attendee } from '../../shared/meeting.ts';
 import { type DateTime, parseDT } from './date-time.ts';
 import { type Block, blocksOf, type Line, lineOf, textIn, valueIn } from './lines.ts';
 import { parseRule, type Rule } from './rule.ts';
-import { joinLink } from '../../shared/join-link.ts';
+import { joinUrlOf } from '../../shared/join-link.ts';
 import type { ZonePart, Zones } from './zones.ts';
 
 export interface EventFacts {
@@ -82,7 +82,7 @@ function eventOf(block: Block): CalendarEvent {
     organizer: organizer && personOf(organizer),
     url: valueIn(block, 'URL'),
     sequence: Number(valueIn(block, 'SEQUENCE')) || 0,
-    joinUrl: joinLink.exec(`${valueIn(block, 'URL')} ${location} ${description}`)?.[0] ?? '',
+    joinUrl: joinUrlOf(valueIn(block, 'URL'), location, description),
     free: /^transparent/i.test(valueIn(block, 'TRANSP')),
   };
 }

@@ -35,7 +35,7 @@ function workDomains(addresses: readonly unknown[]): string[] {
 }
 
 /** Everyone at the meeting's account, its own contact and its guests. */
-export async function peopleOf({ store }: App, accountId: string, meeting: Activity): Promise<People> {
+export async function whoFor({ store }: App, accountId: string, meeting: Activity): Promise<People> {
   const account: object = (accountId && store.get('company', accountId)) || {};
   const own = store.get('contact', meeting.contactId || (meeting.entityType === 'contact' ? (meeting.entityId ?? '') : ''));
   const contacts = [...(accountId ? await store.find('contact', { companyId: accountId }) : []), ...(own ? [own] : [])];
@@ -57,7 +57,7 @@ const wishes = String.raw`(?:(?:can|could|may|might|shall|should) (?:we|you|i)|(
 const verbs = String.raw`(?:mov(?:e|ing)|push(?:ing)?|shift(?:ing)?|bump(?:ing)?|delay(?:ing)?|chang(?:e|ing)|cancel(?:l?ing)?|skip(?:ping)?)`;
 
 /** Phrases that ask to move or cancel a meeting; "can we move forward" asks for the opposite. */
-const asksToMove = new RegExp(
+const RESCHED = new RegExp(
   [
     String.raw`\b${wishes} (?:please |possibly |maybe |perhaps |just )?${verbs}(?: back| out)? (?:${theMeeting}\b(?! (?:forward|ahead|along|on)\b)|${toAnotherTime})`,
     String.raw`\b(?<!(?:no|not|n['’]t) (?:need|have|want) to )(?:re-?schedul(?:e|ing)|postpon(?:e|ing))\b`,
@@ -69,7 +69,7 @@ const asksToMove = new RegExp(
 );
 
 const replies = String.raw`^\s*(?:(?:re|fwd?|aw|wg|sv)\s*:\s*)*`;
-const cancels = new RegExp(
+const CANCEL_SUBJECT = new RegExp(
   String.raw`${replies}cancel(?:l?ed|l?ing|lation)\b|\b(?:meeting|call|demo|appointment|visit|invitation|event)(?: is| was| has been)? cancel(?:l?ed|lation)\b`,
   'i',
 );
@@ -89,7 +89,7 @@ export function rescheduleMail(mails: Iterable<ReceivedMail>, people: People, si
     const domain = _domainFromEmail(from);
     const isTheirs = people.addresses.has(from) || (people.domains.has(domain) && !isFreeMail(domain));
     if (!isTheirs || !(at >= since && at <= until)) continue;
-    const said = cancels.test(subject) ? subject : asksToMove.exec(`${subject}\n${words()}`)?.[0];
+    const said = CANCEL_SUBJECT.test(subject) ? subject : RESCHED.exec(`${subject}\n${words()}`)?.[0];
     if (said)
       return { at, emailId: id, from, subject: subject.slice(0, 160), said: said.trim().slice(0, 80), date: new Date(at).toISOString() };
   }
@@ -131,7 +131,7 @@ export function makeAskedToMove(app: App, lookBack: number): (accountId: string,
   }
 
   return async (accountId, meeting) => {
-    const people = await peopleOf(app, accountId, meeting);
+    const people = await whoFor(app, accountId, meeting);
     if (!people.addresses.size && !people.domains.size) return null;
     received ??= readReceived();
     const from = (await received).filter(({ addr }) => people.addresses.has(addr) || people.domains.has(_domainFromEmail(addr)));

@@ -122,7 +122,7 @@ export function makeLog(app: App): Log {
     return linked;
   }
 
-  const hasWord = ({ heldDecision, meetingStart }: Activity): boolean => Boolean(heldDecision) && heldDecision?.start === meetingStart;
+  const userDecided = ({ heldDecision, meetingStart }: Activity): boolean => Boolean(heldDecision) && heldDecision?.start === meetingStart;
 
   async function sweepAll(): Promise<Swept> {
     const now = app.now();
@@ -133,7 +133,7 @@ export function makeLog(app: App): Log {
         // Read anew: the user may have had a word meanwhile.
         const meeting = store.get('activity', id);
         const end = (meeting && windowOf(meeting)?.end) ?? NaN;
-        const isDue = meeting && !isOver(meeting) && !hasWord(meeting) && end <= now - GRACE && end >= now - LOOKBACK;
+        const isDue = meeting && !isOver(meeting) && !userDecided(meeting) && end <= now - GRACE && end >= now - LOOKBACK;
         return isDue && (accountOf(meeting) || meeting.contactId || meeting.entityType === 'contact') ? meeting : null;
       };
       await pause();

@@ -128,11 +128,14 @@ export async function readOutlook(programs: SystemPrograms, { days = 14, now = D
   return rowsFromText(await runOsa(programs, script(days), timeoutMs), now - 3 * hour, now + days * 24 * hour);
 }
 
+/** Whether what `defaults` printed says that the new Outlook is in use. */
+const isNewOutlook = (printed: string): boolean => /^\s*(?:1|yes|true)\s*$/i.test(printed);
+
 /** The new Outlook for Mac answers no script. */
 export async function newOutlookRunning(programs: SystemPrograms): Promise<boolean> {
   if (programs.platform !== 'darwin') return false;
   const ran = await programs.run('/usr/bin/defaults', ['read', 'com.microsoft.Outlook', 'IsRunningNewOutlook'], { patienceMs: 5000 });
-  return ran.ok && /^\s*(?:1|yes|true)\s*$/i.test(ran.stdout);
+  return ran.ok && isNewOutlook(ran.stdout);
 }
 
 async function textOfFeed(app: Pick<App, 'fetch'>, url: string): Promise<string> {

@@ -27,7 +27,7 @@ import {
   type Piece,
 } from '../../shared/ask/rules.ts';
 import { caseKit, openPart } from './business-case.ts';
-import { contextFor, docKey, documentPieces, surroundings, type AskContext, type Surroundings } from './context.ts';
+import { ctxFor, docKey, documentPieces, surroundings, type AskContext, type Surroundings } from './context.ts';
 
 const mostRows = 300;
 const longestGroup = 60;
@@ -79,7 +79,7 @@ export async function onPublish(publication: Publication, app: App): Promise<voi
   if (!customerZone(fields)) return;
   const zone = app.store.get('prospect_room', fields.id ?? '');
   const [asks, hasCase] = [zone?.askOn === true, zone?.caseOn === true];
-  const context = zone && (asks || hasCase) ? withProduct(await contextFor(app, zone), payload) : undefined;
+  const context = zone && (asks || hasCase) ? withProduct(await ctxFor(app, zone), payload) : undefined;
   payload.caseKit = context && hasCase ? caseKit(payload, context) : undefined;
   const answers = context && asks ? bundle(payload, context) : null;
   publication.ask = answers;
@@ -97,7 +97,7 @@ export async function status(app: App, id: string): Promise<AskStatus> {
   const zone = zoneOf(app, id);
   const eligible = customerZone(zone);
   const content = zone.content ?? {};
-  const context = eligible ? await contextFor(app, zone) : undefined;
+  const context = eligible ? await ctxFor(app, zone) : undefined;
   const page = context ? pagePieces(content) : [];
   const documents = context?.documents ?? [];
   const [on, caseOn, live] = [zone.askOn === true, zone.caseOn === true, content.ask?.on === true];

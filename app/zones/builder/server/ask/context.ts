@@ -107,7 +107,7 @@ export async function surroundings(app: App, zone: About): Promise<Surroundings>
   };
 }
 
-export async function contextFor(app: App, zone: Zone): Promise<AskContext> {
+export async function ctxFor(app: App, zone: Zone): Promise<AskContext> {
   const [around, documents] = await Promise.all([surroundings(app, zone), tickedDocuments(app, zone).catch((): Ticked[] => [])]);
   const shared = app.use(zoneDefaults).forZone({}, 'ask');
   // What every zone answers from comes after this zone's own ticks.

@@ -13,6 +13,7 @@ import { makeTextPanel } from './text-panel.ts';
 const panel = makeTextPanel<OverviewView>({
   dialogId: 'zvCoAbout',
   textId: 'zvCoText',
+  saveId: 'zvCoSave',
   title: 'About the company',
   rows: 7,
   hint: ({ site }) => (site ? `It is written from ${site}.` : 'The company has no website on file that could be read.'),

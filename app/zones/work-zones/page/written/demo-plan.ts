@@ -13,6 +13,7 @@ import { makeTextPanel } from './text-panel.ts';
 const panel = makeTextPanel({
   dialogId: 'zvDemoPlan',
   textId: 'zvDpText',
+  saveId: 'zvDpSave',
   title: 'Demo plan',
   rows: 18,
   hint: () => 'It is written from the account’s calls and its brief. The reader can edit it on their page.',

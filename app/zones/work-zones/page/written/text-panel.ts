@@ -18,6 +18,7 @@ interface Shown<View> {
 export interface TextPanelOptions<View extends WrittenView> {
   dialogId: string;
   textId: string;
+  saveId: string;
   title: string;
   rows: number;
   hint(view: View): string;
@@ -40,7 +41,7 @@ export interface TextPanel {
 const when = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
 
 export function makeTextPanel<View extends WrittenView>(options: TextPanelOptions<View>): TextPanel {
-  const { dialogId, textId, title, rows, hint, question, unread, presses, read, act, done } = options;
+  const { dialogId, textId, saveId, title, rows, hint, question, unread, presses, read, act, done } = options;
   let shown: Shown<View> | undefined;
   const box = (): HTMLTextAreaElement | null => byId<HTMLTextAreaElement>(textId);
 
@@ -70,7 +71,7 @@ export function makeTextPanel<View extends WrittenView>(options: TextPanelOption
       kind: 'primary',
       press: presses.save,
       disabled: busy !== '' || !dirty,
-      more: { id: `${dialogId}Save` },
+      more: { id: saveId },
     });
     const parts: (Html | '')[] = [
       view ? html`<p class="sm muted">${[view.account, origin(view)].filter(Boolean).join(' · ')}</p>` : '',
@@ -115,7 +116,7 @@ export function makeTextPanel<View extends WrittenView>(options: TextPanelOption
       if (!shown) return;
       shown.text = box()?.value ?? '';
       shown.dirty = true;
-      byId(`${dialogId}Save`)?.removeAttribute('disabled');
+      byId(saveId)?.removeAttribute('disabled');
     },
     async run(action) {
       const mine = shown;

@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { WrittenText } from '../../shared/written.ts';
 
-const retryMs = 24 * 3_600_000;
+const RETRY_MS = 24 * 3_600_000;
 
 export type NotWritten = { ok: false; error: string; noAi?: true; noSite?: true; busy?: true };
 export interface Written {
@@ -82,7 +82,7 @@ export function makeWritten(app: App, { table, prefix, version, source, clean, c
     async forPage(companyId) {
       const stored = get(companyId);
       if (stored?.text) return stored.text;
-      const isDue = app.now() - (Date.parse(stored?.triedAt ?? '') || 0) > retryMs || (stored?.triedVer ?? 0) < version;
+      const isDue = app.now() - (Date.parse(stored?.triedAt ?? '') || 0) > RETRY_MS || (stored?.triedVer ?? 0) < version;
       const answer = isDue ? await written.write(companyId).catch(() => undefined) : undefined;
       return answer?.ok ? answer.rec.text : '';
     },
