@@ -1,7 +1,7 @@
 /** Providers with an address for each country, such as `yahoo.co.uk`. */
 const worldwide = /^(?:yahoo|hotmail|outlook|live|gmx|aol|msn|ymail|rocketmail)\.(?:com?\.)?[a-z]{2,3}$/;
 
-const others = new Set(
+const _ZV_FREEMAIL = new Set(
   `gmail.com googlemail.com icloud.com me.com mac.com proton.me protonmail.com protonmail.ch pm.me mail.com email.com zoho.com zohomail.com
   yandex.com yandex.ru ya.ru mail.ru bk.ru inbox.ru list.ru rambler.ru fastmail.com fastmail.fm hey.com tutanota.com tutanota.de tuta.com
   tuta.io comcast.net verizon.net att.net sbcglobal.net bellsouth.net cox.net charter.net earthlink.net frontier.com optonline.net
@@ -16,5 +16,5 @@ const others = new Set(
 /** Whether anybody can have an address at this domain, so that it tells nothing of where a person works. */
 export function isFreeMail(domain: string): boolean {
   const name = domain.trim().toLowerCase();
-  return others.has(name) || worldwide.test(name);
+  return _ZV_FREEMAIL.has(name) || worldwide.test(name);
 }

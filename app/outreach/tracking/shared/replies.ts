@@ -4,7 +4,7 @@ import { domOf } from '#core/shared/domain.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _ebBoundaryAt } from '#mail/mailbox/shared/reading/boundary.ts';
-import { _sigTitleLine, _titleNotTheirs, _zvFooterless, signOff } from '#mail/mailbox/shared/reading/signature.ts';
+import { _sigTitleLine, _titleNotTheirs, _zvFooterless, _CAP_SIGNOFF_RE } from '#mail/mailbox/shared/reading/signature.ts';
 
 /** A subject that only a machine writes. */
 export const autoReplySubject: RegExp =
@@ -85,7 +85,7 @@ function signatureLines(body: string, name: string): string[] {
   const lines = ownLines(body).slice(-longestSignature);
   const named = name ? lines.findLastIndex((line) => line.length < 100 && line.toLowerCase().startsWith(name.toLowerCase())) : -1;
   if (named >= 0) return [lines[named]!.slice(name.length), ...lines.slice(named + 1)];
-  const signed = lines.findLastIndex((line) => signOff.test(line) || /^--$/.test(line));
+  const signed = lines.findLastIndex((line) => _CAP_SIGNOFF_RE.test(line) || /^--$/.test(line));
   return signed < 0 ? [] : lines.slice(signed + 1);
 }
 

@@ -3,7 +3,7 @@
  * history that the app adds to its replies, which would else be quoted again with every exchange.
  */
 import { _ebStripSignature } from '#mail/mailbox/shared/reading/segments.ts';
-import { signOff } from '#mail/mailbox/shared/reading/signature.ts';
+import { _CAP_SIGNOFF_RE } from '#mail/mailbox/shared/reading/signature.ts';
 
 const ownBlocks =
   /Conversation history|CONVERSATION HISTORY|People on this email|PEOPLE ON THIS EMAIL|Threading provided by zovira|Threaded by zovira|Messages by zovira/;
@@ -75,7 +75,7 @@ export function _zvSigCutIndex(text: string): number {
   for (const [at, { 0: line, index }] of lines.entries()) {
     const isRule = /^--\s*$/.test(line);
     const [next, second] = [lines[at + 1], lines[at + 2]];
-    if (!next || !(isRule || signOff.test(line)) || !_zvLooksLikeSigBlock(text.slice(next.index))) continue;
+    if (!next || !(isRule || _CAP_SIGNOFF_RE.test(line)) || !_zvLooksLikeSigBlock(text.slice(next.index))) continue;
     if (isRule) return index;
     const isName = next[0].trim().length <= 40 && !isFurniture(next[0].trim());
     return (isName && second ? second : next).index;

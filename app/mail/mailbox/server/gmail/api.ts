@@ -43,10 +43,21 @@ export function gmailRefusal(status: number, { error }: GoogleRefusal): string {
   return (status === 401 || status === 403) && !throttled.test(said) ? noAccessSentence : said.slice(0, 300);
 }
 
+/** Fails with a sentence when there is no connection; its cause tells that nothing was sent. */
+async function call({ fetch, loadConfig }: Ask, service: OutsideService, path: string, request: RequestInit): Promise<Response> {
+  try {
+    return await fetch(purpose, address(loadConfig(), service) + path, request);
+  } catch (error) {
+    if (!(error instanceof TypeError)) throw error;
+    const reason = service === 'gmailUrl' ? 'Gmail could not be reached' : 'Google could not be reached';
+    throw new Error(reason, { cause: error.cause });
+  }
+}
+
 /** Reads what a Google service answers; a refusal ends with its status in parentheses. */
-export async function _get<Answer>({ fetch, loadConfig }: Ask, service: OutsideService, path: string, token: string): Promise<Answer> {
+export async function _get<Answer>(ask: Ask, service: OutsideService, path: string, token: string): Promise<Answer> {
   const headers = { authorization: `Bearer ${token}`, accept: 'application/json' };
-  const response = await fetch(purpose, address(loadConfig(), service) + path, { headers });
+  const response = await call(ask, service, path, { headers });
   const answer = parseAnswer<Answer & GoogleRefusal>(await response.text());
   if (response.status < 400) return answer;
   if (service === 'gmailUrl') throw new Error(`${gmailRefusal(response.status, answer)} (${response.status})`);
@@ -55,13 +66,13 @@ export async function _get<Answer>({ fetch, loadConfig }: Ask, service: OutsideS
 }
 
 export async function _postJson<Answer>(
-  { fetch, loadConfig }: Ask,
+  ask: Ask,
   service: OutsideService,
   path: string,
   body: object,
   token: string,
 ): Promise<{ status: number; answer: Answer }> {
-  const response = await fetch(purpose, address(loadConfig(), service) + path, {
+  const response = await call(ask, service, path, {
     method: 'POST',
     headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
     body: JSON.stringify(body),

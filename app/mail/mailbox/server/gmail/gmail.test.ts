@@ -92,6 +92,11 @@ test('a mailbox is connected only by the sign-in that the app began, and is then
   google.received.length = 0;
   expect(await app.api(syncRoute, {})).toMatchObject({ added: 0 });
   expect(google.received).toHaveLength(1);
+  // When Gmail no longer tells what has changed, only what is not on file is read.
+  app.store.rawExec('DELETE FROM _mail_places');
+  google.received.length = 0;
+  expect(await app.api(syncRoute, {})).toMatchObject({ added: 0 });
+  expect(google.received.map(({ path }) => path)).toEqual(['/gmail/users/me/profile', ...Array(2).fill('/gmail/users/me/messages')]);
   google.put(letter('picture', ['INBOX', 'STARRED']));
   google.put(letter('two', ['INBOX']));
   expect(await app.api(syncRoute, {})).toMatchObject({ added: 1 });
@@ -123,6 +128,13 @@ test('a mail that Google gives a name of its own counts once, and by that name i
   await app.api(syncRoute, {});
   expect(app.store.getAll('email_send')).toMatchObject([{ messageId: '<CA@mail.gmail.com>', gmailId: 'copy' }]);
   expect(await app.use(allMail)._allMailRows()).toHaveLength(1);
+});
+
+test('without a connection a mail stays here, and the user reads why', async () => {
+  const signIn = { refreshToken: 'refresh', accessToken: 'access', expiresAt: Date.now() + 3_600_000, email: 'me@gmail.com', mail: true };
+  await app.saveConfig({ googleOAuth: signIn, gmailUrl: 'http://127.0.0.1:9' });
+  const answer = await app.api(sendEmail, { to: 'ann@harlow.example', subject: 'Offer', text: 'Hello' });
+  expect(answer).toMatchObject({ ok: false, error: 'Gmail could not be reached' });
 });
 
 test('a connection that Google has ended is left alone until the next sign-in', async () => {

@@ -16,7 +16,7 @@ interface HistoryPage {
 const folder = 'gmail-api';
 
 /** Brings in what is new in a Gmail mailbox; one question when nothing is. */
-export async function syncGmail(app: App, places: Places, token: string, intake: Intake, depth: number): Promise<void> {
+export async function syncMailbox(app: App, places: Places, token: string, intake: Intake, depth: number): Promise<void> {
   const readAt = app.now();
   const { emailAddress, historyId } = await _get<{ emailAddress: string; historyId: string }>(app, 'gmailUrl', '/users/me/profile', token);
   const account = emailAddress.toLowerCase();
@@ -40,6 +40,7 @@ export async function syncGmail(app: App, places: Places, token: string, intake:
   }
 }
 
+/** The newest messages that are not on file yet: Gmail forgets after a week what has changed, and most are here by then. */
 async function newest(app: App, token: string, depth: number): Promise<string[]> {
   const ids: string[] = [];
   for (const label of ['INBOX', 'SENT']) {
@@ -51,6 +52,13 @@ async function newest(app: App, token: string, depth: number): Promise<string[]>
     );
     ids.push(...messages.map(({ id }) => id));
   }
+  const known = await knownIds(app);
+  return ids.filter((id) => !known.has(id));
+}
+
+async function knownIds({ store }: App): Promise<Set<string>> {
+  const ids = new Set<string>();
+  await eachInSteps(await store.findLiteSoon('email', ['gmailId']), ({ gmailId }) => gmailId && ids.add(String(gmailId)));
   return ids;
 }
 

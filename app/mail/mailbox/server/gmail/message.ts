@@ -7,7 +7,7 @@ import { getAttachment, type Ask, type GmailMessage, type GmailPart } from './ap
 const mostFiles = 30;
 /** Fetched with the message; larger files come after it. */
 const smallFile = 128 * 1024;
-const largestFile = 25 * 1024 * 1024;
+const FILE_MAX = 25 * 1024 * 1024;
 
 /** A message of the Gmail API in the shape that every mailbox's messages take. */
 export async function parseMessage(ask: Ask, token: string, { id, payload = {} }: GmailMessage): Promise<ParsedMessage> {
@@ -15,7 +15,7 @@ export async function parseMessage(ask: Ask, token: string, { id, payload = {} }
   let files = 0;
   for (const part of leavesOf(payload)) {
     const { attachmentId, size = 0 } = part.body ?? {};
-    const isWanted = attachmentId && size <= largestFile && ++files <= mostFiles;
+    const isWanted = attachmentId && size <= FILE_MAX && ++files <= mostFiles;
     parts.push(await mimePart(part, isWanted ? () => getAttachment(ask, token, id, attachmentId) : undefined));
   }
   return assemble(headersFrom(payload.headers ?? []), parts);

@@ -5,7 +5,7 @@ import type { Intake } from '../sync/intake.ts';
 import type { Places } from '../sync/place.ts';
 import { depthOf, type Rail } from '../sync/rail.ts';
 import { apiOffSentence, throttled } from './api.ts';
-import { syncGmail } from './mailbox.ts';
+import { syncMailbox } from './mailbox.ts';
 import { gmailToken } from './sign-in.ts';
 
 /** Asking again can't help: Google has ended the connection. */
@@ -20,7 +20,7 @@ export function makeGmailRails(app: App, places: Places): (config: Config) => Ra
     if (refused.has(signIn)) throw new Error('Google no longer lets the app read this mailbox. Connect it again in the settings.');
     const before = { ...intake.counts };
     try {
-      await syncGmail(app, places, await token(), intake, depthOf(config));
+      await syncMailbox(app, places, await token(), intake, depthOf(config));
     } catch (error) {
       if (ended.test(String(error)) && !throttled.test(String(error)) && !String(error).includes(apiOffSentence)) {
         refused.add(signIn);

@@ -1,4 +1,6 @@
+import type MimeNode from 'nodemailer/lib/mime-node';
 import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import type { Accepted, NotSent, OutgoingMessage } from '../../shared/outgoing.ts';
 import { tokens } from '../door.ts';
@@ -12,9 +14,8 @@ export async function sendByGmail(app: App, message: OutgoingMessage, leaving?: 
   const token = await app.use(tokens)._googleToken();
   const mail = compose(message);
   const messageId = mail.messageId();
-  // Gmail takes the recipients from the headers, and drops this one on the way.
-  mail.keepBcc = true;
-  const raw = (await mail.build()).toString('base64url');
+  const { raw, error: why } = await buildRaw(mail);
+  if (!raw) return { ok: false, error: `The message could not be built: ${why}` };
   const threadId = await threadOf(app, message);
   const send = (body: object): ReturnType<typeof _postJson<GoogleRefusal>> =>
     _postJson<GoogleRefusal>(app, 'gmailUrl', '/users/me/messages/send', body, token);
@@ -29,6 +30,17 @@ export async function sendByGmail(app: App, message: OutgoingMessage, leaving?: 
   const error = gmailRefusal(status, answer);
   app.log(`[gmail-api] send refused: ${error}`);
   return { ok: false, error, ...outcomeOf(throttled.test(error) ? 429 : status) };
+}
+
+/** The message as Gmail takes it, or why there is none. */
+async function buildRaw(mail: MimeNode): Promise<{ raw?: string; error?: string }> {
+  // Gmail takes the recipients from the headers, and drops this one on the way.
+  mail.keepBcc = true;
+  try {
+    return { raw: (await mail.build()).toString('base64url') };
+  } catch (error) {
+    return { error: reasonOf(error).slice(0, 200) };
+  }
 }
 
 /** The conversation under which the answered message was read from the same mailbox. */

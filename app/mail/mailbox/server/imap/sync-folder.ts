@@ -31,7 +31,7 @@ export async function _imapSyncMailbox(app: App, client: ImapFlow, places: Place
     if (known) await applyFlags(app, client, sync, known, place);
     // From here on a broken connection loses nothing: what is pending stays so until it is stored.
     places.write(account, folder, place);
-    await readPending(client, places, intake, sync, place);
+    await _imapWin(client, places, intake, sync, place);
   } finally {
     lock.release();
   }
@@ -69,7 +69,8 @@ async function newMessages(
   return [...fresh.map(String), ...(known?.pending ?? [])];
 }
 
-async function readPending(client: ImapFlow, places: Places, intake: Intake, sync: FolderSync, place: Place): Promise<void> {
+/** Reads the window of messages that are not stored yet, a few a command. */
+async function _imapWin(client: ImapFlow, places: Places, intake: Intake, sync: FolderSync, place: Place): Promise<void> {
   for (let at = 0; at < place.pending.length; at += BATCH) {
     const batch = place.pending.slice(at, at + BATCH);
     await readBatch(client, places, intake, sync, place.validity, batch);

@@ -1,6 +1,6 @@
 import type { OutgoingFile } from '../../shared/outgoing.ts';
 import { splitHead, type MailHeaders } from './headers.ts';
-import { isFile, textOf } from './parse-message.ts';
+import { isFile, _imapDecode } from './parse-message.ts';
 import { _imapWalkParts } from './parts.ts';
 import { transferDecoded } from './text.ts';
 
@@ -18,7 +18,7 @@ export function readMessageFile(raw: Buffer): MessageFile {
   const whole = (type: string): string =>
     parts
       .filter((part) => part.type === type && !isFile(part))
-      .map(textOf)
+      .map(_imapDecode)
       .join('\n')
       .replaceAll('\r\n', '\n');
   const files = parts.filter(isFile).map(({ name, type: mime, cid, content, encoding }) => ({

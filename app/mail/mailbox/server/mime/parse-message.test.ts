@@ -67,6 +67,7 @@ test('each part is decoded in its own charset and encoding, and files keep their
 
 test.each([
   ['iso-2022-jp', Buffer.from('\x1b$B$3$s\x1b(B', 'latin1'), 'こん'],
+  ['iso-2022-jp-ms', Buffer.from('\x1b$B$3$s\x1b(B', 'latin1'), 'こん'],
   ['gb2312', iconv.encode('报价', 'gbk'), '报价'],
   ['cp850', iconv.encode('Müller', 'cp850'), 'Müller'],
   ['utf-8', Buffer.from('caf\xe9', 'latin1'), 'café'],

@@ -40,7 +40,7 @@ export function _imapParseMessage(raw: Buffer): ParsedMessage {
 
 /** A message from its parts. */
 export function assemble(headers: MailHeaders, parts: MimePart[]): ParsedMessage {
-  const texts = (type: string): string[] => parts.filter((part) => part.type === type && !isFile(part)).map(textOf);
+  const texts = (type: string): string[] => parts.filter((part) => part.type === type && !isFile(part)).map(_imapDecode);
   const plain = texts('text/plain');
   // Some programs write one letter as several HTML parts, with the files between them.
   const html = texts('text/html').join('\n');
@@ -49,7 +49,7 @@ export function assemble(headers: MailHeaders, parts: MimePart[]): ParsedMessage
   const allPlain = readingText(plain.join('\n'));
   const dsnText = parts
     .filter(({ type }) => type === 'message/delivery-status')
-    .map(textOf)
+    .map(_imapDecode)
     .join('\n')
     .trim();
   const { attachments, large } = filesOf(parts.filter(isFile), html);
@@ -77,7 +77,7 @@ export function isFile({ type, name, attached }: MimePart): boolean {
   return type !== 'message/delivery-status' && (attached || name !== '' || !read.has(type));
 }
 
-export function textOf({ type, content, encoding, charset, flowed }: MimePart): string {
+export function _imapDecode({ type, content, encoding, charset, flowed }: MimePart): string {
   const text = content ? decodeText(transferDecoded(content, encoding), charset) : '';
   return flowed && type === 'text/plain' ? unflowed(text, flowed.dropsBlank) : text;
 }

@@ -4,15 +4,21 @@ import { pause } from '#core/server/pause.ts';
 
 /** Bytes in the charset they are said to be in. One that is no text in it, or a character that was cut short, is lost alone. */
 export function decodeText(bytes: Buffer, charset: string): string {
-  const named = charset.trim().replace(/[*\s].*$/, '');
-  // A message that calls itself ASCII and is not was mostly written in UTF-8.
-  if (/^(?:(?:us-)?ascii|utf-?8|)$/i.test(named)) return decodeUnnamed(bytes);
+  const named = _imapCharsetEnc(charset);
+  if (!named) return decodeUnnamed(bytes);
   const text = decodeAs(bytes, named);
   const isMisnamed = text === undefined || (text.includes(lost) && isWideUtf8(bytes));
   return isMisnamed ? decodeUnnamed(bytes) : text;
 }
 
 const lost = '\ufffd';
+
+/** The name of a charset without its language tag; empty where it proves nothing. */
+function _imapCharsetEnc(charset: string): string {
+  const named = charset.trim().replace(/[*\s].*$/, '');
+  // A message that calls itself ASCII and is not was mostly written in UTF-8.
+  return /^(?:(?:us-)?ascii|utf-?8)$/i.test(named) ? '' : named;
+}
 
 /** Whether bytes are UTF-8 beyond doubt. ASCII alone is not: some charsets of East Asia are written in it. */
 export function isWideUtf8(bytes: Buffer): boolean {
@@ -27,11 +33,17 @@ function decodeUnnamed(bytes: Buffer): string {
 
 /** Nothing when the charset is unknown. */
 function decodeAs(bytes: Buffer, charset: string): string | undefined {
+  if (/^(?:iso-2022-jp|jis$|cp5022)/i.test(charset)) return _zvJis2022Decode(bytes);
   try {
     return new TextDecoder(charset).decode(bytes, { stream: true });
   } catch {
     return iconv.encodingExists(charset) ? iconv.decode(bytes, charset) : undefined;
   }
+}
+
+/** Japanese text in its 7-bit form, which mail programs name in many ways and browsers in one. */
+function _zvJis2022Decode(bytes: Buffer): string {
+  return new TextDecoder('iso-2022-jp').decode(bytes, { stream: true });
 }
 
 /** Joins the lines of `format=flowed`: one that ends in a blank goes on in the next, where that is quoted as deep. */

@@ -35,7 +35,7 @@ export function makeMailSync(app: App): MailSync {
       if (_zvSyncRunning) return { ...nothing(), busy: true };
       _zvSyncRunning = true;
       try {
-        return await syncRails(app, railsOf(config), makeIntake(app, config));
+        return await _inboxSyncAllInner(app, railsOf(config), makeIntake(app, config));
       } finally {
         _zvSyncRunning = false;
       }
@@ -48,7 +48,7 @@ function nothing(): SyncAnswer {
 }
 
 /** One mailbox after the other: together they would share the line and push each other past their time limits. */
-async function syncRails({ log }: App, rails: Rail[], intake: Intake): Promise<SyncAnswer> {
+async function _inboxSyncAllInner({ log }: App, rails: Rail[], intake: Intake): Promise<SyncAnswer> {
   const errors: string[] = [];
   const failed = { in: 0, out: 0 };
   for (const { account, sync } of rails) {

@@ -27,9 +27,9 @@ const asSync = { actor: 'sync' };
 
 export function makeIntake(app: App, config: Config): Intake {
   const { store } = app;
-  const routes = _mailRouteRules(store);
-  const folders = _mailFolderRules(store);
-  const muted = new Set(config.mutedSenders?.map(({ email }) => email));
+  const routeRules = _mailRouteRules(store);
+  const folderRules = _mailFolderRules(store);
+  const muteSet = new Set(config.mutedSenders?.map(({ email }) => email));
   const counts: Intake['counts'] = {
     added: 0,
     filled: 0,
@@ -51,17 +51,17 @@ export function makeIntake(app: App, config: Config): Intake {
     const isReceived = mail.dir === 'in';
     const contact = contactAt(mail.addr ?? '', context);
     if (isReceived && config.inboxContactsOnly && !contact && !mail.dsnText) return 'skipped';
-    const group = isReceived ? routes(mail.addr ?? '') : '';
+    const group = isReceived ? routeRules(mail.addr ?? '') : '';
     const companyId =
       aboutFor(mail, context) ||
       app.use(mailFiling)._mailResolveCompanyMemo(mail, mail.dir ?? 'in', context) ||
       (isReceived && config.inboxAutoProvision && !group ? await accountForSender(store, mail, context) : '');
-    const folder = (isReceived && folders(mail.addr ?? '')) || mailboxFolder;
+    const folder = (isReceived && folderRules(mail.addr ?? '')) || mailboxFolder;
     await store.put(
       'email',
       {
         ...mail,
-        ...(isReceived && muted.has(mail.addr ?? '') && { inboxHidden: true, mutedAt: new Date(app.now()).toISOString() }),
+        ...(isReceived && muteSet.has(mail.addr ?? '') && { inboxHidden: true, mutedAt: new Date(app.now()).toISOString() }),
         ...(folder && { inboxFolder: folder }),
         ...(group && { inboxGroup: group }),
         ...(companyId && { companyId }),

@@ -3,7 +3,7 @@ import { _ebFirstNonBlank } from './header-block.ts';
 import { _fixMojibake } from './mojibake.ts';
 import { withoutPadding } from './padding.ts';
 import { quotedLines } from './quoted-lines.ts';
-import { signOff } from './signature.ts';
+import { _CAP_SIGNOFF_RE } from './signature.ts';
 
 /** One message of a thread, as a mail's text holds it. */
 export interface Segment extends QuotedSender {
@@ -20,7 +20,7 @@ const thanks = /^\s*(?:many )?(?:thanks|thank you|thx)\b/i;
 export function _ebStripSignature(text: string): string {
   const lines = text.split('\n');
   const isSignOff = (line: string, at: number): boolean =>
-    lines.length - at <= longestSignature && signOff.test(line) && isSignature(lines.slice(at + 1), thanks.test(line));
+    lines.length - at <= longestSignature && _CAP_SIGNOFF_RE.test(line) && isSignature(lines.slice(at + 1), thanks.test(line));
   const end = lines.findIndex((line, at) => /^-- ?$/.test(line) || isSignOff(line, at));
   if (end < 0) return text.trim();
   return lines.slice(0, end).join('\n').trim() || (thanks.test(lines[end]!) ? lines[end]!.trim() : '');

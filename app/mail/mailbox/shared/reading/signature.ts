@@ -16,11 +16,12 @@ const endings = [
   'thanks(?: again| so much)?|thank you|thx|cheers|sincerely|best|yours (?:truly|sincerely)|respectfully',
 ];
 /** A line that ends a letter. No blank in it can be taken in two ways: a line full of them would hold the reader up. */
-export const signOff: RegExp = new RegExp(
+export const _CAP_SIGNOFF_RE: RegExp = new RegExp(
   `^\\s*(?:(?:${endings.join('|')})\\s*(?:[,.!]\\s*)?|sent from my \\w[^\\n]*|get outlook for [^\\n]*)$`,
   'i',
 );
-const label = /^(?:office|mobile|cell|tel|telephone|phone|fax|direct|main|email|e-mail|web|website|linkedin|address|[motpefw])\b\s*[:.|]/i;
+const _CAP_LABEL_RE =
+  /^(?:office|mobile|cell|tel|telephone|phone|fax|direct|main|email|e-mail|web|website|linkedin|address|[motpefw])\b\s*[:.|]/i;
 
 /** Whether a line of a signature reads as a job title. */
 export function _sigTitleLine(line: string): boolean {
@@ -46,6 +47,11 @@ const forms = `inc|llc|ltd|limited|gmbh|corp|corporation|company|co|group|partne
   agency|realty|properties`.replace(/\s*\n\s*/g, '');
 const organisation = new RegExp(`\\b(?:${forms})\\b`, 'i');
 
+/** Whether a line of a signature reads as an organisation; `isOrg` knows those on file. */
+function _capIsOrgLine(line: string, isOrg: (line: string) => boolean): boolean {
+  return isOrg(line) || organisation.test(line);
+}
+
 /** The title and the organisation among the lines between a person's name and what the name was found by. */
 export function _capPickTitleOrg(
   given: readonly string[],
@@ -53,8 +59,8 @@ export function _capPickTitleOrg(
   isOrg: (line: string) => boolean,
 ): { title: string; org: string } {
   const lines = given.map((line) => line.trim()).filter(Boolean);
-  const isOrgLine = (line: string): boolean => isOrg(line) || organisation.test(line);
-  const isOther = (line: string): boolean => signOff.test(line) || label.test(line);
+  const isOrgLine = (line: string): boolean => _capIsOrgLine(line, isOrg);
+  const isOther = (line: string): boolean => _CAP_SIGNOFF_RE.test(line) || _CAP_LABEL_RE.test(line);
   let title = lines.find(_sigTitleLine);
   let org = lines.find((line) => line !== title && isOrgLine(line));
   title ??= lines.find((line) => line !== org && titleShaped(line) && !isOrgLine(line) && !isOther(line));
