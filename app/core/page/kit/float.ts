@@ -1,4 +1,5 @@
 import type { Html } from '../html.ts';
+import { _zvZfix } from '../page-zoom.ts';
 
 /** What a menu or popover belongs to: an element, or the place of the pointer. */
 export type Anchor = Element | { clientX: number; clientY: number };
@@ -72,9 +73,8 @@ export function openFloat(anchor: Anchor, { content, label, id, look = 'pop', si
   });
   made.showPopover();
   const { left, top } = placeFor(boxOf(anchor), made.getBoundingClientRect(), { width: innerWidth, height: innerHeight }, side);
-  // The page may be zoomed to the user's font size; the window is not.
-  made.style.left = `${left / made.currentCSSZoom}px`;
-  made.style.top = `${top / made.currentCSSZoom}px`;
+  made.style.left = `${_zvZfix(left)}px`;
+  made.style.top = `${_zvZfix(top)}px`;
   made.querySelector<HTMLElement>('[autofocus], :is(input, button, [tabindex]):not([disabled])')?.focus();
   return made;
 }

@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Call, type Html } from '#core/page/html.ts';
 import { placeFor, topmost } from '#core/page/kit/float.ts';
+import { _zvZfix } from '#core/page/page-zoom.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import { mentionQuery } from '../../shared/requests.ts';
@@ -38,7 +39,7 @@ function showList(id: string, box: HTMLElement, rows: Html[]): void {
   topmost().append(list);
   list.showPopover();
   const { left, top } = placeFor(box.getBoundingClientRect(), list.getBoundingClientRect(), { width: innerWidth, height: innerHeight });
-  Object.assign(list.style, { left: `${left / list.currentCSSZoom}px`, top: `${top / list.currentCSSZoom}px` });
+  Object.assign(list.style, { left: `${_zvZfix(left)}px`, top: `${_zvZfix(top)}px` });
 }
 
 function highlight(id: string, index: number): void {

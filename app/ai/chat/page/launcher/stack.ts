@@ -2,6 +2,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
 import { keep, kept } from '#core/page/kept.ts';
+import { _zvZfix } from '#core/page/page-zoom.ts';
 
 const storedUnder = 'zovira_pagechips_pos';
 /** A pointer that moved less than this has pressed, not dragged. */
@@ -45,8 +46,7 @@ export function _zvChatStackSync(): void {
   }
   const corner = storedCorner();
   if (!corner) return void Object.assign(whole.style, { right: '', bottom: '' });
-  const zoom = whole.currentCSSZoom;
-  const inside = (at: number, length: number, most: number): string => `${Math.max(4, Math.min(at, most - length - 4)) / zoom}px`;
+  const inside = (at: number, length: number, most: number): string => `${_zvZfix(Math.max(4, Math.min(at, most - length - 4)))}px`;
   const { width, height } = whole.getBoundingClientRect();
   whole.style.right = inside(corner.right, width, innerWidth);
   whole.style.bottom = inside(corner.bottom, height, innerHeight);

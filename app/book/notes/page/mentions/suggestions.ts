@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { placeFor, topmost } from '#core/page/kit/float.ts';
+import { _zvZfix } from '#core/page/page-zoom.ts';
 import { recordSearch, type RecordHit } from '#book/search/shared/record-search.ts';
 import { _mentionRenderChips } from './chips.ts';
 import { _mentionGet } from './lists.ts';
@@ -76,8 +77,8 @@ export function _mentionShowDD(content: Html): void {
   shown.innerHTML = content.text;
   if (!shown.matches(':popover-open')) shown.showPopover();
   const { left, top } = placeFor(box.getBoundingClientRect(), shown.getBoundingClientRect(), { width: innerWidth, height: innerHeight });
-  shown.style.left = `${left / shown.currentCSSZoom}px`;
-  shown.style.top = `${top / shown.currentCSSZoom}px`;
+  shown.style.left = `${_zvZfix(left)}px`;
+  shown.style.top = `${_zvZfix(top)}px`;
 }
 
 export function areSuggestionsOpen(): boolean {

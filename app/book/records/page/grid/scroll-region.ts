@@ -1,3 +1,5 @@
+import { _zvZfix } from '#core/page/page-zoom.ts';
+
 const below = 22;
 const least = 200;
 
@@ -9,7 +11,7 @@ export function _etSizeScrollWrap(region: HTMLElement | null): void {
   const foot = document.querySelector('.foot');
   const footTop = foot?.checkVisibility() ? foot.getBoundingClientRect().top : 0;
   const limit = footTop > top && footTop < innerHeight ? footTop : innerHeight;
-  region.style.maxHeight = `${Math.max(least, limit - top - below) / region.currentCSSZoom}px`;
+  region.style.maxHeight = `${_zvZfix(Math.max(least, limit - top - below))}px`;
 }
 
 function sizeAll(): void {

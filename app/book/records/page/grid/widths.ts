@@ -1,6 +1,7 @@
 import { followDrag } from '#core/page/follow-drag.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { widthName } from '#core/page/kit.ts';
+import { _zvZfix } from '#core/page/page-zoom.ts';
 
 const least = 56;
 const keyOf = (type: string): string => `zv_et_colw_${type}`;
@@ -36,7 +37,7 @@ export function _etColResizeStart(press: PointerEvent, type: string, field: stri
   let width = start;
   followDrag(press, {
     cursor: 'col-resize',
-    move: (x) => (width = widen(heading, start + x / heading.currentCSSZoom)),
+    move: (x) => (width = widen(heading, start + _zvZfix(x))),
     end: () => store(type, field, width),
   });
 }

@@ -3,6 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { chip } from '#core/page/kit/marks.ts';
+import { _zvZfix } from '#core/page/page-zoom.ts';
 import { panelOf } from '#core/page/panels.ts';
 import { showToast } from '#core/page/toast.ts';
 import { phrase } from '#core/shared/phrase.ts';
@@ -94,7 +95,7 @@ export function _zvDockRenderSupport(): void {
   on._zvChatEmptyRender();
   // An answer is read from its start.
   const last = [...list.querySelectorAll('.sup-asked')].at(-1);
-  if (last) list.scrollTop += (last.getBoundingClientRect().top - list.getBoundingClientRect().top) / list.currentCSSZoom;
+  if (last) list.scrollTop += _zvZfix(last.getBoundingClientRect().top - list.getBoundingClientRect().top);
 }
 
 async function send(note: string): Promise<void> {

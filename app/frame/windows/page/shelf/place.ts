@@ -1,5 +1,6 @@
 import { followDrag } from '#core/page/follow-drag.ts';
 import { keep, kept } from '#core/page/kept.ts';
+import { _zvZfix } from '#core/page/page-zoom.ts';
 
 const storedUnder = 'zovira_dock_pos';
 
@@ -24,8 +25,7 @@ function storedPlace(): Point | undefined {
 
 function putAt(shelf: HTMLElement, wanted: Point): void {
   const { x, y } = insideWindow(wanted, shelf.getBoundingClientRect().width, { width: innerWidth, height: innerHeight });
-  const zoom = shelf.currentCSSZoom;
-  Object.assign(shelf.style, { left: `${x / zoom}px`, top: `${y / zoom}px`, right: 'auto', bottom: 'auto', transform: 'none' });
+  Object.assign(shelf.style, { left: `${_zvZfix(x)}px`, top: `${_zvZfix(y)}px`, right: 'auto', bottom: 'auto', transform: 'none' });
 }
 
 /** Puts the shelf where the user left it; it sits centred at the bottom otherwise. */

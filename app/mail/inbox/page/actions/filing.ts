@@ -5,7 +5,9 @@ import { html } from '#core/page/html.ts';
 import { button, checkbox, field } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { fileMessages, findAccounts, type Filed } from '../../shared/routes.ts';
+import { domainOf } from '../../shared/turns/names.ts';
 import { byId } from '../lists/frame.ts';
 import { _inboxCtxIds } from '../lists/selection.ts';
 import { _inboxResolveCompany } from './company-lookup.ts';
@@ -48,12 +50,22 @@ export function _inboxSetThis(press: MouseEvent | undefined, id: string): void {
   _inboxFileIds(press, _inboxCtxIds(id));
 }
 
-export function _inboxFileIds(press: MouseEvent | undefined, ids: readonly string[], remembers = false): void {
+const senderOf = (id: string): string => _zvCtxMsgById(id)?.addr ?? '';
+
+export function _inboxFileIds(
+  press: MouseEvent | undefined,
+  ids: readonly string[],
+  remembers = false,
+  senders: readonly string[] = ids.map(senderOf),
+): void {
   _zvSetThisIds = [...ids];
+  const remember = senders.every((address) => isFreeMail(domainOf(address)))
+    ? html`<p class="muted sm">Personal addresses are never learned as a company rule.</p>`
+    : checkbox({ label: 'Remember this sender', checked: remembers, more: { id: 'zvSetThisLearn' } });
   const title = ids.length > 1 ? `File ${ids.length} emails under` : 'File under';
   const more = { placeholder: 'Type to find a company…', onkeydown: call('_inboxSetThisKey', event) };
   const content = html`<h3>${title}</h3>${field({ label: 'Company', bare: true, input: call('_inboxSetThisFind', value), more })}
-    ${checkbox({ label: 'Remember this sender', checked: remembers, more: { id: 'zvSetThisLearn' } })}
+    ${remember}
     <div id="zvSetThisList" class="inb-choices"></div>
     <p class="row"><span class="muted grow">Or create new</span>
       ${button({ label: '+ Company', small: true, press: call('_inboxFileNew', 'company') })}

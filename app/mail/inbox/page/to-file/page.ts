@@ -21,7 +21,7 @@ const root = document.documentElement;
 /** The page shows while the mail without an account is chosen; an email of it may be open below its head. */
 const state = { page: kept(pageKey) === '1', reading: false };
 
-let data: ToFile | undefined;
+let _zvInbAToFileData: ToFile | undefined;
 let failure = '';
 let loads = 0;
 /** How many companies are drawn; the rest comes when it is asked for. */
@@ -82,27 +82,30 @@ function companyCard({ dom, title, senders, count, latest, sg }: CompanyGroup): 
   </article>`;
 }
 
+const personalHint = 'A personal address: file it by hand, or link the person to an account.';
+
 function personRow(sender: SenderGroup): Html {
   const { addr, ids } = sender;
   return html`<div class="zvC-p zvF-card" data-addr="${addr}">${senderLine(sender, addr)}<span class="zvF-act">${chooseButton(ids)}${deleteButton(ids)}</span></div>`;
 }
 
-function listHtml(): Html {
+/** The cards of all that waits: companies that look like an account, new ones, and people. */
+function _zvToFileByCompany(): Html {
   if (failure)
     return empty({ text: `Could not load the mail to file. ${failure}`, action: tryAgain(call('_zvInbAToFileReload')), alert: true });
-  if (!data) return waitingRows({ rows: 6 });
-  const { companies, people } = data;
+  if (!_zvInbAToFileData) return waitingRows({ rows: 6 });
+  const { companies, people } = _zvInbAToFileData;
   if (!companies.length && !people.length) return empty({ text: 'Nothing waiting. Every email has an account.' });
   const inView = companies.slice(0, shown);
   const left = companies.length - inView.length;
   return html`${section('File into an account you have', inView.filter(({ sg }) => sg).map(companyCard))}
     ${section('New companies — create an account, or choose one', inView.filter(({ sg }) => !sg).map(companyCard))}
     ${left > 0 && empty({ text: `${left.toLocaleString('en')} more companies`, action: button({ label: 'Show more', small: true, press: call('_zvToFileMore') }) })}
-    ${people.length > 0 && html`<h3 class="zvF-sec">Personal addresses — people, not companies</h3>${people.slice(0, shown).map(personRow)}`}`;
+    ${people.length > 0 && html`<h3 class="zvF-sec">Personal addresses — people, not companies</h3><p class="zvF-sub">${personalHint}</p>${people.slice(0, shown).map(personRow)}`}`;
 }
 
 function headHtml(): Html {
-  const { companies = [], people = [] } = data ?? {};
+  const { companies = [], people = [] } = _zvInbAToFileData ?? {};
   const counts = [
     companies.length > 0 && counted(companies.length, 'company', 'companies'),
     people.length > 0 && counted(people.length, 'person', 'people'),
@@ -111,6 +114,11 @@ function headHtml(): Html {
   return html`<header class="zvF-h"><h2 class="zvF-t">To file</h2><span class="zvF-n num">${counts.filter(Boolean).join(' · ')}</span>
     <span class="zvF-sub cut grow">Mail zovira could not match. Pick an account for each company once; with Remember on, its next email files itself.</span>
     ${state.reading && button({ label: '← Back to To file', small: true, press: call('_zvToFileBack'), more: back })}</header>`;
+}
+
+/** The page's head, and the list unless one of its emails is open below. */
+function panelHtml(): Html {
+  return html`${headHtml()}${!state.reading && html`<div class="zvF-list">${_zvToFileByCompany()}</div>`}`;
 }
 
 /** Draws the page where it shows. What was unfolded stays so. */
@@ -126,7 +134,7 @@ export function drawToFile(): void {
   const unfolded = new Set(cards.filter((card) => card.querySelector('details[open]')).map(({ dataset }) => dataset['dom']));
   const plain = new Set(cards.filter((card) => card.querySelector('.zvF-remc:not(:checked)')).map(({ dataset }) => dataset['dom']));
   const scrolled = place.querySelector('.zvF-list')?.scrollTop ?? 0;
-  place.innerHTML = html`${headHtml()}${!state.reading && html`<div class="zvF-list">${listHtml()}</div>`}`.text;
+  place.innerHTML = panelHtml().text;
   for (const card of place.querySelectorAll<HTMLElement>('.zvF-card')) {
     if (unfolded.has(card.dataset['dom'])) card.querySelector('details')?.setAttribute('open', '');
     if (plain.has(card.dataset['dom'])) card.querySelector<HTMLInputElement>('.zvF-remc')!.checked = false;
@@ -141,19 +149,19 @@ export async function loadToFile(): Promise<void> {
   const answer = await ask(mailToFile, { acct: _modeAcctCsv() });
   if (load !== loads) return;
   failure = answer.ok ? '' : answer.error;
-  if (answer.ok) data = answer;
+  if (answer.ok) _zvInbAToFileData = answer;
   drawToFile();
 }
 
 /** Takes what was just filed off the page at once, then reads it again. */
 export async function _zvInbAToFileReload(domain = '', address = ''): Promise<void> {
-  if (data && (domain || address)) {
+  if (_zvInbAToFileData && (domain || address)) {
     const isLeft = ({ addr }: SenderGroup): boolean => addr !== address.toLowerCase();
-    const companies = data.companies.flatMap((company) => {
+    const companies = _zvInbAToFileData.companies.flatMap((company) => {
       const senders = company.senders.filter(isLeft);
       return company.dom === domain.toLowerCase() || !senders.length ? [] : [{ ...company, senders }];
     });
-    data = { ...data, companies, people: data.people.filter(isLeft) };
+    _zvInbAToFileData = { ..._zvInbAToFileData, companies, people: _zvInbAToFileData.people.filter(isLeft) };
   }
   if (toFileShows()) await loadToFile();
 }
@@ -176,8 +184,9 @@ export async function _zvInbAFile(idsCsv: string, companyId: string, name: strin
 
 /** Files the mail under any account; what the card's Remember says holds there too. */
 export function _zvInbAChoose(idsCsv: string, press: MouseEvent): void {
-  const card = (press.target as Element).closest('.zvF-card');
-  on._inboxFileIds(press, idsCsv.split(','), card?.querySelector<HTMLInputElement>('.zvF-remc')?.checked);
+  const card = (press.target as Element).closest<HTMLElement>('.zvF-card');
+  const remembers = card?.querySelector<HTMLInputElement>('.zvF-remc')?.checked;
+  on._inboxFileIds(press, idsCsv.split(','), remembers, [card?.dataset['addr'] ?? '']);
 }
 
 export async function _zvToFileDelete(idsCsv: string, pressed: HTMLButtonElement): Promise<number> {

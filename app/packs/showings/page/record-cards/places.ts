@@ -4,6 +4,7 @@ import { drawInto } from '#core/page/form-lines.ts';
 import { call, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { placeFor } from '#core/page/kit/float.ts';
+import { _zvZfix } from '#core/page/page-zoom.ts';
 import { showToast } from '#core/page/toast.ts';
 import { typedSearch, type TypedSearch } from '#core/page/typing-pause.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
@@ -201,8 +202,8 @@ export function _sdPlaceShow(at: number, typed: string, matches: readonly PlaceR
   if (!isOpen(at)) list.showPopover();
   box.setAttribute('aria-expanded', 'true');
   const { left, top } = placeFor(box.getBoundingClientRect(), list.getBoundingClientRect(), { width: innerWidth, height: innerHeight });
-  list.style.left = `${left / list.currentCSSZoom}px`;
-  list.style.top = `${top / list.currentCSSZoom}px`;
+  list.style.left = `${_zvZfix(left)}px`;
+  list.style.top = `${_zvZfix(top)}px`;
   _sdPlaceHover(at, 0);
 }
 
