@@ -6,7 +6,7 @@ import { publishTestZone } from '#zones/hub/server/testing.ts';
 import { pullZone } from '#zones/hub/shared/zone.ts';
 import { startWorld } from '../testing.ts';
 import { closeRequest, postQuote, pricingRequests, quoteZones, updateQuote } from '#zones/quotes/shared/routes.ts';
-import { openRequests } from '#zones/quotes/server/door.ts';
+import { quoteRequests } from '#zones/quotes/server/door.ts';
 
 const line = { productId: '', name: 'Logger', tier: '', unit: '', note: '', qty: 1, unitPrice: 1200, discountPct: 0, year: 0 };
 const version = (v: number, unitPrice: number) => ({ v, at: '2026-02-03', opts: {}, termMonths: 0, lines: [{ ...line, unitPrice }] });
@@ -50,13 +50,13 @@ test('a reader asks for a quote, and the seller’s answer outlives a page that 
   const { at = '' } = ('list' in open && open.list[0]) || {};
   const sent = { roomId: id, at, oppId: 'Opp-1', email: true };
   expect(await app.api(postQuote, { ...sent, oppId: 'gone' })).toMatchObject({ ok: false });
-  expect(await app.use(openRequests)('Comp-1')).toHaveLength(1);
+  expect(await app.use(quoteRequests)('Comp-1')).toHaveLength(1);
   const presses = await Promise.all([app.api(postQuote, sent), app.api(postQuote, sent)]);
   expect(presses).toMatchObject([
     { ok: true, v: 2 },
     { ok: false, error: 'That request has already been answered.' },
   ]);
-  expect(await app.use(openRequests)()).toEqual([]);
+  expect(await app.use(quoteRequests)()).toEqual([]);
   expect(world.smtp.deliveries.filter(({ to }) => String(to).includes('elin@marsvik.example'))).toHaveLength(1);
 
   const shown = async (): Promise<unknown> => (await ask('roomGet', { ref, dev: 'phone' })).payload?.blocks?.[0]?.rows;

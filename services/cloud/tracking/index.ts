@@ -6,7 +6,7 @@ import { plainPage } from '#core/server/http/plain-page.ts';
 import { Reply, type Asked } from '#core/server/reply.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
-import { linkSignature, trackingIdOf } from '#outreach/tracking/server/signing.ts';
+import { linkSignature, _trackPid } from '#outreach/tracking/server/signing.ts';
 import { unsubscribePage, type PulledFigures, type TrackingPull } from '#outreach/tracking/shared/hosted.ts';
 import type { Figures } from '#outreach/tracking/shared/track.ts';
 import { forAnyone, type Cloud, type CloudService } from '../cloud.ts';
@@ -89,7 +89,7 @@ function follow({ u, s, ...mail }: Mail & { u: string; s: string }, cloud: Cloud
 }
 
 function pull({ secret, key, since }: TrackingPull, { db }: Cloud): PulledFigures {
-  const pid = trackingIdOf(secret);
+  const pid = _trackPid(secret);
   db.prepare('INSERT OR REPLACE INTO tracking_keys VALUES (?, ?)').run(pid, key);
   const rows = db
     .prepare<[string, number, number], { token: string; changed: number; figures: string }>(

@@ -11,8 +11,8 @@ export interface OllamaAnswer {
   eval_count?: number;
 }
 
-export function ollamaBody(model: string, window: number, { messages, tools, maxTokens, format }: OllamaChat): object {
-  return { model, messages, stream: false, format, ...(tools?.length && { tools }), options: { num_ctx: window, num_predict: maxTokens } };
+export function ollamaBody(model: string, numCtx: number, { messages, tools, maxTokens, format }: OllamaChat): object {
+  return { model, messages, stream: false, format, ...(tools?.length && { tools }), options: { num_ctx: numCtx, num_predict: maxTokens } };
 }
 
 export function asCompletion({ message = {}, done_reason, prompt_eval_count, eval_count }: OllamaAnswer): ChatCompletion & { raw: object } {

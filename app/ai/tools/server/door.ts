@@ -62,7 +62,7 @@ export interface ToolTurn {
   /** Of each request; worked out from the question when absent. */
   maxTokens?: number;
   /** In place of the standard set and the connected servers' tools; an empty list leaves only the web search. */
-  tools?: readonly ToolDefinition[];
+  toolsOverride?: readonly ToolDefinition[];
 }
 export type Searched =
   | { ok: true; text: string; searched: boolean; /** The model could have searched, whether it did or not. */ canSearch: boolean }

@@ -25,8 +25,8 @@ export function makeAiTools(app: App): AiTools {
     list: () => [...tools.values()].filter(isThere).map(({ name, description, input_schema }) => ({ name, description, input_schema })),
     hints: () => [...tools.values()].filter(isThere).flatMap((tool) => tool.hint?.(app) || []),
 
-    async executeAiTool(name, given, entityType = '', entityId = '', heldAt) {
-      const input = given && typeof given === 'object' ? given : {};
+    async executeAiTool(name, toolInput, entityType = '', entityId = '', heldAt) {
+      const input = toolInput && typeof toolInput === 'object' ? toolInput : {};
       if (name.startsWith('mcp__')) return callConnected(app, name, input);
       const actions: AiAction[] = [];
       const tool = tools.get(name);

@@ -136,7 +136,7 @@ export interface MemoryBuilds {
   /** Builds in the background, unless a build runs. */
   start(options: BuildOptions): Started;
   /** Starts the hourly build when it is due. */
-  startIfDue(): void;
+  _memAutoTick(): void;
   job(): MemoryJob;
   /** Resolves when no build runs. */
   done(): Promise<void>;
@@ -174,7 +174,7 @@ export function makeMemoryBuilds(app: App): MemoryBuilds {
 
   return {
     start,
-    startIfDue() {
+    _memAutoTick() {
       const { memAutoIndex, memLastIndexAt = '' } = app.loadConfig();
       // A build that failed waits its hour too.
       const isRecent = [Date.parse(memLastIndexAt), job.startedAt].some((at) => Math.abs(app.now() - at) < hour);

@@ -25,7 +25,7 @@ export interface RecallRequest {
   timeoutMs?: number;
 }
 /** The work side's history for a prompt, to be written with `forPrompt` of `shared/prompts.ts`. Never throws. */
-export const recall: Service<(request: RecallRequest) => Promise<Recalled>> = service('recall');
+export const _recall: Service<(request: RecallRequest) => Promise<Recalled>> = service('recall');
 
 export interface Shelved {
   /** For the prompt; empty when nothing fits. */
@@ -42,7 +42,7 @@ export interface DraftShelf {
   reindex(): true;
   kick(second?: boolean): Promise<Started | { ok: false; error: string }>;
 }
-export const draftShelf: Service<DraftShelf> = service('the draft shelf');
+export const _draftShelf: Service<DraftShelf> = service('the draft shelf');
 
 /** Speech to text; fails with a sentence. */
 export type Transcribe = (

@@ -5,7 +5,7 @@ import { ai } from '#ai/models/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { forPrompt } from '../shared/prompts.ts';
 import { memoryBuilds } from './build.ts';
-import { recall, type DraftShelf } from './door.ts';
+import { _recall, type DraftShelf } from './door.ts';
 
 const [shelfHits, patienceMs] = [4, 5000];
 const [debounceMs, secondTryMs] = [5000, 180_000];
@@ -41,7 +41,7 @@ export function makeDraftShelf(app: App): DraftShelf {
         const question = [intent || 'What we offer, our pricing and customer results', name && `for ${name}`, industry && `in ${industry}`]
           .filter(Boolean)
           .join(' ');
-        const recalled = await app.use(recall)({ question, company: name, similar: false, orgK: shelfHits, timeoutMs: patienceMs });
+        const recalled = await app.use(_recall)({ question, company: name, similar: false, orgK: shelfHits, timeoutMs: patienceMs });
         const sources = [...new Set(recalled.org?.map(({ title }) => title))].filter(Boolean);
         return { text: forPrompt(recalled), sources, note: recalled.note ?? '' };
       } catch (error) {

@@ -6,7 +6,7 @@ import type { Refused } from '#core/shared/route.ts';
 import { orgShelf } from '#book/documents/shared/document.ts';
 import { buildMemory, memoryAsk, memoryKinds, memorySearch, memoryStatus, type MemoryStatus } from '../shared/memory.ts';
 import { makeMemoryBuilds, memoryBuilds } from './build.ts';
-import { draftShelf, memory as memoryDoor, recall, transcriptJobs } from './door.ts';
+import { _draftShelf, memory as memoryDoor, _recall, transcriptJobs } from './door.ts';
 import { makeDraftShelf } from './draft-shelf.ts';
 import { memRoute } from './embedding.ts';
 import { makeNearest, nearest } from './nearest.ts';
@@ -40,8 +40,8 @@ export const memory: ServerFeature = {
       removeRef: app.use(memoryTable).removeRef,
       invalidateCache: app.use(memoryTable).invalidate,
     })),
-    provide(recall, (app) => recallFor.bind(null, app)),
-    provide(draftShelf, makeDraftShelf),
+    provide(_recall, (app) => recallFor.bind(null, app)),
+    provide(_draftShelf, makeDraftShelf),
     provide(transcriptJobs, makeTranscriptJobs),
     provide(memoryTable, makeMemoryTable),
     provide(memoryBuilds, makeMemoryBuilds),
@@ -59,7 +59,7 @@ export const memory: ServerFeature = {
     if (action === 'delete' && Object.hasOwn(memoryKinds, table)) app.use(memoryTable).removeRef(table, record.id);
     if (table !== 'document' || ![record, previous].some((one) => one?.['entityType'] === orgShelf.entityType)) return;
     const hasChanged = ['entityType', 'textExtractedAt', 'filename'].some((field) => record[field] !== previous?.[field]);
-    if (hasChanged && action === 'update') app.use(draftShelf).reindex();
+    if (hasChanged && action === 'update') app.use(_draftShelf).reindex();
   },
   afterErase(app, rows) {
     for (const { table, id } of rows) if (Object.hasOwn(memoryKinds, table)) app.use(memoryTable).removeRef(table, id);
@@ -71,6 +71,6 @@ export const memory: ServerFeature = {
     },
   },
   start(app) {
-    app.every('the memory’s index', 5 * 60_000, () => app.use(memoryBuilds).startIfDue());
+    app.every('the memory’s index', 5 * 60_000, () => app.use(memoryBuilds)._memAutoTick());
   },
 };

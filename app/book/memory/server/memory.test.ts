@@ -7,7 +7,7 @@ import { features } from '#features.server.ts';
 import { fails, scriptAi, type AiStandIn } from '../../../../services/stand-ins/ai.ts';
 import { buildMemory, memoryAsk, memorySearch, memoryStatus, type MemoryJob } from '../shared/memory.ts';
 import { memoryBuilds, type BuildOptions } from './build.ts';
-import { draftShelf, recall, transcriptJobs } from './door.ts';
+import { _draftShelf, _recall, transcriptJobs } from './door.ts';
 import { teamRows } from './sources.ts';
 
 let app: TestApp;
@@ -87,9 +87,9 @@ test('a question is answered from its side of the wall, with its sources', async
 });
 
 test('recall keeps the account, the others and the organization apart', async () => {
-  const { thisAccount, similar, org } = await app.use(recall)({ question: 'halibut pricing', companyId: 'co-1', similar: true });
+  const { thisAccount, similar, org } = await app.use(_recall)({ question: 'halibut pricing', companyId: 'co-1', similar: true });
   expect([thisAccount?.[0]?.refId, similar, org?.map(({ refId }) => refId)]).toEqual(['m1', [], ['d1']]);
-  expect(await app.use(draftShelf).forDraft({ entityType: 'company', entityId: 'co-1', intent: 'pricing' })).toMatchObject({
+  expect(await app.use(_draftShelf).forDraft({ entityType: 'company', entityId: 'co-1', intent: 'pricing' })).toMatchObject({
     sources: ['Prices.md'],
   });
 });

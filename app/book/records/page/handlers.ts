@@ -17,7 +17,7 @@ export { _etLiCell, _etLiInfo } from './cells/linkedin.ts';
 export { _renderSeqNameOnly, _renderSeqStatusPill, _seqStatusForRow } from './cells/sequence-status.ts';
 export {
   _ceFieldsAdd,
-  _ceFieldsOpen,
+  _ceDvManageFields,
   _ceFieldsRender,
   _ceFieldsSave,
   _ceFieldsShow,

@@ -10,7 +10,7 @@ import { makeMeetingLinkTick } from './log/link-notes.ts';
 import { logRoutes } from './log/routes.ts';
 import { logOf, makeMeetingLog } from './log/service.ts';
 import { aheadOf, makeAhead } from './prep/candidates.ts';
-import { makeMeetingPrep, meetingPreps } from './prep/prep.ts';
+import { makeMeetingPrep, _meetingPrep } from './prep/prep.ts';
 import { prepRoutes } from './prep/routes.ts';
 import { calendarSync, followCalendars, makeCalendarSync } from './prep/sync.ts';
 import { callQueue, callRoutes, makeCallQueue } from './speech/calls.ts';
@@ -22,8 +22,8 @@ export const meetings: ServerFeature = {
   services: [
     provide(aheadOf, makeAhead),
     provide(calendarSync, makeCalendarSync),
-    provide(meetingPreps, makeMeetingPrep),
-    provide(comingMeetings, ({ use }) => use(meetingPreps)),
+    provide(_meetingPrep, makeMeetingPrep),
+    provide(comingMeetings, ({ use }) => use(_meetingPrep)),
     provide(afterOf, makeAfterMeeting),
     provide(liveWatch, makeLiveWatch),
     provide(callQueue, makeCallQueue),
@@ -49,8 +49,8 @@ export const meetings: ServerFeature = {
   start(app) {
     app.after('calls whose transcription a restart cut short', 20_000, () => app.use(callQueue).resume());
     followCalendars(app);
-    app.after('preparing the next meetings', 2 * minute, () => app.use(meetingPreps).sweep());
-    app.every('preparing the next meetings', 15 * minute, () => app.use(meetingPreps).sweep());
+    app.after('preparing the next meetings', 2 * minute, () => app.use(_meetingPrep).sweep());
+    app.every('preparing the next meetings', 15 * minute, () => app.use(_meetingPrep).sweep());
     app.every('the meeting log', 10 * minute, () => app.use(logOf).sweep());
     app.every('meetings and their transcripts', minute, makeMeetingLinkTick(app));
   },

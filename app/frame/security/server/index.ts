@@ -8,7 +8,7 @@ import { rotateKey } from '../shared/key-rotation.ts';
 import { _ingestTokenOk, installIdentity, workNetwork } from './door.ts';
 import { makeIngestCheck } from './ingest-token.ts';
 import { makeInstallIdentity } from './install-identity.ts';
-import { rotate } from './key-rotation.ts';
+import { _keyRotate } from './key-rotation.ts';
 import { lockRoutes } from './lock-routes.ts';
 import { makeWorkNetwork } from './work-network.ts';
 
@@ -24,7 +24,7 @@ export const security: ServerFeature = {
   ],
   routes: [
     ...lockRoutes,
-    answer(rotateKey, { key: z.string() }, ({ key }, app) => rotate(key, app)),
+    answer(rotateKey, { key: z.string() }, ({ key }, app) => _keyRotate(key, app)),
     answer(ingestToken, {}, async (_, app) => ({ ok: true, token: await mintedKey(app.config, 'ingestToken', 24) })),
     answer(rotateIngestToken, {}, async (_, app) => {
       const token = randomBytes(24).toString('hex');

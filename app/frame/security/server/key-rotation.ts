@@ -8,10 +8,10 @@ import { ROTATABLE, type Rotatable, type Rotated } from '../shared/key-rotation.
 /** Each replaces its key, tells whoever must know, and gives the new key's public face. */
 const rotations: Record<Rotatable, { replace(app: App): Promise<string>; tell(app: App): Promise<unknown> }> = {
   share: { replace: replaceShareKey, tell: (app) => app.use(shareKeys).publish() },
-  track: { replace: replaceTrackKey, tell: registerTrackKey },
+  track: { replace: replaceTrackKey, tell: registerTrack },
 };
 
-export async function rotate(key: string, app: App): Promise<Rotated | Refused> {
+export async function _keyRotate(key: string, app: App): Promise<Rotated | Refused> {
   const known = ROTATABLE.find((name) => name === key);
   if (!known) return { ok: false, error: `The key “${key}” can’t be replaced here.` };
   const face = await rotations[known].replace(app);
@@ -43,7 +43,7 @@ async function replaceTrackKey(app: App): Promise<string> {
   return trackLinkKey;
 }
 
-async function registerTrackKey(app: App): Promise<void> {
+async function registerTrack(app: App): Promise<void> {
   const synced = await app.api(trackingSync, {});
   if (!synced.ok) throw new Error(synced.error);
 }

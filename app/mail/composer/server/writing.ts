@@ -9,7 +9,7 @@ import { ownName } from '#core/shared/self.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
 import { _knowledgeLibraryExtra } from '#ai/models/shared/knowledge.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { draftShelf } from '#book/memory/server/door.ts';
+import { _draftShelf } from '#book/memory/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { _mailHappened, type AnyMail, directionOf, type MailTable, timeOf } from '#mail/mailbox/shared/message.ts';
@@ -91,7 +91,7 @@ export const writingRoutes: Answered[] = [
       return { ok: false, error: 'That record is not on file any more.' };
     const purpose = intent?.trim() || 'the most useful next step, judged by what happened last';
     const known = await app.use(recordContext)(entityType, entityId);
-    const { text: resources = '', ...shelf } = (await app.use(draftShelf).forDraft({ entityType, entityId, intent })) ?? {
+    const { text: resources = '', ...shelf } = (await app.use(_draftShelf).forDraft({ entityType, entityId, intent })) ?? {
       sources: [],
       note: '',
     };

@@ -122,11 +122,16 @@ async function run(app: App, rule: Rule, dry: boolean): Promise<Outcome> {
   return outcome;
 }
 
+/** The user says that these records are different: no sweep asks about them again. */
+function rememberRejection({ store }: App, key: string, reason: string): Promise<unknown> {
+  return store.put('merge_rejection', { id: rejectionId(key), key, reason }, bySystem);
+}
+
 async function approvePending(app: App, row: Approval, approve: boolean): Promise<(Settled & { rejected?: true }) | Refused> {
   const merge = mergeOf(row);
   const { type, keepId, mergeIds, key } = merge;
   if (!approve) {
-    if (key) await app.store.put('merge_rejection', { id: rejectionId(key), key, reason: 'you rejected this merge' }, bySystem);
+    if (key) await rememberRejection(app, key, 'you rejected this merge');
     return { ok: true, rejected: true };
   }
   if (!type || !keepId || !mergeIds.length) return { ok: false, error: 'this pending merge is missing its records' };

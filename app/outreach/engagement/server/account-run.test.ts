@@ -4,7 +4,7 @@ import { features } from '#features.server.ts';
 import { accountReturns, allAccounts, saveBaselines, trackAccount } from '../shared/account-routes.ts';
 import { DAY } from '../shared/cycles.ts';
 import { today } from '../shared/engagement-return.ts';
-import { accountEngagement } from './door.ts';
+import { _acctEng } from './door.ts';
 
 let app: TestApp;
 beforeEach(async () => {
@@ -31,10 +31,10 @@ function mailFrom(contactId: string, days: number, more: object = {}): Promise<u
 
 test('a lost account that writes again is listed until it is put aside, and can be scored from that day', async () => {
   await app.store.put('opportunity', { id: 'o', companyId: 'sea', stage: 'Closed Lost', closeDate: today(ago(20)) });
-  const closed = (await app.use(accountEngagement).all())[0]?.closedDeal?.day;
+  const closed = (await app.use(_acctEng).all())[0]?.closedDeal?.day;
   expect(closed).toBe(today(ago(20)));
   await Promise.all([mailFrom('dana', 30), mailFrom('dana', 9, { mailClass: 'newsletter' }), mailFrom('tomas', 4)]);
-  app.use(accountEngagement).release(0);
+  app.use(_acctEng).release(0);
   const since = today(ago(4));
   expect(await app.api(accountReturns, {})).toMatchObject({
     back: [{ name: 'Marsvik', back: { since, what: '1 email from them' } }],
@@ -72,7 +72,7 @@ test('an open deal is read by its own people and its product’s answers; one wi
     compare: { of: 1, text: '' },
   };
   expect(await app.api(allAccounts, {})).toMatchObject({ accounts: [account] });
-  expect(await app.use(accountEngagement).forZone('sea')).toMatchObject({ status: 'open', basis: expect.stringContaining('this product') });
+  expect(await app.use(_acctEng).forZone('sea')).toMatchObject({ status: 'open', basis: expect.stringContaining('this product') });
   expect(await app.api(trackAccount, { companyId: 'sea' })).toEqual({
     ok: false,
     error: 'This account has an open deal, so it is being scored already.',

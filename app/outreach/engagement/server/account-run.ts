@@ -26,7 +26,7 @@ import { baselineFor, cleanBaselines, PRESETS, type Baselines, type DealKind } f
 import { DAY } from '../shared/cycles.ts';
 import { fromOk, isDay, returnOf, showing, today } from '../shared/engagement-return.ts';
 import { eventsFor } from './account-events.ts';
-import { accountEngagement, type AccountEngagement } from './door.ts';
+import { _acctEng, type AccountEngagement } from './door.ts';
 
 export const REUSE_MS: number = 10 * 60_000;
 
@@ -186,15 +186,15 @@ export const answerAccountEngagement: Answered[] = [
     products: app.store.findLite('product', ['name']).map(({ id, name }) => ({ id, name: String(name || id) })),
   })),
   answer(saveBaselines, baselinesShape as z.ZodType<Baselines>, async (sent, app) => {
-    await app.use(accountEngagement).setBaselines(sent);
+    await app.use(_acctEng).setBaselines(sent);
     return { ok: true };
   }),
   answer(allAccounts, { fresh: text }, async ({ fresh }, app) => ({
     ok: true,
-    accounts: await app.use(accountEngagement).all({ force: fresh === '1' }),
+    accounts: await app.use(_acctEng).all({ force: fresh === '1' }),
   })),
   answer(trackAccount, { companyId: z.string(), from: text, off: flag, dismiss: flag }, ({ companyId, ...tracking }, app) =>
-    app.use(accountEngagement).track(companyId, tracking),
+    app.use(_acctEng).track(companyId, tracking),
   ),
-  answer(accountReturns, {}, async (_, app) => ({ ok: true, ...(await app.use(accountEngagement).returns()) })),
+  answer(accountReturns, {}, async (_, app) => ({ ok: true, ...(await app.use(_acctEng).returns()) })),
 ];

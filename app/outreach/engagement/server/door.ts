@@ -41,4 +41,4 @@ export interface AccountEngagement {
   /** Lets go of the last run once it is this old. */
   release(ageMs: number): void;
 }
-export const accountEngagement: Service<AccountEngagement> = service('the engagement of accounts');
+export const _acctEng: Service<AccountEngagement> = service('the engagement of accounts');

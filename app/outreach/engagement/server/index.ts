@@ -2,7 +2,7 @@ import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { answerAccountEngagement, makeAccountEngagement, REUSE_MS } from './account-run.ts';
 import { addUp, communicationWith, metricsOf } from './communication.ts';
 import { answerContactRelationship } from './contact-relationship.ts';
-import { _tradeIds, accountEngagement, communications } from './door.ts';
+import { _tradeIds, _acctEng, communications } from './door.ts';
 import { answerStanding } from './standing.ts';
 import { makeTradeRule } from './trade.ts';
 
@@ -21,9 +21,9 @@ export const engagement: ServerFeature = {
       },
     })),
     provide(_tradeIds, makeTradeRule),
-    provide(accountEngagement, makeAccountEngagement),
+    provide(_acctEng, makeAccountEngagement),
   ],
   routes: [answerContactRelationship, ...answerStanding, ...answerAccountEngagement],
   tables: { unaudited: ['account_engagement'] },
-  start: (app) => app.every('freeing the engagement of accounts', REUSE_MS, () => app.use(accountEngagement).release(REUSE_MS)),
+  start: (app) => app.every('freeing the engagement of accounts', REUSE_MS, () => app.use(_acctEng).release(REUSE_MS)),
 };

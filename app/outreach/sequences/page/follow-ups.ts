@@ -89,7 +89,7 @@ export function renderFollowupDay(): void {
   if (!people) return;
   const name = day ? `${['Today', 'Tomorrow'][shownDay] ?? weekday(day.date)} ${monthDay(day.date)}` : 'Overdue';
   draw('followupDayLabel', html`${name} (${people.length})`);
-  draw('followupList', people.length ? people.map(personRow) : empty({ text: 'No follow-ups for this day' }));
+  draw('followupList', people.length ? people.map(personRow) : empty({ text: 'No followups for this day' }));
   enable('followupPrevBtn', shownDay > -1);
   enable('followupNextBtn', shownDay < 6);
   onFollowupCheck();

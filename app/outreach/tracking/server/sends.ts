@@ -14,7 +14,7 @@ import type { Tracked } from '#mail/mailbox/shared/outgoing.ts';
 import { _trackClickBase, isTracking, unsubscribePage } from '../shared/hosted.ts';
 import type { EmailTrack } from '../shared/track.ts';
 import { teamMail, trackedSends, trackingFigures, type SendDescription, type TrackedSends } from './door.ts';
-import { linkSignature, trackingIdOf } from './signing.ts';
+import { linkSignature, _trackPid } from './signing.ts';
 
 type Recipients = string | readonly string[];
 
@@ -46,6 +46,9 @@ export const trackingSecret = ({ config }: App): Promise<string> => mintedKey(co
 
 const withQuery = (base: string, query: Record<string, string>): string =>
   `${base}${base.includes('?') ? '&' : '?'}${new URLSearchParams(query)}`;
+
+/** What a sent mail is known by at the service. */
+const _trackMintToken = (): string => randomBytes(12).toString('hex');
 
 /** A link that is tracked already stands in a quoted mail, and goes on counting for that one. */
 function _trackRewriteLinks(
@@ -111,7 +114,7 @@ export function makeTrackedSends(app: App): TrackedSends {
       if (!key || !secret) return { html: body, trk: null };
       // The service counts nothing for an id that it has never heard of.
       if (!app.store.count('email_track')) await app.use(trackingFigures).sync();
-      const ids = { pid: trackingIdOf(secret), token: randomBytes(12).toString('hex') };
+      const ids = { pid: _trackPid(secret), token: _trackMintToken() };
       const { html, links } = _trackRewriteLinks(body, _trackClickBase(config), key, ids);
       return { html: atEndOfBody(html, _trackPixelTag(address(config, 'trackPixelBase'), ids)), trk: { ...ids, links } };
     },

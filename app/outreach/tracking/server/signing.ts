@@ -1,7 +1,7 @@
 import { createHash, createHmac } from 'node:crypto';
 
 /** The id that stands in every tracked mail. Nobody can tell the secret from it, and only the secret reads its figures. */
-export function trackingIdOf(secret: string): string {
+export function _trackPid(secret: string): string {
   return createHash('sha256').update(secret).digest('hex').slice(0, 24);
 }
 

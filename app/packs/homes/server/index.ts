@@ -29,7 +29,7 @@ import { makeMarket } from './matching/market.ts';
 import { makeSearches, searches } from './matching/searches.ts';
 import { makeHomesOnMap } from './on-map.ts';
 import { ownTrade } from './own-trade.ts';
-import { answerFind, findHome, lookAfterLink, makeFindHome, pageLeftByComposer } from './find/find.ts';
+import { answerFind, _findHome, lookAfterLink, makeFindHome, pageLeftByComposer } from './find/find.ts';
 import { finishExample } from './pack/finish-example.ts';
 import { REAL_ESTATE } from './pack/real-estate.ts';
 import { makePlaces } from './places.ts';
@@ -89,7 +89,7 @@ export const homes: ServerFeature = {
     provide(buyerPages, makeBuyerPages),
     provide(around, makeAround),
     provide(sales, makeSales),
-    provide(findHome, makeFindHome),
+    provide(_findHome, makeFindHome),
   ],
   routes: [
     ...answerMatches,
@@ -109,7 +109,7 @@ export const homes: ServerFeature = {
   zoneStart: ({ entityType }, app) => (entityType === 'buyer_zone' ? _bzTemplate(app.loadConfig()).blocks : []),
   briefExtras: async (app) => ({
     newMatches: (await app.use(buyerPages)._bpBriefRows()).map(briefTile),
-    findBuyers: await app.use(findHome).rows(7),
+    findBuyers: await app.use(_findHome).rows(7),
   }),
   onWrite(write, app) {
     app.use(buyerPages)._bpOnWrite(write);

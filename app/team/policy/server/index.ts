@@ -13,11 +13,11 @@ import { lostDevices } from './lost/index.ts';
 import { makeManaged, type ManagedConfig } from './managed-config.ts';
 import { makePolicy, type PolicyKeeper } from './policy.ts';
 import { provideSso, signInReasons, sso, ssoRoutes } from './sso.ts';
-import { vault, vaultRoutes } from './vault/answer-vault.ts';
+import { _vault, vaultRoutes } from './vault/answer-vault.ts';
 import { makeVault } from './vault/vault.ts';
 
-const keeper: Service<PolicyKeeper> = service('the security policy’s keeper');
-const managedConfig: Service<ManagedConfig> = service('the IT-managed configuration');
+const _policy: Service<PolicyKeeper> = service('the security policy’s keeper');
+const _managed: Service<ManagedConfig> = service('the IT-managed configuration');
 
 /** What only its own code may change: who could lift a rule by saving a setting would not be held to it. */
 const own = new Set([
@@ -38,7 +38,7 @@ const json = { 'content-type': 'application/json' };
 /** Stands before every route. While the App Lock is engaged, that answers instead. */
 const gate: Hook = {
   handle({ req, res, url }, app) {
-    const shut = app.use(keeper).gate(url.pathname);
+    const shut = app.use(_policy).gate(url.pathname);
     if (shut) {
       void write(res, new Reply(423, json, JSON.stringify(shut)));
       return true;
@@ -62,12 +62,12 @@ export const securityPolicy: ServerFeature = {
   services: [
     provideSso,
     provide(orgRules, (app) => app.use(sso)),
-    provide(keeper, makePolicy),
-    provide(policy, (app) => app.use(keeper)),
-    provide(managedConfig, makeManaged),
+    provide(_policy, makePolicy),
+    provide(policy, (app) => app.use(_policy)),
+    provide(_managed, makeManaged),
     provide(orgSecurity, (app) => () => orgSecurityOf(app.loadConfig())),
-    provide(vault, (app) => makeVault(app)),
-    provide(orgVault, (app) => app.use(vault)),
+    provide(_vault, (app) => makeVault(app)),
+    provide(orgVault, (app) => app.use(_vault)),
     ...leaving.services,
     ...lostDevices.services,
   ],
@@ -80,11 +80,11 @@ export const securityPolicy: ServerFeature = {
     ...lostDevices.routes,
     answer(policyStatus, { recheck: z.string().optional() }, async ({ recheck }, app) => {
       await askAgain(app);
-      return app.use(keeper).status(Boolean(recheck));
+      return app.use(_policy).status(Boolean(recheck));
     }),
     answer(setPolicy, { requireDiskEncryption: flag, requireAppLock: flag, strictDiskCheck: flag }, async (sent, app, { fromLan }) => {
       if (fromLan) return refuse(403, 'not found');
-      const rules = app.use(keeper);
+      const rules = app.use(_policy);
       if (rules.load().source === 'managed')
         return refuse(409, `This policy is managed by ${rules.managedPath()} and cannot be changed from the app.`);
       const { requireDiskEncryption, requireAppLock } = orgSecurityOf(app.loadConfig());
@@ -109,21 +109,21 @@ export const securityPolicy: ServerFeature = {
       const config = app.loadConfig();
       return { ok: true, off: orgSecurityOf(config).blockExports ? refusal(config.orgName).error : '' };
     }),
-    answer(managedStatus, {}, (_, app) => app.use(managedConfig).status()),
+    answer(managedStatus, {}, (_, app) => app.use(_managed).status()),
     answer(applyManaged, {}, async (_, app) => {
-      await app.use(managedConfig).apply();
-      return app.use(managedConfig).status();
+      await app.use(_managed).apply();
+      return app.use(_managed).status();
     }),
   ],
   start(app) {
-    app.after('the security policy', 1000, () => app.use(keeper).bootLine());
+    app.after('the security policy', 1000, () => app.use(_policy).bootLine());
     const readRules = (): unknown => !app.config.isLocked() && app.use(sso).refresh();
     app.after('the rules of the organization', 15_000, readRules);
     app.every('the rules of the organization', everyMs, readRules);
-    const apply = (): unknown => !app.config.isLocked() && app.use(managedConfig).apply();
+    const apply = (): unknown => !app.config.isLocked() && app.use(_managed).apply();
     app.after('the configuration that IT left', 12_000, apply);
     app.every('the configuration that IT left', everyMs, apply);
-    app.every('the backup to the organization’s storage', vaultEveryMs, () => app.use(vault).tick());
+    app.every('the backup to the organization’s storage', vaultEveryMs, () => app.use(_vault).tick());
     leaving.start(app);
     lostDevices.start(app);
   },

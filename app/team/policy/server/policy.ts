@@ -167,6 +167,19 @@ export function makePolicy(app: App): PolicyKeeper {
     return asking;
   }
 
+  /** What other features hold against this installation, such as a seat that has ended; one that fails says nothing. */
+  function extraReasons(): Reason[] {
+    return app.gather('policyReasons').flatMap((ask) => {
+      try {
+        const more = ask(app).filter(({ code, text }) => code && text);
+        return more.map(({ code, text, how = '' }) => ({ code: String(code), text: String(text), how: String(how) }));
+      } catch (error) {
+        log(`[policy] extra reasons: ${reasonOf(error)}`);
+        return [];
+      }
+    });
+  }
+
   function reasonsOf(rules: EffectivePolicy): Reason[] {
     const reasons: Reason[] = [];
     if (rules.requireDiskEncryption && (disk.state === 'off' || (disk.state === 'unknown' && rules.strictDiskCheck))) {
@@ -182,15 +195,7 @@ export function makePolicy(app: App): PolicyKeeper {
         text: 'App Lock has no passphrase.',
         how: 'Set an App Lock passphrase below; zovira then seals its credentials and refuses to serve data until unlocked.',
       });
-    for (const ask of app.gather('policyReasons')) {
-      try {
-        const more = ask(app).filter(({ code, text }) => code && text);
-        reasons.push(...more.map(({ code, text, how = '' }) => ({ code: String(code), text: String(text), how: String(how) })));
-      } catch (error) {
-        log(`[policy] extra reasons: ${reasonOf(error)}`);
-      }
-    }
-    return reasons;
+    return [...reasons, ...extraReasons()];
   }
 
   /** What every request asks: worked out anew once a second, and when the configuration or the disk's state has changed. */

@@ -17,20 +17,20 @@ import { createRoom, type SharedRoom } from '../shared/share-routes.ts';
 // Nothing leaves without a yes: both tools first show a preview, and act only on a confirmed call that matches one.
 
 /** When each preview was shown, by what it showed. A restart forgets them. */
-export const previews: Service<Map<string, number>> = service('the previews of shares');
+export const _previewed: Service<Map<string, number>> = service('the previews of shares');
 const mostPreviews = 200;
 const previewLifeMs = 30 * 60_000;
 
 const _key = (...parts: string[]): string => parts.map((part) => part.trim().toLowerCase()).join('|');
 
 function remember(app: App, key: string): void {
-  const shown = app.use(previews).set(key, app.now());
+  const shown = app.use(_previewed).set(key, app.now());
   if (shown.size > mostPreviews) shown.delete(shown.keys().next().value!);
 }
 
 /** One preview allows one act; a failed act leaves it for another try. A person's approval stands in for a preview of any age. */
 async function onceShown<Result>({ app, heldAt }: ToolCall, key: string, act: () => Promise<Result>): Promise<Result> {
-  const shown = app.use(previews);
+  const shown = app.use(_previewed);
   const shownAt = shown.get(key);
   if (!heldAt && (shownAt === undefined || app.now() - shownAt > previewLifeMs))
     throw new ToolRefusal('Not sent: show the preview first (call without confirm), then confirm on the user’s word.');

@@ -1,7 +1,7 @@
 import { chatConnections } from '#ai/chat/server/door.ts';
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { sharingCard } from './ai-card.ts';
-import { previews, SEND_TO_SHARED_TOOL, SHARE_RECORD_TOOL } from './ai-tools.ts';
+import { _previewed, SEND_TO_SHARED_TOOL, SHARE_RECORD_TOOL } from './ai-tools.ts';
 import { answerShares } from './answer-shares.ts';
 import { answerConnections, connectionKinds, makeChatConnections, sendSavedRequests } from './connections.ts';
 import { receivedShares, sharedRoomDesk, shareKeys, shareStamps, transport } from './door.ts';
@@ -39,7 +39,7 @@ export const sharing: ServerFeature = {
       adopt: (...given) => adopt(app, ...given),
     })),
     provide(chatConnections, makeChatConnections),
-    provide(previews, () => new Map()),
+    provide(_previewed, () => new Map()),
     provide(shareStamps, (app) => ({ _shareStampOrigin: (...given) => _shareStampOrigin(app, ...given) })),
   ],
   routes: [

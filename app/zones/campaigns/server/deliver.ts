@@ -106,7 +106,7 @@ async function prepared(app: App, { to, html }: Pick<Outgoing, 'to' | 'html'>): 
 }
 const tracks = (app: App): NonNullable<(typeof trackedSends)['type']> => app.use(trackedSends);
 
-async function sendByRelay(app: App, { to, subject, html, text, place }: Outgoing): Promise<Went | { ok: false; error: string }> {
+async function sendRelay(app: App, { to, subject, html, text, place }: Outgoing): Promise<Went | { ok: false; error: string }> {
   const config = app.loadConfig();
   const { html: body, trk } = await prepared(app, { to, html });
   await changeStep(app, place, (step) => step.claim && Object.assign(step.claim, { leaving: true }));
@@ -132,7 +132,7 @@ export async function sendStep(app: App, place: Place): Promise<{ ok: true } | {
     mail = { to: track.email, subject: step.subject, html: step.html, text: step.text, place, via: campaign.via };
   });
   if (!mail) return { ok: false, error: 'It has already been sent.' };
-  const sent = await (mail.via === 'relay' ? sendByRelay : sendOwn)(app, mail).catch((error: unknown) => ({
+  const sent = await (mail.via === 'relay' ? sendRelay : sendOwn)(app, mail).catch((error: unknown) => ({
     ok: false as const,
     error: reasonOf(error),
   }));

@@ -17,7 +17,7 @@ import { sendUpdate } from '#zones/mails/shared/invite-routes.ts';
 import { ago, requests } from '../shared/requests.ts';
 import { closeRequest, postQuote, pricingRequests, quoteZones, updateQuote, type RequestDeal } from '../shared/routes.ts';
 import { pickVersion, pricingBlock, pricingRows, withPricing, zonesFor } from '../shared/rows.ts';
-import { openRequests, type OpenRequests } from './door.ts';
+import { quoteRequests, type OpenRequests } from './door.ts';
 
 declare module '#zones/hub/shared/zone.ts' {
   interface Zone {
@@ -98,7 +98,7 @@ async function answerRequest(
   app: App,
   { roomId, at, oppId, email }: NonNullable<typeof postQuote.sent>,
 ): Promise<NonNullable<typeof postQuote.answer>> {
-  const asked = (await app.use(openRequests)()).find((one) => one.roomId === roomId && one.at === at);
+  const asked = (await app.use(quoteRequests)()).find((one) => one.roomId === roomId && one.at === at);
   if (!asked) throw new Refusal('That request has already been answered.');
   const { v } = await post(app, roomId, oppId, undefined, false);
   await markHandled(app, roomId, at);
@@ -112,10 +112,10 @@ async function answerRequest(
 const text = z.string();
 
 export const quotes: ServerFeature = {
-  services: [provide(openRequests, makeOpenRequests)],
+  services: [provide(quoteRequests, makeOpenRequests)],
   routes: [
     answer(pricingRequests, {}, async (_, app) => {
-      const open = await app.use(openRequests)();
+      const open = await app.use(quoteRequests)();
       const list = open.map(async (one) => ({ ...one, ago: ago(one.at, app.now()), opps: await dealsOf(app, one) }));
       return { ok: true, list: await Promise.all(list) };
     }),

@@ -118,17 +118,23 @@ export function _dashSelectMention(index: number): void {
 // The picker of any other text input; all share one popup
 
 type TextInput = HTMLInputElement | HTMLTextAreaElement;
-const popup: { input?: TextInput; start: number; results: Suggestion[]; index: number } = { start: 0, results: [], index: -1 };
+/** The input that the popup serves, and where in it the at sign stands. */
+let _mentionActiveInput: TextInput | undefined;
+let _mentionStartPos = 0;
+let _mentionResults: Suggestion[] = [];
+/** The highlighted result; negative while none is. */
+let _mentionIdx = -1;
 
 function offerInPopup(results: Suggestion[]): void {
-  Object.assign(popup, { results, index: -1 });
+  _mentionResults = results;
+  _mentionIdx = -1;
   const rows = results.map((result, at) => suggestionRow(result, call('selectMention', at)));
-  if (popup.input) showList('mentionPopup', popup.input, rows);
+  if (_mentionActiveInput) showList('mentionPopup', _mentionActiveInput, rows);
 }
 const popupSearch = typedSearch(pauseMs, suggestionsFor, offerInPopup);
 
 export function showMentionPopup(input: TextInput, query: string): void {
-  popup.input = input;
+  _mentionActiveInput = input;
   popupSearch.search(query);
 }
 
@@ -139,8 +145,7 @@ export function hideMentionPopup(): void {
 
 /** Writes a compact tag. The input hears of the record by the event `mention`. */
 export function selectMention(index: number): void {
-  const { input, start, results } = popup;
-  const result = results[index];
+  const [input, start, result] = [_mentionActiveInput, _mentionStartPos, _mentionResults[index]];
   if (!input || !result) return;
   input.setRangeText(`@${result.label.replace(/\s/g, '')} `, start, input.selectionStart ?? start, 'end');
   input.dispatchEvent(new CustomEvent('mention', { detail: { type: result.type, id: result.id, label: result.label } }));
@@ -148,10 +153,10 @@ export function selectMention(index: number): void {
 }
 
 function popupKey(press: KeyboardEvent): void {
-  if (!popup.results.length) return;
-  const moved = movedTo(press.key, popup.index, popup.results.length);
-  if (moved !== undefined) highlight('mentionPopup', (popup.index = moved));
-  else if (press.key === 'Enter' && popup.index >= 0) selectMention(popup.index);
+  if (!_mentionResults.length) return;
+  const moved = movedTo(press.key, _mentionIdx, _mentionResults.length);
+  if (moved !== undefined) highlight('mentionPopup', (_mentionIdx = moved));
+  else if (press.key === 'Enter' && _mentionIdx >= 0) selectMention(_mentionIdx);
   else if (press.key === 'Escape') hideMentionPopup();
   else return;
   press.preventDefault();
@@ -165,7 +170,7 @@ export function initMentionInput(input: TextInput): void {
   box.addEventListener('input', () => {
     const typed = /(?<!\S)@([^\s@]+)$/.exec(input.value.slice(0, input.selectionStart ?? 0));
     if (!typed) return hideMentionPopup();
-    popup.start = typed.index;
+    _mentionStartPos = typed.index;
     showMentionPopup(input, typed[1] ?? '');
   });
 }

@@ -50,9 +50,9 @@ const PACK_PROMPTS: Record<string, PromptTemplate[]> = {
 export function active(app: App): PromptPack[] {
   const known = app.gather('promptPacks').flatMap((packsOf) => packsOf(app));
   const { setupPackChosen } = app.loadConfig();
-  const types = app.use(customTypes).all();
+  const registeredTypes = app.use(customTypes).all();
   const installed = known.filter(
-    ({ id, presets = [] }) => id !== setupPackChosen && presets.length && presets.every((type) => types.has(type)),
+    ({ id, presets = [] }) => id !== setupPackChosen && presets.length && presets.every((type) => registeredTypes.has(type)),
   );
   return setupPackChosen ? [known.find(({ id }) => id === setupPackChosen) ?? { id: setupPackChosen }, ...installed] : installed;
 }

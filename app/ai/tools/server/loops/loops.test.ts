@@ -78,7 +78,7 @@ test('a run that never ends fails at the eighth request, and one that breaks off
 
 test('a tool that was not offered is not run, and Gemini is offered none', async () => {
   model.say({ tools: [{ name: 'add_note', input: { entity_id: 'har', text: 'Hi' } }] }, 'No.');
-  await ask('anthropic', 'Look it up', { tools: [] });
+  await ask('anthropic', 'Look it up', { toolsOverride: [] });
   expect([model.asked[1]?.prompt, app.store.count('note')]).toEqual(['Unknown tool: add_note', 0]);
   expect(await ask('gemini', 'Hello')).toMatchObject({ ok: true, text: 'No.' });
   expect(model.asked.at(-1)).toMatchObject({ dialect: 'gemini', tools: [] });

@@ -50,7 +50,7 @@ async function turn(app: App, asked: ToolTurn): Promise<LoopAnswer> {
     const said = await app.use(ai)._aiGen({ task: 'agent', system, messages: [...messages], maxTokens, entityType, entityId });
     return said.ok ? { ok: true, text: said.text, actions: [], webSearchUsed: false } : { ...said, actions: [] };
   }
-  if (asked.tools) return runLoop(app, to, dialect, { ...asked, tools: asked.tools, webSearch, maxTokens });
+  if (asked.toolsOverride) return runLoop(app, to, dialect, { ...asked, tools: asked.toolsOverride, webSearch, maxTokens });
   const { list, hints } = app.use(aiTools);
   const connected = app.use(connectedTools);
   const system = [personaContext(app.loadConfig()), asked.system, ...hints(), connected.hint()].filter(Boolean).join('\n\n');

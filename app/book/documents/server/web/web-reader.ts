@@ -56,7 +56,8 @@ export async function guard(url: URL): Promise<void> {
 }
 
 function usualReach(): Reach {
-  return process.env['ZOVIRA_WEBRES_LOCAL'] === '1' ? { guard: async () => {}, outside: false } : { guard, outside: true };
+  const allowLocal = process.env['ZOVIRA_WEBRES_LOCAL'] === '1';
+  return allowLocal ? { guard: async () => {}, outside: false } : { guard, outside: true };
 }
 
 function whyNot(status: number): string {

@@ -29,5 +29,5 @@ export async function _ceDvManageFieldsFromEngine(): Promise<void> {
     return !declared.has(key.toLowerCase()) && !ownKeys.has(key) && value !== '' && ['string', 'number', 'boolean'].includes(typeof value);
   });
   const hidden = new Set([...hiddenFields, ...(on._hiddenCardFields?.[type] ?? [])]);
-  on._ceFieldsOpen({ type, fields: [...fields], hidden, recordOnly, fieldTypes: { ...fieldTypes } });
+  on._ceDvManageFields({ type, fields: [...fields], hidden, recordOnly, fieldTypes: { ...fieldTypes } });
 }

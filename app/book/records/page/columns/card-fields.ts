@@ -30,7 +30,7 @@ export function _ceFieldsRender(): void {
 }
 
 /** Lets the user add fields to a record type and choose those that its records' cards show. */
-export function _ceFieldsOpen(state: CardFields): void {
+export function _ceDvManageFields(state: CardFields): void {
   _ceFieldsState = state;
   const add = button({ label: 'Add', small: true, press: call('_ceFieldsAdd') });
   openDialog({

@@ -87,7 +87,7 @@ test('a field is added to a type once, however it is written, and kept hidden in
   served.answers['POST /api/config'] = { ok: true };
   served.answers['/api/entity-types/deal/fields'] = ({ fields }: { fields: string[] }) => ({ ok: true, typeDef: { type: 'deal', fields } });
   Object.assign(window, { _entityDetailRefresh: vi.fn(), _hiddenCardFields: undefined });
-  on._ceFieldsOpen({ type: 'deal', fields: ['name', 'lastName'], hidden: new Set(['name']), recordOnly: ['Budget'], fieldTypes: {} });
+  on._ceDvManageFields({ type: 'deal', fields: ['name', 'lastName'], hidden: new Set(['name']), recordOnly: ['Budget'], fieldTypes: {} });
   const add = async (name: string): Promise<void> => {
     find<HTMLInputElement>('#ceFieldsNew').value = name;
     await on._ceFieldsAdd();

@@ -30,7 +30,7 @@ function typeCard([type, { label = type }]: [string, TypeDefinition]): Html {
 }
 
 /** Reads the types anew and draws their fields. */
-export async function loadCustomTypes(): Promise<void> {
+export async function _fmLoadCustomTypes(): Promise<void> {
   const place = document.getElementById('fmCustom');
   const answer = await ask(typeList, {});
   if (!place || !answer.ok) return;
@@ -52,7 +52,7 @@ async function change(type: string, fields: string[], failed: string): Promise<b
     showToast({ kind: 'error', title: failed, msg: (error as Error).message });
     return false;
   }
-  await loadCustomTypes();
+  await _fmLoadCustomTypes();
   return true;
 }
 

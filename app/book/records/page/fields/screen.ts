@@ -5,7 +5,7 @@ import { displayName } from '../../shared/record-name.ts';
 import { pluralLabel } from '../../shared/type-label.ts';
 import { _fmCap, drawBuiltIn } from './built-in-fields.ts';
 import { addByEnter, fieldCard } from './card.ts';
-import { loadCustomTypes } from './custom-fields.ts';
+import { _fmLoadCustomTypes } from './custom-fields.ts';
 import { renderHiddenFieldsList } from './hidden-fields.ts';
 import { type FieldType, FM_TYPES, readRegistered } from './registered.ts';
 
@@ -54,5 +54,5 @@ export async function loadFieldManager(): Promise<void> {
   place.innerHTML = (failed ? empty({ text: `The fields could not be read. ${failed}`, action: again, alert: true }) : write()).text;
   drawBuiltIn();
   renderHiddenFieldsList();
-  await loadCustomTypes();
+  await _fmLoadCustomTypes();
 }

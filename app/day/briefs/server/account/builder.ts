@@ -12,7 +12,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { zoneMaterial } from '#zones/hub/server/door.ts';
 import type { AccountCall, Submission } from '#zones/hub/shared/material.ts';
-import { openRequests } from '#zones/quotes/server/door.ts';
+import { quoteRequests } from '#zones/quotes/server/door.ts';
 import { briefStamp } from '#zones/quotes/shared/requests.ts';
 import { _briefFactKey, briefIdOf, factText, type AccountBrief, type Milestone } from '../../shared/account-brief.ts';
 import type { BriefItem } from '../door.ts';
@@ -221,7 +221,7 @@ export async function _briefStampRun(app: App, recordId: string, full: boolean):
     _briefDealFacts(app, recordId).catch(() => []),
     _briefMeetingsHeld(app, recordId),
     app
-      .use(openRequests)(recordId)
+      .use(quoteRequests)(recordId)
       .catch(() => []),
   ]);
   const brief = store.get('account_brief', briefIdOf(recordId));

@@ -7,7 +7,7 @@ import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { type InTurn, makeTurns } from '#zones/hub/server/door.ts';
-import { openRequests } from '#zones/quotes/server/door.ts';
+import { quoteRequests } from '#zones/quotes/server/door.ts';
 import { briefBlock } from '#zones/quotes/shared/requests.ts';
 import { briefIdOf, factLists, type AccountBrief } from '../../shared/account-brief.ts';
 import type { AccountBriefs, BriefItem } from '../door.ts';
@@ -68,7 +68,7 @@ async function promptFor(app: App, brief: AccountBrief, items: readonly BriefIte
   const [deals, asked] = await Promise.all([
     _briefDealFacts(app, recordId),
     app
-      .use(openRequests)(recordId)
+      .use(quoteRequests)(recordId)
       .catch(() => []),
   ]);
   const facts = numbered(brief).map(({ name, text }) => `${name} ${text}`);

@@ -37,22 +37,22 @@ function mineOf(config: Config): string[] {
 
 interface Environment {
   config: Config;
-  google: boolean;
-  token: string;
+  googleOn: boolean;
+  googleToken: string;
   method: string;
   sendFrom: string;
 }
 
-function sendFromOf({ outlookOAuth, googleOAuth, gmailEmail }: Config, method: string): string {
+function fromOf({ outlookOAuth, googleOAuth, gmailEmail }: Config, method: string): string {
   if (method === 'graph') return lower(outlookOAuth?.account);
   return lower((method === 'gmailapi' && googleOAuth?.email) || gmailEmail);
 }
 
 async function environmentOf(app: App): Promise<Environment> {
   const config = app.loadConfig();
-  const token = googleAccount(config).on ? await tokenOf(app) : '';
+  const googleToken = googleAccount(config).on ? await tokenOf(app) : '';
   const { method } = app.use(sending)._resolveSendMethod(config);
-  return { config, google: Boolean(token), token, method, sendFrom: sendFromOf(config, method) };
+  return { config, googleOn: Boolean(googleToken), googleToken, method, sendFrom: fromOf(config, method) };
 }
 
 /** The invitation's own UID: the key of one of its dates ends with that start. */
@@ -72,7 +72,7 @@ function whyNot(state: Pick<InviteState, 'fromInvite' | 'mineOrganizer' | 'invit
     : 'No way to send an answer is connected. Connect your mail or Google Calendar in Settings, or answer in your calendar.';
 }
 
-function stateOf(activity: Activity, { config, google, method, sendFrom }: Environment, now: number): InviteState {
+function stateOf(activity: Activity, { config, googleOn, method, sendFrom }: Environment, now: number): InviteState {
   const { id, subject = '', meetingStart, date = '', rsvp = {} } = activity;
   const [mine, attendees, organizer, uid] = [mineOf(config), attendeesOf(activity), lower(activity.icsOrganizer), uidOf(activity)];
   const listed = mine.find((email) => attendees.some((one) => one.email === email));
@@ -81,7 +81,7 @@ function stateOf(activity: Activity, { config, google, method, sendFrom }: Envir
     fromInvite: Boolean(uid),
     mineOrganizer: mine.includes(organizer),
     invitedAs: listed ?? mine[0] ?? '',
-    google,
+    google: googleOn,
     canMail: Boolean(method),
   };
   const why = whyNot(known);
@@ -191,7 +191,7 @@ async function sendAnswer(app: App, activityId: string, given: Answer, named: st
 
   const sent: Sent = { given, activity, state, organizer: lower(named) || state.organizer };
   let outcome: Outcome = { ok: false };
-  if (environment.google) outcome = await answerThroughGoogle(app, environment.token, state.uid, state.invitedAs, given);
+  if (environment.googleOn) outcome = await answerThroughGoogle(app, environment.googleToken, state.uid, state.invitedAs, given);
   if (!outcome.ok && !outcome.isUnsure && state.canMail)
     outcome = { ...(await answerByMail(app, environment, sent)), ...(outcome.tried !== undefined && { tried: outcome.tried }) };
   await keep(app, sent, outcome, state.sendFrom);

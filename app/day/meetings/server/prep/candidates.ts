@@ -3,6 +3,8 @@ import { service, type Service } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { memGuard } from '#core/server/perf/mem-guard.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { _acctPartners } from '#book/companies/server/door.ts';
+import type { AccountPartner } from '#book/companies/shared/account-partners.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -56,6 +58,16 @@ function meetingOf(activity: Activity): Meeting {
     url: joinUrl || meetingUrl || '',
     ...(notes && { agenda: notes }),
   };
+}
+
+/** The partners on the account that a meeting is with; a meeting goes on without them where they can't be read. */
+export async function partnersFor(app: App, companyId: string | undefined): Promise<AccountPartner[]> {
+  return companyId
+    ? app
+        .use(_acctPartners)
+        .forAccount(companyId)
+        .catch(() => [])
+    : [];
 }
 
 export function prepState(prep: MeetingPrep | null): MeetingCandidate['prep'] {

@@ -13,7 +13,7 @@ import { sweepMeetings } from '../../shared/log.ts';
 import { buildPrepDoc, prepCandidates, readPrep, readPrepDoc, syncCalendar, writePrep } from '../../shared/prep.ts';
 import { comingMeetings } from '../door.ts';
 import { readCalendarAll } from './read-calendars.ts';
-import { meetingPreps } from './prep.ts';
+import { _meetingPrep } from './prep.ts';
 
 const hour = 3_600_000;
 const event = (lines: string[]): string => ['BEGIN:VEVENT', ...lines, 'END:VEVENT'].join('\r\n');
@@ -111,7 +111,7 @@ test('a series with a moved and a cancelled date gives the right meetings on bot
 test('the sweep prepares what is near, the page is filed on the account, and a failed run keeps what there is', async () => {
   const { app, asked, answer } = await start();
   answer.now = Date.parse('2026-03-22T12:00:00Z');
-  expect(await app.use(meetingPreps).sweep()).toMatchObject({ ok: true, prepped: 1, waiting: 0 });
+  expect(await app.use(_meetingPrep).sweep()).toMatchObject({ ok: true, prepped: 1, waiting: 0 });
   expect(asked).toHaveLength(1);
   expect(asked[0]?.text).toContain('Attending from their side: Dana Lee (Buyer)');
   const next = app.use(comingMeetings).nextFor('company', 'harlow');
@@ -194,7 +194,7 @@ END:VCALENDAR`;
   const fetch = app.fetch;
   app.fetch = async (why, url, options) => (String(url).includes('calendar.example') ? new Response(calendar) : fetch(why, url, options));
   await app.saveConfig({ calIcsOutlook: 'https://calendar.example/me.ics', meetingPrep: { auto: false } });
-  await app.use(meetingPreps).sweep();
+  await app.use(_meetingPrep).sweep();
   app.now = () => begins + 6 * hour;
   const recap = { entityId: 'harlow', preview: { to: 'ann@harlow.example', subject: 'Recap: Second hall' } };
   expect(await app.runFor('after_meeting')).toMatchObject([recap]);

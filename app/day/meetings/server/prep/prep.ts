@@ -8,8 +8,6 @@ import { tableName } from '#core/shared/records.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { _aiaResolvePrompt, factsOf } from '#ai/models/shared/analyses.ts';
 import { runPrompt } from '#ai/models/shared/run-prompt.ts';
-import { _acctPartners } from '#book/companies/server/door.ts';
-import type { AccountPartner } from '#book/companies/shared/account-partners.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import type {
   CalendarStatus,
@@ -22,7 +20,7 @@ import type {
   PrepSettings,
   RecordRef,
 } from '../../shared/prep.ts';
-import { aheadOf, ofActivity, prepState } from './candidates.ts';
+import { aheadOf, ofActivity, partnersFor, prepState } from './candidates.ts';
 import { build } from './doc/build.ts';
 import { meetingBlock, whenWords } from './matching.ts';
 import { calendarSync } from './sync.ts';
@@ -83,7 +81,7 @@ function retryable({ at, tries = 1 }: NonNullable<MeetingCandidate['prep']>, now
   return tries < mostTries && now - Date.parse(at) >= 2 ** tries * 15 * 60_000;
 }
 
-export const meetingPreps: Service<MeetingPreps> = service('meeting preps');
+export const _meetingPrep: Service<MeetingPreps> = service('meeting preps');
 
 export function makeMeetingPrep(app: App): MeetingPreps {
   const { store, log, now } = app;
@@ -121,12 +119,7 @@ export function makeMeetingPrep(app: App): MeetingPreps {
 
   async function runAll(candidate: MeetingCandidate, rec: RecordRef, chosen: readonly Prompt[], save: boolean): Promise<PrepSection[]> {
     const account = rec.type === 'company' ? rec.id : rec.companyId;
-    const partners = account
-      ? await app
-          .use(_acctPartners)
-          .forAccount(account)
-          .catch((): AccountPartner[] => [])
-      : [];
+    const partners = await partnersFor(app, account);
     const block = meetingBlock({ ...candidate, partners }, now());
     const onFile = { ...(account && app.store.get('company', account)), ...app.store.get(tableName(rec.type), rec.id) };
     const facts = factsOf(rec.type, onFile);

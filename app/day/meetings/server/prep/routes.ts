@@ -8,7 +8,7 @@ import * as routes from '../../shared/prep.ts';
 import { aheadOf, ofActivity } from './candidates.ts';
 import { build, saved } from './doc/build.ts';
 import { pageHtml, view } from './doc/render.ts';
-import { meetingPreps } from './prep.ts';
+import { _meetingPrep } from './prep.ts';
 import { calendarSync } from './sync.ts';
 
 /** How far ahead the meetings are listed. */
@@ -36,7 +36,7 @@ const names = z.array(z.string()).optional();
 
 export const prepRoutes: Answered[] = [
   answer(routes.prepCandidates, {}, async (_, app) => {
-    const preps = app.use(meetingPreps);
+    const preps = app.use(_meetingPrep);
     const { chosen, library } = preps.prompts();
     return {
       ok: true,
@@ -48,7 +48,7 @@ export const prepRoutes: Answered[] = [
     };
   }),
   answer(routes.readPrep, { meetingId: text, type: text, id: text }, async ({ meetingId, type = '', id = '' }, app) => {
-    const preps = app.use(meetingPreps);
+    const preps = app.use(_meetingPrep);
     return { ok: true, prep: meetingId ? preps.get(meetingId) : id ? await preps.latestFor(type, id) : null };
   }),
   answer(
@@ -56,7 +56,7 @@ export const prepRoutes: Answered[] = [
     { meetingId: text, type: text, id: text, name: text, company: text, title: text, when: text, prompts: names },
     async (request, app) => {
       try {
-        return { ok: true, prep: await app.use(meetingPreps).prepareFor(request) };
+        return { ok: true, prep: await app.use(_meetingPrep).prepareFor(request) };
       } catch (error) {
         return { ok: false, error: reasonOf(error) };
       }
@@ -74,7 +74,7 @@ export const prepRoutes: Answered[] = [
     async (sent, app) => {
       const given = Object.fromEntries(Object.entries(sent).filter(([, value]) => value !== undefined));
       await app.saveConfig(({ meetingPrep }) => ({ meetingPrep: { ...meetingPrep, ...given } }));
-      return { ok: true, settings: app.use(meetingPreps).settings() };
+      return { ok: true, settings: app.use(_meetingPrep).settings() };
     },
   ),
   answer(routes.syncCalendar, {}, async (_, app) => ({ ok: true, calendar: await app.use(calendarSync).run() })),

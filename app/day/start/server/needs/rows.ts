@@ -12,7 +12,7 @@ import { replyTriage } from '#day/briefs/shared/reply-triage.ts';
 import { prepCandidates } from '#day/meetings/shared/prep.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { hotList } from '#outreach/automations/shared/routes.ts';
-import { openRequests } from '#zones/quotes/server/door.ts';
+import { quoteRequests } from '#zones/quotes/server/door.ts';
 import { type NeedRow, startNeeds } from '../../shared/needs.ts';
 import { actWho, agenda, dueDay, dueTasks, type Task } from '../agenda.ts';
 import { addDays } from '../tasks-due.ts';
@@ -41,7 +41,7 @@ const others = (count: number): string => (count > 1 ? ` (+${count - 1} more)` :
 const quote: Maker = {
   from: ['prospect_room'],
   async make(app) {
-    const open = await app.use(openRequests)();
+    const open = await app.use(quoteRequests)();
     const [first] = open;
     if (!first) return undefined;
     const { name, account, at, roomId, fields } = first;

@@ -34,7 +34,10 @@ export const WHATS_NEW: Record<string, Slide[]> = {
 };
 
 const seenKey = 'zvWhatsNewSeen';
-const shown = { key: '', index: 0 };
+/** While the screen is up: the release that it shows, its slides, and the one on screen. */
+let _zvWnVer = '';
+let _zvWnSlides: readonly Slide[] = [];
+let _zvWnIx = 0;
 
 const slidesOf = (key: string): Slide[] => WHATS_NEW[key] ?? [];
 /** It holds the count, so that a deck that has grown is shown once more. */
@@ -50,22 +53,21 @@ export function _zvWnKeyVer(version: string): string {
 }
 
 export function _zvWnPaint(): void {
-  const [card, slides] = [document.getElementById('zvWnCard'), slidesOf(shown.key)];
-  const slide = slides[shown.index];
+  const [card, slide] = [document.getElementById('zvWnCard'), _zvWnSlides[_zvWnIx]];
   if (!card || !slide) return;
-  const isLast = shown.index === slides.length - 1;
+  const isLast = _zvWnIx === _zvWnSlides.length - 1;
   card.innerHTML = html`${icon(slide.icon, 28)}<h3>${slide.title}</h3><p>${slide.text}</p>
     <div class="acts">
-      <span class="num muted grow">${shown.index + 1} / ${slides.length}</span>
-      ${button({ label: 'Back', disabled: shown.index === 0, press: call('_zvWnStep', -1) })}
+      <span class="num muted grow">${_zvWnIx + 1} / ${_zvWnSlides.length}</span>
+      ${button({ label: 'Back', disabled: _zvWnIx === 0, press: call('_zvWnStep', -1) })}
       ${button({ label: isLast ? 'Done' : 'Next', kind: 'primary', press: isLast ? call('_zvWhatsNewDismiss') : call('_zvWnStep', 1), more: { id: 'zvWnNext' } })}
     </div>`.text;
   document.getElementById('zvWnNext')?.focus();
 }
 
 export function _zvWnStep(step: number): void {
-  if (!slidesOf(shown.key)[shown.index + step]) return;
-  shown.index += step;
+  if (!_zvWnSlides[_zvWnIx + step]) return;
+  _zvWnIx += step;
   _zvWnPaint();
 }
 
@@ -83,17 +85,18 @@ export function _zvWhatsNewDismiss(): void {
 /** Shows the deck of a release, else the newest. */
 export async function _zvWhatsNewShow(_force?: boolean, release?: string): Promise<void> {
   const wanted = release || _zvWnKeyVer(await runningVersion());
-  const key = slidesOf(wanted).length ? wanted : Object.keys(WHATS_NEW).at(-1);
-  if (!key) return;
-  Object.assign(shown, { key, index: 0 });
+  _zvWnVer = slidesOf(wanted).length ? wanted : (Object.keys(WHATS_NEW).at(-1) ?? '');
+  _zvWnSlides = slidesOf(_zvWnVer);
+  _zvWnIx = 0;
+  if (!_zvWnSlides.length) return;
   document.getElementById('zvWhatsNew')?.remove();
   const screen = openDialog({
     id: 'zvWhatsNew',
-    title: `What’s new in ${key}`,
+    title: `What’s new in ${_zvWnVer}`,
     width: 540,
     body: html`<div id="zvWnCard" aria-live="polite"></div>`,
     closed() {
-      keep(seenKey, markOf(key));
+      keep(seenKey, markOf(_zvWnVer));
       setTimeout(() => on._zvSetupWhenFree(0), 500);
     },
   });

@@ -5,7 +5,7 @@ import { installPack } from '#packs/registry/shared/pack.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { parse } from '../../shared/find/buyer-text.ts';
 import { findLink, publishFind, rotateFind, type SentBuyer, sendFind } from '../../shared/find/find.ts';
-import { findHome } from './find.ts';
+import { _findHome } from './find.ts';
 
 test('who writes by the agent’s link becomes a contact with a search and a page of their own, and is sent it once', async () => {
   await using world = await startWorld(features, ['ida@homes.example']);
@@ -14,7 +14,7 @@ test('who writes by the agent’s link becomes a contact with a search and a pag
   await ida.store.put('area', { id: 'a', name: 'Cedar Bend', serve: 'Served' });
   await ida.store.put('area', { id: 'b', name: 'Elm Park', serve: 'No' });
   await ida.store.put('contact', { id: 'dana', firstName: 'Dana', email: 'Dana@Mail.example', phone: '503 555 0100', textOptOut: 'yes' });
-  const link = ida.use(findHome);
+  const link = ida.use(_findHome);
   expect(await link.sweep('timer')).toEqual({ state: 'no link', ok: true });
   expect(await ida.api(publishFind, {})).toMatchObject({ ok: true, link: { paused: false } });
   const { token } = ida.loadConfig().findLink!;

@@ -44,7 +44,7 @@ export interface FindHome {
   rows(days: number): Promise<FindRow[]>;
   agent(): Promise<FindAgent>;
 }
-export const findHome: Service<FindHome> = service('the Find my home link');
+export const _findHome: Service<FindHome> = service('the Find my home link');
 
 const signature = (page: FindPage): string => createHash('sha256').update(JSON.stringify(page)).digest('hex').slice(0, 32);
 
@@ -232,7 +232,7 @@ export function makeFindHome(app: App): FindHome {
 }
 
 export async function lookAfterLink(app: App, why: string): Promise<void> {
-  const link = app.use(findHome);
+  const link = app.use(_findHome);
   await link.sweep(why);
   const { findLink: kept } = app.loadConfig();
   // Who did without buyers' searches has no place for what buyers send.
@@ -298,22 +298,22 @@ const monthOf = (app: App): number => {
 export const answerFind: Answered[] = [
   answer(findLink, {}, async (_, app) => {
     const { findLink: link } = app.loadConfig();
-    return { ...(link?.token && { link }), agent: await app.use(findHome).agent(), month: monthOf(app) };
+    return { ...(link?.token && { link }), agent: await app.use(_findHome).agent(), month: monthOf(app) };
   }),
   answer(publishFind, { paused: z.boolean().optional() }, async ({ paused }, app) => {
     try {
-      return { ok: true, link: await app.use(findHome).publish({ paused }) };
+      return { ok: true, link: await app.use(_findHome).publish({ paused }) };
     } catch (error) {
       return refuse(409, reasonOf(error));
     }
   }),
   answer(findRows, { days: z.coerce.number().max(3660).optional() }, async ({ days = 7 }, app) => ({
-    rows: await app.use(findHome).rows(days),
+    rows: await app.use(_findHome).rows(days),
     month: monthOf(app),
   })),
   answer(rotateFind, {}, async (_, app) => {
     try {
-      await app.use(findHome).rotate();
+      await app.use(_findHome).rotate();
       return { ok: true };
     } catch (error) {
       return refuse(502, reasonOf(error));

@@ -14,7 +14,7 @@ import { policyStatus } from '../../shared/policy.ts';
 import { setSsoPolicy } from '../../shared/sso.ts';
 import { vaultOpenBackup, vaultSetupBegin, vaultSetupConfirm } from '../../shared/vault.ts';
 import { sso } from '../sso.ts';
-import { keeper } from './index.ts';
+import { _offboard } from './index.ts';
 import { isLeftover } from './leftovers.ts';
 
 const code = async (app: TestApp): Promise<number> => (await app.request('/api/entity/company')).status;
@@ -44,8 +44,8 @@ test('a seat deactivated at “erase” keeps its data until a backup of it is i
   writeFileSync(`${ben.store.path}.pre-restore`, 'Marsvik, as it was before');
 
   const check = async (): Promise<void> => {
-    await ben.use(keeper).check('asked');
-    await ben.use(keeper).settled();
+    await ben.use(_offboard).check('asked');
+    await ben.use(_offboard).settled();
   };
   await world.ask(ann, 'setMemberStatus', { memberInstallId: member, status: 'inactive' });
   await check();
@@ -132,15 +132,15 @@ test('what the organization shared stays on a locked computer, and goes from one
 
   await world.restartCloud(async () => {
     // Offline, whatever was true stays true.
-    expect(await ben.use(keeper).check('asked')).toMatchObject({ ok: false, offboard: true });
+    expect(await ben.use(_offboard).check('asked')).toMatchObject({ ok: false, offboard: true });
   });
   await seat('active');
-  expect(await ben.use(keeper).check('asked')).toEqual({ ok: true, offboard: false });
+  expect(await ben.use(_offboard).check('asked')).toEqual({ ok: true, offboard: false });
   expect(await code(ben)).toBe(200);
 
   await ann.api(setSsoPolicy, { security: { offboard: 'purge' } });
   await seat('inactive');
-  await ben.use(keeper).check('asked');
+  await ben.use(_offboard).check('asked');
   expect([left(), await text()]).toEqual([
     ['Comp-own'],
     expect.stringMatching(/^The data Quill shared with this computer has been removed/),

@@ -14,7 +14,7 @@ import {
 } from '../../shared/vault.ts';
 import type { Vault } from './vault.ts';
 
-export const vault: Service<Vault> = service('the keeper of the organization’s backups');
+export const _vault: Service<Vault> = service('the keeper of the organization’s backups');
 
 const told = <Answer extends { ok: true }>(answered: Answer | Refused, status: number = 409): Answer | Reply =>
   answered.ok ? answered : refuse(status, answered.error);
@@ -44,14 +44,14 @@ export const VAULT_PATHS: readonly string[] = [vaultStatus, vaultMembers, ...pos
 
 export const vaultRoutes: Answered[] = [
   ...posted.map(({ path }) => answer(route<object, never>('GET', path), {}, () => refuse(405, 'POST'))),
-  answer(vaultStatus, {}, (_, app) => app.use(vault).status()),
-  answer(vaultSetupBegin, {}, (_, app) => told(app.use(vault).setupBegin())),
+  answer(vaultStatus, {}, (_, app) => app.use(_vault).status()),
+  answer(vaultSetupBegin, {}, (_, app) => told(app.use(_vault).setupBegin())),
   answer(vaultSetupConfirm, { ...rules, typed: z.string(), understood: z.boolean(), rekey: z.boolean().optional() }, async (sent, app) =>
-    told(await app.use(vault).setupConfirm(sent)),
+    told(await app.use(_vault).setupConfirm(sent)),
   ),
-  answer(vaultSettings, rules, async (sent, app) => told(await app.use(vault).settings(sent))),
-  answer(vaultImportKey, { code: z.string() }, async ({ code }, app) => told(await app.use(vault).importKey(code))),
-  answer(vaultRun, {}, async (_, app) => told(await app.use(vault).run('asked for'))),
-  answer(vaultMembers, {}, async (_, app) => told(await app.use(vault).members(), 403)),
-  answer(vaultOpenBackup, { path: z.string() }, async ({ path }, app) => told(await app.use(vault).open(path))),
+  answer(vaultSettings, rules, async (sent, app) => told(await app.use(_vault).settings(sent))),
+  answer(vaultImportKey, { code: z.string() }, async ({ code }, app) => told(await app.use(_vault).importKey(code))),
+  answer(vaultRun, {}, async (_, app) => told(await app.use(_vault).run('asked for'))),
+  answer(vaultMembers, {}, async (_, app) => told(await app.use(_vault).members(), 403)),
+  answer(vaultOpenBackup, { path: z.string() }, async ({ path }, app) => told(await app.use(_vault).open(path))),
 ];

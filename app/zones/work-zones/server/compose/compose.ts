@@ -12,7 +12,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
-import { accountEngagement } from '#outreach/engagement/server/door.ts';
+import { _acctEng } from '#outreach/engagement/server/door.ts';
 import type { PageView } from '#outreach/engagement/shared/account-engagement.ts';
 import { zoneDefaults } from '#zones/defaults/server/door.ts';
 import { hidePrompts } from '#zones/defaults/shared/zone-defaults.ts';
@@ -274,7 +274,7 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
       .catch(() => []);
     const offered = offersOf(account, zone, row.sender?.name ?? '', page.now);
     const own = readersPart(account, zone);
-    const engaged = isForPartner(zone) ? null : await app.use(accountEngagement).forZone(cid);
+    const engaged = isForPartner(zone) ? null : await app.use(_acctEng).forZone(cid);
     Object.assign(
       row,
       standingOf(facts, page.now, page.forPartner),

@@ -1,18 +1,16 @@
 import type { App } from '#core/server/app.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { _acctPartners } from '#book/companies/server/door.ts';
-import type { AccountPartner } from '#book/companies/shared/account-partners.ts';
 import { deals as dealsOf } from '#book/deals/server/door.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
-import { recall } from '#book/memory/server/door.ts';
+import { _recall } from '#book/memory/server/door.ts';
 import type { RecallHit } from '#book/memory/shared/prompts.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { companyRelationship } from '#outreach/engagement/shared/relationship-routes.ts';
 import type { PersonOnFile, PrepFacts } from '../../../shared/prep-doc.ts';
 import type { MeetingCandidate, MeetingPrep } from '../../../shared/prep.ts';
-import { aheadOf } from '../candidates.ts';
+import { aheadOf, partnersFor } from '../candidates.ts';
 
 const most = { people: 12, deals: 6, passages: 4 };
 
@@ -64,12 +62,7 @@ export async function gather(app: App, prep: MeetingPrep, given?: MeetingCandida
   const { rec } = prep;
   const companyId = rec.type === 'company' ? rec.id : (rec.companyId ?? '');
   const company = companyId ? store.get('company', companyId) : null;
-  const partners = companyId
-    ? await app
-        .use(_acctPartners)
-        .forAccount(companyId)
-        .catch((): AccountPartner[] => [])
-    : [];
+  const partners = await partnersFor(app, companyId);
   const partnerOf = (address: string): string =>
     partners.find((partner) => partner.people.some(({ email }) => email === address))?.name ?? '';
 
@@ -85,7 +78,7 @@ export async function gather(app: App, prep: MeetingPrep, given?: MeetingCandida
   const subject = prep.subject || candidate?.subject || '';
   const name = company ? displayName('company', company) : '';
   const question = `What matters for the meeting “${subject}” with ${name || rec.name}?`;
-  const recalled = await app.use(recall)({ question, ...(companyId && { companyId, company: name }), similar: true });
+  const recalled = await app.use(_recall)({ question, ...(companyId && { companyId, company: name }), similar: true });
   const standing = companyId && (await app.api(companyRelationship, { companyId }).catch(() => null));
   return {
     meetingId: prep.meetingId,
