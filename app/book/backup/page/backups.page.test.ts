@@ -51,7 +51,7 @@ test('a chosen file is restored once the user says yes, without the settings whe
   input('bkRestoreCfg').checked = false;
   await choose('Stage restore');
   expect(asked.at(-1)).toMatchObject({ path: '/api/backup/restore', body: expect.any(File) });
-  expect([asked.at(-1)?.query.get('includeConfig'), input('bkStatus').textContent]).toEqual([
+  expect([asked.at(-1)?.query.get('includeConfig'), input('bkRestoreStatus').textContent]).toEqual([
     'false',
     'Restore staged (4 KB). Quit zovira and start it again to complete.',
   ]);

@@ -9,6 +9,7 @@ import { trackHostCheck } from '../shared/hosted.ts';
 
 const hostLine = html`<p class="hint">Through <span class="pill" data-trackhost-chip></span></p>`;
 const failed = 'Could not save';
+const hostStatus = 'cfgTrackHostStatus';
 
 /** Names the host on every card that shows it; amber while it is the one that all installs share. */
 function _cfgApplyTrackHost({ trackPixelBase = '' }: Config): void {
@@ -39,7 +40,7 @@ export async function openTrackingHost(place: HTMLElement): Promise<void> {
     title: 'Tracking host',
     body: html`<p>A host of your own domain keeps tracked links from looking foreign. It is tested before it is kept.</p>
       ${field({ label: 'Its open pixel', type: 'url', value: config.trackPixelBase, more: { id: 'cfgTrackPixelBase', placeholder: 'https://t.example.com/px' } })}
-      ${hostLine}${formFoot('cfgTrackHostStatus', button({ label: 'Test and save', kind: 'line', press: call('_saveTrackHost') }))}`,
+      ${hostLine}${formFoot(hostStatus, button({ label: 'Test and save', kind: 'line', press: call('_saveTrackHost') }))}`,
   }).text;
   _cfgApplyTrackHost(config);
 }
@@ -51,14 +52,19 @@ async function _saveTrackOpens(): Promise<void> {
     on.showToast({ kind: 'success', title: trackOpens ? 'Email tracking on' : 'Email tracking off' });
 }
 
+/** Whether a host serves both the pixel and the links; one that doesn't would silently end all tracking. */
+async function _trackHostCheck(base: string): Promise<boolean> {
+  say(hostStatus, 'Testing…', 'soon');
+  const tested = await ask(trackHostCheck, { base });
+  if (!tested.ok) say(hostStatus, `${tested.error} It was not kept.`, 'late');
+  return tested.ok;
+}
+
 async function _saveTrackHost(): Promise<void> {
-  const status = 'cfgTrackHostStatus';
   const base = typed('cfgTrackPixelBase').replace(/\/+$/, '');
-  say(status, 'Testing…', 'soon');
-  const tested = base ? await ask(trackHostCheck, { base }) : undefined;
-  if (tested && !tested.ok) return say(status, `${tested.error} It was not kept.`, 'late');
+  if (base && !(await _trackHostCheck(base))) return;
   const saved = base ? '✓ Saved — it serves the pixel and the links.' : '✓ Saved — the usual host is used.';
-  if (await on._cfgSave({ trackPixelBase: base }, status, { saved, failed })) _cfgApplyTrackHost(await on._cfgRead());
+  if (await on._cfgSave({ trackPixelBase: base }, hostStatus, { saved, failed })) _cfgApplyTrackHost(await on._cfgRead());
 }
 
 async function _saveUnsub(): Promise<void> {

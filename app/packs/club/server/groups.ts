@@ -51,7 +51,7 @@ export async function readGroups(
 type ClubList = AnyRecord & { name?: string; clubGroup?: string; clubSeasonId?: string };
 
 /** Makes a list for each group, or fills the one that is there with who belongs to it now. */
-export async function fillGroupLists(app: App, seasonId = ''): Promise<{ ok: true; lists: GroupList[] }> {
+export async function syncGroupLists(app: App, seasonId = ''): Promise<{ ok: true; lists: GroupList[] }> {
   const { store } = app;
   const type = tableName(app.use(lists)._listsEntityType() || 'lists');
   const { season, groups } = await readGroups(app, seasonId);

@@ -18,8 +18,8 @@ import {
 } from '../shared/club.ts';
 import { CLUB } from './club-pack-def.ts';
 import { readBoard, readMemberDues, recordPayment, scanVenmo, settlePayment } from './dues.ts';
-import { fillGroupLists, readGroups } from './groups.ts';
-import { enterRacers, generatePractices, keepRollCall, patchEntry, planSeries, readRacers, readRollCall } from './practices.ts';
+import { syncGroupLists, readGroups } from './groups.ts';
+import { enterRacers, seriesGenerate, rollCallSave, entryPatch, planSeries, readRacers, readRollCall } from './practices.ts';
 
 const id = z.string();
 const text = z.string().optional();
@@ -37,13 +37,13 @@ export const club: ServerFeature = {
     answer(venmoScan, {}, (_, app) => scanVenmo(app)),
     answer(assignPayment, { paymentId: id, memberIds: ids, notDues: z.boolean().optional() }, (sent, app) => settlePayment(app, sent)),
     answer(seriesPlan, { id }, (sent, app) => planSeries(app, sent.id)),
-    answer(makePractices, { id }, (sent, app) => generatePractices(app, sent.id)),
+    answer(makePractices, { id }, (sent, app) => seriesGenerate(app, sent.id)),
     answer(rollCall, { id }, (sent, app) => readRollCall(app, sent.id)),
-    answer(saveRollCall, { id, status: text, attended: ids }, (sent, app) => keepRollCall(app, sent)),
+    answer(saveRollCall, { id, status: text, attended: ids }, (sent, app) => rollCallSave(app, sent)),
     answer(racers, { id }, (sent, app) => readRacers(app, sent.id)),
     answer(addRacers, { id, memberIds: ids }, (sent, app) => enterRacers(app, sent.id, sent.memberIds)),
-    answer(changeEntry, { id, patch: z.record(z.string(), z.unknown()).catch({}) }, (sent, app) => patchEntry(app, sent.id, sent.patch)),
+    answer(changeEntry, { id, patch: z.record(z.string(), z.unknown()).catch({}) }, (sent, app) => entryPatch(app, sent.id, sent.patch)),
     answer(mailGroups, { seasonId: text }, ({ seasonId }, app) => readGroups(app, seasonId)),
-    answer(syncGroups, { seasonId: text }, ({ seasonId }, app) => fillGroupLists(app, seasonId)),
+    answer(syncGroups, { seasonId: text }, ({ seasonId }, app) => syncGroupLists(app, seasonId)),
   ],
 };

@@ -71,7 +71,7 @@ export function planSeries(app: App, id: string): SeriesPlan | Reply {
   };
 }
 
-export async function generatePractices(app: App, id: string): Promise<{ ok: true; made: number; dates: string[] } | Reply> {
+export async function seriesGenerate(app: App, id: string): Promise<{ ok: true; made: number; dates: string[] } | Reply> {
   const { store } = app;
   const series = store.get('practice_series', id);
   if (!series) return refuse(200, 'no such series');
@@ -136,7 +136,7 @@ export function readRollCall(app: App, id: string): RollCall | Reply {
   };
 }
 
-export async function keepRollCall(
+export async function rollCallSave(
   app: App,
   { id, status = '', attended }: { id: string; status?: string; attended?: string[] },
 ): Promise<RollCall | Reply> {
@@ -212,7 +212,7 @@ export async function enterRacers(app: App, id: string, memberIds: readonly stri
   return { ...(readRacers(app, id) as Racers), made: wanted.length };
 }
 
-export async function patchEntry({ store }: App, id: string, patch: { [field: string]: unknown }): Promise<{ ok: true } | Reply> {
+export async function entryPatch({ store }: App, id: string, patch: { [field: string]: unknown }): Promise<{ ok: true } | Reply> {
   if (!store.get('race_entry', id)) return refuse(200, 'no such entry');
   const marks = (['registered', 'feePaid'] as const).flatMap((field) =>
     field in patch ? [[field, yes(patch[field]) ? 'Yes' : 'No']] : [],

@@ -27,7 +27,7 @@ function dated(row: object, now: number): object {
  * Writes the pack's worked example. A record is known by its name, so a second time makes none anew, but the links between
  * them are made again where they are missing.
  */
-export async function seedExample(app: App, { id: vertical, sample = {}, sampleLinks = [] }: Pack): Promise<Seeded> {
+export async function _vertSeed(app: App, { id: vertical, sample = {}, sampleLinks = [] }: Pack): Promise<Seeded> {
   const { store } = app;
   const byName = new Map<string, Map<string, string>>();
   const counts: Seeded['counts'] = {};

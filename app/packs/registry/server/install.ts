@@ -7,7 +7,7 @@ import { capabilities, fields, type Capability, type TypeDefinition } from '#boo
 import { _ET_PRESETS } from '#book/records/shared/type-presets.ts';
 import { slotsId, type SlotMap } from '#insight/dashboards/shared/slots.ts';
 import type { Bundled, LeftOut, Pack, PackInstalled, PackType } from '../shared/pack.ts';
-import { seedExample } from './example.ts';
+import { _vertSeed } from './example.ts';
 import { extension, haveBundled, _vertSubset } from './plan.ts';
 import { _packPromptsSeed } from './prompts.ts';
 
@@ -36,7 +36,7 @@ export async function install(
   await arrange(app, pack);
   await app.use(coreLayouts).apply();
   await _packPromptsSeed(app, pack);
-  const example = sample ? await seedExample(app, pack) : undefined;
+  const example = sample ? await _vertSeed(app, pack) : undefined;
   return {
     ok: true,
     pack: pack.id,

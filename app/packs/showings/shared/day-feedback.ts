@@ -17,16 +17,21 @@ export interface SaidRow {
   answers: { [question: string]: string };
   note: string;
 }
-export interface StopFeedback {
+/** What all buyers made of one home, without a name. */
+export interface StopPool {
+  /** Each question with how often it was answered how. */
+  byField: NonNullable<NonNullable<PooledFeedback['structured']>['byField']>;
+  /** From 0 to 100; null until a buyer has rated it. */
+  score: number | null;
+  /** Over how many answers. */
+  rated: number;
+}
+export interface StopFeedback extends StopPool {
   id: string;
   label: string;
   listingId: string;
   listingType: string;
-  /** From 0 to 100; null until a buyer has rated it. */
-  score: number | null;
   questions: AskedQuestion[];
-  /** All buyers together. */
-  pooled: PooledFeedback;
   said: SaidRow[];
 }
 export interface FeedbackOfDay {

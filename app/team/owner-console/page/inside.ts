@@ -15,7 +15,7 @@ export * from './console/installs.ts';
 export * from './console/notes.ts';
 export * from './console/onboarding.ts';
 export { _renderKeyRequests, _resolveKeyRequest, _savePlatformConfig } from './console/platform.ts';
-export { _ownerTab } from './console/tabs.ts';
+export { setTab } from './console/tabs.ts';
 export * from './console/templates.ts';
 export { _ownerVisitsOpen } from './console/visits.ts';
 export { _zvOwnerTrendCharts } from './console/charts.ts';

@@ -139,6 +139,30 @@ export function makeSso(app: App): Sso {
     return found;
   }
 
+  /** Where the browser goes to sign in. */
+  function authUrl({ authorization }: Provider, state: string, { clientId, nonce, verifier, ...wanted }: Pending): string {
+    const { googleOAuth, userEmail } = app.loadConfig();
+    const { calendar, mail, directory } = wanted;
+    const asksGoogle = calendar || mail || directory;
+    const scope = ['openid email profile', calendar && CAL_SCOPES, mail && MAIL_SCOPE, directory && DIR_SCOPE];
+    const url = new URL(authorization);
+    const query = {
+      response_type: 'code',
+      client_id: clientId,
+      redirect_uri: redirectUri(),
+      scope: scope.filter(Boolean).join(' '),
+      state,
+      nonce,
+      code_challenge: createHash('sha256').update(verifier).digest('base64url'),
+      code_challenge_method: 'S256',
+      prompt: asksGoogle && !covers(googleOAuth, clientId, wanted) ? 'consent select_account' : 'select_account',
+      ...(asksGoogle && { access_type: 'offline', include_granted_scopes: 'true' }),
+      ...(userEmail && { login_hint: userEmail.toLowerCase().slice(0, 200) }),
+    };
+    for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);
+    return url.href;
+  }
+
   /** The connection that came with a sign-in, as far as Google granted it. */
   function keepGoogle(config: Config, asked: Pending, given: TokenAnswer, email: string): { change: Partial<Config>; outcomes: Outcomes } {
     const granted = new Set((given.scope ?? '').split(/\s+/));
@@ -297,11 +321,9 @@ export function makeSso(app: App): Sso {
       } catch (error) {
         return { ok: false, error: reasonOf(error) };
       }
-      const wanted = wantedOf(config);
-      const asksGoogle = wanted.calendar || wanted.mail || wanted.directory;
       const [verifier, state, nonce] = [random(48), random(18), random(18)];
       for (const [key, { at }] of pending) if (app.now() - at > PENDING_MS) pending.delete(key);
-      pending.set(state, {
+      const asked: Pending = {
         verifier,
         nonce,
         at: app.now(),
@@ -309,25 +331,10 @@ export function makeSso(app: App): Sso {
         clientId,
         clientSecret: clientSecret.slice(0, 300),
         tokenEndpoint: provider.token,
-        ...wanted,
-      });
-      const scope = ['openid email profile', wanted.calendar && CAL_SCOPES, wanted.mail && MAIL_SCOPE, wanted.directory && DIR_SCOPE];
-      const url = new URL(provider.authorization);
-      const query = {
-        response_type: 'code',
-        client_id: clientId,
-        redirect_uri: redirectUri(),
-        scope: scope.filter(Boolean).join(' '),
-        state,
-        nonce,
-        code_challenge: createHash('sha256').update(verifier).digest('base64url'),
-        code_challenge_method: 'S256',
-        prompt: asksGoogle && !covers(config.googleOAuth, clientId, wanted) ? 'consent select_account' : 'select_account',
-        ...(asksGoogle && { access_type: 'offline', include_granted_scopes: 'true' }),
-        ...(config.userEmail && { login_hint: config.userEmail.toLowerCase().slice(0, 200) }),
+        ...wantedOf(config),
       };
-      for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);
-      return { ok: true, url: url.href };
+      pending.set(state, asked);
+      return { ok: true, url: authUrl(provider, state, asked) };
     },
   };
 }

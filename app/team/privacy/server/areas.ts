@@ -2,7 +2,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { type Area, type HeldRow, type Sample, type Verdict, verdicts } from '../shared/privacy.ts';
-import { reviewed } from './verdict.ts';
+import { REVIEW } from './verdict.ts';
 
 const labels: Readonly<Record<string, string>> = {
   contact: 'Contacts',
@@ -45,7 +45,7 @@ export function makeAreas<Row>(most: number): Areas<Row> {
       areas.set(label, area);
       area[verdict] += 1;
       if (row && area.rows.length < most) area.rows.push(row);
-      if (verdict === 'review' && reviewed[table]) area.why = reviewed[table];
+      if (verdict === 'review' && REVIEW[table]) area.why = REVIEW[table];
     },
     list: () => order.flatMap((label) => areas.get(label) ?? []),
   };

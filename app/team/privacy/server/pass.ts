@@ -14,7 +14,7 @@ import { makeAreas } from './areas.ts';
 import type { ChangedRow } from './door.ts';
 import { emptied, scrubDeep } from './scrub.ts';
 import type { Subject } from './subject.ts';
-import { namedIn, verdictOn } from './verdict.ts';
+import { NAME_TABLES, verdictOn } from './verdict.ts';
 
 interface Stored {
   at: number;
@@ -124,7 +124,7 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
   }
 
   async function judge(table: TableName, stored: Stored): Promise<void> {
-    if (!subject.mayMention(stored.data, namedIn.has(table))) return;
+    if (!subject.mayMention(stored.data, NAME_TABLES.has(table))) return;
     // What was written since the page was read must not be lost.
     const row = apply && table !== historyTable ? store.get(table, stored.id) : parse(stored);
     const verdict = row && verdictOn(table, row, subject, own);

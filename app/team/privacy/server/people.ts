@@ -20,9 +20,9 @@ export interface Person {
   row: Fields;
 }
 
-const addressFields = ['email', 'altEmail', 'email2', 'workEmail', 'personalEmail'] as const;
+const EMAIL_KEYS = ['email', 'altEmail', 'email2', 'workEmail', 'personalEmail'] as const;
 const fields = [
-  ...addressFields,
+  ...EMAIL_KEYS,
   'emails',
   'name',
   'firstName',
@@ -53,7 +53,7 @@ const hasAt = (address: string): boolean => address.indexOf('@') > 0;
 
 /** In lower case, the person's first address first. */
 export function emailsOf(record: Fields): string[] {
-  const single = addressFields.map((field) => String(record[field] ?? '').toLowerCase()).filter((one) => hasAt(one) && !/\s/.test(one));
+  const single = EMAIL_KEYS.map((field) => String(record[field] ?? '').toLowerCase()).filter((one) => hasAt(one) && !/\s/.test(one));
   const list = parsed(record['emails']);
   const listed = (Array.isArray(list) ? list : []).map((one: unknown) =>
     String((typeof one === 'string' ? one : (one as { email?: unknown } | null)?.email) ?? '').toLowerCase(),

@@ -1,9 +1,9 @@
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { Subject } from './subject.ts';
-import { deepest, pointers } from './verdict.ts';
+import { deepest, POINTS } from './verdict.ts';
 
 /** Fields that describe the person to whom a pointer of the same row leads. */
-const siblings = new Set(
+const SIBLINGS = new Set(
   'contactName contactEmail contactPhone contactTitle leadName personName recipientName toName who entityName'.split(' '),
 );
 /** What leaves the list or object that holds it. */
@@ -30,13 +30,13 @@ function scrubList(list: unknown[], subject: Subject, depth: number): unknown[] 
 function scrubObject(object: object, subject: Subject, depth: number): object {
   const entries = Object.entries(object);
   const isTop = depth === 0;
-  const pointsAtThem = isTop && pointers.some((field) => holds(subject.ids, (object as AnyRecord)[field]));
+  const pointsAtThem = isTop && POINTS.some((field) => holds(subject.ids, (object as AnyRecord)[field]));
   /** The words beside a reference: `buyer` of `buyerRef`. */
   const namesThem = (key: string): boolean => isTop && holds(subject.ids, (object as AnyRecord)[`${key}Ref`]);
   const kept: [string, unknown][] = [];
   for (const [key, value] of entries) {
     if (key === 'vec' || depth >= deepest || (isTop && key === 'id')) kept.push([key, value]);
-    else if (!subject.ids.has(key) && !subject.emails.has(key.toLowerCase()) && !(pointsAtThem && siblings.has(key)) && !namesThem(key)) {
+    else if (!subject.ids.has(key) && !subject.emails.has(key.toLowerCase()) && !(pointsAtThem && SIBLINGS.has(key)) && !namesThem(key)) {
       const left = scrub(value, subject, depth + 1);
       if (left !== gone) kept.push([key, left]);
       else if (isTop) kept.push([key, '']);

@@ -43,7 +43,7 @@ export function subjectOf(people: readonly Person[], asked: Iterable<string> = [
   // A batch of people is never matched by name.
   const names = long.size > mostNames ? [] : [...long];
   const spaced = (name: string, space: string): string => name.trim().split(/\s+/).map(literal).join(space);
-  const named = wholeName(either(names.map((name) => spaced(name, String.raw`\s+`))));
+  const nameRe = names.length ? new RegExp(wholeName(either(names.map((name) => spaced(name, String.raw`\s+`)))), 'iu') : undefined;
   const addressed = wholeAddress(either([...emails].map(literal)));
   const inJson = (text: string): string => JSON.stringify(text).slice(1, -1);
 
@@ -51,8 +51,8 @@ export function subjectOf(people: readonly Person[], asked: Iterable<string> = [
   const mayName = tester(either(names.map((name) => spaced(inJson(name), String.raw`(?:\s|\\[nrtu]\w*)+`))));
   const mayHoldAddress = tester(either([...emails].map(literal)), 'i');
   const isAddressed = emails.size ? tester(addressed) : () => false;
-  const all = [emails.size && addressed, names.length && named].filter(Boolean).join('|');
-  const anywhere = all ? new RegExp(all, 'giu') : undefined;
+  const all = [emails.size && addressed, nameRe?.source].filter(Boolean).join('|');
+  const scrubRe = all ? new RegExp(all, 'giu') : undefined;
 
   return {
     ids,
@@ -60,7 +60,7 @@ export function subjectOf(people: readonly Person[], asked: Iterable<string> = [
     people: people.map(({ type, id, name, emails: [email = ''], company }) => ({ type, id, name, email, company })),
     mayMention: (text, byName) => mayHold(text) || (byName && mayName(text)),
     hasAddress: (text) => mayHoldAddress(text) && isAddressed(text),
-    hasName: names.length ? tester(named) : () => false,
-    without: (text) => (anywhere ? text.replace(anywhere, REMOVED) : text),
+    hasName: (text) => nameRe?.test(text) === true,
+    without: (text) => (scrubRe ? text.replace(scrubRe, REMOVED) : text),
   };
 }

@@ -7,10 +7,10 @@ import type { Subject } from './subject.ts';
 /** How deep a row is looked into and changed. */
 export const deepest = 7;
 /** Fields that point to a person's record. */
-export const pointers: readonly string[] = ['contactId', 'leadId', 'personId', 'recipientId', 'entityId', 'buyerRef', 'rk'];
-const addressFields = ['email', 'addr', 'contactEmail', 'toKey', 'toEmail', 'recipientEmail', 'withEmail'];
+export const POINTS: readonly string[] = ['contactId', 'leadId', 'personId', 'recipientId', 'entityId', 'buyerRef', 'rk'];
+const ADDRS = ['email', 'addr', 'contactEmail', 'toKey', 'toEmail', 'recipientEmail', 'withEmail'];
 /** Rows that belong to one person. */
-const owned = new Set([
+const OWNED = new Set([
   'scheduled_email',
   'email_track',
   'engagement_signal',
@@ -29,14 +29,14 @@ const owned = new Set([
   'find_inbox',
 ]);
 /** Worked out from other rows, and so worked out again without the person. */
-const derived = new Set(['thread_summary', 'account_engagement', 'brief_dismissal', 'needs_dismiss', 'sync_plan', 'merge_rejection']);
+const DERIVED = new Set(['thread_summary', 'account_engagement', 'brief_dismissal', 'needs_dismiss', 'sync_plan', 'merge_rejection']);
 /** What only the user can decide on, with the reason. */
-export const reviewed: Readonly<Record<string, string>> = {
+export const REVIEW: Readonly<Record<string, string>> = {
   dues_payment: 'Payments may have to stay in your books.',
   document: 'These files mention the person but are filed on another record.',
 };
 /** Written by people, who call others by their names. */
-export const namedIn: ReadonlySet<string> = new Set([
+export const NAME_TABLES: ReadonlySet<string> = new Set([
   'note',
   'activity',
   'journal',
@@ -79,7 +79,7 @@ export const addressesIn = (value: unknown): string[] =>
   (Array.isArray(value) ? value.map(String).join(', ') : String(value ?? '')).toLowerCase().match(everyAddress) ?? [];
 
 const isOut = ({ dir, direction = '' }: AnyRecord): boolean => String(dir || direction).startsWith('out');
-const pointsAt = (row: AnyRecord, { ids }: Subject): boolean => pointers.some((field) => ids.has(String(row[field] ?? '')));
+const pointsAt = (row: AnyRecord, { ids }: Subject): boolean => POINTS.some((field) => ids.has(String(row[field] ?? '')));
 
 function mailParties(row: AnyRecord): { from: string[]; all: string[] } {
   const from = [row['from'], row['fromAddr'], !isOut(row) && row['addr']].flatMap((value) => addressesIn(value || ''));
@@ -112,7 +112,7 @@ function ownedVerdict(row: AnyRecord, subject: Subject): Verdict {
   const isTheirs =
     pointsAt(row, subject) ||
     subject.ids.has(row.id) ||
-    addressFields.some((field) => subject.emails.has(String(row[field] ?? '').toLowerCase())) ||
+    ADDRS.some((field) => subject.emails.has(String(row[field] ?? '').toLowerCase())) ||
     (to.length > 0 && to.every((address) => subject.emails.has(address)));
   return isTheirs ? 'delete' : 'scrub';
 }
@@ -130,10 +130,10 @@ export function verdictOn(table: string, row: AnyRecord, subject: Subject, own: 
   const mentions = touches(row, subject);
   const isMeant = mentions.id || mentions.email;
   if (isPersonTable(table)) return subject.ids.has(row.id) ? 'delete' : isMeant ? 'scrub' : undefined;
-  if (!isMeant && !(mentions.name && namedIn.has(table))) return undefined;
-  if (table !== 'document' && Object.hasOwn(reviewed, table)) return 'review';
+  if (!isMeant && !(mentions.name && NAME_TABLES.has(table))) return undefined;
+  if (table !== 'document' && Object.hasOwn(REVIEW, table)) return 'review';
   if (table === 'rec_outbox') return waitingVerdict(row, subject);
-  if (derived.has(table)) return 'delete';
+  if (DERIVED.has(table)) return 'delete';
   const isOnPerson = isPersonTable(row['entityType']) && subject.ids.has(String(row['entityId'] ?? ''));
   if (table === 'note') return isOnPerson ? 'delete' : noteVerdict(row, subject);
   if (table === 'activity') return isOnPerson ? 'delete' : activityVerdict(row, subject);
@@ -143,5 +143,5 @@ export function verdictOn(table: string, row: AnyRecord, subject: Subject, own: 
     const about = (row['entityRef'] as { email?: unknown } | null | undefined)?.email;
     return subject.emails.has(String(about ?? '').toLowerCase()) ? 'blank' : 'scrub';
   }
-  return owned.has(table) ? ownedVerdict(row, subject) : 'scrub';
+  return OWNED.has(table) ? ownedVerdict(row, subject) : 'scrub';
 }

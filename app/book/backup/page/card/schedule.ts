@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { drawInto, show, typed } from '#core/page/form-lines.ts';
+import { drawInto, setValue, show, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { checkbox, field, select } from '#core/page/kit.ts';
@@ -13,10 +13,16 @@ const choices: { value: BackupSchedule; label: string }[] = [
 ];
 const time = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
 
-export async function _bkReadSchedule(): Promise<BackupSettings> {
-  const answer = await ask(backupSettings, {});
-  if (!answer.ok) throw new Error(answer.error);
-  return answer;
+/** Reads the settings of the backups into the card; a number that is being typed stays. */
+export async function _bkLoadSchedule(): Promise<void> {
+  const settings = await ask(backupSettings, {});
+  if (!settings.ok) throw new Error(settings.error);
+  const { backupSchedule, backupEveryDays, backupKeep } = settings;
+  for (const [id, stored] of Object.entries({ bkSchedule: backupSchedule, bkEveryDays: backupEveryDays, bkKeep: backupKeep }))
+    if (document.activeElement?.id !== id) setValue(id, stored);
+  _bkSchedToggleEvery();
+  _bkRenderSchedStatus(settings);
+  _bkRenderSyncLine(settings);
 }
 
 function syncLine({ paired, hub, policy, chosen, effective }: BackupSettings['synced']): Html {
@@ -47,15 +53,14 @@ export async function _bkSaveIncludeSynced(): Promise<void> {
   on.showToast({ kind: 'error', title: 'That was not saved', msg: answer.error });
 }
 
-export function _bkScheduleHtml({ backupSchedule, backupEveryDays, backupKeep, synced }: BackupSettings): Html {
+export function _bkScheduleHtml(): Html {
   const change = call('_bkSaveSchedule');
-  const number = (label: string, id: string, value: number, max: number): Html =>
-    field({ label, type: 'number', value, change, more: { id, min: 1, max } });
-  return html`${select({ label: 'Automatic', value: backupSchedule, choices, change, more: { id: 'bkSchedule' } })}
-    <div id="bkEvery" ${backupSchedule !== 'everyN' && 'hidden'}>${number('Days between', 'bkEveryDays', backupEveryDays, 365)}</div>
-    ${number('Snapshots kept', 'bkKeep', backupKeep, 100)}
+  const number = (label: string, id: string, max: number): Html => field({ label, type: 'number', change, more: { id, min: 1, max } });
+  return html`${select({ label: 'Automatic', choices, change, more: { id: 'bkSchedule' } })}
+    <div id="bkEvery">${number('Days between', 'bkEveryDays', 365)}</div>
+    ${number('Snapshots kept', 'bkKeep', 100)}
     <p id="bkSchedStatus" class="hint" role="status"></p>
-    <div id="bkSyncLine">${syncLine(synced)}</div>`;
+    <div id="bkSyncLine"></div>`;
 }
 
 export function _bkSchedToggleEvery(): void {

@@ -5,6 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, row } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { restoreFile, restoreUpload, snapshotList, snapshotNow, type SnapshotFile } from '../../shared/routes.ts';
+import { _bkLoadSchedule } from './schedule.ts';
 
 const status = 'bkStatus';
 const time = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'medium' });
@@ -32,7 +33,7 @@ export async function _bkToFolder(): Promise<void> {
   say(status, '');
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Snapshot failed', msg: answer.error });
   showToast({ kind: 'success', title: 'Snapshot saved', msg: `${answer.path} (${kilobytes(answer.bytes)})` });
-  await _bkListSnapshots();
+  await Promise.all([_bkLoadSchedule(), _bkListSnapshots()]);
 }
 
 /** Has a snapshot of the backup folder take the place of the book at the next start. */
@@ -68,11 +69,11 @@ export async function _bkRestore(): Promise<void> {
 }
 
 async function upload(file: File, includeConfig: boolean): Promise<void> {
-  say(status, 'Uploading snapshot…');
+  say('bkRestoreStatus', 'Uploading snapshot…');
   const answer = await askWith(restoreUpload, { includeConfig }, file);
-  say(status, '');
+  say('bkRestoreStatus', '');
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Restore failed', msg: answer.error });
   const staged = `${kilobytes(answer.dbBytes)}${answer.configRestored ? ' + settings' : ''}`;
-  say(status, `Restore staged (${staged}). Quit zovira and start it again to complete.`, 'ok');
+  say('bkRestoreStatus', `Restore staged (${staged}). Quit zovira and start it again to complete.`, 'ok');
   showToast({ kind: 'success', title: 'Restore staged', msg: 'Quit zovira and start it again — the snapshot swaps in on launch.' });
 }

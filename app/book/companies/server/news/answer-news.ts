@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { type AnyRecord, isTableName, type TableName } from '#core/shared/records.ts';
 import { readNews, watchNews } from '../../shared/news.ts';
-import { _newsFetch, _newsRefreshRecord, mayHaveNews, queryFor, type Watched } from './refresh.ts';
+import { _newsFetch, _newsRefreshRecord, mayHaveNews, _newsQueryFor, type Watched } from './refresh.ts';
 
 const type = z.custom<TableName>(
   (name) => typeof name === 'string' && isTableName(name) && mayHaveNews(name),
@@ -29,7 +29,7 @@ export const answerNews: Answered[] = [
     async ({ type: table, id, ...change }, { store }) => {
       const saved = (await store.patch(table, id, change as Partial<AnyRecord>)) as Watched | null;
       if (!saved) return { ok: false, error: 'This record is not on file any more.' };
-      return { ok: true, newsQuery: saved.newsQuery ?? '', newsWatch: saved.newsWatch === true, q: queryFor(table, saved) };
+      return { ok: true, newsQuery: saved.newsQuery ?? '', newsWatch: saved.newsWatch === true, q: _newsQueryFor(table, saved) };
     },
   ),
 ];

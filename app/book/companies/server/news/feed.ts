@@ -1,10 +1,16 @@
 import { Parser } from 'htmlparser2';
+import { decodeEntities } from '#core/server/html-sanitize.ts';
 import { _feedUrlOk } from '#core/server/outbound/address.ts';
 import type { Headline } from '../../shared/news.ts';
 
 const entries: ReadonlySet<string> = new Set(['item', 'entry']);
 const dates = ['pubdate', 'published', 'updated', 'dc:date'];
 const longest = { title: 240, url: 1200, source: 80 };
+
+/** References as HTML writes them, each once: one that was itself written out stays as it is. */
+export function _newsUnescape(text: string): string {
+  return decodeEntities(text).replaceAll('\u00a0', ' ');
+}
 
 /** The text of each element of an entry, by its name; a link that is an attribute stands under `href`. */
 type Parts = { [name: string]: string };
@@ -13,6 +19,7 @@ function readEntries(xml: string): Parts[] {
   const found: Parts[] = [];
   let entry: Parts | undefined;
   let open = '';
+  let isRaw = false;
   const parser = new Parser(
     {
       onopentag(name, { href, url }) {
@@ -23,8 +30,11 @@ function readEntries(xml: string): Parts[] {
           if (name === 'source' && url) entry['source-url'] ??= url;
         }
       },
+      // Such a section holds HTML as it is, whose references nobody has read yet.
+      oncdatastart: () => void (isRaw = true),
+      oncdataend: () => void (isRaw = false),
       ontext(text) {
-        if (entry && open) entry[open] = (entry[open] ?? '') + text;
+        if (entry && open) entry[open] = (entry[open] ?? '') + (isRaw ? _newsUnescape(text) : text);
       },
       onclosetag(name) {
         if (name === open) open = '';
@@ -40,7 +50,7 @@ function readEntries(xml: string): Parts[] {
 /** Titles and links come as HTML within the feed's own text. */
 function plain(text = ''): string {
   return text
-    .replace(/<[^>]*(?:>|$)/g, ' ')
+    .replace(/<[a-z/!][^>]*(?:>|$)/gi, ' ')
     .replace(/\s+/g, ' ')
     .trim();
 }

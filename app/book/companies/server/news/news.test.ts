@@ -16,11 +16,16 @@ const item = (title: string, link: string, more = ''): string => `<item><title>$
 test('a feed is read whatever its dialect, each headline once', () => {
   const rss = `<rss><channel><title>Search</title>
     ${item('Boats &amp;lt;new&amp;gt; - The Pier', 'https://pier.example/1#top', '<source url="https://pier.example">The Pier</source><pubDate>Tue, 01 Sep 2026 08:00:00 GMT</pubDate>')}
-    ${item('<![CDATA[Cold <b>rooms</b>]]>', 'https://x.example/2', '<source url="https://www.ice.example/feed"></source><pubDate>Wed, 02 Sep 2026 08:00:00 GMT</pubDate>')}
+    ${item('<![CDATA[Cold <b>rooms</b> &amp; ice, &#8220;now&#8221; &lt; 5 &euro;]]>', 'https://x.example/2', '<source url="https://www.ice.example/feed"></source><pubDate>Wed, 02 Sep 2026 08:00:00 GMT</pubDate>')}
     ${item('BOATS (lt new gt)', 'https://pier.example/9')}${item('Again', 'https://pier.example/1')}${item('Run me', 'javascript:alert(1)')}${item('', 'https://x.example/3')}
     <entry><title>Atom</title><link href="https://atom.example/a"/><updated>soon</updated></entry></channel></rss>`;
   expect(_newsParseRss(rss)).toEqual([
-    { title: 'Cold rooms', url: 'https://x.example/2', source: 'www.ice.example', date: '2026-09-02T08:00:00.000Z' },
+    {
+      title: 'Cold rooms & ice, “now” < 5 &euro;',
+      url: 'https://x.example/2',
+      source: 'www.ice.example',
+      date: '2026-09-02T08:00:00.000Z',
+    },
     { title: 'Boats &lt;new&gt;', url: 'https://pier.example/1', source: 'The Pier', date: '2026-09-01T08:00:00.000Z' },
     { title: 'Atom', url: 'https://atom.example/a', source: '', date: '' },
   ]);

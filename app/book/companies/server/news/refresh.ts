@@ -9,7 +9,7 @@ import type { Headline, NewsAnswer, NewsCache, NewsFields, NoNews } from '../../
 import { _newsParseRss } from './feed.ts';
 
 const patienceMs = 10_000;
-const most = 25;
+const _NEWS_MAX = 25;
 const mostBytes = 4 * 1024 * 1024;
 
 export type Watched = AnyRecord & NewsFields;
@@ -28,7 +28,9 @@ export async function _newsFetch(app: App, q: string): Promise<{ ok: true; items
     });
     if (!reply.ok) return { ok: false, error: `Google News answered ${reply.status}` };
     const items = _newsParseRss((await bodyUpTo(reply, mostBytes)).toString('utf8'));
-    return items ? { ok: true, items: items.slice(0, most) } : { ok: false, error: 'Google News sent back something that is not a feed' };
+    return items
+      ? { ok: true, items: items.slice(0, _NEWS_MAX) }
+      : { ok: false, error: 'Google News sent back something that is not a feed' };
   } catch (error) {
     const why = error instanceof Error && error.name === 'TimeoutError' ? 'timed out' : error instanceof Error ? error.message : error;
     return { ok: false, error: `could not reach Google News (${why})` };
@@ -49,7 +51,7 @@ export function _newsMerge(before: NewsCache | undefined, q: string, found: read
   };
 }
 
-export function queryFor(type: string, record: Watched): string {
+export function _newsQueryFor(type: string, record: Watched): string {
   const name = displayName(type, record);
   return record.newsQuery?.trim() || (name && `"${name.replaceAll('"', '')}"`);
 }
@@ -58,7 +60,7 @@ export function queryFor(type: string, record: Watched): string {
 export async function _newsRefreshRecord(app: App, type: TableName, id: string, search = ''): Promise<NewsAnswer | NoNews> {
   const record = mayHaveNews(type) ? (app.store.get(type, id) as Watched | null) : null;
   if (!record) return { ok: false, error: 'record not found', items: [] };
-  const q = search.trim() || queryFor(type, record);
+  const q = search.trim() || _newsQueryFor(type, record);
   if (!q) return { ok: false, error: 'nothing to search for — give the record a name or save search terms', items: [] };
   const found = await _newsFetch(app, q);
   const now = new Date(app.now()).toISOString();

@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { tableName, type TableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { rules } from '#outreach/automations/server/door.ts';
-import { _newsRefreshRecord, mayHaveNews, queryFor, type Watched } from './refresh.ts';
+import { _newsRefreshRecord, mayHaveNews, _newsQueryFor, type Watched } from './refresh.ts';
 
 const _NEWS_WATCH_GAP_MS = 86_400_000;
 const _NEWS_WATCH_PER_TICK = 5;
@@ -38,12 +38,12 @@ async function look(app: App, { type, id }: Due): Promise<void> {
 /** Fetches the news of those watched records that were not looked at for a day, the longest unseen first; one run at a time. */
 export function makeNewsWatch(app: App, rest: number = restMs): () => Promise<void> {
   let isRunning = false;
-  return async () => {
+  return async function _newsWatchTick() {
     if (isRunning) return;
     isRunning = true;
     try {
       // One with nothing to search for would come first each time.
-      const hasSearch = ({ type, id }: Due): boolean => queryFor(type, (app.store.get(type, id) ?? { id }) as Watched) !== '';
+      const hasSearch = ({ type, id }: Due): boolean => _newsQueryFor(type, (app.store.get(type, id) ?? { id }) as Watched) !== '';
       let looked = 0;
       for (const one of await dueNow(app)) {
         if (looked >= _NEWS_WATCH_PER_TICK) break;

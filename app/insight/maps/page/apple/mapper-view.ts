@@ -3,7 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { homesLayer, homesOnMap, noCity, placeHome, type MapHome, type MapRow } from '../../shared/territory.ts';
 import { _geoGridRepaint } from '../mapper/grid.ts';
-import { _geoLayerBy, _geoLayerOn, _geoOnIds, _geoPlaceIsZip, _geoScopeStates, geo } from '../mapper/state.ts';
+import { _geoLayerBy, _geoLayerOn, _geoOnIds, _geoPlaceIsZip, _geoScopeStates, mapper } from '../mapper/state.ts';
 import { _mkGeocode, _mkLoad, _mkScheme, type AppleMap, type MapKit, type Marker } from './library.ts';
 
 interface CityPin {
@@ -24,10 +24,10 @@ export function _mkCities(): CityPin[] {
   // Homes have pins of their own.
   const layers = _geoOnIds().filter((id) => id !== homesLayer);
   const pins = _geoScopeStates().flatMap((st) =>
-    Object.entries(geo.data?.states[st]?.cities ?? {}).flatMap(([key, { label, counts, by }]): CityPin[] => {
+    Object.entries(mapper._geoData?.states[st]?.cities ?? {}).flatMap(([key, { label, counts, by }]): CityPin[] => {
       const count = (id: string): number => counts[id] ?? by[id]?.length ?? 0;
       const n = layers.reduce((sum, id) => sum + count(id), 0);
-      if (!n || key === noCity || (geo.place && key !== geo.place)) return [];
+      if (!n || key === noCity || (mapper._geoPlace && key !== mapper._geoPlace)) return [];
       const top = layers.reduce((best, id) => (count(id) > count(best) ? id : best), layers[0]!);
       const recs = layers.flatMap((id) => {
         const { entity: type = '', label: layer = '', color = usual } = _geoLayerBy(id) ?? {};
@@ -95,7 +95,7 @@ function price(value: MapHome['price']): string {
 async function placeHomes(library: MapKit, map: AppleMap, isCurrent: () => boolean): Promise<void> {
   if (!_geoLayerOn(homesLayer)) return;
   const answer = await ask(homesOnMap, { states: _geoScopeStates().join(',') });
-  const focus = geo.focus && new Set(geo.focus.ids);
+  const focus = mapper._geoFocus && new Set(mapper._geoFocus.ids);
   for (const home of answer.ok ? answer.homes : []) {
     const { type, id, address, city, state, zip, lat, lon, status = '', propertyId = '' } = home;
     if (focus && !focus.has(id) && !focus.has(propertyId)) continue;
@@ -117,8 +117,8 @@ async function placeHomes(library: MapKit, map: AppleMap, isCurrent: () => boole
 }
 
 function pickCity({ city, st }: CityPin): void {
-  geo.filter.city = city.toLowerCase();
-  geo.selStates[st] = true;
+  mapper._geoFilter.city = city.toLowerCase();
+  mapper._geoSelStates[st] = true;
   _geoGridRepaint();
 }
 
@@ -132,11 +132,11 @@ export async function _mkMapperMount(): Promise<void> {
     if (!isCurrent()) return;
     const map = new library.Map(holder, { showsMapTypeControl: false, isRotationEnabled: false, colorScheme: _mkScheme() });
     _mkWheelZoom(map, holder);
-    const focused = geo.focus?.addr ? await _mkGeocode(geo.focus.addr) : undefined;
+    const focused = mapper._geoFocus?.addr ? await _mkGeocode(mapper._geoFocus.addr) : undefined;
     const [center, span] = focused ? [focused, 0.01] : [{ lat: 39.5, lng: -98.35 }, 40];
     map.region = new library.CoordinateRegion(new library.Coordinate(center.lat, center.lng), new library.CoordinateSpan(span, span * 1.5));
     if (focused)
-      map.addAnnotation(new library.MarkerAnnotation(new library.Coordinate(focused.lat, focused.lng), { title: geo.focus?.addr }));
+      map.addAnnotation(new library.MarkerAnnotation(new library.Coordinate(focused.lat, focused.lng), { title: mapper._geoFocus?.addr }));
     const pins = _mkCities();
     for (const [at, pin] of pins.entries()) {
       const place = await _mkGeocode(pin.q);

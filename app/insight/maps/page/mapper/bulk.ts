@@ -5,7 +5,7 @@ import { tableName } from '#core/shared/records.ts';
 import { linkRecords } from '#book/records/shared/record-routes.ts';
 import { geoBulk, type BulkAction } from '../../shared/territory.ts';
 import { _geoGridRepaint } from './grid.ts';
-import { _geoSelItems, geo } from './state.ts';
+import { _geoSelItems, mapper } from './state.ts';
 
 const chosen = (id: string): string => (document.getElementById(id) as HTMLSelectElement | null)?.value ?? '';
 
@@ -24,7 +24,7 @@ export async function _geoBulk(action: BulkAction, extra: { sequenceId?: string;
 export async function _geoBulkList(): Promise<void> {
   const items = _geoSelItems();
   if (!items.length) return;
-  const lists = geo.data?._lists ?? [];
+  const lists = mapper._geoData?._lists ?? [];
   const fromId = chosen('geoListPick');
   if (!fromId) {
     const msg = lists.length ? 'Choose one in the dropdown.' : 'Create one in Lists first.';
@@ -36,7 +36,7 @@ export async function _geoBulkList(): Promise<void> {
     linked += Number((await ask(linkRecords, { type: tableName(list?.type ?? 'list'), action: 'link', fromId, toId })).ok);
   }
   showToast({ kind: linked ? 'success' : 'error', title: `Added ${linked} to ${list?.name ?? 'list'}` });
-  geo.gridSel.clear();
+  mapper._geoGridSel.clear();
   _geoGridRepaint();
 }
 
@@ -44,7 +44,7 @@ export async function _geoBulkEnroll(): Promise<void> {
   if (!_geoSelItems().length) return;
   const sequenceId = chosen('geoSeqPick');
   if (sequenceId) return _geoBulk('enroll', { sequenceId });
-  const msg = geo.data?._sequences.length ? 'Choose one in the dropdown.' : 'No sequences exist yet.';
+  const msg = mapper._geoData?._sequences.length ? 'Choose one in the dropdown.' : 'No sequences exist yet.';
   showToast({ kind: 'warning', title: 'Pick a sequence first', msg });
 }
 

@@ -4,7 +4,18 @@ import { button, iconButton, pageHead, select } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { noCity } from '../../shared/territory.ts';
 import { _geoCityXY, _US_MAP, viewOf, type ViewBox } from './geometry.ts';
-import { _geoCount, _geoLayers, _geoLayerOn, _geoOnIds, _geoSelList, _geoTerrHas, _geoTerrList, _geoTerrOn, geo, saved } from './state.ts';
+import {
+  _geoCount,
+  _geoLayers,
+  _geoLayerOn,
+  _geoOnIds,
+  _geoSelList,
+  _geoTerrHas,
+  _geoTerrList,
+  _geoTerrOn,
+  mapper,
+  saved,
+} from './state.ts';
 
 const hue = '124,58,237';
 const insets = ['AK', 'HI'];
@@ -21,7 +32,7 @@ function statePath(state: string, most: number, scale: number): Html {
     return html`<path class="geoSt" d="${outline}" fill="none" stroke="#93c5fd" stroke-opacity="0.10" stroke-width="1" pointer-events="none" />`;
   }
   const n = _geoCount(state);
-  const isPicked = Boolean(geo.selStates[state]);
+  const isPicked = Boolean(mapper._geoSelStates[state]);
   const fill = n ? `rgba(${hue},${(0.14 + (0.6 * Math.log(1 + n)) / Math.log(1 + most)).toFixed(2)})` : 'none';
   const tip = `${state}${n ? `: ${counted(n, 'record')}` : ''}${isPicked ? ' — selected' : ''}`;
   const look = isPicked
@@ -33,7 +44,7 @@ function statePath(state: string, most: number, scale: number): Html {
 
 /** A dot for each city of the territory; one whose place is only guessed is hollow. */
 function cityDots(scale: number): Html[] {
-  const shown = Object.entries(geo.data?.states ?? {}).filter(([state]) => _geoTerrHas(state));
+  const shown = Object.entries(mapper._geoData?.states ?? {}).filter(([state]) => _geoTerrHas(state));
   const dots = shown.flatMap(([state, { cities }]) =>
     Object.entries(cities).flatMap(([city, { label, counts }]) => {
       const n = _geoOnIds().reduce((sum, id) => sum + (counts[id] ?? 0), 0);
@@ -91,7 +102,10 @@ export function drawMap(): Html {
 /** Each layer with its total, in the territory where one is focused. */
 export function drawLayers(): Html {
   const total = (id: string): number =>
-    Object.entries(geo.data?.states ?? {}).reduce((sum, [state, { counts }]) => sum + (_geoTerrHas(state) ? (counts[id] ?? 0) : 0), 0);
+    Object.entries(mapper._geoData?.states ?? {}).reduce(
+      (sum, [state, { counts }]) => sum + (_geoTerrHas(state) ? (counts[id] ?? 0) : 0),
+      0,
+    );
   return html`<div class="geo-layers">
     ${_geoLayers().map(({ id, label, color }) => {
       const isOn = _geoLayerOn(id);
@@ -108,7 +122,7 @@ export function drawTools(appleOn: boolean): Html {
   const names = saved().map(({ name }) => name);
   const picked = _geoSelList().length;
   return html`<div class="geo-tools">
-    <label class="field"><span>Place</span><input id="geoPlace" value="${geo.place}" placeholder="City or ZIP" onchange="${call('_geoPlaceSet', value)}" /></label>
+    <label class="field"><span>Place</span><input id="geoPlace" value="${mapper._geoPlace}" placeholder="City or ZIP" onchange="${call('_geoPlaceSet', value)}" /></label>
     ${button({ label: withCount('Pick states…', picked), small: true, kind: 'line', press: call('_geoStatePickOpen', element) })}
     ${button({ label: withCount('Focus', picked), small: true, kind: 'line', press: call('_geoTerrFocus') })}
     ${_geoTerrOn() && button({ label: 'Save territory…', small: true, press: call('_geoTerrSave') })}
@@ -116,23 +130,23 @@ export function drawTools(appleOn: boolean): Html {
       (names.length > 0 || _geoTerrOn()) &&
       select({
         label: 'Territory',
-        value: geo.terrName,
-        choices: [{ value: '', label: _geoTerrOn() && !geo.terrName ? '(unnamed)' : 'All states' }, ...names],
+        value: mapper._geoTerrName,
+        choices: [{ value: '', label: _geoTerrOn() && !mapper._geoTerrName ? '(unnamed)' : 'All states' }, ...names],
         change: call('_geoTerrLoad', value),
       })
     }
-    ${_geoTerrOn() && !geo.terrName && button({ label: 'All states', small: true, press: call('_geoTerrLoad', '') })}
-    ${geo.terrName && iconButton({ label: 'Remove from the saved territories', icon: 'trash', small: true, press: call('_geoTerrDelete') })}
+    ${_geoTerrOn() && !mapper._geoTerrName && button({ label: 'All states', small: true, press: call('_geoTerrLoad', '') })}
+    ${mapper._geoTerrName && iconButton({ label: 'Remove from the saved territories', icon: 'trash', small: true, press: call('_geoTerrDelete') })}
     <span class="grow"></span>
     ${button({ label: 'Apple Maps', small: true, on: appleOn, press: call('_mkMapperToggle') })}
   </div>`;
 }
 
 export function drawHead(): Html {
-  const { focus } = geo;
+  const { _geoFocus } = mapper;
   const scope =
-    focus &&
-    html`<span class="geo-focus">${focus.label}${focus.from && ` · from ${focus.from}`} ${iconButton({ label: 'Show all records', icon: 'close', small: true, press: call('_geoFocusClear') })}</span>`;
+    _geoFocus &&
+    html`<span class="geo-focus">${_geoFocus.label}${_geoFocus.from && ` · from ${_geoFocus.from}`} ${iconButton({ label: 'Show all records', icon: 'close', small: true, press: call('_geoFocusClear') })}</span>`;
   return pageHead({ title: 'Mapper', actions: scope || undefined });
 }
 export { event };

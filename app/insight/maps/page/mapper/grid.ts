@@ -2,7 +2,7 @@ import { call, checked, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, select } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
-import { _geoRows, _geoScopeStates, geo, type GeoRow } from './state.ts';
+import { _geoRows, _geoScopeStates, mapper, type GeoRow } from './state.ts';
 import { pickable } from './sequences.ts';
 
 const mostRows = 800;
@@ -10,7 +10,7 @@ const mostRows = 800;
 function drawRow({ type, id, name, co, city, st, color, layerLabel }: GeoRow): Html {
   const key = `${type}:${id}`;
   return html`<tr>
-    <td><input type="checkbox" class="chk" aria-label="Tick ${name}" ${geo.gridSel.has(key) && 'checked'} onchange="${call('_geoGridTick', key, checked)}" /></td>
+    <td><input type="checkbox" class="chk" aria-label="Tick ${name}" ${mapper._geoGridSel.has(key) && 'checked'} onchange="${call('_geoGridTick', key, checked)}" /></td>
     <td><button type="button" class="geo-name" onclick="${call('_geoOpen', type, id)}">${name}</button></td>
     <td class="cut">${type === 'company' ? '' : co}</td>
     <td>${city}</td><td>${st}</td>
@@ -19,11 +19,11 @@ function drawRow({ type, id, name, co, city, st, color, layerLabel }: GeoRow): H
 }
 
 function bulkBar(): Html {
-  const { _lists = [], _sequences = [] } = geo.data ?? {};
+  const { _lists = [], _sequences = [] } = mapper._geoData ?? {};
   const named = (list: readonly { id: string; name?: string }[]): { value: string; label: string }[] =>
     list.map(({ id, name = id }) => ({ value: id, label: name }));
   return html`<div class="geo-bulk">
-    <b>${counted(geo.gridSel.size, 'record')} ticked</b>
+    <b>${counted(mapper._geoGridSel.size, 'record')} ticked</b>
     ${select({ label: 'List', choices: [{ value: '', label: 'Add to list…' }, ...named(_lists)], more: { id: 'geoListPick' } })}
     ${button({ label: 'Add', small: true, press: call('_geoBulkList') })}
     ${select({ label: 'Sequence', choices: [{ value: '', label: 'Enroll in sequence…' }, ...named(pickable(_sequences))], more: { id: 'geoSeqPick' } })}
@@ -34,18 +34,18 @@ function bulkBar(): Html {
 }
 
 function filter(key: 'name' | 'co' | 'city', label: string): Html {
-  return html`<input type="search" class="geo-filter" value="${geo.filter[key]}" placeholder="${label}" aria-label="Filter ${label}" oninput="${call('_geoFilterSet', key, value)}" />`;
+  return html`<input type="search" class="geo-filter" value="${mapper._geoFilter[key]}" placeholder="${label}" aria-label="Filter ${label}" oninput="${call('_geoFilterSet', key, value)}" />`;
 }
 
 /** The rows and what is said of them; the filters stay as they are while somebody types. */
 export function drawRows(): Html {
   const rows = _geoRows();
-  const isCut = _geoScopeStates().some((state) => geo.data?.states[state]?.capped);
+  const isCut = _geoScopeStates().some((state) => mapper._geoData?.states[state]?.capped);
   const notes = [
     rows.length > mostRows && `Showing the first ${mostRows} of ${rows.length.toLocaleString('en-US')}. Narrow the list to see others.`,
     isCut && 'Some cities hold more records than are listed; the counts on the map are whole.',
   ].filter(Boolean);
-  return html`<p class="geo-note">${counted(rows.length, 'record')}${geo.only && html` · ${geo.only.label} ${button({ label: 'Show all', small: true, press: call('_geoOnlyClear') })}`}</p>
+  return html`<p class="geo-note">${counted(rows.length, 'record')}${mapper._geoOnly && html` · ${mapper._geoOnly.label} ${button({ label: 'Show all', small: true, press: call('_geoOnlyClear') })}`}</p>
     ${notes.map((note) => html`<p class="hint">${note}</p>`)}
     <table class="geo-table"><tbody>${rows.slice(0, mostRows).map(drawRow)}</tbody></table>
     ${!rows.length && html`<p class="hint">No records here. Clear a filter, or pick other states.</p>`}`;
@@ -53,7 +53,7 @@ export function drawRows(): Html {
 
 export function _geoGridHtml(): Html {
   return html`<div id="geoGrid">
-    <div id="geoBulk">${geo.gridSel.size > 0 && bulkBar()}</div>
+    <div id="geoBulk">${mapper._geoGridSel.size > 0 && bulkBar()}</div>
     <div class="geo-filters">
       <input type="checkbox" class="chk" aria-label="Tick all that show" onchange="${call('_geoGridTickAll', checked)}" />
       ${filter('name', 'Name')}${filter('co', 'Company')}${filter('city', 'City')}
@@ -66,24 +66,24 @@ export function _geoGridHtml(): Html {
 export function _geoGridRepaint(): void {
   const [rows, bar] = [document.getElementById('geoRows'), document.getElementById('geoBulk')];
   if (rows) rows.innerHTML = drawRows().text;
-  if (bar) bar.innerHTML = geo.gridSel.size ? bulkBar().text : '';
+  if (bar) bar.innerHTML = mapper._geoGridSel.size ? bulkBar().text : '';
 }
 
 export function _geoFilterSet(key: 'name' | 'co' | 'city', typed: string): void {
-  geo.filter[key] = typed.trim().toLowerCase();
-  geo.gridSel.clear();
+  mapper._geoFilter[key] = typed.trim().toLowerCase();
+  mapper._geoGridSel.clear();
   _geoGridRepaint();
 }
 
 export function _geoGridTick(key: string, isOn: boolean): void {
-  if (isOn) geo.gridSel.add(key);
-  else geo.gridSel.delete(key);
+  if (isOn) mapper._geoGridSel.add(key);
+  else mapper._geoGridSel.delete(key);
   const bar = document.getElementById('geoBulk');
-  if (bar) bar.innerHTML = geo.gridSel.size ? bulkBar().text : '';
+  if (bar) bar.innerHTML = mapper._geoGridSel.size ? bulkBar().text : '';
 }
 
 export function _geoGridTickAll(isOn: boolean): void {
-  geo.gridSel = new Set(
+  mapper._geoGridSel = new Set(
     isOn
       ? _geoRows()
           .slice(0, mostRows)
@@ -94,6 +94,6 @@ export function _geoGridTickAll(isOn: boolean): void {
 }
 
 export function _geoOnlyClear(): void {
-  geo.only = null;
+  mapper._geoOnly = null;
   _geoGridRepaint();
 }

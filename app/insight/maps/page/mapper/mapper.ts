@@ -3,7 +3,7 @@ import { storedFocus } from '../focus.ts';
 import * as handlers from './handlers.ts';
 import './mapper.css';
 import { _geoMapRender } from './render.ts';
-import { geo, restore } from './state.ts';
+import { mapper, restore } from './state.ts';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {
@@ -15,15 +15,15 @@ restore();
 /** Opens the page; another screen, or another window, may have handed it records meanwhile. */
 export async function openMapper(): Promise<void> {
   const focus = storedFocus();
-  if (focus?.at !== geo.focus?.at) {
-    geo.focus = focus;
-    geo.data = null;
+  if (focus?.at !== mapper._geoFocus?.at) {
+    mapper._geoFocus = focus;
+    mapper._geoData = null;
   }
   await _geoMapRender();
 }
 
 export async function refreshMapper(): Promise<void> {
-  geo.data = null;
+  mapper._geoData = null;
   await _geoMapRender();
 }
 

@@ -5,7 +5,7 @@ import { call } from '#core/page/handlers.ts';
 import { _mkMapperMount } from '../apple/mapper-view.ts';
 import { drawHead, drawLayers, drawMap, drawTools } from './draw.ts';
 import { _geoGridHtml } from './grid.ts';
-import { geo, load } from './state.ts';
+import { mapper, load } from './state.ts';
 import { _geoSuggestHtml } from './suggest.ts';
 
 let runs = 0;
@@ -17,8 +17,8 @@ export async function _geoMapRender(): Promise<void> {
   const place = mapperPlace();
   if (!place) return;
   const run = ++runs;
-  place.toggleAttribute('aria-busy', !geo.data);
-  const trouble = geo.data ? undefined : await load();
+  place.toggleAttribute('aria-busy', !mapper._geoData);
+  const trouble = mapper._geoData ? undefined : await load();
   if (run !== runs) return;
   place.removeAttribute('aria-busy');
   if (trouble) {

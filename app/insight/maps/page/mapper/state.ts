@@ -29,37 +29,37 @@ type Marks = { [key: string]: true | 1 };
 
 interface GeoState {
   /** Null data is read again at the next drawing. */
-  data: GeoData | null;
+  _geoData: GeoData | null;
   /** The picked states. */
-  selStates: Marks;
+  _geoSelStates: Marks;
   /** The states of the territory in focus, and its name where it was saved. */
-  terr: Marks;
-  terrName: string;
+  _geoTerr: Marks;
+  _geoTerrName: string;
   /** The layers that are hidden. */
-  off: Marks;
-  filter: { name: string; co: string; city: string };
+  _geoOff: Marks;
+  _geoFilter: { name: string; co: string; city: string };
   /** Only these records show in the grid. */
-  only: { type: string; ids: Set<string>; label: string } | null;
+  _geoOnly: { type: string; ids: Set<string>; label: string } | null;
   /** The ticked rows, as `type:id`. */
-  gridSel: Set<string>;
+  _geoGridSel: Set<string>;
   /** A city, or a postal code with its cities. */
-  place: string;
-  placeCities: string[] | null;
-  focus: Focus | null;
+  _geoPlace: string;
+  _geoPlaceCities: string[] | null;
+  _geoFocus: Focus | null;
 }
 /** What the Mapper shows. */
-export const geo: GeoState = {
-  data: null,
-  selStates: {},
-  terr: {},
-  terrName: '',
-  off: {},
-  filter: { name: '', co: '', city: '' },
-  only: null,
-  gridSel: new Set(),
-  place: '',
-  placeCities: null,
-  focus: null,
+export const mapper: GeoState = {
+  _geoData: null,
+  _geoSelStates: {},
+  _geoTerr: {},
+  _geoTerrName: '',
+  _geoOff: {},
+  _geoFilter: { name: '', co: '', city: '' },
+  _geoOnly: null,
+  _geoGridSel: new Set(),
+  _geoPlace: '',
+  _geoPlaceCities: null,
+  _geoFocus: null,
 };
 
 function read<Value>(key: string, otherwise: Value): Value {
@@ -73,58 +73,58 @@ const territoryKey = 'zovira_geo_territory';
 
 /** Takes up what this browser keeps of the map. */
 export function restore(): void {
-  geo.off = read<Marks>('zovira_geo_layers_off', {});
-  geo.place = kept('zovira_geo_place') ?? '';
-  geo.filter.city = _geoPlaceIsZip() ? '' : geo.place;
+  mapper._geoOff = read<Marks>('zovira_geo_layers_off', {});
+  mapper._geoPlace = kept('zovira_geo_place') ?? '';
+  mapper._geoFilter.city = _geoPlaceIsZip() ? '' : mapper._geoPlace;
   const { name, states } = read<Territory>(territoryKey, { name: '', states: [] });
-  [geo.terr, geo.terrName] = [marks(states), name];
-  geo.focus = storedFocus();
+  [mapper._geoTerr, mapper._geoTerrName] = [marks(states), name];
+  mapper._geoFocus = storedFocus();
 }
 
 export const marks = (states: readonly string[]): Marks => Object.fromEntries(states.map((state) => [state, true]));
 export const saved = (): Territory[] => read<Territory[]>('zovira_geo_territories', []);
 export const saveTerritories = (list: readonly Territory[]): void => keep('zovira_geo_territories', JSON.stringify(list.slice(0, 40)));
-export const saveLayersOff = (): void => keep('zovira_geo_layers_off', JSON.stringify(geo.off));
+export const saveLayersOff = (): void => keep('zovira_geo_layers_off', JSON.stringify(mapper._geoOff));
 export function _geoTerrPersist(): void {
-  keep(territoryKey, JSON.stringify({ name: geo.terrName, states: _geoTerrList() }));
+  keep(territoryKey, JSON.stringify({ name: mapper._geoTerrName, states: _geoTerrList() }));
 }
 
 export async function load(): Promise<string | undefined> {
-  const { focus } = geo;
+  const { _geoFocus } = mapper;
   const [map, lists, sequences] = await Promise.all([
-    ask(geoMap, focus ? { ids: focus.ids } : {}),
+    ask(geoMap, _geoFocus ? { ids: _geoFocus.ids } : {}),
     ask(allLists, {}),
     ask(sequenceList, {}),
   ]);
   if (!map.ok) return map.error;
-  geo.data = { ...map, _lists: lists.ok ? lists.lists : [], _sequences: sequences.ok ? sequences.sequences : [] };
-  if (_geoPlaceIsZip() && !geo.placeCities) {
-    const answer = await ask(zipCities, { zip: geo.place });
-    geo.placeCities = answer.ok ? answer.cities : null;
+  mapper._geoData = { ...map, _lists: lists.ok ? lists.lists : [], _sequences: sequences.ok ? sequences.sequences : [] };
+  if (_geoPlaceIsZip() && !mapper._geoPlaceCities) {
+    const answer = await ask(zipCities, { zip: mapper._geoPlace });
+    mapper._geoPlaceCities = answer.ok ? answer.cities : null;
   }
   return undefined;
 }
 
 export function clearFocus(): void {
-  geo.focus = null;
+  mapper._geoFocus = null;
   storeFocus(null);
-  geo.data = null;
+  mapper._geoData = null;
 }
 
-export const _geoPlaceIsZip = (): boolean => /^\d{5}$/.test(geo.place);
+export const _geoPlaceIsZip = (): boolean => /^\d{5}$/.test(mapper._geoPlace);
 export const _geoStName = (state: string): string => US_STATES[state] ?? state;
-export const _geoLayers = (): MapLayer[] => geo.data?.layers ?? [];
+export const _geoLayers = (): MapLayer[] => mapper._geoData?.layers ?? [];
 export const _geoLayerBy = (id: string): MapLayer | undefined => _geoLayers().find((layer) => layer.id === id);
-export const _geoLayerOn = (id: string): boolean => !geo.off[id];
+export const _geoLayerOn = (id: string): boolean => !mapper._geoOff[id];
 export const _geoOnIds = (): string[] => _geoLayers().flatMap(({ id }) => (_geoLayerOn(id) ? id : []));
-export const _geoTerrList = (): string[] => Object.keys(geo.terr);
+export const _geoTerrList = (): string[] => Object.keys(mapper._geoTerr);
 export const _geoTerrOn = (): boolean => _geoTerrList().length > 0;
-export const _geoTerrHas = (state: string): boolean => !_geoTerrOn() || Boolean(geo.terr[state]);
-export const _geoSelList = (): string[] => Object.keys(geo.selStates);
+export const _geoTerrHas = (state: string): boolean => !_geoTerrOn() || Boolean(mapper._geoTerr[state]);
+export const _geoSelList = (): string[] => Object.keys(mapper._geoSelStates);
 
 /** A state's records in the layers that show. */
 export function _geoCount(state: string): number {
-  const counts = geo.data?.states[state]?.counts ?? {};
+  const counts = mapper._geoData?.states[state]?.counts ?? {};
   return _geoOnIds().reduce((sum, id) => sum + (counts[id] ?? 0), 0);
 }
 
@@ -132,7 +132,7 @@ export function _geoCount(state: string): number {
 export function _geoScopeStates(): string[] {
   const picked = _geoSelList().filter(_geoTerrHas);
   if (picked.length) return picked;
-  return _geoTerrOn() ? _geoTerrList() : Object.keys(geo.data?.states ?? {});
+  return _geoTerrOn() ? _geoTerrList() : Object.keys(mapper._geoData?.states ?? {});
 }
 
 const inOrder = new Intl.Collator();
@@ -142,12 +142,12 @@ let sorted: GeoRow[] = [];
 /** Every record in scope, by name; put in order once for a scope, whatever is typed into the filters. */
 function scopeRows(): GeoRow[] {
   const [states, layers] = [_geoScopeStates(), _geoOnIds()];
-  const key = JSON.stringify([states, layers, geo.data?.scanned]);
-  if (key === rowsKey && lastData === geo.data) return sorted;
-  [rowsKey, lastData] = [key, geo.data];
+  const key = JSON.stringify([states, layers, mapper._geoData?.scanned]);
+  if (key === rowsKey && lastData === mapper._geoData) return sorted;
+  [rowsKey, lastData] = [key, mapper._geoData];
   const rows: GeoRow[] = [];
   for (const st of states) {
-    for (const { label, by } of Object.values(geo.data?.states[st]?.cities ?? {})) {
+    for (const { label, by } of Object.values(mapper._geoData?.states[st]?.cities ?? {})) {
       for (const layer of layers) {
         const { entity, label: layerLabel, color } = _geoLayerBy(layer)!;
         const city = label === noCity ? '' : label;
@@ -162,18 +162,18 @@ function scopeRows(): GeoRow[] {
 let lastData: GeoData | null = null;
 
 export function _geoRows(): GeoRow[] {
-  const { only, filter, placeCities } = geo;
+  const { _geoOnly, _geoFilter, _geoPlaceCities } = mapper;
   const holds = (text: string, part: string): boolean => !part || text.toLowerCase().includes(part);
   return scopeRows().filter(
     ({ type, id, name, co, city }) =>
-      (!only || (type === only.type && only.ids.has(id))) &&
-      holds(name, filter.name) &&
-      holds(co, filter.co) &&
-      holds(city, filter.city) &&
-      (!_geoPlaceIsZip() || !placeCities || placeCities.includes(city.trim().toLowerCase())),
+      (!_geoOnly || (type === _geoOnly.type && _geoOnly.ids.has(id))) &&
+      holds(name, _geoFilter.name) &&
+      holds(co, _geoFilter.co) &&
+      holds(city, _geoFilter.city) &&
+      (!_geoPlaceIsZip() || !_geoPlaceCities || _geoPlaceCities.includes(city.trim().toLowerCase())),
   );
 }
 
 export function _geoSelItems(): GeoRow[] {
-  return _geoRows().filter(({ type, id }) => geo.gridSel.has(`${type}:${id}`));
+  return _geoRows().filter(({ type, id }) => mapper._geoGridSel.has(`${type}:${id}`));
 }

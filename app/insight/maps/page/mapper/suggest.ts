@@ -9,7 +9,7 @@ import { tableName } from '#core/shared/records.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { enrichDomains, icpFind, moveKeys, noCity, type IcpCandidate, type MoveKey } from '../../shared/territory.ts';
 import { US_STATES } from '../../shared/us-states.ts';
-import { _geoLayerBy, _geoLayers, _geoScopeStates, _geoStName, geo, marks, saveLayersOff } from './state.ts';
+import { _geoLayerBy, _geoLayers, _geoScopeStates, _geoStName, mapper, marks, saveLayersOff } from './state.ts';
 
 const accounts = (n: number): string => counted(n, 'account');
 const moveWords: { [Key in MoveKey]: [title: (n: number) => string, why: string] } = {
@@ -22,7 +22,7 @@ const moveWords: { [Key in MoveKey]: [title: (n: number) => string, why: string]
 
 /** One row for each move that has anybody in it; none where the work is done by place rather than by account. */
 export function _geoNmRows(): Html[] {
-  const { moves = {}, packs = [] } = geo.data ?? {};
+  const { moves = {}, packs = [] } = mapper._geoData ?? {};
   if (packs.some((id) => id === 'real_estate' || id === 'property_management')) return [];
   return moveKeys.flatMap((key) => {
     const move = moves[key];
@@ -34,7 +34,7 @@ export function _geoNmRows(): Html[] {
 
 /** What the map itself shows to be missing. */
 function gapRows(): Html[] {
-  const { gaps = {}, noDomain = 0, states = {} } = geo.data ?? {};
+  const { gaps = {}, noDomain = 0, states = {} } = mapper._geoData ?? {};
   const scope = _geoScopeStates();
   const bare = scope.flatMap((st) => (gaps[st]?.noContactIds.length ? [{ st, n: gaps[st].noContactIds.length }] : []));
   const quiet = scope.filter((st) => !gaps[st]?.events && (states[st]?.companies ?? 0) >= 5);
@@ -87,7 +87,7 @@ export function _geoSuggestHtml(): Html {
 }
 
 function showOnly(layers: readonly string[]): void {
-  geo.off = Object.fromEntries(_geoLayers().flatMap(({ id }) => (layers.includes(id) ? [] : [[id, 1 as const]])));
+  mapper._geoOff = Object.fromEntries(_geoLayers().flatMap(({ id }) => (layers.includes(id) ? [] : [[id, 1 as const]])));
   saveLayersOff();
 }
 
@@ -97,31 +97,31 @@ function showGrid(): void {
 }
 
 export function _geoNmShow(key: MoveKey): void {
-  const move = geo.data?.moves[key];
+  const move = mapper._geoData?.moves[key];
   if (!move) return;
-  geo.selStates = marks(move.states);
-  geo.gridSel.clear();
-  geo.filter = { name: '', co: '', city: '' };
-  geo.only = { type: 'company', ids: new Set(move.ids), label: moveWords[key][0](move.n) };
+  mapper._geoSelStates = marks(move.states);
+  mapper._geoGridSel.clear();
+  mapper._geoFilter = { name: '', co: '', city: '' };
+  mapper._geoOnly = { type: 'company', ids: new Set(move.ids), label: moveWords[key][0](move.n) };
   showOnly(['customers', 'prospects']);
   showGrid();
 }
 
-export function _geoSugLayer(state: string, city: string, layer: string): void {
-  geo.selStates = marks([state]);
-  geo.gridSel.clear();
-  geo.only = null;
-  geo.filter = { name: '', co: '', city };
-  showOnly([layer]);
+export function _geoSugLayer(state: string, cityKey: string, layerId: string): void {
+  mapper._geoSelStates = marks([state]);
+  mapper._geoGridSel.clear();
+  mapper._geoOnly = null;
+  mapper._geoFilter = { name: '', co: '', city: cityKey };
+  showOnly([layerId]);
   showGrid();
 }
 
 export function _geoSugFocus(state: string, kind: string, only = ''): void {
-  geo.selStates = marks([state]);
-  geo.gridSel.clear();
-  geo.filter = { name: '', co: '', city: '' };
-  const ids = only === 'nocontact' ? (geo.data?.gaps[state]?.noContactIds ?? []) : null;
-  geo.only = ids && {
+  mapper._geoSelStates = marks([state]);
+  mapper._geoGridSel.clear();
+  mapper._geoFilter = { name: '', co: '', city: '' };
+  const ids = only === 'nocontact' ? (mapper._geoData?.gaps[state]?.noContactIds ?? []) : null;
+  mapper._geoOnly = ids && {
     type: 'company',
     ids: new Set(ids),
     label: `${accounts(ids.length)} in ${_geoStName(state)} with no contact attached`,
@@ -148,7 +148,7 @@ export async function _geoSugEnrich(pressed: HTMLButtonElement): Promise<void> {
     const msg = updated ? 'Reload the map to see the change.' : 'Nothing could be resolved from the data on hand.';
     showToast({ kind: 'success', title: `${counted(updated, 'domain')} filled in`, msg });
     if (updated) {
-      geo.data = null;
+      mapper._geoData = null;
       return void on._geoMapRender();
     }
   } else showToast({ kind: 'error', title: 'Could not fill in domains', msg: answer.error });
@@ -211,7 +211,7 @@ export async function _geoIcpAdd(pressed: HTMLButtonElement): Promise<void> {
   const failed = picked.length - added;
   const msg = failed ? `${failed} could not be created.` : 'They are unverified: check the site before you work them.';
   showToast({ kind: added ? 'success' : 'error', title: `${accounts(added)} added`, msg });
-  geo.data = null;
+  mapper._geoData = null;
   await on._geoMapRender();
 }
 export { _geoLayerBy };

@@ -15,7 +15,7 @@ import {
   _geoTerrOn,
   _geoTerrPersist,
   clearFocus,
-  geo,
+  mapper,
   marks,
   saved,
   saveLayersOff,
@@ -23,32 +23,32 @@ import {
 } from './state.ts';
 
 function unpick(): void {
-  geo.gridSel.clear();
-  geo.only = null;
+  mapper._geoGridSel.clear();
+  mapper._geoOnly = null;
 }
 
 export function _geoToggleLayer(id: string): void {
-  if (geo.off[id]) delete geo.off[id];
-  else geo.off[id] = 1;
+  if (mapper._geoOff[id]) delete mapper._geoOff[id];
+  else mapper._geoOff[id] = 1;
   saveLayersOff();
   unpick();
   void _geoMapRender();
 }
 
 export async function _geoPlaceSet(typed: string): Promise<void> {
-  geo.place = typed.trim().toLowerCase().replace(/\s+/g, ' ');
-  if (geo.place) keep('zovira_geo_place', geo.place);
+  mapper._geoPlace = typed.trim().toLowerCase().replace(/\s+/g, ' ');
+  if (mapper._geoPlace) keep('zovira_geo_place', mapper._geoPlace);
   else localStorage.removeItem('zovira_geo_place');
-  geo.filter.city = _geoPlaceIsZip() ? '' : geo.place;
-  geo.placeCities = null;
-  if (_geoPlaceIsZip()) geo.data = null;
+  mapper._geoFilter.city = _geoPlaceIsZip() ? '' : mapper._geoPlace;
+  mapper._geoPlaceCities = null;
+  if (_geoPlaceIsZip()) mapper._geoData = null;
   unpick();
   await _geoMapRender();
 }
 
 export function _geoPickState(state: string): void {
-  if (geo.selStates[state]) delete geo.selStates[state];
-  else geo.selStates[state] = true;
+  if (mapper._geoSelStates[state]) delete mapper._geoSelStates[state];
+  else mapper._geoSelStates[state] = true;
   unpick();
   void _geoMapRender();
 }
@@ -63,7 +63,7 @@ function relabel(): void {
 
 export function _geoStatePickOpen(opener: HTMLElement): void {
   const tick = ([code, name]: [string, string]): ReturnType<typeof html> =>
-    html`<label class="tick"><input type="checkbox" class="chk" data-st="${code}" ${geo.selStates[code] && 'checked'} onchange="${call('_geoStatePickToggle', element)}" />${name}</label>`;
+    html`<label class="tick"><input type="checkbox" class="chk" data-st="${code}" ${mapper._geoSelStates[code] && 'checked'} onchange="${call('_geoStatePickToggle', element)}" />${name}</label>`;
   openFloat(opener, {
     label: 'States',
     content: html`<div class="acts"><button type="button" class="btn small" onclick="${call('_geoStatePickClear')}">Clear</button></div>
@@ -74,14 +74,14 @@ export function _geoStatePickOpen(opener: HTMLElement): void {
 
 export function _geoStatePickToggle(box: HTMLInputElement): void {
   const state = box.dataset['st'] ?? '';
-  if (box.checked) geo.selStates[state] = true;
-  else delete geo.selStates[state];
+  if (box.checked) mapper._geoSelStates[state] = true;
+  else delete mapper._geoSelStates[state];
   unpick();
   relabel();
 }
 
 export function _geoStatePickClear(): void {
-  geo.selStates = {};
+  mapper._geoSelStates = {};
   unpick();
   for (const box of document.querySelectorAll<HTMLInputElement>('#geoStatePickList input')) box.checked = false;
   relabel();
@@ -93,9 +93,9 @@ export function _geoTerrFocus(): void {
     const msg = 'Pick the states you work (Pick states…), then Focus — the map zooms to just those.';
     return void showToast({ kind: 'warning', title: 'Pick states first', msg });
   }
-  geo.terr = marks(states);
-  geo.terrName = '';
-  geo.gridSel.clear();
+  mapper._geoTerr = marks(states);
+  mapper._geoTerrName = '';
+  mapper._geoGridSel.clear();
   _geoTerrPersist();
   void _geoMapRender();
 }
@@ -107,10 +107,10 @@ export async function _geoTerrSave(): Promise<void> {
   }
   const states = _geoTerrList();
   const hint = `${states.join(', ')} — saved in this browser, on this machine.`;
-  const name = (await _zvAskP('Name this territory', geo.terrName, { placeholder: 'e.g. Gulf Coast', hint }))?.trim();
+  const name = (await _zvAskP('Name this territory', mapper._geoTerrName, { placeholder: 'e.g. Gulf Coast', hint }))?.trim();
   if (!name) return;
   saveTerritories([{ name, states }, ...saved().filter((one) => one.name.toLowerCase() !== name.toLowerCase())]);
-  geo.terrName = name;
+  mapper._geoTerrName = name;
   _geoTerrPersist();
   showToast({
     kind: 'success',
@@ -121,10 +121,10 @@ export async function _geoTerrSave(): Promise<void> {
 }
 
 export function _geoTerrClear(): void {
-  geo.terr = {};
-  geo.terrName = '';
-  geo.selStates = {};
-  geo.gridSel.clear();
+  mapper._geoTerr = {};
+  mapper._geoTerrName = '';
+  mapper._geoSelStates = {};
+  mapper._geoGridSel.clear();
   _geoTerrPersist();
   void _geoMapRender();
 }
@@ -133,19 +133,19 @@ export function _geoTerrLoad(name: string): void {
   if (!name) return _geoTerrClear();
   const territory = saved().find((one) => one.name === name);
   if (!territory) return;
-  geo.terr = marks(territory.states);
-  geo.terrName = name;
-  geo.selStates = {};
-  geo.gridSel.clear();
+  mapper._geoTerr = marks(territory.states);
+  mapper._geoTerrName = name;
+  mapper._geoSelStates = {};
+  mapper._geoGridSel.clear();
   _geoTerrPersist();
   void _geoMapRender();
 }
 
 export function _geoTerrDelete(): void {
-  const name = geo.terrName;
+  const name = mapper._geoTerrName;
   if (!name) return;
   saveTerritories(saved().filter((one) => one.name !== name));
-  geo.terrName = '';
+  mapper._geoTerrName = '';
   _geoTerrPersist();
   const msg = `“${name}” is no longer in the list. The states stay in view, and no records were touched.`;
   showToast({ kind: 'info', title: 'Saved territory removed', msg });

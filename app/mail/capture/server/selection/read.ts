@@ -71,7 +71,7 @@ async function personOf(
   return found ? { id: found.id, name: displayName('contact', found), same: false } : undefined;
 }
 
-function meetingIn(text: string): routes.CaptureSuggestion['meeting'] {
+function _captureInvite(text: string): routes.CaptureSuggestion['meeting'] {
   const mail = _captureEmail(text);
   const lines = text.slice(0, 4000).split('\n');
   const when = /\b(?:when|meeting|invite|agenda|transcript|attendees|minutes)\b/i.test(text.slice(0, 4000))
@@ -116,7 +116,7 @@ async function suggest(app: App, text: string): Promise<routes.CaptureSuggestion
   if (!table && !company) scan._pushNew(named.name || _domainBrand(domain).brand, domain, 'the captured text');
   const [fresh] = scan.suggestions();
   const person = profile ? await personOf(app, profile) : undefined;
-  const meeting = table || profile ? undefined : meetingIn(text);
+  const meeting = table || profile ? undefined : _captureInvite(text);
   return {
     ...(company && { account: { id: company.id, name: displayName('company', company) } }),
     ...(fresh && {

@@ -29,7 +29,7 @@ export {
 } from '../zone-edit/settings.ts';
 export * from '../zone-edit/talk/index.ts';
 export { _bzActivity, _bzAnswer, _bzAnswerTyped, _bzEditToggle, _bzPull, _bzRepaint, _bzSignIn } from '../zone-card/card.ts';
-export { _bzDraft, _bzRec } from '../zone-card/in-hand.ts';
+export { _bzDraft, _bzLoad, _bzRec } from '../zone-card/in-hand.ts';
 export {
   _bzStage,
   _bzStageNow,

@@ -13,7 +13,7 @@ import { answerQuestion, pullZone } from '#zones/hub/shared/zone.ts';
 import { requireSignIn } from '../../shared/buyer-zone.ts';
 import type { BuyerZone } from '../../shared/home-records.ts';
 import { byId } from '../zone-edit/find.ts';
-import { _bzDraft, _bzRec, holdZone, loadDraft, type ReaderQuestion, type ZoneInHand } from './in-hand.ts';
+import { _bzDraft, _bzRec, holdZone, _bzLoad, type ReaderQuestion, type ZoneInHand } from './in-hand.ts';
 import { processHtml } from './process.ts';
 
 const [table, room] = [tableName('buyer_zone'), tableName('prospect_room')];
@@ -32,7 +32,7 @@ async function questionsOf(roomId: string): Promise<ReaderQuestion[] | undefined
 }
 
 export async function loadCard(id: string): Promise<ZoneInHand | undefined> {
-  const [found, draft] = await Promise.all([ask(oneRecord, { type: table, id }), loadDraft(id)]);
+  const [found, draft] = await Promise.all([ask(oneRecord, { type: table, id }), _bzLoad(id)]);
   if (!found.ok) return undefined;
   const roomId = draft?.roomId ?? '';
   const { roomIntake = [] } = found.record as Partial<ZoneInHand>;

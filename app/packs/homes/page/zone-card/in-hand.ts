@@ -25,7 +25,7 @@ export function holdZone(zone: ZoneInHand | undefined): void {
 
 /** What its editor was told of a zone, until that is read anew. */
 export let _bzDraft: (ZoneDraft & { id: string }) | undefined;
-export async function loadDraft(id: string): Promise<ZoneDraft | undefined> {
+export async function _bzLoad(id: string): Promise<ZoneDraft | undefined> {
   if (_bzDraft?.id === id) return _bzDraft;
   const answer = await ask(zoneDraft, { recordId: id });
   if (!answer.ok) return undefined;
@@ -36,5 +36,5 @@ export async function loadDraft(id: string): Promise<ZoneDraft | undefined> {
 /** The page has other homes now. Their pictures come with the preview, which the server makes with them. */
 export async function _bzPrepareCovers(id: string, afresh: boolean = false): Promise<void> {
   if (afresh) _bzDraft = undefined;
-  if (await loadDraft(id)) on._rbLiveKick(true);
+  if (await _bzLoad(id)) on._rbLiveKick(true);
 }

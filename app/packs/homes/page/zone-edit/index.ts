@@ -5,7 +5,7 @@ import { steady } from '#core/page/kit.ts';
 import type { ViewState } from '#day/start/shared/view.ts';
 import type { StartZone } from '../../shared/start-routes.ts';
 import { showEditor } from './editor.ts';
-import { loadSettings } from './settings.ts';
+import { settingsLoad } from './settings.ts';
 import './zone-edit.css';
 
 export const zoneTabs = [
@@ -38,5 +38,5 @@ export async function _zeAfter(view: ViewState & { Z?: StartZone; tab?: string }
   if (view.view !== 'zone' || !Z) return;
   if (tab === 'email' || tab === 'text') return void on._ztAfter({ ...view, Z, tab });
   if (tab !== 'edit') return;
-  await Promise.all([loadSettings(Z.id), showEditor(Z.id)]);
+  await Promise.all([settingsLoad(Z.id), showEditor(Z.id)]);
 }

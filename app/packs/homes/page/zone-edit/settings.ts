@@ -45,7 +45,7 @@ function say(words: string, isBad = false): void {
 /** A record that is asked for by its id is refused only when there is none. */
 const isGone = (answer: { ok: boolean; error?: string }): boolean => !answer.ok && answer.error !== noServer;
 
-export async function loadSettings(zoneId: string): Promise<void> {
+export async function settingsLoad(zoneId: string): Promise<void> {
   const [found, draft] = await Promise.all([ask(oneRecord, { type: table, id: zoneId }), ask(zoneDraft, { recordId: zoneId })]);
   const place = byId('zeSettings');
   if (place?.dataset['zone'] !== zoneId) return;
@@ -163,7 +163,7 @@ export function _zeFind(words: string): void {
 export function _zeSettings(zoneId: string, isOpen: boolean): void {
   isFormOpen.set(zoneId, isOpen);
   if (last?.id === zoneId) paint();
-  void loadSettings(zoneId);
+  void settingsLoad(zoneId);
 }
 
 export async function _zeReopen(): Promise<void> {
@@ -247,7 +247,7 @@ async function peopleChanged(zoneId: string, newcomer: string): Promise<void> {
   finding.cancel();
   hits = [];
   typed.delete('zeAddQ');
-  await loadSettings(zoneId);
+  await settingsLoad(zoneId);
   await rebuildEditor(zoneId, newcomer);
 }
 

@@ -97,17 +97,17 @@ export async function _reSitePullGo(): Promise<void> {
   tell('error', 'Pull my listings', answer.error || 'could not start');
 }
 
-let watching: ReturnType<typeof setInterval> | undefined;
+let _reSiteTimer: ReturnType<typeof setInterval> | undefined;
 
 /** Follows the pull that runs, for as long as its dialog is open. `first` only looks whether one does. */
 export async function _reSitePullWatch(first: boolean = false): Promise<void> {
-  clearInterval(watching);
+  clearInterval(_reSiteTimer);
   if (!first) setBusy(true);
   const turn = setInterval(() => void look(), everyMs);
-  watching = turn;
+  _reSiteTimer = turn;
   const look = async (): Promise<void> => {
     const answer = await ask(sitePullStatus, {});
-    if (watching !== turn) return;
+    if (_reSiteTimer !== turn) return;
     if (!answer.ok || !byId('reSiteModal')) {
       setBusy(false);
       return clearInterval(turn);

@@ -25,7 +25,7 @@ const blank = (value: unknown): boolean => text(value) === '';
 const fullNumber = (value: unknown): string => _digits(value).replace(/^1(?=\d{10}$)/, '');
 
 /** The consent and the agent question, as the buyer answered them. */
-function stamped(contact: Partial<Contact>, given: FindContact, phoneIsTheirs: boolean, now: string): Partial<Contact> {
+function stampContact(contact: Partial<Contact>, given: FindContact, phoneIsTheirs: boolean, now: string): Partial<Contact> {
   // A text goes to the number on file, so the consent must be for that one.
   const consents = given.textConsent && phoneIsTheirs && !contact.textOptOut && !contact.textConsent;
   return {
@@ -52,13 +52,13 @@ async function upsertContact(app: App, given: FindContact): Promise<Found> {
     const phoneIsTheirs = blank(known.phone) || fullNumber(known.phone) === fullNumber(given.phone);
     const fill = { email, phone: given.phone, firstName: given.first, lastName: given.last, contactType: 'Buyer' };
     const filled = Object.entries(fill).filter(([key, value]) => value && blank(known[key as keyof Contact]));
-    const change = { ...Object.fromEntries(filled), ...stamped(known, given, phoneIsTheirs, now) };
+    const change = { ...Object.fromEntries(filled), ...stampContact(known, given, phoneIsTheirs, now) };
     const contact = Object.keys(change).length ? await store.patch('contact', known.id, change, { actor: 'system' }) : known;
     return { contact: contact ?? known, made: false, how: byEmail ? 'email' : 'phone' };
   }
   const { first: firstName, last: lastName, phone } = given;
   const made = { id: newId('Con-', 5), firstName, lastName, email, phone, contactType: 'Buyer', source: SOURCE };
-  return { contact: await store.put('contact', { ...made, ...stamped({}, given, true, now) }), made: true, how: 'new' };
+  return { contact: await store.put('contact', { ...made, ...stampContact({}, given, true, now) }), made: true, how: 'new' };
 }
 
 const KIND_MAP: { readonly [kind: string]: string } = {

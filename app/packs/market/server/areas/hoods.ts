@@ -130,13 +130,16 @@ async function _nbhCompute(app: App, county: County, scope: Scope): Promise<Hood
   };
 }
 
+/** How many homes the county selects; below none where it refuses the question. */
+const _nbhCount = (app: App, county: County, where: string): Promise<number> | -1 =>
+  where ? countRows(app, county, where).catch(() => -1) : -1;
+
 /** The scope that holds enough homes: one count, and only for a subdivision. */
 async function _nbhPick(app: App, county: County, home: Partial<Property>): Promise<Scope | undefined> {
   const scope = _nbhScopeOf(home, county);
   // One that has figures held enough homes when it was counted.
   if (scope?.kind !== 'subdivision' || app.use(hoods).kept(county, scope)) return scope;
-  const where = _nbhWhere(county, scope);
-  const fellBackN = where ? await countRows(app, county, where).catch(() => -1) : -1;
+  const fellBackN = await _nbhCount(app, county, _nbhWhere(county, scope));
   if (fellBackN >= NBH_MIN_HOOD) return scope;
   const wider = _nbhScopeOf({ ...home, subdivision: '' }, county);
   return wider ? { ...wider, fellBack: scope.value, fellBackN } : scope;

@@ -59,10 +59,10 @@ export function _sdAdviceHtml(rows: readonly Advice[] = []): Html {
 }
 
 function stopHtml(stop: StopFeedback): Html {
-  const { label, listingId, listingType, score, pooled, said } = stop;
+  const { label, listingId, listingType, score, byField, said } = stop;
   const title = listingId ? button({ label, small: true, press: call('_openEntityPage', listingType, listingId) }) : label;
   return html`${sectionHead({ title: html`${title} ${_sdFbScoreHtml(score)}` })}
-    ${said.length ? html`${on._lfbTiles(pooled.structured?.byField)}${said.map((row) => _sdFbPersonHtml(stop, row))}` : html`<p class="sd-line muted">Nobody has rated this home yet.</p>`}`;
+    ${said.length ? html`${on._lfbTiles(byField)}${said.map((row) => _sdFbPersonHtml(stop, row))}` : html`<p class="sd-line muted">Nobody has rated this home yet.</p>`}`;
 }
 
 export function _sdFbHtml(days: readonly FeedbackOfDay[]): Html {

@@ -37,7 +37,7 @@ async function findPlaces(stops: readonly Stop[], stored: readonly Stop[]): Prom
   return made;
 }
 
-async function saveInner(dayId: string, isQuiet: boolean): Promise<boolean> {
+async function _sdSaveStopsInner(dayId: string, isQuiet: boolean): Promise<boolean> {
   const typed = typedStops(dayId);
   if (!typed) return true;
   const base = storedBefore(dayId);
@@ -63,7 +63,7 @@ let running: Promise<boolean> = Promise.resolve(true);
 /** One save at a time, each with what stands in the rows when its turn comes. */
 export function _sdSaveStops(dayId: string, isQuiet = false): Promise<boolean> {
   running = running
-    .then(() => saveInner(dayId, isQuiet))
+    .then(() => _sdSaveStopsInner(dayId, isQuiet))
     .catch((error: unknown) => {
       on._bzFail('Could not save the stops', error);
       return false;

@@ -43,7 +43,7 @@ export async function _sdAgentGroups(app: App, { stops }: RatedDay): Promise<Age
   return [...groups.values()];
 }
 
-export function agentMail({ contactId, email, name, stops }: AgentGroup, { day }: RatedDay, from: string): DayMail {
+export function _sdAgentFeedbackMail({ contactId, email, name, stops }: AgentGroup, { day }: RatedDay, from: string): DayMail {
   const homes = stops.map(({ label, said }) => {
     const { structured, narrative = [] } = pooled(said);
     return { label, byField: structured?.byField ?? {}, notes: narrative.map((note) => text(note.text)).filter(Boolean) };

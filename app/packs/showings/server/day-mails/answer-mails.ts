@@ -9,10 +9,10 @@ import { feedbackOut, summaryOut } from '../../shared/showing-day.ts';
 import { showingFeedback } from '../door.ts';
 import { pullQuietly } from '../ratings/answers.ts';
 import { feedbackOfBuyer, feedbackOfDay } from '../ratings/day-view.ts';
-import { _sdAgentGroups, agentMail } from './agents.ts';
+import { _sdAgentGroups, _sdAgentFeedbackMail } from './agents.ts';
 import { readDay, type RatedDay } from './rated-day.ts';
 import { sendAll } from './send.ts';
-import { readersOf, readExtras, summaryMail, type DayWords } from './summaries.ts';
+import { readersOf, readExtras, _sdBuyerSummaryMail, type DayWords } from './summaries.ts';
 
 const id = z.string().optional();
 const asked = { recordId: z.string(), preview: z.boolean().optional() };
@@ -33,7 +33,7 @@ export const answerDayMails: Answered[] = [
     app.use(turns)(`mails of ${recordId}`, async () => {
       const rated = await readDay(app, recordId);
       const { name } = await app.use(forDays).agentCard();
-      const mails = (await _sdAgentGroups(app, rated)).map((group) => ({ group, mail: agentMail(group, rated, name) }));
+      const mails = (await _sdAgentGroups(app, rated)).map((group) => ({ group, mail: _sdAgentFeedbackMail(group, rated, name) }));
       const isFresh = (mail: { key: string; stamp: string }): boolean => rated.day.feedbackSent?.[mail.key] !== mail.stamp;
       if (preview) {
         const agents = mails.map(({ group, mail }) => ({
@@ -55,7 +55,7 @@ export const answerDayMails: Answered[] = [
       const { name: from } = await app.use(forDays).agentCard();
       const isRated = rated.stops.some(({ said }) => said.length);
       const words = preview || !isRated ? { from } : await wordsOf(app, rated, from);
-      const mails = readersOf(app, recordId).map((reader) => ({ reader, mail: summaryMail(app, rated, words, reader) }));
+      const mails = readersOf(app, recordId).map((reader) => ({ reader, mail: _sdBuyerSummaryMail(app, rated, words, reader) }));
       const isFresh = (mail: { key: string; stamp: string }): boolean => rated.day.summarySent?.[mail.key] !== mail.stamp;
       if (preview) {
         const people = mails.map(({ reader: { name, email, zone }, mail }) => ({ name, email, zone: zone !== '', fresh: isFresh(mail) }));
@@ -64,7 +64,7 @@ export const answerDayMails: Answered[] = [
       if (!isRated) return { ok: true, sent: 0, failed: [], note: 'Nobody has rated a home of this day yet.' };
       const fresh = mails.map(({ mail }) => mail).filter(isFresh);
       const done = await sendAll(app, recordId, 'summarySent', fresh);
-      const { to, subject, text, html } = summaryMail(app, rated, words);
+      const { to, subject, text, html } = _sdBuyerSummaryMail(app, rated, words);
       if (done.sent && to) {
         const answered = await app.use(sending)._sendEmailDirect(app.loadConfig(), { to: [to], subject, text, html });
         if (!answered.ok) app.log(`[showing-day] the agent's copy did not go out: ${answered.error}`);

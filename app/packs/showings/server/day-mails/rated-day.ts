@@ -25,16 +25,20 @@ export const answersOf = ({ answers = {}, questions = [] }: RatedShowing): [labe
 
 export const hasSaid = (showing: RatedShowing): boolean => text(showing.feedback) !== '' || answersOf(showing).length > 0;
 
-export async function readDay({ store }: App, id: string): Promise<RatedDay> {
-  const day = store.get('showing_day', id);
-  if (!day) throw new Refusal('That showing day is gone.');
-  const said = ((await store.find('showing', { showingDayId: id })) as RatedShowing[]).filter(hasSaid);
+/** Lays what was said over the day's own stops, which know what each is called and when it was. */
+function _sdDayFill(day: ShowingDay, said: readonly RatedShowing[]): RatedDay {
   const stops = (day.stops ?? []).map((stop) => ({
     stop,
     label: stop.address || stop.headline || 'A home',
     said: said.filter(({ stopId, listingId }) => (stopId ? stopId === stop.id : Boolean(listingId) && listingId === stop.listingId)),
   }));
   return { day, stops };
+}
+
+export async function readDay({ store }: App, id: string): Promise<RatedDay> {
+  const day = store.get('showing_day', id);
+  if (!day) throw new Refusal('That showing day is gone.');
+  return _sdDayFill(day, ((await store.find('showing', { showingDayId: id })) as RatedShowing[]).filter(hasSaid));
 }
 
 /** Changes with what a mail about these homes would say, and with nothing else. */

@@ -163,7 +163,7 @@ export interface DayWords {
 }
 
 /** With a reader, only their own words; without one it is the agent's copy, with everybody's. */
-export function summaryMail(app: App, { day, stops }: RatedDay, { from, recap = '', extras }: DayWords, reader?: Reader): DayMail {
+export function _sdBuyerSummaryMail(app: App, { day, stops }: RatedDay, { from, recap = '', extras }: DayWords, reader?: Reader): DayMail {
   const key = reader ? app.use(personKeys)._zevirPersonKey(reader.id) : '';
   const isOwn = ({ buyerKey, buyerRef }: RatedShowing): boolean => buyerKey === key || buyerRef === `contact:${reader?.id}`;
   const shown = reader ? stops.map((one) => ({ ...one, said: one.said.filter(isOwn) })) : stops;

@@ -72,10 +72,10 @@ async function homeAt(app: App, address: string): Promise<{ listingId: string; l
 
 export function makeShowingNotices(app: App): ShowingNotices {
   const { store } = app;
-  let hasFields = false;
+  let _stFieldsDone = false;
 
   async function _stEnsureShowingFields(): Promise<boolean> {
-    if (hasFields) return true;
+    if (_stFieldsDone) return true;
     const types = app.use(customTypes);
     const showing = types.all().get(type);
     if (!showing) return false;
@@ -90,7 +90,7 @@ export function makeShowingNotices(app: App): ShowingNotices {
         });
         app.log('[showings] Showings type gained listingAgent + status fields');
       }
-      return (hasFields = true);
+      return (_stFieldsDone = true);
     } catch (error) {
       app.log(`[showings] fields of notices not added: ${reasonOf(error)}`);
       return false;

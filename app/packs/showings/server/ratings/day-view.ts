@@ -5,7 +5,7 @@ import { personKeys } from '#packs/homes/server/door.ts';
 import type { Advice, AskedQuestion, FeedbackOfDay, SaidRow } from '../../shared/day-feedback.ts';
 import type { Question } from '../../shared/showing-day.ts';
 import { readDay, type RatedDay, type StopSaid } from '../day-mails/rated-day.ts';
-import { _sdAdviceWorstQ, pooled, scoreOf, type RatedShowing } from './pool.ts';
+import { _sdAdviceWorstQ, _sdStopPool, scoreOf, type RatedShowing } from './pool.ts';
 
 const mostDays = 12;
 
@@ -31,15 +31,14 @@ function viewOf({ day, stops }: RatedDay): FeedbackOfDay {
     name: text(day.name),
     date: text(day.date).slice(0, 10),
     stops: stops.map(({ stop, label, said }) => ({
+      ..._sdStopPool({ said }),
       id: stop.id,
       label,
       listingId: stop.listingId ?? '',
       listingType: stop.listingType || 'on_market',
-      score: scoreOf(said).score,
       questions: [
         ...new Map(said.flatMap(({ questions = [] }) => questions).map((question) => [question.key, wordsOf(question)])).values(),
       ],
-      pooled: pooled(said),
       said: said.map(rowOf),
     })),
   };

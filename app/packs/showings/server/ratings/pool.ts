@@ -1,5 +1,6 @@
 import { text } from '#book/records/shared/first-text.ts';
 import type { PooledFeedback, Showing } from '#packs/homes/shared/home-records.ts';
+import type { StopPool } from '../../shared/day-feedback.ts';
 import type { Question } from '../../shared/showing-day.ts';
 
 /** What one person said of one home, with the questions as they were asked. */
@@ -7,7 +8,6 @@ export interface RatedShowing extends Showing {
   questions?: Question[];
 }
 
-type Cells = NonNullable<NonNullable<PooledFeedback['structured']>['byField']>;
 const mostNotes = 40;
 
 /** The value under which an answer is counted: an option's own, also where its words were stored. */
@@ -18,7 +18,7 @@ function counted({ options = [] }: Question, answer: unknown): string {
 
 /** The answers of all buyers together, without a name; the agent's own count nowhere. */
 export function pooled(showings: readonly RatedShowing[]): PooledFeedback {
-  const byField: Cells = {};
+  const byField: StopPool['byField'] = {};
   const sums = new Map<string, number[]>();
   const narrative: { text: string }[] = [];
   let n = 0;
@@ -63,6 +63,11 @@ export function scoreOf(showings: readonly RatedShowing[]): { score: number | nu
     .flatMap(({ answers = {}, questions = [] }) => questions.flatMap((question) => rankOf(question, answers[question.key]) ?? []));
   const sum = ranks.reduce((total, one) => total + one, 0);
   return { score: ranks.length ? Math.round((sum / ranks.length) * 100) : null, rated: ranks.length };
+}
+
+/** A stop as the day's card and the agents' mails show it: its answers as bars, and one score over them all. */
+export function _sdStopPool({ said }: { said: readonly RatedShowing[] }): StopPool {
+  return { byField: pooled(said).structured?.byField ?? {}, ...scoreOf(said) };
 }
 
 export interface WorstQuestion {

@@ -114,13 +114,16 @@ function stepForms(wiz: Walk): Html {
   ${nav(wiz, 2, 4, on ? 'Continue' : 'Continue without forms')}`;
 }
 
+/** What a look at the user's own address came to. */
+const addrMark = (addr: NonNullable<Walk['addr']>): Html =>
+  mark(addr.ok ? true : 'words' in addr ? null : false, 'words' in addr ? addr.words : addr.error);
+
 function ownDomain({ addr, addrBusy }: Walk): Html {
   const { hosting, project } = links();
   const domain = hostOf(S.site?.domain ?? '');
   const open = project
     ? away(hosting, html`Open ${named('Hosting')} in ${project}`)
     : away(hosting, html`Open ${named('Hosting')} in your Firebase project`);
-  const result = addr && !addrBusy && mark(addr.ok ? true : 'words' in addr ? null : false, 'words' in addr ? addr.words : addr.error);
   return html`${field({ label: 'Your domain', value: domain, over: true, change: call('_wsWzDomain', value), more: { placeholder: 'www.yourclub.org' } })}
     <ol class="ws-steps">
       <li>${open} and click ${named('Add custom domain')}. Type ${domain ? named(domain) : 'your domain'}.</li>
@@ -128,7 +131,7 @@ function ownDomain({ addr, addrBusy }: Walk): Html {
       <li>Records take a few hours to reach everyone (up to a day). Then Firebase makes the secure certificate. Meanwhile your site is live at ${hostOf(freeUrl()) || 'the free address'}.</li>
     </ol>
     ${kit().help('Tip: add both yourclub.org and www.yourclub.org in Firebase, and send one to the other.')}
-    ${domain && html`<div class="row ws-nav">${button({ label: addrBusy ? 'Checking…' : 'Check the address', kind: 'line', disabled: Boolean(addrBusy), press: call('_wsWzAddr') })}</div>${result}`}`;
+    ${domain && html`<div class="row ws-nav">${button({ label: addrBusy ? 'Checking…' : 'Check the address', kind: 'line', disabled: Boolean(addrBusy), press: call('_wsWzAddr') })}</div>${addr && !addrBusy && addrMark(addr)}`}`;
 }
 
 function stepAddress(wiz: Walk): Html {

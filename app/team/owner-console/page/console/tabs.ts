@@ -16,11 +16,11 @@ export const tabNow = (): OwnerTab => {
 
 export function tabBar(on: OwnerTab = tabNow()): Html {
   const all = Object.entries(names).map(([key, label]) => ({ key, label }));
-  return html`<div id="zvOwnTabs">${tabs({ label: 'Parts of the console', tabs: all, on, press: (key) => call('_ownerTab', key as OwnerTab) })}</div>`;
+  return html`<div id="zvOwnTabs">${tabs({ label: 'Parts of the console', tabs: all, on, press: (key) => call('setTab', key as OwnerTab) })}</div>`;
 }
 
 /** Shows one tab, and keeps the choice. */
-export function _ownerTab(key: OwnerTab): void {
+export function setTab(key: OwnerTab): void {
   keep(storedUnder, key);
   const [place, bar] = [mount(), document.getElementById('zvOwnTabs')];
   if (place) place.dataset['owntabOn'] = key;

@@ -99,7 +99,7 @@ function mailRows(zone: StartZone): Html {
   })}`;
 }
 
-function paintMail(zone: StartZone): void {
+function mailPaint(zone: StartZone): void {
   const place = byId('ztMail');
   if (place && zoneInHand()?.id === zone.id) place.innerHTML = mailRows(zone).text;
 }
@@ -112,7 +112,7 @@ export async function readMail(zone: StartZone): Promise<void> {
   if (failed[0] !== undefined) {
     // What was read before stays.
     if (!writing.mail) writing.unread = failed[0];
-    return paintMail(zone);
+    return mailPaint(zone);
   }
   const before = new Map(writing.mail?.map((one) => [one.id, one]));
   const found = new Map<string, MailRow>();
@@ -145,7 +145,7 @@ export async function readMail(zone: StartZone): Promise<void> {
     }
   }
   Object.assign(writing, { mail: [...found.values()].toSorted((a, b) => b.at.localeCompare(a.at)).slice(0, 100), unread: undefined });
-  paintMail(zone);
+  mailPaint(zone);
 }
 
 /** Somebody has an address now, and is written to. */
@@ -165,7 +165,7 @@ export function _ztReadMail(zoneId: string): void {
   const { zone, writing } = mine(zoneId) ?? {};
   if (!zone || !writing) return;
   writing.unread = undefined;
-  paintMail(zone);
+  mailPaint(zone);
   void readMail(zone);
 }
 
@@ -297,9 +297,9 @@ export async function _ztOpen(zoneId: string, index: number): Promise<void> {
   const mail = writing?.mail?.[index];
   if (!zone || !writing || !mail) return;
   if (!writing.open.delete(mail.id)) writing.open.add(mail.id);
-  paintMail(zone);
+  mailPaint(zone);
   if (mail.body !== undefined || !writing.open.has(mail.id)) return;
   const answer = await ask(mailTexts, { ids: mail.id });
   if ('texts' in answer) mail.body = answer.texts[mail.id] ?? '';
-  paintMail(zone);
+  mailPaint(zone);
 }

@@ -3,7 +3,7 @@ import type { ViewState } from '#day/start/shared/view.ts';
 import type { StartZone } from '../../../shared/start-routes.ts';
 import { byId } from '../find.ts';
 import { emailHtml, readMail, takeAddress } from './email.ts';
-import { readTexts, takeNumber, textHtml } from './texts.ts';
+import { textLoad, takeNumber, textHtml } from './texts.ts';
 import { type Detail, saveDetail, takeInHand, zoneInHand } from './zone.ts';
 
 export { _ztFull, _ztLink, _ztNewMail, _ztOpen, _ztReadMail, _ztReply, _ztSend, _ztTick, _ztTyped } from './email.ts';
@@ -16,7 +16,7 @@ export function _ztAfter({ Z, tab }: ViewState & { Z: StartZone; tab: string }):
   if (!place) return;
   takeInHand(Z);
   place.innerHTML = (tab === 'email' ? emailHtml(Z) : textHtml(Z)).text;
-  void (tab === 'email' ? readMail(Z) : readTexts(Z));
+  void (tab === 'email' ? readMail(Z) : textLoad(Z));
 }
 
 /** Saves the address or the number that somebody lacked, and counts them in at once. */

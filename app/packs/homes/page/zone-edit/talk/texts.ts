@@ -47,12 +47,12 @@ async function readThread(id: string): Promise<void> {
   await on._smsLoad(id);
 }
 
-export async function readTexts(zone: StartZone): Promise<void> {
+export async function textLoad(zone: StartZone): Promise<void> {
   await Promise.all(zone.people.map(({ id }) => readThread(id)));
   if (zoneInHand()?.id !== zone.id) return;
   for (const one of zone.people) if (on._smsSt(one.id).d?.reason === 'no number') askForNumber(zone, one);
   paintAll(zone);
-  await readGroup(zone);
+  await groupLoad(zone);
 }
 
 function askForNumber(zone: StartZone, person: Person): void {
@@ -61,7 +61,7 @@ function askForNumber(zone: StartZone, person: Person): void {
   if (place) place.innerHTML = html`${empty({ text: words })}${addDetail(zone.id, person, 'phone')}`.text;
 }
 
-async function readGroup(zone: StartZone): Promise<void> {
+async function groupLoad(zone: StartZone): Promise<void> {
   const people = reachable(zone);
   if (people.length < 2) return;
   const answer = await ask(groupThread, { contacts: people.map(({ id }) => id).join(',') });
@@ -120,7 +120,7 @@ async function textGroup(zone: StartZone, people: readonly Person[], text: strin
   }
   if (answer.mode === 'sent') {
     tell('success', 'Sent to the group', namesOf(people));
-    setTimeout(() => void readGroup(zone), readAgainMs);
+    setTimeout(() => void groupLoad(zone), readAgainMs);
   } else tell('info', 'Messages is open with your group text', 'Press Send there. After that, group texts go straight from here.');
   return true;
 }
@@ -161,5 +161,5 @@ export async function _ztTextAll(pressed: HTMLButtonElement): Promise<void> {
 export async function takeNumber(zone: StartZone, contactId: string): Promise<void> {
   await readThread(contactId);
   paintAll(zone);
-  await readGroup(zone);
+  await groupLoad(zone);
 }
