@@ -12,7 +12,7 @@ export interface ZipEntry {
   /** 0 for stored, 8 for deflated. */
   method: number;
   crc: number;
-  packedBytes: number;
+  compSize: number;
   bytes: number;
   /** Where the entry's local header begins. */
   offset: number;
@@ -39,7 +39,7 @@ export async function openZip(path: string): Promise<ZipReader> {
   setMaxListeners(0, file as unknown as EventEmitter);
   let left = mostRead;
   return {
-    entries: await readDirectory(file),
+    entries: await _zipEntries(file),
     async read(entry) {
       if (entry.bytes > constants.MAX_STRING_LENGTH || (left -= entry.bytes) < 0) return null;
       const bytes = new PassThrough();
@@ -67,8 +67,8 @@ async function packedStream(file: FileHandle, entry: ZipEntry): Promise<Readable
   const header = await readAt(file, entry.offset, 30);
   if (![0, 8].includes(entry.method) || header.length < 30 || header.readUInt32LE(0) !== 0x0403_4b50) throw new Error('not readable');
   const start = entry.offset + 30 + header.readUInt16LE(26) + header.readUInt16LE(28);
-  if (!entry.packedBytes) return Readable.from([]);
-  return file.createReadStream({ start, end: start + entry.packedBytes - 1, autoClose: false, highWaterMark: 1_048_576 });
+  if (!entry.compSize) return Readable.from([]);
+  return file.createReadStream({ start, end: start + entry.compSize - 1, autoClose: false, highWaterMark: 1_048_576 });
 }
 
 /** Never lets out more than the entry's header promises, and fails when the bytes are not the ones that went in. */
@@ -84,7 +84,7 @@ async function* checked(pieces: AsyncIterable<Buffer>, entry: ZipEntry): AsyncGe
   if (bytes !== entry.bytes || crc !== entry.crc) throw new Error('damaged');
 }
 
-async function readDirectory(file: FileHandle): Promise<ZipEntry[]> {
+async function _zipEntries(file: FileHandle): Promise<ZipEntry[]> {
   const { size } = await file.stat();
   const tailAt = Math.max(0, size - endBytes - longestComment);
   const tail = await readAt(file, tailAt, size - tailAt);
@@ -98,7 +98,7 @@ async function readDirectory(file: FileHandle): Promise<ZipEntry[]> {
       name: directory.toString('utf8', at + 46, nameEnd),
       method: directory.readUInt16LE(at + 10),
       crc: directory.readUInt32LE(at + 16),
-      packedBytes: directory.readUInt32LE(at + 20),
+      compSize: directory.readUInt32LE(at + 20),
       bytes: directory.readUInt32LE(at + 24),
       offset: directory.readUInt32LE(at + 42),
     });

@@ -29,10 +29,10 @@ export async function writeZip(outPath: string, entries: ZipInput[]): Promise<nu
     };
     for (const entry of entries) {
       const offset = end;
-      await append(localHeader({ name: entry.name, method: deflated, crc: 0, packedBytes: 0, bytes: 0, offset }));
+      await append(localHeader({ name: entry.name, method: deflated, crc: 0, compSize: 0, bytes: 0, offset }));
       const start = end;
       const packed = 'file' in entry ? await packFile(entry.file, append) : await packData(entry.data, append);
-      const done = { ...packed, name: entry.name, packedBytes: end - start, offset };
+      const done = { ...packed, name: entry.name, compSize: end - start, offset };
       await writeAt(out, localHeader(done), offset);
       written.push(done);
     }
@@ -90,7 +90,7 @@ function commonFields(entry: ZipEntry): Buffer {
   fields.writeUInt16LE(20, 0);
   fields.writeUInt16LE(entry.method, 4);
   fields.writeUInt32LE(entry.crc, 10);
-  fields.writeUInt32LE(entry.packedBytes, 14);
+  fields.writeUInt32LE(entry.compSize, 14);
   fields.writeUInt32LE(entry.bytes, 18);
   fields.writeUInt16LE(Buffer.byteLength(entry.name), 22);
   return fields;

@@ -13,6 +13,7 @@ export {
   _ccBlockModal,
   _ccBlockSave,
   _ccPopulateBound,
+  _ccPopulateComponents,
   _ccPopulateExisting,
   _ccPopulateRelFields,
 } from './custom/block-dialog.ts';

@@ -10,6 +10,7 @@ const ofSheets = [
   '_zvAccImpBack',
   '_zvRosterLoad',
   '_zvRosterFilter',
+  '_zvRosterFilterBar',
   '_zvRosterExport',
 ] as const;
 

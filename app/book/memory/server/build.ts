@@ -147,26 +147,26 @@ const hour = 3_600_000;
 const idle: MemoryJob = { running: false, auto: false, phase: '', embedded: 0, total: 0, skipped: 0, removed: 0, error: '', startedAt: 0 };
 
 export function makeMemoryBuilds(app: App): MemoryBuilds {
-  let job = idle;
+  let _memJob = idle;
   let ended = Promise.resolve();
 
   async function buildIndex(options: BuildOptions): Promise<void> {
     try {
-      const result = await new Build(app, options, job).run();
+      const result = await new Build(app, options, _memJob).run();
       await app.saveConfig({ memLastIndexAt: new Date(app.now()).toISOString() });
-      job = { ...job, running: false, phase: 'done', result };
+      _memJob = { ..._memJob, running: false, phase: 'done', result };
       if (options.auto && (result.embedded || result.removed))
         app.log(`[memory] auto index: ${result.embedded} embedded, ${result.removed} removed`);
     } catch (error) {
-      job = { ...job, running: false, phase: 'error', error: reasonOf(error) };
-      app.log(`${options.auto ? '[memory] auto index:' : '[memory/index]'} ${job.error}`);
+      _memJob = { ..._memJob, running: false, phase: 'error', error: reasonOf(error) };
+      app.log(`${options.auto ? '[memory] auto index:' : '[memory/index]'} ${_memJob.error}`);
     }
   }
 
   function start(options: BuildOptions): Started {
-    const { running, phase, embedded, total, startedAt } = job;
+    const { running, phase, embedded, total, startedAt } = _memJob;
     if (running) return { ok: true, alreadyRunning: true, phase, embedded, total, startedAt };
-    job = { ...idle, running: true, auto: Boolean(options.auto), phase: 'starting', startedAt: app.now() };
+    _memJob = { ...idle, running: true, auto: Boolean(options.auto), phase: 'starting', startedAt: app.now() };
     // No job of the server's, which a quit would wait for: the next build goes on where this one stopped.
     ended = behindTheScenes(() => buildIndex(options));
     return { ok: true };
@@ -177,10 +177,10 @@ export function makeMemoryBuilds(app: App): MemoryBuilds {
     _memAutoTick() {
       const { memAutoIndex, memLastIndexAt = '' } = app.loadConfig();
       // A build that failed waits its hour too.
-      const isRecent = [Date.parse(memLastIndexAt), job.startedAt].some((at) => Math.abs(app.now() - at) < hour);
+      const isRecent = [Date.parse(memLastIndexAt), _memJob.startedAt].some((at) => Math.abs(app.now() - at) < hour);
       if (memAutoIndex !== false && !isRecent && app.use(ai)._aiReady()) start({ auto: true });
     },
-    job: () => ({ ...job }),
+    job: () => ({ ..._memJob }),
     done: () => ended,
   };
 }

@@ -58,7 +58,12 @@ export function memRoute(config: Config): MemRoute {
       why,
     };
   }
-  if (!isManaged(config)) return { ...cloud, provider: 'openai', why: `${label}: embedding at OpenAI, with your key.` };
+  if (isManaged(config)) return _memProxyRoute(config, cloud, label);
+  return { ...cloud, provider: 'openai', why: `${label}: embedding at OpenAI, with your key.` };
+}
+
+/** For those who have no key of their own: the app's cloud embeds. */
+function _memProxyRoute(config: Config, cloud: Omit<MemRoute, 'provider' | 'why'>, label: string): MemRoute {
   const why = lacksAi(config)
     ? 'The zovira cloud offers no AI here. Add a key of your own or choose Ollama under Settings, AI.'
     : `${label}: embedding through the zovira AI proxy. No API key is needed on this machine, and no model has to be installed.`;

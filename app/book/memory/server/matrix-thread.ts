@@ -19,6 +19,9 @@ function dot(row: Int8Array, other: ArrayLike<number>): number {
   return sum;
 }
 
+/** A stored vector, as numbers again. */
+const blobToVec = (vec: Buffer): Int8Array => new Int8Array(vec.buffer, vec.byteOffset, vec.length);
+
 /** One row at a time, straight into an array that is sized once. A row of another length is left out. */
 function _loadMatrix(model: string, version: number, dims: number): Matrix {
   const db = new Database(workerData as string, { readonly: true });
@@ -31,7 +34,7 @@ function _loadMatrix(model: string, version: number, dims: number): Matrix {
     );
     for (const { id, companyId, vec } of stored.iterate(model)) {
       if (vec.length !== dims) continue;
-      const row = new Int8Array(vec.buffer, vec.byteOffset, dims);
+      const row = blobToVec(vec);
       matrix.mat.set(row, matrix.meta.length * dims);
       matrix.meta.push({ id, companyId, length: Math.sqrt(dot(row, row)) || 1 });
     }
@@ -46,12 +49,16 @@ function isIn(companyId: string, { account, otherThan }: Scope): boolean {
   return otherThan === undefined || ![otherThan, ownOrg, ''].includes(companyId);
 }
 
+/** The vectors of a model as they now stand: those that were loaded last, unless something was written since. */
+function _ensureCache(model: string, version: number, dims: number): Matrix {
+  if (kept?.model === model && kept.version === version && kept.dims === dims) return kept;
+  // Two of them might not fit into memory.
+  kept = undefined;
+  return (kept = _loadMatrix(model, version, dims));
+}
+
 function nearest({ model, version, vector, scope, most }: NearQuestion): Near[] {
-  if (kept?.model !== model || kept.version !== version || kept.dims !== vector.length) {
-    kept = undefined;
-    kept = _loadMatrix(model, version, vector.length);
-  }
-  const { mat, meta, dims } = kept;
+  const { mat, meta, dims } = _ensureCache(model, version, vector.length);
   const size = Math.hypot(...vector) || 1;
   const found: Near[] = [];
   for (const [at, { id, companyId, length }] of meta.entries()) {

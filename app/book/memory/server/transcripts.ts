@@ -27,7 +27,7 @@ function readingIn(answer: string): CallReading | undefined {
 
 export function makeTranscriptJobs(app: App): TranscriptJobs {
   const { store } = app;
-  let job: TranscriptJob = { running: false, phase: '', pct: 0, error: '' };
+  let _txJob: TranscriptJob = { running: false, phase: '', pct: 0, error: '' };
 
   /** Calls one hook of every feature, with the record as it stands then. */
   async function tell(id: string, call: (hooks: CallHooks, transcript: Transcript) => unknown): Promise<void> {
@@ -60,7 +60,7 @@ export function makeTranscriptJobs(app: App): TranscriptJobs {
   async function storeWords(id: string, speechToText: Transcribe): Promise<void> {
     const audioPath = store.get('transcript', id)?.audioPath;
     if (!audioPath) throw new Error('This call has no recording.');
-    const { text, segments } = await speechToText(audioPath, ({ phase, pct = job.pct }) => void (job = { ...job, phase, pct }));
+    const { text, segments } = await speechToText(audioPath, ({ phase, pct = _txJob.pct }) => void (_txJob = { ..._txJob, phase, pct }));
     await store.patch('transcript', id, {
       text,
       segments: segments.slice(0, most.segments),
@@ -71,18 +71,18 @@ export function makeTranscriptJobs(app: App): TranscriptJobs {
   }
 
   return {
-    job: () => job,
+    job: () => _txJob,
     async transcribe(id, speechToText) {
-      if (job.running) return;
-      job = { running: true, phase: 'converting', pct: 0, error: '' };
+      if (_txJob.running) return;
+      _txJob = { running: true, phase: 'converting', pct: 0, error: '' };
       try {
         await storeWords(id, speechToText);
       } catch (error) {
-        job = { ...job, running: false, phase: 'error', error: reasonOf(error) };
-        await store.patch('transcript', id, { status: 'failed', aiError: job.error }).catch(() => {});
+        _txJob = { ..._txJob, running: false, phase: 'error', error: reasonOf(error) };
+        await store.patch('transcript', id, { status: 'failed', aiError: _txJob.error }).catch(() => {});
         return;
       }
-      job = { ...job, phase: 'extracting' };
+      _txJob = { ..._txJob, phase: 'extracting' };
       if (await readQuietly(id)) {
         // The note first: it must not be lost, and the fold takes long.
         await fileNote(id);
@@ -91,7 +91,7 @@ export function makeTranscriptJobs(app: App): TranscriptJobs {
       }
       await fileNote(id);
       app.use(memory).invalidateCache();
-      job = { running: false, phase: 'done', pct: 100, error: '' };
+      _txJob = { running: false, phase: 'done', pct: 100, error: '' };
     },
     async extract(id) {
       if (await readQuietly(id)) {

@@ -112,7 +112,7 @@ export { _ceStripCC, _detailCardUpgrade, _ensureListRulesCard, _isListLikeType, 
 export { saveEntityLayout } from './layout/save-layout.ts';
 export { _zvLayoutScope } from './layout/scope.ts';
 export { _coAgoLabel } from './marks/age.ts';
-export { _engChip, _gradeTone, _oppStatusLabel, _scorePill, _toneChip } from './marks/grades.ts';
+export { _engChip, _gradeColor, _oppStatusColor, _oppStatusLabel, _scorePill, _toneChip } from './marks/grades.ts';
 export { _zvBootT, _zvCardWatermark, _zvWatermarkGone } from './marks/watermark.ts';
 export { _edGoRecordFor } from './go-record.ts';
 export { _entityOpenContact, _entityOpenLinked, _navOpenEntity, _openEntityPage, openCompany, openContact } from './open.ts';

@@ -7,9 +7,9 @@ import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
 type Row = Parameters<Handlers['_cmdkRender']>[0][number];
 
 /** Rows that only hold the letters of the term somewhere: few are kept beside better ones. */
-const mostWeak = 5;
-const mostWeakAlone = 10;
-const mostOfType = 5;
+const WEAK_CAP = 5;
+const WEAK_CAP_ALONE = 10;
+const TYPE_ROWS = 5;
 const shortestTypeName = 3;
 
 /** What leads among rows that answer equally well: records, then the app's own pages and commands, then texts. */
@@ -24,13 +24,16 @@ function plain(content: Html): string {
 /** What people call the records of a type beside its own names. */
 const spoken: Record<string, string> = { opportunity: 'deals' };
 
-/** Whether a term is the beginning of what a type's records are called. */
-function names(type: string, term: string): boolean {
-  if (term.length < shortestTypeName) return false;
+/** What a type's records are called, in small letters. */
+function _typeNames(type: string): string[] {
   const definition = on._edtDef(type);
-  const all = [pluralLabel(type, definition), singularLabel(type, definition), type.replaceAll('_', ' '), spoken[type] ?? ''];
-  return all.some((name) => name.toLowerCase().startsWith(term));
+  const names = [pluralLabel(type, definition), singularLabel(type, definition), type.replaceAll('_', ' '), spoken[type] ?? ''];
+  return names.map((name) => name.toLowerCase());
 }
+
+/** Whether a term is the beginning of what a type's records are called. */
+const names = (type: string, term: string): boolean =>
+  term.length >= shortestTypeName && _typeNames(type).some((name) => name.startsWith(term));
 
 function rankOf({ kind, label, sub }: Row, term: string): number {
   const rank = _cmdkRank(plain(label), plain(sub), term);
@@ -44,7 +47,7 @@ export function _zvPaletteOrder(rows: Row[], term: string): Row[] {
   const ranked = rows.filter(({ kind }) => kind !== 'ai').map((row) => ({ row, rank: rankOf(row, wanted), place: later[row.kind] ?? 0 }));
   const sorted = ranked.toSorted((a, b) => b.rank - a.rank || a.place - b.place);
   const strong = sorted.filter(({ rank }) => rank >= 2);
-  const weak = sorted.slice(strong.length, strong.length + (strong.length ? mostWeak : mostWeakAlone));
+  const weak = sorted.slice(strong.length, strong.length + (strong.length ? WEAK_CAP : WEAK_CAP_ALONE));
   return [...[...strong, ...weak].map(({ row }) => row), ...rows.filter(({ kind }) => kind === 'ai')];
 }
 
@@ -69,7 +72,7 @@ const newest = once((records: readonly Known[]) => {
   const top: { record: Known; when: string }[] = [];
   for (const record of records) {
     const when = changedAt(record);
-    const last = top[4 * mostOfType - 1];
+    const last = top[4 * TYPE_ROWS - 1];
     if ((last && when <= last.when) || !nameOf(record)) continue;
     const at = top.findIndex((other) => other.when < when);
     top.splice(at < 0 ? top.length : at, 0, { record, when });
@@ -112,10 +115,10 @@ export function _zvPaletteTypeRows(term: string, have: Row[]): Row[] {
   const known = new Set(have.map(({ kind, label }) => keyOf(kind, plain(label))));
   const rows: Row[] = [];
   for (const { type, records } of lists) {
-    if (rows.length >= mostOfType || !names(type, wanted)) continue;
+    if (rows.length >= TYPE_ROWS || !names(type, wanted)) continue;
     for (const record of newest(records)) {
       const key = keyOf(type, nameOf(record));
-      if (!known.has(key) && rows.length < mostOfType) rows.push(rowOf(type, record));
+      if (!known.has(key) && rows.length < TYPE_ROWS) rows.push(rowOf(type, record));
       known.add(key);
     }
   }

@@ -37,6 +37,13 @@ export async function scan(app: App, dir: string): Promise<TidyPlan> {
 
 type Destination = ({ mode: 'file'; label: string } & Owner) | { mode: 'keep'; rel: string; label: string };
 
+/** The app's own folder of a name, which is made where there is none. */
+async function _tidyFolderFor(app: App, name: string): Promise<{ id: string; name: string }> {
+  const { folder, isNew } = await app.use(documentFiling).folderNamed(name, 'tidy');
+  if (isNew) app.log(`[tidy] created folder “${folder.name}”`);
+  return folder;
+}
+
 async function _tidyResolveDest(app: App, dest: string, fallbackKind: string): Promise<Destination | undefined> {
   const [, prefix, rest = ''] = /^(?:([a-z]+):)?(.*)$/s.exec(dest) ?? [];
   if (prefix === 'account') {
@@ -46,9 +53,8 @@ async function _tidyResolveDest(app: App, dest: string, fallbackKind: string): P
       : undefined;
   }
   if (prefix === 'folder') {
-    const { folder, isNew } = await app.use(documentFiling).folderNamed(rest.trim() || fallbackKind, 'tidy');
-    if (isNew) app.log(`[tidy] created folder “${folder.name}”`);
-    return { mode: 'file', entityType: 'folder', entityId: folder.id, label: folder.name };
+    const { id, name } = await _tidyFolderFor(app, rest.trim() || fallbackKind);
+    return { mode: 'file', entityType: 'folder', entityId: id, label: name };
   }
   const rel = prefix === 'keep' ? rest.trim() || fallbackKind : prefix ? '' : rest;
   return rel && !isAbsolute(rel) && !rel.split(/[\\/]/).includes('..') ? { mode: 'keep', rel, label: rel } : undefined;
@@ -69,18 +75,24 @@ async function tuckAway(from: string, folder: string): Promise<string> {
   }
 }
 
+/** Moves a file into the Documents folder, as a document of a record. */
+async function _tidyFileInto(app: App, from: string, { entityType, entityId }: Owner): Promise<{ docId: string; to: string }> {
+  const filename = basename(from);
+  const sent = { entityType, entityId, filename, mimeType: mimeOf(filename) };
+  const { id: docId, absPath: to = '' } = await app.use(documentFiling).takeOver(sent, from, { source: 'tidy', tidiedFrom: from });
+  return { docId, to };
+}
+
 async function move(app: App, dir: string, { name, dest }: Move): Promise<TidyRun['what'][number]> {
   if (/[\\/]/.test(name)) throw new Error('that is no name of a file in this folder');
   const from = join(dir, name);
-  const filing = app.use(documentFiling);
-  const why = await filing.whyNotLoose(from);
+  const why = await app.use(documentFiling).whyNotLoose(from);
   if (why) throw new Error(why);
   const to = await _tidyResolveDest(app, dest, _tidyKind(name));
   if (!to || (to.mode === 'keep' && !liesIn(dir, join(dir, to.rel)))) throw new Error('that destination no longer exists');
   if (to.mode === 'keep') return { name, from, to: to.label, path: await tuckAway(from, join(dir, to.rel)) };
-  const sent = { entityType: to.entityType, entityId: to.entityId, filename: name, mimeType: mimeOf(name) };
-  const { id: docId, absPath: path = '' } = await filing.takeOver(sent, from, { source: 'tidy', tidiedFrom: from });
-  return { name, from, to: to.label, path, docId };
+  const filed = await _tidyFileInto(app, from, to);
+  return { name, from, to: to.label, path: filed.to, docId: filed.docId };
 }
 
 export const newestRuns = ({ store }: App): TidyRun[] =>

@@ -31,7 +31,7 @@ const sizeElsewhere = 0xffff_ffff;
 async function checkSize(path: string): Promise<void> {
   const zip = await openZip(path);
   try {
-    const entries = zip.entries.filter((entry) => ![entry.bytes, entry.packedBytes, entry.offset].includes(sizeElsewhere));
+    const entries = zip.entries.filter((entry) => ![entry.bytes, entry.compSize, entry.offset].includes(sizeElsewhere));
     const unpacked = entries.reduce((sum, { bytes }) => sum + bytes, 0);
     if (unpacked > largestUnpacked || (await stat(path)).size > largestFile) throw new Error('This workbook is too large.');
     for (const entry of entries) if (!(await zip.read(entry))) throw new Error('This workbook is damaged.');

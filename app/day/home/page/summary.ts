@@ -110,15 +110,20 @@ export async function generateFromSummary(): Promise<void> {
   if (made.ok) setTimeout(on.loadSummary, 1500);
 }
 
-async function pendingCard(pending: readonly PendingContact[]): Promise<Html | ''> {
+/** Offers the templates for the picked contacts; a list that can't be read leaves the choice as it was. */
+export async function populateSummaryTemplates(): Promise<void> {
+  const [picker, answer] = [document.querySelector<HTMLSelectElement>('#summaryTemplate'), await ask(templateFiles, {})];
+  if (!picker || !('templates' in answer)) return;
+  const { value: chosen } = picker;
+  const templates = answer.templates.map(({ rel }) => new Option(rel, rel, false, rel === chosen));
+  picker.replaceChildren(new Option('— pick a template —', ''), ...templates);
+  _summaryGenSync();
+}
+
+function pendingCard(pending: readonly PendingContact[]): Html | '' {
   if (!pending.length) return '';
-  const files = await ask(templateFiles, {});
-  const choices = [
-    { value: '', label: 'Choose a template' },
-    ...('templates' in files ? files.templates : []).map(({ rel, name }) => ({ value: rel, label: name })),
-  ];
   const tools = html`<div class="acts">
-    ${select({ label: 'Template', bare: true, choices, change: call('_summaryGenSync'), more: { id: 'summaryTemplate' } })}
+    ${select({ label: 'Template', bare: true, choices: [], change: call('_summaryGenSync'), more: { id: 'summaryTemplate' } })}
     ${button({ label: 'Generate mails', small: true, kind: 'line', disabled: true, press: call('generateFromSummary'), more: { id: 'summaryGenBtn' } })}
     <span id="summaryGenStatus" class="muted sm" role="status"></span>
   </div>`;
@@ -135,7 +140,6 @@ export async function _dashLoadSummary(): Promise<void> {
   if (!summaryData) fill('dashSummaryBody', waitingRows({ rows: 4, marks: false }));
   const read = await ask(bookSummary, {});
   if (!read.ok) return fill('dashSummaryBody', empty({ text: read.error, alert: true, action: tryAgain(call('_dashLoadSummary')) }));
-  const pending = await pendingCard(read.pendingToday);
   summaryData = read;
   const more = { id: 'sumCompanySearch', placeholder: 'Search' };
   const search = field({ label: 'Search companies', bare: true, value: valueOf(more.id), input: call('renderCompanies'), more });
@@ -143,8 +147,9 @@ export async function _dashLoadSummary(): Promise<void> {
     'dashSummaryBody',
     html`${card({ title: 'Contacts by account manager', body: html`<div id="namChart"></div>` })}
       ${card({ title: 'Companies with few contacts', count: read.companies.length, actions: search, body: html`<div id="companiesList"></div>` })}
-      ${card({ title: 'Sequences by step', body: html`<div id="sequenceChart"></div>` })}${pending}`,
+      ${card({ title: 'Sequences by step', body: html`<div id="sequenceChart"></div>` })}${pendingCard(read.pendingToday)}`,
   );
+  if (read.pendingToday.length) void populateSummaryTemplates();
   renderNamChart(read.byNam, read.total);
   renderCompanies();
   renderSequenceChart(read.sequences);

@@ -1,5 +1,5 @@
 export { _zvPlaceEditSave } from './details/form.ts';
-export { _spacePick, _zvSideChip } from './details/side.ts';
+export { _spacePick, _spaceSet, _zvSideChip } from './details/side.ts';
 export {
   _billsBriefBodyHtml,
   _billsOpen,

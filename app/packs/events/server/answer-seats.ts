@@ -14,7 +14,7 @@ import { type CancelledHere, cancelRegistration, eventSeats, promoteGuest, waitl
 import { registrantsOf } from './answer-pages.ts';
 import { eventRecords, type FoundEvent, waitingList } from './door.ts';
 import { guestChanged, onWaitlisted, tellHosts } from './guests.ts';
-import { runHostCancel } from './host-cancel.ts';
+import { _hostCancel } from './host-cancel.ts';
 import { _evWhenWords } from './mail-body.ts';
 import { takeRegistration } from './pull.ts';
 import { queuedInvites } from './seats.ts';
@@ -69,7 +69,7 @@ async function cancel(app: App, lead: Lead, quiet: boolean | undefined): Promise
   // A page that gave no answer may still hold the seat.
   if (answer && !answer.ok && answer.status !== 404) return refuse(502, `The registration was not cancelled: ${answer.error}`);
   if (answer?.ok && event) await takeRegistration(app, answer.registration, event);
-  const done = answer?.ok ? undefined : await runHostCancel(app, lead, event, { quiet });
+  const done = answer?.ok ? undefined : await _hostCancel(app, lead, event, { quiet });
   if (!done) return { ok: true };
   if (event) await tellHosts(app, lead, event.rec);
   const why = page ? 'The event page does not know this registration.' : 'It was not made on the event page.';

@@ -59,7 +59,7 @@ async function tellGuest(app: App, lead: Lead, event: EventRecord | undefined): 
   return sent.ok ? { mailed: true, mailError: '' } : { mailed: false, mailError: sent.error };
 }
 
-export async function runHostCancel(
+export async function _hostCancel(
   app: App,
   given: Lead,
   own: FoundEvent | null,

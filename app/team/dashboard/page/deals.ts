@@ -50,7 +50,7 @@ export function dealEnd(deal: DealOnScreen): { grade: Html; report: Html | '' } 
 
 function badge({ grade = '', score }: Partial<RatedDeal>): Html {
   const title = `Deal grade ${grade}${score === undefined ? '' : ` · ${score}/100`}`;
-  return html`<span class="pill ${on._gradeTone(grade)}" title="${title}">${grade}</span>`;
+  return html`<span class="pill ${on._gradeColor(grade)}" title="${title}">${grade}</span>`;
 }
 
 /** The deals that were graded since the page was last opened; the grades of others show until they are read again. */

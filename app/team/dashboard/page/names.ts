@@ -42,6 +42,7 @@ export {
   _tdOpenTab,
   _tdPullNow,
   _tdRender,
+  _tdRepNames,
   _tdSetCallGroup,
   _tdSetRange,
   _tdSetRep,

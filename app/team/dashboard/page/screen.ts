@@ -119,9 +119,12 @@ export function _tdApplyRep(data: ManagerAnswer): ManagerAnswer {
   return { ...data, reps: data.reps.filter(({ name }) => name === rep), calls: data.calls.filter((each) => each.rep === rep) };
 }
 
+/** Everybody whose work the answer tells. */
+export const _tdRepNames = ({ reps }: ManagerAnswer): string[] => reps.map(({ name }) => name);
+
 export function _tdFilterBar(data: ManagerAnswer): Html | '' {
   const { _tdTab: tab, _tdRep: rep, _tdCallGroup: grouped } = state;
-  const names = data.reps.map(({ name }) => name);
+  const names = _tdRepNames(data);
   if (tab === 'reps' || tab === 'forecast' || tab === 'qbr' || (names.length < 2 && tab !== 'calls')) return '';
   const choices = [{ value: '', label: 'All reps' }, ...names.map((name) => ({ value: name, label: name }))];
   const group = (key: typeof grouped, label: string): Html =>

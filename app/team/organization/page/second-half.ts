@@ -62,6 +62,7 @@ const ofPicker = [
   '_teamPickLoad',
   '_teamPickFilter',
   '_teamPickGo',
+  '_teamPickOther',
   '_teamAddGo',
   '_teamFromNam',
   '_teamReportOpen',

@@ -52,12 +52,17 @@ function offered({ key, name, role, email, isSelf, hasInstance }: RosterPerson):
     <span>${[role, email].filter(Boolean).join(' · ')}</span></span></button>`;
 }
 
+/** Opens the form for somebody who isn't in the organization. */
+export function _teamPickOther(): void {
+  document.getElementById('teamPickOther')?.setAttribute('open', '');
+}
+
 export function _teamPickFilter(): void {
   const query = typed('teamPickQ').toLowerCase();
   const found = _teamPickPeople.filter(({ name, role, email, dept }) => `${name} ${role} ${email} ${dept}`.toLowerCase().includes(query));
   const none = query ? 'No one in your org matches.' : 'Everyone in your org is already on this team.';
   const noRoster = 'No one in your org yet. Add teammates under Settings → Organization → Team roster, or add someone by name below.';
-  if (!hasRoster) document.getElementById('teamPickOther')?.setAttribute('open', '');
+  if (!hasRoster) _teamPickOther();
   drawInto('teamPickList', found.length ? html`${found.slice(0, mostListed).map(offered)}` : empty({ text: hasRoster ? none : noRoster }));
 }
 

@@ -6,12 +6,12 @@ import { make, type Upkeep } from './reads-upkeep.ts';
 import { recordOf } from './record.ts';
 
 const minute = 60_000;
-const upkeep: Service<Upkeep> = service('the upkeep of the reads on managers’ pages');
+const _zoneReadsAuto: Service<Upkeep> = service('the upkeep of the reads on managers’ pages');
 
 /** A manager's page: each rep's pipeline, forecast and track record. */
 export const salesZones: ServerFeature = {
-  services: [provide(upkeep, (app) => make(app.use(readsParts), () => app.now()))],
-  routes: [answer(readsStatus, {}, (_, app) => app.use(upkeep).status())],
+  services: [provide(_zoneReadsAuto, (app) => make(app.use(readsParts), () => app.now()))],
+  routes: [answer(readsStatus, {}, (_, app) => app.use(_zoneReadsAuto).status())],
   workZones: {
     async compose(page, app) {
       if (page.zone.demo) {
@@ -26,7 +26,7 @@ export const salesZones: ServerFeature = {
     },
   },
   start(app) {
-    app.after('the first reads for managers’ pages', 4 * minute, () => app.use(upkeep)?.run());
-    app.every('the reads for managers’ pages', 180 * minute, () => app.use(upkeep)?.run());
+    app.after('the first reads for managers’ pages', 4 * minute, () => app.use(_zoneReadsAuto)?.run());
+    app.every('the reads for managers’ pages', 180 * minute, () => app.use(_zoneReadsAuto)?.run());
   },
 };

@@ -10,18 +10,17 @@ interface Factor {
   known?: boolean;
 }
 
-const toneOf = (score: number): 'green' | 'amber' | 'red' => (score >= 70 ? 'green' : score >= 45 ? 'amber' : 'red');
 const words = (value: unknown): string => cellText(value).trim();
 
 export function _ccGradeChip(value: unknown): Html | '' {
   const grade = words(value).toUpperCase();
-  return grade && html`<b class="cc-grade ${on._gradeTone(grade)}">${grade}</b>`;
+  return grade && html`<b class="cc-grade ${on._gradeColor(grade)}">${grade}</b>`;
 }
 
 export function _ccScoreChip(value: unknown): Html | '' {
   const score = Number(typeof value === 'number' ? value : words(value));
   if (Number.isNaN(score)) return html`${words(value)}`;
-  return html`<span class="cc-score num ${toneOf(score)}" title="${score}/100">${score}<small class="muted">/100</small></span>`;
+  return html`<span class="cc-score num ${on._oppStatusColor(score)}" title="${score}/100">${score}<small class="muted">/100</small></span>`;
 }
 
 const states = [
@@ -38,7 +37,7 @@ export function _ccStatusChip(value: unknown): Html | '' {
 export function _ccFactorsBadge(factors: unknown): Html | '' {
   if (!Array.isArray(factors) || !factors.length) return '';
   const one = ({ label = '', score = 0, known }: Factor): Html =>
-    html`<i class="${known === false ? 'muted' : toneOf(score)}" title="${label}: ${known === false ? 'n/a' : score}">${label.charAt(0) || ' '}</i>`;
+    html`<i class="${known === false ? 'muted' : on._oppStatusColor(score)}" title="${label}: ${known === false ? 'n/a' : score}">${label.charAt(0) || ' '}</i>`;
   return html`<span class="cc-factors">${(factors as Factor[]).map((factor) => one(factor ?? {}))}</span>`;
 }
 

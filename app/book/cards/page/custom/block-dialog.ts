@@ -66,6 +66,12 @@ export async function _ccPopulateBound(type: string, id: string, chosen: Block['
   await _ccPopulateRelFields(type, id, chosen?.field);
 }
 
+/** Offers the live lists that a card of this type can show. */
+export function _ccPopulateComponents(type: string, _id?: string, chosen = ''): void {
+  const components = _ccComponentsFor(type).map(({ id, label }) => ({ value: id, label }));
+  fillOptions('ccbComponent', components.length ? 'Pick a component...' : 'No components available', components, chosen);
+}
+
 export async function _ccPopulateRelFields(_type: string, _id?: string, chosen = ''): Promise<void> {
   if (!find('ccbRelField')) return;
   const [name, record] = [valueOf('ccbRel'), on._entityDetailState?.record];
@@ -104,14 +110,12 @@ export function _ccBlockInputChange(): void {
 const kindOf = ({ binding, component, key }: Block): string => (binding ? 'bound' : component ? 'component' : key ? 'field' : 'existing');
 
 function bodyOf(type: string, id: string, block: Block): Html {
-  const { label, input = 'text', options, columns, component, display, prompt, promptName } = block;
+  const { label, input = 'text', options, columns, display, prompt, promptName } = block;
   const inputChoices = Object.entries(inputs).map(([value, [name]]) => ({ value, label: name }));
   const sources = [
     { value: 'custom', label: 'My own instruction' },
     { value: 'saved', label: 'A saved prompt' },
   ];
-  const components = _ccComponentsFor(type).map((one) => ({ value: one.id, label: one.label }));
-  const none = { value: '', label: components.length ? 'Pick a component...' : 'No components available' };
   const styles = ['pills', 'list', 'table'].map((value) => ({ value, label: value.charAt(0).toUpperCase() + value.slice(1) }));
   return html`${select({ label: 'Shows', value: kindOf(block), choices: kinds, change: call('_ccBlockKindChange', type, id), disabled: Boolean(block.key), more: { id: 'ccbKind' } })}
     ${field({ label: 'Label', value: label, more: { id: 'ccbLabel' } })}
@@ -125,7 +129,7 @@ function bodyOf(type: string, id: string, block: Block): Html {
         <p class="hint" id="ccbAiSavedHint">Saved prompts stand in Settings → AI.</p></div>
     </div>
     <div id="ccbBoundWrap">${select({ label: 'Of the', choices: [], change: call('_ccPopulateRelFields', type), more: { id: 'ccbRel' } })}${select({ label: 'Field', choices: [], more: { id: 'ccbRelField' } })}</div>
-    <div id="ccbComponentWrap">${select({ label: 'List', value: component, choices: [none, ...components], change: call('_ccCompPickChange'), more: { id: 'ccbComponent' } })}
+    <div id="ccbComponentWrap">${select({ label: 'List', choices: [], change: call('_ccCompPickChange'), more: { id: 'ccbComponent' } })}
       <div id="ccbCompStyleWrap">${select({ label: 'Shown as', value: display?.style ?? 'pills', choices: styles, more: { id: 'ccbCompStyle' } })}</div>
       <div id="ccbCompFields"></div></div>`;
 }
@@ -148,6 +152,7 @@ export function _ccBlockModal(cardId: string, type: string, id: string, block?: 
   keepsTyped(dialog, () => isTyped);
   void _ccPopulateExisting(type, id);
   if (start.binding) void _ccPopulateBound(type, id, start.binding);
+  _ccPopulateComponents(type, id, start.component);
   preselect(start.display?.fields);
   void _ccCompPickChange();
   _ccBlockKindChange(type, id);

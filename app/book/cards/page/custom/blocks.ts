@@ -14,8 +14,8 @@ import { _ccChecklistControl, _ccTableControl, linksControl, type Place } from '
 
 /** What the cards of a page show beside the record's own fields. */
 export interface Around {
-  bound: Bound;
-  components: ComponentData;
+  _ccBoundRecords: Bound;
+  _ccComponentData: ComponentData;
 }
 
 const wide: Readonly<Record<string, typeof _ccChecklistControl>> = {
@@ -25,9 +25,9 @@ const wide: Readonly<Record<string, typeof _ccChecklistControl>> = {
   ai: _ccAiFieldControl,
 };
 
-function boundValue({ binding, label, dataType }: Block, { bound }: Around): Html {
+function boundValue({ binding, label, dataType }: Block, { _ccBoundRecords }: Around): Html {
   const { relation, field: key } = binding!;
-  const related = bound[relation];
+  const related = _ccBoundRecords[relation];
   const { targetType = '', label: of = relation } = _CC_RELATIONS[relation] ?? {};
   const value = related && (_ccFlattenValue(related[key], dataType) || '—');
   const shown = related
@@ -45,7 +45,7 @@ function blockRow(block: Block, cardId: string, type: string, record: AnyRecord,
   const value = _ccFlattenValue(record[key], dataType);
   const draw = (): Html => {
     if (component)
-      return html`${label && html`<h4>${label}</h4>`}${_ccComponentRender(component, around.components[component] ?? [], block.display)}`;
+      return html`${label && html`<h4>${label}</h4>`}${_ccComponentRender(component, around._ccComponentData[component] ?? [], block.display)}`;
     if (binding) return boundValue(block, around);
     if (control) return html`<h4>${label}</h4>${control(block, record[key], ...place, editing)}`;
     // What is no plain value can't be edited as text.

@@ -150,13 +150,13 @@ export function _ccEditData(componentId: string): void {
   void on.openAddData(type || 'company', record.id || id, name, componentId, () => on._entityDetailRefresh());
 }
 
-const fieldLists: { [component: string]: { key: string; label: string }[] } = {};
+const _ccCompFieldsCache: { [component: string]: { key: string; label: string }[] } = {};
 
 /** The fields that a card can show of a component's items. */
 export async function _ccComponentFields(id: string): Promise<{ key: string; label: string }[]> {
-  if (fieldLists[id]) return fieldLists[id];
+  if (_ccCompFieldsCache[id]) return _ccCompFieldsCache[id];
   const [source, open] = [sourceOf(id), on._entityDetailState];
-  if (!source || source.richOnly) return (fieldLists[id] = []);
+  if (!source || source.richOnly) return (_ccCompFieldsCache[id] = []);
   const [meta, items] = await Promise.all([
     source.entityType ? ask(queryMeta, { type: source.entityType }) : undefined,
     open ? source.resolve(open.type, open.id, open.record).catch(() => []) : [],
@@ -165,13 +165,13 @@ export async function _ccComponentFields(id: string): Promise<{ key: string; lab
   const fields = new Map<string, string>();
   for (const { key, label } of [...(source.enrichFields ?? []), ...(meta?.ok ? meta.fields : []), ...seen])
     if (key && key !== 'id' && !fields.has(key)) fields.set(key, label || labelOf(key));
-  return (fieldLists[id] = [...fields].map(([key, label]) => ({ key, label })));
+  return (_ccCompFieldsCache[id] = [...fields].map(([key, label]) => ({ key, label })));
 }
 
 /** The fields that the dialog ticks when it opens on a stored block. */
-let preselected: readonly string[] = [];
+let _ccCompEditDisplay: readonly string[] = [];
 export function preselect(fields: readonly string[] = []): void {
-  preselected = fields;
+  _ccCompEditDisplay = fields;
 }
 
 /** Fills the choice of fields for the component that was picked. */
@@ -183,8 +183,8 @@ export async function _ccCompPickChange(): Promise<void> {
   const isRich = sourceOf(id)?.richOnly === true;
   if (style) style.hidden = !id || isRich;
   if (!id) return;
-  const chosen = preselected;
-  preselected = [];
+  const chosen = _ccCompEditDisplay;
+  _ccCompEditDisplay = [];
   if (isRich) {
     const text =
       'This component renders its own layout (scorecards, tables, summaries, listings). Nothing to configure — add data on the card once it’s placed.';

@@ -21,7 +21,7 @@ declare module '#core/page/sections.ts' {
 const layouts = new Map<string, LayoutEntry[]>();
 /** The fields cards whose lines can be changed, on the record that is open. */
 const editing = new Set<string>();
-const nothing: Around = { bound: {}, components: {} };
+const nothing: Around = { _ccBoundRecords: {}, _ccComponentData: {} };
 
 /** All cards of a page share one reading of what stands around its record. */
 let reading: { record: AnyRecord; layout: LayoutEntry[]; around: Promise<Around> } | undefined;
@@ -30,7 +30,7 @@ function aroundOf({ type, record }: CardContext): Promise<Around> {
   const layout = layouts.get(type) ?? [];
   if (reading?.record === record && reading.layout === layout) return reading.around;
   const around = Promise.all([_ccResolveBindings(type, record, layout), _ccResolveComponents(type, record, layout)]).then(
-    ([bound, components]) => ({ bound, components }),
+    ([_ccBoundRecords, _ccComponentData]) => ({ _ccBoundRecords, _ccComponentData }),
   );
   const own = { record, layout, around };
   reading = own;

@@ -56,7 +56,7 @@ function fit({ icpGrade, icpScore, fit: text, analyzedAt }: StoredAnalysis, acco
 
 function person({ id, name, title, power, powerLabel, effPower, engaged, evidence, engagement, toneLabel }: PersonStanding): Html {
   const own = {
-    class: `power ${on._gradeTone(power)}`,
+    class: `power ${on._gradeColor(power)}`,
     title:
       power === '—'
         ? undefined

@@ -122,19 +122,24 @@ const mostListed = 1000;
 
 const filterOf = ({ status }: PreviewRow): string => (status === 'known' ? 'known' : status === 'duplicate' ? 'dup' : 'new');
 
+/** Chooses which rows of the sheet show. */
+export function _zvRosterFilterBar(nNew: number, nKnown: number, shown: string = 'all'): Html {
+  const filters = { all: 'All', new: `New only (${nNew.toLocaleString()})`, known: `Already in zovira (${nKnown.toLocaleString()})` };
+  const choices = Object.entries(filters).map(([value, label]) =>
+    chip({ label, on: value === shown, press: call('_zvRosterFilter', element), more: { 'data-v': value } }),
+  );
+  return html`<div class="files-controls"><span class="muted">Show</span>${choices}</div>`;
+}
+
 function rosterHtml(filter: string): Html {
   const shown = rosterRows.filter((one) => filter === 'all' || filterOf(one) === filter);
-  const count = (value: string): string => rosterRows.filter((one) => filterOf(one) === value).length.toLocaleString();
-  const filters = { all: 'All', new: `New only (${count('new')})`, known: `Already in zovira (${count('known')})` };
+  const count = (value: string): number => rosterRows.filter((one) => filterOf(one) === value).length;
   const lines = shown.slice(0, mostListed).map(
     (one) => html`<tr${attributes({ 'data-ros': filterOf(one), 'data-status': one.status })}>
       <td class="num muted">${one.row}</td><td>${one.name} <span class="muted sm">${one.web}</span></td><td>${statusOf(one)} ${one.accountId && openLink('open ↗', one)}</td>
     </tr>`,
   );
-  const bar = Object.entries(filters).map(([value, label]) =>
-    chip({ label, on: value === filter, press: call('_zvRosterFilter', element), more: { 'data-v': value } }),
-  );
-  return html`<div class="files-controls"><span class="muted">Show</span>${bar}</div>
+  return html`${_zvRosterFilterBar(count('new'), count('known'), filter)}
     <div class="sheet-scroll"><table class="files-table">${lines}</table></div>
     ${shown.length > mostListed && html`<p class="hint">The first ${mostListed.toLocaleString()} of ${shown.length.toLocaleString()} rows.</p>`}`;
 }

@@ -23,9 +23,12 @@ export function _ftDelimited(bytes: Uint8Array): FileTable[] {
   return tableOf([headers, ...rows]);
 }
 
+/** The words of a cell, in one line. */
+const _ftDecode = (cell: Parameters<typeof DomUtils.textContent>[0]): string => DomUtils.textContent(cell).replace(/\s+/g, ' ').trim();
+
 /** A page's tables of data; those that only lay it out are left aside. */
 export function _ftHtmlTables(html: string): FileTable[] {
-  const { findAll, textContent } = DomUtils;
+  const { findAll } = DomUtils;
   const tables = findAll(
     ({ name, attribs }) => name === 'table' && attribs['role']?.toLowerCase() !== 'presentation',
     parseDocument(html).children,
@@ -33,9 +36,7 @@ export function _ftHtmlTables(html: string): FileTable[] {
   return tables.flatMap((table) => {
     const own = findAll(({ name, parent }) => name === 'tr' && (parent === table || parent?.parent === table), table.children);
     const cells = own.map((row) => findAll(({ name, parent }) => parent === row && /^t[dh]$/.test(name), row.children));
-    const [header, ...rows] = cells
-      .filter((row) => row.length)
-      .map((row) => row.map((cell) => textContent(cell).replace(/\s+/g, ' ').trim()));
+    const [header, ...rows] = cells.filter((row) => row.length).map((row) => row.map(_ftDecode));
     // Some exports print the header again.
     return header ? [{ header, rows: rows.slice(JSON.stringify(rows[0]) === JSON.stringify(header) ? 1 : 0) }] : [];
   });

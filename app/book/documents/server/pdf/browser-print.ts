@@ -16,10 +16,16 @@ interface Work {
   patienceMs: number;
 }
 
-/** Has a browser that is installed on this computer write a file about an address, without showing a window. */
-async function browserFile(address: string, { title, file: name, flags, patienceMs }: Work): Promise<Uint8Array> {
+/** The program of a browser that works without a window. Throws the sentence for a computer that has none. */
+export function getHeadlessBrowser(): string {
   const program = findProgram(chromium);
   if (!program) throw new Error('No browser was found on this computer that could load the page. Install Chrome, Edge or Chromium.');
+  return program;
+}
+
+/** Has a browser that is installed on this computer write a file about an address, without showing a window. */
+async function browserFile(address: string, { title, file: name, flags, patienceMs }: Work): Promise<Uint8Array> {
+  const program = getHeadlessBrowser();
   const folder = await mkdtemp(join(tmpdir(), 'zovira-page-'));
   const file = join(folder, name);
   // Chromium refuses to start as root with its sandbox.

@@ -12,8 +12,14 @@ const words: readonly (readonly [word: RegExp, tone: Tone])[] = [
 ];
 
 /** The one colour of a grade, wherever it is shown; `A-` is an A. */
-export function _gradeTone(grade: string): string {
+export function _gradeColor(grade: string): string {
   return grades[grade.trim().charAt(0).toUpperCase()] ?? 'muted';
+}
+
+/** The one colour of a score from 0 to 100. */
+export function _oppStatusColor(score: number): 'green' | 'amber' | 'red' {
+  if (score >= 70) return 'green';
+  return score >= 45 ? 'amber' : 'red';
 }
 
 function chip(name: string, what: string): Html | '' {
@@ -34,7 +40,7 @@ export function _toneChip(label: string): Html | '' {
 export function _scorePill(label: string, grade: string | null | undefined, score?: number | null): Html | '' {
   if (!grade) return '';
   const title = `${label} grade ${grade}${score === undefined || score === null ? '' : ` (${score}/100)`}`;
-  return html`<span${attributes({ class: 'grade', title })}>${label} <b class="${_gradeTone(grade)}">${grade}</b></span>`;
+  return html`<span${attributes({ class: 'grade', title })}>${label} <b class="${_gradeColor(grade)}">${grade}</b></span>`;
 }
 
 const phrases: readonly (readonly [least: number, phrase: string])[] = [

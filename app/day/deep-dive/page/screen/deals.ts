@@ -26,7 +26,7 @@ const amountOf = (deal: AnyRecord): string => {
 function badge(deal: AnyRecord): Html | undefined {
   const [grade, score] = [firstText(deal, 'dealGrade'), firstText(deal, 'dealScore')];
   if (!grade) return undefined;
-  return html`<b class="dd-grade ${on._gradeTone(grade)}" title="Deal ${grade}${score && `/${score}`}">${grade}</b>`;
+  return html`<b class="dd-grade ${on._gradeColor(grade)}" title="Deal ${grade}${score && `/${score}`}">${grade}</b>`;
 }
 
 export function _ddOppsHtml(deals: AnyRecord[]): Html {

@@ -28,7 +28,7 @@ function contactsChip(): Html | false {
 
 function chips(record: Record<string, unknown>): Html {
   const [grade, score] = [firstText(record, 'icpGrade'), firstText(record, 'icpScore')];
-  const fit = (grade || score) && chip('ICP', [grade, score].filter(Boolean).join(' '), on._gradeTone(grade));
+  const fit = (grade || score) && chip('ICP', [grade, score].filter(Boolean).join(' '), on._gradeColor(grade));
   return html`${contactsChip()}${fit}`;
 }
 

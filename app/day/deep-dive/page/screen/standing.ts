@@ -80,7 +80,7 @@ export function ratingCells({ a, rel, deals }: Ratings, record: Partial<AnyRecor
 }
 
 function cellHtml({ label, grade, sub }: Cell): Html {
-  return html`<div class="dd-rating"><small>${label}</small><b class="${grade && on._gradeTone(grade)}">${grade || '—'}</b><span class="muted">${sub}</span></div>`;
+  return html`<div class="dd-rating"><small>${label}</small><b class="${grade && on._gradeColor(grade)}">${grade || '—'}</b><span class="muted">${sub}</span></div>`;
 }
 
 export function _ddRatingsBlockHtml(a: Ratings['a'], rel: Ratings['rel'], deals: Ratings['deals'], record?: Partial<AnyRecord>): Html | '' {
@@ -150,7 +150,7 @@ export function _ddTimelineHtml(activities: readonly Activity[], notes: readonly
 
 /** A grade as a card of its own; a word in the place of a letter is written small. */
 function gradeCard({ label, grade, sub }: Cell): Html {
-  return html`<div class="dd-grade-card"><small class="cut">${label}</small><b class="dd-grade ${grade && on._gradeTone(grade)}${grade.length > 2 && ' word'}">${grade || '—'}</b><span class="cut muted">${sub}</span></div>`;
+  return html`<div class="dd-grade-card"><small class="cut">${label}</small><b class="dd-grade ${grade && on._gradeColor(grade)}${grade.length > 2 && ' word'}">${grade || '—'}</b><span class="cut muted">${sub}</span></div>`;
 }
 
 export const standing: DeepDiveSection = {

@@ -73,12 +73,15 @@ export async function loadHome(): Promise<void> {
   drawChips();
 }
 
-/** The product's name and what it stands for, above the chat box of the home page. */
+/** The product's name and what it stands for. */
+function helloHtml(): Html {
+  return html`<button type="button" id="zvsHello" title="zovira" onclick="${call('_heroLogoClick')}">${icon('logo')}<b>zovira</b><span class="muted">Quorvel.</span></button>`;
+}
+
+/** Stands above the chat box of the home page. */
 function placeHello(): void {
   const bar = document.getElementById('zvStartBar');
-  if (!bar || document.getElementById('zvsHello')) return;
-  const hello = html`<button type="button" id="zvsHello" title="zovira" onclick="${call('_heroLogoClick')}">${icon('logo')}<b>zovira</b><span class="muted">Quorvel.</span></button>`;
-  bar.insertAdjacentHTML('afterbegin', hello.text);
+  if (bar && !document.getElementById('zvsHello')) bar.insertAdjacentHTML('afterbegin', helloHtml().text);
 }
 
 let shown: ViewState | undefined;

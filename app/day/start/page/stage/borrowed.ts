@@ -58,7 +58,7 @@ export function adoptMain(host: Element): HTMLElement | undefined {
   return main;
 }
 
-export function restoreMain(): void {
+export function restoreBlocks(): void {
   const main = find('dashMain');
   find('zvsBlocksMid')?.remove();
   for (const marked of document.querySelectorAll('.zvs-bcenter, .zvs-bside')) marked.classList.remove('zvs-bcenter', 'zvs-bside');

@@ -6,7 +6,7 @@ import { keep, kept } from '#core/page/kept.ts';
 import { chip, waitingRows } from '#core/page/kit.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import type { RecordRef, ViewState } from '../../shared/view.ts';
-import { adoptInput, adoptThread, restoreInput, restoreMain, restoreThread } from './borrowed.ts';
+import { adoptInput, adoptThread, restoreInput, restoreBlocks, restoreThread } from './borrowed.ts';
 import { drawChips } from './chips.ts';
 import { addView, ST, stage, viewOf } from './state.ts';
 
@@ -49,7 +49,7 @@ function clear(): void {
   const last = drawn;
   drawn = undefined;
   restoreThread();
-  restoreMain();
+  restoreBlocks();
   try {
     if (last) viewOf(last)?.before?.(last);
   } catch (error) {

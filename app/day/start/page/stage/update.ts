@@ -78,7 +78,7 @@ export async function openUpdate(type: string, id: string, hint: UpdateHint & { 
   const chosen = fieldNamed(answer, hint);
   const { said } = hint;
   done({ view: 'update', ...(said && { said }), F: answer, sel: chosen ? [chosen] : [], notifyOn: false, saving: false } as UpdateView);
-  if (chosen?.to) replan();
+  if (chosen?.to) replanUpd();
   setTimeout(() => document.querySelector<HTMLInputElement>('#zvStartStage .zvs-upd input')?.focus(), 30);
 }
 updating.open = openUpdate;
@@ -94,7 +94,7 @@ async function planOf(view: UpdateView): Promise<Plan> {
 let planTimer: ReturnType<typeof setTimeout> | undefined;
 
 /** Plans anew once the typing pauses. Only the box with the plan is drawn, so the caret stays where it is. */
-function replan(): void {
+function replanUpd(): void {
   const view = current();
   if (!view) return;
   clearTimeout(planTimer);
@@ -113,7 +113,7 @@ export function _zvsUpdIn(at: number, typed: string): void {
   const chosen = current()?.sel[at];
   if (!chosen) return;
   chosen.to = typed;
-  replan();
+  replanUpd();
 }
 
 /** Chooses another field to change, or leaves one as it is. */
@@ -124,7 +124,7 @@ export function _zvsUpdPick(key: string, isChosen: boolean): void {
   if (isChosen) view.sel.push({ key, to: '' });
   render();
   if (isChosen) document.querySelector<HTMLInputElement>(`#zvsUpd_${view.sel.length - 1}`)?.focus();
-  replan();
+  replanUpd();
 }
 
 export function _zvsUpdNotify(isOn: boolean): void {

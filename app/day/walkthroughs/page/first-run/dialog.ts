@@ -19,9 +19,10 @@ interface SetupDialog {
 }
 export const _zvSetupState: SetupDialog = { packs: [], step: 1, pick: '', busy: false, said: '', failed: false };
 
-const picked = (): PackRow | undefined => _zvSetupState.packs.find(({ id }) => id === _zvSetupState.pick);
+export const _zvSetupPackById = (packId: string): PackRow | undefined => _zvSetupState.packs.find(({ id }) => id === packId);
+const picked = (): PackRow | undefined => _zvSetupPackById(_zvSetupState.pick);
 
-async function readPacks(): Promise<PackRow[]> {
+export async function _zvSetupPacks(): Promise<PackRow[]> {
   const answer = await ask(packList, {});
   return (_zvSetupState.packs = answer.ok ? answer.packs : []);
 }
@@ -37,7 +38,7 @@ async function orgAsksFirst(): Promise<boolean> {
 
 export async function openSetup(force: boolean): Promise<void> {
   if (!force && (await orgAsksFirst())) return;
-  if (!(await readPacks()).length) return;
+  if (!(await _zvSetupPacks()).length) return;
   Object.assign(_zvSetupState, { step: 1, pick: '', busy: false, said: '', failed: false });
   if (!document.querySelector('dialog#zvSetupOv[open]')) {
     const body = html`<div id="zvSetupBody" aria-live="polite"></div>`;
@@ -59,7 +60,7 @@ export function _tourDots(): Html {
   return html`<span class="tour-dots" role="img" aria-label="Step ${_TOUR_IDX + 1} of ${_TOUR_STEPS.length}">${dots}</span>`;
 }
 
-function head(title: string, sub: string): Html {
+export function _zvSetupHead(title: string, sub: string): Html {
   return html`<h3>${title}</h3>
     <p class="muted">${sub}</p>`;
 }
@@ -70,10 +71,10 @@ function foot(left: Html, right: Html | '' = ''): Html {
     <div class="setup-foot">${left}<span class="grow"></span>${_tourDots()}<span class="grow"></span>${right}</div>`;
 }
 
-function step1(): Html {
+export function _zvSetupStep1(): Html {
   const one = ({ id, label, icon, tagline }: PackRow): Html =>
     html`<button type="button" onclick="${call('_zvSetupPick', id)}"><b>${_entityIconHtml(icon, 18)}${label}</b><small>${tagline}</small></button>`;
-  return html`${head('What kind of work do you do?', 'zovira then brings the records and pages that this work needs.')}
+  return html`${_zvSetupHead('What kind of work do you do?', 'zovira then brings the records and pages that this work needs.')}
     <div class="wiz-tiles">${_zvSetupState.packs.map(one)}</div>
     ${foot(button({ label: 'None of these', press: call('_zvSetupSkip') }))}`;
 }
@@ -90,11 +91,11 @@ function verdict({ plan, feature, label }: PackRow): string {
 
 export function _zvSetupStep2(): Html {
   const pack = picked();
-  if (!pack) return step1();
+  if (!pack) return _zvSetupStep1();
   const { busy } = _zvSetupState;
   const types = pack.types.map(({ label, icon }) => html`<span class="chip">${_entityIconHtml(icon || 'grid', 14)}${label}</span>`);
   const sample = 'Add a few example records so the pages are not empty while you look around';
-  return html`${head(pack.label, pack.description || pack.tagline)}
+  return html`${_zvSetupHead(pack.label, pack.description || pack.tagline)}
     <div class="wiz-chips">${types}</div>
     <p>${verdict(pack)}. <span class="muted">Nothing you already have is overwritten.</span></p>
     ${pack.hasSample && checkbox({ label: sample, disabled: busy, more: { id: 'zvSetupSample' } })}
@@ -110,9 +111,9 @@ export function _zvSetupStep2(): Html {
     )}`;
 }
 
-function step3(): Html {
+export function _zvSetupStep3(): Html {
   const close = button({ label: 'Start working', kind: 'primary', press: call('_dialogClose', element) });
-  return html`${head(`${picked()?.label} is set up`, _zvSetupState.said)}
+  return html`${_zvSetupHead(`${picked()?.label} is set up`, _zvSetupState.said)}
     <p>More packs, and all record types, are under Settings, Data.</p>
     ${foot(html``, close)}`;
 }
@@ -121,7 +122,7 @@ export function _zvSetupRender(): void {
   const body = document.getElementById('zvSetupBody');
   const { step } = _zvSetupState;
   _TOUR_IDX = step - 1;
-  if (body) body.innerHTML = (step === 1 ? step1() : step === 2 ? _zvSetupStep2() : step3()).text;
+  if (body) body.innerHTML = (step === 1 ? _zvSetupStep1() : step === 2 ? _zvSetupStep2() : _zvSetupStep3()).text;
 }
 
 function show(change: Partial<SetupDialog>): void {

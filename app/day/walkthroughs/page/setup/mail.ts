@@ -17,12 +17,12 @@ import { checkStep, type Kind, mailboxStep, type MailState, outgoingStep, ownAdd
 
 type Options = MailState['o'];
 
-const emailPattern = /^[^@\s]+@[^@\s]+\.[a-z]{2,}$/i;
+const EMAIL_RE = /^[^@\s]+@[^@\s]+\.[a-z]{2,}$/i;
 
 function mailboxTrouble({ o }: MailState): string | undefined {
   if (o.provider === 'outlook_oauth')
     return o.ms.connected ? undefined : 'Sign in with Microsoft first — the button above opens the sign-in.';
-  if (!emailPattern.test(o.email.trim())) return 'The address does not look like an email address.';
+  if (!EMAIL_RE.test(o.email.trim())) return 'The address does not look like an email address.';
   if (!o.pw.trim() && !o.pwSaved)
     return o.provider === 'gmail' ? 'Paste the 16-character app password.' : 'Paste the app password for this mailbox.';
   if (o.provider === 'custom' && !(o.smtpHost.trim() && o.imapHost.trim())) return 'Fill in the SMTP and IMAP hosts.';

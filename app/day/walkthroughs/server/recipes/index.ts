@@ -30,6 +30,17 @@ export function haveFor({ match }: Pick<Recipe, 'match'>, rules: readonly Rule[]
   return found ? { id: found.id, name: found.name ?? '', enabled: found.enabled !== false } : null;
 }
 
+/** What is offered while some gates are open, each recipe with the rule that the user has for it. */
+export function recipesFor(recipes: Iterable<Recipe>, rules: readonly Rule[], gates: Readonly<Record<string, boolean>>): RecipeOffer[] {
+  return [...recipes]
+    .filter(({ gate }) => !gate || gates[gate])
+    .map((recipe) => {
+      const { id, group, title, does, ask, blanks } = recipe;
+      // eslint-disable-next-line unicorn/no-thenable -- a sentence
+      return { id, group, title, then: does, ask, blanks: blanks.map((blank) => ({ ...blank })), have: haveFor(recipe, rules) };
+    });
+}
+
 /** Throws the sentence for a sequence that the rule can't do without. */
 export function buildRule({ id, title, blanks: asked, ask, build }: Recipe, given: Blanks): UnsavedRule {
   const blanks: Blanks = { ...given };
@@ -67,15 +78,10 @@ export const recipeRoutes: Answered[] = [
     const tests = app.gather('recipeGates').flatMap((gates) => Object.entries(gates));
     const gates = { ...Object.fromEntries(tests.map(([gate, isOpen]) => [gate, isOpen(app)])), re: re === '1', events: events === '1' };
     const rules = app.store.getAll('automation').filter(({ draft }) => !draft);
-    const open = [...recipesOf(app).values()].filter(({ gate }) => !gate || gates[gate as keyof typeof gates]);
     return {
       ok: true,
       groups: GROUPS,
-      recipes: open.map((recipe) => {
-        const { id, group, title, does, ask, blanks } = recipe;
-        // eslint-disable-next-line unicorn/no-thenable -- a sentence
-        return { id, group, title, then: does, ask, blanks: blanks.map((blank) => ({ ...blank })), have: haveFor(recipe, rules) };
-      }),
+      recipes: recipesFor(recipesOf(app).values(), rules, gates),
       rules,
       stages: STAGES,
       gates,

@@ -13,7 +13,7 @@ import {
 } from '../../shared/target-list.ts';
 import { offeredSequences } from '../offered-sequences.ts';
 import { save } from './save.ts';
-import { askForCompanies, findCompanies, findPeople, limitsOf, personaOf } from './search.ts';
+import { aiCompanies, findCompanies, findPeople, limitsOf, personaOf } from './search.ts';
 
 const text = z.string().optional();
 const list = z.union([z.string(), z.array(z.string())]).optional();
@@ -69,7 +69,7 @@ export const targetListRoutes: Answered[] = [
     (asked, app) => findCompanies(app, asked),
   ),
   answer(askForTargets, { keywords: list, locations: list, want: number, size: text, revenue: text }, (asked, app) =>
-    askForCompanies(app, asked),
+    aiCompanies(app, asked),
   ),
   answer(searchPeople, { companies: z.array(company), titles: list, perCompany: number }, (asked, app) => findPeople(app, asked)),
   answer(saveTargetList, run, (asked, app) => save(app, asked)),

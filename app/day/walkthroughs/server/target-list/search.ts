@@ -132,7 +132,7 @@ Answer with one JSON object and nothing else:
 {"companies": [{"name": "", "domain": "its website's domain", "industry": "", "employees": 0, "city": "", "state": "", "country": "", "why": "why it fits, in one sentence"}]}`;
 }
 
-export async function askForCompanies(app: App, asked: NonNullable<(typeof askForTargets)['sent']>): Promise<FoundCompanies | Refused> {
+export async function aiCompanies(app: App, asked: NonNullable<(typeof askForTargets)['sent']>): Promise<FoundCompanies | Refused> {
   const want = Math.min(asked.want || perPage, mostFromAi);
   const { targetCustomer = '' } = personaOf(app);
   const said = await app.use(assistant).answer({

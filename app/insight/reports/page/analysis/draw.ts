@@ -23,18 +23,18 @@ export function drawHead({ window: { sends, from }, seqNames, acctNames }: SendA
     { value: '__none__', label: 'One-off sends only' },
     ...seqNames.map((name) => ({ value: name, label: name })),
   ];
-  const accounts = [...new Set([...acctNames, ...(page.acct === 'all' ? [] : [page.acct])])];
-  const about = `${isAllTime(page.days) ? 'All time' : `Last ${page.days} days`} · ${counted(sends, 'tracked send')}${from && ` since ${day(from)}`}`;
+  const accounts = [...new Set([...acctNames, ...(page._epAcct === 'all' ? [] : [page._epAcct])])];
+  const about = `${isAllTime(page._epDays) ? 'All time' : `Last ${page._epDays} days`} · ${counted(sends, 'tracked send')}${from && ` since ${day(from)}`}`;
   return html`${pageHead({ title: 'Analysis' })}
     <p class="zva-about">${about}</p>
     <div class="zva-bar">
-      ${windows.map(([days, label]) => button({ label, small: true, on: days === page.days, press: call('_epLoad', days) }))}
-      ${select({ label: 'Scope', value: page.seq, choices: scopes, change: call('_epSetSeq', value), more: { title: 'Scope every number on this page to one slice of your sends', class: page.seq === 'all' ? '' : 'zva-on' } })}
+      ${windows.map(([days, label]) => button({ label, small: true, on: days === page._epDays, press: call('_epLoad', days) }))}
+      ${select({ label: 'Scope', value: page._epSeq, choices: scopes, change: call('_epSetSeq', value), more: { title: 'Scope every number on this page to one slice of your sends', class: page._epSeq === 'all' ? '' : 'zva-on' } })}
       ${
         accounts.length > 0 &&
         select({
           label: 'Account',
-          value: page.acct,
+          value: page._epAcct,
           choices: [{ value: 'all', label: 'All accounts' }, ...accounts.map((one) => ({ value: one, label: one }))],
           change: call('_epSetAcct', value),
           more: { title: 'Only sends from this mailbox — mail tracked before per-account stamping shows under All accounts' },
@@ -53,7 +53,7 @@ export function mailTiles({ totals }: SendAnalytics, sending: Deliverability['se
   const { bounced = 0, bounceRate = 0, undeliverableContacts = 0, neverEngaged = 0, neverEngagedShare = 0, sends = 0 } = sending ?? {};
   const tone = (of: boolean, value: Tone): { tone?: Tone } => (of ? { tone: value } : {});
   return [
-    { label: 'Tracked sends', value: count(totals.n), sub: isAllTime(page.days) ? 'all time' : `last ${page.days} days` },
+    { label: 'Tracked sends', value: count(totals.n), sub: isAllTime(page._epDays) ? 'all time' : `last ${page._epDays} days` },
     {
       label: 'Open rate',
       value: percent(totals.openRate),
@@ -120,7 +120,7 @@ const levelOf = (check: DnsCheck): string => (check.ok ? 'green' : check.unknown
 
 function drawHealth(mail: Deliverability | undefined): Html {
   if (!mail)
-    return html`<div id="dlvMount"><p>${page.isChecking ? 'Checking inbox health — DNS records, 30 days of sends, content…' : 'Inbox health could not be checked.'}</p></div>`;
+    return html`<div id="dlvMount"><p>${page._dlvBusy ? 'Checking inbox health — DNS records, 30 days of sends, content…' : 'Inbox health could not be checked.'}</p></div>`;
   const { dns, findings, sending } = mail;
   const row = (name: string, check: DnsCheck | null | undefined, found: string, missing: string): Html | false =>
     check
@@ -191,7 +191,7 @@ export function drawMail(sends: SendAnalytics): Html {
   return html`${sectionHead({ title: 'Email' })}<div id="zvaKpiMail" class="zva-tiles"></div>
     ${titled('Activity, day by day', `sends as columns; opens and clicks as lines${biggest.n ? ` · biggest day ${biggest.n} on ${day(biggest.at)}` : ''}`, activity)}
     <div class="zva-pair three">
-      ${titled('Inbox health', '', drawHealth(page.mail))}
+      ${titled('Inbox health', '', drawHealth(page._dlvData))}
       ${titled('Best hour to send', 'open rate by the hour you sent; the darkest bar is the best with enough sends', on.zvChart.rateColumns(hours.map(({ hour: at, n, openRate }) => ({ label: hour(at), rate: openRate, n }))))}
       ${titled('Best day to send', 'open rate by weekday', on.zvChart.rateColumns(dows.map(({ dow, n, openRate }) => ({ label: weekdays[dow]!, rate: openRate, n }))))}
     </div>
@@ -215,7 +215,7 @@ export function drawMail(sends: SendAnalytics): Html {
       )}
     </div>
     ${titled('What moves the click rate', 'subject-line traits, with vs without', drawClickFactors(sends))}
-    ${drawTests(sends)}${_epTrendChart(series)}
+    ${_zvAbCard(sends)}${_epTrendChart(series)}
     <div class="zva-pair">${drawSequences(sends.sequences)}${drawReplyFactors(sends.factors)}</div>
     ${_epTable('Opening words', 'The first word that you chose for the subject.', sends.openings, 'Word')}`;
 }
@@ -232,7 +232,7 @@ function _epTrendChart(buckets: SendAnalytics['series']): Html {
 }
 
 /** The running A/B tests; another feature may draw them. */
-function drawTests({ abTests }: SendAnalytics): Html {
+function _zvAbCard({ abTests }: SendAnalytics): Html {
   if (!abTests.length) return html``;
   const test = ({ seqName, step, arms, verdict }: SendAnalytics['abTests'][number]): Html =>
     html`<div class="zva-test"><b>${seqName}, step ${step}</b>
@@ -248,7 +248,7 @@ function drawTests({ abTests }: SendAnalytics): Html {
   return titled('A/B tests', 'open rate of each version', html`${abTests.slice(0, 6).map(test)}`);
 }
 
-export function drawPipeline({ velocity, competition, byPartner }: PipelineAnalytics): Html {
+export function _epPipelineSection({ velocity, competition, byPartner }: PipelineAnalytics): Html {
   const { contested, uncontested, byCompetitor } = competition;
   const closed = ({ won, lost }: { won: number; lost: number }): boolean => won + lost > 0;
   const deals = (n: number): string => counted(n, 'deal');
@@ -283,10 +283,10 @@ export function drawPipeline({ velocity, competition, byPartner }: PipelineAnaly
       ${titled('Win rate against competitors', '', html`<div class="zva-figures">${figure('Contested', contested)}${figure('No competitor named', uncontested)}</div>${rivals.length > 0 && on.zvChart.bars(rivals, { most: 1 })}`)}
       ${titled('Partners', 'won value by partner', on.zvChart.bars(partners, { none: 'No partner on a deal yet.' }))}
     </div>
-    ${page.reasons && (page.reasons.won.length > 0 || page.reasons.lost.length > 0) && titled('Why deals closed', 'in the sellers’ own words', html`<div class="zva-pair">${_rzCol('Won', 'var(--green)', page.reasons.won)}${_rzCol('Lost', 'var(--red)', page.reasons.lost)}</div>`)}`;
+    ${page._retroData && (page._retroData.won.length > 0 || page._retroData.lost.length > 0) && titled('Why deals closed', 'in the sellers’ own words', html`<div class="zva-pair">${_rzCol('Won', 'var(--green)', page._retroData.won)}${_rzCol('Lost', 'var(--red)', page._retroData.lost)}</div>`)}`;
 }
 
-export function drawLeads({ totals, rates, avgDays, bySource }: LeadFunnel): Html {
+export function _epLeadFunnelSection({ totals, rates, avgDays, bySource }: LeadFunnel): Html {
   const figure = (label: string, rate: number | null, days: number | null, words: string): Html =>
     html`<div><b>${rate === null ? '—' : `${rate}%`}</b><span>${label}</span><small>${days === null ? '' : `${days} ${words}`}</small></div>`;
   const sources = bySource.slice(0, 6).map(({ source, lead, converted, won }) => ({
@@ -315,7 +315,7 @@ export function drawNothing(): Html {
 
 /** In place of the mail's part: deals and leads are there without a tracked mail. */
 export function drawNoMail(): Html {
-  const none = isAllTime(page.days) ? 'No tracking data yet.' : 'No tracked sends in this time.';
+  const none = isAllTime(page._epDays) ? 'No tracking data yet.' : 'No tracked sends in this time.';
   return html`${sectionHead({ title: 'Email' })}${empty({ text: html`<span>${none} ${advice}</span>` })}`;
 }
 

@@ -3,7 +3,17 @@ import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import type { Stage } from '#insight/charts/shared/charts.ts';
 import { dealsRetrospective, deliverability, leadFunnel, pipelineAnalytics, sendAnalytics } from '../../shared/analysis.ts';
-import { dealTiles, drawHead, drawLeads, drawMail, drawNoMail, drawNothing, drawPipeline, mailTiles, skeleton } from './draw.ts';
+import {
+  dealTiles,
+  drawHead,
+  _epLeadFunnelSection,
+  drawMail,
+  drawNoMail,
+  drawNothing,
+  _epPipelineSection,
+  mailTiles,
+  skeleton,
+} from './draw.ts';
 import { page } from './state.ts';
 
 /** Of two loads that run at once only the later one may store and draw. */
@@ -22,11 +32,11 @@ function fillFunnel(id: string, stages: readonly Stage[]): void {
 export function _epRender(): boolean {
   const place = mount();
   if (!place) return false;
-  const { sends, mail, pipeline, leads, isLoading } = page;
+  const { _epData: sends, _dlvData: mail, _lfData: leads, pipeline, isLoading } = page;
   place.setAttribute('aria-busy', String(isLoading));
   place.innerHTML = (
     sends
-      ? html`${drawHead(sends)}${sends.window.sends ? drawMail(sends) : drawNoMail()}${pipeline && drawPipeline(pipeline)}${leads && drawLeads(leads)}`
+      ? html`${drawHead(sends)}${sends.window.sends ? drawMail(sends) : drawNoMail()}${pipeline && _epPipelineSection(pipeline)}${leads && _epLeadFunnelSection(leads)}`
       : isLoading
         ? skeleton()
         : drawNothing()
@@ -50,47 +60,47 @@ export function _epRender(): boolean {
 
 /** DNS takes its time: the page stands without it, and is drawn again when the answer comes. */
 export async function _dlvLoad(): Promise<void> {
-  if (page.isChecking) return;
-  page.isChecking = true;
+  if (page._dlvBusy) return;
+  page._dlvBusy = true;
   const answer = await ask(deliverability, { days: 30 });
-  page.isChecking = false;
-  page.mail = answer.ok ? answer : undefined;
-  if (page.sends) _epRender();
+  page._dlvBusy = false;
+  page._dlvData = answer.ok ? answer : undefined;
+  if (page._epData) _epRender();
 }
 
 export async function _epLoad(days?: number): Promise<void> {
-  if (days) page.days = days;
+  if (days) page._epDays = days;
   const load = ++loads;
   page.isLoading = true;
   _epRender();
   void _dlvLoad();
-  const scope = { days: page.days, seq: page.seq, acct: page.acct };
+  const scope = { days: page._epDays, seq: page._epSeq, acct: page._epAcct };
   const others = Promise.all([
     ask(leadFunnel, {}),
-    ask(pipelineAnalytics, { days: page.days }),
-    ask(dealsRetrospective, { days: page.days }),
+    ask(pipelineAnalytics, { days: page._epDays }),
+    ask(dealsRetrospective, { days: page._epDays }),
   ]);
   const sends = await ask(sendAnalytics, scope);
   if (load !== loads) return;
-  page.sends = sends.ok ? sends : undefined;
+  page._epData = sends.ok ? sends : undefined;
   page.trouble = sends.ok ? '' : sends.error;
-  if (page.sends) _epRender();
+  if (page._epData) _epRender();
   const [leads, pipeline, reasons] = await others;
   if (load !== loads) return;
-  page.leads = leads.ok ? leads : undefined;
+  page._lfData = leads.ok ? leads : undefined;
   page.pipeline = pipeline.ok ? pipeline : undefined;
-  page.reasons = reasons.ok ? reasons : undefined;
+  page._retroData = reasons.ok ? reasons : undefined;
   page.isLoading = false;
   _epRender();
 }
 
 export function _epSetSeq(value: string): void {
-  page.seq = value;
+  page._epSeq = value;
   void _epLoad();
 }
 
 export function _epSetAcct(value: string): void {
-  page.acct = value;
+  page._epAcct = value;
   void _epLoad();
 }
 

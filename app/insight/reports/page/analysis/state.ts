@@ -2,20 +2,23 @@ import type { Deliverability, LeadFunnel, PipelineAnalytics, Reason, SendAnalyti
 
 interface Page {
   /** The window in days; 3650 is all time. */
-  days: number;
-  seq: string;
-  acct: string;
-  sends?: SendAnalytics | undefined;
-  mail?: Deliverability | undefined;
-  leads?: LeadFunnel | undefined;
+  _epDays: number;
+  /** `all`, `__seq__`, `__none__` or the name of a sequence. */
+  _epSeq: string;
+  /** `all`, or the address of a mailbox. */
+  _epAcct: string;
+  _epData?: SendAnalytics | undefined;
+  _dlvData?: Deliverability | undefined;
+  _lfData?: LeadFunnel | undefined;
   pipeline?: PipelineAnalytics | undefined;
-  reasons?: { won: Reason[]; lost: Reason[] } | undefined;
+  _retroData?: { won: Reason[]; lost: Reason[] } | undefined;
   /** Why the sends can't be shown. */
   trouble: string;
   isLoading: boolean;
-  isChecking: boolean;
+  /** The health of the inbox is being checked. */
+  _dlvBusy: boolean;
 }
-export const page: Page = { days: 90, seq: 'all', acct: 'all', trouble: '', isLoading: false, isChecking: false };
+export const page: Page = { _epDays: 90, _epSeq: 'all', _epAcct: 'all', trouble: '', isLoading: false, _dlvBusy: false };
 
 export const percent = (rate: number): string => `${Math.round(rate * 100)}%`;
 export const fine = (rate: number): string => `${(rate * 100).toFixed(1)}%`;

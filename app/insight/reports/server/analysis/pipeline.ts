@@ -219,6 +219,7 @@ export async function analysePipeline(app: App, days: number): Promise<PipelineA
     if (outcome === 'won') own.wonValue += amount;
   });
 
+  const leadSourceOf = await leadSources(app, deals);
   const withRate = <Row extends { won: number; lost: number }>(row: Row): Row & { winRate: number } => ({
     ...row,
     winRate: percent(row.won, row.won + row.lost),
@@ -250,7 +251,7 @@ export async function analysePipeline(app: App, days: number): Promise<PipelineA
     byPartner: [...partners.values()]
       .map((row) => ({ ...row, wonValue: Math.round(row.wonValue) }))
       .toSorted((a, b) => b.wonValue - a.wonValue || b.deals - a.deals),
-    sources: await srcAgg(deals, await leadSources(app, deals)),
+    sources: await srcAgg(deals, leadSourceOf),
   };
 }
 

@@ -32,20 +32,18 @@ const told: { readonly [Key in Side]: string } = {
   '': 'Back to automatic.',
 };
 
-async function save(companyId: string, space: Side, short: string): Promise<void> {
+/** Stores on which side a company lives, and says so wherever it shows. */
+export async function _spaceSet(companyId: string, space: Side): Promise<void> {
   const answer = await ask(setSide, { companyId, space });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not update', msg: answer.error || 'save failed' });
   const label = document.getElementById(`coSideLbl_${companyId}`);
-  if (label) label.textContent = short;
+  if (label) label.textContent = choices.find(([side]) => side === space)?.[3] ?? '';
   on.showToast({ kind: 'success', title: 'Side updated', msg: told[space] });
 }
 
 /** Asks on which side a company lives. */
 export function _spacePick(press: Event, companyId: string): void {
   const anchor = press.currentTarget instanceof Element ? press.currentTarget : (press.target as Element);
-  openMenu(
-    anchor,
-    choices.map(([side, label, detail, short]) => ({ label, detail, run: () => save(companyId, side, short) })),
-    'Side',
-  );
+  const entries = choices.map(([side, label, detail]) => ({ label, detail, run: () => _spaceSet(companyId, side) }));
+  openMenu(anchor, entries, 'Side').id = 'zvSpacePop';
 }

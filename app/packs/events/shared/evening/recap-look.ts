@@ -45,7 +45,7 @@ export function headline({ stats, feedback, costs }: RecapData): string {
 const muted = 'color:#5b6475';
 const cell = 'style="padding:10px 0;border-top:1px solid #e3e8f2;font-size:14px;line-height:1.5"';
 
-export function personRow({ name, company, email, walkIn, ratings, notes, feedback }: RecapPerson): string {
+export function personH({ name, company, email, walkIn, ratings, notes, feedback }: RecapPerson): string {
   const chips = ratings.map(
     ({ label, color, by }) =>
       `<span style="display:inline-block;margin-right:10px;white-space:nowrap;font-size:12px;color:${/^#[0-9a-f]{3,8}$/i.test(color) ? color : '#5b6475'}">${xmlText(label)}${by ? ` · ${xmlText(by)}` : ''}</span>`,
@@ -63,14 +63,14 @@ export function personRow({ name, company, email, walkIn, ratings, notes, feedba
     .join('')}</td></tr>`;
 }
 
-/** The same list in the text of the mail. */
+/** The same person in the text of the mail. */
+function personT({ name, company, ratings, notes }: RecapPerson): string[] {
+  const given = ratings.map(({ label, by }) => `${label}${by ? ` (${by})` : ''}`).join(', ');
+  return [`  • ${[name || 'Unknown', company, given].filter(Boolean).join(' — ')}`, ...notes.map((note) => `      ${note}`)];
+}
 export function peopleText(label: string, people: readonly RecapPerson[]): string {
   if (!people.length) return '';
-  const lines = people.flatMap(({ name, company, ratings, notes }) => {
-    const given = ratings.map((one) => `${one.label}${one.by ? ` (${one.by})` : ''}`).join(', ');
-    return [`  • ${[name || 'Unknown', company, given].filter(Boolean).join(' — ')}`, ...notes.map((note) => `      ${note}`)];
-  });
-  return `${[`${label} (${people.length})`, ...lines].join('\n')}\n\n`;
+  return `${[`${label} (${people.length})`, ...people.flatMap(personT)].join('\n')}\n\n`;
 }
 
 const mostInSection = 60;
@@ -82,7 +82,7 @@ export function sectionH(label: string, people: readonly RecapPerson[]): string 
   if (!people.length) return '';
   const left = people.length - mostInSection;
   const more = left > 0 ? `<tr><td ${cell}>…and ${left} more</td></tr>` : '';
-  return heading(`${label} (${people.length})`) + table(people.slice(0, mostInSection).map(personRow).join('') + more);
+  return heading(`${label} (${people.length})`) + table(people.slice(0, mostInSection).map(personH).join('') + more);
 }
 
 /** Rows of labelled facts; those without a value are left out. */

@@ -13,12 +13,12 @@ export function queuedHtml({ queued, already, skipped, note }: QueuedMatches): H
   const mail = ({ name, email, listings, zone }: QueuedMatches['queued'][number]): Html =>
     row({
       title: name || email || 'A buyer',
-      detail: zone ? 'Linked to their Rudi Zadu' : 'No Rudi Zadu to link',
+      detail: zone ? 'Linked to their Rudi Zadu' : 'No Rudi Zadu link',
       figure: counted(listings, 'home'),
     });
   return html`<p>Nothing has been sent.${queued.length > 0 && ` Each buyer gets one email with all their homes${hasZone ? ', linked to their Rudi Zadu' : ''}.`}</p>
     ${note && html`<p class="soon">${note}</p>`}${queued.map(mail)}
-    ${already.length > 0 && html`<p>${counted(already.length, 'buyer')} already had these homes, so ${already.length === 1 ? 'they were' : 'all of them were'} left off.</p>`}
+    ${already.length > 0 && html`<p>${counted(already.length, 'buyer')} already had these homes, so they were left off.</p>`}
     ${skipped.map(({ name, why }) => html`<p class="soon">${name}: ${why}</p>`)}`;
 }
 

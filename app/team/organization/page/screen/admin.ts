@@ -113,7 +113,7 @@ function inviteForms(): Html {
         more: {
           id: 'orgInvEmail',
           placeholder: 'Their email (required)',
-          title: 'Only an install verified for this address can use it',
+          title: 'Only an install verified for this address can use the invite',
           list: 'orgDirectory',
           oninput: call('_orgDirectoryFind', value, 'orgDirectory'),
         },
