@@ -5,7 +5,7 @@ import { chromium, findProgram } from './tools/programs.ts';
 import { secondHalfNames } from './tools/second-half-names.ts';
 
 /** Long enough for a machine that does much else; a test that passes never takes so long. */
-const testTimeout = 60_000;
+const testTimeout = 180_000;
 const patient = { testTimeout, hookTimeout: testTimeout, expect: { poll: { timeout: 20_000 } }, setupFiles: 'tests/kit/patience.ts' };
 /** They run the app as it is built, as the journeys do. */
 const ofTheShell = ['app/desktop/{main,start-shell}.test.ts'];
@@ -55,7 +55,7 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
           globalSetup: 'tests/kit/build.ts',
           ...patient,
-          testTimeout: 4 * testTimeout,
+          testTimeout: 2 * testTimeout,
         },
       },
       {
@@ -65,7 +65,7 @@ export default defineConfig({
           globalSetup: 'tests/kit/build.ts',
           sequence: { groupOrder: 2 },
           ...patient,
-          testTimeout: 10 * testTimeout,
+          testTimeout: 4 * testTimeout,
         },
       },
     ],

@@ -23,9 +23,10 @@ test('the server starts on an empty folder, lets a browser in, and stops cleanly
   const opened = await fetch(address!, { redirect: 'manual' });
   const cookie = opened.headers.get('set-cookie')!.split(';')[0]!;
   const events = await fetch(new URL('/events', address), { headers: { cookie } });
+  const ended = once(child, 'exit');
   child.kill('SIGTERM');
   expect(await events.text()).toContain('server_shutdown');
-  expect(await once(child, 'exit')).toEqual([0, null]);
+  expect(await ended).toEqual([0, null]);
 });
 
 test.runIf(process.platform === 'linux')('a program that is started from the app does not learn its key', async () => {

@@ -21,4 +21,4 @@ test('"Shut down" in the header ends the shell and the server, and the next star
   await vi.waitFor(() => expect(second.windows().some(({ address }) => address().includes('zvwin=companies'))).toBe(true), 20_000);
   second.quit();
   await second.ended;
-}, 180_000);
+});

@@ -28,7 +28,7 @@ beforeAll(async () => {
   await once(server, 'listening');
   address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
   shell = await startTestShell(folder.dataDir, await freePort());
-}, 60_000);
+});
 afterAll(async () => {
   shell.quit();
   await shell.ended;

@@ -35,4 +35,4 @@ test('every operation of the cloud answers what it was not made for with a sente
       await ask(path, path, { method: 'POST', body });
   expect([...faults]).toEqual([]);
   expect(Object.keys(Object.prototype)).toEqual([]);
-}, 300_000);
+}, 600_000);

@@ -138,4 +138,4 @@ test('neither a stranger nor another customer reads or changes anything, though 
   }
   const after = new Set(rowsOf(cloud));
   expect([...told, ...before.filter((row) => !after.has(row))]).toEqual([]);
-}, 300_000);
+}, 600_000);

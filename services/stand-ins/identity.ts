@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import Provider from 'oidc-provider';
+import { keepAliveTimeout } from '#core/server/http/server.ts';
 import { trustedCertificate } from '#mail/mailbox/server/testing/certificate.ts';
 
 export interface Identity {
@@ -13,7 +14,7 @@ export interface Identity {
 
 /** A company's identity provider over TLS. Whoever signs in is believed. */
 export async function startIdentity(clientId: string, redirectUris: string[]): Promise<Identity> {
-  const server = createServer(trustedCertificate());
+  const server = createServer({ ...trustedCertificate(), keepAliveTimeout });
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   const issuer = `https://localhost:${(server.address() as AddressInfo).port}`;

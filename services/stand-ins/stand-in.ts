@@ -3,6 +3,7 @@ import { createServer, type IncomingHttpHeaders, type RequestListener } from 'no
 import { createServer as createTlsServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { buffer } from 'node:stream/consumers';
+import { keepAliveTimeout } from '#core/server/http/server.ts';
 import { trustedCertificate } from '#mail/mailbox/server/testing/certificate.ts';
 
 /** One request that a stand-in was sent. */
@@ -72,7 +73,9 @@ export async function startStandIn(
       .writeHead(status, { 'content-type': bytes ? 'application/octet-stream' : 'application/json', ...headers })
       .end(bytes ?? JSON.stringify(json));
   };
-  const server = tls ? createTlsServer(trustedCertificate(), respond) : createServer(respond);
+  const server = tls
+    ? createTlsServer({ ...trustedCertificate(), keepAliveTimeout }, respond)
+    : createServer({ keepAliveTimeout }, respond);
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   return {

@@ -35,4 +35,4 @@ test('while all stands still nothing is written, every table is emptied to the l
   expect(await still.emptyTables()).toBe(2);
   expect(bytes()).toBe(false);
   await app.close();
-}, 30_000);
+});

@@ -51,7 +51,7 @@ test('the chat calls the tools of a connected server, whatever another server do
       { id: 'server', running: false, tools: null, lastError: '/no/such/program is not on this computer' },
     ],
   });
-}, 30_000);
+});
 
 test('a server that is killed during a call fails that call at once, and starts again on the next', async () => {
   await app.api(saveServer, { op: 'save', server: calendar });
@@ -68,7 +68,7 @@ test('a server that is killed during a call fails that call at once, and starts 
     error: 'no connected server named my_calendar',
   });
   expect(await app.api(removeServer, { op: 'remove', id: 'my_calendar' })).toEqual({ ok: true, total: 0 });
-}, 30_000);
+});
 
 test('an entry of the catalogue is saved with the whole path of its runtime, and is no longer offered by the chat', async () => {
   const connect = (id: string, url?: string) => app.api(connectEntry, { op: 'connect', id, params: url ? { url } : {} });

@@ -53,7 +53,7 @@ beforeAll(async () => {
   });
   await app.store.put('opportunity', { id: 'Opp-0002', name: 'Cold vans', stage: 'Closed Won', amount: 1_250_000 });
   await client.connect(new StdioClientTransport(ownDefinition(app)));
-}, 60_000);
+});
 afterAll(async () => {
   await client.close();
   await app.close();

@@ -29,4 +29,4 @@ test('a page is pictured as it looks, and reaches nothing that is not public', a
   );
   expect(inner.asked).toEqual([]);
   await expect(browserPicture('file:///etc/hosts', { width: 400, height: 300 })).rejects.toThrow('no web address');
-}, 60_000);
+});

@@ -15,4 +15,4 @@ test('a page is printed as it stands: nothing in it runs, loads or leads elsewhe
   const pdf = Buffer.from(await makePdfPrinter({ log: () => {} }).htmlToPdfBuffer(page));
   expect(pdf.subarray(0, 5).toString()).toBe('%PDF-');
   expect(asked).toEqual([]);
-}, 60_000);
+});

@@ -79,20 +79,27 @@ async function save(app: App, { type, source }: Upload, sent: Row[]): Promise<Up
 
 async function readRows(req: IncomingMessage, type: string): Promise<Row[]> {
   const rows: Row[] = [];
-  let rest = '';
+  const line: string[] = [];
   let fault: unknown;
-  for await (const piece of req.setEncoding('utf8') as AsyncIterable<string>) {
-    const lines = (rest + piece).split('\n');
-    rest = lines.pop() ?? '';
+  const take = (): void => {
     try {
-      if (!fault) rows.push(...lines.map((line) => readRow(line, type)));
+      if (!fault) rows.push(readRow(line.join(''), type));
     } catch (error) {
       // Whoever is still sending hears of it only when all of it was taken.
       fault = error;
     }
+    line.length = 0;
+  };
+  for await (const piece of req.setEncoding('utf8') as AsyncIterable<string>) {
+    const [end = '', ...starts] = piece.split('\n');
+    line.push(end);
+    for (const start of starts) {
+      take();
+      line.push(start);
+    }
   }
+  take();
   if (fault) throw fault;
-  if (rest) rows.push(readRow(rest, type));
   return rows.filter((row) => Object.keys(row).length > 0);
 }
 

@@ -109,7 +109,7 @@ test('an area’s sales come as a card of nine inches and a list with one row a 
   expect(await app.api(previewMailer, { audience: { ...zip, zip: '971' } })).toMatchObject({
     error: 'Type the zip the cards go to, in five digits.',
   });
-}, 60_000);
+});
 
 test('a card about a listing goes around it, with its photo, and never about another agent’s', async () => {
   const [listing] = await app.store.find('on_market', { property: '18 Juniper Lane' });

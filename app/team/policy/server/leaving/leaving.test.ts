@@ -108,7 +108,7 @@ test('a seat deactivated at “erase” keeps its data until a backup of it is i
   expect(again.loadConfig().installId).not.toBe(member);
   expect(again.store.count('company')).toBe(0);
   await again.close();
-}, 60_000);
+});
 
 test('what the organization shared stays on a locked computer, and goes from one that is to lose it', async () => {
   await using world = await startTeam(['ann@quill.example', 'ben@quill.example']);
@@ -146,7 +146,7 @@ test('what the organization shared stays on a locked computer, and goes from one
     expect.stringMatching(/^The data Quill shared with this computer has been removed/),
   ]);
   expect(await code(ben)).toBe(423);
-}, 60_000);
+});
 
 test('the rules of an organization end with the membership, whether somebody leaves it or is taken off', async () => {
   await using world = await startTeam(['ann@quill.example', 'ben@quill.example', 'cy@quill.example']);
@@ -165,7 +165,7 @@ test('the rules of an organization end with the membership, whether somebody lea
   await cy.use(recordSync).pullCycle();
   expect(await codes()).toEqual([200, 200]);
   expect(await cy.api(exportsState, {})).toEqual({ ok: true, off: '' });
-}, 60_000);
+});
 
 test('whatever the app writes into its data folder by name is known to the erase', () => {
   const root = join(import.meta.dirname, '../../../..');

@@ -78,7 +78,7 @@ test('a computer marked lost while it is locked erases itself; its records, page
   await ann.store.patch('company', 'Comp-1', { companyName: 'Marsvik' });
   await exchange(ann, fresh);
   expect(fresh.store.get('company', 'Comp-1')).toMatchObject({ companyName: 'Marsvik' });
-}, 60_000);
+});
 
 test('a colleague may carry on for a lost computer: both have their links, and only what was theirs to see arrives', async () => {
   await using world = await startTeam(['ann@homes.example', 'ben@homes.example', 'cy@homes.example']);
@@ -123,4 +123,4 @@ test('a colleague may carry on for a lost computer: both have their links, and o
   await ben.saveConfig({ restoredAt: undefined });
   expect(await ben.use(_lostDevice).check('test')).toEqual({ ok: true, wipe: false });
   expect(ben.store.get('contact', 'Of-ben')).toMatchObject({ firstName: 'Ana' });
-}, 60_000);
+});
