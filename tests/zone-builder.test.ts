@@ -62,6 +62,11 @@ test('a zone is written, left, restored and published, and opens again with its 
   await preview.getByText('Friday').waitFor({ state: 'detached' });
   await page.locator('#rbPvAs').selectOption({ index: 1 });
   await preview.getByText('Friday').waitFor({ state: 'attached' });
+  const [popped] = await Promise.all([page.waitForEvent('popup'), press('Preview')]);
+  await popped.getByText('Friday').waitFor({ state: 'attached' });
+  await popped.locator('h3', { hasText: 'Schedule' }).click();
+  await page.locator('.rb-ringed').waitFor();
+  await popped.close();
   await press('Full screen');
   await page.frameLocator('#roomPvFrame').getByRole('button', { name: 'Subscribe' }).first().waitFor();
   await press('Close ✕');
