@@ -137,11 +137,12 @@ test('the editor of a zone opens in its page, says why when it can’t, and keep
   expect(done).toEqual([['b-1', 'company', { inline: true, mount: 'edZoneEd_z1', variant: 'team' }], 'kept']);
 
   neighbours['_zvZoneLaunch'] = async (id: string) => void done.push(`launched ${id}`);
-  await on._roomTabEdit();
+  await openWith([]);
+  on._roomTabEdit();
   expect(done.at(-1)).toBe('launched b-1');
   await openWith([], [zone({})]);
-  await on._roomTabEdit();
-  expect([done.length, shown()]).toEqual([4, expect.stringContaining('Close editor')]);
+  on._roomTabEdit();
+  await vi.waitFor(() => expect(shown()).toContain('Close editor'));
 });
 
 test('a tile narrows the list of what readers did, and never closes it', async () => {

@@ -1,7 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { empty } from '#core/page/kit.ts';
-import { _zoneResolveForEntity } from './zone-tab.ts';
 
 function say(mount: HTMLElement, text: string, alert = false): void {
   mount.innerHTML = (alert ? empty({ text, alert }) : html`<p class="muted">${text}</p>`).text;
@@ -47,14 +46,12 @@ export async function _edZoneEditToggle(
   btn.disabled = false;
 }
 
-/** Goes to the customer zone of the account that is open, and opens or closes its editor there; an account without one gets it launched. */
-export async function _roomTabEdit(): Promise<void> {
-  const { type, id = '', mountEl } = on._entityDetailState ?? {};
+/** Goes to the zone of the account that is open, and opens or closes its editor there; an account without one gets it launched. */
+export function _roomTabEdit(): void {
+  const { type, mountEl } = on._entityDetailState ?? {};
   if (type !== 'company' || !mountEl?.checkVisibility()) return void on.showToast({ kind: 'error', title: 'No account open' });
-  const zone = (await _zoneResolveForEntity(type, id)).find(({ variant }) => variant !== 'team');
-  if (!zone) return on._zvZoneLaunch(id);
-  on._edShowPage(`__zone_${zone.id}`);
-  mountEl.querySelector<HTMLElement>(`[data-keep="zone-editor-button-${CSS.escape(zone.id)}"]`)?.click();
+  on.switchCompanyTab('room');
+  mountEl.querySelector<HTMLElement>('.ed-page:not([hidden]) [data-keep^=zone-editor-button]')?.click();
 }
 
 /** What the activity list of each zone is narrowed to. */

@@ -217,3 +217,15 @@ test('the test of the feeds tells what comes next and which feed failed; a linke
   await on._extraInboxAdd();
   expect([toasts(), asked.filter(({ body }) => body)]).toEqual([expect.stringContaining('That inbox is already linked'), []]);
 });
+
+test('a mail that a search still finds opens in the reader, and leads to its account once it is gone', async () => {
+  const opened: string[] = [];
+  Object.assign(window, { openCompanyById: async (id: string) => void opened.push(id) });
+  await on.goPanel('inbox');
+  answers['/api/inbox/message'] = () => ({ ok: true, message: mail('old', 21, { bodyHtml: '' }) });
+  await on._memOpenEmailWhenReady('old', { companyId: 'c1' });
+  expect(opened).toEqual([]);
+  answers['/api/inbox/message'] = { ok: false, error: 'That mail is gone.' };
+  await on._memOpenEmailWhenReady('gone', { companyId: 'c1' });
+  expect([opened, toasts()]).toEqual([['c1'], expect.stringContaining('Could not jump straight to that message.')]);
+});
