@@ -30,9 +30,20 @@ export {
 export { _ctFieldsCandidates, _ctFieldsManageSave } from './details/choice.ts';
 export { _ctDetailsSave, _ctExtraRows } from './details/form.ts';
 export { _ctMoveBrand, _ctMoveCreateFromDomain, _ctMoveDo, _ctMoveDom, _ctMoveOpen, _ctMoveSearch } from './details/move.ts';
-export { addCustomField, saveHiddenFields, toggleHideFields, unhideField } from './details/own-fields.ts';
+export {
+  _hideField,
+  _hideHint,
+  _hideMode,
+  _resetHideUI,
+  _wireHide,
+  saveCompanyHiddenFields,
+  saveHiddenFields,
+  toggleHideFields,
+  unhideField,
+} from './details/hide-fields.ts';
+export { addCustomField } from './details/own-fields.ts';
 export { _ctFindLinkedIn } from './details/reach.ts';
-export { _ctDetailsMenu } from './details/section.ts';
+export { _ctDetailsMenu, toggleContactEdit } from './details/section.ts';
 export { _autoExtractContactsFromNote, _execFindOpen, _foundPeopleHtml, _foundPeopleIn, _foundPersonAdd } from './found-people.ts';
 export { _zvContactPhoto, _zvContactPicture } from './photo/photos.ts';
 export { _zvContactPhotoDecorate } from './photo/spots.ts';
@@ -40,12 +51,17 @@ export { _ctV } from './details/values.ts';
 export { _resolveCompanyRef, drillBack, openEntity } from './open.ts';
 export { toggleOptOut } from './opt-out.ts';
 export {
+  _companyContactsEngage,
   enrollCompanyContacts,
+  loadSequencesForEnroll,
   onContactCheckChange,
+  renderCallBookedButton,
   renderCompanyStats,
   renderContactSequence,
+  renderSequenceDropdown,
   selectedContactEmails,
   showEmailSelected,
+  showEnrollSelected,
 } from './outreach/card.ts';
 export { _runScriptSync, bulkUnenrollSelected, pauseContactSequence, toggleCallBooked, updateContactStatus } from './outreach/status.ts';
 export { showLinkedIn } from './linkedin/card.ts';

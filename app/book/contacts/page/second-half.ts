@@ -5,7 +5,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { _entityContactObjs, type DirectoryEntry } from './card/directory.ts';
 import './card/lead-origin.ts';
 import './contacts.css';
-import { hiddenOnRecord } from './details/own-fields.ts';
+import { hiddenOnRecord } from './details/hide-fields.ts';
 import * as handlers from './handlers.ts';
 import { _availableSequences } from './outreach/card.ts';
 

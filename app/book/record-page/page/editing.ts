@@ -5,8 +5,8 @@ import { isPages } from '../shared/layout.ts';
 import type { PageState } from './page-state.ts';
 import { forgetUnsaved, keepUnsaved } from './unsaved.ts';
 
-/** A form of the record's fields, or the list in which people choose the fields that a card shows. */
-export type FormKind = 'fields' | 'choice';
+/** A form of the record's fields, the list of those that the cards of its type show, or the choice of what this record hides. */
+export type FormKind = 'fields' | 'choice' | 'hide';
 
 /** The sections whose cards show a form. */
 const editing = new Map<string, FormKind>();

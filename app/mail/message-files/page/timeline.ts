@@ -8,6 +8,7 @@ import { showConfirm } from '#core/page/questions.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { showToast } from '#core/page/toast.ts';
 import { unread } from '#core/page/unread-card.ts';
+import { capital } from '#core/shared/capital.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { tableName } from '#core/shared/records.ts';
 import { recordNotes } from '#book/notes/shared/contact-data.ts';
@@ -29,8 +30,13 @@ declare module '#core/page/sections.ts' {
 }
 
 const section = 'notes_timeline';
-type List = 'contact' | 'company' | 'rollup';
-const elementIds = { contact: 'contactNotesLog', company: 'companyNotesLog', rollup: 'companyNotesRollupList' } as const;
+/** The lists of notes: where each stands, what the ids of its filters begin with, and what its buttons call. */
+const lists = {
+  contact: { id: 'contactNotesLog', filterId: 'notesFilter', filter: 'setNotesFilter', remove: 'deleteContactNote' },
+  company: { id: 'companyNotesLog', filterId: 'coNotesFilter', filter: 'setCoNotesFilter', remove: 'deleteCompanyNote' },
+  rollup: { id: 'companyNotesRollupList', filterId: 'companyNotesFilter', filter: 'setCompanyNotesFilter', remove: undefined },
+} as const;
+type List = keyof typeof lists;
 const filters: { [Key in List]: TimelineFilter } = { contact: 'all', company: 'all', rollup: 'all' };
 /** What each list drew last, so that a filter or a fold needs no request. */
 const drawn: { [Key in List]: readonly Entry[] } = { contact: [], company: [], rollup: [] };
@@ -61,14 +67,22 @@ function more(entry: Entry): Html {
   return html`<div class="entry-more" data-send="${id}"><p class="muted">${about}</p>${views || html`<p class="muted">No message file stored for this send.</p>`}</div>`;
 }
 
-function entryRow([entry, isOpen, list]: readonly [Entry, boolean, List]): Html {
+interface Row {
+  entry: Entry;
+  isOpen: boolean;
+  list: List;
+  /** Its place among the notes that show; a send has none. */
+  position: number | undefined;
+}
+
+function entryRow({ entry, isOpen, list, position }: Row): Html {
   const { id, system, contactId = '', contactName = '' } = entry;
   const at = Date.parse(entry.date ?? '');
   const fold = { type: 'button', class: 'two', 'aria-expanded': String(isOpen), 'data-entry': id, onclick: call('toggleNoteExpanded', id) };
-  const tool =
-    list === 'rollup'
-      ? iconButton({ label: `Open ${contactName}`, icon: 'contact', small: true, press: call('_entityOpenContact', contactId) })
-      : !isSend(entry) && iconButton({ label: 'Delete this note', icon: 'trash', small: true, press: call('deleteTimelineNote', id) });
+  const { remove } = lists[list];
+  const tool = remove
+    ? position !== undefined && iconButton({ label: 'Delete this note', icon: 'trash', small: true, press: call(remove, position) })
+    : iconButton({ label: `Open ${contactName}`, icon: 'contact', small: true, press: call('_entityOpenContact', contactId) });
   return html`<div class="li can-press"><button${attributes(fold)}>
       <span><span class="${system ? 'cut muted' : 'cut'}">${system && !isSend(entry) && '⚡ '}${textOf(entry)}</span></span>
       <span><span class="cut">${(list !== 'contact' && contactName) || entry.createdBy}</span><span class="num">${Number.isNaN(at) ? '—' : moment.format(at)}</span></span>
@@ -77,18 +91,25 @@ function entryRow([entry, isOpen, list]: readonly [Entry, boolean, List]): Html 
 
 function listHtml(list: List): Html {
   const filter = filters[list];
+  const { filterId, filter: setFilter } = lists[list];
   const keys = list === 'rollup' ? (['all', 'user', 'system'] as const) : (Object.keys(timelineFilters) as TimelineFilter[]);
   const chips = keys.map((key) =>
-    chip({ label: timelineFilters[key][0], on: key === filter, press: call('setNotesFilter', key, list), more: { 'data-filter': key } }),
+    chip({ label: timelineFilters[key][0], on: key === filter, press: call(setFilter, key), more: { id: filterId + capital(key) } }),
   );
-  const rows = shownUnder(filter, drawn[list]).map((entry) => [entry, _expandedNotes.has(entry.id), list] as const);
+  let notes = 0;
+  const rows = shownUnder(filter, drawn[list]).map((entry): Row => ({
+    entry,
+    isOpen: _expandedNotes.has(entry.id),
+    list,
+    position: isSend(entry) ? undefined : notes++,
+  }));
   const none =
     { all: 'No notes or events yet', user: 'No notes yet', system: 'No events yet' }[filter as string] ?? 'Nothing of this kind.';
-  return html`<div class="note-chips timeline-filters">${chips}</div>${rows.length ? lateRows(rows, entryRow, Math.max(12, rows.findLastIndex(([, isOpen]) => isOpen) + 12)) : empty({ text: none })}`;
+  return html`<div class="note-chips timeline-filters">${chips}</div>${rows.length ? lateRows(rows, entryRow, Math.max(12, rows.findLastIndex(({ isOpen }) => isOpen) + 12)) : empty({ text: none })}`;
 }
 
 function redraw(list: List, focused: string): void {
-  const place = document.getElementById(elementIds[list]);
+  const place = document.getElementById(lists[list].id);
   const hadFocus = place?.contains(document.activeElement);
   if (place) place.innerHTML = listHtml(list).text;
   if (hadFocus) place?.querySelector<HTMLElement>(focused)?.focus();
@@ -96,30 +117,47 @@ function redraw(list: List, focused: string): void {
 
 function listOf(list: List, entries: readonly Entry[]): Html {
   drawn[list] = entries;
-  return html`<div id="${elementIds[list]}">${listHtml(list)}</div>`;
+  return html`<div id="${lists[list].id}">${listHtml(list)}</div>`;
 }
 
-export function setNotesFilter(key: TimelineFilter, list: List = 'contact'): void {
+export const renderContactNotesLog = (notes: readonly Entry[]): Html => listOf('contact', notes);
+export const renderCompanyNotesLog = (notes: readonly Entry[]): Html => listOf('company', notes);
+export const renderCompanyNotesRollup = (notes: readonly Entry[]): Html => listOf('rollup', notes);
+
+function setFilter(list: List, key: TimelineFilter): void {
   filters[list] = key;
-  redraw(list, `[data-filter=${key}]`);
+  redraw(list, `#${lists[list].filterId}${capital(key)}`);
 }
+
+export const setNotesFilter = (key: TimelineFilter): void => setFilter('contact', key);
+export const setCoNotesFilter = (key: TimelineFilter): void => setFilter('company', key);
+export const setCompanyNotesFilter = (key: TimelineFilter): void => setFilter('rollup', key);
 
 export function toggleNoteExpanded(key: string): void {
   if (!_expandedNotes.delete(key)) _expandedNotes.add(key);
-  for (const list of Object.keys(elementIds) as List[]) redraw(list, `[data-entry="${CSS.escape(key)}"]`);
+  for (const list of Object.keys(lists) as List[]) redraw(list, `[data-entry="${CSS.escape(key)}"]`);
 }
 
 export async function refreshContactNotes(): Promise<void> {
   await on._zvCardRefresh([section, 'notes']);
 }
 
-/** One note by its id: no list is read and written back, so none is lost to another window. */
-export async function deleteTimelineNote(noteId: string): Promise<void> {
-  if (!(await showConfirm('Delete this note?', [], 'Delete'))) return;
-  const answer = await ask(deleteNote, { noteId });
+/** Reads the notes on the people of the open company again. */
+export async function loadCompanyNotesRollup(): Promise<void> {
+  await on._zvCardRefresh(['notes_rollup']);
+}
+
+/** Deletes the note at this place of a list, as it stands on screen: by its id, so no other is lost to another window. */
+async function deleteNoteAt(list: List, position: number): Promise<void> {
+  const note = shownUnder(filters[list], drawn[list]).filter((entry) => !isSend(entry))[position];
+  if (!note || !(await showConfirm('Delete this note?', [], 'Delete'))) return;
+  const answer = await ask(deleteNote, { noteId: note.id });
   if (answer.ok) await refreshContactNotes();
   else showToast({ kind: 'error', title: 'Could not delete the note', msg: answer.error });
 }
+
+export const deleteContactNote = (position: number): Promise<void> => deleteNoteAt('contact', position);
+export const deleteCompanyNote = (position: number): Promise<void> => deleteNoteAt('company', position);
 
 const boxId = (type: string): string => `${type}NoteInput`;
 
@@ -210,7 +248,7 @@ registerSection({
   },
   renderEntity(context) {
     if (!context.timeline) return unread('The notes', section);
-    return html`${!on._isMirror(context) && noteBox(context)}${listOf(context.type === 'company' ? 'company' : 'contact', context.timeline)}`;
+    return html`${!on._isMirror(context) && noteBox(context)}${context.type === 'company' ? renderCompanyNotesLog(context.timeline) : renderContactNotesLog(context.timeline)}`;
   },
   afterRender({ type }) {
     if (document.getElementById(boxId(type))) on._mentionAttach(boxId(type), boxId(type));
@@ -233,6 +271,6 @@ registerSection({
   },
   renderEntity({ rollup }) {
     if (!rollup) return unread('The notes', 'notes_rollup');
-    return rollup.length ? html`<div id="companyNotesRollup">${listOf('rollup', rollup)}</div>` : '';
+    return rollup.length ? html`<div id="companyNotesRollup">${renderCompanyNotesRollup(rollup)}</div>` : '';
   },
 });

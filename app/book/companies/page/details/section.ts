@@ -78,10 +78,11 @@ registerSection({
   headerActions: (context) =>
     (!on._isMirror(context) && iconButton({ label: 'More', icon: 'more', small: true, press: call('_coDetailsMenu', element) })) || '',
   editFields: () => show(on._cardEditing(section) ? undefined : 'fields'),
-  saveFields: () => (on._cardEditing(section) === 'choice' ? _coFieldsManageSave() : _coDetailsSave()),
+  saveFields: () =>
+    ({ choice: _coFieldsManageSave, hide: on.saveCompanyHiddenFields, fields: _coDetailsSave })[on._cardEditing(section) ?? 'fields'](),
   renderEntity(context) {
     const editing = on._cardEditing(section);
     if (editing === 'choice') return on._cardChoiceList('company', _coFieldsCandidates(context.record));
-    return editing ? companyForm(context.record) : companyView(context);
+    return editing === 'fields' ? companyForm(context.record) : companyView(context);
   },
 });

@@ -30,7 +30,7 @@ function team({ id, accountTeam, accountOwner, nam }: Fields): Html {
   );
   const add = html`<button type="button" class="link" onclick="${call('_teamPickOpen', String(id), element)}">+ Add</button>`;
   const fromLog = html`<button type="button" class="link" onclick="${call('_teamFromNam', String(id))}">⇧ From ZUD field</button>`;
-  return html`<div><dt class="cut">Account team</dt><dd class="own-team"><span class="cut" title="${names.join(', ')}">${chips}</span>${add}${Boolean(nam) && fromLog}</dd></div>`;
+  return html`<div data-hide-key="account_team"><dt class="cut">Account team</dt><dd class="own-team"><span class="cut" title="${names.join(', ')}">${chips}</span>${add}${Boolean(nam) && fromLog}</dd></div>`;
 }
 
 function kin({ id, name }: Kin, at: number): Html {
@@ -58,5 +58,5 @@ export function companyView(context: CardContext): Html {
     family?.divisions.length ? line('Divisions', html`${family.divisions.map(kin)}`) : '',
   ];
   const rows = on._cardCoreRows(context, { except: ['accountTeam', 'accountOwner'], more });
-  return html`${grades(context)}<dl class="facts">${rows}</dl>${on._zvCoreDesign(type, record)?.body}`;
+  return html`${on._hideHint('company')}${grades(context)}<dl class="facts">${rows}</dl>${on._zvCoreDesign(type, record)?.body}`;
 }

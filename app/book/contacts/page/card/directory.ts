@@ -1,4 +1,5 @@
 import type { Sequence } from '#outreach/sequences/shared/sequence.ts';
+import type { Contact } from '../../shared/contact.ts';
 import type { Member } from '../../shared/people-routes.ts';
 
 /** A person of the open record, as the composer addresses them. Every field is text, empty when it is not known. */
@@ -22,21 +23,34 @@ export function keepSequences(sequences: readonly Sequence[]): void {
   _entitySeqCache = sequences;
 }
 
+function entryOf(contact: Contact, address: string): DirectoryEntry {
+  const { id, firstName = '', lastName = '', name, jobTitle, title = '', companyId = '', company = '', url = '' } = contact;
+  return {
+    email: address,
+    firstName,
+    lastName,
+    name: name || `${firstName} ${lastName}`.trim(),
+    id,
+    jobTitle: jobTitle || title,
+    companyId,
+    company,
+    url,
+  };
+}
+
 export function fillDirectory(members: readonly Member[]): void {
   for (const email of Object.keys(_entityContactObjs)) delete _entityContactObjs[email];
-  for (const { name, entityId, record } of members) {
-    if (!record?.email) continue;
-    const { email, firstName = '', lastName = '', jobTitle, title = '', companyId = '', company = '', url = '' } = record;
-    _entityContactObjs[email] = {
-      email,
-      firstName,
-      lastName,
-      name: name || record.name || '',
-      id: record.id || entityId,
-      jobTitle: jobTitle || title,
-      companyId,
-      company,
-      url,
-    };
-  }
+  for (const { name, entityId, record } of members)
+    if (record?.email)
+      _entityContactObjs[record.email] = entryOf({ ...record, id: record.id || entityId, name: name || record.name || '' }, record.email);
+}
+
+/** Gives the address of each who has one, the likeliest where none is in use yet. */
+export function addToDirectory(contacts: readonly Contact[]): string[] {
+  return contacts.flatMap((contact) => {
+    const address = contact.email || contact.emailCandidates?.[0]?.address;
+    if (!address) return [];
+    _entityContactObjs[address] = entryOf(contact, address);
+    return address;
+  });
 }

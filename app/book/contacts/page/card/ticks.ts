@@ -75,13 +75,17 @@ export function _zvEngEnrollLabel({ length }: readonly string[]): void {
   enrol.disabled = !length;
 }
 
+export function engage(mode: 'email' | 'enroll', emails: readonly string[], roomId?: string): void {
+  try {
+    on._openEntityEngageModal(mode, [...new Set(emails)], roomId);
+  } catch (error) {
+    on.showToast({ kind: 'error', title: 'Could not open the composer', msg: error instanceof Error ? error.message : String(error) });
+  }
+}
+
 /** Writes to, or enrols, the ticked people, or everybody on the card when nobody is. */
 export function _entityEngageCard(mode: 'email' | 'enroll', roomId?: string): void {
   const ticked = _entitySelectedContactEmails();
   const to = ticked.length ? ticked : boxes().flatMap(({ dataset }) => dataset['email'] || []);
-  try {
-    on._openEntityEngageModal(mode, to.length ? to : Object.keys(_entityContactObjs), roomId);
-  } catch (error) {
-    on.showToast({ kind: 'error', title: 'Could not open the composer', msg: error instanceof Error ? error.message : String(error) });
-  }
+  engage(mode, to.length ? to : Object.keys(_entityContactObjs), roomId);
 }

@@ -84,6 +84,23 @@ test('what is hidden is offered also where the record no longer holds it', () =>
   on._hiddenCardFields = {};
 });
 
+test('what one contact hides is pressed on its card, and the choice outlasts a refused save', async () => {
+  const path = '/api/entity/field-value';
+  const field = (name: string): HTMLElement => card().querySelector<HTMLElement>(`[role=checkbox][data-hide-key=${name}]`)!;
+  await on.toggleHideFields('contact');
+  field('url').click();
+  field('email').dispatchEvent(new KeyboardEvent('keydown', { key: ' ' }));
+  field('email').click();
+  expect([field('url').title, field('email').title]).toEqual(['Hidden — click to show', 'Click to hide']);
+  await on.saveHiddenFields();
+  expect([card().querySelector('header')?.textContent, field('url').ariaChecked]).toEqual([expect.stringContaining('not here'), 'false']);
+
+  served.answers[path] = (edit: { value: string[] }) => ((record = { ...record, hiddenFields: edit.value }), { ok: true });
+  await on.saveHiddenFields();
+  expect(sent(path)).toEqual({ entityType: 'contact', entityId: 'p1', key: 'hiddenFields', value: ['url'] });
+  await vi.waitFor(() => expect(reach()).toEqual(['ada@x.example+2', '+1 503 555 0148', 'Texts: not asked', 'in ↗']));
+});
+
 test.each([
   [0, 'Moved to Harlow'],
   [1, 'Moved to Harlow · 1 note moved'],

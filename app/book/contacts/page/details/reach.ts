@@ -7,15 +7,14 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { fmtPhoneUS } from '#book/records/shared/phone-number.ts';
 import { normalizeLinkedinUrl, normalizeUrl } from '#book/records/shared/web-address.ts';
 import type { EmailCandidate } from '../../shared/contact.ts';
+import { _hideField } from './hide-fields.ts';
 import { _ctV } from './values.ts';
-
-const isShown = (key: string): boolean => !on._cardFieldHidden('contact', key);
 
 function addresses(context: CardContext): Html | '' {
   const { id, record } = context;
   const candidates = (Array.isArray(record['emailCandidates']) ? record['emailCandidates'] : []) as EmailCandidate[];
   const address = firstText(record, 'email') || candidates[0]?.address || '';
-  if (!address || !isShown('email')) return '';
+  if (!address) return '';
   const bounced = candidates.some((one) => one.address.toLowerCase() === address.toLowerCase() && one.deliverable === 'bounced');
   const own = {
     class: bounced ? 'link bounced cut' : 'link cut',
@@ -42,7 +41,6 @@ function hostOf(address: string): string {
 
 function linkedIn(record: Fields): Html | '' {
   const address = firstText(record, 'linkedinProfile', 'linkedIn', 'linkedin_url', 'linkedinUrl');
-  if (!isShown('linkedinProfile')) return '';
   if (address) return html`<b>${outside(normalizeLinkedinUrl(address), 'in ↗', 'LinkedIn')}</b>`;
   const name = displayName('contact', record);
   if (!name) return '';
@@ -59,14 +57,15 @@ export function _ctFindLinkedIn(name: string, firm: string): void {
 /** How to reach a person, each way a press away. */
 export function reachLine(context: CardContext): Html | '' {
   const { record } = context;
-  const phone = isShown('phone') && fmtPhoneUS(_ctV(record, 'phone'));
-  const site = isShown('url') && normalizeUrl(record['url']);
+  const phone = fmtPhoneUS(_ctV(record, 'phone'));
+  const site = normalizeUrl(record['url']);
+  const consent = !on._isMirror(context) && on._ctTextConsentChip(record);
+  const number = html`<span>${icon('phone', 's')}<a class="link num" href="${`tel:${phone.replace(/[^\d+]/g, '')}`}">${phone}</a></span>`;
   const ways = [
-    addresses(context),
-    phone && html`<span>${icon('phone', 's')}<a class="link num" href="${`tel:${phone.replace(/[^\d+]/g, '')}`}">${phone}</a></span>`,
-    phone && !on._isMirror(context) && on._ctTextConsentChip(record),
-    site && outside(site, `${hostOf(site)} ↗`),
-    linkedIn(record),
+    _hideField('contact', 'email', addresses(context)),
+    phone && _hideField('contact', 'phone', html`${number}${consent}`),
+    _hideField('contact', 'url', site && outside(site, `${hostOf(site)} ↗`)),
+    _hideField('contact', 'linkedinProfile', linkedIn(record)),
   ].filter(Boolean);
   return ways.length ? html`<p class="reach">${ways}</p>` : '';
 }

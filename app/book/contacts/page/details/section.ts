@@ -10,7 +10,8 @@ import { trackingSummary, type TrackingSummary } from '#outreach/tracking/shared
 import { linkedInOf, showLinkedIn } from '../linkedin/card.ts';
 import { _ctFieldsCandidates, _ctFieldsManageSave } from './choice.ts';
 import { _ctDetailsSave, contactForm } from './form.ts';
-import { addCustomField, toggleHideFields } from './own-fields.ts';
+import { _hideField, _hideHint, saveHiddenFields, toggleHideFields } from './hide-fields.ts';
+import { addCustomField } from './own-fields.ts';
 import { reachLine } from './reach.ts';
 
 /** What the card loads; on other pages the same keys hold what is known of an account. */
@@ -32,7 +33,7 @@ function pills({ rel, trk }: Known): Html | '' {
     ['ct_opens', count(trk?.opens ?? 0, 'Opens')],
     ['ct_clicks', count(trk?.clicks ?? 0, 'Clicks')],
   ];
-  const shown = all.filter(([key, drawn]) => drawn && !on._cardFieldHidden('contact', key)).map(([, drawn]) => drawn);
+  const shown = all.map(([key, drawn]) => _hideField('contact', key, drawn)).filter(Boolean);
   return shown.length ? html`<p class="grades">${shown}</p>` : '';
 }
 
@@ -45,12 +46,12 @@ function company({ id, record }: CardContext): Html | '' {
   const move =
     companyId &&
     html`<span class="tools">${iconButton({ label: 'File under another company', icon: 'pencil', small: true, press: call('_ctMoveOpen', id) })}</span>`;
-  return html`<div><dt class="cut">Company</dt><dd class="cut"><button${attributes({ type: 'button', class: 'link', onclick: press })}>${name || 'Choose…'}</button>${move}</dd></div>`;
+  return html`<div data-hide-key="company"><dt class="cut">Company</dt><dd class="cut"><button${attributes({ type: 'button', class: 'link', onclick: press })}>${name || 'Choose…'}</button>${move}</dd></div>`;
 }
 
-function view(context: CardContext): Html {
+function renderContactViewMode(context: CardContext): Html {
   const rows = on._cardCoreRows(context, { except: ['email', 'phone', 'url', 'linkedinProfile', 'company'] });
-  return html`${reachLine(context)}${pills(context as Known)}<dl class="facts">${company(context)}${rows}</dl>${on._zvCoreDesign('contact', context.record)?.body}`;
+  return html`${_hideHint('contact')}${reachLine(context)}${pills(context as Known)}<dl class="facts">${company(context)}${rows}</dl>${on._zvCoreDesign('contact', context.record)?.body}`;
 }
 
 async function show(kind?: 'fields' | 'choice'): Promise<void> {
@@ -58,6 +59,9 @@ async function show(kind?: 'fields' | 'choice'): Promise<void> {
   else on._cardEditShrink([section]);
   await on._entityDetailRefresh();
 }
+
+/** Opens the form of the open contact's fields, or leaves it. */
+export const toggleContactEdit = (editing: boolean): Promise<void> => show(editing ? 'fields' : undefined);
 
 /** What can be done with the card, beside the editing of its fields. */
 export function _ctDetailsMenu(button: Element, contactId: string): void {
@@ -107,11 +111,12 @@ registerSection({
     (!on._isMirror(context) &&
       iconButton({ label: 'More', icon: 'more', small: true, press: call('_ctDetailsMenu', element, context.id) })) ||
     '',
-  editFields: () => show(on._cardEditing(section) ? undefined : 'fields'),
-  saveFields: () => (on._cardEditing(section) === 'choice' ? _ctFieldsManageSave() : _ctDetailsSave()),
+  editFields: () => toggleContactEdit(!on._cardEditing(section)),
+  saveFields: () =>
+    ({ choice: _ctFieldsManageSave, hide: saveHiddenFields, fields: _ctDetailsSave })[on._cardEditing(section) ?? 'fields'](),
   renderEntity(context) {
     const editing = on._cardEditing(section);
     if (editing === 'choice') return on._cardChoiceList('contact', _ctFieldsCandidates(context.record));
-    return editing ? contactForm(context.id, context.record) : view(context);
+    return editing === 'fields' ? contactForm(context.id, context.record) : renderContactViewMode(context);
   },
 });

@@ -17,6 +17,8 @@ import type { Contact } from '../../shared/contact.ts';
 import { inTouch, isCallBooked, outreachGroups, sequenceOf, statusOf } from '../../shared/outreach.ts';
 import { companyContacts } from '../../shared/people-routes.ts';
 import { readStanding } from '../card/contacts-card.ts';
+import { addToDirectory } from '../card/directory.ts';
+import { engage } from '../card/ticks.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
@@ -29,42 +31,67 @@ declare module '#core/page/sections.ts' {
 const section = 'outreach';
 /** The sequences as they were last read. */
 export let _availableSequences: readonly Sequence[] = [];
-/** The company's people on the card, and the addresses ticked among them. */
-let people: readonly Contact[] = [];
+let isUnread = false;
+/** The people of the company whose card was drawn last, and the addresses ticked among them. */
+let _lastCompanyContacts: readonly Contact[] = [];
+let lastCompanyId = '';
 export const selectedContactEmails: Set<string> = new Set();
 /** What the last enrolment came to; it outlasts the redraw that it causes. */
 let outcome: { id: string; words: string; tone: 'ok' | 'soon' } | undefined;
 
 const sequenceName = (reference: string): string => _availableSequences.find(({ id }) => id === reference)?.name ?? reference;
 
-function pickers(id: string): Html {
+/** Reads them each time: one may have been made a moment ago. After a failure the earlier ones stay. */
+export async function loadSequencesForEnroll(): Promise<void> {
+  const answer = await ask(sequenceList, {});
+  isUnread = !answer.ok;
+  if (answer.ok) _availableSequences = answer.sequences;
+}
+
+function picker(id: string, label: string, first: string, choices: Choice[]): Html {
+  return select({
+    label,
+    bare: true,
+    value: typed(id),
+    choices: [{ value: '', label: first }, ...choices],
+    change: call('onContactCheckChange'),
+    more: { id, title: label },
+  });
+}
+
+export function renderSequenceDropdown(): Html {
   const sequences = _availableSequences.map(({ id: value, name, steps = [] }) => ({
     value,
     label: `${name || value}${steps.length ? ` (${steps.length} steps)` : ''}`,
   }));
+  return picker('companyEnrollSeq', 'Sequence', isUnread ? 'Error loading sequences' : '— select sequence —', sequences);
+}
+
+/** The mailboxes that an enrolment can be sent from. */
+function accountPicker(): Html {
   const accounts = (on._zvCfgCache?.extraInboxes ?? []).flatMap(({ email, label }): Choice[] =>
     email ? [{ value: email.toLowerCase(), label: `Send from: ${label ? `${label} - ` : ''}${email}` }] : [],
   );
-  const picker = (own: string, label: string, first: string, choices: Choice[]): Html =>
-    select({
-      label,
-      bare: true,
-      value: typed(own),
-      choices: [{ value: '', label: first }, ...choices],
-      change: call('onContactCheckChange'),
-      more: { id: own, title: label },
-    });
+  return picker('companyEnrollFromAcct', 'Send this sequence from', 'Send from: Primary account', accounts);
+}
+
+function pickers(id: string): Html {
   const said = outcome?.id === id && outcome;
-  return html`<div class="enrol-line">${picker('companyEnrollSeq', 'Sequence', '— select sequence —', sequences)}
-      ${picker('companyEnrollFromAcct', 'Send this sequence from', 'Send from: Primary account', accounts)}
+  return html`<div class="enrol-line">${renderSequenceDropdown()}${accountPicker()}
       ${button({ label: 'Enroll', small: true, kind: 'line', disabled: true, press: call('enrollCompanyContacts'), more: { id: 'companyEnrollBtn' } })}</div>
     <p class="card-note"><span id="companyEnrollStatus" class="${said && `says ${said.tone}`}" role="status">${said && said.words}</span></p>`;
 }
 
+/** The open contact, or the people of the open company. */
+function everybody(): readonly Contact[] {
+  const contact = on.currentContactDetail as Contact | null;
+  return contact ? [contact] : on.currentCompany?.id === lastCompanyId ? _lastCompanyContacts : [];
+}
+
 /** The open contact, else the people who are ticked, in the order of the list. */
 function chosen(): readonly Contact[] {
-  const open = on.currentContactDetail as Contact | null;
-  return open ? [open].filter(({ email }) => email) : people.filter(({ email = '' }) => selectedContactEmails.has(email));
+  const isOpen = Boolean(on.currentContactDetail);
+  return everybody().filter(({ email = '' }) => email && (isOpen || selectedContactEmails.has(email)));
 }
 
 export function onContactCheckChange(): void {
@@ -103,6 +130,18 @@ export function showEmailSelected(): void {
   if (chosen().length) void on._tplGenerateFor(chosen());
 }
 
+/** Goes to where the ticked people are enrolled. */
+export function showEnrollSelected(): void {
+  if (!chosen().length) return;
+  on.switchCompanyTab('enroll');
+  document.getElementById('companyEnrollSeq')?.focus();
+}
+
+/** Writes to, or enrols, the ticked people, or all of the company's when nobody is. */
+export function _companyContactsEngage(mode: 'email' | 'enroll'): void {
+  engage(mode, addToDirectory(chosen().length ? chosen() : everybody()));
+}
+
 function stepRow({ followupName, sequenceName: name, followupId, kind, sequenceId, stepNum, totalSteps, dueAt }: ScheduledEmail): Html {
   const isSequence = (kind ?? (sequenceId && 'sequence')) === 'sequence';
   const due = dueAt ? `Due ${new Date(dueAt).toLocaleDateString(undefined, { dateStyle: 'medium' })}` : '—';
@@ -113,24 +152,27 @@ function stepRow({ followupName, sequenceName: name, followupId, kind, sequenceI
   });
 }
 
-export function renderContactSequence(contact: object): Html {
-  const [sequence, status] = [sequenceOf(contact), statusOf(contact)];
-  const pause =
-    (sequence || status === 'paused') &&
-    !isOptedOut(status) &&
-    button({ label: status === 'paused' ? 'Resume' : 'Pause', small: true, press: call('pauseContactSequence') });
+export function renderCallBookedButton(contact: object): Html {
   const isBooked = isCallBooked(contact);
-  const booked = button({
+  return button({
     label: isBooked ? '✓ Call Booked' : 'Call Booked',
     small: true,
     on: isBooked,
     press: call('toggleCallBooked'),
     more: { id: 'contactCallBookedBtn' },
   });
+}
+
+export function renderContactSequence(contact: object): Html {
+  const [sequence, status] = [sequenceOf(contact), statusOf(contact)];
+  const pause =
+    (sequence || status === 'paused') &&
+    !isOptedOut(status) &&
+    button({ label: status === 'paused' ? 'Resume' : 'Pause', small: true, press: call('pauseContactSequence') });
   return row({
     title: sequence ? sequenceName(sequence) : 'In no sequence',
     detail: html`${on._ccStatusBadge(status) || 'Active'}`,
-    actions: html`${pause}${booked}`,
+    actions: html`${pause}${renderCallBookedButton(contact)}`,
   });
 }
 
@@ -168,10 +210,11 @@ function tickRow([contact, checked]: readonly [Contact, boolean]): Html {
 function ofCompany({ id, outreachPeople }: CardContext): Html {
   if (!outreachPeople) return unread('The contacts', section);
   if (!outreachPeople.length) return empty({ text: 'Nobody to reach out to yet.' });
-  people = outreachPeople;
-  for (const ticked of selectedContactEmails) if (!people.some(({ email }) => email === ticked)) selectedContactEmails.delete(ticked);
-  return html`${renderCompanyStats(people)}${pickers(id)}${lateRows(
-    people.map((contact) => [contact, selectedContactEmails.has(contact.email ?? '')] as const),
+  [_lastCompanyContacts, lastCompanyId] = [outreachPeople, id];
+  for (const ticked of selectedContactEmails)
+    if (!outreachPeople.some(({ email }) => email === ticked)) selectedContactEmails.delete(ticked);
+  return html`${renderCompanyStats(outreachPeople)}${pickers(id)}${lateRows(
+    outreachPeople.map((contact) => [contact, selectedContactEmails.has(contact.email ?? '')] as const),
     tickRow,
   )}`;
 }
@@ -189,28 +232,28 @@ registerSection({
   async loadEntity(context) {
     const { type, id } = context;
     const asked = type === 'company' ? ask(companyContacts, { companyId: id }) : ask(scheduledEmails, { contactId: id, status: 'pending' });
-    const [answer, listed, standing] = await Promise.all([
+    const [answer, standing] = await Promise.all([
       asked,
-      ask(sequenceList, {}),
       type === 'company' ? readStanding(context) : undefined,
+      loadSequencesForEnroll(),
       on._zvCfgEnsure(),
     ]);
-    if (listed.ok) _availableSequences = listed.sequences;
     if (!answer.ok) return {};
     return 'links' in answer
       ? { outreachPeople: answer.links.map(({ record }) => inTouch(record, standing?.[record.id]?.lastAt)) }
       : { upcoming: answer.scheduled };
   },
-  headerActions: (context) =>
-    on._isMirror(context)
-      ? ''
-      : button({
-          label: 'Message files',
-          icon: 'file',
-          small: true,
-          press: call('showEmailSelected'),
-          more: { 'data-needs-ticks': '', title: 'Write .eml files from a template' },
-        }),
+  headerActions(context) {
+    if (on._isMirror(context)) return '';
+    const files = button({
+      label: 'Message files',
+      icon: 'file',
+      small: true,
+      press: call('showEmailSelected'),
+      more: { id: 'emailSelectedBtn', 'data-needs-ticks': '', title: 'Write .eml files from a template' },
+    });
+    return html`${button({ label: 'Email', icon: 'mail', small: true, press: call('_companyContactsEngage', 'email') })}${files}`;
+  },
   renderEntity: (context) => (on._isMirror(context) ? '' : context.type === 'company' ? ofCompany(context) : ofContact(context)),
   afterRender: onContactCheckChange,
 });

@@ -3,6 +3,7 @@ import type { Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { showCard } from '../show-card.ts';
 
 const asked: ReadonlySet<string> = new Set(['company', 'contact', 'opportunity']);
 const longest = 8000;
@@ -46,27 +47,15 @@ function askInChat(): boolean {
   return true;
 }
 
-function hint(): void {
-  on.showToast({
-    kind: 'info',
-    title: 'Add the AI Insights card',
-    msg: 'Customize layout, then switch on AI Insights to ask about this account.',
-  });
-}
-
 /** Asks on the record's own card, which may be on another of its pages. */
-function askOnCard(triedPage = false): void {
-  const root: ParentNode = on._entityDetailState?.mountEl ?? document;
-  const card = root.querySelector<HTMLElement>('[data-edkey=ai_insights]');
-  if (!card || !card.checkVisibility()) {
-    const tab = [...root.querySelectorAll<HTMLElement>('.ed-page-tab:not(.around)')].find(({ textContent }) =>
-      /analysis|insight/i.test(textContent),
-    );
-    if (triedPage || !tab) return hint();
-    tab.click();
-    return void setTimeout(() => askOnCard(true), 250);
-  }
-  card.scrollIntoView({ behavior: 'smooth', block: 'start' });
+function askOnCard(): void {
+  const card = showCard('ai_insights');
+  if (!card)
+    return void on.showToast({
+      kind: 'info',
+      title: 'Add the AI Insights card',
+      msg: 'Customize layout, then switch on AI Insights to ask about this account.',
+    });
   play(card, 'zvAskGlow', 2600);
   const box = card.querySelector<HTMLElement>('textarea, input[type=text], input:not([type])');
   if (!box) return;

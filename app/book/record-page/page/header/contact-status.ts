@@ -34,6 +34,18 @@ function isInactive(record: Fields): boolean {
   return firstText(record, 'status').toLowerCase() === 'inactive';
 }
 
+/** The control that stops all mail to a contact; it says whether that is so. */
+export function renderOptOutButton(record: Fields): Html {
+  const optedOut = hasOptedOut(record);
+  return button({
+    label: optedOut ? '✓ Opted out' : 'Opt-out',
+    small: true,
+    kind: 'quiet',
+    press: call('_edToggleOptOut'),
+    more: { id: 'contactOptOutBtn', title: optedOut ? 'Click to remove opt-out' : 'Mark this contact as opted out' },
+  });
+}
+
 /** What the head of a contact's page offers: to mark who left, and to stop all mail to who asked for it. */
 export function contactButtons({ type, record }: Pick<PageState, 'type' | 'record'>): Html | '' {
   if (type !== 'contact') return '';
@@ -45,8 +57,7 @@ export function contactButtons({ type, record }: Pick<PageState, 'type' | 'recor
     disabled: optedOut,
     press: call('_edToggleInactive'),
   });
-  const optOut = button({ label: optedOut ? '✓ Opted out' : 'Opt-out', small: true, kind: 'quiet', press: call('_edToggleOptOut') });
-  return html`${departed}${optOut}`;
+  return html`${departed}${renderOptOutButton(record)}`;
 }
 
 /** Takes the open contact out of all mail, or lets them back in, after asking. */
