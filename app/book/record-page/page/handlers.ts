@@ -140,7 +140,6 @@ export { _zvShareCopy, _zvShareEmail } from './share/email.ts';
 export { _zvTxShareDo } from './share/meeting/actions.ts';
 export { _zvTxShare } from './share/meeting/menu.ts';
 export { _edShare } from './share/menu.ts';
-export { switchCompanyTab, switchDetailPanel } from './show-card.ts';
 export { _zvPageSkin } from './skin/page-skin.ts';
 export { _lmFits, _lmHits, _lmPos, _lmRect, _lmSetPos, LM_COLS } from '../shared/grid.ts';
 export { _lmEnsurePages } from '../shared/layout.ts';

@@ -2,8 +2,8 @@
 import { on } from '#core/page/handlers.ts';
 import { titleOf } from '../layout/labels.ts';
 
-/** Brings the card of a section into view, unfolded; where the page has none, says how to get it. */
-export function showSection(section: string): void {
+/** Brings the card of a section into view, unfolded, and gives it; where the page has none, says how to get it, and what for. */
+export function showSection(section: string, why = ''): HTMLElement | undefined {
   const { mountEl } = on._edOwnedReturn ?? on._entityDetailState ?? {};
   const part = (mountEl ?? document).querySelector<HTMLElement>(
     `.card[data-edkey="${section}"], .card [role=tabpanel][data-tab="${section}"]`,
@@ -11,14 +11,19 @@ export function showSection(section: string): void {
   const card = part?.closest<HTMLElement>('.card');
   if (!part || !card) {
     const title = titleOf({ type: section });
-    return void on.showToast({ kind: 'info', title: `Add the ${title} card`, msg: `Customize layout, then switch on ${title}.` });
+    const msg = `${['Customize layout, then switch on', title, why].filter(Boolean).join(' ')}.`;
+    on.showToast({ kind: 'info', title: `Add the ${title} card`, msg });
+    return undefined;
   }
   const page = card.closest<HTMLElement>('.ed-page');
   if (page?.hidden) on._edShowPage(page.dataset['page'] ?? '');
   if (part !== card) on._roomSwitchTab(card, part.dataset['group'] ?? '', section);
   const fold = card.querySelector<HTMLElement>('.fold[aria-expanded=false]');
   if (fold) on._cdcFoldToggle(fold);
-  card.scrollIntoView({ block: 'nearest', behavior: matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth' });
+  // Its head, since a long card is taller than the window.
+  const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth';
+  card.querySelector('header')?.scrollIntoView({ block: 'center', behavior });
+  return card;
 }
 
 /** The account's zone, or the way to launch one. */

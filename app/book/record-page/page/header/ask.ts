@@ -3,7 +3,7 @@ import type { Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { showCard } from '../show-card.ts';
+import { showSection } from '../draw/show-card.ts';
 
 const asked: ReadonlySet<string> = new Set(['company', 'contact', 'opportunity']);
 const longest = 8000;
@@ -49,13 +49,8 @@ function askInChat(): boolean {
 
 /** Asks on the record's own card, which may be on another of its pages. */
 function askOnCard(): void {
-  const card = showCard('ai_insights');
-  if (!card)
-    return void on.showToast({
-      kind: 'info',
-      title: 'Add the AI Insights card',
-      msg: 'Customize layout, then switch on AI Insights to ask about this account.',
-    });
+  const card = showSection('ai_insights', 'to ask about this account');
+  if (!card) return;
   play(card, 'zvAskGlow', 2600);
   const box = card.querySelector<HTMLElement>('textarea, input[type=text], input:not([type])');
   if (!box) return;
