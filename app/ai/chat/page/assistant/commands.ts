@@ -69,13 +69,18 @@ function pickState(value: string): boolean {
   return true;
 }
 
-/** Narrows the list of a type by a text. The contacts' list must be showing; the others filter their name column. */
+const lists: { readonly [type: string]: readonly [panel: string, search: string] } = {
+  contact: ['allcontacts', '#allContactsSearch'],
+  lead: ['allcontacts', '#allContactsSearch'],
+  company: ['companies', '#companySearch'],
+  opportunity: ['opportunities', '#oppListSearch'],
+};
+
+/** Narrows the list of a type, which must be showing, by a text: as if it were typed into the search above it. */
 export function _nlApplyPanelFilter(entityType: string, filterValue: string): void {
-  if (!filterValue) return;
-  if (entityType === 'company') return on._handleCmdNavigation({ page: 'companies', filters: { companyName: filterValue } });
-  if (entityType === 'opportunity') return on._handleCmdNavigation({ page: 'opportunities', filters: { name: filterValue } });
-  if (entityType === 'contact' ? pickState(filterValue) : entityType !== 'lead') return;
-  const search = document.querySelector<HTMLInputElement>('#allContactsSearch');
+  const [, box] = lists[entityType] ?? [];
+  if (!filterValue || !box || (entityType === 'contact' && pickState(filterValue))) return;
+  const search = document.querySelector<HTMLInputElement>(box);
   if (!search) return;
   search.value = filterValue;
   search.dispatchEvent(new Event('input', { bubbles: true }));
@@ -86,7 +91,8 @@ async function showList(words: string, { type, by }: NonNullable<Lookup['list']>
   const isPeople = type === 'contact' || type === 'lead';
   const canNarrow = by === 'name' || (by === 'employer' ? isPeople : type === 'contact' && stateCode(words));
   if (!canNarrow) return false;
-  if (isPeople) await on.goPanel('allcontacts');
+  const [panel] = lists[type] ?? [];
+  if (panel) await on.goPanel(panel);
   _nlApplyPanelFilter(type, words);
   sayAndRemember(`The list is narrowed to "${words}".`);
   return true;

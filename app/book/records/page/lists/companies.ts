@@ -1,11 +1,12 @@
 import { ask } from '#core/page/ask.ts';
-import { on } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { _coSideOf, companySides, showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
 import { _invalidateColumnCache } from '../grid/column-config.ts';
 import { _entityRenderOpts } from '../grid/state.ts';
 import { firstStep, noMatch } from './head.ts';
 import { addList, drawList, loadList } from './list.ts';
+import { searchBox, searchedFor } from './search.ts';
 
 /** Only the server knows what hangs off a company. Until it has told, a company stands where its own record puts it. */
 let sideOf: ReturnType<typeof sideAmong> | undefined;
@@ -15,9 +16,12 @@ async function readSides(): Promise<void> {
   if (answer.ok) sideOf = sideAmong(answer);
 }
 
-function onThisSide(): (row: AnyRecord) => boolean {
-  const mode = on._zvUiMode();
-  return (row) => showsIn(sideOf ? sideOf(row.id) : _coSideOf({ space: row['space'] }), mode);
+/** The companies of this side of the app in whose name or address the searched words stand. */
+function wanted(): (row: AnyRecord) => boolean {
+  const [mode, words] = [on._zvUiMode(), searchedFor('companySearch')];
+  return (row) =>
+    showsIn(sideOf ? sideOf(row.id) : _coSideOf({ space: row['space'] }), mode) &&
+    (!words || `${row['name'] ?? ''}\n${row['url'] ?? ''}`.toLowerCase().includes(words));
 }
 
 export function addCompanies(): void {
@@ -25,7 +29,7 @@ export function addCompanies(): void {
     type: 'company',
     containerId: 'companyList',
     loadingMessage: 'Loading companies…',
-    keeps: onThisSide,
+    keeps: wanted,
     readBeside: readSides,
     complete(row) {
       row['companyId'] = row.id;
@@ -33,6 +37,7 @@ export function addCompanies(): void {
       row['url'] = row['companyUrl'] || row['url'] || '';
     },
     usual: { valueOf: (row) => row['contactsCount'], descending: true },
+    tools: searchBox({ id: 'companySearch', label: 'Search companies', draw: call('filterCompanyList') }),
     empty: firstStep('company'),
     noMatch: noMatch('company'),
   });

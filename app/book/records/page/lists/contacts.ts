@@ -1,11 +1,11 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
-import { icon } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { _renderSeqNameOnly, _renderSeqStatusPill, readSequenceNames } from '../cells/sequence-status.ts';
 import { firstStep, noMatch } from './head.ts';
 import { addList, allRows, drawList, loadList } from './list.ts';
 import { replaceFilters } from './list-filters.ts';
+import { searchBox } from './search.ts';
 
 /** What the list is narrowed by beside its columns: a text to look for, and a state. */
 export const _allContactsParams: { q: string; state: string; sort: string } = { q: '', state: '', sort: 'name' };
@@ -22,8 +22,7 @@ function wanted(): (row: AnyRecord) => boolean {
   };
 }
 
-const search = html`<label class="find-in">${icon('search', 's')}<span class="unseen">Search contacts</span>
-    <input type="search" id="allContactsSearch" placeholder="Search contacts" autocomplete="off" oninput="${call('_allContactsNarrow', element)}" onchange="${call('_allContactsNarrow', element)}" /></label>
+const search = html`${searchBox({ id: 'allContactsSearch', label: 'Search contacts', draw: call('_allContactsNarrow', element) })}
   <select id="allContactsStateFilter" aria-label="State" onchange="${call('_allContactsNarrow', element)}"><option value="">All states</option></select>`;
 
 export function addContacts(): void {

@@ -37,6 +37,14 @@ test('what is typed under a heading filters on Enter, and stays while the list i
   expect(filter('companyName').value).toBe('');
 });
 
+test('the search above the list leaves the companies in which its words stand, until the filters are cleared', async () => {
+  await userEvent.fill(find('#companySearch'), 'HAL');
+  await expect.poll(names).toEqual(['Halden Pharma']);
+  find('#companyClearFiltersBtn').click();
+  await expect.poll(() => names().length).toBe(4);
+  expect(find<HTMLInputElement>('#companySearch').value).toBe('');
+});
+
 test('what is still being typed when the filters are cleared filters nothing later', async () => {
   vi.useFakeTimers();
   filter('companyName').value = 'hal';

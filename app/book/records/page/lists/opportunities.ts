@@ -1,11 +1,22 @@
+import { call } from '#core/page/handlers.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
 import { firstStep, noMatch } from './head.ts';
 import { addList, drawList, loadList } from './list.ts';
+import { searchBox, searchedFor } from './search.ts';
+
+/** The deals in whose name or account the searched words stand. */
+function wanted(): (row: AnyRecord) => boolean {
+  const words = searchedFor('oppListSearch');
+  return (row) => !words || `${row['name'] ?? ''}\n${row['company'] ?? ''}`.toLowerCase().includes(words);
+}
 
 export function addOpportunities(): void {
   addList({
     type: 'opportunity',
     containerId: 'oppListBody',
     loadingMessage: 'Loading opportunities…',
+    keeps: wanted,
+    tools: searchBox({ id: 'oppListSearch', label: 'Search opportunities', draw: call('filterOppList') }),
     empty: firstStep('opportunity'),
     noMatch: noMatch('opportunity'),
   });
@@ -15,7 +26,7 @@ export async function loadOpportunities(): Promise<void> {
   await loadList('opportunity');
 }
 
-/** Draws the list with the filters as they are now. */
+/** Draws the list with the search and the filters as they are now. */
 export async function filterOppList(): Promise<void> {
   await drawList('opportunity');
 }
