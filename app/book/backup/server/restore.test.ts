@@ -6,7 +6,7 @@ import { afterEach, expect, onTestFinished, test } from 'vitest';
 import { clipperKey } from '#mail/capture/shared/capture.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { restoreFile, restorePending, snapshotList, snapshotNow, type SnapshotFile } from '../shared/routes.ts';
+import { backupSettings, restoreFile, restorePending, snapshotList, snapshotNow, type SnapshotFile } from '../shared/routes.ts';
 
 const made: string[] = [];
 const folder = (): string => made[made.push(mkdtempSync(join(tmpdir(), 'restore-'))) - 1]!;
@@ -27,6 +27,7 @@ test('a book moves to another computer with its records, settings and credential
   await old.store.put('company', { id: 'Comp-1', companyName: 'Harlow' });
   await old.saveConfig({ backupDir, gmailAppPassword: 'four secret words' });
   const { name } = await snapshotOf(old);
+  expect(await old.api(backupSettings, {})).toMatchObject({ backupLastPath: join(backupDir, name) });
   const clipper = await old.api(clipperKey, {});
   await old.close();
 

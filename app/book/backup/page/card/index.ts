@@ -16,13 +16,13 @@ export async function openBackups(place: HTMLElement): Promise<void> {
     actions: button({ label: 'Back up now', icon: 'save', small: true, press: call('_bkToFolder') }),
     body: html`<p>A snapshot holds your records and your settings in one file. Keep a copy of it on another disk. The files of your documents are not in it: back up their folder too.</p>
       ${schedule._bkScheduleHtml()}
-      <p id="bkStatus" class="says" role="status"></p>
       <div id="bkSnapshots"></div>
       <div class="acts">
         <input type="file" id="bkRestoreFile" accept=".zip" onchange="${call('_bkRestore')}" hidden />
         ${button({ label: 'Restore from a file…', kind: 'line', press: call('_bkPickFile') })}
         ${checkbox({ label: 'Restore the settings too', checked: true, more: { id: 'bkRestoreCfg' } })}
       </div>
+      <p id="bkStatus" class="says" role="status"></p>
       <p id="bkRestoreStatus" class="says" role="status"></p>`,
   }).text;
   await Promise.all([schedule._bkLoadSchedule(), snapshots._bkListSnapshots()]);

@@ -112,8 +112,9 @@ const asked = (question: string): string => (question.endsWith('?') ? question :
 
 export function card({ label, stop, said }: StopSaid, isForAgent: boolean, { picture, offer, area }: HomeExtras = {}): DrawnHome {
   const { score } = scoreOf(said);
+  const whoLabel = ({ buyer }: RatedShowing): string => (isForAgent ? text(buyer) || 'A buyer' : 'You said');
   const people = said.map((one) => ({
-    who: isForAgent ? text(one.buyer) || 'A buyer' : 'You said',
+    who: whoLabel(one),
     answers: answersOf(one),
     note: text(one.feedback),
   }));
