@@ -4,6 +4,7 @@ export { _aiDescribeInto, _coAiDescribe } from './details/describe.ts';
 export { _coDetailsSave, _coExtraRows, _coFieldInput } from './details/form.ts';
 export { _coOrgLink, _coOrgPick, _coOrgPickSearch } from './details/group.ts';
 export { _coDetailsMenu } from './details/section.ts';
+export { _zvCurCompanyId } from './current-company.ts';
 export { _newCoEnrichKeep, openNewCompanyModal } from './new-company.ts';
 export { _newsCardFetch, _newsWatchSave } from './news/fetch.ts';
 export { _newsItemsHtml, _newsMountPaint, _newsNotifyHtml, _newsStatusLine } from './news/items.ts';

@@ -3,12 +3,14 @@ import { on } from '#core/page/handlers.ts';
 import type { Html } from '#core/page/html.ts';
 import { SECTION_REGISTRY, type CardContext } from '#core/page/sections.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
-import { badge, docRow, folded } from './documents/rows.ts';
+import type { FileEntry } from '../shared/files.ts';
+import { _renderDocRow, badge, folded } from './documents/rows.ts';
 
 openFrame();
 serve({
   '/api/config': {},
   '/api/entity-types': { ok: true, types: {} },
+  'POST /api/documents/d1/extract': { ok: true, textLength: 1200, method: 'pdf' },
   '/api/mail-file/m1/0': () => Response.json({ ok: false, error: 'It is not kept here.' }, { status: 404 }),
 });
 vi.spyOn(console, 'debug').mockReturnValue();
@@ -19,21 +21,22 @@ const drawn = (html: { text: string }): HTMLElement => Object.assign(document.cr
 const file = { name: 'Plan.pdf', mime: 'application/pdf', at: '2020-03-04' };
 
 test('a file says who sent it, in words and to the pointer', () => {
-  const received = drawn(docRow({ ...file, emailId: 'm1', idx: 0, dir: 'in', from: 'Tomas Whitlock <t@x.example>', subject: 'Cold room' }));
+  const received = drawn(
+    _renderDocRow({ ...file, emailId: 'm1', idx: 0, dir: 'in', from: 'Tomas Whitlock <t@x.example>', subject: 'Cold room' }, 'company'),
+  );
   expect([received.textContent.replace(/\s+/g, ' ').trim(), received.querySelector('.li')?.getAttribute('title')]).toEqual([
     'Plan.pdf From Tomas WhitlockMar 4, 2020',
     'Plan.pdf · from Tomas Whitlock · Cold room',
   ]);
-  expect(drawn(docRow({ ...file, dir: 'out' })).textContent).toContain('Sent by you');
+  expect(drawn(_renderDocRow({ ...file, dir: 'out' }, 'company')).textContent).toContain('Sent by you');
   expect(['a.b.DOCX', 'README', 'x.numbers'].map(badge)).toEqual(['DOC', 'FILE', 'NUMB']);
 });
 
 test('a long list ends in the number of its older rows', () => {
   const files = Array.from({ length: 5 }, () => file);
-  expect([3, 5].map((shown) => drawn(folded(files, (one) => docRow(one), shown)).querySelector('summary')?.textContent)).toEqual([
-    'Show 2 older files →',
-    undefined,
-  ]);
+  expect(
+    [3, 5].map((shown) => drawn(folded(files, (one) => _renderDocRow(one, 'company'), shown)).querySelector('summary')?.textContent),
+  ).toEqual(['Show 2 older files →', undefined]);
 });
 
 test('a file that is gone is told', async () => {
@@ -61,4 +64,16 @@ test('a shared view lists its documents and takes another', () => {
   chooser.files = files.files;
   on._roomDocChosen('r1', chooser);
   expect(uploads).toHaveBeenCalledWith('r1', chooser.files);
+});
+
+test('a document that could not be read says why, and is read again from its row', async () => {
+  const damaged: FileEntry = { ...file, src: 'filed', docId: 'd1', noText: 'The file is damaged.' };
+  const row = drawn(_renderDocRow(damaged, 'company'));
+  expect([row.textContent, row.querySelector('.li')?.getAttribute('title')]).toEqual([
+    expect.stringContaining('No text'),
+    'Plan.pdf · The file is damaged.',
+  ]);
+  document.body.append(row);
+  row.querySelector<HTMLElement>('[title="Re-extract the text"]')!.click();
+  await expect.poll(() => [...document.querySelectorAll('.toast')].at(-1)?.textContent).toContain('Extracted 1,200 chars (pdf)');
 });

@@ -2,7 +2,10 @@
 export { _zvFileKey } from '../shared/files.ts';
 export {
   _docReveal,
+  _docsAdd,
+  _docsChosen,
   _entityUploadDocs,
+  _entityUploadDocs as _ceDvUploadDocs,
   _shareEntityDoc,
   _zvDocAddToList,
   _zvDocReextract,
@@ -10,11 +13,20 @@ export {
   _zvFileCatNew,
   _zvFileCatSet,
   _zvFilesListLink,
+  deleteCompanyDoc,
+  deleteContactDoc,
+  loadCompanyDocs,
+  loadCompanyDocs as _ceDvLoadDocs,
+  loadContactDocs,
+  reextractCompanyDoc,
+  reextractContactDoc,
+  uploadCompanyDocs,
+  uploadContactDocs,
 } from './documents/actions.ts';
 export { _zvDocRowCtx, _zvFileCatMenu, _zvFilesDelete, _zvTlDocCtx } from './documents/menu.ts';
 export { _filesFileDoc } from './documents/moving.ts';
 export { _roomDocChoose, _roomDocChosen } from './documents/room.ts';
-export { _docIconSvg } from './documents/rows.ts';
+export { _docIconSvg, _renderDocRow } from './documents/rows.ts';
 export {
   _docShowTextModal,
   _docSummarize,

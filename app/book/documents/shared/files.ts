@@ -28,6 +28,8 @@ export interface FileEntry {
   inline?: boolean;
   /** The name of the related record that it is filed on. */
   borrowedFrom?: string;
+  /** Why the text of this document could not be read. */
+  noText?: string;
   /** An attachment that has become a document. */
   filed?: boolean;
   /** Its account, with its name and its website. */

@@ -11,7 +11,7 @@ import { _psiBadge } from './scores.ts';
 function openCompany(): { id: string; name: string } {
   const { type, id = '', record = {} } = on._entityDetailState ?? {};
   if (type === 'company') return { id, name: firstText(record, 'companyName', 'name') };
-  return { id: on.currentCompany?.companyId ?? '', name: '' };
+  return { id: on._zvCurCompanyId(), name: '' };
 }
 
 /** Asks for the latest audit, and shows it unless another company is open by then. */

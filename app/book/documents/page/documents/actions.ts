@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { base64Of } from '#core/page/data-address.ts';
 import { call, element, on } from '#core/page/handlers.ts';
-import { html } from '#core/page/html.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, icon, openDialog, row } from '#core/page/kit.ts';
 import { offerToShare } from '#core/page/offer-to-share.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -11,7 +11,7 @@ import { linkRecords } from '#book/records/shared/record-routes.ts';
 import * as routes from '../../shared/document.ts';
 import { _SHARE_DOC_BYTES_MAX, nameOf, type ListedDocument } from '../../shared/document.ts';
 import type { FileEntry } from '../../shared/files.ts';
-import { chooseFiles, fileAll } from '../drop/file.ts';
+import { fileAll } from '../drop/file.ts';
 import { _docSuggestQueuePush, _docSuggestRun } from '../drop/suggestions.ts';
 import { tell, whilePressed, whileSaying } from '../tell.ts';
 import { _entityDocsCache, _zvDocPaneClose, _zvDocPaneDocId } from '../viewer/pane.ts';
@@ -22,9 +22,15 @@ export async function showChange(): Promise<void> {
   await Promise.all([on._zvCardRefresh(['documents']), on._zvFilesReload()]);
 }
 
+/** How far the upload to a record is, by its id. */
+export const uploads: Map<string, string> = new Map();
+
 /** Files what was chosen or dropped on a record's page. That page may be the wrong one, so a better company is looked for. */
 export async function addFiles(files: readonly File[], entityType: string, entityId: string): Promise<void> {
-  const filed = await fileAll(files, { entityType, entityId });
+  const filed = await fileAll(files, { entityType, entityId }, (words) => {
+    uploads.set(entityId, words);
+    for (const line of document.querySelectorAll(`[data-uploads="${CSS.escape(entityId)}"]`)) line.textContent = words;
+  });
   if (!filed.length) return;
   tell.done(`Uploaded ${counted(filed.length, 'document')}`);
   for (const document of filed) {
@@ -41,11 +47,52 @@ export async function _entityUploadDocs(files: Iterable<File>): Promise<void> {
   if (page) await addFiles([...files], page.type, page.id);
 }
 
-export function _docsAdd(type: string, id: string): void {
-  chooseFiles((files) => addFiles(files, type, id));
+/** The same for the account whose page is on screen. */
+export async function uploadCompanyDocs(files: Iterable<File>): Promise<void> {
+  const id = on._zvCurCompanyId();
+  if (id) await addFiles([...files], 'company', id);
+  else tell.failed('Save company first', 'Documents need a saved company record (Edit → Save).');
 }
 
-async function remove(docId: string): Promise<void> {
+/** The same for the person whose page is on screen. */
+export async function uploadContactDocs(files: Iterable<File>): Promise<void> {
+  const { contactId } = on.currentContactDetail ?? {};
+  if (contactId) await addFiles([...files], 'contact', contactId);
+  else tell.failed('Contact not loaded');
+}
+
+/** Files what was chosen on a record's card, also when another record has come on screen since. */
+export function _docsChosen(type: string, id: string, chooser: HTMLElement): void {
+  const input = chooser as HTMLInputElement;
+  void addFiles([...(input.files ?? [])], type, id);
+  input.value = '';
+}
+
+/** The chooser of files that belongs to a card's button. */
+export function fileInput(type: string, entityId: string, id?: string): Html {
+  const own = {
+    id,
+    type: 'file',
+    multiple: true,
+    hidden: true,
+    'aria-label': 'Files to add',
+    onchange: call('_docsChosen', type, entityId, element),
+  };
+  return html`<input${attributes(own)} />`;
+}
+
+/** Lets the user choose files for the record whose card the button is in. */
+export function _docsAdd(control: HTMLElement): void {
+  control.closest('[role=tabpanel], .card')?.querySelector<HTMLInputElement>('input[type=file]')?.click();
+}
+
+/** Lists the documents of the open record again. */
+export async function loadCompanyDocs(): Promise<void> {
+  await on._zvCardRefresh(['documents']);
+}
+
+/** Deletes a document of the open account, once the user agreed. */
+export async function deleteCompanyDoc(docId: string): Promise<void> {
   if (!(await on.showConfirm('Delete this document?', ['Its file is deleted from this computer, too.'], 'Delete'))) return;
   const answer = await ask(routes.removeDocument, { id: docId });
   if (answer.ok && _zvDocPaneDocId === docId) _zvDocPaneClose();
@@ -54,12 +101,26 @@ async function remove(docId: string): Promise<void> {
   await showChange();
 }
 
-export async function _zvDocReextract(docId: string, fromFiles = false): Promise<void> {
-  const answer = await whileSaying('Re-extracting…', ask(routes.extractDocument, { id: docId }));
-  if (answer.ok && !answer.error) tell.done('Extracted', `${answer.textLength.toLocaleString()} characters`);
-  else tell.failed(answer.ok ? 'Extract issue' : 'Extract failed', answer.error);
-  await (fromFiles ? on._zvFilesReload({ reopen: true }) : on._zvCardRefresh(['documents']));
+async function extractAgain(docId: string, saying: string): Promise<void> {
+  const answer = await whileSaying(saying, ask(routes.extractDocument, { id: docId }));
+  if (!answer.ok) tell.failed('Extract failed', answer.error);
+  else if (answer.error) tell.failed('Extract issue', answer.error);
+  else tell.done(`Extracted ${answer.textLength.toLocaleString()} chars (${answer.method})`);
 }
+
+export async function _zvDocReextract(docId: string, fromFiles = false): Promise<void> {
+  await extractAgain(docId, 'Re-extracting…');
+  await (fromFiles ? on._zvFilesReload({ reopen: true }) : loadCompanyDocs());
+}
+
+/** Reads the text of a document of the open account again, and lists it with what came of that. */
+export async function reextractCompanyDoc(docId: string): Promise<void> {
+  await extractAgain(docId, 'Re-extracting text…');
+  await loadCompanyDocs();
+}
+
+// A person's documents are listed, read and deleted like an account's.
+export { deleteCompanyDoc as deleteContactDoc, loadCompanyDocs as loadContactDocs, reextractCompanyDoc as reextractContactDoc };
 
 export async function _zvDocRename(docId: string, current: string, fromFiles = false): Promise<void> {
   const hint = 'This renames the real file in the account folder on your Mac, not just the label here.';
@@ -162,7 +223,13 @@ export async function _shareEntityDoc(docId: string): Promise<void> {
   if (page && known) await shareInto(page.id, known.file ?? { docId, name: known.filename, mime: known.mimeType, at: '' });
 }
 
-const actions = { view: _docShowTextModal, summarize: _docSummarize, reextract: _zvDocReextract, delete: remove, share: _shareEntityDoc };
+const actions = {
+  view: _docShowTextModal,
+  summarize: _docSummarize,
+  reextract: _zvDocReextract,
+  delete: deleteCompanyDoc,
+  share: _shareEntityDoc,
+};
 
 export function _docAction(action: 'view' | 'summarize' | 'reextract' | 'delete' | 'share', docId: string): Promise<void> {
   return actions[action](docId);

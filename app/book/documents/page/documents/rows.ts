@@ -1,6 +1,6 @@
 import { call, element, event, on } from '#core/page/handlers.ts';
-import { html, type Html } from '#core/page/html.ts';
-import { iconButton, row } from '#core/page/kit.ts';
+import { html, type Call, type Html } from '#core/page/html.ts';
+import { iconButton, row, type IconKey } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { capital } from '#core/shared/capital.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
@@ -44,25 +44,39 @@ function pressOf({ docId, emailId, idx = 0, name, mime }: FileEntry, inCard: boo
   return emailId ? call('_mailFileOpen', emailId, idx, name, mime) : undefined;
 }
 
-/** A file: its name, what it is and who sent it, and its day. */
-export function docRow(file: FileEntry, inCard = false): Html {
-  const { name, docCategory, subject, at } = file;
+/** On these pages the card stands in the narrow lane, where nothing can be read. */
+const narrow: ReadonlySet<string> = new Set(['company', 'contact', 'opportunity', 'lead']);
+
+/** What can be done with a document in its row; reading it again only where that failed. */
+function toolsOf({ docId, noText }: FileEntry, key: string, scope: string): Html {
+  const tool = (label: string, icon: IconKey, press: Call): Html => iconButton({ label, icon, small: true, press });
+  if (!docId) return tool('Delete this file', 'trash', call('_zvFilesDelete', key));
+  const [again, remove] =
+    scope === 'company'
+      ? [call('reextractCompanyDoc', docId), call('deleteCompanyDoc', docId)]
+      : scope === 'contact'
+        ? [call('reextractContactDoc', docId), call('deleteContactDoc', docId)]
+        : [call('_docAction', 'reextract', docId), call('_docAction', 'delete', docId)];
+  return html`${noText && tool('Re-extract the text', 'refresh', again)}${tool('Delete this document', 'trash', remove)}`;
+}
+
+/** A file on the page of a record of type `scope`: its name, what it is and who sent it, and its day. */
+export function _renderDocRow(file: FileEntry, scope: string): Html {
+  const { name, docCategory, subject, at, noText } = file;
   const who = whoOf(file);
-  const about = [docCategory, who].filter(Boolean).join(', ') || badge(name);
-  const press = pressOf(file, inCard);
+  const about = [docCategory, who, noText && 'no text'].filter(Boolean).join(', ') || badge(name);
+  const press = pressOf(file, !narrow.has(scope));
   const key = _zvFileKey(file);
-  const remove = iconButton({
-    label: file.docId ? 'Delete this document' : 'Delete this file',
-    icon: 'trash',
-    small: true,
-    press: call('_zvFilesDelete', key),
-  });
   return row({
     title: html`<span class="cut">${name}</span>`,
     detail: html`<span class="cut">${capital(about)}</span>`,
     detailFigure: nearDay(at),
-    more: { title: [name, who, subject].filter(Boolean).join(' · '), 'data-fkey': key, oncontextmenu: call('_zvTlDocCtx', event, key) },
-    actions: html`<span class="tools">${remove}</span>`,
+    more: {
+      title: [name, who, subject, noText].filter(Boolean).join(' · '),
+      'data-fkey': key,
+      oncontextmenu: call('_zvTlDocCtx', event, key),
+    },
+    actions: html`<span class="tools">${toolsOf(file, key, scope)}</span>`,
     ...(press && { press }),
   });
 }

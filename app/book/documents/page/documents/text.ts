@@ -56,10 +56,12 @@ export function _emlMetaRows(mail: { from?: string; to?: string; cc?: string; su
   return facts(names.filter((name) => mail[name]).map((name) => [capital(name), mail[name]]));
 }
 
-function showText(title: string, text: string, { head, action }: { head?: Html; action?: Html | false } = {}): void {
-  document.querySelector<HTMLDialogElement>('#docTextModal')?.close();
+const shownText = '#docTextModal, #docSummaryModal';
+
+function showText(id: string, title: string, text: string, { head, action }: { head?: Html; action?: Html | false } = {}): void {
+  document.querySelector<HTMLDialogElement>(shownText)?.close();
   const dialog = openDialog({
-    id: 'docTextModal',
+    id,
     title,
     width: 720,
     body: html`${head}<pre id="zvDocTextPre" class="doc-text" tabindex="0">${text}</pre>`,
@@ -72,9 +74,9 @@ export async function _docShowTextModal(docId: string): Promise<void> {
   const answer = await ask(documentText, { docId });
   if (!answer.ok || !answer.text) return tell.failed('No extracted text', answer.ok ? answer.why : answer.error);
   const [head = '', ...letter] = answer.text.split('\n\n');
-  if (!_emlIsEml(answer.name)) return showText(answer.name, answer.text);
+  if (!_emlIsEml(answer.name)) return showText('docTextModal', answer.name, answer.text);
   const headers = [...head.matchAll(/^(\w+): (.*)/gm)].map(([, name = '', value]) => [name.toLowerCase(), value]);
-  showText(answer.name, letter.join('\n\n'), { head: _emlMetaRows(Object.fromEntries(headers)) });
+  showText('docTextModal', answer.name, letter.join('\n\n'), { head: _emlMetaRows(Object.fromEntries(headers)) });
 }
 
 /** Where a note from a document goes. */
@@ -96,7 +98,7 @@ export async function _docSummarize(docId: string): Promise<void> {
   if (!answer.ok) return tell.failed('Summary failed', answer.error);
   _lastDocSummary = { text: answer.summary, docId, source };
   const action = Boolean(source.companyId && answer.summary) && button({ label: 'Save as note', press: call('_saveDocSummaryAsNote') });
-  showText(`Summary — ${source.fileName}`, answer.summary || '(no summary)', { action });
+  showText('docSummaryModal', `Summary — ${source.fileName}`, answer.summary || '(no summary)', { action });
 }
 
 export async function _saveDocSummaryAsNote(): Promise<void> {
@@ -109,7 +111,7 @@ export async function _saveDocSummaryAsNote(): Promise<void> {
     _lastDocSummary ??= summary;
     return tell.failed('Save failed', answer.error);
   }
-  document.querySelector<HTMLDialogElement>('#docTextModal')?.close();
+  document.querySelector<HTMLDialogElement>('#docSummaryModal')?.close();
   tell.done('Saved as note');
 }
 

@@ -52,15 +52,19 @@ export async function _zvDocFile(
   return answer;
 }
 
-/** Files them one after another, with the footer telling how far it is. Each that fails is told, and stops no other. */
-export async function fileAll(files: readonly File[], { entityType, entityId }: Owner): Promise<Document[]> {
+/** Files them one after another, with the footer telling how far it is, and `say` too. Each that fails is told, and stops no other. */
+export async function fileAll(
+  files: readonly File[],
+  { entityType, entityId }: Owner,
+  say: (words: string) => void = () => {},
+): Promise<Document[]> {
   const status = on._procStatus(`Adding ${counted(files.length, 'file')}…`);
   const filed: Document[] = [];
   for (const [at, file] of files.entries()) {
     const size = _formatBytes(file.size);
-    status.step(
-      `Uploading ${at + 1} of ${files.length}: ${file.name}${file.size > slowBytes ? ` (${size} — streaming, a minute or two)` : ''}…`,
-    );
+    const words = `Uploading ${at + 1} of ${files.length}: ${file.name}${file.size > slowBytes ? ` (${size} — streaming, a minute or two)` : ''}…`;
+    status.step(words);
+    say(words);
     if (file.size > _ZV_DOC_MAX) {
       tell.failed('File too large', `${file.name} is ${size} (max 4 GB)`);
       continue;
@@ -72,6 +76,7 @@ export async function fileAll(files: readonly File[], { entityType, entityId }: 
   }
   if (filed.length) status.done(`${filed.length} added`);
   else status.error('Upload failed');
+  say('');
   return filed;
 }
 

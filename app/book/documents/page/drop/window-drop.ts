@@ -3,7 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { counted } from '#core/shared/counted.ts';
 import { orgShelf } from '../../shared/document.ts';
 import { _emlIsEml } from '../../shared/file-kind.ts';
-import { _entityUploadDocs } from '../documents/actions.ts';
+import { uploadCompanyDocs, uploadContactDocs } from '../documents/actions.ts';
 import { tell } from '../tell.ts';
 import { fileAll } from './file.ts';
 import { _zvFilesPickDest, type Destination } from './picker.ts';
@@ -27,12 +27,15 @@ export async function _dropOpenPicker(files: readonly File[]): Promise<void> {
   if (to) await _dropUploadTo(files, to);
 }
 
-/** Whether the page of a company or a contact shows: it takes a file without a question. */
-const isOnRecord = (): boolean => Boolean(on.currentCompany || on.currentContactDetail);
+/** The page of a company or a contact takes a file without a question, while it shows. */
+function takenByRecord(): typeof uploadCompanyDocs | undefined {
+  if (on.currentCompany) return uploadCompanyDocs;
+  return on.currentContactDetail ? uploadContactDocs : undefined;
+}
 
 async function takeFiles(dropped: readonly File[]): Promise<void> {
   const { mails = [], files = [] } = Object.groupBy(dropped, ({ name, type }) => (_emlIsEml(name, type) ? 'mails' : 'files'));
-  const take = isOnRecord() ? _entityUploadDocs : _dropOpenPicker;
+  const take = takenByRecord() ?? _dropOpenPicker;
   await Promise.all([files.length && take(files), mails.length && on._emlImportFiles(mails)]);
 }
 
@@ -63,7 +66,7 @@ function hold(drag: DragEvent): void {
   if (!_dragHasFiles(drag) || document.getElementById('zvDropOverlay')) return;
   _dragClearSel();
   const overlay = Object.assign(document.createElement('div'), { id: 'zvDropOverlay' });
-  overlay.dataset['says'] = isOnRecord() ? 'Drop to add to this record' : 'Drop to choose where it goes';
+  overlay.dataset['says'] = takenByRecord() ? 'Drop to add to this record' : 'Drop to choose where it goes';
   document.body.append(overlay);
 }
 

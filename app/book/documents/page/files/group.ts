@@ -7,7 +7,7 @@ import { registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { counted } from '#core/shared/counted.ts';
 import { fileGroup, fileGroups, type FileGroup, type GroupHead } from '../../shared/files.ts';
-import { addFiles } from '../documents/actions.ts';
+import { addFiles, fileInput } from '../documents/actions.ts';
 import { chooseFiles } from '../drop/file.ts';
 import { tell } from '../tell.ts';
 import { keepPane } from '../viewer/pane.ts';
@@ -181,7 +181,8 @@ registerSection({
     };
   },
   count: ({ fileGroup: group }) => group?.count || undefined,
-  headerActions: ({ id }) => iconButton({ label: 'Add a file', icon: 'plus', small: true, press: call('_docsAdd', 'company', id) }),
+  headerActions: ({ id }) =>
+    html`${iconButton({ label: 'Add a file', icon: 'plus', small: true, press: call('_docsAdd', element) })}${fileInput('company', id)}`,
   renderEntity: ({ fileGroup: group }) => (group ? splitHtml(group) : unread('Document repository', 'doc_repository')),
   afterRender({ id }, root) {
     keepPane(root, `c:${id}`);

@@ -8,7 +8,7 @@ import { _catHeal } from '../documents/list-documents.ts';
 import { isFiledFrom } from '../documents/mail-file.ts';
 
 export function documentEntry(app: App, document: ListedDocument): FileEntry {
-  const { id: docId, mimeType: mime = '', size = 0, uploadedAt, createdAt, emailId } = document;
+  const { id: docId, mimeType: mime = '', size = 0, uploadedAt, createdAt, emailId, extractError, textLength } = document;
   const docCategory = _catHeal(app, document);
   return {
     docId,
@@ -19,6 +19,7 @@ export function documentEntry(app: App, document: ListedDocument): FileEntry {
     at: uploadedAt || createdAt || '',
     ...(docCategory && { docCategory }),
     ...(emailId && { emailId }),
+    ...(extractError && !textLength && { noText: extractError }),
     ...(document._relationName && { borrowedFrom: document._relationName }),
   };
 }

@@ -20,7 +20,7 @@ function accountWorkspace(): MentionContext {
 /** The boxes that belong to a page of their own, and the record that it shows. */
 const owners: { readonly [elementId: string]: () => MentionContext } = {
   oppNoteInput: () => ({ type: 'opportunity', id: on._currentOppDetail?.id ?? '' }),
-  companyNoteInput: () => ({ type: 'company', id: on.currentCompany?.companyId ?? '' }),
+  companyNoteInput: () => ({ type: 'company', id: on._zvCurCompanyId() }),
   contactNoteInput: () => ({ type: 'contact', id: on.currentContactDetail?.contactId ?? '' }),
   customEntityNoteText: () => ({ type: on._customEntityType ?? '', id: on._customEntityCurrentRecord?.id ?? '' }),
   ddNoteText: accountWorkspace,

@@ -3,6 +3,8 @@ interface CardIds {
   tab?: string;
   /** The card, or its part of a combined card. */
   pane?: string;
+  /** The number beside the title. */
+  count?: string;
 }
 
 /** By the type of the record and the section: how the cards that other screens lead to are found. */
@@ -13,7 +15,7 @@ const named: { readonly [recordType: string]: { readonly [section: string]: Card
     opportunities: { tab: 'companyTabOpps', pane: 'companyPaneOpps' },
     outreach: { tab: 'companyTabEnroll', pane: 'companyPaneEnroll' },
     email_oneoff: { tab: 'companyTabOneoff', pane: 'companyPaneOneoff' },
-    documents: { tab: 'companyTabDocs', pane: 'companyPaneDocs' },
+    documents: { tab: 'companyTabDocs', pane: 'companyPaneDocs', count: 'companyDocsCount' },
   },
   contact: {
     notes: { tab: 'detailPanelTabNotes', pane: 'detailPaneNotes' },
@@ -21,7 +23,7 @@ const named: { readonly [recordType: string]: { readonly [section: string]: Card
     outreach: { tab: 'detailPanelTabEmail', pane: 'detailPaneEmail' },
     email_oneoff: { tab: 'detailPanelTabOneoff', pane: 'detailPaneOneoff' },
     opportunities: { tab: 'detailPanelTabOpp', pane: 'detailPaneOpp' },
-    documents: { tab: 'detailPanelTabDocs', pane: 'detailPaneDocs' },
+    documents: { tab: 'detailPanelTabDocs', pane: 'detailPaneDocs', count: 'contactDocsCount' },
   },
 };
 

@@ -1,7 +1,6 @@
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
-import { figure } from '#core/page/kit/marks.ts';
 import { empty, waitingRows } from '#core/page/kit/waiting.ts';
 import { SECTION_REGISTRY, type CardContext, type Section } from '#core/page/sections.ts';
 import { _lmPos, heightOf, widthOf } from '../../shared/grid.ts';
@@ -103,8 +102,9 @@ export function cardHead(entry: LayoutEntry, context: CardContext, title: Html =
   const section = context.mode === 'room' ? undefined : SECTION_REGISTRY[entry.type];
   const count = section && attempt(section, () => section.count?.(context));
   const actions = section && attempt(section, () => section.headerActions?.(context));
+  const number = { id: idsOf(entry.type, context).count, class: 'num muted' };
   const [fold, size] = entry.alone ? [] : [foldButton(entry, context), sizeButtons(entry)];
-  return html`${fold}${title}${count !== undefined && figure(count, 'muted')}${size}<span class="grow"></span>${actions}`;
+  return html`${fold}${title}${count !== undefined && html`<span${attributes(number)}>${count}</span>`}${size}<span class="grow"></span>${actions}`;
 }
 
 /** Brings the head of a card in step with what it shows now. */
