@@ -56,7 +56,7 @@ test('the word on a customer goes round: on, off, and what the data says', async
 });
 
 test('Ask opens the chat on the record, else the card that answers, wherever it is', async () => {
-  section('ai_insights', { renderEntity: () => on._raw('<textarea></textarea>') });
+  section('ai_insights', { label: 'AI Insights', renderEntity: () => on._raw('<textarea></textarea>') });
   const pages = {
     type: '__pages',
     pages: [
