@@ -1,5 +1,5 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
-import { sweep } from './account/comm-fold.ts';
+import { _commFold } from './account/comm-fold.ts';
 import { answerDigests } from './account/doc-digest.ts';
 import { docFold, makeDocBrief } from './account/doc-fold.ts';
 import { folding, makeFolding } from './account/fold.ts';
@@ -61,7 +61,7 @@ export const briefs: ServerFeature = {
       use(accountBriefs)._briefFold(companyId, [{ kind: 'transcript', rec: { ...call }, at: call.endedAt || call.createdAt || '' }]),
   },
   start(app) {
-    app.every('conversations for the account briefs', 15 * minute, () => sweep(app));
+    app.every('conversations for the account briefs', 15 * minute, () => _commFold(app));
     app.every('the drafts of the night', 15 * minute, () => draftOvernight(app));
     app.every('mutes of the brief that ran out', 720 * minute, () => forgetOld(app));
   },

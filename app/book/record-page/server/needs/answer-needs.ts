@@ -5,7 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { DAY } from '#ai/agents/shared/days.ts';
 import { dismissNeed, documentRead, needsOf, needsPages, type Needs } from '../../shared/needs.ts';
-import { assemble, type Row } from './rows.ts';
+import { _entityNeeds, type Row } from './rows.ts';
 import { scopeOf } from './scope.ts';
 
 const SNOOZE_DAYS = 7;
@@ -38,7 +38,7 @@ const text = z.string().optional();
 export const answerNeeds: Answered[] = [
   answer(needsOf, { type: z.enum(needsPages), id: z.string() }, async ({ type, id }, app) => {
     const scope = await scopeOf(app, type, id);
-    return scope ? withKeys(app, await assemble(app, scope)) : refuse(404, `no such ${type}`);
+    return scope ? withKeys(app, await _entityNeeds(app, scope)) : refuse(404, `no such ${type}`);
   }),
 
   answer(

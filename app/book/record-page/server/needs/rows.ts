@@ -180,7 +180,7 @@ async function zoneRows(app: App, scope: Scope): Promise<Row[]> {
   return [...requests, ...ofSignals];
 }
 
-export async function assemble(app: App, scope: Scope): Promise<Row[]> {
+export async function _entityNeeds(app: App, scope: Scope): Promise<Row[]> {
   const [{ store }, now] = [app, app.now()];
   const [entityId, deals] = [everyId(scope), idsOf(scope.deals)];
   const waiting = (await store.findAny('automation_pending', { entityId })).filter(isProposal).filter(({ status }) => status === 'pending');

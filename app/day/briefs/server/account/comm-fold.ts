@@ -41,7 +41,7 @@ async function newsByAccount(app: App, since: string): Promise<Map<string, strin
 }
 
 /** One pass over the accounts with a brief. What one of them could not take waits for the next pass. */
-export async function sweep(app: App): Promise<void> {
+export async function _commFold(app: App): Promise<void> {
   const { store, use } = app;
   if (!use(ai)._aiReady()) return;
   const folds = use(folding);

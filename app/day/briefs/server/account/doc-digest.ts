@@ -70,7 +70,7 @@ async function read(app: App, document: Document): Promise<void> {
   await app.store.patch('document', document.id, { digest: merge(readings, meta) }, { actor: 'system' });
 }
 
-async function build(app: App, { id, companyId, force }: { id?: string | undefined; companyId?: string | undefined; force: boolean }) {
+async function _docDigest(app: App, { id, companyId, force }: { id?: string | undefined; companyId?: string | undefined; force: boolean }) {
   if (!app.use(ai)._aiReady()) return refuse(409, noAiYet.error);
   const one = id ? app.store.get('document', id) : null;
   if (id && !one) return refuse(404, 'That document is not on file any more.');
@@ -90,7 +90,7 @@ export const answerDigests: Answered[] = [
   answer(digestList, { companyId: z.string().min(1) }, async ({ companyId }, app) => {
     return { ok: true, ai: app.use(ai)._aiReady(), docs: (await documentsOf(app, companyId)).map(rowOf) };
   }),
-  answer(buildDigest, { id: text, companyId: text, force: z.boolean() }, (sent, app) => build(app, sent)),
+  answer(buildDigest, { id: text, companyId: text, force: z.boolean() }, (sent, app) => _docDigest(app, sent)),
   answer(hideDigest, { id: z.string().min(1), on: z.boolean() }, async ({ id, on }, { store }) => {
     return (await store.patch('document', id, { wzHide: on })) ? { ok: true } : refuse(404, 'That document is not on file any more.');
   }),

@@ -5,7 +5,7 @@ import { features } from '#features.server.ts';
 import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
 import { accountBrief, briefStatus, pruneBrief, refreshBrief, type AccountBrief } from '../../shared/account-brief.ts';
 import { accountBriefs } from '../door.ts';
-import { sweep } from './comm-fold.ts';
+import { _commFold } from './comm-fold.ts';
 import { docFold } from './doc-fold.ts';
 
 const companyId = 'c1';
@@ -145,13 +145,13 @@ test('a document reaches its account’s brief unasked, to its last page; a meet
 test('the sweep reads new conversations of accounts that have a brief, each once', async () => {
   const app = await startApp();
   const ai = await scriptAi(app, said([fact('priorities', 'Cold chain')]));
-  await sweep(app);
+  await _commFold(app);
   expect(ai.asked).toHaveLength(0);
   await app.api(refreshBrief, { companyId });
-  await sweep(app);
+  await _commFold(app);
   await app.store.put('note', { id: 'n2', text: 'Dana asks for a second gateway.', date: ago(0), ...about });
-  await sweep(app);
-  await sweep(app);
+  await _commFold(app);
+  await _commFold(app);
   expect([ai.asked.length, ai.asked[1]?.prompt.includes('second gateway')]).toEqual([2, true]);
 });
 
@@ -160,10 +160,10 @@ test('a talk that was pasted as a note reaches the brief once it was evaluated',
   const ai = await scriptAi(app, said([]));
   await app.api(refreshBrief, { companyId });
   await app.store.put('note', { id: 'talk', text: 'Dana: Two of them, please.', isTranscript: true, date: ago(0), ...about });
-  await sweep(app);
+  await _commFold(app);
   ai.say({ json: { evaluation: 'Dana takes two.', nextSteps: ['Send the contract'] } }, said([]));
   await app.api(evaluateMeeting, { noteId: 'talk' });
-  await sweep(app);
+  await _commFold(app);
   expect(ai.asked).toHaveLength(3);
   expect(ai.asked[2]?.prompt).toMatch(/TRANSCRIPT: [^]*Dana takes two\.\nnext steps: Send the contract/);
 });
