@@ -27,20 +27,21 @@ export interface SnapshotParts {
 }
 
 export function makeSnapshot(parts: SnapshotParts): Snapshots {
-  let running: Promise<unknown> | undefined;
+  /** The snapshot that is being written. */
+  let _bkBusy: Promise<unknown> | undefined;
   return {
     write(config, outPath, { withFiles = false } = {}) {
-      const own = Promise.resolve(running?.catch(() => {})).then(() => writeSnapshot(parts, config, outPath, withFiles));
-      running = own;
+      const own = Promise.resolve(_bkBusy?.catch(() => {})).then(() => writeSnapshot(parts, config, outPath, withFiles));
+      _bkBusy = own;
       const done = (): void => {
-        if (running === own) running = undefined;
+        if (_bkBusy === own) _bkBusy = undefined;
       };
       own.then(done, done);
       return own;
     },
     newestAt: async (folder, now = Date.now()) => (await listSnapshots(folder)).find(({ at }) => at <= now)?.at ?? 0,
     nameFor: snapshotName,
-    isRunning: () => running !== undefined,
+    isRunning: () => _bkBusy !== undefined,
   };
 }
 

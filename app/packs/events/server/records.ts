@@ -103,7 +103,25 @@ function deadName({ store }: App, personId: string): string {
   return found?.entityName ?? '';
 }
 
-/** After people were merged or deleted: a role goes to the linked person of the same name, and else it goes. */
+/** What becomes of the roles of people who are on file no more: the linked person of the same name has them now, else nobody. */
+function _evHealTeam(
+  given: { [personId: string]: string },
+  isGone: (personId: string) => boolean,
+  heirOf: (personId: string) => string | undefined,
+): Healed & { teamRoles: { [personId: string]: string } } {
+  const lost = Object.keys(given).filter(isGone);
+  const heirs = lost.map((person) => [person, heirOf(person)] as const);
+  const moved = heirs.flatMap(([person, heir]) => (heir ? [[person, heir] as const] : []));
+  const kept = Object.entries(given).filter(([person]) => !lost.includes(person));
+  return {
+    changed: lost.length > 0,
+    aliases: Object.fromEntries(moved),
+    dropped: heirs.flatMap(([person, heir]) => (heir ? [] : [person])),
+    teamRoles: Object.fromEntries([...moved.map(([person, heir]) => [heir, given[person] ?? ''] as const), ...kept]),
+  };
+}
+
+/** Mends the team of an event after people were merged or deleted. */
 export async function _evHeal(app: App, { id }: { id: string }, type: TableName): Promise<Healed | null> {
   const { store, log } = app;
   try {
@@ -113,19 +131,16 @@ export async function _evHeal(app: App, { id }: { id: string }, type: TableName)
     };
     const linked = store.getLinked(id).filter((one) => nameOf(one));
     const given = (store.get(type, id) as EventRecord | null)?.teamRoles ?? {};
-    const lost = Object.keys(given).filter((person) => !store.get('contact', person) && !store.get(tableName('partner'), person));
-    if (!lost.length) return { changed: false, aliases: {}, dropped: [] };
-    const heirs = lost.map((person) => {
+    const isGone = (person: string): boolean => !store.get('contact', person) && !store.get(tableName('partner'), person);
+    const { teamRoles, ...healed } = _evHealTeam(given, isGone, (person) => {
       const name = comparable(deadName(app, person));
-      return [person, name ? linked.find((one) => comparable(nameOf(one)) === name) : undefined] as const;
+      return name ? linked.find((one) => comparable(nameOf(one)) === name) : undefined;
     });
-    const moved = heirs.flatMap(([person, heir]) => (heir ? [[person, heir] as const] : []));
-    const kept = Object.entries(given).filter(([person]) => !lost.includes(person));
-    const teamRoles = Object.fromEntries([...moved.map(([person, heir]) => [heir, given[person] ?? ''] as const), ...kept]);
+    if (!healed.changed) return healed;
     await store.patch(type, id, { teamRoles } as object, { actor: 'system' });
-    const dropped = heirs.flatMap(([person, heir]) => (heir ? [] : [person]));
-    log(`[events] team of ${id}: ${moved.length} id(s) moved to current records, ${dropped.length} dropped`);
-    return { changed: true, aliases: Object.fromEntries(moved), dropped };
+    const [moved, dropped] = [Object.keys(healed.aliases).length, healed.dropped.length];
+    log(`[events] team of ${id}: ${moved} id(s) moved to current records, ${dropped} dropped`);
+    return healed;
   } catch (error) {
     log(`[events] team heal ${id}: ${reasonOf(error)}`);
     return null;

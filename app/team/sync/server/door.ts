@@ -37,7 +37,7 @@ export interface TeamJournal {
   /** Takes the organization's new events into the team feed, where this install is the hub. */
   pullAsHub(): Promise<Cycle<{ applied: number; undecryptable: number }>>;
   /** The same where it is a member's. */
-  pullFeed(): Promise<Cycle<{ applied: number; undecryptable: number }>>;
+  _tsCorpCycle(): Promise<Cycle<{ applied: number; undecryptable: number }>>;
 }
 export const teamJournal: Service<TeamJournal> = service('the team journal');
 

@@ -96,6 +96,6 @@ export const teamSync: ServerFeature = {
     app.every('the records of the team', minute, () => syncRecords(app));
     app.every('the rules of the organization', 10 * minute, () => app.use(teammates).members(true));
     app.every('the team journal', hour, () => app.use(teamJournal).push());
-    app.every('the team feed', 10 * minute, () => app.use(teamJournal).pullFeed());
+    app.every('the team feed', 10 * minute, () => app.use(teamJournal)._tsCorpCycle());
   },
 };

@@ -139,7 +139,7 @@ export const answerSync: Answered[] = [
     await app.saveConfig(({ tsSubs }) => ({ tsSubs: { ...tsSubs, [installId]: on } }));
     return { ok: true };
   }),
-  answer(routes.pullFeed, { force: z.boolean().optional() }, (_, { use }) => use(teamJournal).pullFeed()),
+  answer(routes.pullFeed, { force: z.boolean().optional() }, (_, { use }) => use(teamJournal)._tsCorpCycle()),
 
   answer(
     routes.saveTeam,

@@ -41,6 +41,11 @@ async function rewrite(app: App, id: string, text: string, web: WebSource): Prom
   await app.store.patch('document', id, { web });
 }
 
+/** Files the text of pages as a new resource. */
+function fileNew(app: App, head: Head, text: string, web: WebSource): Promise<Document> {
+  return fileBytes(app, { ...orgShelf, filename: fileName(head), mimeType: 'text/markdown' }, Buffer.from(text), { web });
+}
+
 /** Files pages as one resource; the one that is `known` keeps its id and its name. */
 async function keep(
   app: App,
@@ -53,8 +58,7 @@ async function keep(
   const text = compose(head, pages, readAt);
   const web = { url: head.url, title: head.title, pages: pages.map(({ url }) => ({ url })), mode, stamp: stampOf(pages), readAt };
   if (known) await rewrite(app, known.id, text, web);
-  const document =
-    known ?? (await fileBytes(app, { ...orgShelf, filename: fileName(head), mimeType: 'text/markdown' }, Buffer.from(text), { web }));
+  const document = known ?? (await fileNew(app, head, text, web));
   await app.use(extractionQueue).done(document.id);
   return { id: document.id, filename: nameOf(document), url: head.url, pages: pages.length, chars: text.length, isNew: !known };
 }

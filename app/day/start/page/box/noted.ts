@@ -31,7 +31,8 @@ function show({ acts }: Noted): void {
     card?.insertAdjacentHTML('beforeend', html`<p class="zvs-noted muted" aria-live="polite">You set ${lines.join(' · ')}</p>`.text);
 }
 
-addEventListener('change', ({ target }) => {
+/** Notes a field of the open card once it was set. */
+function typedOn({ target }: Event): void {
   const card = stage()?.querySelector('.cf-wrap');
   const def = openWalkthrough();
   if (!def || !(target instanceof Element) || !card?.contains(target) || !target.matches(fields)) return;
@@ -41,4 +42,5 @@ addEventListener('change', ({ target }) => {
   const noted = (state._cf ??= { def, acts: {} });
   noted.acts[`f${[...card.querySelectorAll(fields)].indexOf(field)}`] = lineOf(field);
   show(noted);
-});
+}
+addEventListener('change', typedOn);

@@ -37,10 +37,10 @@ const [statusEveryMs, mostReads] = [2000, 90];
 const mine = (): ZoneView | undefined => current<ZoneView>('zone');
 
 /** The zone whose record itself is to be shown once, because its page could not be. */
-let recordOnce = '';
+let _zaRecordOnce = '';
 export function takeOnce(id: string): boolean {
-  const isIt = recordOnce === id;
-  if (isIt) recordOnce = '';
+  const isIt = _zaRecordOnce === id;
+  if (isIt) _zaRecordOnce = '';
   return isIt;
 }
 
@@ -52,7 +52,7 @@ export async function openZone(id: string, { said = '', replace, tab, flash }: O
   if (at.ST.cur !== place) return;
   if (!answer.ok) {
     at.takeBack();
-    recordOnce = id;
+    _zaRecordOnce = id;
     return void (await on._openEntityPage('buyer_zone', id));
   }
   at.done({ view: 'zone', said, Z: answer, tab: known(tab), feedAll: false } as ZoneView);

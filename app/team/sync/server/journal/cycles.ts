@@ -119,7 +119,7 @@ export function makeTeamJournal(app: App): TeamJournal {
       if (!isOn()) return off();
       return use(_rsCfg)().hub ? read() : { ok: false, skipped: 'this install is not the hub of your organization' };
     },
-    pullFeed: async () => (use(_rsCfg)().on ? read() : off()),
+    _tsCorpCycle: async () => (use(_rsCfg)().on ? read() : off()),
   };
 }
 type TeamItemToSend = Omit<TeamItem, 'key' | 'installId'>;

@@ -101,7 +101,7 @@ test('the hub gathers what each install journalled, sealed on the way; an accoun
   expect(team.cloud.db.prepare('SELECT group_concat(ct) FROM transport_team').pluck().get()).not.toMatch(/Dee|Harbor/);
   expect(await hub.use(teamJournal).pullAsHub()).toEqual({ ok: true, applied: 2, undecryptable: 0 });
   expect(await ben.use(teamJournal).pullAsHub()).toMatchObject({ ok: false, skipped: expect.any(String) });
-  expect(await ben.use(teamJournal).pullFeed()).toEqual({ ok: true, applied: 1, undecryptable: 0 });
+  expect(await ben.use(teamJournal)._tsCorpCycle()).toEqual({ ok: true, applied: 1, undecryptable: 0 });
 
   await ben.store.put('company', { id: 'Comp-b', companyName: 'harbor' });
   const { news, teammates } = await teamOn(ben, tableName('company'), 'Comp-b');
@@ -116,7 +116,7 @@ test('the hub gathers what each install journalled, sealed on the way; an accoun
   await ann.store.remove('note', 'Note-1');
   await written(ann);
   await ann.use(teamJournal).push();
-  expect(await ben.use(teamJournal).pullFeed()).toMatchObject({ applied: 2 });
+  expect(await ben.use(teamJournal)._tsCorpCycle()).toMatchObject({ applied: 2 });
   expect(await ben.api(teamEvents, {})).toMatchObject({ events: [{ kind: 'contact_new' }] });
 });
 

@@ -98,5 +98,5 @@ async function readAgain(app: App, reason: string): Promise<void> {
   const at = new Date(app.now()).toISOString();
   for (const id of ['recsync_cursor', 'corp_cursor']) await app.store.put('sync_state', { id, key: '', at, reason });
   app.after('the records of a followed colleague', 1000, () => app.use(recordCycles)._rsPullCycle());
-  app.after('the news of a followed colleague', 2500, () => app.use(teamJournal).pullFeed());
+  app.after('the news of a followed colleague', 2500, () => app.use(teamJournal)._tsCorpCycle());
 }

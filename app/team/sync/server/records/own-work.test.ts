@@ -105,7 +105,7 @@ test('what another CRM gave one install reaches the team, and none of it counts 
   await vi.waitFor(() => expect(a.store.getAll('journal').at(-1)).toMatchObject({ kind: 'note' }));
   await exchange(a, b);
   await a.use(teamJournal).push();
-  await b.use(teamJournal).pullFeed();
+  await b.use(teamJournal)._tsCorpCycle();
   expect(await b.api(teamOnAccount, { type: 'company', id: 'Comp-1' })).toMatchObject({ news: [{ kind: 'note', isOnFile: true }, {}] });
 
   // What is done with a colleague's record is told by whoever did it.
