@@ -4,8 +4,8 @@ export type NoticeKind = 'success' | 'error' | 'warning' | 'info' | 'loading';
 
 /** The text of the last toast's echo: while the line still holds it, the next echo may take its place. */
 let echoed = '';
-let echoTimer: ReturnType<typeof setTimeout> | undefined;
-let pinTimer: ReturnType<typeof setTimeout> | undefined;
+/** What the line waits for: whoever writes there next cancels it. */
+let _zvFooterEchoT: ReturnType<typeof setTimeout> | undefined;
 
 function echoStands(): boolean {
   return echoed !== '' && lineText() === echoed;
@@ -25,26 +25,24 @@ export function _zvFooterEcho(kind: NoticeKind, text: string, holdMs = 3500): vo
   pulse('running');
   writeLine(text.slice(0, 90), kind === 'error' ? 'var(--red)' : kind === 'warning' ? 'var(--amber)' : '');
   echoed = lineText();
-  clearTimeout(echoTimer);
-  echoTimer = setTimeout(endEcho, Math.max(2000, holdMs));
+  clearTimeout(_zvFooterEchoT);
+  _zvFooterEchoT = setTimeout(endEcho, Math.max(2000, holdMs));
 }
 
 /** Keeps a text in the line, over every echo, until `_zvFooterDone`. */
 export function _zvFooterPin(text: string, colour = 'var(--accent)'): void {
-  clearTimeout(echoTimer);
-  clearTimeout(pinTimer);
+  clearTimeout(_zvFooterEchoT);
   dim('done', 'error');
   writeLine(text.slice(0, 90), colour);
   pulse('running');
 }
 
 export function _zvFooterDone(text: string, kind?: NoticeKind): void {
-  clearTimeout(echoTimer);
-  clearTimeout(pinTimer);
+  clearTimeout(_zvFooterEchoT);
   const failed = kind === 'error';
   writeLine(text.slice(0, 90), failed ? 'var(--red)' : 'var(--green)');
   pulse(failed ? 'error' : 'done');
-  pinTimer = setTimeout(() => {
+  _zvFooterEchoT = setTimeout(() => {
     writeLine('ready');
     pulse();
   }, 8000);

@@ -4,7 +4,7 @@ import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts'
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { notesOn } from '#book/notes/server/door.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
-import { isAiNote } from '#book/notes/shared/ai-note.ts';
+import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { columns, customTypes, recordAddresses } from '#book/records/server/door.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
@@ -45,7 +45,7 @@ const newestFirst = (a: Note, b: Note): number => String(b.date ?? b.createdAt).
 
 async function notesOf({ store }: App, type: string, id: string): Promise<string[]> {
   const filed = await notesOn(store, type, id);
-  const people = filed.filter((note) => !isAiNote(note) && !note.system && textOf(note).trim()).toSorted(newestFirst);
+  const people = filed.filter((note) => !_isAiNote(note) && !note.system && textOf(note).trim()).toSorted(newestFirst);
   return people
     .slice(0, most.notes)
     .map((note) => `[${_cfDayOf(String(note.date ?? note.createdAt))}] ${textOf(note).trim().slice(0, longestNote)}`);

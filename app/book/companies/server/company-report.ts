@@ -10,7 +10,7 @@ import { dealLines, inShort } from '#book/deals/shared/report-lines.ts';
 import { companyReport, type ReportLength } from '#book/record-page/shared/report-routes.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
 import { type HistoryMail, mailTexts, recordMail } from '#mail/mailbox/shared/record-mail.ts';
-import { isAiNote } from '#book/notes/shared/ai-note.ts';
+import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { itemTexts } from '#book/notes/shared/evaluation.ts';
 import { mentionsOf, type Note, textOf } from '#book/notes/shared/note.ts';
 import { _zvNoteIsTx } from '#book/notes/shared/row.ts';
@@ -119,7 +119,7 @@ async function materialOf(app: App, companyId: string): Promise<Material> {
     mailLines(app, companyId),
   ]);
   const written = notes
-    .filter((note) => !isAiNote(note) && !note.system && textOf(note).trim())
+    .filter((note) => !_isAiNote(note) && !note.system && textOf(note).trim())
     .toSorted((a, b) => dayOf(b).localeCompare(dayOf(a)))
     .slice(0, most.notes);
   const { meetings = [], others = [] } = Object.groupBy(written, (note) => (_isMeetingNote(note) ? 'meetings' : 'others'));

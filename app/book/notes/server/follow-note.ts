@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Activity } from '../shared/activity.ts';
-import { isAiNote } from '../shared/ai-note.ts';
+import { _isAiNote } from '../shared/ai-note.ts';
 import { followUpDay } from '../shared/follow-up.ts';
 import { _detectNextSteps } from '../shared/next-steps.ts';
 import { _classifyNoteActivity, type ActivityClass } from '../shared/note-activity.ts';
@@ -70,7 +70,7 @@ async function _deriveActivitiesFromNote(app: App, note: Note): Promise<void> {
   const { entityType = '', entityId = '', text = '' } = note;
   // In a conversation people say such things of anybody; what was agreed on is told by its evaluation.
   const isTalk = note.isTranscript || _notesLooksLikeTranscript(text);
-  if (isTalk || note.system || note.imported || isAiNote(note)) return;
+  if (isTalk || note.system || note.imported || _isAiNote(note)) return;
   const write = async (id: string, activity: Partial<Activity>): Promise<void> => {
     if (app.store.get('activity', id)) return;
     await app.use(notes).addActivityToEntity(entityType, entityId, { ...about(note), id, ...activity });

@@ -10,7 +10,7 @@ import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { noteList } from '#book/records/shared/record-routes.ts';
-import { isAiNote } from '../shared/ai-note.ts';
+import { _isAiNote } from '../shared/ai-note.ts';
 import type { Activity } from '../shared/activity.ts';
 import {
   internalActivity,
@@ -124,7 +124,7 @@ export const answerInternal: Answered[] = [
     const found = await app.api(noteList, { about: about.companyId });
     const notes =
       'records' in found
-        ? _sortNotesDesc((found.records as Note[]).filter((note) => !isAiNote(note) && !note.system && textOf(note).trim()))
+        ? _sortNotesDesc((found.records as Note[]).filter((note) => !_isAiNote(note) && !note.system && textOf(note).trim()))
         : [];
     return notes.length ? sumUp(app, 'notesSummary', about, notes) : refuse(400, 'There are no notes about this account yet.');
   }),

@@ -56,6 +56,11 @@ export function localDay(time: Date): string {
   return `${year}-${String(time.getMonth() + 1).padStart(2, '0')}-${String(time.getDate()).padStart(2, '0')}`;
 }
 
+/** Today on the user's clock. */
+export function _zvTodayLocal(): string {
+  return localDay(new Date());
+}
+
 /** When the last so many days began, today among them, in milliseconds: what "the last 7 days" means wherever something is counted. */
 export function startOfLast(days: number, now: number): number {
   const today = new Date(now);

@@ -3,7 +3,7 @@ import { _commFold } from './account/comm-fold.ts';
 import { answerDigests } from './account/doc-digest.ts';
 import { docFold, makeDocBrief } from './account/doc-fold.ts';
 import { folding, makeFolding } from './account/fold.ts';
-import { answerRefresh, briefJobs } from './account/refresh.ts';
+import { answerRefresh, _briefJobs } from './account/refresh.ts';
 import { answerAccountBrief } from './account/routes.ts';
 import { answerActions, logOutreach } from './day/actions.ts';
 import { answerMorningBrief } from './day/brief.ts';
@@ -44,7 +44,7 @@ export const briefs: ServerFeature = {
     provide(waitingDrafts, (app) => ({ discard: (id) => discard(app, id), notStale: (rows) => notStale(app, rows) })),
     provide(folding, makeFolding),
     provide(accountBriefs, ({ use }) => use(folding)),
-    provide(briefJobs, () => new Map()),
+    provide(_briefJobs, () => new Map()),
     provide(docFold, makeDocBrief),
     provide(lastTouch, makeLastTouch),
     provide(engagedContacts, makeEngagedContacts),

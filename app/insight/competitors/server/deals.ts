@@ -74,11 +74,13 @@ export async function dealsAgainst(app: App, competitor: Competitor): Promise<Op
 const _COMP_STATUS = { inPlay: 'In play', faced: 'Faced', watching: 'Watching' } as const;
 const _COMP_STATUS_SET: ReadonlySet<string> = new Set(Object.values(_COMP_STATUS));
 
-/** Counts its deals anew and keeps the counts on it; a status that somebody typed stays. Null when it is gone. */
-export async function _compRecount(app: App, type: TableName, id: string, rows?: readonly DealRow[]): Promise<Counts | null> {
+/** Counts its deals anew and keeps the counts on it; a status that somebody typed stays. Null when it is gone. `oppsLite` spares another read of all deals. */
+export async function _compRecount(app: App, type: TableName, id: string, oppsLite?: readonly DealRow[]): Promise<Counts | null> {
   const competitor = app.store.get(type, id) as Competitor | null;
   if (!competitor) return null;
-  const deals = (await rowsAgainst(app, competitor, rows ?? (await dealRows(app)))).map(({ stage }) => ({ stage: String(stage ?? '') }));
+  const deals = (await rowsAgainst(app, competitor, oppsLite ?? (await dealRows(app)))).map(({ stage }) => ({
+    stage: String(stage ?? ''),
+  }));
   const [won, lost] = [deals.filter(isWon).length, deals.filter(isLost).length];
   const winRate = won + lost ? Math.round((100 * won) / (won + lost)) : competitor.winRate;
   const state = deals.some(isOpen) ? _COMP_STATUS.inPlay : deals.length ? _COMP_STATUS.faced : _COMP_STATUS.watching;

@@ -1,5 +1,9 @@
 /** A person out of a few highlighted lines, such as a signature. */
 import { capital } from '#core/shared/capital.ts';
+import { _domainBrand, domOf } from '#core/shared/domain.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { _capIsOrgLine } from '#mail/mailbox/shared/reading/signature.ts';
 
 const shape =
   /(?:\+?1[\s.-]*)?(?:\(\d{3}\)|(?<!\d)\d{3})[\s.-]\s?\d{3}[\s.-]\d{4}(?!\d)(?:\s*(?:extension|ext|ex|xt|x)[\s.:#-]*(\d{1,6}))?/gi;
@@ -38,4 +42,16 @@ export function personIn(text: string): PersonInText {
   const local = email.slice(0, email.indexOf('@')).split(/[._]+/).map(capital);
   const [first = '', ...last] = lines.find(isName)?.split(/\s+/) ?? (email ? local : []);
   return { first, last: last.join(' '), email, phone };
+}
+
+/** The firm that a few highlighted lines name, and its site; both empty where they name none. */
+export function companyIn(text: string): { name: string; site: string } {
+  const address = /(?:https?:\/\/|www\.)[a-z\d.-]+\.[a-z]{2,}/i.exec(text)?.[0] ?? firstAddress(text).replace(/.*@/, '');
+  const { dom, brand } = _domainBrand(domOf(address));
+  const site = isFreeMail(dom) ? '' : dom;
+  const named = text
+    .split('\n')
+    .map((line) => line.trim())
+    .find((line) => line.length <= 60 && !line.includes('@') && _capIsOrgLine(line));
+  return { name: named ?? (site && brand), site };
 }

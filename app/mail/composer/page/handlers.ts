@@ -124,7 +124,7 @@ export {
   _listManagerOpen,
   _listPayload,
   _listSaveCommit,
-  _listSaveOpen,
+  _listCtxSave,
   _listsFetch,
 } from './lists/saved-lists.ts';
 export { _inboxEnrollGo, _inboxOptOut } from './people.ts';

@@ -98,4 +98,6 @@ test('the AI writes from the dated conversation, without unsent drafts; the reci
     body: 'No subject here',
   });
   expect(model.asked[1]?.prompt).toMatch(/a visit[^]*Harlow/);
+  const three = await app.api(mailVariants, { to, count: 3 });
+  expect(three.ok && three.variants.map(({ label }) => label)).toEqual(['Short and direct', 'Warm and personal', 'A new angle']);
 });

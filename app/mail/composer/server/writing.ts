@@ -16,6 +16,7 @@ import { _mailHappened, type AnyMail, directionOf, type MailTable, timeOf } from
 import { _deriveOrg } from '#mail/mailbox/shared/own-mail.ts';
 import { _emailThreadSegments } from '#mail/mailbox/shared/reading/segments.ts';
 import { draftEmail, mailVariants, recipientValues, type RecipientValues, type WrittenMail } from '../shared/routes.ts';
+import { takes } from '../shared/takes.ts';
 
 const addressesIn = (line: string): string[] => _emailHeaderAddrs(line).map(({ email }) => email);
 
@@ -68,22 +69,27 @@ async function write(app: App, task: (string | undefined)[]): Promise<({ ok: tru
 }
 
 const text = z.string().optional();
+const count = z.number().int().min(1).max(takes.length).optional();
 
 export const writingRoutes: Answered[] = [
   answer(recipientValues, { to: z.string() }, ({ to }, app) => valuesOf(app, to)),
 
-  answer(mailVariants, { to: z.string(), subject: text, body: text }, async ({ to, subject, body }, app) => {
+  answer(mailVariants, { to: z.string(), subject: text, body: text, count }, async ({ to, subject, body, count: ways = 1 }, app) => {
     const addresses = addressesIn(to);
     if (!addresses.length) return { ok: false, error: 'Add a recipient first' };
     const [contact, history] = await Promise.all([firstContact(app, addresses), conversationWith(app, addresses)]);
     const person = [contact?.name, contact?.jobTitle, contact?.company].filter(Boolean).join(', ');
-    const written = await write(app, [
+    const task = [
       `Write the next message to ${to}${person && ` (${person})`}. Do not repeat what YOU already sent.`,
       subject && `Its subject is: ${subject}`,
       body && `It is to say what this draft says:\n${body}`,
       history ? `The conversation so far (oldest first, dates in brackets):\n${history}` : 'There has been no mail with them yet.',
-    ]);
-    return written.ok ? { ok: true, variants: [{ subject: written.subject, body: written.body }] } : written;
+    ];
+    const written = await Promise.all(ways > 1 ? takes.slice(0, ways).map(([, how]) => write(app, [...task, how])) : [write(app, task)]);
+    const variants = written.flatMap((one, at) =>
+      one.ok ? { ...(ways > 1 && { label: takes[at]![0] }), subject: one.subject, body: one.body } : [],
+    );
+    return written.find((one) => !one.ok && !variants.length) ?? { ok: true, variants };
   }),
 
   answer(draftEmail, { entityType: z.string(), entityId: z.string(), intent: text }, async ({ entityType, entityId, intent }, app) => {

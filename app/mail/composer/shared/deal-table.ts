@@ -1,6 +1,6 @@
 /** Which open deals a mail's table takes, how its cells read, and which of its blocks are behind what is on file. */
 import { capital } from '#core/shared/capital.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import type { OpenDeal } from './inserts.ts';
@@ -34,7 +34,7 @@ export function dealInsertOf(stored: string | null): DealInsert {
 }
 
 /** The deals that close within the quarter or the month of `today`, the soonest first. */
-export function dealsIn(rows: readonly OpenDeal[], scope: string, today: string = localDay(new Date())): OpenDeal[] {
+export function dealsIn(rows: readonly OpenDeal[], scope: string, today: string = _zvTodayLocal()): OpenDeal[] {
   const quarterOf = (day: string): string => `${day.slice(0, 4)} ${Math.ceil(Number(day.slice(5, 7)) / 3)}`;
   const periodOf = scope === 'month' ? (day: string): string => day.slice(0, 7) : quarterOf;
   const within = rows.filter(({ closeDate = '' }) => scope === 'all' || periodOf(closeDate) === periodOf(today));

@@ -50,13 +50,15 @@ export interface WaitingDraft {
 export const autoDrafts: Route<object, { ok: true; drafts: WaitingDraft[] }> = route('GET', '/api/auto-drafts');
 
 export interface WrittenMail {
+  /** How it was written, where there are several to choose from. */
+  label?: string;
   subject: string;
   /** Plain text. */
   body: string;
 }
-/** The AI writes the next message to these people. */
+/** The AI writes the next message to these people, once or in up to three ways. */
 export const mailVariants: Route<
-  { to: string; subject?: string | undefined; body?: string | undefined },
+  { to: string; subject?: string | undefined; body?: string | undefined; count?: number },
   { ok: true; variants: WrittenMail[] }
 > = route('POST', '/api/email/variants');
 

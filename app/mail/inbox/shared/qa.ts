@@ -30,7 +30,7 @@ const closed = /[.!,]$/;
 const longestHeading = 70;
 
 /** Without its bullet or its number; digits that belong to the question stay. */
-function stripped(line: string): string {
+function _qaStrip(line: string): string {
   return line
     .replace(/^[\s\u00a0•▪●‣⁃*-]+/, '')
     .replace(/^\(?\d{1,3}(?:\.\d{1,3})*[.)](?=\s|\D)\s*/, '')
@@ -41,7 +41,7 @@ function stripped(line: string): string {
 export function extractQuestions(text: string, isSelection: boolean): { cat: string; qs: string[] }[] {
   const found: { cat: string; qs: string[] }[] = [{ cat: '', qs: [] }];
   for (const written of text.split('\n').map((line) => line.trim())) {
-    const line = stripped(written);
+    const line = _qaStrip(written);
     if (!line) continue;
     if (bullet.test(written) || line.includes('?')) found.at(-1)!.qs.push(line);
     else if (isSelection && line.endsWith(':')) found.push({ cat: line.slice(0, -1).trim(), qs: [] });

@@ -11,7 +11,7 @@ import { type AnyRecord, isTableName, newId, tableName } from '#core/shared/reco
 import { documentFiling } from '#book/documents/server/door.ts';
 import { kindOf, pictureType } from '#book/documents/shared/file-kind.ts';
 import { receipts } from '#book/records/server/door.ts';
-import { localDay, readDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal, readDay } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { whyUnread } from '#book/records/shared/typed-field.ts';
 import { listReceipts, receiptFile, updateReceipt, uploadReceipt, type NewReceipt, type Receipt } from '../shared/receipt.ts';
@@ -137,7 +137,7 @@ export const answerReceipts: Answered[] = [
       payee: z.string(),
       name: z.string(),
       mime: z.string(),
-      date: z.iso.date().or(z.literal('').transform(() => localDay(new Date()))),
+      date: z.iso.date().or(z.literal('').transform(() => _zvTodayLocal())),
       data: z.string(),
     },
     (sent, app) => upload(app, sent),

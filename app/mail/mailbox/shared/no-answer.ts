@@ -2,13 +2,13 @@ import { firstAddress } from '#core/shared/header-addresses.ts';
 import type { AnyMail } from './message.ts';
 
 const noReply = 'no-?reply|do-?not-?reply';
-const machine = new RegExp(
+const NOREPLY_FROM = new RegExp(
   `(?:^|[._+-])(?:${noReply}|mailer-daemon|postmaster|bounces?|auto-?confirm|auto-?reply)(?:$|[._+-])|(?:${noReply})$`,
 );
 
 /** Whether a machine answers for an address, so that nobody reads a reply. */
 export function noAnswerAddress(address: string): boolean {
-  return machine.test(firstAddress(address).replace(/@.*/, ''));
+  return NOREPLY_FROM.test(firstAddress(address).replace(/@.*/, ''));
 }
 
 /** Whether a mail asks for no reply, so that it never counts as one that the user owes. */
@@ -17,7 +17,7 @@ export function noAnswerMail({ mailClass, from, addr, fromAddr }: Pick<AnyMail, 
 }
 
 /** What calendars, mail servers and absent people send by themselves; an invitation's own words are a letter of their own. */
-const answersItself =
+const NOREPLY_SUBJ =
   /^\s*(?:(?:accepted|declined|tentative|canceled|cancelled|updated invitation|invitation|automatic reply|auto(?:matic)?[ -]?response|autoreply|out of (?:the )?office)\s*(?::|$)|undeliver|delivery (?:status notification|has failed|failure)|mail delivery (?:failed|subsystem)|returned mail)/i;
 
 interface Readable extends Pick<AnyMail, 'mailClass' | 'from' | 'addr' | 'subject' | 'body'> {
@@ -27,7 +27,7 @@ interface Readable extends Pick<AnyMail, 'mailClass' | 'from' | 'addr' | 'subjec
 
 /** Whether nobody answers a mail: what `noAnswerMail` tells, and what its subject and its files tell beside that. */
 export function nobodyAnswers(mail: Readable): boolean {
-  if (/^(?:bulk|event|notification)$/i.test(mail.mailClass ?? '') || answersItself.test(mail.subject ?? '') || noAnswerMail(mail))
+  if (/^(?:bulk|event|notification)$/i.test(mail.mailClass ?? '') || NOREPLY_SUBJ.test(mail.subject ?? '') || noAnswerMail(mail))
     return true;
   const files = mail.attachments?.length ? mail.attachments : (mail.attMeta ?? []);
   return !mail.body?.trim() && files.some(({ name = '', mime = '' }) => /\.ics$/i.test(name) || /calendar/i.test(mime));

@@ -45,6 +45,7 @@ export {
   _engRemoveRecipient,
   _engRenderRecipientChips,
 } from './engage/recipients.ts';
+export { _emailVariantUse, _engVariants } from './engage/variants.ts';
 export {
   _emlRunDone,
   generateAllEmails,

@@ -116,6 +116,28 @@ test('for several people the tokens are named before the mail goes, and its foll
   expect(queued.map(({ dueAt }) => Math.round((Date.parse(String(dueAt)) - Date.now()) / 86_400_000))).toEqual([3, 6]);
 });
 
+test('one of three takes goes into the mail, and the others away', async () => {
+  served.answers['/api/email/variants'] = {
+    ok: true,
+    variants: [
+      { label: 'Short and direct', subject: 'Ice', body: 'Hi Ann,\n\n<b>40</b>' },
+      { subject: '', body: 'Two' },
+    ],
+  };
+  on._openEntityEngageModal('email', ['ann@x.example', 'bo@x.example']);
+  const press = (label: string): void => [...document.querySelectorAll('button')].find((one) => one.textContent === label)!.click();
+  press('3 variants');
+  await vi.waitFor(() => expect(get('engVariantsPane').textContent).toContain('Variant 2'));
+  press('Use this');
+  expect([get('engSubject').value, get('engRte').innerText, get('engVariantsPane').textContent]).toEqual([
+    'Ice',
+    'Hi Ann,\n\n<b>40</b>',
+    '',
+  ]);
+  expect(get('engBody').value).toContain('&lt;b&gt;40');
+  expect(sent('/api/email/variants')).toMatchObject([{ to: 'ann@x.example, bo@x.example', count: 3 }]);
+});
+
 test('one refusal doesn’t stop the others from being enrolled', async () => {
   served.answers['/api/sequences'] = { ok: true, sequences: [{ id: 's1', name: 'Welcome' }] };
   served.answers['/api/enroll-sequence'] = ({ email }: { email: string }) => ({

@@ -1,7 +1,7 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { localDay, readDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal, readDay } from '#book/records/shared/calendar-day.ts';
 
 /** What happens between the signing of a contract and the keys. Each day stands in a field of its own. */
 const steps = [
@@ -79,7 +79,7 @@ export function isOpen(transaction: Partial<Transaction>): boolean {
 }
 
 /** The steps of a transaction in their order, as they stand on that day. */
-export function milestonesOf(transaction: Partial<Transaction>, today: string = localDay(new Date())): Milestone[] {
+export function milestonesOf(transaction: Partial<Transaction>, today: string = _zvTodayLocal()): Milestone[] {
   return steps.map(({ key, label, field, ...rest }) => {
     const date = readDay(firstText(transaction, field).slice(0, 10));
     const days = date ? Math.round((Date.parse(date) - Date.parse(today)) / dayMs) : 0;

@@ -8,7 +8,7 @@ import { button, checkbox, empty, field, openDialog, pageHead, tabs } from '#cor
 import { keep as remember, kept } from '#core/page/kept.ts';
 import { panelOf } from '#core/page/panels.ts';
 import type { Refused } from '#core/shared/route.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { activityList } from '#day/calendar/shared/activity-routes.ts';
 import { syncConnections, type Connection } from '#team/sharing/shared/connections.ts';
 import { isStopped } from '#team/sharing/shared/room-rules.ts';
@@ -101,7 +101,7 @@ type Reads = [board: Board | Refused, planned: number];
 
 /** With `again` the user's own numbers are not sent once more. */
 async function read(roomId: string, again: boolean): Promise<Reads> {
-  const today = localDay(new Date());
+  const today = _zvTodayLocal();
   const [board, list] = await Promise.all([ask(getRoom, { roomId, again }), ask(activityList, { from: today, to: today })]);
   return [board, list.ok ? list.activities.length : 0];
 }

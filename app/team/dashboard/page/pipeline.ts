@@ -6,7 +6,7 @@ import { call, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, figure, select, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { isMetric, metrics } from '../shared/reps.ts';
 import {
   applyQbr,
@@ -152,7 +152,7 @@ export async function _tdQbrPdf(): Promise<void> {
       body: JSON.stringify({ rows, summary, rep: _tdQbrRep }),
     });
     if (!response.ok) throw new Error('the server could not render it');
-    const saved = await download(`QBR ${_tdQbrRep || 'open deals'} ${localDay(new Date())}.pdf`, await response.blob());
+    const saved = await download(`QBR ${_tdQbrRep || 'open deals'} ${_zvTodayLocal()}.pdf`, await response.blob());
     on.dismissToast('tdQbrPdf');
     if (saved) tell('success', 'PDF ready', 'Saved to your downloads.');
   } catch (error) {

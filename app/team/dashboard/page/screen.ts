@@ -7,7 +7,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, field, iconButton, openDialog, pageHead, select, tabs, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { counted } from '#core/shared/counted.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
 import { csvCell } from '#book/records/shared/sheet-files.ts';
 import { claimHub, pullJournal } from '#team/organization/shared/routes.ts';
 import { pullFeed } from '#team/sync/shared/routes.ts';
@@ -218,7 +218,7 @@ const customId = 'tdCustom';
 
 export function _tdCustomOpen(): void {
   document.querySelector<HTMLDialogElement>(`#${customId}`)?.close();
-  const today = localDay(new Date());
+  const today = _zvTodayLocal();
   const isCustom = state._tdRange === 'custom';
   const from = (isCustom && state._tdFrom) || localDay(new Date(Date.now() - 90 * 86_400_000));
   const day = (label: string, id: string, given: string): Html => field({ label, type: 'date', value: given, more: { id, max: today } });

@@ -2,7 +2,7 @@
 import { call, checked, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, iconButton, pill } from '#core/page/kit.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
 import { _rbTaskId } from '../shared/blocks.ts';
 import { editors, type KindEditor } from './kinds.ts';
@@ -65,7 +65,7 @@ const controls: Record<string, Draw[]> = {
   ],
   links: [rows('Add a link', [...link, ['blurb', 'Description'], ['image', 'Picture']])],
   video: [line('url', 'Address')],
-  updates: [rows('Add an update', [['label', 'Update']], () => ({ label: `${localDay(new Date())} · ` }))],
+  updates: [rows('Add an update', [['label', 'Update']], () => ({ label: `${_zvTodayLocal()} · ` }))],
   schedule: [rows('Add a time', [['label', 'Time']]), line('calUrl', 'Booking link'), line('note', 'Note')],
 };
 for (const [kind, parts] of Object.entries(controls))

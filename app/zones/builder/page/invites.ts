@@ -7,7 +7,7 @@ import { avatar, button, checkbox, field, openDialog, row, textArea } from '#cor
 import { _zvAskP, keepsTyped } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { zoneUsage, type Usage } from '#zones/desk/shared/routes.ts';
 import { correctReader, inviteByAddress, sendInvites, sendUpdate } from '#zones/mails/shared/invite-routes.ts';
 import { _roomBlocks, _roomState, boxes, byId, tell, writeLine } from './state.ts';
@@ -225,7 +225,7 @@ export function _roomUpdatePost(headline: string, message: string): boolean {
   const block = shown();
   if (!block) return false;
   const rows = (block.rows ??= []);
-  const label = `${localDay(new Date())} · ${[headline, message].filter(Boolean).join(' — ').slice(0, longestLine)}`;
+  const label = `${_zvTodayLocal()} · ${[headline, message].filter(Boolean).join(' — ').slice(0, longestLine)}`;
   const before = postedLine ? rows.find((one) => one.label === postedLine) : undefined;
   if (before) before.label = label;
   else rows.unshift({ label });

@@ -1,6 +1,6 @@
 // Which sections a payload makes, and in which order.
 import { html } from '#core/page/html.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { questionsTab, tabOf } from '#zones/hub/shared/tabs.ts';
@@ -41,7 +41,7 @@ export function blocksOf({ blocks, overview, sections = [], cards = [], docs = [
     ...cards,
     ...(docs.length ? [{ kind: 'docs', rows: docs }] : []),
   ];
-  const today = localDay(new Date());
+  const today = _zvTodayLocal();
   return (blocks?.length ? blocks : older).filter((block) => isShown(block, today));
 }
 

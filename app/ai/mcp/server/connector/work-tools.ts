@@ -1,7 +1,7 @@
 import { draftFromOutside, proposalQueue } from '#ai/agents/shared/queue-routes.ts';
 import type { Proposal } from '#ai/agents/shared/proposal.ts';
 import { aFlag, aText, inputOf, someTexts } from '#ai/tools/shared/tool.ts';
-import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { activityList, createActivity, type ShownActivity } from '#day/calendar/shared/activity-routes.ts';
 import { savePrompt, type PromptToSave } from '../../shared/library.ts';
@@ -38,7 +38,7 @@ export const TOOLS: OutsideTool[] = [
     async run(_, io) {
       const due = ({ dueDate }: ShownActivity): string => dueDate || '9999';
       const open = (await io.api(activityList, { open: '1' })).activities.sort((a, b) => due(a).localeCompare(due(b)));
-      const today = localDay(new Date());
+      const today = _zvTodayLocal();
       const more = open.length > mostTasks && `…and ${open.length - mostTasks} more, due later.`;
       return (
         lines(
@@ -64,7 +64,7 @@ export const TOOLS: OutsideTool[] = [
     ),
     presses: [createActivity, oneRecord],
     async run(args, io) {
-      const [subject, dueDate] = [required(args, 'subject'), dayOf(args, 'due_date') || localDay(new Date())];
+      const [subject, dueDate] = [required(args, 'subject'), dayOf(args, 'due_date') || _zvTodayLocal()];
       const [entityType, entityId] = [oneOf(args, 'entity_type', taskTypes), required(args, 'entity_id')];
       const name = await nameOfRecord(io, entityType, entityId);
       const task = { activityType: 'task', status: 'open', subject, dueDate, entityType, entityId, [idFields[entityType]]: entityId };

@@ -6,7 +6,7 @@ import { openMenu } from '#core/page/kit/menu.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import { hasSettings } from '#core/page/settings-cards.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
-import { isAiNote } from '#book/notes/shared/ai-note.ts';
+import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { noteList } from '#book/records/shared/record-routes.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
@@ -32,7 +32,7 @@ async function runsOf(type: string, id: string): Promise<Note[]> {
   const answer = await ask(noteList, { about: id });
   const notes = ('records' in answer ? answer.records : []) as Note[];
   return notes
-    .filter((note) => note.entityType === type && note.entityId === id && isAiNote(note))
+    .filter((note) => note.entityType === type && note.entityId === id && _isAiNote(note))
     .toSorted((a, b) => timeOf(b).localeCompare(timeOf(a)));
 }
 

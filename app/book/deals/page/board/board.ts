@@ -6,7 +6,7 @@ import { button, chip, figure, iconButton, openList, openMenu, pageHead, pill, t
 import { type HeldList, readAgain } from '#core/page/long-list.ts';
 import { showToast } from '#core/page/toast.ts';
 import { contactById } from '#book/contacts/shared/contact-routes.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
 import { dealList } from '../../shared/deal-routes.ts';
@@ -60,7 +60,7 @@ function dealCard(deal: Opportunity): Html {
     ondragstart: call('_pipeDragStart', event, id),
     ondragend: call('_pipeDragEnd'),
   };
-  const isLate = !isClosing(columnOf(deal)) && Boolean(closeDate) && String(closeDate) < localDay(new Date());
+  const isLate = !isClosing(columnOf(deal)) && Boolean(closeDate) && String(closeDate) < _zvTodayLocal();
   const quiet = stalls.has(id) && html`<span title="${stalls.get(id)}">${pill('Quiet', 'amber')}</span>`;
   const more = iconButton({ label: `More about ${name}`, icon: 'more', small: true, press: call('_pipeMenu', element, id) });
   return html`<div${attributes(own)}>

@@ -3,7 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { figure, iconButton, row, stage } from '#core/page/kit.ts';
 import type { DealRating } from '#outreach/engagement/shared/relationship-routes.ts';
 import { _fmtApply } from '#book/records/shared/card-field.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { amountOf } from '../../shared/money.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
@@ -19,7 +19,7 @@ function stageOf(deal: Opportunity): Html {
 
 function closeOf(deal: Opportunity): Html | '' {
   const day = (deal.closeDate ?? '').slice(0, 10);
-  const isLate = isOpen(deal) && day < localDay(new Date());
+  const isLate = isOpen(deal) && day < _zvTodayLocal();
   return day && figure(nearDay(day), isLate ? 'late' : '');
 }
 

@@ -3,7 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { openMenu, type MenuEntry } from '#core/page/kit/menu.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { isTableName } from '#core/shared/records.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { linkRecords, oneRecord } from '#book/records/shared/record-routes.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
@@ -15,7 +15,7 @@ export async function _oppEndContract(oppId: string, name: string): Promise<void
   const consequence =
     'The deal stays Closed Won (the win happened), but its ARR is removed from the account rollup from now on, and the pending renewal opportunity is closed. This is how churn gets recorded.';
   if (!(await showConfirm(`End the contract on “${name}”?`, [consequence], 'End contract'))) return;
-  const answer = await ask(endContract, { action: 'cancel-contract', oppId, endDate: localDay(new Date()) });
+  const answer = await ask(endContract, { action: 'cancel-contract', oppId, endDate: _zvTodayLocal() });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not end contract', msg: answer.error || 'failed' });
   const renewal = answer.renewalClosed ? ' Pending renewal closed.' : '';
   on.showToast({ kind: 'success', title: 'Contract ended', msg: `${name} — ARR removed from the rollup.${renewal}` });

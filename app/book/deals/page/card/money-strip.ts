@@ -3,7 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { figure } from '#core/page/kit.ts';
 import { isTableName } from '#core/shared/records.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
 import { worthOf } from '../../shared/money.ts';
@@ -12,7 +12,7 @@ import type { Opportunity } from '../../shared/opportunity.ts';
 /** What the deals of a record are worth; nothing without any. */
 export function moneyStrip(deals: readonly Opportunity[]): Html | '' {
   if (!deals.length) return '';
-  const { won, open, byProduct } = worthOf(deals, localDay(new Date()));
+  const { won, open, byProduct } = worthOf(deals, _zvTodayLocal());
   const split = byProduct.map(([product, revenue]) => `${product} ${shortMoney(revenue)}`);
   const products =
     split.length > 0 && html`<div title="${split.join('\n')}"><dt>By product</dt><dd class="cut">${split.join(', ')}</dd></div>`;

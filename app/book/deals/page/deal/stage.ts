@@ -6,7 +6,7 @@ import { _zvAskP } from '#core/page/questions.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
-import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { _oppReasonFields } from '../../shared/close-reason.ts';
 import { updateDeal, type Updated } from '../../shared/deal-routes.ts';
@@ -93,7 +93,7 @@ function timeline(context: CardContext): Html {
   const isReadOnly = context.mode === 'room' || on._isMirror(context);
   const edit = (label: string, name: '_oppEditStarted' | '_oppReasonEdit'): { actions?: Html } =>
     isReadOnly ? {} : { actions: iconButton({ label, icon: 'pencil', small: true, press: call(name) }) };
-  const [started, today, closed] = [startOf(deal), localDay(new Date()), isClosing(deal.stage) && _closedDayOf(deal)];
+  const [started, today, closed] = [startOf(deal), _zvTodayLocal(), isClosing(deal.stage) && _closedDayOf(deal)];
   const entered = _cfDayOf(deal.stageEnteredAt ?? '') || started;
   const reason = [...new Set([deal.closeReason, deal.wonReason || deal.lostReason])].filter(Boolean).join(' · ');
   const state =

@@ -7,7 +7,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, facts, field, openDialog, select } from '#core/page/kit.ts';
 import { capital } from '#core/shared/capital.ts';
 import { quickNote } from '#book/notes/shared/note-routes.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { convertedText, documentText, summarizeDocument } from '../../shared/document.ts';
 import { _emlIsEml } from '../../shared/file-kind.ts';
 import type { FileEntry } from '../../shared/files.ts';
@@ -141,7 +141,7 @@ export async function _zvFilesSelSave(text: string): Promise<void> {
     body: html`<p class="muted cut">${text.length.toLocaleString()} characters from ${fileName || 'the file'}</p>
       <pre class="doc-text short" tabindex="0">${text.slice(0, 4000)}</pre>
       ${select({ label: 'Note type', value: 'intel', choices: noteKinds.map((value) => ({ value, label: capital(spaced(value)) })), more: { id: 'zvFilesSelKind' } })}
-      ${field({ label: 'Date', type: 'date', more: { id: 'zvFilesSelDate', max: localDay(new Date()) } })}
+      ${field({ label: 'Date', type: 'date', more: { id: 'zvFilesSelDate', max: _zvTodayLocal() } })}
       ${select({ label: 'Scope', choices: scopes, more: { id: 'zvFilesSelScope' } })} ${checkbox({ label: 'This is a transcript', more: { id: 'zvFilesSelTx' } })}`,
     actions: [button({ label: 'Cancel', press: call('_dialogClose', element) }), save],
   });

@@ -4,7 +4,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, openDialog } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { createActivity, placeOn } from '#day/calendar/shared/activity-routes.ts';
 import { _notesDetectTasks } from '../../shared/detect-tasks.ts';
 import { textOf, type Note } from '../../shared/note.ts';
@@ -46,7 +46,7 @@ export async function _noteTasksAdd(noteId: string, pressed: HTMLButtonElement):
   for (const box of boxes) {
     const task = tasks[Number(box.value)];
     if (!task) continue;
-    const dueDate = extractDate(task.notes, new Date())?.date ?? localDay(new Date());
+    const dueDate = extractDate(task.notes, new Date())?.date ?? _zvTodayLocal();
     const answer = await ask(createActivity, {
       action: 'create',
       activity: { ...place, activityType: 'task', status: 'open', ...task, dueDate },

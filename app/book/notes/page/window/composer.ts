@@ -5,7 +5,7 @@ import { button, checkbox, field, select, textArea, type Choice } from '#core/pa
 import { offerToShare } from '#core/page/offer-to-share.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { typesFrom, wordsOf } from '#day/calendar/shared/activity-types.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Note } from '../../shared/note.ts';
@@ -59,7 +59,7 @@ export function composer(noteType: string): Html {
       ${select({ label: 'Scope', choices: scopes, more: { id: 'entityNoteScope' } })}
       ${checkbox({ label: 'This is the transcript of a conversation', more: { id: 'entityNoteTranscript' } })}
     </div>
-    ${field({ label: 'Date', type: 'date', value: localDay(new Date()), more: { id: 'entityNoteDate' } })}
+    ${field({ label: 'Date', type: 'date', value: _zvTodayLocal(), more: { id: 'entityNoteDate' } })}
     ${on._entityDetailState && button({ label: 'Find new contacts', icon: 'useradd', small: true, press: call('_entityPullNoteContacts', element) })}
   </div>`;
 }

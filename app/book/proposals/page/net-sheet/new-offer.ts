@@ -8,7 +8,7 @@ import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { _pipeNum, fmtAmount } from '#book/deals/shared/money.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { linkRecords, saveRecord } from '#book/records/shared/record-routes.ts';
 import { contingencies, offerOf } from '../../shared/net-sheet.ts';
 
@@ -16,7 +16,7 @@ const offers = tableName('offer');
 const saveLabel = 'Record the offer';
 
 async function record(form: HTMLFormElement, type: string, listing: AnyRecord): Promise<void> {
-  const offer = offerOf(type, listing, Object.fromEntries(new FormData(form)), localDay(new Date()));
+  const offer = offerOf(type, listing, Object.fromEntries(new FormData(form)), _zvTodayLocal());
   const refuse = (name: string, why: string): void => {
     say('dmOfferMsg', why, 'late');
     form.querySelector<HTMLElement>(`[name=${name}]`)?.focus();
@@ -43,7 +43,7 @@ export function _dmNewOffer(type: string, id: string): void {
     title: 'New offer',
     width: 520,
     body: html`<div class="form wide">${cell('buyer', 'Buyer')}${cell('buyerAgent', 'Buyer’s agent')}
-        ${cell('offerAmount', 'Offer amount')}${cell('offerDate', 'Offered on', { type: 'date', value: localDay(new Date()) })}
+        ${cell('offerAmount', 'Offer amount')}${cell('offerDate', 'Offered on', { type: 'date', value: _zvTodayLocal() })}
         ${select({ name: 'offerStatus', label: 'Status', over: true, choices: ['Submitted', 'Countered', 'Accepted', 'Rejected', 'Withdrawn'] })}
         ${select({ name: 'financingType', label: 'Financing', over: true, choices: [{ value: '', label: 'Not known' }, 'Conventional', 'Cash', 'FHA', 'VA', 'Other'] })}
         ${cell('downPayment', 'Down payment')}${cell('earnestMoney', 'Earnest money')}

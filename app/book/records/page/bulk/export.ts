@@ -5,7 +5,7 @@ import type { Config } from '#core/shared/config.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Route } from '#core/shared/route.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
-import { localDay } from '../../shared/calendar-day.ts';
+import { _zvTodayLocal } from '../../shared/calendar-day.ts';
 import { _etRowVal } from '../../shared/cell-value.ts';
 import { exportToCloud, exportToFolder } from '../../shared/export-delivery.ts';
 import { toCsv, toMarkdown, type Sheet } from '../../shared/sheet-files.ts';
@@ -125,7 +125,7 @@ async function send<Answer extends object>(to: Route<{ name: string }, Answer>, 
 
 /** Writes the sheets in a format and takes them where they should go. */
 async function deliver(title: string, sheets: Sheet[], fmt: Format, dest: Destination): Promise<void> {
-  const name = `${title}-${localDay(new Date())}.${fmt}`;
+  const name = `${title}-${_zvTodayLocal()}.${fmt}`;
   const count = sheets.reduce((sum, { rows }) => sum + rows.length, 0);
   const msg = counted(count, 'record');
   try {

@@ -5,7 +5,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { people } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { isAiNote } from '#book/notes/shared/ai-note.ts';
+import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { notesOn } from '#book/notes/server/door.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -37,7 +37,7 @@ export function noteCounts(note: Note & { aiRun?: unknown; aiGenerated?: unknown
   )
     return false;
   if (syncedFromInstall || summaryPrompts.test(promptName)) return true;
-  return kind === 'ai_note' ? !promptName && !aiRun && !aiGenerated : !isAiNote(note) && !aiRun && !aiGenerated;
+  return kind === 'ai_note' ? !promptName && !aiRun && !aiGenerated : !_isAiNote(note) && !aiRun && !aiGenerated;
 }
 
 const notWritten = /bulk|event|newsletter|promo|notification/i;

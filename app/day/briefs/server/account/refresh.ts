@@ -14,7 +14,7 @@ import { batches, folding, isFolded } from './fold.ts';
 import { allItems } from './items.ts';
 
 /** The job of each brief; one that ended can still be asked about. */
-export const briefJobs: Service<Map<string, BriefJob>> = service('the jobs of briefs');
+export const _briefJobs: Service<Map<string, BriefJob>> = service('the jobs of briefs');
 
 /** So many items are read in one run, the newest: the others wait for the next Update. */
 const most = { update: 80, full: 240 };
@@ -47,7 +47,7 @@ async function inBackground(app: App, { recordId, type, items, full, remaining }
 }
 
 async function refresh(app: App, recordId: string, full: boolean, given: string): Promise<BriefRefreshed | Reply> {
-  const [jobs, folds] = [app.use(briefJobs), app.use(folding)];
+  const [jobs, folds] = [app.use(_briefJobs), app.use(folding)];
   const under = jobs.get(recordId);
   if (under?.running) return { ok: true, started: true, total: under.total };
   const type = typeOf(app, recordId, given);
@@ -85,6 +85,6 @@ export const answerRefresh: Answered[] = [
     ({ companyId, full = false, entityType = '' }, app) => refresh(app, companyId, full, entityType),
   ),
   answer(briefStatus, { companyId: z.string().min(1) }, ({ companyId }, { use }) => {
-    return { ok: true, job: use(briefJobs).get(companyId) ?? null };
+    return { ok: true, job: use(_briefJobs).get(companyId) ?? null };
   }),
 ];

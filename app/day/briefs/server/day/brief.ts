@@ -150,7 +150,7 @@ async function hotFor(app: App, hidden: Hidden): Promise<HotRow[]> {
   for (const { type, id, name, email, company, hotReason } of answered.ok ? answered.hot : []) {
     if (hidden.isSnoozed('hot', id)) continue;
     const engagement = await engFor(app, app.store.get(type, id) ?? { id, email });
-    if (await hidden.isMuted(type, id, async () => engagement.lastOut)) continue;
+    if (await hidden._isDismissed(type, id, async () => engagement.lastOut)) continue;
     rows.push({ type, id, name: name || email, company, why: hotReason || 'Engaged', ...engagement });
   }
   return rows;
@@ -165,7 +165,7 @@ async function visible<Item extends { id: string }>(
   if (!hidden.touches(section, type)) return [...items];
   const shown: Item[] = [];
   for (const item of items)
-    if (!hidden.isSnoozed(section, item.id) && !(await hidden.isMuted(type, item.id, async () => ''))) shown.push(item);
+    if (!hidden.isSnoozed(section, item.id) && !(await hidden._isDismissed(type, item.id, async () => ''))) shown.push(item);
   return shown;
 }
 

@@ -32,7 +32,7 @@ export interface Hidden {
   /** For those to whom no mail has gone. */
   isMutedUntouched(type: string, id: string): boolean;
   /** `lastOut` tells when the person was last written to; it is asked for only where a mute ends with the next mail. */
-  isMuted(type: string, id: string, lastOut: () => Promise<string>): Promise<boolean>;
+  _isDismissed(type: string, id: string, lastOut: () => Promise<string>): Promise<boolean>;
   isSnoozed(section: string, id: string): boolean;
 }
 
@@ -54,7 +54,7 @@ export function hiddenNow({ store, now }: App): Hidden {
       const mute = mutes.get(keyOf(type, id));
       return mute !== undefined && holdsFor(mute, today, '');
     },
-    async isMuted(type, id, lastOut) {
+    async _isDismissed(type, id, lastOut) {
       const mute = mutes.get(keyOf(type, id));
       return mute !== undefined && holds(mute, today, lastOut);
     },

@@ -124,7 +124,7 @@ async function engagedWithoutDeal(app: App, hidden: Hidden): Promise<Idea | unde
     const due = pause();
     if (due) await due;
     const lastOut = async (): Promise<string> => (await engFor(app, app.store.get('contact', id) ?? { id })).lastOut;
-    if (canHide && (hidden.isSnoozed('bizIdeas', id) || (await hidden.isMuted('contact', id, lastOut)))) continue;
+    if (canHide && (hidden.isSnoozed('bizIdeas', id) || (await hidden._isDismissed('contact', id, lastOut)))) continue;
     const contact = ++count <= mostShown ? app.store.get('contact', id) : null;
     if (!contact) continue;
     const [name, company] = [displayName('contact', contact) || 'contact', firstText(contact, 'company')];

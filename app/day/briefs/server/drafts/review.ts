@@ -7,6 +7,7 @@ import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';
+import { takes } from '#mail/composer/shared/takes.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
 import { mailReading, sending } from '#mail/mailbox/server/door.ts';
 import type { AnyMail, EmailSend } from '#mail/mailbox/shared/message.ts';
@@ -78,12 +79,6 @@ async function schedule(
   await app.use(sending).draftSent(draft.id);
   return { ok: true };
 }
-
-const takes: readonly (readonly [label: string, how: string])[] = [
-  ['Short and direct', 'Three sentences at most, straight to the point.'],
-  ['Warm and personal', 'Warm, and about them before anything else.'],
-  ['A new angle', 'Open with another reason to talk than the present draft has.'],
-];
 
 async function writeAgain(app: App, draft: EmailSend, note: string, variants = 0) {
   const person = await recipientOf(app, draft);

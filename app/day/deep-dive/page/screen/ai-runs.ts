@@ -8,7 +8,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, sectionHead } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
-import { isAiNote } from '#book/notes/shared/ai-note.ts';
+import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { type Note, textOf } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { noteList } from '#book/records/shared/record-routes.ts';
@@ -166,7 +166,7 @@ export const aiRuns: DeepDiveSection = {
   tools: () => [button({ label: 'Competitor analysis', small: true, kind: 'line', press: call('_ddAiRunCompetitor') })],
   async load({ id, type }) {
     const [notes, config] = await Promise.all([ask(noteList, { about: id }), ask(readConfig, {})]);
-    const written = (must(notes).records as Note[]).filter((note) => note.entityType === type && note.entityId === id && isAiNote(note));
+    const written = (must(notes).records as Note[]).filter((note) => note.entityType === type && note.entityId === id && _isAiNote(note));
     const library = ('error' in config ? undefined : config.aiPersona?.promptLibrary) ?? [];
     const runs = groupRuns(
       written.toSorted((a, b) => timeOf(b).localeCompare(timeOf(a))),

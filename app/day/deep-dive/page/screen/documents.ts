@@ -4,6 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { empty, icon, row, sectionHead } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { _formatBytes } from '#book/documents/shared/file-tree.ts';
 import { recordFiles } from '#book/documents/shared/files.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
@@ -13,11 +14,7 @@ import { must, type DeepDiveSection } from './section.ts';
 
 const nameOf = (document: AnyRecord, none: string): string => firstText(document, 'filename', 'name') || none;
 
-function sizeOf({ size }: AnyRecord): string {
-  const bytes = Number(size ?? 0);
-  if (!bytes) return '';
-  return bytes < 1024 * 1024 ? `${Math.round(bytes / 1024)} KB` : `${(bytes / 1024 / 1024).toFixed(1)} MB`;
-}
+const sizeOf = ({ size }: AnyRecord): string => (Number(size) ? _formatBytes(Number(size)) : '');
 
 export function _ddDocsHtml(documents: AnyRecord[]): Html {
   const one = ({ document, at }: { document: AnyRecord; at: number }): Html =>

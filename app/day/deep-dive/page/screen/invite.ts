@@ -7,7 +7,7 @@ import { button, field, select } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { textOf } from '#book/notes/shared/note.ts';
 import { extractDate } from '#book/notes/shared/parse/day.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { slotOf } from '#day/calendar/shared/slot.ts';
 import { _zvBareAddr } from '#mail/inbox/shared/turns/names.ts';
@@ -105,7 +105,7 @@ export function nextWorkday(now: Date): string {
 
 export function _ddCreateInviteFromRec(): void {
   const known = _ddInviteSuggestion;
-  const today = localDay(new Date());
+  const today = _zvTodayLocal();
   const isToCome = known !== null && known.date >= today;
   const attendee = known?.contactName || known?.contactEmail;
   const isStated = isToCome || known?.time;

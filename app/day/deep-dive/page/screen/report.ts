@@ -6,7 +6,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, trusted, type Html } from '#core/page/html.ts';
 import { button, empty, iconButton, row, sectionHead } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { deleteReport, reportPdf, savedReport, savedReports, type ListedReport, writeReport } from '../../shared/report.ts';
 import { _ddState } from '../state.ts';
@@ -50,7 +50,7 @@ export async function _ddDealReport(): Promise<void> {
   show(answer.report);
 }
 
-const day = (): string => localDay(new Date());
+const day = (): string => _zvTodayLocal();
 /** A part of a file's name that every system takes. */
 const fileBase = (name: string): string => name.replaceAll(' ', '_').replace(/[^\w-]/g, '') || 'account';
 

@@ -7,7 +7,7 @@ import { empty, pill, row, sectionHead } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { companyAnalysis, scoresOf, type StoredAnalysis } from '#book/companies/shared/analysis.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
-import { isAiNote } from '#book/notes/shared/ai-note.ts';
+import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { type Note, textOf } from '#book/notes/shared/note.ts';
 import { loggedActivityId } from '#book/notes/shared/promise.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -106,7 +106,7 @@ export function _ddRatingsReportHtml(
 export async function _ddFetchTimeline(companyId: string): Promise<{ acts: Activity[]; notes: Note[] }> {
   const [activities, written] = await Promise.all([ask(activityList, { companyId, rollup: '1' }), ask(noteList, { about: companyId })]);
   const all = 'records' in written ? (written.records as Note[]) : [];
-  const notes = all.filter((note) => note.entityType === 'company' && String(note.entityId) === companyId && !isAiNote(note));
+  const notes = all.filter((note) => note.entityType === 'company' && String(note.entityId) === companyId && !_isAiNote(note));
   // A call that one of these notes tells of is read there.
   const told = new Set(notes.map(loggedActivityId));
   return { acts: activities.ok ? activities.activities.filter(({ id }) => !told.has(id)) : [], notes };

@@ -56,9 +56,11 @@ export function _ddTeamAdd(): void {
   );
 }
 
+const _acctTeamReadInputs = () => ({ name: typed('atName'), email: typed('atEmail'), role: typed('atRole') });
+
 /** Adds who was typed. The form closes once that has worked. */
 export async function _ddTeamAddSave(): Promise<void> {
-  const member = { name: typed('atName'), email: typed('atEmail'), role: typed('atRole') };
+  const member = _acctTeamReadInputs();
   if (!member.name && !member.email) return on._roomCloseMini();
   if (isTicked('atAddToOrg')) void ask(addToRoster, { ...member, secret: on._ownerGetSecret() });
   if (await change({ op: 'add', member }, 'Added to team')) on._roomCloseMini();

@@ -1,6 +1,6 @@
 import { html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import type { CardData, HomeCard } from '../../shared/cards.ts';
 
 interface Quote {
@@ -27,7 +27,7 @@ function storedQuotes({ quotes, text, quote, content, author }: CardData = {}): 
 function quoteOfToday(key: string): Quote | undefined {
   try {
     const stored = JSON.parse(kept(key) ?? '') as Quote & { day: string };
-    return stored.day === localDay(new Date()) ? stored : undefined;
+    return stored.day === _zvTodayLocal() ? stored : undefined;
   } catch {
     return undefined;
   }
@@ -40,7 +40,7 @@ export function _dpRenderQuote(body: HTMLElement, card: HomeCard): void {
   const [own, key] = [storedQuotes(card.data), `dash_quote_${card.id || 'x'}`];
   const show = (held?: Quote): void => {
     const { q, a } = anyOf(own) ?? held ?? anyOf(builtIn) ?? {};
-    if (!own.length) keep(key, JSON.stringify({ day: localDay(new Date()), q, a }));
+    if (!own.length) keep(key, JSON.stringify({ day: _zvTodayLocal(), q, a }));
     body.innerHTML = html`<button type="button" class="dc-quote">“${q}”${a && html`<cite>— ${a}</cite>`}</button>`.text;
   };
   body.title = 'Click for a fresh quote';

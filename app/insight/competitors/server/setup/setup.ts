@@ -50,14 +50,15 @@ function webStatus({ loadConfig }: App): WebStatus {
   return hasKey ? { can: true, why: '' } : { can: false, why: 'Web research needs an AI key — add one in Settings.' };
 }
 
+const filledCount = (record: Competitor): number => KEYS.filter((key) => firstText(record, key)).length;
+
 function rowOf(type: TableName, record: Competitor): CompetitorRow {
-  const filled = KEYS.filter((key) => firstText(record, key)).length;
   const [name, website, researchedDate] = ['name', 'website', 'researchedDate'].map((key) => firstText(record, key)) as [
     string,
     string,
     string,
   ];
-  return { type, id: record.id, name: name || '(no name)', website, filled, of: KEYS.length, researchedDate };
+  return { type, id: record.id, name: name || '(no name)', website, filled: filledCount(record), of: KEYS.length, researchedDate };
 }
 
 /** A record of a competitor type; fails with the caller's own sentences. */

@@ -7,7 +7,7 @@ import { button, card, empty, row, select } from '#core/page/kit.ts';
 import { _zvAskP } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import {
   accountGroupings,
   accountMail,
@@ -32,7 +32,7 @@ const windows = [7, 14, 30, 90, 365, allTime].map((days) => ({
   label: days === allTime ? 'All time' : `The last ${days} days`,
 }));
 const groupBy = (): AccountGrouping => (typed('rptGroupBy') || 'nam') as AccountGrouping;
-const today = (): string => localDay(new Date());
+const today = (): string => _zvTodayLocal();
 const plain = (name: string): string => name.replace(/[^a-z0-9]/gi, '_');
 
 export async function openAccounts(place: HTMLElement): Promise<void> {

@@ -5,7 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { field, select } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { type AnyRecord, newId } from '#core/shared/records.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { _isMeetingType, typesFrom } from '#day/calendar/shared/activity-types.ts';
 import { _zvSelCapAcct, _zvSelCapSugg, textOf, valueOf } from './state.ts';
@@ -39,7 +39,7 @@ export function meetingForm(): Html {
   );
   return html`<div class="form">
     ${field({ label: 'Subject', over: true, full: true, value: proposed, more: { id: 'zvMeetSubj' } })}
-    ${field({ label: 'Day', over: true, type: 'date', value: day || localDay(new Date()), more: { id: 'zvMeetDate' } })}
+    ${field({ label: 'Day', over: true, type: 'date', value: day || _zvTodayLocal(), more: { id: 'zvMeetDate' } })}
     ${field({ label: 'Minutes', over: true, type: 'number', value: 30, more: { id: 'zvMeetDur', min: 5, step: 5 } })}
     ${_zvMeetTypeSelect('zvMeetType', 'meeting')}<span class="hint" id="zvMeetTypeHint"></span><span hidden>${kinds}</span>
   </div>`;
@@ -53,8 +53,8 @@ export async function fileMeeting(): Promise<boolean> {
     showToast({ kind: 'warning', title: 'Which account is this for?', msg: 'Pick an account first, or choose Internal Meeting.' });
     return false;
   }
-  const day = valueOf('zvMeetDate') || localDay(new Date());
-  const isOver = day <= localDay(new Date());
+  const day = valueOf('zvMeetDate') || _zvTodayLocal();
+  const isOver = day <= _zvTodayLocal();
   const text = textOf();
   const record = {
     id: newId('Act-'),

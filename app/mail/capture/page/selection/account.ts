@@ -6,7 +6,7 @@ import { showToast } from '#core/page/toast.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { quickNote } from '#book/notes/shared/note-routes.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { oneRecord, saveFieldValue, saveRecord } from '#book/records/shared/record-routes.ts';
 import { uploadDocument } from '#book/documents/shared/document.ts';
@@ -30,7 +30,7 @@ const beginning = (text: string): string => (text.length > 80 ? `${text.slice(0,
 /** The day that the form of a captured meeting names; nothing for today. */
 function meetingDay(): string {
   const day = document.querySelector<HTMLInputElement>('#zvMeetDate')?.value ?? '';
-  return /^\d{4}-\d\d-\d\d$/.test(day) && day !== localDay(new Date()) ? day : '';
+  return /^\d{4}-\d\d-\d\d$/.test(day) && day !== _zvTodayLocal() ? day : '';
 }
 
 /** Writes the selection as a note on an account; true once it is stored. */
@@ -60,7 +60,7 @@ async function appendTo(id: string, text: string): Promise<string> {
   const read = await ask(oneRecord, { type: 'company', id });
   if (!read.ok) return 'account not found';
   const before = firstText(read.record, 'companyDescription', 'description').trim();
-  const line = `— ${text} (${localDay(new Date())})`;
+  const line = `— ${text} (${_zvTodayLocal()})`;
   const value = before ? `${before}\n\n${line}` : line;
   const saved = await ask(saveFieldValue, { entityType: tableName('company'), entityId: id, key: 'companyDescription', value });
   return saved.ok ? '' : saved.error || 'save failed';
@@ -165,7 +165,7 @@ export async function _inboxSaveImgToAccount(): Promise<void> {
   if (!picture) return;
   const { mime: mimeType, b64: dataB64, account } = picture;
   const extension = /^image\/([a-z\d]+)/i.exec(mimeType)?.[1] ?? 'png';
-  const filename = `email-image-${localDay(new Date())}-${Math.random().toString(36).slice(2, 7)}.${extension}`;
+  const filename = `email-image-${_zvTodayLocal()}-${Math.random().toString(36).slice(2, 7)}.${extension}`;
   const answer = await ask(uploadDocument, { entityType: 'company', entityId: account.id, filename, mimeType, dataB64 });
   if (answer.ok) showToast({ kind: 'success', title: 'Saved to the account', msg: filename });
   else showToast({ kind: 'error', title: answer.error || 'Save failed' });

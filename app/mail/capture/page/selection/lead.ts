@@ -16,7 +16,7 @@ import { _evtCtxSelText, pressedMail } from './pressed.ts';
 const dialogId = 'leadSelModal';
 
 export let _leadSelDraft: LeadDraft | null = null;
-let passage = '';
+let _zvSelText = '';
 
 const isReceived = ({ dir }: InboxMessage): boolean => dir === 'in';
 
@@ -36,7 +36,7 @@ function place(content: Html): void {
 /** Opens the form of a new lead for the selected passage. */
 export async function _leadFromSelOpen(): Promise<void> {
   _zvCtxClose();
-  const text = (passage = _evtCtxSelText);
+  const text = (_zvSelText = _evtCtxSelText);
   if (!text) return;
   const { from, addr, subject = '', at = '' } = _leadSelSource() ?? {};
   const [sender] = _emailHeaderAddrs(from || addr);
@@ -84,11 +84,11 @@ function tag(words: string): void {
 
 /** Has an AI read the passage for what is still blank in the form. */
 export async function _leadSelAi(isQuiet: boolean): Promise<void> {
-  const text = passage;
+  const text = _zvSelText;
   if (!text) return;
   tag('✨ reading…');
   const answer = await ask(readLead, { text });
-  if (text !== passage) return;
+  if (text !== _zvSelText) return;
   if (!answer.ok) {
     tag('');
     if (!isQuiet) showToast({ kind: 'error', title: 'AI', msg: answer.error || 'Could not read that passage.' });

@@ -6,11 +6,11 @@ import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import type { IconKey } from '#core/page/icons/icon.ts';
 import { icon as draw } from '#core/page/icons/icon.ts';
 import { counted } from '#core/shared/counted.ts';
-import { phonesIn } from '../../shared/person-in-text.ts';
+import { companyIn, phonesIn } from '../../shared/person-in-text.ts';
 import { _inboxClipLogo, _inboxClipNote, _inboxSaveImgToAccount, _selCtxAcct, _selCtxExtract, _selCtxNote } from './account.ts';
 import { _leadCtxQa, _leadFromSelOpen } from './lead.ts';
 import { packItems } from './packs.ts';
-import { _inboxClipContactPhone, _phonesOpen, _zvCtxContactFromSel } from './people.ts';
+import { _inboxClipContactPhone, _phonesOpen, _zvCtxAcctFromSel, _zvCtxContactFromSel } from './people.ts';
 import { _evtCtxSelFull, _evtCtxSelText, keepPressed, pressedMail } from './pressed.ts';
 
 const shortest = 8;
@@ -44,6 +44,17 @@ function leadItems(text: string): ContextItem[] {
   ];
 }
 
+/** Offered where the text names a firm. */
+function _zvCtxAcctFromSelItem(text: string): ContextItem[] {
+  const item: ContextItem = {
+    group: selectionGroups.file,
+    label: 'Create account from selection',
+    icon: 'building',
+    run: _zvCtxAcctFromSel,
+  };
+  return companyIn(text).name ? [item] : [];
+}
+
 function selectionItems(text: string): ContextItem[] {
   const { copy, file } = selectionGroups;
   const hasPhone = phonesIn(text).length > 0;
@@ -58,6 +69,7 @@ function selectionItems(text: string): ContextItem[] {
     { group: file, label: 'File this…', icon: 'folder', run: () => on._zvSelCapShow({ text }) },
     { group: file, label: 'Add selection as note', icon: 'pencil', run: _selCtxNote },
     { group: file, label: 'Add to account info', icon: 'target', run: _selCtxAcct },
+    ..._zvCtxAcctFromSelItem(text),
     { group: file, label: 'Extract contacts from selection', icon: 'user', run: _selCtxExtract },
     { group: file, order: 7, label: 'Create contact from selection', icon: 'user', run: _zvCtxContactFromSel },
     ...(hasPhone ? phones : []),

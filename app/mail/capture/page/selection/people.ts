@@ -11,7 +11,7 @@ import { tableName } from '#core/shared/records.ts';
 import { oneRecord, saveFieldValue } from '#book/records/shared/record-routes.ts';
 import { _zvBareAddr } from '#mail/inbox/shared/turns/names.ts';
 import { addPhone, type ContactMatch, contactLookup } from '../../shared/mail-clips.ts';
-import { _phoneFromText, personIn, phonesIn } from '../../shared/person-in-text.ts';
+import { _phoneFromText, companyIn, personIn, phonesIn } from '../../shared/person-in-text.ts';
 import { _evtCtxSelText, _selCtxAccount, pressedMail } from './pressed.ts';
 
 /** Opens an account's page; one without a record shows in the Deep Dive. */
@@ -107,6 +107,15 @@ export async function _zvCtxContactFromSel(): Promise<void> {
   const { first, last, email, phone } = personIn(_evtCtxSelText);
   await on.openNewContactModal();
   for (const [name, text] of Object.entries({ First: first, Last: last, Email: email, Phone: phone })) setValue(`newContact${name}`, text);
+}
+
+/** Opens the form of a new company, filled from the selection; the user saves it. */
+export async function _zvCtxAcctFromSel(): Promise<void> {
+  _zvCtxClose();
+  const { name, site } = companyIn(_evtCtxSelText);
+  await on.openNewCompanyModal();
+  setValue('newCoName', name);
+  setValue('newCoUrl', site);
 }
 
 /** Moves a record to the side of work or of life, whatever else it shows of itself. */

@@ -36,7 +36,7 @@ export interface AccountRef {
 export function _selCtxAccount(): AccountRef | null {
   const open = mail ?? (shownPanel() === 'inbox' ? on._inboxOpenMsgObj : null);
   const companyId = open && on._inboxMsgCompanyId(open);
-  if (companyId) return { id: companyId, name: on._inboxBuckets.find((bucket) => bucket.companyId === companyId)?.name ?? '' };
+  if (companyId) return { id: companyId, name: on._zvFiledAcctName({ companyId }) };
   const page = on._entityDetailState;
   if (!page || page.scope === 'room' || !page.mountEl?.checkVisibility()) return null;
   const { type, id, record } = page;

@@ -73,6 +73,13 @@ test('one menu offers what fits: short texts get none, passages of mail may be l
   );
 });
 
+test('a firm in the selection fills the form of a new account', async () => {
+  press('Dana Castell\nMarsvik Seafood Ltd\ndana@mail.marsvik.example');
+  choose('Create account from selection');
+  const value = (id: string): string | undefined => document.querySelector<HTMLInputElement>(`#${id}`)?.value;
+  await vi.waitFor(() => expect([value('newCoName'), value('newCoUrl')]).toEqual(['Marsvik Seafood Ltd', 'marsvik.example']));
+});
+
 test('all of a long selection is copied', async () => {
   const long = `${'word '.repeat(2000)}end`;
   press(long);

@@ -85,12 +85,12 @@ export function closeDialog(id: string): void {
 export function offerAsList({ selection }: Pressed): ContextItem[] {
   const hasLinks = /[\p{L}\d]\.\p{L}{2,}/u.test(selection);
   return hasLinks
-    ? [{ group: selectionGroups.keep, label: 'Save selection as list', icon: 'addlist', run: () => _listSaveOpen(selection) }]
+    ? [{ group: selectionGroups.keep, label: 'Save selection as list', icon: 'addlist', run: () => _listCtxSave(selection) }]
     : [];
 }
 
 /** Offers the links in a text to be saved as a list. */
-export async function _listSaveOpen(text: string): Promise<void> {
+export async function _listCtxSave(text: string): Promise<void> {
   const answer = await ask(parseLinks, { text });
   if (!answer.ok || !answer.items.length)
     return void showToast({ kind: 'warning', title: 'Nothing to save', msg: answer.ok ? 'There is no link in that text.' : answer.error });

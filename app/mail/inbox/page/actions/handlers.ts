@@ -30,6 +30,7 @@ export { _inboxMarkMsgs, _inboxMarkMsgsQuietly, _inboxMarkReadLocal } from './re
 export * from './rename.ts';
 export * from './task.ts';
 export {
+  _inboxReply,
   _zvCtxContactOf,
   _zvCtxConvertCompany,
   _zvCtxFolderMove,
@@ -42,6 +43,7 @@ export {
   _zvCtxReply,
   _zvCtxSenderBits,
   _zvCtxSetVal,
+  _zvFiledAcctName,
   _zvRowDraft,
   _zvRowSnooze,
 } from './row-acts.ts';

@@ -58,6 +58,16 @@ export async function _zvCtxReply(id: string, mode: 'reply' | 'replyall' | 'forw
   }
 }
 
+/** Answers the open message. */
+export function _inboxReply(all: boolean = false): Promise<boolean> {
+  return _zvCtxReply(inbox._inboxOpenMsgId, all ? 'replyall' : 'reply');
+}
+
+/** The name of an account as the inbox has it; empty for one without mail. */
+export function _zvFiledAcctName({ companyId }: { companyId?: string }): string {
+  return (companyId && inbox._inboxBuckets.find((bucket) => bucket.companyId === companyId)?.name) || '';
+}
+
 /** Begins a reply with a draft of the AI. */
 export async function _zvRowDraft(id: string): Promise<boolean> {
   _zvCtxClose();
@@ -117,8 +127,7 @@ export async function _zvCtxConvertCompany(id: string): Promise<void> {
     const msg = 'File it under a company first, then convert.';
     return void showToast({ kind: 'warning', title: 'This message has no company', msg });
   }
-  const name = inbox._inboxBuckets.find(({ companyId }) => companyId === message.companyId)?.name ?? '';
-  await on.convertToPartner(message.companyId, name || 'this company');
+  await on.convertToPartner(message.companyId, _zvFiledAcctName(message) || 'this company');
 }
 
 /** Hides the sender's mail, what is here and what will come. */

@@ -73,28 +73,28 @@ export function sideColours(): { own: string; other: string } {
 }
 
 const selfColours = coloursOf(selfPurple, '.15', '.45', '.24');
-const forOthers = [otherCyan, '#f97316', '#16a34a', '#ec4899', '#3b82f6', '#d97706', '#0d9488', '#ef4444', '#65a30d', '#0284c7'].map((c) =>
-  coloursOf(c, '.13', '.5', '.24'),
+const _zvPalAllowed = [otherCyan, '#f97316', '#16a34a', '#ec4899', '#3b82f6', '#d97706', '#0d9488', '#ef4444', '#65a30d', '#0284c7'].map(
+  (c) => coloursOf(c, '.13', '.5', '.24'),
 );
-export const _INBOX_PAL: readonly Colours[] = [selfColours, ...forOthers];
+export const _INBOX_PAL: readonly Colours[] = [selfColours, ..._zvPalAllowed];
 
 export function ownColours(): Colours {
   return pairInForce()?.out ?? selfColours;
 }
 
-const bySeed = new Map<string, Colours>();
-/** How many seeds have wanted each slot; each later one moves one along. */
-const chain = new Map<number, number>();
+/** The colours that each seed got, and how many seeds have wanted each slot: every later one moves one along. */
+const _zvDomPalMap = { bySeed: new Map<string, Colours>(), chain: new Map<number, number>() };
 
 /** The colours of a domain, a company id or a name, the same for as long as the page lives. */
 export function _inboxDomColor(given: string): Colours {
   const seed = String(given ?? '').toLowerCase();
   if (!seed.includes('@') && seed.indexOf('.') > 0 && isOwnDomain(seed)) return ownColours();
+  const { bySeed, chain } = _zvDomPalMap;
   if (!bySeed.has(seed)) {
-    const wanted = [...seed].reduce((hash, mark) => (hash * 31 + mark.charCodeAt(0)) % 100_000, 0) % forOthers.length;
+    const wanted = [...seed].reduce((hash, mark) => (hash * 31 + mark.charCodeAt(0)) % 100_000, 0) % _zvPalAllowed.length;
     const earlier = chain.get(wanted) ?? 0;
     chain.set(wanted, earlier + 1);
-    bySeed.set(seed, forOthers[(wanted + earlier) % forOthers.length]!);
+    bySeed.set(seed, _zvPalAllowed[(wanted + earlier) % _zvPalAllowed.length]!);
   }
   return bySeed.get(seed)!;
 }

@@ -179,14 +179,14 @@ export function drawBuckets(): void {
   dress();
   if (shown?.place === place) Object.assign(shown, { rows: all }).view.show(rows);
   else {
-    const open = ({ key }: InboxBucket): unknown => _inboxOpenBucket(key);
+    const open = ({ key }: InboxBucket): unknown => _inboxOpen(key);
     const view = openList(place, { label: 'Buckets', rows, write: bucketRow, open, empty: html`<div id="inbBucketNone"></div>` });
     shown = { place, view, rows: all };
   }
   if (!all.length) fill('inbBucketNone', nothingHtml());
 }
 
-export function _inboxOpenBucket(key: string): void {
+export function _inboxOpen(key: string): void {
   setToFile(false);
   inbox._inboxSel = key;
   on._inboxRender();

@@ -16,19 +16,28 @@ export type Tab = FlatTab | 'drafts';
 const tabs: Record<Tab, string> = { received: 'Received', sent: 'Sent', drafts: 'Drafts', archived: 'Archived', all: 'All' };
 const orders: Record<SortKey, string> = { date: 'Date', sender: 'Person', subject: 'Subject', company: 'Company' };
 const viewKey = 'zovira_inbox_view';
+const folderKey = 'zovira_inbox_folder';
 
-const chosen = { tab: 'received' as Tab, folder: '', sort: 'date' as SortKey, reverse: false };
+interface FlatChoice {
+  tab: Tab;
+  folder: string;
+  sort: SortKey;
+  reverse: boolean;
+}
+const folder = kept(folderKey) ?? '';
+const chosen: FlatChoice = { tab: folder === flaggedFolder ? 'all' : 'received', folder, sort: 'date', reverse: false };
 if (kept(viewKey) === 'messages') inbox._inboxView = 'messages';
 
 export const chosenTab = (): Tab => chosen.tab;
 
 /** Chooses what the flat list shows when it is next loaded. */
-export function chooseFlat(change: { tab: Tab; folder: string }): void {
+export function chooseFlat(change: Partial<FlatChoice>): void {
   Object.assign(chosen, change);
+  keep(folderKey, chosen.folder);
 }
 
-async function choose(change: Partial<typeof chosen>): Promise<void> {
-  Object.assign(chosen, change);
+async function choose(change: Partial<FlatChoice>): Promise<void> {
+  chooseFlat(change);
   await on._inboxLoadInbox();
 }
 

@@ -1,12 +1,5 @@
 export { _inboxLoadOlder, _inboxLoadThread } from './bucket-mail.ts';
-export {
-  _inboxBucketTabsHtml,
-  _inboxOpenBucket,
-  _inboxRailBadge,
-  _inboxSetBucketTab,
-  _zvBucketSlim,
-  _zvBucketSlimToggle,
-} from './buckets.ts';
+export { _inboxBucketTabsHtml, _inboxOpen, _inboxRailBadge, _inboxSetBucketTab, _zvBucketSlim, _zvBucketSlimToggle } from './buckets.ts';
 export { _inboxCardFile, _inboxCkAll, _inboxMsgSecShow, _inboxSecSelAll, _inboxSelCount, _inboxSelectedIds } from './cards.ts';
 export { _inboxDeleteDraft } from './drafts.ts';
 export {

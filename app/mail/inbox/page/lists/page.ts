@@ -8,8 +8,8 @@ import { _zvCfgEnsure } from '../config.ts';
 import { clearNewMail } from '../mailboxes/new-mail.ts';
 import { _modeAcctCsv } from '../mailboxes/sides.ts';
 import { openAccount } from '../conversation/context.ts';
-import { drawSidebar } from '../look/sidebar.ts';
-import { drawStrip } from '../look/strip.ts';
+import { paintSide } from '../look/sidebar.ts';
+import { ensureStrip } from '../look/strip.ts';
 import { inbox } from '../state.ts';
 import { drawToFile, loadToFile, setToFile, toFileShows } from '../to-file/page.ts';
 import { chosenBucket, drawBuckets, revealBucket } from './buckets.ts';
@@ -91,9 +91,9 @@ export function _inboxRender(): void {
   document.documentElement.classList.toggle('zvRL-on', layout === 'replies');
   on._zvRL.state.on = layout === 'replies';
   drawTopBar();
-  drawSidebar();
+  paintSide();
   drawWayBack();
-  drawStrip();
+  ensureStrip();
   if (layout === 'buckets') drawBuckets();
   else if (layout === 'flat' && !inbox._inboxSearchQ) drawFlatHead();
   if (failure) {

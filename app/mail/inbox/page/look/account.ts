@@ -15,7 +15,7 @@ import { _inboxToggleSec } from '../rail/sections.ts';
 import { inbox } from '../state.ts';
 import { dealOf, loadDeal } from './deals.ts';
 import { drawNewPeople } from './new-people.ts';
-import { _zvInbLookOn, drawSidebar } from './sidebar.ts';
+import { _zvInbLookOn, paintSide } from './sidebar.ts';
 
 interface AccountThread {
   key: string;
@@ -118,7 +118,7 @@ export const crumbHtml = (name: string): Html =>
 
 const asked = new Set<string>();
 
-function drawAccount(): void {
+function decoAccount(): void {
   const companyId = openAccount();
   drawNewPeople(companyId);
   const place = byId('zvBStats');
@@ -130,7 +130,7 @@ function drawAccount(): void {
 }
 
 /** Everybody's names and whether they are contacts, once an account; the tiles follow when they are known. */
-function learnPeople(companyId: string): void {
+function enrichOnce(companyId: string): void {
   if (!companyId || asked.has(companyId)) return;
   const emails = peopleOf(companyId).map(({ email }) => email);
   if (!emails.length) return;
@@ -140,9 +140,9 @@ function learnPeople(companyId: string): void {
 
 /** Draws again what tells of the loaded mail beside the lists themselves. */
 function run(): void {
-  drawSidebar();
-  drawAccount();
-  learnPeople(openAccount());
+  paintSide();
+  decoAccount();
+  enrichOnce(openAccount());
   for (const row of document.querySelectorAll<HTMLElement>('#inbThrListCol [data-thread]'))
     row.classList.toggle('needs', waits(messagesOf(row.dataset['thread'] ?? '')));
   paintWaiting(inbox._inboxCurThreadHash);

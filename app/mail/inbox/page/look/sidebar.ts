@@ -60,7 +60,7 @@ export async function _zvInbAGo(place: Flat | View): Promise<void> {
   chooseFlat(flatPlaces[place as Flat]);
   if (inbox._inboxBox !== 'inbox' || !byId('inboxFlat')) return on._inboxSetBox('inbox');
   await on._inboxLoadInbox();
-  drawSidebar();
+  paintSide();
 }
 
 /** Opens an account's mail; `__unmatched__` opens what waits to be filed. */
@@ -109,7 +109,7 @@ function sidebarHtml(): Html {
   ])}`;
 }
 
-export function drawSidebar(): void {
+export function paintSide(): void {
   const side = byId('zvInbSide');
   if (!side) return;
   side.hidden = !_zvInbLookOn();

@@ -49,6 +49,9 @@ interface Placed {
   here: boolean;
 }
 
+/** Whether a domain's company is the account, or one above it. */
+const homeHere = (home: string, companyId: string): boolean => home !== '' && companyId !== '' && standsUnder(companyId, home);
+
 /** The other side's people, each with where they belong. */
 export function placed(people: readonly ThreadPerson[], companyId: string): Placed[] {
   return people.flatMap((person) => {
@@ -59,7 +62,7 @@ export function placed(people: readonly ThreadPerson[], companyId: string): Plac
     const record = accountOfDomain(domain) ? null : _etDomainRec(domain);
     const home = accountOfDomain(domain) || record?.id || '';
     const name = known?.name || `${known?.firstName ?? ''} ${known?.lastName ?? ''}`.trim() || person.name;
-    const here = home !== '' && companyId !== '' && standsUnder(companyId, home);
+    const here = homeHere(home, companyId);
     return [
       {
         person,
@@ -138,7 +141,7 @@ async function loadNext(companyId: string): Promise<void> {
     Boolean(dueDate) && !/^(?:done|cancelled|completed|closed)$/.test(status);
   const tasks = answer.ok ? answer.activities.filter(isPending).toSorted((a, b) => (a.dueDate ?? '').localeCompare(b.dueDate ?? '')) : [];
   next.task = answer.ok ? (tasks[0] ?? 'none') : 'failed';
-  drawStrip();
+  ensureStrip();
 }
 
 function nextHtml(companyId: string): Html {
@@ -164,7 +167,7 @@ function stripHtml(message: InboxMessage): Html {
 }
 
 /** Shows the strip for the message that the reader has open; elsewhere than over the flat list there is none. */
-export function drawStrip(): void {
+export function ensureStrip(): void {
   const strip = byId('zvInbStrip');
   if (!strip) return;
   const wasHidden = strip.hidden;
@@ -175,7 +178,7 @@ export function drawStrip(): void {
     const companyId = message ? _inboxMsgCompanyId(message) : '';
     const none = html`<p class="zvS-empty">Open a message to see its account here: the deal, the people, the files and what to do next.</p>`;
     fill('zvInbStrip', message ? stripHtml(message) : none);
-    if (companyId) void Promise.all([loadDeal(companyId, drawStrip), loadNext(companyId)]);
+    if (companyId) void Promise.all([loadDeal(companyId, ensureStrip), loadNext(companyId)]);
   }
   if (wasHidden !== strip.hidden) _inboxFitHeight();
 }
@@ -184,10 +187,10 @@ export function drawStrip(): void {
 export function _zvInbAStripAgain(): void {
   next = { companyId: '' };
   forgetDeals();
-  drawStrip();
+  ensureStrip();
 }
 
-onPeopleKnown(drawStrip);
+onPeopleKnown(ensureStrip);
 
 wrap('_zvDataApply', 'the account strip', (before) => (changed) => {
   if (['opportunity', 'activity', '*'].some((table) => changed.has(table))) {

@@ -5,7 +5,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, field } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
 import { busyTimes, type BusyEvent } from '#day/calendar/shared/activity-routes.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { disconnectAccount, googleAuthUrl, googleStatus } from '#mail/mailbox/shared/sign-ins.ts';
@@ -105,7 +105,7 @@ export async function _calFeedTest(): Promise<void> {
   if (!document.getElementById('calFeedStatus')) return;
   say('calFeedStatus', 'Fetching your calendars…');
   const to = new Date(Date.now() + 7 * 86_400_000).toISOString().slice(0, 10);
-  const answer = await ask(busyTimes, { from: localDay(new Date()), to });
+  const answer = await ask(busyTimes, { from: _zvTodayLocal(), to });
   if (!answer.ok) return say('calFeedStatus', `✗ ${answer.error || 'failed'}`, 'late');
   if (!answer.configured) return say('calFeedStatus', 'No feed URLs saved yet — paste one above and Save sync settings first.', 'soon');
   say('calFeedStatus', feedReport(answer), 'good');

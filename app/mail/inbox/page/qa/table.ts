@@ -91,7 +91,7 @@ export async function _qaOpen(
   _qaData = _qaLoaded ? saved.map(({ cat, items }) => ({ cat, qs: items.map(({ q }) => q) })) : extractQuestions(text, isPassage);
   _qaAnswers = typed.get(_qaKey(id, companyId, subject)) ?? saved.flatMap(({ items }) => items.map(({ a }) => a));
   isUnread = answer.ok ? '' : answer.error;
-  showTable(hash);
+  _qaShowModal(hash);
 }
 
 /** Answers that were typed and not saved yet, by their mail: closing the table loses none. */
@@ -104,7 +104,7 @@ export function _qaTyped(at: number, text: string): void {
 
 const fieldAt = (at: number): HTMLTextAreaElement | null => document.querySelector(`#qaAns${at}`);
 
-function showTable(hash: string): void {
+function _qaShowModal(hash: string): void {
   let at = -1;
   const line = (question: string): Html => {
     at += 1;

@@ -15,7 +15,7 @@ import { _inboxPeopleFromMsgs, _zvEnrichPeople, onPeopleKnown } from '../convers
 import { fill } from '../conversation/places.ts';
 import { crumbHtml } from '../look/account.ts';
 import { _zvInbLookOn } from '../look/sidebar.ts';
-import { drawStrip } from '../look/strip.ts';
+import { ensureStrip } from '../look/strip.ts';
 import { inbox } from '../state.ts';
 import { _zvRailActionsHtml, _zvRailBtn } from './actions.ts';
 import { _inboxDocsColHtml, _zvRailAcctDocsHtml, followFiles } from './documents.ts';
@@ -103,7 +103,7 @@ export function _inboxRefreshRail(message: InboxMessage): void {
     if (account) void Promise.all([_inboxAcctHeaderFill(account), _inboxLoadOpps(account, 'inbSideOpps')]);
   }
   if (!document.getElementById('insec_wcppl')) return;
-  drawStrip();
+  ensureStrip();
   const hash = _inboxMsgThreadHash(message);
   const [people, files] = [_inboxPeopleFromMsgs(messagesOf(hash)), _inboxAttsFromMsgs(messagesOf(hash))];
   const others = Object.keys(people).filter((address) => !people[address]?.own);

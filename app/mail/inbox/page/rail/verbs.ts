@@ -7,7 +7,7 @@ import { keepsTyped } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import type { Note } from '#book/notes/shared/note.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { linkContact, pinMessages } from '../../shared/routes.ts';
 import { _inboxMsgCompanyId, _inboxMsgThreadHash, heldMessage, messagesOf } from '../conversation/context.ts';
@@ -33,7 +33,7 @@ export function _inboxAddNote(companyId: string): void {
     title: 'Add a note to the account',
     body: html`${textArea({ label: 'Note', bare: true, rows: 6, more: box })}<div id="mchips_zvNoteTxt" class="rail-tags"></div>
       ${select({ label: 'Type', choices: kinds, more: { id: 'zvNoteType' } })}
-      ${field({ label: 'Date', type: 'date', value: localDay(new Date()), more: { id: 'zvNoteDate' } })}
+      ${field({ label: 'Date', type: 'date', value: _zvTodayLocal(), more: { id: 'zvNoteDate' } })}
       ${checkbox({ label: 'This is the transcript of the call or meeting', more: { id: 'zvNoteTranscript' } })}`,
     actions: [
       button({ label: 'Cancel', press: call('_dialogClose', element) }),

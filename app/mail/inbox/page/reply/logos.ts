@@ -64,18 +64,18 @@ export function _zvOrgLogoIsSvg(): boolean {
   return /^data:image\/svg|^[^?#]*\.svg(?:[?#]|$)/i.test(_zvLogoSrc());
 }
 
-function pngCopy(): string {
+function _zvOrgLogoPng(): string {
   const stored = inbox._zvCfgCache?.orgLogoPng;
   return stored?.startsWith('data:image/png') ? stored : '';
 }
 
 export function _zvOrgLogoForMail(): string {
-  return _zvOrgLogoIsSvg() ? pngCopy() : _zvLogoSrc();
+  return _zvOrgLogoIsSvg() ? _zvOrgLogoPng() : _zvLogoSrc();
 }
 
 const pngHeight = 72;
 const longestPng = 400_000;
-let isDrawing = false;
+let _zvOrgLogoRasterBusy = false;
 
 async function drawPng(): Promise<string> {
   // A hosted logo comes through the server: a canvas doesn't give back what another site sent.
@@ -90,10 +90,10 @@ async function drawPng(): Promise<string> {
 
 /** The PNG copy of an SVG organization logo, made once and kept in the configuration; empty while there is none. */
 export async function _zvOrgLogoRaster(): Promise<string> {
-  if (pngCopy() || !_zvOrgLogoIsSvg() || isDrawing) return pngCopy();
-  isDrawing = true;
+  if (_zvOrgLogoPng() || !_zvOrgLogoIsSvg() || _zvOrgLogoRasterBusy) return _zvOrgLogoPng();
+  _zvOrgLogoRasterBusy = true;
   const orgLogoPng = await drawPng().catch(() => '');
-  isDrawing = false;
+  _zvOrgLogoRasterBusy = false;
   if (!orgLogoPng.startsWith('data:image/png') || orgLogoPng.length > longestPng) return '';
   Object.assign(inbox._zvCfgCache ?? {}, { orgLogoPng });
   void ask(writeConfig, { orgLogoPng });

@@ -83,18 +83,21 @@ function _qBubble({ who, col, org, bodyHtml, when, mine, note }: Bubble): Html {
 }
 
 /** As in the reader: a picked palette paints the main counterparty, and every other party wears its company's colour. */
-function colourOf(domain: string, isMine: boolean): string {
+function _qColorFor(domain: string, isMine: boolean): string {
   const { own, other } = sideColours();
   if (isMine) return own;
   return !domain || (pairInForce() && domain === _zvTurnPrimeDom) ? other : _inboxDomColor(domain).c;
 }
+
+/** Whether a turn is the user's own, or a colleague's. */
+const _qMineOf = ({ dir, _email }: NamedTurn): boolean => dir === 'out' || isOwnDomain(domainOf(_email));
 
 const companyAt = (domain: string): string => (isFreeMail(domain) ? '' : _zvOrgOfDomain(domain));
 
 function bubbleOf(turn: NamedTurn, richMap: Record<string, string>): Bubble {
   const { _name, _email, dir, si, mAt, mId, mFrom, text } = turn;
   const domain = domainOf(_email);
-  const mine = dir === 'out' || isOwnDomain(domain);
+  const mine = _qMineOf(turn);
   const designed = si === 0 && richMap[mAt];
   const pictures = showsPictures({ id: mId, from: mFrom, dir }) ? 'shown' : 'blocked';
   const lines = _zvStripEmbeddedHistory(text).split('\n');
@@ -102,7 +105,7 @@ function bubbleOf(turn: NamedTurn, richMap: Record<string, string>): Bubble {
     (designed && _zvRichNormalize(tidyQuoted(_zvDropDeadDecor(_zvStripEmbeddedHistoryHtml(designed))), pictures)) ||
     lines.map((line) => html`${line}`).join('<br>');
   const when = turnTime(turn) ? _qLocalStamp(new Date(turnTime(turn)).toISOString()) : '';
-  return { who: _name || 'Unknown', col: colourOf(domain, mine), org: companyAt(domain), bodyHtml, when, mine };
+  return { who: _name || 'Unknown', col: _qColorFor(domain, mine), org: companyAt(domain), bodyHtml, when, mine };
 }
 
 const heading = (words: string): Html =>
@@ -119,7 +122,7 @@ function personRow(email: string, written: string, isSelf: boolean): Html {
   const logo = logoImage(_zvCoLogoForDomain(domain), companyAt(domain));
   const named = name && html`<div style="color:#222"><b>${name}</b>${title && ` · ${title}`}</div>`;
   const cells = [
-    html`<td width="34" valign="top">${disc([...initials(name || email)][0] ?? '', colourOf(domain, isSelf || isOwnDomain(domain)))}</td>`,
+    html`<td width="34" valign="top">${disc([...initials(name || email)][0] ?? '', _qColorFor(domain, isSelf || isOwnDomain(domain)))}</td>`,
     html`<td style="font-size:12px;line-height:1.4;color:#666;${font}">${named}<div>${email}${phone && ` · ${_zvPhoneFmt(phone)}`}</div></td>`,
     html`<td align="right" style="font-size:11px;color:#666;${font}">${logo} ${(!logo || _zvCoLogoIconLike(domain)) && companyAt(domain)}</td>`,
   ];

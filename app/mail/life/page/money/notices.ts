@@ -5,7 +5,7 @@ import type { Html } from '#core/page/html.ts';
 import { iconButton } from '#core/page/kit.ts';
 import { kept } from '#core/page/kept.ts';
 import { showToast } from '#core/page/toast.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { lifeNotices } from '../../shared/commerce.ts';
 
 const storedUnder = 'zovira_notifs';
@@ -46,7 +46,7 @@ export async function _ntfCheck(): Promise<void> {
   if (!_ntfEnabled() || !('Notification' in window) || Notification.permission !== 'granted') return;
   const answer = await ask(lifeNotices, {});
   if (!answer.ok) return;
-  const today = localDay(new Date());
+  const today = _zvTodayLocal();
   const [day, ...ids] = (kept(toldUnder) ?? '').split('\n');
   const told = new Set(day === today ? ids : []);
   const fresh = answer.notices.filter(({ id }) => !told.has(id));

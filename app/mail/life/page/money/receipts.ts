@@ -5,7 +5,7 @@ import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, figure, pill } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { request } from '#core/shared/route.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { dollars } from '../../shared/money.ts';
 import { listReceipts, receiptFile, updateReceipt, uploadReceipt, type Receipt } from '../../shared/receipt.ts';
 
@@ -91,7 +91,7 @@ async function upload(file: File, companyId: string, defaultPayee: string): Prom
   const typed = document.querySelector<HTMLInputElement>('#rcptUpPayee')?.value.trim();
   const payee = defaultPayee || typed || file.name.replace(/\.[^.]*$/, '');
   const data = await dataAddress(file).catch(() => '');
-  const sent = { companyId, payee, name: file.name, mime: file.type, date: localDay(new Date()), data };
+  const sent = { companyId, payee, name: file.name, mime: file.type, date: _zvTodayLocal(), data };
   const answer = await ask(uploadReceipt, sent);
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Upload failed', msg: answer.error || 'upload failed' });
   showToast({ kind: 'success', title: 'Receipt saved', msg: answer.receipt.filePath });

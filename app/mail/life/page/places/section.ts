@@ -4,7 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, row } from '#core/page/kit.ts';
 import { panelOf } from '#core/page/panels.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
@@ -48,7 +48,7 @@ const ended = new Set(['expired', 'cancelled', 'canceled', 'renewed', 'lost', 'v
 function contractRow({ name, entityId, record }: ContractLink): Html {
   const [status, start] = [firstText(record, 'status').trim(), firstText(record, 'startDate')];
   const end = firstText(record, 'endDate', 'renewalDate').slice(0, 10);
-  const isActive = !ended.has(status.toLowerCase()) && (!end || end >= localDay(new Date()));
+  const isActive = !ended.has(status.toLowerCase()) && (!end || end >= _zvTodayLocal());
   const value = firstText(record, 'value', 'amount');
   const amount = readAmount(value);
   const parts = [

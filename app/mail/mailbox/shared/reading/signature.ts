@@ -48,7 +48,7 @@ const forms = `inc|llc|ltd|limited|gmbh|corp|corporation|company|co|group|partne
 const organisation = new RegExp(`\\b(?:${forms})\\b`, 'i');
 
 /** Whether a line of a signature reads as an organisation; `isOrg` knows those on file. */
-function _capIsOrgLine(line: string, isOrg: (line: string) => boolean): boolean {
+export function _capIsOrgLine(line: string, isOrg: (line: string) => boolean = () => false): boolean {
   return isOrg(line) || organisation.test(line);
 }
 

@@ -18,6 +18,7 @@ import { _engPlainToHtml, followupTemplates, renderPreview } from '../../shared/
 import { byId, closeForm, markTabs, openForm, setChoices, setValue, sheet, showOnSheet, statusLine, tabRow, valueOf } from '../forms.ts';
 import { plannedFollowUps, schedule } from './follow-ups.ts';
 import { _engRecipients, setRecipients } from './recipients.ts';
+import { variantsPane } from './variants.ts';
 
 const dialogId = 'entityEngageOverlay';
 const status = 'engStatus';
@@ -53,12 +54,14 @@ function emailPane(): Html {
     press: call('_entityEngageAiWrite'),
     more: { id: 'engAiBtn' },
   });
+  const variants = button({ label: '3 variants', icon: 'zap', small: true, press: call('_engVariants', element) });
   const library = button({ label: 'Library', small: true, kind: 'quiet', press: call('_engToLibrary') });
   return html`<div id="engPaneEmail" class="template-columns">
     <div>
       ${field({ label: 'Subject', input: call('_engSchedulePreview'), more: { id: 'engSubject', autofocus: true } })}
       ${select({ label: 'Template', choices: [], change: call('_entityEngageLoadTemplate', value), end: library, more: { id: 'engTemplate' } })}
-      ${field({ label: 'AI', end: write, more: { id: 'engAiIntent', placeholder: 'What should it say?' } })}
+      ${field({ label: 'AI', end: html`${write}${variants}`, more: { id: 'engAiIntent', placeholder: 'What should it say?' } })}
+      ${variantsPane()}
       ${tabRow('Body', 'caps', [view('engTabVisual', 'Visual', 'visual'), view('engTabHtml', 'HTML', 'html'), view('engTabText', 'Plain', 'text')])}
       ${on._rteEditorHtml({ id: 'engRte', label: 'Message', wrapId: 'engRteWrap', source: 'apart' })}${on._rteSourceHtml('engRte')}
       <textarea id="engOneoffText" class="template-plain" aria-label="Plain text" readonly hidden></textarea>

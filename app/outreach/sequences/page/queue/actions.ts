@@ -1,4 +1,4 @@
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { ask } from '#core/page/ask.ts';
 import { _zvAskP, showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -43,7 +43,7 @@ export async function bulkSchedPushToday(): Promise<void> {
   if (typed === null) return;
   const addDays = wholeNumber(typed);
   if (addDays <= 0) return failed('Enter a positive number of days', '');
-  const rows = await readQueue({ status: 'pending', day: localDay(new Date()) }).catch((error: Error) => error);
+  const rows = await readQueue({ status: 'pending', day: _zvTodayLocal() }).catch((error: Error) => error);
   if (rows instanceof Error) return failed('Push failed', rows.message);
   if (!rows.length) return void showToast({ kind: 'info', title: 'No pending emails due today' });
   const answer = await ask(bulkScheduled, { ids: rows.map(({ id }) => id), action: 'reschedule', addDays });

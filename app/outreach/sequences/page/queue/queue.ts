@@ -1,5 +1,5 @@
 /** The Scheduled Emails page: everything that waits, or has gone, in one table. */
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { ask } from '#core/page/ask.ts';
 import { show, typed } from '#core/page/form-lines.ts';
 import { call, on, value } from '#core/page/handlers.ts';
@@ -136,7 +136,7 @@ export function switchSchedTab(tab: string): Promise<void> {
 }
 
 export function schedFilterToday(type: QueueType): Promise<void> {
-  Object.assign(byId('schedDateFilter') ?? {}, { value: localDay(new Date()) });
+  Object.assign(byId('schedDateFilter') ?? {}, { value: _zvTodayLocal() });
   Object.assign(byId('scheduleStatusFilter') ?? {}, { value: 'pending' });
   return switchSchedTab(type);
 }

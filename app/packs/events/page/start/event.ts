@@ -8,7 +8,7 @@ import { _zvShrinkImage } from '#core/page/shrink-image.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { allLists } from '#book/lists/shared/list-routes.ts';
 import { listMembers } from '#book/lists/shared/member-routes.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
 import { type Linkable, linkableSearch } from '../../shared/linkable-search.ts';
 import { eventSetup, evWhenErr, type Format, makeEvent, type TeamMember, type TeamRole } from '../../shared/new-event.ts';
 import { type Box, evFields, type EvView, type Options, seatsOf } from './state.ts';
@@ -108,7 +108,7 @@ export function _zvsEvStep(to: number): void {
   const view = idle();
   if (!view) return;
   const { o } = view;
-  const error = to >= 2 ? evWhenErr(o, localDay(new Date())) : '';
+  const error = to >= 2 ? evWhenErr(o, _zvTodayLocal()) : '';
   if (error) return drawn(view, { error, step: 1 });
   if (to >= 4 && !o.fromName.trim()) return drawn(view, { error: 'Who are the emails from? Fill in “Emails come from”.', step: 3 });
   if (to >= 4 && o.replyTo.trim() && !/^[^\s@]+@[^\s@]+\.[a-z]{2,}$/i.test(o.replyTo.trim()))

@@ -6,7 +6,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, chip, empty, facts, field, iconButton, select, textArea } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
@@ -160,7 +160,7 @@ export async function _bnStart(contactId: string): Promise<void> {
 
 export async function _bnStatus(needId: string, given: string): Promise<void> {
   const searchStatus = given || 'Active';
-  const closedAt = /closed/i.test(searchStatus) ? localDay(new Date()) : '';
+  const closedAt = /closed/i.test(searchStatus) ? _zvTodayLocal() : '';
   const answer = await ask(saveRecord, { type: 'buyer_need', record: { id: needId, searchStatus, closedAt } });
   if (answer.ok) return void on.showToast({ kind: 'success', title: `Profile ${searchStatus.toLowerCase()}` });
   on._bzFail('Buyer Profile', answer.error || 'could not save');

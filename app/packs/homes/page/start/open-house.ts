@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, checked, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { checkbox, field, textArea } from '#core/page/kit.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
 import type { ViewState } from '#day/start/shared/view.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import { listingBuyers, type MatchedBuyer } from '../../shared/matches-routes.ts';
@@ -121,7 +121,7 @@ export function _zvsOhStep(to: number): void {
   const view = mine();
   if (!view || view.busy || (to > 1 && !view.home)) return;
   const { date, start, end } = view.o;
-  const error = to > 2 ? openHouseFault(date, start, end, localDay(new Date())) : '';
+  const error = to > 2 ? openHouseFault(date, start, end, _zvTodayLocal()) : '';
   drawn(view, { step: error ? 2 : to, error });
 }
 

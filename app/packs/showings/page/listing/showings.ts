@@ -8,7 +8,7 @@ import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import type { Listing } from '#packs/homes/shared/home-records.ts';
 import { manageAgent, type OwnListing } from '#packs/homes/shared/listing-agents.ts';
@@ -194,7 +194,7 @@ export interface Showings {
   own?: OwnListing | undefined;
 }
 export function _lsCardHtml(type: string, id: string, record: object, scope: Scope, { showings, own }: Showings): Html {
-  const today = localDay(new Date());
+  const today = _zvTodayLocal();
   const band = (label: string, rows: readonly DayRow[], note = ''): Html =>
     html`${rows.length > 0 && html`${sectionHead({ title: label, count: rows.length, actions: html`<span class="muted">${note}</span>` })}${rows.map((day) => showingRow(day, scope, type, id))}`}`;
   const buyers = showings.reduce((sum, day) => sum + day.buyers, 0);

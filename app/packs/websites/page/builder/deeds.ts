@@ -4,7 +4,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { chooseFiles } from '#core/page/choose-files.ts';
 import { html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import {
   createWebsite,
   deleteWebsite,
@@ -219,7 +219,7 @@ export function _wsPost(id: string): void {
 
 export function _wsAddPost(): void {
   const id = freshId('post');
-  S.site?.posts.push({ id, slug: '', title: '', date: localDay(new Date()), image: '', summary: '', body: '', published: false });
+  S.site?.posts.push({ id, slug: '', title: '', date: _zvTodayLocal(), image: '', summary: '', body: '', published: false });
   S.postId = id;
   redrawn();
 }

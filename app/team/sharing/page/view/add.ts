@@ -5,7 +5,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { field, textArea } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { removeRoomItem } from '../../shared/room-view.ts';
 import { ownedRecord } from '../../shared/share-routes.ts';
 import { box, closeDialog, say, showDialog, typedIn } from '../pieces.ts';
@@ -47,7 +47,7 @@ export async function _roomAddNoteGo(roomId: string): Promise<void> {
 export async function _roomAddActivity(roomId: string): Promise<void> {
   const subject = typedIn(`rmActSubj_${roomId}`);
   if (!subject) return say('error', 'Say what happened first');
-  const [activityType, date] = [typedIn(`rmActType_${roomId}`) || 'meeting', typedIn(`rmActDate_${roomId}`) || localDay(new Date())];
+  const [activityType, date] = [typedIn(`rmActType_${roomId}`) || 'meeting', typedIn(`rmActDate_${roomId}`) || _zvTodayLocal()];
   const activity = { id: _roomFreshId('activity'), activityType, subject, date, ...(await signed()) };
   if (await _roomGatedPush(roomId, 'activity', 'activity', 'activities', activity)) await changed(roomId, logged(activityType));
 }

@@ -1,6 +1,6 @@
 /** What must be there before a step, and what the press will do. */
 import { counted } from '#core/shared/counted.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { hasAudience, type Block } from '#zones/hub/shared/blocks.ts';
 import { titleOf } from '#zones/hub/shared/tabs.ts';
 import { partnersOf, teamOf, type ZnView } from './state.ts';
@@ -16,12 +16,7 @@ export function znErr({ ent, o }: Pick<ZnView, 'ent' | 'o'>, to: number): { step
     [2, !ent, 1, 'Who is it for? Pick a company or a person.'],
     [2, !o.title.trim(), 1, 'Give the zone a title.'],
     [5, o.goalDate !== '' && !isDay(o.goalDate), 4, 'The goal date is not a day. Pick one, or leave it empty.'],
-    [
-      5,
-      o.expires !== '' && o.expires < localDay(new Date()),
-      4,
-      'That expiry date has passed — the link would open to an “expired” notice.',
-    ],
+    [5, o.expires !== '' && o.expires < _zvTodayLocal(), 4, 'That expiry date has passed — the link would open to an “expired” notice.'],
     [5, o.pwMode === 'new' && !o.password.trim(), 4, 'Type the password, or choose “Anyone with the link”.'],
     [6, o.privacyUrl.trim() !== '' && !isWeb(o.privacyUrl), 5, 'The privacy link should start with https://'],
     [6, o.blocks.every(({ hidden }) => hidden), 3, 'The page has nothing on it. Add a block.'],

@@ -1,5 +1,5 @@
 // An account's sections, as blocks on its tab.
-import { isAiNote } from '#book/notes/shared/ai-note.ts';
+import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import type { Block, CallLogRow } from '#zones/hub/shared/blocks.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
@@ -31,7 +31,7 @@ type Options = Pick<WorkZone, 'windowDays' | 'includeInternal'> & { forPartner: 
 /** Lines that the app writes about mails bear their subjects. */
 const isAboutMail = ({ system, kind, noteType, source }: Note): boolean =>
   Boolean(system) || /e-?mail/i.test(`${kind} ${noteType} ${source}`);
-const isByModel = (note: Note): boolean => isAiNote(note) || note.source === 'ai';
+const isByModel = (note: Note): boolean => _isAiNote(note) || note.source === 'ai';
 
 export function notesFor({ notes }: Pick<AccountFacts, 'notes'>, { includeInternal, forPartner }: Omit<Options, 'windowDays'>): Note[] {
   return notes.filter((note) => textOf(note) && !(isKeptToTeam(note) && !includeInternal) && !(isAboutMail(note) && forPartner));
