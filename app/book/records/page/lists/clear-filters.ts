@@ -4,21 +4,13 @@ import { emptyFilterRow } from '../filters/filter-row.ts';
 import { forgetQuickFilter } from '../filters/quick-filters.ts';
 import { _entityRelFilter } from '../grid/state.ts';
 import { clearButtons } from '../grid/toolbar.ts';
-import { _allContactsParams } from './contacts.ts';
 import { _customEntityLoad } from './custom.ts';
 import { filterList } from './list.ts';
 import { filtersOf, isBuiltIn } from './list-filters.ts';
 
-function emptySearch(type: string): void {
-  const own = document.querySelectorAll<HTMLInputElement | HTMLSelectElement>(`#et-toolbar-${type} .tools-own :is(input, select)`);
-  for (const control of own) control.value = '';
-  if (type === 'contact') Object.assign(_allContactsParams, { q: '', state: '' });
-}
-
 /** Clears everything that narrows the list of companies, contacts or opportunities. */
 export async function _clearNavFilters(type: string): Promise<void> {
   emptyFilterRow(type);
-  emptySearch(type);
   delete _entityRelFilter[type];
   await filterList(type, {});
   _updateClearFiltersBtn(type);

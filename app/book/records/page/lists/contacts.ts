@@ -31,6 +31,7 @@ export function addContacts(): void {
     containerId: 'allContactsList',
     loadingMessage: 'Loading contacts…',
     keeps: wanted,
+    forget: () => void Object.assign(_allContactsParams, { q: '', state: '' }),
     readBeside: readSequenceNames,
     complete(row) {
       row['contactId'] = row.id;

@@ -45,6 +45,14 @@ test('the search above the list leaves the companies in which its words stand, u
   expect(find<HTMLInputElement>('#companySearch').value).toBe('');
 });
 
+test('filters that another screen sets lead to all that they leave, whatever was searched for before', async () => {
+  await userEvent.fill(find('#companySearch'), 'hal');
+  await expect.poll(names).toEqual(['Halden Pharma']);
+  on._companyColFilters = { companyCity: { op: 'contains', val: 'astoria' } };
+  await on.goPanel('companies');
+  await expect.poll(names).toEqual(['Marsvik Seafood']);
+});
+
 test('what is still being typed when the filters are cleared filters nothing later', async () => {
   vi.useFakeTimers();
   filter('companyName').value = 'hal';

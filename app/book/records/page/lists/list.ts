@@ -18,6 +18,8 @@ export interface List {
   loadingMessage: string;
   /** Leaves rows out beside the filters of the columns. */
   keeps?(): RowTest;
+  /** Lets go of what `keeps` holds of the controls in `tools`, which were emptied. */
+  forget?(): void;
   /** Reads what `keeps` goes by, each time the records are read. */
   readBeside?(): Promise<void>;
   /** Adds to each record, once it is read, what other screens expect of it. */
@@ -187,8 +189,23 @@ export function dropRows(type: string, ids: ReadonlySet<string>): void {
   void drawList(type);
 }
 
-/** Takes other filters and draws the list with them. */
+function emptySearch(type: string): void {
+  const own = document.querySelectorAll<HTMLInputElement | HTMLSelectElement>(
+    `#et-toolbar-${CSS.escape(type)} .tools-own :is(input, select)`,
+  );
+  for (const control of own) control.value = '';
+  loaded.get(type)?.list.forget?.();
+}
+
+/** Filters that another screen has set lead to all that they leave, whatever was searched for before. */
+export function meetNewFilters(type: string): void {
+  const drawn = _entityRenderOpts[type]?.colFilters;
+  if (drawn && drawn !== filtersOf(type)) emptySearch(type);
+}
+
+/** Takes other filters in place of these and of the search, and draws the list with them. */
 export async function filterList(type: string, filters: ColumnFilters): Promise<void> {
+  emptySearch(type);
   replaceFilters(type, filters);
   await drawOrLoad(type);
 }

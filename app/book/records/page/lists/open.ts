@@ -7,7 +7,7 @@ import { addContacts, loadAllContacts } from './contacts.ts';
 import { addCustom, openCustom } from './custom.ts';
 import { takeDroppedFiles } from './drop-file.ts';
 import { listHead } from './head.ts';
-import { hasList, listOf, loadList } from './list.ts';
+import { hasList, listOf, loadList, meetNewFilters } from './list.ts';
 import { addOpportunities, loadOpportunities } from './opportunities.ts';
 
 interface Way {
@@ -45,6 +45,7 @@ export async function openListPage(place: HTMLElement, type: string): Promise<vo
     place.innerHTML = listHead(type, listLabel(type), containerId).text;
     takeDroppedFiles(document.getElementById(containerId) ?? place, type);
   }
+  meetNewFilters(type);
   try {
     await load();
   } catch (error) {
