@@ -32,6 +32,13 @@ export function writeStep(text: string, colour = ''): void {
   writeLine(text === 'ready' ? text : workingPrefix + text, colour);
 }
 
+/** Lets the whole footer tell whether the app is at work. */
+export function _setLogoState(state: 'running' | 'idle'): void {
+  if (state === 'running') glow('running');
+  else dim('running');
+  pulse(state === 'running' ? 'running' : undefined);
+}
+
 /** Lights the product's mark and its word, in place of any other light. */
 export function glow(kind: Glow): void {
   dim('running', 'done', 'error');

@@ -53,7 +53,7 @@ export { _cdcFold, _cdcFoldRead, _cdcFoldToggle } from './draw/fold.ts';
 export { _edGroupTab, _roomGroupCard, _roomSwitchTab, _entityGroupCard } from './draw/group-card.ts';
 export { _zvFlowPageHtml } from './draw/lanes.ts';
 export { _edPageTabStrip, _edShowPage, _edSplitPages, _edTabBadges } from './draw/pages.ts';
-export { switchCompanyTab, switchDetailPanel } from './draw/show-card.ts';
+export { switchCompanyTab, switchDetailPanel, switchOppTab } from './draw/show-card.ts';
 export { _zvEntitySignals } from './draw/load-board.ts';
 export { renderEntityDetail } from './draw/render.ts';
 export { _zvCardWhen } from './draw/which-cards.ts';

@@ -100,7 +100,7 @@ export {
   saveNewEntity,
 } from './lists/new-modal.ts';
 export { _etImportInto, _etNewRecord, _etOpenAgain } from './lists/new-record.ts';
-export { filterOppList, loadOpportunities } from './lists/opportunities.ts';
+export { filterOppList, loadOppList, loadOpportunities } from './lists/opportunities.ts';
 export { _etApplyRelFilter, _etClearRelFilter, _etOpenRelFilter } from './lists/related-filter.ts';
 export { _accountShare } from './custom/account-card.ts';
 export { _rrPruneDangling, _rrUnlink } from './related/card.ts';

@@ -1,15 +1,18 @@
 // Every company with a website, how its last audit went, and a run over those that are ticked.
 import { ask } from '#core/page/ask.ts';
 import { copyText } from '#core/page/copy-text.ts';
+import { _setLogoState } from '#core/page/footer-line.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, openDialog, pageHead, sectionHead, select, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { dismissToast, showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
+import type { Refused } from '#core/shared/route.ts';
 import {
   auditedCompanies,
   runAudits,
   type AuditChoice,
+  type AuditedCompanies,
   type AuditedCompany,
   type AuditFilter,
   type AuditsDone,
@@ -18,7 +21,8 @@ import {
 import { _lhScore, freshnessHtml } from './scores.ts';
 
 export const _lhSelected: Set<string> = new Set();
-const shown = new Map<string, AuditedCompany>();
+/** Those that the page lists, by their ids. */
+const _lhCompanies = new Map<string, AuditedCompany>();
 let total = 0;
 let asked = 0;
 let failures: Extract<AuditTaskResult, { ok: false }>[] = [];
@@ -54,7 +58,7 @@ function pageHtml(): Html {
 
 export function openAudits(at: HTMLElement): Promise<void> {
   at.innerHTML = pageHtml().text;
-  place('lhList')?.addEventListener('change', ticked);
+  _wireLhList();
   return loadLighthouseCompanies();
 }
 
@@ -64,11 +68,16 @@ export async function loadLighthouseCompanies(): Promise<void> {
   await filterLighthouse();
 }
 
-async function load(from: number): Promise<void> {
-  const turn = ++asked;
+/** The companies that pass the search and the filter, some at a time. */
+function _lhFilteredCompanies(from: number): Promise<AuditedCompanies | Refused> {
   const mode = new URLSearchParams(on._zvModeQ(true)).get('mode') ?? '';
   const wanted = { q: valueOf('lhSearch'), filter: (valueOf('lhFilter') || 'never') as AuditFilter, from, ...(mode && { mode }) };
-  const answer = await ask(auditedCompanies, wanted);
+  return ask(auditedCompanies, wanted);
+}
+
+async function load(from: number): Promise<void> {
+  const turn = ++asked;
+  const answer = await _lhFilteredCompanies(from);
   const list = place('lhList');
   if (turn !== asked || !list) return;
   if (!('companies' in answer))
@@ -77,20 +86,20 @@ async function load(from: number): Promise<void> {
       action: tryAgain(call('loadLighthouseCompanies')),
       alert: true,
     }).text);
-  if (!from) shown.clear();
-  for (const company of answer.companies) shown.set(company.id, company);
+  if (!from) _lhCompanies.clear();
+  for (const company of answer.companies) _lhCompanies.set(company.id, company);
   total = answer.total;
-  const more = total - shown.size;
+  const more = total - _lhCompanies.size;
   const next =
     more > 0 && html`<p class="note-ways">${button({ label: `Show more of ${total}`, small: true, press: call('_lhMore') })}</p>`;
-  list.innerHTML = shown.size
-    ? html`${[...shown.values()].map(_lhCard)}${next}`.text
+  list.innerHTML = _lhCompanies.size
+    ? html`${[..._lhCompanies.values()].map(_lhCard)}${next}`.text
     : empty({ text: 'No companies match this filter.' }).text;
   _lhUpdateCount();
 }
 
 export const filterLighthouse = (): Promise<void> => load(0);
-export const _lhMore = (): Promise<void> => load(shown.size);
+export const _lhMore = (): Promise<void> => load(_lhCompanies.size);
 
 function _lhCard({ id, name, url, _latest }: AuditedCompany): Html {
   const { performance, accessibility, bestPractices, seo } = _latest ?? {};
@@ -106,13 +115,16 @@ function _lhCard({ id, name, url, _latest }: AuditedCompany): Html {
     <span class="audit-age">${freshnessHtml(_latest)}</span><span class="audit-scores">${scores.length ? scores : html`<span class="muted sm">No scores yet</span>`}</span></div>`;
 }
 
-function ticked({ target }: Event): void {
-  const { checked, dataset } = target as HTMLInputElement;
-  const id = dataset['lhId'];
-  if (!id) return;
-  if (checked) _lhSelected.add(id);
-  else _lhSelected.delete(id);
-  _lhUpdateCount();
+/** Keeps what is ticked in the list, however often that is drawn. */
+function _wireLhList(): void {
+  place('lhList')?.addEventListener('change', ({ target }) => {
+    const { checked, dataset } = target as HTMLInputElement;
+    const id = dataset['lhId'];
+    if (!id) return;
+    if (checked) _lhSelected.add(id);
+    else _lhSelected.delete(id);
+    _lhUpdateCount();
+  });
 }
 
 function _lhUpdateCount(): void {
@@ -136,6 +148,7 @@ function setRunning(isRunning: boolean): void {
   const [run, stop] = [place('lhRunBtn') as HTMLButtonElement | null, place('lhStopBtn')];
   if (run) run.disabled = isRunning;
   if (stop) stop.hidden = !isRunning;
+  _setLogoState(isRunning ? 'running' : 'idle');
 }
 
 const counts = ({ succeeded, errors }: AuditsDone): string => `${succeeded} succeeded, ${counted(errors, 'error')}`;
@@ -173,7 +186,8 @@ export function _lhRenderErrors(results: readonly AuditTaskResult[]): void {
     html`<div class="li"><span class="cut audit-who" title="${[nameOf(failure), failure.url].filter(Boolean).join(' · ')}">${nameOf(failure)}</span>
       <span class="muted sm">${failure.strategy}</span><span class="grow cut" title="${failure.error}">${failure.error || 'Unknown error (runner returned no message)'}</span></div>`;
   box.innerHTML = failures.length
-    ? html`${sectionHead({ title: counted(failures.length, 'audit failed', 'audits failed'), actions: copy })}${failures.map(line)}`.text
+    ? html`${sectionHead({ title: counted(failures.length, 'audit failed', 'audits failed'), actions: copy })}
+        <p class="muted sm">URL, strategy, and exact error for each.</p>${failures.map(line)}`.text
     : '';
 }
 

@@ -3,7 +3,17 @@ export { mailFrame } from './history/frame.ts';
 export { _ehCompose, _emailDetailCurrent, _emailReplyForward, _openEmailDetail } from './history/detail.ts';
 export { _ehMsgToggle, _ehPaneMsgHeader, _ehPictures } from './history/reader.ts';
 export { _roomEmailTab, _roomUnshareItem, _shareEntityEmail } from './history/rows.ts';
-export { _EH_STACK_AT, _ehApplyLayout, _ehOpen, _ehRefresh, _ehSetView, _ehViewerInit, _ehWatchWidth } from './history/section.ts';
+export {
+  _EH_STACK_AT,
+  _ehApplyLayout,
+  _ehOpen,
+  _ehRefresh,
+  _ehSetView,
+  _ehViewerInit,
+  _ehWatchWidth,
+  loadCompanyEmailHistory,
+  renderContactHistory,
+} from './history/section.ts';
 export { _ceEmailsCache, _ehFlat, _ehGroupThreads, _ehLastEmails, _ehSel, _ehThreads, _ehView } from './history/state.ts';
 export { _ehGenThreadSummary, _ehLoadThreadSummaries, _ehShareThread, _ehThreadSumBoxHtml, _ehThreadSums } from './history/summaries.ts';
 export { _ZV_MAIL_BANNER, _zvMailStripBanner, _zvMailTrimQuote } from './threads/own-words.ts';

@@ -35,7 +35,7 @@ const leadFields: Asked = [
 ];
 
 /** The account or partner that the address's domain belongs to, while its name stands in the field for that reason alone. */
-let inferred: { id: string; name: string } | undefined;
+let _newContactInferRec: { id: string; name: string } | undefined;
 
 function drawn(fields: Asked): Html[] {
   return fields.map(([key, id, label]) =>
@@ -62,7 +62,7 @@ function whyNobody(form: string): string {
 const linksTo = (name: string): string => `✓ Will link to existing company "${name}"`;
 
 export async function _newContactCompanyAutocomplete(): Promise<void> {
-  inferred = undefined;
+  _newContactInferRec = undefined;
   const name = typed(account);
   if (!name) return on._newEntitySuggest(account, '');
   const { matches, exact } = await on._newEntityAccounts(name);
@@ -74,7 +74,7 @@ export async function _newContactCompanyAutocomplete(): Promise<void> {
 }
 
 export function _pickNewContactCompany(name: string): void {
-  inferred = undefined;
+  _newContactInferRec = undefined;
   write(account, name);
   on._newEntitySuggest(account, linksTo(name));
   document.getElementById(account)?.focus();
@@ -84,10 +84,10 @@ export function _pickNewContactCompany(name: string): void {
 export async function _newContactInfer(): Promise<void> {
   const from = typed('newContactEmail');
   const answer = isFullAddress(from) ? await ask(matchCompany, { from, to: '', subject: '', direction: 'inbound' }) : undefined;
-  if (typed('newContactEmail') !== from || (typed(account) && !inferred)) return;
-  inferred = answer?.ok && answer.companyName ? { id: answer.companyId, name: answer.companyName } : undefined;
-  write(account, inferred?.name ?? '');
-  on._newEntitySuggest(account, inferred ? linksTo(inferred.name) : '');
+  if (typed('newContactEmail') !== from || (typed(account) && !_newContactInferRec)) return;
+  _newContactInferRec = answer?.ok && answer.companyName ? { id: answer.companyId, name: answer.companyName } : undefined;
+  write(account, _newContactInferRec?.name ?? '');
+  on._newEntitySuggest(account, _newContactInferRec ? linksTo(_newContactInferRec.name) : '');
 }
 
 /** Whom the person works for, as far as that is on file. */
@@ -95,9 +95,9 @@ async function employer(
   open: { id: string; name: string } | undefined,
 ): Promise<{ company: string; companyId?: string; partnerId?: string; partnerName?: string }> {
   const company = typed(account);
-  if (inferred && !(await ask(oneRecord, { type: 'company', id: inferred.id })).ok)
-    return { company, partnerId: inferred?.id, partnerName: company };
-  const known = inferred ?? (open?.name === company ? open : (await on._newEntityAccounts(company)).exact);
+  if (_newContactInferRec && !(await ask(oneRecord, { type: 'company', id: _newContactInferRec.id })).ok)
+    return { company, partnerId: _newContactInferRec?.id, partnerName: company };
+  const known = _newContactInferRec ?? (open?.name === company ? open : (await on._newEntityAccounts(company)).exact);
   return known ? { company: known.name, companyId: known.id } : { company };
 }
 
@@ -114,7 +114,7 @@ export async function openNewContactModal(prefill = '', stay = false): Promise<v
   const page = on.currentCompany;
   const open = page ? { id: page.id, name: firstText(page, 'name') } : undefined;
   const who = whoFields('newContact');
-  inferred = undefined;
+  _newContactInferRec = undefined;
   on._newEntityOpen({
     kind: 'contact',
     subtitle: 'Add a single new contact',

@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { glow, dim, pulse, writeLine, writeStep } from '#core/page/footer-line.ts';
+import { _setLogoState, pulse, writeLine, writeStep } from '#core/page/footer-line.ts';
 import { stopAudits } from '#insight/research/shared/audit-runs.ts';
 import { startWorker, stopWorker, type RunMode, type RunNews } from '../../shared/run.ts';
 import { find } from '../import/state.ts';
@@ -73,13 +73,11 @@ export function setRunning(isRunning: boolean): void {
     run.startTs = Date.now();
     run.durationTimer = setInterval(showDuration, 500);
     setRunStatus('running', 'Running...');
-    glow('running');
-    pulse('running');
+    _setLogoState('running');
     writeStep('Running...');
   } else {
     if (run.startTs) showDuration();
-    dim('running');
-    pulse();
+    _setLogoState('idle');
     writeLine('ready');
   }
 }

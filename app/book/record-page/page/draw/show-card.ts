@@ -49,3 +49,8 @@ export function switchDetailPanel(tab: keyof typeof ofContact | 'oneoff'): void 
   if (tab === 'oneoff') void on._oneoffOpen();
   else showSection(ofContact[tab]);
 }
+
+/** The notes of the open deal, or what was done on it. */
+export function switchOppTab(tab: 'notes' | 'activity'): void {
+  showSection(tab === 'notes' ? 'notes' : 'opp_activity');
+}

@@ -25,6 +25,7 @@ export function addOpportunities(): void {
 export async function loadOpportunities(): Promise<void> {
   await loadList('opportunity');
 }
+export { loadOpportunities as loadOppList };
 
 /** Draws the list with the search and the filters as they are now. */
 export async function filterOppList(): Promise<void> {

@@ -130,6 +130,12 @@ export function _ehViewerInit(): void {
   _ehRefresh();
 }
 
+/** Reads the mail of the open record again. */
+export async function loadCompanyEmailHistory(): Promise<void> {
+  await on._zvCardRefresh(['email_history']);
+}
+export { loadCompanyEmailHistory as renderContactHistory };
+
 export function _ehSetView(view: View): void {
   setView(view);
   const chips = document.getElementById('ehViews');

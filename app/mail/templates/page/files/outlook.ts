@@ -73,5 +73,5 @@ export async function importOutlookToHistory(): Promise<void> {
   const { created, skipped, unknown } = answer;
   const parts = [created && `${created} new`, skipped && `${skipped} duplicate`, unknown && `${unknown} no contact match`];
   showToast({ kind: 'success', title: 'Imported from Outlook', msg: parts.filter(Boolean).join(', ') || 'nothing to add' });
-  await on._zvCardRefresh(['email_history']);
+  await on.loadCompanyEmailHistory();
 }
