@@ -116,6 +116,8 @@ export interface Store {
   ensureTable(type: Table): void;
   /** Changes with every write of the table: the key of whatever is derived from it. */
   tableVersion(type: Table): number;
+  /** A text that changes with every write of these tables and also holds after a restart: the key of what is derived from them and stored. */
+  stampOf(types: readonly Table[]): string;
   /** Lets go of kept copies that nobody read for this long; gives their number. */
   dropKept(idleMs: number): number;
 

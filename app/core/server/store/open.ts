@@ -5,6 +5,7 @@ import { makeKeptReads } from './kept.ts';
 import { makeLinks, type LinkSettings } from './links.ts';
 import { makeReader, type ReadSettings } from './read.ts';
 import { makeSideDoors } from './side-doors.ts';
+import { makeStamps } from './stamps.ts';
 import { makeTables } from './tables.ts';
 import { makeWriter, type WriteSettings } from './write.ts';
 
@@ -15,9 +16,11 @@ export function openStore(dataDir: string, settings: StoreSettings = {}): Store 
   const db = openDatabase(path);
   const tables = makeTables(db, settings.indexed);
   const kept = makeKeptReads(db);
-  const { stop, wrote, ...writer } = makeWriter(db, tables, kept, settings);
+  const stamps = makeStamps(db);
+  const { stop, wrote, ...writer } = makeWriter(db, tables, kept, stamps, settings);
 
   function changedBehindUs(type: string): void {
+    stamps.move(type);
     tables.bump(type);
     tables.forget(type);
     kept.forget(type);
@@ -26,9 +29,10 @@ export function openStore(dataDir: string, settings: StoreSettings = {}): Store 
     ...makeReader(db, tables, kept, settings),
     ...writer,
     ...makeLinks(db, settings),
-    ...makeSideDoors(db, tables.inUse, changedBehindUs, wrote),
+    ...makeSideDoors(db, () => new Set([...tables.inUse(), ...stamps.types()]), changedBehindUs, wrote),
     ensureTable: (type: string) => void tables.ensure(type),
     tableVersion: tables.version,
+    stampOf: stamps.of,
     dropKept: kept.drop,
     backupTo: async (to: string) => void (await db.backup(to)),
     folder: dirname(path),

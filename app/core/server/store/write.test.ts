@@ -1,6 +1,8 @@
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { tableName } from '#core/shared/records.ts';
 import type { Write } from '../store.ts';
+import { openStore } from './open.ts';
 import { openTestStore } from './testing.ts';
 
 const deal = tableName('deal');
@@ -145,4 +147,25 @@ test('what a full disk refuses is told in a sentence and leaves nothing behind; 
   await store.put(deal, { id: 'a', text: 'goes on' });
   expect(store.get(deal, 'a')).toMatchObject({ text: 'goes on' });
   expect(store.rawAll('PRAGMA integrity_check')).toEqual([{ integrity_check: 'ok' }]);
+});
+
+test('the stamp of some tables holds after a restart, and moves with whatever writes one of them', async () => {
+  const store = openTestStore();
+  const stamp = (of = store): string => of.stampOf(['contact', deal]);
+  const seen = [stamp(), stamp()];
+  await store.put('note', { id: 'n' });
+  const again = openStore(join(store.folder, '../..'));
+  seen.push(stamp(), stamp(again));
+  again.close();
+  expect(new Set(seen).size).toBe(1);
+  for (const write of [
+    () => store.put('contact', { id: 'c' }),
+    () => store.patch('contact', 'c', { name: 'Ann' }),
+    () => store.rawRun(`UPDATE contact SET data = '{}'`),
+    () => store.remove('contact', 'c'),
+  ]) {
+    await write();
+    expect(seen).not.toContain(stamp());
+    seen.push(stamp());
+  }
 });

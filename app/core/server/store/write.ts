@@ -8,6 +8,7 @@ import { makeCheckpointer } from './checkpoint.ts';
 import type { Database } from './database.ts';
 import type { KeptReads } from './kept.ts';
 import { stamp } from './stamp.ts';
+import type { Stamps } from './stamps.ts';
 import type { RecordTable, Tables } from './tables.ts';
 
 export interface WriteSettings {
@@ -40,15 +41,16 @@ function keepLog(type: string): void {
 const nobody: Self = { installId: '', name: '', email: '' };
 
 /** The only way for a record into the store. */
-export function makeWriter(db: Database, tables: Tables, kept: KeptReads, settings: WriteSettings): Writer {
+export function makeWriter(db: Database, tables: Tables, kept: KeptReads, stamps: Stamps, settings: WriteSettings): Writer {
   const { self = () => nobody, beforeWrite, onWrite, log } = settings;
   const unaudited = new Set(['audit_log', ...(settings.unaudited ?? [])]);
   const checkpointer = makeCheckpointer(db.name);
   const prune = makePrune(db, () => tables.bump('audit_log'));
   tables.ensure('audit_log');
   const transaction = db.transaction((work: () => unknown) => work()) as <Result>(work: () => Result) => Result;
-  function inOne<Result>(work: () => Result): Result {
+  function inOne<Result>(type: string, work: () => Result): Result {
     try {
+      stamps.move(type);
       return transaction(work);
     } catch (error) {
       throw inWords(error);
@@ -94,7 +96,7 @@ export function makeWriter(db: Database, tables: Tables, kept: KeptReads, settin
     const record = { ...sent };
     if (typeof record.id !== 'string') record.id = String(record.id);
     const table = tables.ensure(type);
-    const write = inOne(() => writeNow(table, record, options));
+    const write = inOne(type, () => writeNow(table, record, options));
     if (!write) return record;
     checkpointer.wrote();
     if (!unaudited.has(type)) onWrite?.(write);
@@ -114,7 +116,7 @@ export function makeWriter(db: Database, tables: Tables, kept: KeptReads, settin
       const { actor = '', reason, into } = options;
       const told = { actor: actor || 'user', ...(reason && { reason }), ...(into && { into }) };
       const write: Write | undefined = record ? { action: 'delete', table: type, record, ...told } : undefined;
-      inOne(() => {
+      inOne(type, () => {
         table?.remove(id);
         if (write) audit(write, self().installId, reason);
       });

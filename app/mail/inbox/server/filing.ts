@@ -11,7 +11,6 @@ import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _ownMailDomains } from '#mail/mailbox/shared/own-mail.ts';
 import { fileMessages, matchCompany, pinMessages, renameLabel, type Filed } from '../shared/routes.ts';
 import { domainOf } from '../shared/turns/names.ts';
-import { filingContext } from './lists.ts';
 import { changeMail, findAccount, messageIds, noAccount, noMail } from './mail.ts';
 import { placesOf } from './messages.ts';
 
@@ -89,7 +88,7 @@ export const filingRoutes: Answered[] = [
     matchCompany,
     { from: z.string(), to: z.string(), subject: z.string(), direction: z.enum(['inbound', 'outbound']) },
     async ({ direction, ...mail }, app) => {
-      const context = await filingContext(app);
+      const context = await app.use(mailFiling)._mailCtxCached(app.loadConfig());
       const companyId = app.use(mailFiling)._mailResolveCompanyMemo({ id: '', ...mail }, direction === 'inbound' ? 'in' : 'out', context);
       return { ok: true, companyId, companyName: context.maps.byId.get(companyId)?.name ?? '' };
     },

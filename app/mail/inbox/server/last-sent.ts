@@ -18,6 +18,7 @@ export interface LastSentTimes {
 export const lastSent: Service<LastSentTimes> = service('when the user last wrote to whom');
 
 const tables = ['email', 'email_send'] as const;
+const atOnce = 50;
 const isMailTable = (table: string): table is MailTable => tables.some((one) => one === table);
 
 function note(times: Times, at: string, lines: readonly unknown[]): void {
@@ -34,13 +35,15 @@ export function makeLastSent(app: App): LastSentTimes {
     () => version,
     async () => {
       const found: Times = new Map();
-      const lines = new Map<string, (string | undefined)[]>();
-      for (const table of tables)
-        await eachInSteps(await app.store.findLiteSoon(table, ['to', 'cc']), ({ id, to, cc }) => {
-          lines.set(id, [String(to ?? ''), String(cc ?? '')]);
-        });
-      await eachInSteps(await app.use(mailIndex).mails(), ({ id, dir, bok, at, addr }) => {
-        if (dir === 'out' && bok) note(found, at, [addr, ...(lines.get(id) ?? [])]);
+      const sent = (await app.use(mailIndex).mails()).filter(({ dir, bok }) => dir === 'out' && bok);
+      const some = Array.from({ length: Math.ceil(sent.length / atOnce) }, (_, at) => sent.slice(at * atOnce, (at + 1) * atOnce));
+      await eachInSteps(some, (mails) => {
+        const lines = new Map<string, unknown[]>();
+        for (const table of tables) {
+          const ids = mails.flatMap(({ tbl, id }) => (tbl === table ? id : []));
+          for (const { id, to, cc } of app.store.findLiteIds(table, ['to', 'cc'], ids)) lines.set(id, [String(to ?? ''), String(cc ?? '')]);
+        }
+        for (const { id, at, addr } of mails) note(found, at, [addr, ...(lines.get(id) ?? [])]);
       });
       built = found;
       return found;

@@ -28,8 +28,8 @@ import { lastSentTo } from './last-sent.ts';
 import { slimMessages, wholeMessages } from './messages.ts';
 import { selectRows } from './select.ts';
 
-type Context = Awaited<ReturnType<MailFiling['_mailCtxCached']>>;
-export const filingContext = (app: App): Promise<Context> => app.use(mailFiling)._mailCtxCached(app.loadConfig());
+type Context = Awaited<ReturnType<MailFiling['accountContext']>>;
+export const filingContext = (app: App): Promise<Context> => app.use(mailFiling).accountContext(app.loadConfig());
 
 /** The account that a domain's mail goes to: by what the user taught, else by the account's site. */
 export function accountAt({ ruleMap, maps, ownDoms }: Context, domain: string): string {

@@ -137,6 +137,7 @@ export const mailbox: ServerFeature = {
   },
   onWrite(write, { use }) {
     const { action, table, record } = write;
+    use(mailFiling).noteWrite(write);
     use(indexKeeper).noteWrite(write);
     use(inboxLists).noteWrite(write);
     if (action === 'delete' && (table === 'email' || table === 'email_send')) use(mailFiles).forget(record.id);

@@ -1,7 +1,6 @@
 import { getDomain } from 'tldts';
 import { domOf } from '#core/shared/domain.ts';
 import { LargeMap } from '#core/server/large-map.ts';
-import { eachInSteps } from '#core/server/pause.ts';
 import type { Lite, Store } from '#core/server/store.ts';
 import { isFreeMail } from '../../shared/free-mail.ts';
 
@@ -53,8 +52,7 @@ export async function makeCompanyMaps(store: Store): Promise<CompanyMaps> {
     ['company', companyFields],
     ['partner', partnerFields],
   ] as const) {
-    const rows: readonly Row[] = await store.findLiteSoon(type, fields);
-    await eachInSteps(rows, (row) => addBucket(maps, row, type === 'partner' || Boolean(row.isPartner)));
+    await store.eachLite(type, fields, (row: Row) => addBucket(maps, row, type === 'partner' || Boolean(row.isPartner)));
   }
   return maps;
 }

@@ -1,13 +1,13 @@
-import { createHash, type Hash } from 'node:crypto';
+import { createHash, hash, type Hash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
-import { memGuard } from '#core/server/perf/mem-guard.ts';
 import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import type { Lite, Store } from '#core/server/store.ts';
+import { keptBy, watchFields } from '#core/server/perf/table-watch.ts';
+import type { Lite, Store, Write } from '#core/server/store.ts';
 import type { Config } from '#core/shared/config.ts';
 import { plainAddress } from '../../shared/account-query.ts';
 import { _ownMailDomains, _ownMailIdentity } from '../../shared/own-mail.ts';
-import { makeCompanyMaps, type CompanyMaps } from './company-maps.ts';
+import { companyFields, makeCompanyMaps, type CompanyMaps } from './company-maps.ts';
 import { partnerDomains } from './partner-domain.ts';
 
 export const contactFields = ['email', 'altEmail', 'companyId', 'partnerId'] as const;
@@ -29,9 +29,15 @@ export interface MailContext {
   _rsig: string;
 }
 
+/** What tells the account of a domain. */
+export type AccountContext = Pick<MailContext, 'maps' | 'ruleMap' | 'ownDoms' | 'partnerDoms'>;
+
 export interface MailContexts {
   _mailCtxCached(config: Config): Promise<MailContext>;
+  /** The same without the people, of whom a large book has many to read. */
+  accountContext(config: Config): Promise<AccountContext>;
   forget(): void;
+  noteWrite(write: Write): void;
 }
 
 /** Whose address it is: the person who has it as their first comes before one who has it as their second. */
@@ -42,52 +48,82 @@ export function contactAt(
   return ctByEmail.get(address) ?? ctByAltEmail.get(address);
 }
 
-const keptForMs = 30_000;
-const readFrom = ['company', 'partner', 'contact', 'email_rule'] as const;
-
 /** What of the configuration can move a mail, as one text. */
 export function filingSettings(config: Config): string {
   return JSON.stringify([_ownMailIdentity(config).emails, [..._ownMailDomains(config)], config.modeAccounts]);
 }
 
-export function makeMailContexts({ store, use, now }: Pick<App, 'store' | 'use' | 'now'>): MailContexts {
-  let kept: { at: number; stamp: string; context: Promise<MailContext> } | undefined;
-  use(memGuard).register('mail matcher', keptForMs, (maxAgeMs) => {
-    if (kept && now() - kept.at >= maxAgeMs) kept = undefined;
-  });
+/** Each part is read again only after a write that could move a mail. */
+export function makeMailContexts(app: App): MailContexts {
+  const { store } = app;
+  const watches = {
+    accounts: watchFields(store, {
+      company: companyFields,
+      partner: [...companyFields, 'domain', 'deletedAt'],
+      email_rule: ['domain', 'companyId'],
+    }),
+    people: watchFields(store, { contact: contactFields }),
+  };
+  let forgotten = 0;
+  const versionOf = (part: keyof typeof watches): string => `${watches[part].version()}.${forgotten}`;
+  const accounts = keptBy(
+    app,
+    'mail matcher',
+    () => versionOf('accounts'),
+    () => readAccounts(store),
+  );
+  const people = keptBy(
+    app,
+    'people of mail',
+    () => versionOf('people'),
+    () => readPeople(store),
+  );
+  let config: Config = {};
+  const whole = keptBy(
+    app,
+    'mail context',
+    () => [versionOf('accounts'), versionOf('people'), filingSettings(config)].join(' '),
+    async (): Promise<MailContext> => {
+      const [cfg, ofAccounts, ofPeople] = [config, await accounts(), await people()];
+      const _rsig = hash('sha1', [filingSettings(cfg), ofAccounts.signature, ofPeople.signature].join(' '));
+      return { ...ofAccounts, ...ofPeople, cfg, ownDoms: _ownMailDomains(cfg), _rsig };
+    },
+  );
   return {
-    async _mailCtxCached(config) {
-      const stamp = [...readFrom.map((table) => store.tableVersion(table)), filingSettings(config)].join('.');
-      if (!kept || kept.stamp !== stamp || now() - kept.at >= keptForMs) {
-        kept = { at: now(), stamp, context: buildContext(store, config) };
-        kept.context.catch(() => (kept = undefined));
-      }
-      const context = await kept.context;
-      context.cfg = config;
+    async _mailCtxCached(given) {
+      config = given;
+      const context = await whole();
+      context.cfg = given;
       return context;
     },
-    forget() {
-      kept = undefined;
-    },
+    accountContext: async (given) => ({ ...(await accounts()), ownDoms: _ownMailDomains(given) }),
+    forget: () => void (forgotten += 1),
+    noteWrite: (write) => Object.values(watches).forEach((watch) => watch.noteWrite(write)),
   };
 }
 
-async function buildContext(store: Store, cfg: Config): Promise<MailContext> {
+type Signed<Part> = Part & { signature: string };
+
+async function readAccounts(store: Store): Promise<Signed<Omit<AccountContext, 'ownDoms'>>> {
   const maps = await makeCompanyMaps(store);
   const rules = store
     .getAll('email_rule')
     .flatMap(({ domain, companyId }) => (domain && companyId ? [[domain.toLowerCase(), companyId] as const] : []));
   const ruleMap = new Map(rules);
-  const ownDoms = _ownMailDomains(cfg);
-  const [ctByEmail, ctByAltEmail] = await contactsByEmail(store);
   const partnerDoms = partnerDomains(await store.findLiteSoon('partner', ['url', 'companyUrl', 'website', 'domain', 'deletedAt']));
-  const signature = createHash('sha1').update(JSON.stringify([[...ruleMap], filingSettings(cfg), [...maps.domainSide]]));
+  const signature = createHash('sha1').update(JSON.stringify([[...ruleMap], [...maps.domainSide]]));
   await signCompanies(signature, maps);
+  return { maps, ruleMap, partnerDoms, signature: signature.digest('hex') };
+}
+
+async function readPeople(store: Store): Promise<Signed<Pick<MailContext, 'ctByEmail' | 'ctByAltEmail'>>> {
+  const [ctByEmail, ctByAltEmail] = await contactsByEmail(store);
+  const signature = createHash('sha1');
   for (const byAddress of [ctByEmail, ctByAltEmail])
     await eachInSteps(byAddress, ([email, { id, companyId, partnerId }]) =>
       signature.update(`${email}\t${id}\t${companyId}\t${partnerId}\n`),
     );
-  return { cfg, maps, ruleMap, ownDoms, ctByEmail, ctByAltEmail, partnerDoms, _rsig: signature.digest('hex') };
+  return { ctByEmail, ctByAltEmail, signature: signature.digest('hex') };
 }
 
 async function contactsByEmail(store: Store): Promise<[byEmail: LargeMap<ContactEntry>, byAltEmail: LargeMap<ContactEntry>]> {
@@ -95,7 +131,7 @@ async function contactsByEmail(store: Store): Promise<[byEmail: LargeMap<Contact
   function keepFirst(contacts: LargeMap<ContactEntry>, address: string, contact: ContactEntry): void {
     if (address && !contacts.has(address)) contacts.set(address, contact);
   }
-  await eachInSteps(await store.findLiteSoon('contact', contactFields), (contact) => {
+  await store.eachLite('contact', contactFields, (contact) => {
     keepFirst(byEmail, plainAddress(contact.email), contact);
     keepFirst(byAltEmail, plainAddress(contact.altEmail), contact);
   });

@@ -138,7 +138,7 @@ export function makeInboxLists(app: App): InboxLists {
         if (match(group)) _ctTallyOne(_bktGet(group.bk), group.last, group.bd, group.un, group.n);
       });
     } else {
-      await eachInSteps(await use(indexKeeper).walk(), (mail) => {
+      await eachInSteps(await use(indexKeeper).mails(), (mail) => {
         const key = kind === 'bk' ? mail.bok && mail.bk : mail.pok && mail.pty;
         if (key && match(mail)) _ctTallyOne(_bktGet(key), mail.at, mail.dir, mail.bun);
       });

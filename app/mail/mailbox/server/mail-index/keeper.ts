@@ -9,10 +9,11 @@ import type { Store, Write } from '#core/server/store.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import type { IndexedMail } from '../../shared/inbox-lists.ts';
 import type { Email, EmailSend, MailTable } from '../../shared/message.ts';
+import { filingSettings } from '../filing/context.ts';
 import { describeSafely } from './describe.ts';
 import { mailTables, makeMailIndex, newestFirst, type Filled, type Group, type MailIndex } from './mail-index.ts';
 import { makeShadows, since, type Shadows } from './shadows.ts';
-import { leanMails, mailRows, makeIndexContexts, messageIdForms, type IndexContext } from './sources.ts';
+import { filingTables, leanMails, mailRows, makeIndexContexts, messageIdForms, type IndexContext } from './sources.ts';
 import { ensure, keyOf, type MailKey } from './tables.ts';
 
 // Keeps the mail index in step with the mail, and lets nobody read it while it is behind. Three marker files beside the
@@ -76,6 +77,8 @@ export function makeIndexKeeper(app: App): IndexKeeper {
   const unheard = watchTables(store, mailTables, () => false);
   const written = makeWritten(store);
   const stampNow = (): string => [...mailTables.map((table) => store.tableVersion(table)), contexts.stamp()].join('.');
+  const madeFrom = [...mailTables, ...filingTables];
+  const storedStamp = (): string => `${store.stampOf(madeFrom)} ${filingSettings(app.loadConfig())}`;
   const counts = { inbox: 0, triage: 0, pages: 0, behind: 0 };
 
   let index: MailIndex<IndexContext> | undefined;
@@ -85,6 +88,10 @@ export function makeIndexKeeper(app: App): IndexKeeper {
   /** Those that run or wait for their turn. */
   let passes = 0;
   let ticking: Promise<void> | undefined;
+  let updating: Promise<Filled | 'current' | null> | undefined;
+  let takingUp: Promise<void> | undefined;
+  /** The versions of the tables for which the stored rows were last marked as current. */
+  let marked = '';
   let checked = { at: -Infinity, stamp: '' };
   let readSwitch = { at: -Infinity, isOn: false };
 
@@ -96,8 +103,33 @@ export function makeIndexKeeper(app: App): IndexKeeper {
     return done;
   }
 
+  /** After a start the stored rows are current if nothing that they were made from was written since. */
+  function takeUp(): Promise<void> {
+    return (takingUp ??= inTurn(async () => {
+      if (filled || !isMarked('on')) return;
+      index ??= build();
+      if (index.stamp() !== storedStamp()) return;
+      const standsFor = { unheard: unheard.version(), filing: contexts.stamp() };
+      // The check of the run before holds as well.
+      checked = { at: app.now(), stamp: stampNow() };
+      written.clear();
+      await index.load();
+      filled = standsFor;
+    }));
+  }
+
+  /** Marks the rows as current, for the next start. */
+  function markCurrent(of: MailIndex<IndexContext>): void {
+    const versions = madeFrom.map((table) => store.tableVersion(table)).join('.') + contexts.stamp();
+    const isCurrent = !passes && written.isEmpty() && filled?.unheard === unheard.version() && filled.filing === contexts.stamp();
+    if (!isCurrent || marked === versions) return;
+    of.setStamp(storedStamp());
+    marked = versions;
+  }
+
   /** Catches up on the mails written since the last fill. Null where that is not enough and a fill is due. */
   async function catchUp(): Promise<Filled | 'current' | null> {
+    await takeUp();
     if (!filled) return null;
     return inTurn(async () => {
       const filing = contexts.stamp();
@@ -130,6 +162,13 @@ export function makeIndexKeeper(app: App): IndexKeeper {
     });
   }
 
+  function update(of: MailIndex<IndexContext>): Promise<Filled | 'current' | null> {
+    updating ??= catchUp()
+      .then((done) => done ?? fill(of))
+      .finally(() => (updating = undefined));
+    return updating;
+  }
+
   function build(): MailIndex<IndexContext> {
     const began = performance.now();
     const built = makeMailIndex({
@@ -156,13 +195,14 @@ export function makeIndexKeeper(app: App): IndexKeeper {
     if (!isMarked('on')) return;
     index ??= build();
     const stamp = stampNow();
-    const result = (await catchUp()) ?? (await fill(index));
+    const result = await update(index);
     if (result && result !== 'current' && (result.changed || result.removed || result.all)) {
       const { rows, changed, removed, all, ms } = result;
       log(
         `fill: ${rows} messages, ${changed} written, ${removed} removed${all ? ' (filing changed: all worked out again)' : ''}, ${ms} ms`,
       );
     }
+    markCurrent(index);
     await checkWhenDue(index, stamp);
   }
   const failed = (error: Error): void => app.log(`[mail-index] ${error.stack}`);
@@ -178,6 +218,13 @@ export function makeIndexKeeper(app: App): IndexKeeper {
     app.after('the mail index', 0, _mxTick);
     return undefined;
   }
+  /** For readers of all mail. To fill an index that has its rows takes less than to work everything out beside it. */
+  async function updated(): Promise<MailIndex<IndexContext> | undefined> {
+    const now = await readable();
+    if (now || !readSwitch.isOn || !index?.size()) return now;
+    await update(index).catch(failed);
+    return (await catchUp().catch(failed)) ? index : undefined;
+  }
   /** Who is on a mail does not depend on the filing: a reader that asks only that need not wait for a new context. */
   async function readable(needsFiling = true): Promise<MailIndex<IndexContext> | undefined> {
     if (app.now() - readSwitch.at >= switchKeptMs) readSwitch = { at: app.now(), isOn: isMarked('read') };
@@ -192,7 +239,7 @@ export function makeIndexKeeper(app: App): IndexKeeper {
     _mxTick,
     walk,
     context: contexts.now,
-    mails: async () => (await readable())?.mails() ?? walk(),
+    mails: async () => (await updated())?.mails() ?? walk(),
     async _mxInboxRead() {
       const from = await readable();
       if (!from) return null;

@@ -178,9 +178,26 @@ test('after a day of random work the index says what the mail says, and an idle 
   await vi.waitFor(() => expect(logged('shadow buckets').at(-1)).toMatch(/differ 0$/));
 });
 
+test('after a restart the stored rows serve at once, unless something was written since they were current', async () => {
+  await tick();
+  const reopened = async (work: (again: Awaited<ReturnType<typeof open>>) => Promise<unknown>): Promise<void> => {
+    const again = await open(app.dataDir);
+    await work(again);
+    await again.close();
+  };
+  await reopened(async ({ use, lines, store }) => {
+    expect((await use(inboxLists).mails()).map(({ id }) => id)).toContain('ann');
+    expect(await use(mailIndex)._mxInboxRead()).not.toBeNull();
+    expect(lines.filter((line) => /fill|check/.test(line))).toEqual([]);
+    await store.patch('email', 'ann', { inboxHidden: true });
+  });
+  await reopened(async ({ use }) => expect((await use(inboxLists).mails()).map(({ id }) => id)).not.toContain('ann'));
+});
+
 test('rows outlast a restart, as does a removed marker; the check finds an answer that went stale', async () => {
   await tick();
   app.store.rawRun(`UPDATE _mx_mail SET box = 'stale' WHERE id = 'ann'`);
+  await app.store.put('contact', { id: 'no address' });
   rmSync(marker('read'));
   await using again = Object.assign(await open(app.dataDir), { [Symbol.asyncDispose]: (): Promise<void> => again.close() });
   await again.use(mailIndex)._mxTick();

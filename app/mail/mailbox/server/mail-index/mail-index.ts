@@ -48,7 +48,9 @@ export interface Group extends Mailboxed {
   last: string;
 }
 
-export interface MailIndex<Context> extends Pick<IndexTables, 'size' | 'idsScope' | 'sendMsgIds' | 'lastOut'> {
+export interface MailIndex<Context> extends Pick<IndexTables, 'size' | 'idsScope' | 'sendMsgIds' | 'lastOut' | 'stamp' | 'setStamp'> {
+  /** Takes the stored rows into memory. */
+  load(): Promise<void>;
   /** Brings every row up to date. */
   fill(): Promise<Filled | { busy: true }>;
   /** Brings these rows up to date, under a context that files as the last fill's did. Never while a fill runs. */
@@ -182,6 +184,9 @@ export function makeMailIndex<Context extends { sig: string }>({
     idsScope: sql.idsScope,
     sendMsgIds: sql.sendMsgIds,
     lastOut: sql.lastOut,
+    stamp: sql.stamp,
+    setStamp: sql.setStamp,
+    load,
     fill,
     catchUp: (keys, now) => pass(now, false, keys),
     check,

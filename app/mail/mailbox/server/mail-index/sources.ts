@@ -124,16 +124,20 @@ async function withLeads(store: Store, context: MailContext): Promise<IndexConte
   return { ...context, _mxLd, _mxPeople, sig: `${context._rsig}|L${open}|P${await digest([...waiting])}` };
 }
 
+/** The tables that the context is made of. */
+export const filingTables = ['company', 'partner', 'contact', 'email_rule', 'lead'] as const;
+
 /** The context, built anew only after a write that could move a mail. */
 export function makeIndexContexts(app: App): Pick<TableWatch, 'noteWrite'> & { stamp(): string; now(): Promise<IndexContext> } {
   const { store, use } = app;
-  const { version, noteWrite } = watchFields(store, {
+  const read: Record<(typeof filingTables)[number], readonly string[]> = {
     company: companyFields,
     partner: [...companyFields, 'domain', 'deletedAt'],
     contact: contactFields,
     email_rule: ['domain', 'companyId'],
     lead: leadFields,
-  });
+  };
+  const { version, noteWrite } = watchFields(store, read);
   const stamp = (): string => `${version()}.${filingSettings(app.loadConfig())}`;
   const build = async (): Promise<IndexContext> => withLeads(store, await use(mailFiling)._mailCtxCached(app.loadConfig()));
   return { noteWrite, stamp, now: keptBy(app, 'mail index context', stamp, build) };

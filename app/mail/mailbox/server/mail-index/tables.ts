@@ -62,6 +62,9 @@ export interface IndexTables {
   /** The filing signature of the last completed fill. */
   signature(): string;
   sign(signature: string): void;
+  /** The stamp of all that the rows were worked out from, as it was when they last were current. */
+  stamp(): string;
+  setStamp(stamp: string): void;
   /** In one transaction. */
   write(batch: readonly WrittenMail[], dead: readonly MailKey[]): void;
   /** What a record's page counts as its mail, hidden and deleted mail included. */
@@ -85,6 +88,7 @@ export function ensure(store: Store): IndexTables {
   if (storedSchema(store) !== schema) store.sideExec(tableNames.map((table) => `DROP TABLE IF EXISTS ${table}`).join(';'));
   store.sideExec(definitions);
   const setMeta = store.sidePrepare('INSERT OR REPLACE INTO _mx_meta VALUES (?, ?)');
+  const meta = store.sidePrepare<{ v: string }>('SELECT v FROM _mx_meta WHERE k = ?');
   setMeta.run('schema', schema);
 
   const changeable = columns.filter((column) => !['tbl', 'id', 'ord'].includes(column));
@@ -118,8 +122,10 @@ export function ensure(store: Store): IndexTables {
       const page = store.sidePrepare<KeptMail>(`SELECT ${keptFields.join(', ')} FROM _mx_mail WHERE rowid > ? AND rowid <= ?`);
       for (let from = 0; from < (last ?? 0); from += rowsAtOnce) yield page.all(from, from + rowsAtOnce);
     },
-    signature: () => store.sidePrepare<{ v: string }>(`SELECT v FROM _mx_meta WHERE k = 'ctx'`).all()[0]?.v ?? '',
+    signature: () => meta.all('ctx')[0]?.v ?? '',
     sign: (signature) => void setMeta.run('ctx', signature),
+    stamp: () => meta.all('stamp')[0]?.v ?? '',
+    setStamp: (stamp) => void setMeta.run('stamp', stamp),
     write(batch, dead) {
       store.sideTransaction(() => {
         for (const { row, addrs, outTo, outT } of batch) {
