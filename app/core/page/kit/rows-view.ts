@@ -52,6 +52,9 @@ interface View<Row> {
   rows: Rows<Row>;
   selection: Selection;
   current: number;
+  /** Where the scroller stood, and how tall it was, when it was last looked at. To ask it anew has the whole page laid out. */
+  top: number;
+  height: number;
   from: number;
   to: number;
   drawn: DrawnRows;
@@ -59,10 +62,14 @@ interface View<Row> {
   stands: ReturnType<typeof setTimeout> | undefined;
 }
 
-function inView<Row>({ parts, rows }: View<Row>): [first: number, last: number] {
-  const { scroller, rowHeight } = parts;
-  const first = Math.floor(scroller.scrollTop / rowHeight);
-  return [first, Math.min(rows.count, first + Math.ceil(scroller.clientHeight / rowHeight) + 1)];
+function measure<Row>(view: View<Row>): void {
+  const { scrollTop, clientHeight } = view.parts.scroller;
+  Object.assign(view, { top: scrollTop, height: clientHeight });
+}
+
+function inView<Row>({ parts, rows, top, height }: View<Row>): [first: number, last: number] {
+  const first = Math.floor(top / parts.rowHeight);
+  return [first, Math.min(rows.count, first + Math.ceil(height / parts.rowHeight) + 1)];
 }
 
 const stillMs = 100;
@@ -103,6 +110,7 @@ function goTo<Row>(view: View<Row>, index: number): void {
   const top = view.current * rowHeight;
   const lowest = top + rowHeight + head - scroller.clientHeight;
   scroller.scrollTop = Math.min(top, Math.max(lowest, scroller.scrollTop));
+  measure(view);
   redraw(view);
 }
 
@@ -174,6 +182,7 @@ function show<Row>(view: View<Row>, rows: Rows<Row>): void {
   const key = keyAt(view.rows, view.current);
   view.rows = rows;
   if (keyAt(rows, view.current) !== key) view.current = 0;
+  measure(view);
   redraw(view);
 }
 
@@ -185,12 +194,15 @@ export function viewRows<Row>(options: RowsOptions<Row>, parts: RowsParts<Row>):
     rows: options.rows,
     selection: { keys: options.ticked ?? new Set(), anchor: 0 },
     current: 0,
+    top: 0,
+    height: 0,
     from: 0,
     to: 0,
     drawn: makeDrawnRows(parts.body, parts.space),
     stands: undefined,
   };
   const scrolled = (): void => {
+    measure(view);
     const [first, last] = inView(view);
     const moved = Math.abs(Math.max(0, first - spare) - view.from);
     if (moved >= step || last > view.to) redraw(view, true);
@@ -200,6 +212,7 @@ export function viewRows<Row>(options: RowsOptions<Row>, parts: RowsParts<Row>):
   new ResizeObserver(scrolled).observe(parts.scroller);
   parts.grid.addEventListener('keydown', (pressed) => press(view, pressed));
   parts.body.addEventListener('click', (pressed) => click(view, pressed));
+  measure(view);
   redraw(view);
   return {
     show: (rows) => show(view, rows),

@@ -77,10 +77,11 @@ export function _inboxActionBarHtml(hash: string, msgId: string): Html {
 /** Fills the slot that shows; false when there is none, and the caller draws the bar as a row of its own. */
 export function _inboxBarMount(hash: string, msgId: string): boolean {
   const slots = [...document.querySelectorAll('[id=inbBarSlot]')];
-  const slot = slots.find((one) => one.checkVisibility()) ?? slots[0];
+  // To ask what shows has the page laid out.
+  const slot = (slots.length > 1 && slots.find((one) => one.checkVisibility())) || slots[0];
   if (!slot) return false;
   slot.innerHTML = _inboxActionBarHtml(hash, msgId).text;
-  _inboxFitHeight();
+  requestAnimationFrame(_inboxFitHeight);
   return true;
 }
 

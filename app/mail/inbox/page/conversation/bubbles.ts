@@ -169,7 +169,7 @@ export function _msgvScrollToEnd(scroller: Element): void {
 
 const pins = new WeakMap<Element, AbortController>();
 
-/** Holds a column at its end while bodies and pictures land in it. The moment the user touches it, it is let go. */
+/** Holds a column at its end from the next frame on, while bodies and pictures land in it. The moment the user touches it, it is let go. */
 export function _msgvPinToEnd(scroller: Element | null, holdMs = 2000): void {
   if (!scroller) return;
   pins.get(scroller)?.abort();
@@ -186,7 +186,6 @@ export function _msgvPinToEnd(scroller: Element | null, holdMs = 2000): void {
     sizes.disconnect();
     clearTimeout(timer);
   });
-  _msgvScrollToEnd(scroller);
 }
 
 const quotedLabel = (isShown: boolean): string => `⋯ ${isShown ? 'hide' : 'show'} quoted history`;

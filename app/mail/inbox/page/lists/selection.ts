@@ -66,6 +66,8 @@ export async function pick(id: string, picked: boolean, range: boolean): Promise
 export async function _inboxRowClick(press: MouseEvent | KeyboardEvent, id: string): Promise<void> {
   if (press.shiftKey) getSelection()?.removeAllRanges();
   if (press.shiftKey || press.metaKey || press.ctrlKey) return pick(id, press.shiftKey || !isPicked(id), press.shiftKey);
+  // The row shows as open at once, its message when it has come.
+  inbox._inboxOpenMsgId = id;
   clearSelection();
   _inboxRowAnchor = id;
   await on._inboxOpenMsg(id);

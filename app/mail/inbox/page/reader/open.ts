@@ -92,13 +92,24 @@ function learnPeople(msgs: readonly InboxMessage[]): Promise<void> | undefined {
   return _zvEnrichPeople(Object.keys(_inboxPeopleFromMsgs(msgs)));
 }
 
-/** The whole conversation of a message, once its people are known. */
 async function loadConversation(id: string): Promise<{ ok: true; messages: InboxMessage[] } | Refused> {
   const answer = await ask(readConversation, { id });
-  if (!answer.ok) return answer;
-  Object.assign(inbox._inboxLastSent, answer.lastSent);
-  await learnPeople(answer.messages);
+  if (answer.ok) Object.assign(inbox._inboxLastSent, answer.lastSent);
   return answer;
+}
+
+const soonMs = 150;
+
+/** Whether something comes so soon that nothing need be drawn without it. */
+function comesSoon(awaited: Promise<unknown>): Promise<boolean> {
+  return Promise.race([awaited.then(() => true), new Promise<boolean>((late) => setTimeout(late, soonMs, false))]);
+}
+
+/** Waits until the people of a conversation are known, but not for long: then it is drawn again with them, where that shows. */
+async function awaitPeople(people: Promise<unknown>, hash: string, isCurrent: () => boolean): Promise<void> {
+  if (await comesSoon(people)) return;
+  const before = stateOf(hash);
+  void people.then(() => (isCurrent() && stateOf(hash) !== before ? on._inboxBubbleRepaint() : undefined));
 }
 
 function showThread(pane: HTMLElement, hash: string): void {
@@ -111,13 +122,16 @@ export async function _inboxOpenThread(given: string): Promise<void> {
   const id = messagesOf(first).length ? threadIds(_inboxThreadData[first]!).at(-1) : undefined;
   if (!pane || !id) return;
   const opening = ++openings;
-  const loading = Promise.all([loadConversation(id), learnPeople(messagesOf(first))]);
+  const isCurrent = (): boolean => opening === openings && pane.isConnected;
+  const [loading, people] = [loadConversation(id), learnPeople(messagesOf(first))];
   showThread(pane, first);
   const drawn = stateOf(first);
-  const [answer] = await loading;
-  if (opening !== openings || !pane.isConnected) return;
+  const answer = await loading;
+  if (!isCurrent()) return;
   if (answer.ok) adoptConversation(answer.messages);
   const hash = registerThreadOf(id, true) ?? first;
+  await awaitPeople(Promise.all([people, learnPeople(messagesOf(hash))]), hash, isCurrent);
+  if (!isCurrent()) return;
   if (stateOf(hash) !== drawn) showThread(pane, hash);
   if (!answer.ok)
     pane.querySelector('.zvR-head')?.insertAdjacentHTML('afterend', failure(answer.error, call('_inboxOpenThread', hash)).text);
@@ -153,15 +167,14 @@ export async function _inboxOpenMsg(id: string): Promise<void> {
     inbox._inboxKeepOrigOpen = false;
     return stateOf(hash);
   };
+  const isCurrent = (): boolean => opening === openings && pane.isConnected;
   const held = heldMessage(id);
-  const loading = Promise.all([
-    held?.bodyHtml === undefined ? ask(readMessage, { id }) : { ok: true as const, message: held },
-    loadConversation(id),
-    held && learnPeople(messagesOf(_inboxMsgThreadHash(held))),
-  ]);
-  const drawn = held && draw(held);
+  const isHeld = held?.bodyHtml !== undefined;
+  const loading = Promise.all([isHeld ? { ok: true as const, message: held } : ask(readMessage, { id }), loadConversation(id)]);
+  const people = held && learnPeople(messagesOf(_inboxMsgThreadHash(held)));
+  const drawn = held && (isHeld || !(await comesSoon(loading))) && isCurrent() ? draw(held) : undefined;
   const [one, conversation] = await loading;
-  if (opening !== openings || !pane.isConnected) return;
+  if (!isCurrent()) return;
   if (!one.ok) {
     mountReply(pane, '');
     return paint(pane, '', failure(one.error, call('_inboxOpenMsg', id)));
@@ -169,6 +182,8 @@ export async function _inboxOpenMsg(id: string): Promise<void> {
   const others = conversation.ok ? conversation.messages.filter((message) => message.id !== id) : [];
   adoptConversation([...others, Object.assign(one.message, { bodyHtml: one.message.bodyHtml ?? '' })]);
   const hash = registerThreadOf(id, false)!;
+  await awaitPeople(Promise.all([people, learnPeople(messagesOf(hash))]), hash, isCurrent);
+  if (!isCurrent()) return;
   if (stateOf(hash) !== drawn) draw(heldMessage(id)!);
   else _inboxMsgThreadHash(heldMessage(id)!);
   markRead(hash, id);

@@ -3,10 +3,27 @@ import { attributes, escape, html, type Html, trusted } from '#core/page/html.ts
 /** Whether a mail brings colours of its own, which were chosen for a white sheet. */
 const isDesigned = (content: string): boolean => /bgcolor=|background(?:-color)?\s*:|[^-]color\s*[:=]/i.test(content);
 
-function lookOf(content: string): string {
+interface Look {
+  paper: string;
+  ink: string;
+  fontFamily: string;
+  fontSize: string;
+}
+let known: { by: string; look: Look } | undefined;
+
+/** The page's own colours and type. Its root says which hold; to ask for them has the whole page laid out. */
+function lookOfPage(): Look {
+  const by = (document.documentElement.cloneNode() as Element).outerHTML;
+  if (known?.by === by) return known.look;
   const theme = getComputedStyle(document.documentElement);
-  const [paper, ink] = isDesigned(content) ? ['#ffffff', '#1c1c22'] : ['--bg', '--text'].map((name) => theme.getPropertyValue(name));
   const { fontFamily, fontSize } = getComputedStyle(document.body);
+  known = { by, look: { paper: theme.getPropertyValue('--bg'), ink: theme.getPropertyValue('--text'), fontFamily, fontSize } };
+  return known.look;
+}
+
+function lookOf(content: string): string {
+  const { fontFamily, fontSize, ...ofPage } = lookOfPage();
+  const { paper, ink } = isDesigned(content) ? { paper: '#ffffff', ink: '#1c1c22' } : ofPage;
   return `body{display:flow-root;margin:0;padding:${isDesigned(content) ? 12 : 0}px;background:${paper};color:${ink};font:${fontSize}/1.55 ${fontFamily};overflow-wrap:anywhere}img{max-width:100%;height:auto}a{color:inherit}`;
 }
 
