@@ -19,6 +19,8 @@ export {
   loadCompanyNotesRollup,
   refreshContactNotes,
   refreshContactNotes as loadCompanyNotes,
+  refreshContactNotes as loadContactNotes,
+  refreshContactNotes as refreshCompanyNotes,
   renderCompanyNotesLog,
   renderCompanyNotesRollup,
   renderContactNotesLog,

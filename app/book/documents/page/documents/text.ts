@@ -113,6 +113,7 @@ export async function _saveDocSummaryAsNote(): Promise<void> {
   }
   document.querySelector<HTMLDialogElement>('#docSummaryModal')?.close();
   tell.done('Saved as note');
+  await on.refreshCompanyNotes();
 }
 
 const noteKinds = ['intel', 'note', 'meeting_note', 'call_note', 'contract_term', 'pricing'];
