@@ -10,7 +10,7 @@ export {
 } from './add/new-person.ts';
 export { _entityAddContact } from './add/open.ts';
 export { _ecPickBack, _ecPickHave, _ecPickLink, _ecPickSearch, _ecPickSeq, _ecPickT } from './add/pick.ts';
-export { filterContactList } from './card/contacts-card.ts';
+export { filterContactList, toggleCompanyContactsExpand } from './card/contacts-card.ts';
 export { _entityContactObjs, _entitySeqCache } from './card/directory.ts';
 export { _entityContactMenu, _setPrimaryContact } from './card/menu.ts';
 export { _contactsNarrowToggle } from './card/narrow.ts';
@@ -53,6 +53,9 @@ export { toggleOptOut } from './opt-out.ts';
 export {
   _companyContactsEngage,
   enrollCompanyContacts,
+  _ceFromAcctFill,
+  loadContactUpcomingSteps,
+  loadCompanyEnrollSequences,
   loadSequencesForEnroll,
   onContactCheckChange,
   renderCallBookedButton,
@@ -64,7 +67,7 @@ export {
   showEnrollSelected,
 } from './outreach/card.ts';
 export { _runScriptSync, bulkUnenrollSelected, pauseContactSequence, toggleCallBooked, updateContactStatus } from './outreach/status.ts';
-export { showLinkedIn } from './linkedin/card.ts';
+export { showLinkedIn, showLinkedInFromContact } from './linkedin/card.ts';
 export { CONTACT_CORE_FIELDS } from '../shared/core-fields.ts';
 export { _zvLiBranch, _zvLiCopy, _zvLiCount, _zvLiOpen, _zvLiReset, _zvLiSaveTpl, _zvLiTone } from './linkedin/message.ts';
 export { _ZV_LI_BRANCH_LBL, _zvLiFill, _zvLiKnown, _zvLiVals } from '../shared/linkedin-message.ts';

@@ -35,5 +35,5 @@ export async function openEntity(type: string, given: Told | string): Promise<vo
 export async function drillBack(): Promise<void> {
   const contact = on._entityDetailState?.record ?? {};
   const account = await _resolveCompanyRef({ companyId: firstText(contact, 'companyId'), name: firstText(contact, 'company') });
-  await (account?.id ? on._openEntityPage('company', account.id, account) : on.goPanel('companies'));
+  await (account?.id ? on._openEntityPage('company', account.id, account) : on.showView('companies'));
 }

@@ -2,6 +2,7 @@ export { _entityAddOpp, openNewOpportunityModal } from './add/open.ts';
 export { _newOppCompanyAutocomplete, _newOppContactAutocomplete, _pickNewOppCompany, _pickNewOppContact } from './add/pickers.ts';
 export { _entityOppMenu, _oppEndContract, _roomOppAdd } from './card/menu.ts';
 export { _edArrFill } from './card/money-strip.ts';
+export { renderContactOpps } from './card/opportunities-card.ts';
 export { _eoLbl } from './field-label.ts';
 export { _pmImportPaste, _pmImportPick, _pmImportPreview } from './pricing/import.ts';
 export { _pmCopy, _pmExport, _pmRows } from './pricing/rows.ts';

@@ -115,7 +115,16 @@ export { _coAgoLabel } from './marks/age.ts';
 export { _engChip, _gradeColor, _oppStatusColor, _oppStatusLabel, _scorePill, _toneChip } from './marks/grades.ts';
 export { _zvBootT, _zvCardWatermark, _zvWatermarkGone } from './marks/watermark.ts';
 export { _edGoRecordFor } from './go-record.ts';
-export { _entityOpenContact, _entityOpenLinked, _navOpenEntity, _openEntityPage, openCompany, openContact } from './open.ts';
+export {
+  _clearContactState,
+  _entityOpenContact,
+  _entityOpenLinked,
+  _navOpenEntity,
+  _openEntityPage,
+  openCompany,
+  openContact,
+  showView,
+} from './open.ts';
 export { _previewCompanyOnEngine, _previewContactOnEngine } from './preview-classic.ts';
 export { _edOpenPreviewed } from './preview.ts';
 export { _edOwnedTarget, _edReRender, _edToggleInline, _entityDetailRefresh } from './refresh.ts';

@@ -101,6 +101,21 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
   mount.innerHTML = empty({ text: isAway ? noServer : 'This record is not there any more.', action, alert: true }).text;
 }
 
+/** Nothing stays of the contact that was open: neither their page, nor as whom buttons elsewhere act on. */
+export function _clearContactState(): void {
+  const place = viewEntityDetail();
+  if (!place || on._entityDetailState?.type !== 'contact') return;
+  endEditing();
+  leaveRecord(place);
+  place.replaceChildren();
+}
+
+/** Shows the companies, or again the record that is open. */
+export async function showView(name: 'companies' | 'contacts' | 'contact' | 'opportunity' | 'entityDetail'): Promise<void> {
+  await on.goPanel(name === 'companies' ? name : hostPanel);
+  if (name === 'companies') _clearContactState();
+}
+
 /** Opens a record that another names. */
 export function _entityOpenLinked(type: string, id: string): Promise<void> {
   return on._openEntityPage(type, id);

@@ -3,6 +3,7 @@ import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, field, icon, row, sectionHead } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
 import { type Collaborator, roomOf } from '../shared/room-view.ts';
@@ -10,7 +11,7 @@ import { type SharedRoom, sharedRooms, type ZoneShare, zoneShares } from '../sha
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
-    /** Views of other accounts that were shared with the people of this record. */
+    /** Views of other accounts that were shared with the people of this record; absent when they could not be read. */
     sharedRooms?: readonly SharedRoom[];
     /** Views of this record that were shared with others. */
     myShares?: readonly SharedRoom[];
@@ -73,15 +74,16 @@ registerSection({
   async loadEntity({ id, record }) {
     const own = firstText(record, 'id') || id;
     const [rooms, links, zones] = await Promise.all([ask(sharedRooms, {}), ask(recordLinks, { id }), ask(zoneShares, { forEntity: own })]);
-    const all = rooms.ok ? rooms.rooms : [];
+    if (!rooms.ok) return {};
     const people = new Set(links.ok ? links.links.flatMap(({ entityType, entityId }) => (entityType === 'contact' ? [entityId] : [])) : []);
     return {
-      sharedRooms: all.filter((room) => reaches(room, firstText(record, 'companyName', 'name'), people)),
-      myShares: all.filter(({ rootOriginId }) => rootOriginId === own),
+      sharedRooms: rooms.rooms.filter((room) => reaches(room, firstText(record, 'companyName', 'name'), people)),
+      myShares: rooms.rooms.filter(({ rootOriginId }) => rootOriginId === own),
       zoneShares: zones.ok ? zones.shares : [],
     };
   },
-  renderEntity({ sharedRooms: theirs = [], myShares = [], zoneShares: zones = [] }) {
+  renderEntity({ type, sharedRooms: theirs, myShares = [], zoneShares: zones = [] }) {
+    if (!theirs) return unread('Shares', 'shared_with');
     const parts = [
       part('This record', myShares.map(roomRow)),
       part('Shared with its people', theirs.map(roomRow)),
@@ -89,7 +91,8 @@ registerSection({
     ];
     if (parts.some(Boolean)) return html`${parts}`;
     const share = button({ label: 'Share it', small: true, press: call('_edShare', element) });
-    return empty({ text: 'Shared with nobody yet.', action: share });
+    const text = type === 'partner' ? 'No accounts shared with this partner yet.' : 'Shared with nobody yet.';
+    return empty({ text, action: share });
   },
   renderRoom(context) {
     const { id = '', collaborators: people = [] } = roomOf(context)?.room ?? {};

@@ -98,9 +98,15 @@ let drawRows = (): Html => html``;
 /** Leaves the bar as it is, so that typing goes on. */
 export function filterContactList(): void {
   readBar();
-  const place = document.getElementById('contactListRows');
+  const place = document.getElementById('contactList');
   if (place) place.innerHTML = drawRows().text;
   _entityContactsOnCheck();
+}
+
+/** Shows the card large over the page, or puts it back. */
+export function toggleCompanyContactsExpand(): void {
+  const card = document.querySelector<HTMLElement>('.card[data-edkey=contacts]');
+  if (card) on._cardDrawerOpen(card);
 }
 
 registerSection({
@@ -143,7 +149,6 @@ registerSection({
         ? html`${lateRows(left, ({ person, standing }) => personRow(person, standing, isReadOnly))}`
         : empty({ text: 'No contacts match.' });
     };
-    const bar = narrowBar(context.id);
-    return html`${!isReadOnly && selectionBar(type)}${bar ? html`${bar}<div id="contactListRows">${drawRows()}</div>` : drawRows()}`;
+    return html`${!isReadOnly && selectionBar(type)}${narrowBar(context.id)}<div id="contactList">${drawRows()}</div>`;
   },
 });

@@ -35,6 +35,7 @@ export function _entityContactMenu(button: Element, contactId: string): void {
     [
       { label: 'Open', icon: 'contact', run: () => on._entityOpenContact(contactId) },
       { label: 'Email addresses', icon: 'mail', run: () => on._contactEmailsModal(contactId) },
+      { label: 'LinkedIn', icon: 'user', run: () => on.showLinkedInFromContact(contactId) },
       { label: 'Picture', icon: 'image', run: () => on._zvContactPhoto(contactId) },
       ...star,
       'line',

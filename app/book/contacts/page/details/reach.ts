@@ -67,5 +67,5 @@ export function reachLine(context: CardContext): Html | '' {
     _hideField('contact', 'url', site && outside(site, `${hostOf(site)} ↗`)),
     _hideField('contact', 'linkedinProfile', linkedIn(record)),
   ].filter(Boolean);
-  return ways.length ? html`<p class="reach">${ways}</p>` : '';
+  return ways.length ? html`<p class="reach" id="contactLinks">${ways}</p>` : '';
 }

@@ -34,7 +34,7 @@ function pills({ rel, trk }: Known): Html | '' {
     ['ct_clicks', count(trk?.clicks ?? 0, 'Clicks')],
   ];
   const shown = all.map(([key, drawn]) => _hideField('contact', key, drawn)).filter(Boolean);
-  return shown.length ? html`<p class="grades">${shown}</p>` : '';
+  return shown.length ? html`<p class="grades" id="contactMeta">${shown}</p>` : '';
 }
 
 /** The company that the person is filed under; one that is only named can be chosen. */
@@ -46,12 +46,12 @@ function company({ id, record }: CardContext): Html | '' {
   const move =
     companyId &&
     html`<span class="tools">${iconButton({ label: 'File under another company', icon: 'pencil', small: true, press: call('_ctMoveOpen', id) })}</span>`;
-  return html`<div data-hide-key="company"><dt class="cut">Company</dt><dd class="cut"><button${attributes({ type: 'button', class: 'link', onclick: press })}>${name || 'Choose…'}</button>${move}</dd></div>`;
+  return html`<div data-hide-key="company"><dt class="cut">Company</dt><dd class="cut"><button${attributes({ type: 'button', id: 'contactCompanyLink', class: 'link', onclick: press })}>${name || 'Choose…'}</button>${move}</dd></div>`;
 }
 
 function renderContactViewMode(context: CardContext): Html {
   const rows = on._cardCoreRows(context, { except: ['email', 'phone', 'url', 'linkedinProfile', 'company'] });
-  return html`${_hideHint('contact')}${reachLine(context)}${pills(context as Known)}<dl class="facts">${company(context)}${rows}</dl>${on._zvCoreDesign('contact', context.record)?.body}`;
+  return html`${_hideHint('contact')}${reachLine(context)}${pills(context as Known)}<dl class="facts" id="contactViewMode">${company(context)}${rows}</dl>${on._zvCoreDesign('contact', context.record)?.body}`;
 }
 
 async function show(kind?: 'fields' | 'choice'): Promise<void> {

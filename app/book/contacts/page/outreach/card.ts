@@ -67,8 +67,11 @@ export function renderSequenceDropdown(): Html {
   return picker('companyEnrollSeq', 'Sequence', isUnread ? 'Error loading sequences' : '— select sequence —', sequences);
 }
 
-/** The mailboxes that an enrolment can be sent from. */
-function accountPicker(): Html {
+// What a company's people and a single contact can be enrolled in is one list.
+export { loadSequencesForEnroll as loadCompanyEnrollSequences };
+
+/** The picker of the mailbox that an enrolment is sent from, filled with those that are linked. */
+export function _ceFromAcctFill(): Html {
   const accounts = (on._zvCfgCache?.extraInboxes ?? []).flatMap(({ email, label }): Choice[] =>
     email ? [{ value: email.toLowerCase(), label: `Send from: ${label ? `${label} - ` : ''}${email}` }] : [],
   );
@@ -77,7 +80,7 @@ function accountPicker(): Html {
 
 function pickers(id: string): Html {
   const said = outcome?.id === id && outcome;
-  return html`<div class="enrol-line">${renderSequenceDropdown()}${accountPicker()}
+  return html`<div class="enrol-line">${renderSequenceDropdown()}${_ceFromAcctFill()}
       ${button({ label: 'Enroll', small: true, kind: 'line', disabled: true, press: call('enrollCompanyContacts'), more: { id: 'companyEnrollBtn' } })}</div>
     <p class="card-note"><span id="companyEnrollStatus" class="${said && `says ${said.tone}`}" role="status">${said && said.words}</span></p>`;
 }
@@ -142,6 +145,11 @@ export function _companyContactsEngage(mode: 'email' | 'enroll'): void {
   engage(mode, addToDirectory(chosen().length ? chosen() : everybody()));
 }
 
+/** Lists the next steps of the open contact again. */
+export async function loadContactUpcomingSteps(): Promise<void> {
+  await on._zvCardRefresh([section]);
+}
+
 function stepRow({ followupName, sequenceName: name, followupId, kind, sequenceId, stepNum, totalSteps, dueAt }: ScheduledEmail): Html {
   const isSequence = (kind ?? (sequenceId && 'sequence')) === 'sequence';
   const due = dueAt ? `Due ${new Date(dueAt).toLocaleDateString(undefined, { dateStyle: 'medium' })}` : '—';
@@ -173,6 +181,7 @@ export function renderContactSequence(contact: object): Html {
     title: sequence ? sequenceName(sequence) : 'In no sequence',
     detail: html`${on._ccStatusBadge(status) || 'Active'}`,
     actions: html`${pause}${renderCallBookedButton(contact)}`,
+    more: { id: 'contactSequenceCard' },
   });
 }
 
@@ -228,7 +237,7 @@ registerSection({
   provenance: 'core',
   defaultSize: { w: 5, h: 5 },
   fits: ['company', 'contact'],
-  tables: ['contact', 'sequence'],
+  tables: ['contact', 'sequence', 'scheduled_email'],
   async loadEntity(context) {
     const { type, id } = context;
     const asked = type === 'company' ? ask(companyContacts, { companyId: id }) : ask(scheduledEmails, { contactId: id, status: 'pending' });

@@ -51,6 +51,15 @@ function sharedDeals({ room, shared }: RoomView, none: string): Html {
   return rows.length ? html`${rows}<div class="card-foot">${add}</div>` : empty({ text: none, action: add });
 }
 
+/** The deals of a record, the one that is being edited as a form. */
+export function renderContactOpps(deals: readonly Opportunity[], ratings: CardContext['dealRatings'] = {}, isReadOnly = false): Html {
+  return lateRows(
+    deals.map((deal) => [deal, ratings[deal.id]] as const),
+    ([deal, rating]) => (deal.id === _oppEditingId ? inlineForm(deal) : dealRow(deal, rating, isReadOnly)),
+    _oppEditingId ? Infinity : undefined,
+  );
+}
+
 registerSection({
   type: 'opportunities',
   label: 'Opportunities',
@@ -72,17 +81,13 @@ registerSection({
   renderEntity(context) {
     const room = context.mode === 'room' ? roomOf(context) : undefined;
     if (room) return sharedDeals(room, 'No opportunities shared yet.');
-    const { opportunities, dealRatings = {}, type, id } = context;
+    const { opportunities, dealRatings, type, id } = context;
     if (!opportunities) return unread('Opportunities', 'opportunities');
     const isReadOnly = on._isMirror(context);
     const deals = inOrder(opportunities.map(({ record }) => record as Opportunity));
     if (!deals.length)
       return empty({ text: 'No opportunities linked yet.', ...(!isReadOnly && { action: addButton(call('_entityAddOpp', type, id)) }) });
-    return html`<div id="edArrSum">${moneyStrip(deals)}</div>${lateRows(
-      deals.map((deal) => [deal, dealRatings[deal.id]] as const),
-      ([deal, rating]) => (deal.id === _oppEditingId ? inlineForm(deal) : dealRow(deal, rating, isReadOnly)),
-      _oppEditingId ? Infinity : undefined,
-    )}`;
+    return html`<div id="edArrSum">${moneyStrip(deals)}</div>${renderContactOpps(deals, dealRatings, isReadOnly)}`;
   },
   renderRoom(context) {
     const room = roomOf(context);

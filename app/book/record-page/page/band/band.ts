@@ -82,10 +82,17 @@ function fact({ text, opens }: Fact, at: number): Html {
   return html`${at > 0 && html`<i></i>`}${own ? html`<button${attributes(own)}>${text}</button>` : html`<span class="cut">${text}</span>`}`;
 }
 
+/** The parts of a contact's head that are known by name. */
+const contactParts = { name: 'contactFullName', facts: 'contactJobTitle', address: 'contactAddress' };
+const partsOf = (type: string): Partial<typeof contactParts> => (type === 'contact' ? contactParts : {});
+
 function address({ type, id }: PageState, text: string): Html | '' {
   const [street, ...rest] = text.split(', ');
   const onMap = iconButton({ label: 'Show on the map', icon: 'place', small: true, press: call('_geoMapPop', type, id, text) });
-  return text && html`<address>${street}${rest.length > 0 && html`<br />${rest.join(', ')}`}${onMap}</address>`;
+  return (
+    text &&
+    html`<address${attributes({ id: partsOf(type).address })}>${street}${rest.length > 0 && html`<br />${rest.join(', ')}`}${onMap}</address>`
+  );
 }
 
 /** The map stands behind the band's right end, where maps are switched on and the type's design wants one. */
@@ -120,9 +127,12 @@ function writeBand(state: PageState): Html {
   const pill = type === 'contact' ? _ccStatusBadge(firstText(record, 'status')) : type === 'company' && customerPill(id);
   const mark = markOf(state, name);
   const hasGlyph = mark.text.includes('<span class="glyph"');
-  const line = facts.length > 0 && html`<p>${!hasGlyph && icon(glyphOf(type, on._edtDef(type)), 's')}${facts.map(fact)}</p>`;
+  const parts = partsOf(type);
+  const line =
+    facts.length > 0 &&
+    html`<p${attributes({ id: parts.facts })}>${!hasGlyph && icon(glyphOf(type, on._edtDef(type)), 's')}${facts.map(fact)}</p>`;
   return html`<div class="rc-band ${design?.band === 'slim' && 'slim'}" data-zv-pick="1" data-rc-accent="${design?.accent}">${mark}
-    <div class="grow"><h1><span class="edFlowName cut">${name}</span>${pill}</h1>${line}</div>${actions(state, name)}${address(state, where)}${map(state, where)}${bandLookButton()}</div>`;
+    <div class="grow"><h1><span${attributes({ id: parts.name, class: 'edFlowName cut' })}>${name}</span>${pill}</h1>${line}</div>${actions(state, name)}${address(state, where)}${map(state, where)}${bandLookButton()}</div>`;
 }
 
 function staysInCard(type: string): boolean {

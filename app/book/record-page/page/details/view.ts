@@ -1,4 +1,7 @@
+import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { button } from '#core/page/kit/button.ts';
+import { empty } from '#core/page/kit/waiting.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import type { CardDesign } from '#book/records/shared/card-design.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
@@ -54,9 +57,14 @@ function plainCard(drawn: Omit<Drawn, 'keys'>, { main, more, sys }: FieldGroups)
 }
 
 /** The fields of a record to read, as its type's card was arranged. */
-export function detailsView({ type, record }: CardContext): Html {
+export function detailsView({ type, record, ...context }: CardContext): Html {
   const groups = groupsOf(type, record);
   const layout = designOf(type);
-  if (layout) return _clRenderCard(record, type, definitionOf(type), layout, [...groups.main, ...groups.more], groups.sys);
-  return _edtRefWith(record, type, () => plainCard({ type, record }, groups));
+  const visible = [...groups.main, ...groups.more];
+  const drawn = layout
+    ? _clRenderCard(record, type, definitionOf(type), layout, visible, groups.sys)
+    : _edtRefWith(record, type, () => plainCard({ type, record }, groups));
+  if (visible.length || on._isMirror(context)) return drawn;
+  const fields = button({ label: 'Fields', small: true, press: call('_ceDvManageFieldsFromEngine') });
+  return html`${empty({ text: 'No visible fields. Click "Fields" to add or unhide some.', action: fields })}${drawn}`;
 }

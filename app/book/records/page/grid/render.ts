@@ -1,4 +1,4 @@
-import { html } from '#core/page/html.ts';
+import { attributes, html } from '#core/page/html.ts';
 import { openTable, waitingRows } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { commitBeforeScroll } from '../editing/cell-edit.ts';
@@ -21,7 +21,7 @@ import {
   idOf,
   selectionOf,
 } from './state.ts';
-import { drawToolbar } from './toolbar.ts';
+import { drawToolbar, idsOf } from './toolbar.ts';
 import { type GridView, keepView, viewOf } from './views.ts';
 
 const rowsAwaited = 24;
@@ -41,7 +41,8 @@ function layoutOf(columns: GridColumn[]): string {
 function open(container: HTMLElement, options: GridOptions, columns: GridColumn[]): GridView {
   const { type } = options;
   container.classList.add('record-grid');
-  container.innerHTML = html`<div class="chips" hidden></div><div class="tools" id="et-toolbar-${type}"></div><div></div>`.text;
+  container.innerHTML =
+    html`<div${attributes({ id: idsOf[type]?.chips, class: 'chips', hidden: true })}></div><div class="tools" id="et-toolbar-${type}"></div><div></div>`.text;
   const place = container.lastElementChild as HTMLElement;
   const ticked = selectionOf(type);
   const table = openTable<AnyRecord>(place, {

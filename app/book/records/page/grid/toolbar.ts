@@ -1,5 +1,5 @@
 import { call, element } from '#core/page/handlers.ts';
-import { html, type Html } from '#core/page/html.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _etRenderRelChip } from '../filters/related-chip.ts';
@@ -10,11 +10,11 @@ import { _edtDefByType, wordFor } from '../types.ts';
 import { _etUpdateSelBar } from './selection.ts';
 import { _entityRows, type GridOptions } from './state.ts';
 
-/** The buttons that clear a built-in grid's filters, which other screens light up. */
-export const clearButtons: { readonly [type: string]: string } = {
-  company: 'companyClearFiltersBtn',
-  contact: 'contactClearFiltersBtn',
-  opportunity: 'oppClearFiltersBtn',
+/** The parts of a built-in grid that other screens know: what clears its filters, its count, its quick filters. */
+export const idsOf: { readonly [type: string]: { clear: string; count?: string; chips?: string } } = {
+  company: { clear: 'companyClearFiltersBtn', count: 'companyCount', chips: 'companyTypeChips' },
+  contact: { clear: 'contactClearFiltersBtn' },
+  opportunity: { clear: 'oppClearFiltersBtn' },
 };
 
 /** Rows are narrowed to those of a record of the user's own types. */
@@ -33,7 +33,7 @@ function filterSummary({ type, colFilters = {} }: GridOptions): Html {
   const clear = button({
     label: 'Clear filters',
     press: call('_etClearFilters', type),
-    more: { id: clearButtons[type], class: active.length ? 'btn clear on' : 'btn clear quiet' },
+    more: { id: idsOf[type]?.clear, class: active.length ? 'btn clear on' : 'btn clear quiet' },
   });
   return html`${active.length > 0 && html`<span class="muted" title="${title}">${words}</span>`}${clear}`;
 }
@@ -45,7 +45,7 @@ const isOnMap = (type: string): boolean =>
 function write(options: GridOptions): Html {
   const { type, tools, enableColFilters } = options;
   return html`<span class="idle">
-      <span class="tools-own">${tools}</span><span class="muted list-count" role="status">${countOf(options)}</span>
+      <span class="tools-own">${tools}</span><span${attributes({ id: idsOf[type]?.count, class: 'muted list-count', role: 'status' })}>${countOf(options)}</span>
       ${button({ label: 'Related to…', icon: 'link', kind: 'quiet', press: call('_etOpenRelFilter', type), more: { 'data-related': '', hidden: !hasOwnTypes() } })}
       ${type === 'company' && button({ label: 'Research', icon: 'sparkle', kind: 'quiet', press: call('_coRuns', element), more: { 'aria-haspopup': 'menu' } })}
       ${type === 'lead' && button({ label: 'Pull now', icon: 'refresh', kind: 'quiet', press: call('_leadsPull', element), more: { title: 'Brings in what the forms of your website sent' } })}

@@ -3,7 +3,7 @@ import { _etClearColFilters, activeFilters } from '../filters/active.ts';
 import { emptyFilterRow } from '../filters/filter-row.ts';
 import { forgetQuickFilter } from '../filters/quick-filters.ts';
 import { _entityRelFilter } from '../grid/state.ts';
-import { clearButtons } from '../grid/toolbar.ts';
+import { idsOf } from '../grid/toolbar.ts';
 import { _customEntityLoad } from './custom.ts';
 import { filterList } from './list.ts';
 import { filtersOf, isBuiltIn } from './list-filters.ts';
@@ -33,7 +33,7 @@ export async function _etClearFilters(type: string): Promise<void> {
 
 /** Lights the clear button of a built-in grid while something filters it. */
 export function _updateClearFiltersBtn(type: string): void {
-  const button = document.getElementById(clearButtons[type] ?? '');
+  const button = document.getElementById(idsOf[type]?.clear ?? '');
   if (!button) return;
   const active = activeFilters(filtersOf(type)).length > 0;
   button.classList.toggle('on', active);
